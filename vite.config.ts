@@ -4,7 +4,7 @@ import { AIRPORT_CODES } from './app/src/core/capabilities';
 import { airportPages } from './tools/pages/airport-pages';
 import { BUNDLER_CHECKS, classicScripts } from './tools/pages/classic-scripts';
 import { homePage } from './tools/pages/home-page';
-import { innerNotices, NOTICES_FILE } from './tools/pages/inner-notices';
+import { addMissingNotices, NOTICES_FILE } from './tools/pages/missing-notices';
 
 const root = import.meta.dirname;
 
@@ -15,7 +15,7 @@ export default defineConfig({
   publicDir: resolve(root, 'public'),
   resolve: { alias: { '/app/src': resolve(root, 'app/src') } },
   server: { fs: { allow: [root] } },
-  plugins: [homePage(), airportPages(), classicScripts(resolve(root, 'app/src')), innerNotices()],
+  plugins: [homePage(), airportPages(), classicScripts(resolve(root, 'app/src')), addMissingNotices()],
   build: {
     outDir: resolve(root, 'build/pages'),
     emptyOutDir: true,

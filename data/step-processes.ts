@@ -1,7 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { availableParallelism, totalmem } from 'node:os';
 import { join } from 'node:path';
-import { inTurn } from '../tools/turn.mjs';
+import { withPreparationLock } from '../tools/preparation-lock.mjs';
 import { type RunOptions, runSteps } from './lib/steps';
 import { steps } from './steps';
 
@@ -17,7 +17,7 @@ export async function makeData(options: Pick<RunOptions, 'force' | 'only' | 'log
   const maxParallel = Math.max(1, Math.min(availableParallelism(), Math.floor(totalmem() / MEMORY_PER_STEP)));
   const idle: ChildProcess[] = [];
   try {
-    await inTurn(() =>
+    await withPreparationLock(() =>
       runSteps(steps, {
         ...options,
         maxParallel,

@@ -9,7 +9,7 @@ const ROUNDS = 9;
 const requestedFamilies = process.argv.slice(2);
 const families = requestedFamilies.length > 0 ? requestedFamilies : Object.keys(aircraftProfiles);
 
-function medianOf(times: number[]): string {
+function formatMedian(times: number[]): string {
   return times.sort((a, b) => a - b)[Math.floor(times.length / 2)].toFixed(1);
 }
 
@@ -19,16 +19,16 @@ function measureBuildMs(family: string): number {
   return performance.now() - start;
 }
 
-// The cache holds the shapes of 16 families, fewer than there are. Each round builds all of them, so that the first
+// The app caches the shapes of only 16 families, and there are more. Each round builds all of them, so that the first
 // model of a family never finds its shape in the cache.
 const firstModelMs = new Map<string, number[]>(families.map((family) => [family, []]));
-const nextModelMs = new Map<string, number[]>(families.map((family) => [family, []]));
+const secondModelMs = new Map<string, number[]>(families.map((family) => [family, []]));
 for (let round = 0; round <= ROUNDS; round++) {
   for (const family of Object.keys(aircraftProfiles)) {
     const times = [measureBuildMs(family), measureBuildMs(family)];
-    if (round === 0) continue; // warm-up round
+    if (round === 0) continue; // the first round only warms up the JavaScript engine
     firstModelMs.get(family)?.push(times[0]);
-    nextModelMs.get(family)?.push(times[1]);
+    secondModelMs.get(family)?.push(times[1]);
   }
 }
 
@@ -43,6 +43,9 @@ for (const family of families) {
     triangles += (index ?? attributes.position).count / 3;
     drawCalls += Math.max(1, groups.length);
   });
-  const times = [medianOf(firstModelMs.get(family)!).padStart(8), medianOf(nextModelMs.get(family)!).padStart(8)];
+  const times = [
+    formatMedian(firstModelMs.get(family)!).padStart(8),
+    formatMedian(secondModelMs.get(family)!).padStart(8),
+  ];
   console.log(family.padEnd(12), ...times, String(triangles).padStart(10), String(drawCalls).padStart(11));
 }

@@ -7,7 +7,7 @@ import type { MoveTest, PathSearch } from '../app/src/ground/routing/search';
 import { createSteeringSearch } from '../app/src/ground/routing/steering-search';
 import { createPlacementTest, STRICT } from '../app/src/ground/services/placement-rules';
 import { serviceSpotsOf } from '../app/src/ground/services/service-spots';
-// Without ".js", Node would look for a native add-on.
+// The import needs the ending ".js". Without it, Node would take "taoyuan-apron.node" for a native add-on.
 import { openTaoyuanApron } from '../app/src/ground/taoyuan-apron.node.js';
 import type { ServiceVehicleKind } from '../app/src/ground/vehicles/kinds';
 import { groundPoseOf, offsetPose } from '../app/src/ground/vehicles/motion';
@@ -24,7 +24,7 @@ export function benchApron(): [title: string, value: string][] {
   const aircraft = gates.map((gate) => ({ object: parkAt(gate) }));
   const servedAircraft = aircraft[gates.findIndex(({ ref }) => ref === SERVED_GATE)].object;
   const { profile } = servedAircraft.userData;
-  const canPlace = createPlacementTest({
+  const isPlaceFree = createPlacementTest({
     pavement,
     supports: sites.supports,
     aircraft,
@@ -35,47 +35,47 @@ export function benchApron(): [title: string, value: string][] {
   const createMoveTest =
     (kind: ServiceVehicleKind): MoveTest =>
     (point, yaw) =>
-      canPlace(point, yaw, kind, null, servedAircraft, STRICT);
+      isPlaceFree(point, yaw, kind, null, servedAircraft, STRICT);
+  const canFuelTruckMove = createMoveTest('fuel');
+  const canPersonMove = createMoveTest('marshal');
   const clearance = (point: PlanPoint) => distanceToAircraft(point, servedAircraft, profile);
+
+  const aircraftPose = groundPoseOf(servedAircraft);
   const serviceSpots = serviceSpotsOf(profile);
-  const truckPose = offsetPose(groundPoseOf(servedAircraft), ...serviceSpots.fleet.fuel[0], Math.PI);
-  const bay = sites.bays.find(({ kind, zone }) => kind === 'fuel' && zone === SERVED_GATE[0])!;
+  const fuelingPose = offsetPose(aircraftPose, ...serviceSpots.fleet.fuel[0], Math.PI);
+  const wingWalkerPose = offsetPose(aircraftPose, ...serviceSpots.wing[0]);
+  const fuelTruckBay = sites.bays.find(({ kind, zone }) => kind === 'fuel' && zone === SERVED_GATE[0])!;
 
   const searches: Record<string, () => PathSearch> = {
-    steering: () => createSteeringSearch({ ...truckPose, canMove: createMoveTest('fuel'), clearance }),
-    escape: () =>
-      createEscapeSearch({
-        ...offsetPose(groundPoseOf(servedAircraft), ...serviceSpots.wing[0]),
-        canMove: createMoveTest('wing'),
-        clearance,
-      }),
-    'fleet route': () =>
+    'fuel truck arrives': () =>
       createFleetRouteSearch({
-        ...bay,
-        target: truckPose,
-        canMove: createMoveTest('fuel'),
-        canPoint: (point) => createMoveTest('marshal')(point, 0),
+        ...fuelTruckBay,
+        target: fuelingPose,
+        canMove: canFuelTruckMove,
+        canPoint: (point) => canPersonMove(point, 0),
       }),
+    'fuel truck leaves': () => createSteeringSearch({ ...fuelingPose, canMove: canFuelTruckMove, clearance }),
+    'wing walker leaves': () => createEscapeSearch({ ...wingWalkerPose, canMove: createMoveTest('wing'), clearance }),
   };
   const slowestSteps = Object.entries(searches).map(
-    ([name, start]) => `${name} ${measureWarm(() => slowestStepMs(start()))} ms`,
+    ([name, startSearch]) => `${name} ${measureLastRound(() => measureSlowestStepMs(startSearch()))} ms`,
   );
   return [
-    ['pavement map', `${measureWarm(() => durationOf(() => createPavementMap(data)))} ms`],
+    ['pavement map', `${measureLastRound(() => measureMs(() => createPavementMap(data)))} ms`],
     ['slowest search step', slowestSteps.join(', ')],
   ];
 }
 
-function durationOf(task: () => unknown): number {
+function measureMs(task: () => unknown): number {
   const start = performance.now();
   task();
   return performance.now() - start;
 }
 
-function slowestStepMs(search: PathSearch): number {
-  let slowest = 0;
-  while (search.status === 'pending') slowest = Math.max(slowest, durationOf(search.step));
-  return slowest;
+function measureSlowestStepMs(search: PathSearch): number {
+  let slowestMs = 0;
+  while (search.status === 'pending') slowestMs = Math.max(slowestMs, measureMs(search.step));
+  return slowestMs;
 }
 
-const measureWarm = (measure: () => number): string => Array.from({ length: ROUNDS }, measure).at(-1)!.toFixed(1);
+const measureLastRound = (measure: () => number): string => Array.from({ length: ROUNDS }, measure).at(-1)!.toFixed(1);

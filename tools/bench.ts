@@ -34,15 +34,10 @@ const { name, values } = readSession(HELP, {
 if (!values.source) await preparePages(console.error);
 
 let meter: Awaited<ReturnType<typeof meterPage>> | undefined;
-const {
-  page,
-  faults,
-  ready: notReadyReason,
-  close,
-} = await openSession({
+const { page, faults, notReadyReason, close } = await openSession({
   name,
   values,
-  built: !values.source,
+  usesBuiltPages: !values.source,
   async prepare(page) {
     meter = await meterPage(page);
     if (values.aircraft) await setAircraftCount(page, Number(values.aircraft));
@@ -69,11 +64,11 @@ try {
     scriptMsPerFrame: { first: summarizeTimes(measured.firstFrames), settled: summarizeTimes(measured.frames) },
     scene: measured.scene ?? null,
     ...(groundTimes && { groundMs: groundTimes }),
-    heapMB: megabytes(measured.heapBytes),
-    downloadedMB: megabytes(downloads.reduce((sum, file) => sum + file.bytes, 0)),
+    heapMB: toMegabytes(measured.heapBytes),
+    downloadedMB: toMegabytes(downloads.reduce((sum, file) => sum + file.bytes, 0)),
     largest: downloads
       .slice(0, MAX_LISTED_FILES)
-      .map(({ url, bytes }) => ({ path: pathOf(url), kB: Math.round(bytes / 1000) })),
+      .map(({ url, bytes }) => ({ path: shortenUrl(url), kB: Math.round(bytes / 1000) })),
     faults,
   };
   const { first, settled } = report.scriptMsPerFrame;
@@ -133,10 +128,10 @@ function roundToHundredths(value: number): number {
   return Math.round(value * 100) / 100;
 }
 
-function megabytes(bytes: number): number {
+function toMegabytes(bytes: number): number {
   return Math.round(bytes / 1e4) / 100;
 }
 
-function pathOf(url: string): string {
+function shortenUrl(url: string): string {
   return url.startsWith('http') ? new URL(url).pathname : url.slice(0, 40);
 }

@@ -57,7 +57,10 @@ function findOnPath(program: string): string | undefined {
   return folders.map((folder) => join(folder, program)).find(existsSync);
 }
 
-/** Makes sure that a browser and a Chinese font are installed. Run as root on Debian, it installs what is missing. */
+/**
+ * Makes sure that a browser and a Chinese font are installed. On Debian it installs what is missing, if it runs as
+ * root.
+ */
 export function ensureChromium(): void {
   const lacksFont = findOnPath('fc-list') && !listChineseFonts();
   if (findChromium() && !lacksFont) return;

@@ -1,20 +1,23 @@
 import type { Page } from 'playwright-core';
 
-const drawOnDemandScript = (isInSoftware: boolean) => /* js */ `if (location.pathname.startsWith('/airports/')) {
+const drawOnDemandScript = (
+  revealsSoftwareRendering: boolean,
+) => /* js */ `if (location.pathname.startsWith('/airports/')) {
   let isDrawing = false;
   let drawCount = 0;
-  const drawOnlyOnDemand = (context, name) => {
-    const draw = context[name];
-    context[name] = function (...args) {
+  const ignoreUnlessDrawing = (context, method) => {
+    const draw = context[method];
+    context[method] = function (...args) {
       if (!isDrawing) return;
       drawCount++;
       draw.apply(this, args);
     };
   };
   const context = WebGL2RenderingContext.prototype;
-  for (const name of ['drawElements', 'drawArrays', 'drawElementsInstanced', 'drawArraysInstanced', 'clear'])
-    drawOnlyOnDemand(context, name);
-  // Counts the frames of pages without a graphics card, which draw offscreen and copy the frame to the canvas later.
+  for (const method of ['drawElements', 'drawArrays', 'drawElementsInstanced', 'drawArraysInstanced', 'clear'])
+    ignoreUnlessDrawing(context, method);
+  // Without a graphics card, pages draw offscreen and copy the finished frame to the canvas later. This counts the
+  // copies.
   let copyCount = 0;
   const { blitFramebuffer } = context;
   context.blitFramebuffer = function (...args) {
@@ -23,21 +26,22 @@ const drawOnDemandScript = (isInSoftware: boolean) => /* js */ `if (location.pat
   };
   const { getExtension } = context;
   context.getExtension = function (name) {
-    if (name === 'WEBGL_debug_renderer_info' && !${isInSoftware}) return null;
+    if (name === 'WEBGL_debug_renderer_info' && !${revealsSoftwareRendering}) return null;
     const extension = getExtension.call(this, name);
-    if (name === 'WEBGL_multi_draw' && extension) drawOnlyOnDemand(extension, 'multiDrawElementsWEBGL');
+    if (name === 'WEBGL_multi_draw' && extension) ignoreUnlessDrawing(extension, 'multiDrawElementsWEBGL');
     return extension;
   };
 
   // three.js announces its scenes and renderers to this event target.
-  const announced = [];
+  const scenesAndRenderers = [];
   window.__THREE_DEVTOOLS__ ??= new EventTarget();
-  __THREE_DEVTOOLS__.addEventListener('observe', ({ detail }) => announced.push(new WeakRef(detail)));
+  __THREE_DEVTOOLS__.addEventListener('observe', ({ detail }) => scenesAndRenderers.push(new WeakRef(detail)));
 
   window.__drawOneFrame = async () => {
-    for (const item of announced.map((reference) => reference.deref())) {
-      if (item?.shadowMap) item.shadowMap.needsUpdate = true;
-      if (item?.isScene) for (const { shadow } of item.children) if (shadow) shadow.needsUpdate = true;
+    // The shadows are missing, too, because their draw calls were ignored.
+    for (const object of scenesAndRenderers.map((reference) => reference.deref())) {
+      if (object?.shadowMap) object.shadowMap.needsUpdate = true;
+      if (object?.isScene) for (const { shadow } of object.children) if (shadow) shadow.needsUpdate = true;
     }
     isDrawing = true;
     drawCount = 0;
@@ -57,14 +61,14 @@ const drawOnDemandScript = (isInSoftware: boolean) => /* js */ `if (location.pat
 }`;
 
 /**
- * Passes the draw calls of an airport page on only for screenshots. Without a graphics card, one frame takes seconds
- * and all cores, and the page's clock stands still meanwhile. Apart from that the page runs as usual, and compiles its
- * shaders.
- * Pages draw in another way when they find no graphics card, so this hides that there is none, unless `isInSoftware` is
- * true.
+ * Makes an airport's page draw only for screenshots, and ignores its other draw calls. Without a graphics card, one
+ * frame takes seconds and all cores, and the page's clock stands still meanwhile. Apart from that the page runs as
+ * usual, and compiles its shaders.
+ * Pages draw in another way when they notice that there is no graphics card. So the card's name is hidden from them, as
+ * some phones do, unless `revealsSoftwareRendering` is true.
  */
-export async function drawOnDemand(page: Page, isInSoftware = false): Promise<void> {
-  await page.addInitScript(drawOnDemandScript(isInSoftware));
+export async function drawOnDemand(page: Page, revealsSoftwareRendering = false): Promise<void> {
+  await page.addInitScript(drawOnDemandScript(revealsSoftwareRendering));
   const screenshot = page.screenshot.bind(page);
   page.screenshot = async (options) => {
     await page.evaluate('window.__drawOneFrame?.()');

@@ -17,10 +17,13 @@ const LANDING_ROLL = { alongM: 600, speedKmh: 216 };
 const MAX_TAXIING_AIRCRAFT = 40;
 const FRAMES = 300;
 const FRAME_S = 1 / 60;
-const HEAD_START_S = 20; // how much further along its route each taxiing aircraft begins than the previous one
+const HEAD_START_S = 20; // each taxiing aircraft starts this many seconds farther along its route than the previous one
 
 type GroundTimes = {
-  /** Slowest search for a route to a stand, milliseconds. Measured when the code has been compiled. */
+  /**
+   * Slowest search for a route to a stand, milliseconds. The first run is not measured, because it also compiles the
+   * code.
+   */
   slowestArrivalRouteMs: number;
   /** Slowest search for a route from a stand to the runway, milliseconds. */
   slowestDepartureRouteMs: number;
@@ -43,19 +46,21 @@ export function measureGround(icao: AirportCode): GroundTimes {
   });
   const landings = runwaysOf(data).flatMap(({ points: [a, b] }) => [createLandingPose(a, b), createLandingPose(b, a)]);
 
-  const timeRouteSearches = () => {
-    const arrivalRoutesMs = measureEach(stands, ({ model, placement }, index) =>
+  const measureRouteSearches = () => {
+    const arrivalRoutesMs = measureEachAndSort(stands, ({ model, placement }, index) =>
       planner.estimatedRoute(model, landings[index % landings.length], placement),
     );
-    const departureRoutesMs = measureEach(stands, ({ model, placement }) => planner.departureRoute(placement, model));
+    const departureRoutesMs = measureEachAndSort(stands, ({ model, placement }) =>
+      planner.departureRoute(placement, model),
+    );
     return { arrivalRoutesMs, departureRoutesMs };
   };
-  timeRouteSearches();
-  const { arrivalRoutesMs, departureRoutesMs } = timeRouteSearches();
+  measureRouteSearches();
+  const { arrivalRoutesMs, departureRoutesMs } = measureRouteSearches();
 
   const isClear = (model: string, [x, z]: PlanPoint, yaw: number, occupants?: readonly Footprint[]) =>
     planner.clearLanding(model, [x, z], yaw, occupants);
-  const taxiing = stands.slice(0, MAX_TAXIING_AIRCRAFT).flatMap(({ model, placement }, index) => {
+  const taxiingAircraft = stands.slice(0, MAX_TAXIING_AIRCRAFT).flatMap(({ model, placement }, index) => {
     const standRoute = planner.estimatedRoute(model, landings[index % landings.length], placement);
     if (!standRoute) return [];
     const route = { ...standRoute, model };
@@ -72,17 +77,17 @@ export function measureGround(icao: AirportCode): GroundTimes {
     return [{ owner: `flight:${index}`, model, motion, layout: aircraftFootprint(model, point, directionOf(yaw)) }];
   });
   const occupancy = createGroundOccupancy({ clear: standLayout.clear, protect: inflateFootprint });
-  occupancy.track('taxiing', () => taxiing);
-  const frames = measureEach(Array.from({ length: FRAMES }), () => {
-    for (const entry of taxiing) {
+  occupancy.track('taxiing', () => taxiingAircraft);
+  const frameTimesMs = measureEachAndSort(Array.from({ length: FRAMES }), () => {
+    for (const entry of taxiingAircraft) {
       const { point, yaw, speed } = entry.motion.sample(FRAME_S, occupancy.blockers(entry.owner));
       if (speed) entry.layout = aircraftFootprint(entry.model, [...point], directionOf(yaw));
     }
   });
 
   const maxOf = (times: readonly number[]) => roundToHundredths(times[times.length - 1]);
-  const percentile = (share: number) => roundToHundredths(frames[Math.floor((frames.length - 1) * share)]);
-  const frameMs = { aircraft: taxiing.length, median: percentile(0.5), p95: percentile(0.95) };
+  const percentile = (share: number) => roundToHundredths(frameTimesMs[Math.floor((frameTimesMs.length - 1) * share)]);
+  const frameMs = { aircraft: taxiingAircraft.length, median: percentile(0.5), p95: percentile(0.95) };
   return { slowestArrivalRouteMs: maxOf(arrivalRoutesMs), slowestDepartureRouteMs: maxOf(departureRoutesMs), frameMs };
 }
 
@@ -106,7 +111,7 @@ function createLandingPose([ax, az]: PlanPoint, [bx, bz]: PlanPoint) {
   return Object.assign(pose, { yaw: Math.atan2(-uz, ux), speed: LANDING_ROLL.speedKmh, ground: true });
 }
 
-function measureEach<Entry>(entries: readonly Entry[], run: (entry: Entry, index: number) => unknown): number[] {
+function measureEachAndSort<Entry>(entries: readonly Entry[], run: (entry: Entry, index: number) => unknown): number[] {
   const times = entries.map((entry, index) => {
     const start = performance.now();
     run(entry, index);

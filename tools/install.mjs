@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { accessSync, constants, existsSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
-import { inTurn } from './turn.mjs';
+import { withPreparationLock } from './preparation-lock.mjs';
 
 const root = resolve(import.meta.dirname, '..');
 /** npm writes this file last, so it exists only after a complete installation. */
@@ -19,7 +19,7 @@ for (const folder of WRITTEN_FOLDERS) exitUnlessWritable(resolve(root, 'build', 
 if (!wasInstalled) {
   exitUnlessWritable(dirname(NPM_RECORD_FILE));
   // another command may have installed them in the meantime
-  const isDone = await inTurn(async () => isInstalled() || (await install()));
+  const isDone = await withPreparationLock(async () => isInstalled() || (await install()));
   if (!isDone) process.exit(1);
 }
 

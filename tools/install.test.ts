@@ -39,7 +39,8 @@ describe.skipIf(process.platform === 'win32')('before a command', () => {
     mkdirSync(join(root, 'bin'));
     writeFileSync(join(root, 'bin/npm'), FAKE_NPM, { mode: 0o755 });
     writeFileSync(join(root, 'package-lock.json'), JSON.stringify({ packages }));
-    for (const name of ['install.mjs', 'turn.mjs']) cpSync(join(import.meta.dirname, name), join(root, 'tools', name));
+    for (const name of ['install.mjs', 'preparation-lock.mjs'])
+      cpSync(join(import.meta.dirname, name), join(root, 'tools', name));
   });
 
   test('packages are installed once for two commands, and again when one is broken', async () => {

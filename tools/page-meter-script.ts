@@ -1,7 +1,7 @@
-/**
- * Runs in a measured page before its own scripts. Records when each loading stage begins, and how long the page's
- * animation callbacks take in each frame.
- */
+// Runs in a measured page before its own scripts. Records when each loading stage begins, and how long the page's
+// animation callbacks take in each frame.
+
+/** The recorded measurements. `stages` have the time since the page began to load, in milliseconds. */
 export type Meter = {
   stages: { name: string; ms: number }[];
   /** Long tasks, which block the main thread for 50 ms or more. */

@@ -4,11 +4,14 @@ import type { SceneDiagnostics } from '../app/src/scene/start/scene-diagnostics'
 import type { Meter } from './page-meter-script';
 import { bundleClassicScript } from './pages/classic-scripts';
 
-const FIRST_FRAME_TIMEOUT_MS = 20_000; // how long to wait for the first frame; pages without a frame loop never draw one
+/** Maximum wait for the first frame. Pages without a frame loop never draw one. */
+const FIRST_FRAME_TIMEOUT_MS = 20_000;
 
 type MeteredWindow = Window & { __meter: Meter; airportSceneDiagnostics?: () => SceneDiagnostics };
 
-/** Prepares a page for measurements. Must be called before the page is opened, to include its first request. */
+/**
+ * Prepares a page for measurements. Must be called before the page opens its URL, so that the first request is counted.
+ */
 export async function meterPage(page: Page) {
   const script = resolve(import.meta.dirname, 'page-meter-script.ts');
   await page.addInitScript({ content: await bundleClassicScript(script, 'pageMeter') });
@@ -26,7 +29,7 @@ export async function meterPage(page: Page) {
     const recorded = page.waitForFunction(hasFrames, count, { timeout: timeoutMs, polling: 200 });
     return recorded.then(
       () => true,
-      () => false, // after a timeout, the frames recorded until then are used
+      () => false, // after a timeout, the frames that were recorded until then are used
     );
   }
 
@@ -36,7 +39,8 @@ export async function meterPage(page: Page) {
 
     /**
      * Measures a page that is ready. Returns the script times of its first `count` frames, in which distant aircraft
-     * are still being simplified, and of as many frames after `settleMs`. There are fewer if `timeoutMs` ends first.
+     * are still being simplified, and of as many frames after `settleMs`. Either list is shorter if `timeoutMs` ends
+     * first.
      */
     async measure({ count, timeoutMs, settleMs }: { count: number; timeoutMs: number; settleMs: number }) {
       await page.evaluate(() => {

@@ -10,7 +10,7 @@ import { exitWithError, readArguments, readSize, resultOrExit } from './argument
 import { chromiumPath, launchChromium } from './chromium';
 import { openPage, pagePath } from './open-page';
 
-// after this time, a home page that has loaded is used even if it does not report that it is ready
+// a home page that has loaded is used after this time, even if it has not reported that it is ready
 const HOME_SETTLE_MS = 15_000;
 
 /** Options of all tools that open a page. `SESSION_HELP` describes them. */
@@ -42,8 +42,8 @@ type Parsed<Options extends ParseArgsConfig['options']> = ReturnType<typeof pars
 type SessionValues = Parsed<typeof SESSION_OPTIONS>;
 
 /**
- * Reads which page a tool should open, and its options. `toolOptions` are those of the tool itself. Asked for help, or given a
- * wrong option, it prints a text and ends the command before anything is built.
+ * Reads a tool's command line: the page to open, the options of all tools, and the tool's own `toolOptions`. With
+ * `--help` or a wrong option, prints an explanation and ends the command before anything is built.
  */
 export function readSession<const ToolOptions extends NonNullable<ParseArgsConfig['options']>>(
   help: string,
@@ -79,17 +79,17 @@ function parsePageOptions(name: string, values: SessionValues) {
 type SessionOptions = {
   name: string;
   values: SessionValues;
-  built: boolean;
+  usesBuiltPages: boolean;
   prepare?: (page: Page) => Promise<void>;
-  /** Returns the real time for the host, in milliseconds. Defaults to Date.now(). */
+  /** Returns the host's time in milliseconds. Defaults to `Date.now()`. */
   now?: () => number;
 };
 
 /**
- * Opens a page in a browser of its own, with a host of its own whose device has stored nothing yet. Several sessions
- * may run at the same time.
+ * Opens a page in a new browser, from a new host that has stored nothing yet. Several sessions may run at the same
+ * time.
  */
-export async function openSession({ name, values, built, prepare, now }: SessionOptions) {
+export async function openSession({ name, values, usesBuiltPages, prepare, now }: SessionOptions) {
   const { path, size, theme, clock } = parsePageOptions(name, values);
 
   const closeFunctions: (() => unknown)[] = [];
@@ -100,7 +100,7 @@ export async function openSession({ name, values, built, prepare, now }: Session
     const temporaryFolder = mkdtempSync(join(tmpdir(), 'quillbay-'));
     closeFunctions.push(() => rmSync(temporaryFolder, { recursive: true, force: true }));
     const host = await startHost({
-      pages: built ? 'built' : 'source',
+      pages: usesBuiltPages ? 'built' : 'source',
       cacheDir: join(temporaryFolder, 'vite'),
       stateFolder: join(temporaryFolder, 'state'),
       clock,
@@ -128,8 +128,8 @@ export async function openSession({ name, values, built, prepare, now }: Session
     };
     const opened = await openAddress(path, { homeSettleMs: HOME_SETTLE_MS, ...(prepare && { prepare }) });
     /** Opens another page in the same browser, with the same host and clock. */
-    const openAnotherPage = (other: string, prepareAnother: (page: Page) => Promise<unknown> = async () => {}) =>
-      openAddress(pagePath(other), { prepare: async (page) => void (await prepareAnother(page)) });
+    const openAnotherPage = (pageName: string, preparePage: (page: Page) => Promise<unknown> = async () => {}) =>
+      openAddress(pagePath(pageName), { prepare: async (page) => void (await preparePage(page)) });
     return { ...opened, openAnotherPage, clock: host.clock, close };
   } catch (error) {
     await close();

@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import { build } from 'vite';
 import { makeData } from '../data/step-processes';
 import viteConfig from '../vite.config';
-import { inTurn } from './turn.mjs';
+import { withPreparationLock } from './preparation-lock.mjs';
 
 const ROOT = resolve(import.meta.dirname, '..');
 const PAGE_SOURCES = ['app', 'public', 'tools/pages', 'vite.config.ts', 'package-lock.json'];
@@ -25,10 +25,10 @@ export async function preparePages(log = console.log): Promise<void> {
 
 /** Builds the pages unless they are up to date. The previous build stays in place until the new one is complete. */
 export const buildPages = (log = console.log): Promise<void> =>
-  inTurn(async () => {
-    const sourcesDigest = digestSources();
+  withPreparationLock(async () => {
+    const sourcesHash = hashSources();
     const lastRecord = existsSync(BUILD_RECORD_FILE) && readFileSync(BUILD_RECORD_FILE, 'utf8');
-    if (lastRecord === sourcesDigest + listPages()) return log('The pages are up to date.');
+    if (lastRecord === sourcesHash + describeBuiltFiles()) return log('The pages are up to date.');
     log('Building the pages …');
     const draftFolder = `${PAGES_FOLDER}.part`;
     try {
@@ -39,26 +39,27 @@ export const buildPages = (log = console.log): Promise<void> =>
     } finally {
       rmSync(draftFolder, { recursive: true, force: true });
     }
-    writeFileSync(BUILD_RECORD_FILE, sourcesDigest + listPages());
+    writeFileSync(BUILD_RECORD_FILE, sourcesHash + describeBuiltFiles());
   });
 
 /**
- * Lists every built file with its size, to notice missing or truncated ones. With such a file, a page would never load.
+ * Lists every built file with its size, so that a missing or truncated file is noticed. With such a file, a page would
+ * never load.
  */
-function listPages(): string {
+function describeBuiltFiles(): string {
   if (!existsSync(PAGES_FOLDER)) return '';
   const files = readdirSync(PAGES_FOLDER, { recursive: true }).map(String).sort();
   return files.map((file) => `\n${file} ${statSync(join(PAGES_FOLDER, file)).size}`).join('');
 }
 
-function digestSources(): string {
+function hashSources(): string {
   const hash = createHash('sha256');
-  for (const source of PAGE_SOURCES) addToDigest(join(ROOT, source));
+  for (const source of PAGE_SOURCES) addToHash(join(ROOT, source));
   return hash.digest('hex');
 
-  function addToDigest(path: string): void {
+  function addToHash(path: string): void {
     if (path === join(ROOT, 'public/static') || path.endsWith('.test.ts')) return; // neither is part of the built pages
-    if (statSync(path).isDirectory()) for (const name of readdirSync(path).sort()) addToDigest(join(path, name));
+    if (statSync(path).isDirectory()) for (const name of readdirSync(path).sort()) addToHash(join(path, name));
     else hash.update(`${path}\0`).update(readFileSync(path));
   }
 }

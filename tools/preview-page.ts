@@ -2,8 +2,8 @@ import type { Page } from 'playwright-core';
 import type { SceneCapabilities } from '../app/src/core/capabilities';
 
 /**
- * Returns the capabilities of an airport's preview page. It has no ground services, and shows simulated movements
- * instead.
+ * Turns the capabilities of an airport's page into those of its preview page, which has no ground services, and shows
+ * simulated movements instead.
  */
 export const toPreviewCapabilities = <Record extends Pick<SceneCapabilities, 'preview' | 'ready'>>(
   capabilities: Record,

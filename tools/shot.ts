@@ -22,7 +22,7 @@ const { name, values } = readSession(HELP, {
 const out = resolve(values.out ?? `build/pictures/${name.replace(/\W+/g, '-').replace(/^-|-$/g, '') || 'home'}.png`);
 
 if (values.built) await preparePages(console.error);
-const { page, faults, ready: notReadyReason, close } = await openSession({ name, values, built: values.built });
+const { page, faults, notReadyReason, close } = await openSession({ name, values, usesBuiltPages: values.built });
 try {
   if (notReadyReason) console.log(`! ${notReadyReason}, so the screenshot shows it unfinished`);
   for (const selector of values.click) {

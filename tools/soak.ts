@@ -2,25 +2,25 @@ import type { SceneDiagnostics } from '../app/src/scene/start/scene-diagnostics'
 import { openSession, readSession, SESSION_HELP } from './page-session';
 import { preparePages } from './prepare';
 
-const HELP = `npm run -s soak -- <page> [options]    lets a page run in fast motion and tells what it has kept
+const HELP = `npm run -s soak -- <page> [options]    runs a page in fast motion, and finds what it never releases
 
-It fails when the page holds much more in the second half than in the first, after half an hour to settle.
+After half an hour of the page's time, counts its objects and memory in two halves. Fails if the second half has much
+more of anything than the first.
 
 ${SESSION_HELP}
---minutes 150    of the page's time
---speed is 20 and --hour 10 unless named: near dawn and dusk a scene readies itself for the other light, once`;
+--minutes 150    duration in the page's time
+--speed is 20 by default, and --hour 10: near dawn and dusk, a scene also loads what it needs for the other light`;
 
 /**
- * By then most kinds of trains, vehicles and aircraft have appeared. The page rightly keeps their geometries and shader
- * programs.
+ * Within this time, most kinds of trains, vehicles and aircraft appear. The page rightly keeps their geometries and
+ * shader programs.
  */
-const SETTLED_MIN = 30;
-/** Number of counts in each half. */
-const LOOKS = 11;
-/** Allowed growth from one half to the next, because traffic differs from hour to hour. */
+const WARM_UP_MIN = 30;
+const COUNTS_PER_HALF = 11;
+/** Allowed growth from the first half to the second, as a share, because traffic differs from hour to hour. */
 const MAX_GROWTH = 0.15;
-/** Allowed growth of small counts, because more kinds of trains and vehicles add some geometries. */
-const FEW = 30;
+/** Growth that is always allowed, because a few more kinds of trains and vehicles may still appear. */
+const MAX_SMALL_GROWTH = 30;
 
 const { name, values } = readSession(HELP, {
   minutes: { type: 'string', default: '150' },
@@ -29,59 +29,59 @@ const { name, values } = readSession(HELP, {
 });
 
 await preparePages(console.error);
-const { page, faults, ready, close } = await openSession({ name, values, built: true });
+const { page, faults, notReadyReason, close } = await openSession({ name, values, usesBuiltPages: true });
 try {
-  if (ready) throw new Error([ready, ...faults].join('\n'));
+  if (notReadyReason) throw new Error([notReadyReason, ...faults].join('\n'));
   const devtools = await page.context().newCDPSession(page);
   await devtools.send('Performance.enable');
 
-  async function count(): Promise<Record<string, number>> {
-    for (let time = 0; time < 3; time++) await devtools.send('HeapProfiler.collectGarbage');
+  async function countObjects(): Promise<Record<string, number>> {
+    for (let run = 0; run < 3; run++) await devtools.send('HeapProfiler.collectGarbage');
     const { metrics } = await devtools.send('Performance.getMetrics');
-    const metric = (wanted: string) => metrics.find((one) => one.name === wanted)?.value ?? 0;
+    const readMetric = (metricName: string) => metrics.find((metric) => metric.name === metricName)?.value ?? 0;
     const scene = await page.evaluate(() =>
       (window as { airportSceneDiagnostics?: () => SceneDiagnostics }).airportSceneDiagnostics?.(),
     );
     return {
       ...(scene && { geometries: scene.geometries, textures: scene.textures, programs: scene.programs }),
       elements: await page.evaluate(() => document.querySelectorAll('*').length),
-      'nodes in memory': metric('Nodes'),
-      listeners: metric('JSEventListeners'),
-      'script memory, kB': Math.round(metric('JSHeapUsedSize') / 1000),
+      'nodes in memory': readMetric('Nodes'),
+      listeners: readMetric('JSEventListeners'),
+      'script memory, kB': Math.round(readMetric('JSHeapUsedSize') / 1000),
     };
   }
 
-  const wait = (minutes: number) => page.waitForTimeout((minutes * 60_000) / Number(values.speed));
-  const halfMin = (Number(values.minutes) - SETTLED_MIN) / 2;
+  const waitForPageMinutes = (minutes: number) => page.waitForTimeout((minutes * 60_000) / Number(values.speed));
+  const minutesPerHalf = (Number(values.minutes) - WARM_UP_MIN) / 2;
 
   /**
-   * Returns the lowest value of each count in one half. New aircraft that wait for a draw pool raise the counts for a
-   * moment, but only what the page never lets go raises the lowest ones.
+   * Counts repeatedly during one half, and returns the lowest count of each kind of object. Other counts may be higher
+   * for a moment, for example while new aircraft wait to be drawn together. The lowest one grows only by objects that
+   * the page never releases.
    */
-  async function watchHalf(): Promise<Record<string, number>> {
-    const looks: Record<string, number>[] = [];
-    while (looks.length < LOOKS) {
-      await wait(halfMin / LOOKS);
-      looks.push(await count());
+  async function findLowestCounts(): Promise<Record<string, number>> {
+    const counts: Record<string, number>[] = [];
+    while (counts.length < COUNTS_PER_HALF) {
+      await waitForPageMinutes(minutesPerHalf / COUNTS_PER_HALF);
+      counts.push(await countObjects());
     }
-    const lowest = (what: string) => Math.min(...looks.map((look) => look[what]));
-    return Object.fromEntries(Object.keys(looks[0]).map((what) => [what, lowest(what)]));
+    const kinds = Object.keys(counts[0]);
+    return Object.fromEntries(kinds.map((kind) => [kind, Math.min(...counts.map((count) => count[kind]))]));
   }
 
-  await wait(SETTLED_MIN);
-  const early = await watchHalf();
-  const late = await watchHalf();
-
-  let grown = 0;
-  console.log(`${name}: lowest values of ${halfMin} minutes, and of the next ${halfMin}`);
-  for (const [what, before] of Object.entries(early)) {
-    const after = late[what];
-    const hasGrown = after - before > Math.max(before * MAX_GROWTH, FEW);
-    if (hasGrown) grown++;
-    console.log(`${hasGrown ? '✗' : ' '} ${what.padEnd(18)} ${before} → ${after}`);
+  await waitForPageMinutes(WARM_UP_MIN);
+  const firstHalf = await findLowestCounts();
+  const secondHalf = await findLowestCounts();
+  console.log(`${name}: lowest counts of ${minutesPerHalf} minutes, and of the next ${minutesPerHalf}`);
+  let hasAnyGrown = false;
+  for (const [kind, before] of Object.entries(firstHalf)) {
+    const after = secondHalf[kind];
+    const hasGrown = after - before > Math.max(before * MAX_GROWTH, MAX_SMALL_GROWTH);
+    hasAnyGrown ||= hasGrown;
+    console.log(`${hasGrown ? '✗' : ' '} ${kind.padEnd(18)} ${before} → ${after}`);
   }
   for (const fault of faults) console.log(`! ${fault}`);
-  process.exitCode = grown || faults.length ? 1 : 0;
+  process.exitCode = hasAnyGrown || faults.length ? 1 : 0;
 } finally {
   await close();
 }

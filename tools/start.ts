@@ -25,7 +25,7 @@ if (!values.reload) {
     exitWithError('There are no built pages to show. Fix the error above, then run the command again.');
 }
 
-/** Reports a failed step. The host starts all the same, with what earlier runs have made. */
+/** Reports that making data or pages has failed. The host starts nevertheless, with the results of earlier runs. */
 function reportFailedStep({ message }: Error): void {
   console.error(`\nThis step failed, so the results of earlier runs are used, if there are any:\n${message}\n`);
 }

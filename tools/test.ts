@@ -19,7 +19,8 @@ const stages: readonly Stage[] = [
   {
     alwaysRuns: true,
     steps: [
-      { title: 'Chromium', run: installChromium }, // first, so that a missing browser shows now and not after ten minutes
+      // first, so that a missing browser is noticed now, and not after ten minutes
+      { title: 'Chromium', run: installChromium },
       { title: 'Types', run: () => runScript('types') },
       { title: 'Lint and format', run: () => runScript('lint') },
       { title: 'Data', run: makeAirportData }, // some tests read the data that the host serves

@@ -26,9 +26,10 @@ function copyReport(originals: readonly Report[], index: number): Report {
     ...report,
     position: [report.position[0], report.position[1], report.position[2] + copyNumber * COPY_DISTANCE_M],
   });
+  const uniqueId = `f${copyNumber}${original.id.slice(2)}`;
   return {
     ...shiftReport(original),
-    id: `f${copyNumber}${original.id.slice(2)}`,
+    id: uniqueId,
     samples: original.samples?.map(shiftReport),
   };
 }

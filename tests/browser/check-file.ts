@@ -11,7 +11,7 @@ import { type BrowserCheck, CHECKED_DATE, type CheckTools, MAX_WAIT_MS, type Sha
 
 const SCREENSHOTS_FOLDER = resolve(import.meta.dirname, '../../build/pictures/checks');
 const SMALL_WINDOW = { width: 360, height: 640 }; // small, because pages are drawn in software
-// Ends a check whose page is blocked by a script of its own: waits for such a page never time out.
+// Ends a check whose page is blocked by one of its own scripts. Waits for such a page never time out by themselves.
 const CHECK_TIMEOUT_MS = 3 * MAX_WAIT_MS;
 const SCREENSHOT_TIMEOUT_MS = 60_000;
 
@@ -28,8 +28,8 @@ type Outcome = { name: string; failure?: string; seconds: number };
  */
 export async function runCheckFile(file: string, browser: Browser, options: CheckOptions): Promise<Outcome[]> {
   const module: BrowserCheck | SharedPageChecks = await import(pathToFileURL(join(import.meta.dirname, file)).href);
-  const device = await openDevice(browser, options);
-  const { tools } = device;
+  const environment = await startCheckEnvironment(browser, options);
+  const { tools } = environment;
   let page: Promise<Page> | undefined;
   const checks =
     'checks' in module
@@ -41,31 +41,32 @@ export async function runCheckFile(file: string, browser: Browser, options: Chec
   const outcomes: Outcome[] = [];
   try {
     for (const { name, run } of checks) {
-      const started = performance.now();
+      const startedAt = performance.now();
       const hasFailedBefore = outcomes.some(({ failure }) => failure);
       const failure = hasFailedBefore
         ? 'not run, because an earlier check failed on this page'
-        : await device.runCheck(() => run(tools));
-      if (failure && !hasFailedBefore) await device.saveFailureScreenshots(`failed-${file.replace('.check.ts', '')}`);
-      outcomes.push({ name, ...(failure && { failure }), seconds: (performance.now() - started) / 1000 });
+        : await environment.runCheck(() => run(tools));
+      if (failure && !hasFailedBefore)
+        await environment.saveFailureScreenshots(`failed-${file.replace('.check.ts', '')}`);
+      outcomes.push({ name, ...(failure && { failure }), seconds: (performance.now() - startedAt) / 1000 });
     }
   } finally {
-    await device.close();
+    await environment.close();
   }
   return outcomes;
 }
 
-async function openDevice(browser: Browser, { pages, allScreenshots }: CheckOptions) {
+async function startCheckEnvironment(browser: Browser, { pages, allScreenshots }: CheckOptions) {
   const temporaryFolder = mkdtempSync(join(tmpdir(), 'quillbay-check-'));
-  let time: SharedTime | undefined;
+  let sharedTime: SharedTime | undefined;
   const host = await startHost({
     pages,
-    now: () => time?.now() ?? Date.now(),
+    now: () => sharedTime?.now() ?? Date.now(),
     stateFolder: join(temporaryFolder, 'state'),
     cacheDir: join(temporaryFolder, 'vite'),
   });
   /**
-   * Rejected promises that no check has awaited. They also fail the checks that run at the same time, which then pass
+   * Rejected promises that no check has awaited. Checks that run at the same time fail because of them, too, but pass
    * when they are repeated alone.
    */
   const unhandledRejections: string[] = [];
@@ -76,9 +77,16 @@ async function openDevice(browser: Browser, { pages, allScreenshots }: CheckOpti
   const tools: CheckTools = {
     pages,
     async open(name, options = {}) {
-      const { clock = { hour: 10 }, size = SMALL_WINDOW, until = 'ready', beforeLoad, paced, expectedErrors } = options;
-      const { preview, isInSoftware } = options;
-      if (paced) time ??= createSharedTime();
+      const {
+        clock = { hour: 10 },
+        size = SMALL_WINDOW,
+        until = 'ready',
+        beforeLoad,
+        usesSharedTime,
+        expectedErrors,
+      } = options;
+      const { preview, revealsSoftwareRendering } = options;
+      if (usesSharedTime) sharedTime ??= createSharedTime();
       host.clock.set({ date: CHECKED_DATE, ...clock });
       const opening = openPage({
         browser,
@@ -86,20 +94,20 @@ async function openDevice(browser: Browser, { pages, allScreenshots }: CheckOpti
         size,
         until,
         preview,
-        isInSoftware,
+        revealsSoftwareRendering,
         timeoutMs: MAX_WAIT_MS,
         async prepare(page) {
           page.setDefaultTimeout(MAX_WAIT_MS);
           for (const script of [beforeLoad ?? []].flat()) await page.addInitScript(script);
-          if (paced) await time?.addPage(page);
+          if (usesSharedTime) await sharedTime?.addPage(page);
         },
       });
-      const { page, ready, close, faults } = await tools.advanceUntilDone(opening);
+      const { page, notReadyReason, close, faults } = await tools.advanceUntilDone(opening);
       openedPages.push({ page, close, faults: () => faults.filter((fault) => !expectedErrors?.test(fault)) });
-      if (ready) throw new Error(ready);
+      if (notReadyReason) throw new Error(notReadyReason);
       return page;
     },
-    advanceUntilDone: (work) => time?.advanceUntilDone(work) ?? work,
+    advanceUntilDone: (work) => sharedTime?.advanceUntilDone(work) ?? work,
     async optionalScreenshot(page, name) {
       if (allScreenshots) await tools.screenshot(page, name);
     },
@@ -108,7 +116,7 @@ async function openDevice(browser: Browser, { pages, allScreenshots }: CheckOpti
 
   return {
     tools,
-    /** Runs a check. Returns why it failed and all errors of its pages, or an empty text. */
+    /** Runs a check. Returns why it failed, with all errors of its pages, or an empty text if it has passed. */
     async runCheck(run: () => Promise<void>): Promise<string> {
       const failures: string[] = [];
       await withTimeout(CHECK_TIMEOUT_MS, run()).catch(({ message }: Error) => failures.push(message));
@@ -131,6 +139,6 @@ async function openDevice(browser: Browser, { pages, allScreenshots }: CheckOpti
 
 async function saveScreenshot(page: Page, name: string): Promise<void> {
   mkdirSync(SCREENSHOTS_FOLDER, { recursive: true });
-  // shows the end of all animations
+  // skips to the end of all animations
   await page.screenshot({ path: join(SCREENSHOTS_FOLDER, `${name}.png`), animations: 'disabled' });
 }

@@ -4,7 +4,9 @@ import type { ClockSettings } from '../../host/server/clock';
 /** The date of all checks, because flights and trains differ from day to day: a Wednesday, and no holiday. */
 export const CHECKED_DATE = '2026-12-30';
 
-/** Requests that fail on this date, because the host has no buses. Airport pages then show the packaged stops. */
+/**
+ * Requests that fail on this date, because the host has no bus data for it. Airport pages then show the packaged stops.
+ */
 export const MISSING_BUSES = /\/api\/bus/;
 
 /** Limit of every wait in a check. It only keeps a check from hanging, so no wait has a shorter limit of its own. */
@@ -21,12 +23,12 @@ export type BrowserCheck = {
 };
 
 /**
- * Instead, a module may export several checks that share a page, because opening an airport takes longest. They run in
- * this order.
+ * What such a module exports instead if several checks share a page, because opening an airport takes longest. The
+ * checks run in the order of `checks`.
  */
 export type SharedPageChecks = {
   openPage(tools: CheckTools): Promise<Page>;
-  /** The checks by their names. */
+  /** The checks, by the sentences that say how the page behaves. */
   checks: Readonly<Record<string, (page: Page, tools: CheckTools) => Promise<void>>>;
 };
 
@@ -37,14 +39,17 @@ export type CheckTools = {
    * and failed requests fail the check, even if they occur later.
    */
   open(page: string, options?: OpenOptions): Promise<Page>;
-  /** Lets the time of `paced` pages advance until `work` is done. */
+  /** Lets the time of pages with `usesSharedTime` advance until `work` is done. */
   advanceUntilDone<Result>(work: Promise<Result>): Promise<Result>;
   /**
-   * Saves a screenshot as build/pictures/checks/NAME.png, but only with `--pictures`: no check compares it, and one of
-   * an airport takes seconds.
+   * Saves a screenshot as build/pictures/checks/NAME.png, but only with `--pictures`. No check needs it, and a
+   * screenshot of an airport takes seconds.
    */
   optionalScreenshot(page: Page, name: string): Promise<void>;
-  /** Always saves a screenshot. Airports are drawn only for screenshots, so each has one by day and one by night. */
+  /**
+   * Saves a screenshot in every run. An airport's page draws only for screenshots, so the checks take one by day and
+   * one by night, to make sure that drawing works.
+   */
   screenshot(page: Page, name: string): Promise<void>;
 };
 
@@ -55,12 +60,18 @@ export type OpenOptions = {
   until?: 'ready' | 'load';
   /** Runs in the page before its own scripts. */
   beforeLoad?: (() => void) | readonly (() => void)[];
-  /** Opens the preview page of an airport. */
+  /** Opens an airport's preview page, which shows simulated movements. */
   preview?: boolean;
-  /** Lets an airport's page notice that there is no graphics card. Otherwise it draws as on a phone. */
-  isInSoftware?: boolean;
-  /** The time of the host and the page waits for the machine, so that even a busy one misses nothing. */
-  paced?: boolean;
+  /**
+   * Lets an airport's page notice that this computer has no graphics card. By default this is hidden from the page, so
+   * that it draws as on a phone.
+   */
+  revealsSoftwareRendering?: boolean;
+  /**
+   * Lets the time of the host and the page advance only as fast as this computer can follow. Otherwise a busy computer
+   * would skip frames, and moments that the check waits for.
+   */
+  usesSharedTime?: boolean;
   /** Errors that the check causes on purpose. */
   expectedErrors?: RegExp;
 };
@@ -70,18 +81,20 @@ export function expectThat(condition: unknown, expectation: string): asserts con
 }
 
 /**
- * Calls `findProblem` until it returns undefined. It returns what is still wrong, which becomes the error message after
+ * Calls `findUnmetExpectation` until it returns undefined. It returns what is still wrong, which becomes the error message after
  * `MAX_WAIT_MS`.
  */
-export async function waitUntilRight(findProblem: () => Promise<string | undefined>): Promise<void> {
+export async function waitForExpectation(findUnmetExpectation: () => Promise<string | undefined>): Promise<void> {
   const end = performance.now() + MAX_WAIT_MS;
-  for (let problem = await findProblem(); problem; problem = await findProblem()) {
-    expectThat(performance.now() < end, problem);
+  for (;;) {
+    const unmetExpectation = await findUnmetExpectation();
+    if (!unmetExpectation) return;
+    expectThat(performance.now() < end, unmetExpectation);
     await new Promise((done) => setTimeout(done, 100));
   }
 }
 
-/** Waits for four frames, so that the page has responded to the last input. */
+/** Waits for four frames, so that the page has responded to the last click or key. */
 export const waitForFrames = (page: Page) =>
   page.evaluate(async () => {
     for (let frame = 0; frame < 4; frame += 1) await new Promise(requestAnimationFrame);
@@ -90,22 +103,29 @@ export const waitForFrames = (page: Page) =>
 /** Waits until a label stops moving in the window, because the camera has arrived. */
 export const waitUntilStill = (label: Locator) =>
   label.evaluate(async (element) => {
-    const [stillMs, stillFrames, tolerancePx] = [300, 5, 2];
-    let [x, y, since, frames] = [NaN, NaN, 0, 0];
-    while (frames < stillFrames || performance.now() - since < stillMs) {
+    const minStillMs = 300;
+    const minStillFrames = 5;
+    const tolerancePx = 2;
+    let lastPosition = { left: NaN, top: NaN };
+    let stillSince = performance.now();
+    let stillFrames = 0;
+    while (stillFrames < minStillFrames || performance.now() - stillSince < minStillMs) {
       await new Promise(requestAnimationFrame);
       const { left, top, width } = element.getBoundingClientRect();
-      frames += 1;
-      if (width > 0 && Math.hypot(left - x, top - y) < tolerancePx) continue;
-      [x, y, since, frames] = [left, top, performance.now(), 0];
+      const isVisible = width > 0;
+      stillFrames += 1;
+      if (isVisible && Math.hypot(left - lastPosition.left, top - lastPosition.top) < tolerancePx) continue;
+      lastPosition = { left, top };
+      stillSince = performance.now();
+      stillFrames = 0;
     }
   });
 
-/** Clicks without the mouse. While a scene is drawn in software, a real click waits for seconds. */
+/** Clicks without the mouse. A real click would wait for seconds while a scene is drawn in software. */
 export const dispatchClick = (page: Page, selector: string) => page.locator(selector).first().dispatchEvent('click');
 
 /** Hides the page as if the browser showed another tab, or makes it visible again. */
-export const setHidden = (page: Page, isHidden: boolean) =>
+export const setPageHidden = (page: Page, isHidden: boolean) =>
   page.evaluate((value) => {
     Object.defineProperty(document, 'hidden', { configurable: true, value });
     document.dispatchEvent(new Event('visibilitychange'));

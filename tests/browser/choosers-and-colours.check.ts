@@ -3,16 +3,16 @@ import { type CheckTools, expectThat } from './check';
 
 export const name = 'Pages are light or dark from their first frame, and choosers slide up from below';
 
-type WatchedWindow = typeof globalThis & { firstFrame?: string; sentEvents?: string[] };
+type WatchedWindow = typeof globalThis & { firstColourScheme?: string; sentEvents?: string[] };
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
-  const firstColours = [];
+  const firstColourSchemes = [];
   for (const hour of [16.9, 17]) {
-    const page = await open('home', { clock: { hour }, until: 'load', beforeLoad: rememberFirstFrame });
-    await page.waitForFunction(() => (globalThis as WatchedWindow).firstFrame !== undefined);
-    firstColours.push(await page.evaluate(() => (globalThis as WatchedWindow).firstFrame));
+    const page = await open('home', { clock: { hour }, until: 'load', beforeLoad: recordFirstColourScheme });
+    await page.waitForFunction(() => (globalThis as WatchedWindow).firstColourScheme !== undefined);
+    firstColourSchemes.push(await page.evaluate(() => (globalThis as WatchedWindow).firstColourScheme));
   }
-  expectThat(firstColours.join() === 'light,dark', `pages turn dark at 17:00, not ${firstColours.join()}`);
+  expectThat(firstColourSchemes.join() === 'light,dark', `pages turn dark at 17:00, not ${firstColourSchemes.join()}`);
 
   const page = await open('home', { size: { width: 412, height: 915 } });
   await page.click('#app-bottom-nav [data-home-page="flights"]');
@@ -34,32 +34,35 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
     for (const type of ['input', 'change']) document.addEventListener(type, () => watched.sentEvents?.push(type));
   });
   for (const expected of ['input,change', '']) {
-    await page.click('.airport-picker span:first-child'); // a click on its label opens it, too
+    await page.click('.airport-picker span:first-child'); // a click on the chooser's label opens it, too
     await page.click('dialog[open] .app-dropdown-option >> text=高雄');
     await waitUntilClosed(page);
     const sentEvents = await page.evaluate(() => (globalThis as WatchedWindow).sentEvents?.splice(0).join());
     expectThat(sentEvents === expected, `a choice sends "${expected}", not "${sentEvents}"`);
   }
 
-  const sheetScrollPx = await page.evaluate(scrollToRowImmediately);
+  const sheetScrollPx = await page.evaluate(scrollToRowWhileOpening);
   expectThat(sheetScrollPx === 0, `scrolling to a row moves only the list, not its sheet by ${sheetScrollPx} px`);
 }
 
 const waitUntilClosed = (page: Page) => page.waitForFunction(() => !document.querySelector('dialog[open]'));
 
-/** Scrolls while the sheet is still below the window. */
-function scrollToRowImmediately(): number {
+/**
+ * Opens the chooser, and scrolls to a row at once, while the chooser is still below the window. Returns how far that has
+ * scrolled the chooser itself, in pixels.
+ */
+function scrollToRowWhileOpening(): number {
   document.querySelector<HTMLElement>('.airport-picker .app-select-trigger')!.click();
   const dialog = document.querySelector('dialog[open]')!;
   dialog.querySelector('.app-dropdown-option')!.scrollIntoView();
   return dialog.scrollTop;
 }
 
-/** Nothing is painted before the document has a body. */
-function rememberFirstFrame(): void {
+/** Records the colour scheme as soon as the document has a body, because nothing is painted earlier. */
+function recordFirstColourScheme(): void {
   new MutationObserver((_changes, observer) => {
     if (!document.body) return;
     observer.disconnect();
-    (globalThis as { firstFrame?: string }).firstFrame = document.documentElement.style.colorScheme;
+    (globalThis as { firstColourScheme?: string }).firstColourScheme = document.documentElement.style.colorScheme;
   }).observe(document, { childList: true, subtree: true });
 }

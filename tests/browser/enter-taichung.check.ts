@@ -9,7 +9,7 @@ export async function run({ open, screenshot }: CheckTools): Promise<void> {
   const page = await open('home', {
     size: SIZE,
     beforeLoad: () => {
-      // The control tower's cab then fills the middle of the window.
+      // Starts with the cab of the control tower in the middle of the window.
       globalThis.__hostView = JSON.stringify({ camera: [-300, 60, -1400], target: [-192, 24, -1487] });
     },
   });

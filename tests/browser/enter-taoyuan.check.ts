@@ -7,10 +7,10 @@ const openMap = (page: Page) => page.click('#app-bottom-nav [data-home-page="map
 const waitForState = (page: Page, state: string) => page.waitForSelector(`html[${state}]`, { state: 'attached' });
 const tapTaoyuan = (page: Page) => page.locator('[data-map-airport="RCTP"] .airport-dot').click();
 const waitForAirportPage = (page: Page) => page.waitForURL('**/airports/RCTP.html', { waitUntil: 'commit' });
-const readRecords = (page: Page): Promise<{ downloadTexts: string[]; zoomFactors: number[] }> =>
+const readRecordedTransitions = (page: Page): Promise<{ downloadTexts: string[]; zoomFactors: number[] }> =>
   page.evaluate(() => ({
-    downloadTexts: JSON.parse(sessionStorage.getItem('check-told') ?? '[]'),
-    zoomFactors: JSON.parse(sessionStorage.getItem('check-zooms') ?? '[]'),
+    downloadTexts: JSON.parse(sessionStorage.getItem('check-download-texts') ?? '[]'),
+    zoomFactors: JSON.parse(sessionStorage.getItem('check-zoom-factors') ?? '[]'),
   }));
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
@@ -24,7 +24,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   const historyLength = await page.evaluate(() => history.length);
   await tapTaoyuan(page);
   await waitForAirportPage(page);
-  const { downloadTexts } = await readRecords(page);
+  const { downloadTexts } = await readRecordedTransitions(page);
   expectThat(
     downloadTexts.some((text) => /桃園.* · 下載中 \d+%/.test(text)),
     `the download shows its progress, not ${downloadTexts.join(' | ')}`,
@@ -35,7 +35,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await waitForState(page, 'data-home-transition="ready"');
   await optionalScreenshot(page, 'home-after-taoyuan');
   expectThat(await page.locator('#app-map-page').isVisible(), 'the map is visible again');
-  const { zoomFactors } = await readRecords(page);
+  const { zoomFactors } = await readRecordedTransitions(page);
   expectThat(
     zoomFactors.length === 2 && zoomFactors[0]! > 1 && zoomFactors[1]! < 0.3,
     `the map first zooms in, and zooms out after the visit, not by these factors: ${zoomFactors.join(', ')}`,
@@ -44,7 +44,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   const firstTextCount = downloadTexts.length;
   await tapTaoyuan(page);
   await waitForAirportPage(page);
-  const secondDownloadTexts = (await readRecords(page)).downloadTexts
+  const secondDownloadTexts = (await readRecordedTransitions(page)).downloadTexts
     .slice(firstTextCount)
     .filter((text) => text.includes('下載中'));
   expectThat(secondDownloadTexts.length === 0, 'the second time there is nothing to download');
@@ -55,34 +55,34 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
 }
 
 /**
- * Stores the texts of the download, and how far zoomed in the map begins its transitions. sessionStorage keeps both
- * when the page changes.
+ * Records the texts that show the progress of the download, and the zoom factor of each transition of the map.
+ * sessionStorage keeps them when another page opens.
  */
 function recordTransitions(): void {
   const recorder = {
-    start: 0,
-    store(key: string, value: unknown) {
+    startWidth: 0,
+    append(key: string, value: unknown) {
       const list = JSON.parse(sessionStorage.getItem(key) ?? '[]');
       sessionStorage.setItem(key, JSON.stringify([...list, value]));
     },
-    checkPhase() {
+    recordZoomFactor() {
       const phase = document.documentElement.dataset['homeTransition'];
       const width = Number(document.getElementById('island-picture')?.getAttribute('viewBox')?.split(' ')[2]);
-      if (phase === 'entering') recorder.start ||= width;
-      else if (phase === 'ready' && recorder.start) {
-        recorder.store('check-zooms', recorder.start / width);
-        recorder.start = 0;
+      if (phase === 'entering') recorder.startWidth ||= width;
+      else if (phase === 'ready' && recorder.startWidth) {
+        recorder.append('check-zoom-factors', recorder.startWidth / width);
+        recorder.startWidth = 0;
       }
     },
-    checkNotice() {
+    recordDownloadText() {
       const text = document.getElementById('notice')?.textContent;
-      if (text) recorder.store('check-told', text);
+      if (text) recorder.append('check-download-texts', text);
     },
   };
   Object.assign(window, { __hostAutoInstall: false });
   document.addEventListener('DOMContentLoaded', () => {
     const phase = { attributeFilter: ['data-home-transition'] };
-    new MutationObserver(recorder.checkPhase).observe(document.documentElement, phase);
-    new MutationObserver(recorder.checkNotice).observe(document.body, { childList: true, subtree: true });
+    new MutationObserver(recorder.recordZoomFactor).observe(document.documentElement, phase);
+    new MutationObserver(recorder.recordDownloadText).observe(document.body, { childList: true, subtree: true });
   });
 }

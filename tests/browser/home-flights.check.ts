@@ -1,4 +1,4 @@
-import { type CheckTools, expectThat, waitUntilRight } from './check';
+import { type CheckTools, expectThat, waitForExpectation } from './check';
 
 export const name = 'The flights tab: the next flights, a search through every airport, and the whole day';
 
@@ -21,7 +21,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await page.click('#app-open-full-schedule');
   await page.waitForFunction(() => document.querySelectorAll('#home-flights .home-flight').length > 10);
   const total = Number(await page.textContent('#departure-total'));
-  await waitUntilRight(async () => {
+  await waitForExpectation(async () => {
     await page.evaluate(() => {
       const scroller = document.querySelector('#app-flights-page')!;
       scroller.scrollTop = scroller.scrollHeight;

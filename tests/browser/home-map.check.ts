@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat, waitUntilRight } from './check';
+import { type CheckTools, expectThat, waitForExpectation } from './check';
 
 export const name = 'The island map shows aircraft and labels of constant size, and is painted once for each light';
 
@@ -24,9 +24,15 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
     'its canvas stays small',
   );
 
-  const plain = await open('/#map', { beforeLoad: failNightLights, expectedErrors: /regional-night|vector layers/ });
-  await plain.waitForSelector('html[data-app-home-relief="fallback"]', { state: 'attached' });
-  expectThat(await plain.locator('.coastline').isVisible(), 'if an image is missing, the vector map is shown');
+  const pageWithoutImage = await open('/#map', {
+    beforeLoad: failNightImageRequests,
+    expectedErrors: /regional-night|vector layers/,
+  });
+  await pageWithoutImage.waitForSelector('html[data-app-home-relief="fallback"]', { state: 'attached' });
+  expectThat(
+    await pageWithoutImage.locator('.coastline').isVisible(),
+    'if an image is missing, the vector map is shown',
+  );
 
   const night = await open('/#map', { size: { width: 1440, height: 900 }, clock: { hour: 22 } });
   expectThat(await night.evaluate(() => document.documentElement.dataset['mapPhase'] === 'night'), 'it is night');
@@ -41,13 +47,13 @@ async function waitForMap(page: Page): Promise<void> {
 }
 
 async function expectLabels(page: Page, [min, max]: [number, number]): Promise<void> {
-  await waitUntilRight(async () => {
+  await waitForExpectation(async () => {
     const widths = await page.evaluate(() =>
       [...document.querySelectorAll(':not(.is-card-current) > .airport-label-bg')].map(
         (box) => (box as SVGGraphicsElement).getScreenCTM()!.a * Number(box.getAttribute('width')),
       ),
     );
-    // replaces the name of the airport whose card is in front
+    // this tag replaces the label of the airport whose card is in front
     const visibleTags = await page.locator('#airport-map-tag:visible').count();
     if (widths.length + visibleTags !== 4) return `four airports have labels, not ${widths.length} + ${visibleTags}`;
     const wrongWidths = widths.filter((width) => width < min - 1 || width > max + 1);
@@ -60,7 +66,7 @@ declare global {
 }
 const readPaintingCount = (page: Page) => page.evaluate(() => globalThis.mapPaintings);
 
-/** Counts how often the map is painted. Each time, it creates one gradient to blend the land's colours. */
+/** Counts how often the map is painted, by the one gradient that each painting creates. */
 function countPaintings(): void {
   globalThis.mapPaintings = 0;
   const { prototype } = CanvasRenderingContext2D;
@@ -71,7 +77,7 @@ function countPaintings(): void {
   };
 }
 
-function failNightLights(): void {
+function failNightImageRequests(): void {
   const fetchOriginal = globalThis.fetch.bind(globalThis);
   globalThis.fetch = (address, options) =>
     String(address).includes('regional-night')

@@ -14,7 +14,7 @@ const PAGES = {
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('home', { size: { width: 412, height: 915 }, beforeLoad: countFrames });
   const historyLength = () => page.evaluate(() => history.length);
-  const before = await historyLength();
+  const initialHistoryLength = await historyLength();
   for (const [tab, id] of Object.entries(PAGES)) {
     await page.click(`#app-bottom-nav [data-home-page="${tab}"]`);
     expectThat(await page.locator(`#${id}`).isVisible(), `the tab ${tab} shows its page`);
@@ -25,7 +25,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await page.click('[data-settings-open="airport-maps"]');
   await page.click('#app-header-back');
   await page.click('#app-header-reminders');
-  expectThat((await historyLength()) === before, 'the history has not grown');
+  expectThat((await historyLength()) === initialHistoryLength, 'the history has not grown');
 
   await page.click('#app-bottom-nav [data-home-page="flights"]');
   const frames = [];
@@ -44,14 +44,17 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   const threeScripts = scripts.filter((address) => /[/.]three[./-]/.test(address));
   expectThat(threeScripts.length === 0, `three.js is not loaded, but there is ${threeScripts.join(', ')}`);
 
-  const plain = await open('home', {
+  const pageWithoutConfig = await open('home', {
     until: 'load',
-    beforeLoad: failConfig,
+    beforeLoad: failConfigRequest,
     expectedErrors: /could not be started|app-config/,
   });
-  await plain.waitForSelector('html[data-home-transition="ready"]');
-  expectThat(await plain.locator('.home-brand').isVisible(), 'without its configuration the page can be read');
-  expectThat(await plain.evaluate(() => !('airportAppRuntime' in globalThis)), 'and no feature runs');
+  await pageWithoutConfig.waitForSelector('html[data-home-transition="ready"]');
+  expectThat(
+    await pageWithoutConfig.locator('.home-brand').isVisible(),
+    'without its configuration the page can be read',
+  );
+  expectThat(await pageWithoutConfig.evaluate(() => !('airportAppRuntime' in globalThis)), 'and no feature runs');
 }
 
 function countFrames(): void {
@@ -64,7 +67,7 @@ function countFrames(): void {
   };
 }
 
-function failConfig(): void {
+function failConfigRequest(): void {
   const fetchOriginal = globalThis.fetch.bind(globalThis);
   globalThis.fetch = (address, options) =>
     String(address).endsWith('/app-config.json')

@@ -16,7 +16,7 @@ export async function run({ open }: CheckTools): Promise<void> {
   );
   await page.selectOption('#khh-ground-speed', '6', { force: true });
 
-  // A remote stand that is free on the date of the checks.
+  // Stand 15 is a remote stand, which is free on the date of the checks.
   await page.selectOption('.khh-parking-preview [data-role=stand]', '15', { force: true });
   await page.dispatchEvent('.khh-parking-preview [data-action=play]', 'click');
   await waitForText('.khh-parking-preview [role=status]', /^15 · 停妥（模型估算）$/);

@@ -1,9 +1,10 @@
-import { type CheckTools, expectThat, waitUntilRight } from './check';
+import { type CheckTools, expectThat, waitForExpectation } from './check';
 
 export const name = 'A visitor sees his position on the map, and ends the tracking in the settings of the home page';
 
 /**
- * Simulates a phone whose user walks from Terminal 2 to the metro, and has already allowed the app to use the location.
+ * Simulates a phone whose user walks from Terminal 2 to the metro station, and has already allowed the app to use the
+ * location.
  */
 const simulateWalk = () => {
   if (!localStorage.getItem('host:device'))
@@ -17,7 +18,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await page.locator('quillbay-host button.main').dispatchEvent('click');
   await page.locator('.user-location-dot').waitFor();
   await page.waitForFunction(() => document.getElementById('view-name')?.textContent === '目前位置');
-  await waitUntilRight(async () => {
+  await waitForExpectation(async () => {
     const [status, heading] = [await textOf('location-status'), await textOf('location-heading')];
     const isFollowed = status === '持續定位中' && heading?.startsWith('行進方向：');
     return isFollowed ? undefined : `the position is tracked, not ${status}, ${heading}`;

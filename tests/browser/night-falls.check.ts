@@ -1,4 +1,4 @@
-import { type CheckTools, expectThat, waitUntilRight } from './check';
+import { type CheckTools, expectThat, waitForExpectation } from './check';
 
 export const name = 'At nine in the evening the airport is lit, and the day can be previewed';
 
@@ -15,9 +15,9 @@ export async function run({ open, screenshot }: CheckTools): Promise<void> {
 
   await page.click('#day-night');
   await page.click('#night-preview');
-  // The light changes only when the shader programs for it have been compiled. Otherwise a frame would have to wait for
-  // them.
-  await waitUntilRight(async () => {
+  // The light changes only after the shader programs for the new light have been compiled, so that no frame has to wait
+  // for them.
+  await waitForExpectation(async () => {
     const lighting = await readLighting();
     return lighting === 'day, lamps off' ? undefined : `the preview shows the day, not ${lighting}`;
   });

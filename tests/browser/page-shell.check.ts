@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat, setHidden } from './check';
+import { type CheckTools, expectThat, setPageHidden } from './check';
 import { checkVehicleShapes, collectScenes } from './vehicle-shapes';
 
 export const name =
@@ -15,7 +15,7 @@ const PANELS = ['layer-panel', 'flight-list', 'environment-panel'];
 export async function run({ pages, open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('RCTP', { beforeLoad: collectScenes });
   if (pages === 'built') await checkVehicleShapes(page); // pages from their sources do not use the package
-  await setHidden(page, true); // a hidden page draws nothing, which saves the slow drawing in software
+  await setPageHidden(page, true); // a hidden page draws nothing, which saves the slow drawing in software
   expectThat(/ [1-9]\d* 棟周邊白模/.test(await readStatistics(page)), 'the statistics count the surroundings');
 
   for (const size of SIZES) {
@@ -45,14 +45,14 @@ export async function run({ pages, open, optionalScreenshot }: CheckTools): Prom
   let reloads = 0;
   await page.route('**/airports/*', (route) => {
     reloads += 1;
-    return route.fulfill({ contentType: 'text/html', body: '<p id="afresh">' });
+    return route.fulfill({ contentType: 'text/html', body: '<p id="reloaded-page">' });
   });
   await page.evaluate(() => {
     for (const type of ['pagehide', 'pageshow']) {
       dispatchEvent(new PageTransitionEvent(type, { persisted: true }));
     }
   });
-  await page.waitForSelector('#afresh', { state: 'attached' });
+  await page.waitForSelector('#reloaded-page', { state: 'attached' });
   expectThat(reloads === 1, `a restored page reloads once, not ${reloads} times`);
 }
 

@@ -5,20 +5,23 @@ import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 export const name =
   "From Taoyuan's second terminal the planner shows the next trains, and the routes to Taipei on the map; its guidance recognises the station and continues after a reload";
 
-// how far live times may be from the timetable: they are times of arrival, and include the train's delay
+// maximum difference between live times and the timetable: live times are times of arrival, and include the train's
+// delay
 const MAX_DELAY_S = 180;
-const CLOCK_SPEED = 4; // shortens the walk to the station
-const secondsAt = (clock = '') => Date.parse(`${CHECKED_DATE}T${clock}+08:00`) / 1000;
+const CLOCK_SPEED = 4; // shortens the simulated walk to the station
+const parseClockS = (clock = '') => Date.parse(`${CHECKED_DATE}T${clock}+08:00`) / 1000;
 
 /**
- * Returns when the next train of a service leaves for Taipei, and the previous one if the board may still have shown
- * it.
+ * Returns when the trains of a service leave for Taipei that the board may show: the next one, and those that have just
+ * left.
  */
-const timesToTaipei = (service: string, now: number): number[] =>
-  departuresAt('TYMC:A13', secondsAt('10:05'), now + 3600)
+function listDeparturesToTaipei(service: string, now: number): number[] {
+  const times = departuresAt('TYMC:A13', parseClockS('10:05'), now + 3600)
     .filter(({ trip }) => trip.pattern?.service === service && destinationOf(trip) === 'TYMC:A1')
-    .map(({ departure }) => departure)
-    .filter((time, index, all) => time > now - MAX_DELAY_S && !(all[index - 1]! > now));
+    .map(({ departure }) => departure);
+  const nextTime = times.find((time) => time > now) ?? Infinity;
+  return times.filter((time) => time > now - MAX_DELAY_S && time <= nextTime);
+}
 
 /** Changes the simulated location as the host's panel does. */
 const setLocationSource = (page: Page, locationSource: string) =>
@@ -58,13 +61,13 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   expectThat(rows.length === 2, `two kinds of train leave for Taipei, not ${rows}`);
   for (const [service, label] of Object.entries({ express: '直達車', commuter: '普通車' })) {
     const clock = /\d\d:\d\d/.exec(rows.find((row) => row.startsWith(label)) ?? '')?.[0];
-    const planned = timesToTaipei(service, await page.evaluate(() => Date.now() / 1000));
+    const planned = listDeparturesToTaipei(service, await page.evaluate(() => Date.now() / 1000));
     expectThat(
-      planned.some((time) => Math.abs(secondsAt(clock) - time) <= MAX_DELAY_S),
+      planned.some((time) => Math.abs(parseClockS(clock) - time) <= MAX_DELAY_S),
       `the next ${label} is the timetable's, not that of ${clock}`,
     );
   }
-  // not with scrollIntoViewIfNeeded(), which waits, and a new board may replace this one meanwhile
+  // scrollIntoViewIfNeeded() would wait, and meanwhile a new board may replace this one.
   await toTaipei.evaluate((board) => board.scrollIntoView());
   await optionalScreenshot(page, 'planner-board');
 

@@ -4,7 +4,7 @@ import { preparePages } from '../../tools/prepare';
 import { findChecks, runBrowserChecks } from './runner';
 
 // Usage: npm run browser -- [words of file names] [--source] [--pictures]
-// Runs the browser checks on the built pages, or with --source on the current sources. With --pictures it saves a
+// Runs the browser checks on the built pages, or with --source on pages from their sources. With --pictures it saves a
 // screenshot of each step.
 const { values, positionals } = readArguments({
   allowPositionals: true,

@@ -13,20 +13,20 @@ type RunnerOptions = CheckOptions & { files: readonly string[]; log: (line: stri
 
 /** Returns the check files whose names contain one of the words, or all files if there are no words. */
 export function findChecks(words: readonly string[]): string[] {
-  const all = readdirSync(import.meta.dirname)
+  const allFiles = readdirSync(import.meta.dirname)
     .filter((file) => file.endsWith(CHECK_SUFFIX))
     .sort();
-  const unknownWord = words.find((word) => !all.some((file) => file.includes(word)));
+  const unknownWord = words.find((word) => !allFiles.some((file) => file.includes(word)));
   if (unknownWord) {
-    const names = all.map((file) => file.slice(0, -CHECK_SUFFIX.length));
+    const names = allFiles.map((file) => file.slice(0, -CHECK_SUFFIX.length));
     throw new Error(`No browser check is named ${unknownWord}; there are ${names.join(', ')}.`);
   }
-  return all.filter((file) => !words.length || words.some((word) => file.includes(word)));
+  return allFiles.filter((file) => !words.length || words.some((word) => file.includes(word)));
 }
 
 /**
- * Runs check files, as many at the same time as there are cores for. Failed files are repeated alone: drawing in
- * software can block a page for long, and a true fault occurs again.
+ * Runs check files, as many at the same time as there are cores for. Repeats failed files alone, because drawing in
+ * software can block a page for long on a busy computer. A true fault occurs again.
  */
 export async function runBrowserChecks({ files, log, ...options }: RunnerOptions): Promise<CheckResult[]> {
   const remainingFiles = [...files];
@@ -49,20 +49,24 @@ export async function runBrowserChecks({ files, log, ...options }: RunnerOptions
    * Runs the files of a list one after the other, in a browser of its own, because a single process draws all pages of
    * a browser.
    */
-  async function runFiles(queue: string[], failed: string[]): Promise<void> {
+  async function runFilesInBrowser(queue: string[], failed: string[]): Promise<void> {
     const browser = await launchChromium();
     try {
-      for (let file = queue.shift(); file; file = queue.shift()) if (!(await runFile(file, browser))) failed.push(file);
+      while (queue.length) {
+        const file = queue.shift()!;
+        const hasPassed = await runFile(file, browser);
+        if (!hasPassed) failed.push(file);
+      }
     } finally {
       await browser.close();
     }
   }
 
   const browserCount = Math.min(MAX_BROWSERS, Math.max(1, Math.round(availableParallelism() / CORES_PER_BROWSER)));
-  await Promise.all(Array.from({ length: browserCount }, () => runFiles(remainingFiles, failedFiles)));
+  await Promise.all(Array.from({ length: browserCount }, () => runFilesInBrowser(remainingFiles, failedFiles)));
   if (failedFiles.length) {
     log('Repeating the failed checks:');
-    await runFiles(failedFiles, []);
+    await runFilesInBrowser(failedFiles, []);
   }
   return [...results.values()];
 }

@@ -6,27 +6,30 @@ import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 export const name =
   'Taoyuan simulates what no report shows: take-offs, landings, and the way of a landed aircraft to its gate';
 
-/** Labels show this mark ("simulated") before the phase of a simulated aircraft. Each model has phases of its own. */
+/**
+ * Labels show this mark ("simulated") before the phase of a simulated aircraft. The models of its movement have
+ * different phases.
+ */
 const SIMULATED_MARK = '模擬 · ';
-const MODELS = {
+const PHASES_BY_MODEL = {
   'the model of take-offs and landings': ['起飛滑跑', '離地爬升', '最後進場', '落地減速', '脫離跑道'],
   'the runway model of a landing without further reports': ['落地減速', '脫離跑道'],
   'the model of the way to the gate': ['落地減速推定', '脫離跑道推定', '滑行推定', '進入機位推定'],
 };
 const MIN_LANDINGS = 4;
-const LEAD_S = 60;
+const OPENED_BEFORE_LANDING_S = 60;
 /**
- * Seconds after touchdown at which the reports of an aircraft end, in turn: on final approach, on the way to the gate,
- * and at the touchdown.
+ * When the last report of the first, second and third landed aircraft was sent, in seconds after touchdown: on final
+ * approach, on the way to the gate, and at touchdown. With the fourth aircraft, the list begins again.
  */
 const LAST_REPORT_AFTER_TOUCHDOWN_S = [-10, 140, 0];
 
 export async function run({ open, advanceUntilDone, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('RCTP', {
     clock: { hour: findBusiestHour() },
-    paced: true,
+    usesSharedTime: true,
   });
-  await dropReportsAfterLanding(page);
+  await loseLandedAircraft(page);
   await page.evaluate(() => {
     const labelTexts = new Set<string>();
     Object.assign(window, { labelTexts });
@@ -34,7 +37,7 @@ export async function run({ open, advanceUntilDone, optionalScreenshot }: CheckT
       for (const { textContent } of document.querySelectorAll('.map-label.flight')) labelTexts.add(textContent ?? '');
     }, 250);
   });
-  for (const [model, phases] of Object.entries(MODELS)) {
+  for (const [model, phases] of Object.entries(PHASES_BY_MODEL)) {
     const isShown = (endings: string[]) =>
       [...(window as unknown as { labelTexts: Set<string> }).labelTexts].some((text) =>
         endings.some((ending) => text.endsWith(ending)),
@@ -47,43 +50,47 @@ export async function run({ open, advanceUntilDone, optionalScreenshot }: CheckT
   expectThat(!labels.some((text) => text.includes('模型推估')), `the mark stands in front of the phase: ${labels}`);
 }
 
-/** Returns the hour shortly before several aircraft land within minutes. */
+/** Returns the hour just before the shortest period in which `MIN_LANDINGS` aircraft land. */
 function findBusiestHour(): number {
-  const landings = flightsOf(CHECKED_DATE)
+  const landingHours = flightsOf(CHECKED_DATE)
     .filter(({ arrival, goAround }) => arrival?.airport === 'RCTP' && !goAround)
     .map(({ landing }) => (landing - midnightOf(CHECKED_DATE)) / HOUR)
     .filter((hour) => hour > 8 && hour < 22)
     .sort((left, right) => left - right);
-  const spans = landings.map((hour, index) => (landings[index + MIN_LANDINGS - 1] ?? Infinity) - hour);
-  return landings[spans.indexOf(Math.min(...spans))]! - LEAD_S / HOUR;
+  let busiest = { firstLandingHour: NaN, durationH: Infinity };
+  landingHours.forEach((firstLandingHour, index) => {
+    const lastLandingHour = landingHours[index + MIN_LANDINGS - 1] ?? Infinity;
+    const durationH = lastLandingHour - firstLandingHour;
+    if (durationH < busiest.durationH) busiest = { firstLandingHour, durationH };
+  });
+  return busiest.firstLandingHour - OPENED_BEFORE_LANDING_S / HOUR;
 }
 
-type Fix = { observed_at: number; on_ground: boolean };
-type Report = Fix & { id: string; samples?: Fix[] };
+type Position = { observed_at: number; on_ground: boolean };
+type Report = Position & { id: string; samples?: Position[] };
 
 /** Removes the later reports of every aircraft that lands from the responses, as if receivers had lost it. */
-async function dropReportsAfterLanding(page: Page): Promise<void> {
-  const landed = new Map<string, { lostAt: number }>();
-  function dropLateFixes(report: Report): Report[] {
+async function loseLandedAircraft(page: Page): Promise<void> {
+  const lostAtById = new Map<string, number>();
+  function removeLateReports(report: Report): Report[] {
     const { id, samples = [] } = report;
-    const fixes = [...samples, report];
-    const touchdownIndex = fixes.findIndex(
-      ({ on_ground }, index) => on_ground && fixes[index - 1]?.on_ground === false,
-    );
-    if (touchdownIndex > 0 && !landed.has(id)) {
-      const lastReportS = LAST_REPORT_AFTER_TOUCHDOWN_S[landed.size % LAST_REPORT_AFTER_TOUCHDOWN_S.length]!;
-      landed.set(id, { lostAt: fixes[touchdownIndex]!.observed_at + lastReportS });
+    const positions = [...samples, report];
+    const touchdown = positions.find(({ on_ground }, index) => on_ground && positions[index - 1]?.on_ground === false);
+    if (touchdown && !lostAtById.has(id)) {
+      const lastReportS = LAST_REPORT_AFTER_TOUCHDOWN_S[lostAtById.size % LAST_REPORT_AFTER_TOUCHDOWN_S.length]!;
+      lostAtById.set(id, touchdown.observed_at + lastReportS);
     }
-    const lostAt = landed.get(id)?.lostAt ?? Infinity;
-    const reportedFixes = fixes.filter(({ observed_at }) => observed_at <= lostAt);
-    return reportedFixes.length ? [{ ...report, ...reportedFixes.at(-1), samples: reportedFixes.slice(0, -1) }] : [];
+    const lostAt = lostAtById.get(id) ?? Infinity;
+    const keptPositions = positions.filter(({ observed_at }) => observed_at <= lostAt);
+    const lastPosition = keptPositions.at(-1);
+    return lastPosition ? [{ ...report, ...lastPosition, samples: keptPositions.slice(0, -1) }] : [];
   }
   await page.route('**/api/flights?*', async (route) => {
     const response = await route.fetch();
     const snapshot = (await response.json()) as { aircraft: Report[] };
     await route.fulfill({
       response,
-      json: { ...snapshot, aircraft: snapshot.aircraft.flatMap(dropLateFixes), last_seen: [] },
+      json: { ...snapshot, aircraft: snapshot.aircraft.flatMap(removeLateReports), last_seen: [] },
     });
   });
 }

@@ -20,14 +20,14 @@ export async function run({ open }: CheckTools): Promise<void> {
   await page.waitForSelector('.app-share-preview[data-state="ready"]');
 
   await page.reload({ waitUntil: 'commit' });
-  await page.waitForFunction(openSavedViews, VIEW, { polling: 500 });
+  await page.waitForFunction(openPanelAndFindView, VIEW, { polling: 500 });
 
-  const other = await open('home', { until: 'load' });
-  await signIn(other, 'login');
-  await other.waitForFunction(([key, text]) => localStorage.getItem(key!)?.includes(text!), [VIEWS_KEY, VIEW]);
-  await dispatchClick(other, '#member-drawer-logout');
-  await other.waitForFunction(() => sessionStorage.getItem('airport-guidance-member-scope-v1') === 'guest');
-  const remainingViews = await other.evaluate((key) => localStorage.getItem(key), VIEWS_KEY);
+  const otherDevice = await open('home', { until: 'load' });
+  await signIn(otherDevice, 'login');
+  await otherDevice.waitForFunction(([key, text]) => localStorage.getItem(key!)?.includes(text!), [VIEWS_KEY, VIEW]);
+  await dispatchClick(otherDevice, '#member-drawer-logout');
+  await otherDevice.waitForFunction(() => sessionStorage.getItem('airport-guidance-member-scope-v1') === 'guest');
+  const remainingViews = await otherDevice.evaluate((key) => localStorage.getItem(key), VIEWS_KEY);
   expectThat(remainingViews === '[]', `signing out takes the member's views away, not ${remainingViews}`);
 }
 
@@ -36,8 +36,11 @@ const waitUntilSynced = (page: Page) =>
     () => globalThis.airportAppRuntime?.cameraPresetSync?.status === '視角、畫面與音效設定已同步至會員。',
   );
 
-/** The panel may respond before the scene has been drawn, so this is called until the saved view is listed. */
-function openSavedViews(text: string): boolean {
+/**
+ * Opens the panel with the saved views, and returns whether it lists this one. Must be repeated, because the button
+ * does nothing until the reloaded page has started.
+ */
+function openPanelAndFindView(text: string): boolean {
   const panel = document.getElementById('camera-panel');
   if (panel?.hidden) document.getElementById('camera-presets-button')?.click();
   return [...document.querySelectorAll('.camera-load')].some((button) => button.textContent === text);

@@ -1,11 +1,11 @@
-import { type CheckTools, expectThat, waitUntilRight } from './check';
+import { type CheckTools, expectThat, waitForExpectation } from './check';
 
 export const name =
   'A scene shows its frame rate, lowers its resolution on a busy device, and draws nothing while hidden';
 
 type CountedWindow = Window & { requestedFrames?: number };
 
-/** A response that was pending when the page was hidden may still be written into a list. */
+/** A hidden page may still request a few frames, to show responses that were pending when it was hidden. */
 const MAX_FRAMES_AFTER_HIDING = 10;
 
 export async function run({ open }: CheckTools): Promise<void> {
@@ -37,7 +37,7 @@ export async function run({ open }: CheckTools): Promise<void> {
     document.dispatchEvent(new Event('visibilitychange'));
   });
   const readFrameCount = () => page.evaluate(() => (window as CountedWindow).requestedFrames);
-  await waitUntilRight(async () => {
+  await waitForExpectation(async () => {
     const before = await readFrameCount();
     await page.waitForTimeout(1500);
     return (await readFrameCount()) === before ? undefined : 'a hidden page requests no frames';

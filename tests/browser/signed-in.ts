@@ -2,7 +2,10 @@ import type { Page } from 'playwright-core';
 
 const EMAIL = 'lin@example.tw';
 
-/** Signs in on the screens of the native side, which the app opens. */
+/**
+ * Opens the app's native screen for signing in or for registration, fills it in, and waits until the page has the
+ * member's data.
+ */
 export async function signIn(page: Page, view: 'login' | 'register'): Promise<void> {
   await page.waitForFunction(() => globalThis.airportAppRuntime?.cameraPresetSync?.ready);
   await page.evaluate((wanted) => {

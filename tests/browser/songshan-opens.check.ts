@@ -6,10 +6,10 @@ export const name = 'The Songshan page opens amid Taipei, its Ferris wheel turns
 type Part = { visible: boolean; matrixWorld: { elements: number[] }; getObjectByName(name: string): Part | undefined };
 type WatchedWindow = Window & { scenes: Part[]; findPart(name: string): Part };
 
-const RIM = 'Miramar rotating rim';
-const FLASHERS = 'RCSS RWY 10 SSALR sequenced flashers';
-const BUILDING_SITE = 'Taipei Twins C1 · construction snapshot';
-const FINISHED_TOWER = 'Planned completion massing';
+const FERRIS_WHEEL = 'Miramar rotating rim';
+const APPROACH_LIGHTS = 'RCSS RWY 10 SSALR sequenced flashers';
+const TWIN_TOWERS_SITE = 'Taipei Twins C1 · construction snapshot';
+const FINISHED_TWIN_TOWERS = 'Planned completion massing';
 const SLOW_POLLING = { polling: 250 };
 
 export async function run({ open, screenshot }: CheckTools): Promise<void> {
@@ -26,22 +26,27 @@ export async function run({ open, screenshot }: CheckTools): Promise<void> {
   const isVisible = (part: string) =>
     page.evaluate((part) => (window as unknown as WatchedWindow).findPart(part).visible, part);
   await screenshot(page, 'songshan');
-  expectThat(!(await isVisible(FLASHERS)), 'the approach lights are off at noon');
+  expectThat(!(await isVisible(APPROACH_LIGHTS)), 'the approach lights are off at noon');
 
-  const rimHeight = await page.evaluate(
+  // This element of the wheel's matrix is the sine of its rotation.
+  const initialSine = await page.evaluate(
     (part) => (window as unknown as WatchedWindow).findPart(part).matrixWorld.elements[1],
-    RIM,
+    FERRIS_WHEEL,
   );
   await page.waitForFunction(
-    ([part, before]) => (window as unknown as WatchedWindow).findPart(part).matrixWorld.elements[1] < before - 1e-3,
-    [RIM, rimHeight] as const,
+    ([part, initial]) => (window as unknown as WatchedWindow).findPart(part).matrixWorld.elements[1] < initial - 1e-3,
+    [FERRIS_WHEEL, initialSine] as const,
     SLOW_POLLING,
   );
 
   for (const scenario of ['current', 'planned']) {
     await page.locator(`[data-scenario="${scenario}"]`).dispatchEvent('click');
-    const [site, tower] = [await isVisible(BUILDING_SITE), await isVisible(FINISHED_TOWER)];
-    expectThat(site !== tower && tower === (scenario === 'planned'), `the twin towers show only what is ${scenario}`);
+    const isSiteVisible = await isVisible(TWIN_TOWERS_SITE);
+    const areTowersVisible = await isVisible(FINISHED_TWIN_TOWERS);
+    expectThat(
+      isSiteVisible === (scenario === 'current') && areTowersVisible === (scenario === 'planned'),
+      `the twin towers show only what is ${scenario}`,
+    );
   }
 
   await page.click('#open-search');
@@ -59,7 +64,7 @@ export async function run({ open, screenshot }: CheckTools): Promise<void> {
   await page.click('#night-preview');
   await page.waitForFunction(
     (part) => (window as unknown as WatchedWindow).findPart(part).visible,
-    FLASHERS,
+    APPROACH_LIGHTS,
     SLOW_POLLING,
   );
   expectThat(await isVisible('Songshan terminal night illumination'), 'the forecourt is lit at night');

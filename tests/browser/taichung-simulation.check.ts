@@ -9,9 +9,9 @@ export const name =
 const TAXI_DELAY_S = 240;
 const SIZE = { width: 900, height: 1000 }; // high enough for the label above a followed aircraft
 const TAXI_PHASE = '離開跑道・滑行至機坪';
-const LABEL = '.map-label.flight.inferred-arrival';
+const AIRCRAFT_LABEL = '.map-label.flight.inferred-arrival';
 
-/** The last landing of the day, after which nothing else moves. */
+/** Returns the flight that lands last on this day, and the hour at which it taxies in. After it, nothing else moves. */
 function findLastArrival(): { code: string; hour: number } {
   const { rows = [] } = createScheduleResponse(
     'RCMQ',
@@ -28,23 +28,23 @@ function findLastArrival(): { code: string; hour: number } {
 export async function run({ open, screenshot }: CheckTools): Promise<void> {
   const { code, hour } = findLastArrival();
   const page = await open('RCMQ', { clock: { hour, weather: 'clear', unheard: true }, size: SIZE });
-  const entry = page.locator('[data-operation-simulation]').filter({ hasText: TAXI_PHASE }).first();
-  await entry.waitFor({ state: 'attached' });
-  await entry.dispatchEvent('click'); // not a real click, because the bar may be folded
+  const operationsEntry = page.locator('[data-operation-simulation]').filter({ hasText: TAXI_PHASE }).first();
+  await operationsEntry.waitFor({ state: 'attached' });
+  await operationsEntry.dispatchEvent('click'); // not a real click, because the operations bar may be folded
   const card = page.locator('#detail');
   await card.locator('[data-sim-phase]').filter({ hasText: TAXI_PHASE }).waitFor();
   await card.locator('[data-sim-follow][aria-pressed="true"]').waitFor();
-  await page.locator(LABEL).filter({ hasText: '模擬' }).waitFor({ state: 'attached' });
+  await page.locator(AIRCRAFT_LABEL).filter({ hasText: '模擬' }).waitFor({ state: 'attached' });
   await screenshot(page, 'taichung-night');
 
   // When the camera no longer follows, only the aircraft can move its label.
   await card.locator('[data-sim-follow]').click();
   await card.locator('[data-sim-follow][aria-pressed="false"]').waitFor();
-  const before = await page.locator(LABEL).evaluate(({ style }) => style.transform);
+  const labelPosition = await page.locator(AIRCRAFT_LABEL).evaluate(({ style }) => style.transform);
   const hasMoved = ([label, from]: string[]) => document.querySelector<HTMLElement>(label)!.style.transform !== from;
   await page
-    .waitForFunction(hasMoved, [LABEL, before])
-    .catch(() => expectThat(false, `the aircraft moves from ${before}`));
+    .waitForFunction(hasMoved, [AIRCRAFT_LABEL, labelPosition])
+    .catch(() => expectThat(false, `the aircraft moves from ${labelPosition}`));
 
   await page.locator('#flights-button').dispatchEvent('click');
   await page.click('[data-traffic-tab="schedule"]');

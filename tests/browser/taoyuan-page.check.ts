@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat, setHidden } from './check';
+import { type CheckTools, expectThat, setPageHidden } from './check';
 import { collectScenes } from './vehicle-shapes';
 
 const LOADING_MESSAGES = [
@@ -33,7 +33,7 @@ type WatchedWindow = Window & {
   readyCount: number;
   scenes: Part[];
   findAircraftPositions(): AircraftPosition[];
-  firstAircraft: AircraftPosition[];
+  previousPositions: AircraftPosition[];
 };
 
 export const openPage = ({ open }: CheckTools) =>
@@ -62,13 +62,13 @@ export const openPage = ({ open }: CheckTools) =>
   });
 
 export const checks = {
-  'The Taoyuan page shows its loading progress, and opens its scene once': checkOpensOnce,
+  'The Taoyuan page shows its loading progress, and opens its scene once': checkOpeningScene,
   'Reported aircraft move over Taoyuan from frame to frame, each as a model with its flight above it':
-    checkAircraftMove,
-  'An airport page starts, loads its data, pauses while hidden and returns to the home page': checkRestsAndLeadsBack,
+    checkMovingAircraft,
+  'An airport page starts, loads its data, pauses while hidden and returns to the home page': checkPauseAndReturn,
 };
 
-async function checkOpensOnce(page: Page, { screenshot }: CheckTools): Promise<void> {
+async function checkOpeningScene(page: Page, { screenshot }: CheckTools): Promise<void> {
   await screenshot(page, 'taoyuan');
   const { messages, readyCount } = await page.evaluate(() => {
     const { messages, readyCount } = window as unknown as WatchedWindow;
@@ -86,16 +86,16 @@ async function checkOpensOnce(page: Page, { screenshot }: CheckTools): Promise<v
   );
 }
 
-async function checkAircraftMove(page: Page, { optionalScreenshot }: CheckTools): Promise<void> {
+async function checkMovingAircraft(page: Page, { optionalScreenshot }: CheckTools): Promise<void> {
   await page.waitForFunction(() => {
     const watched = window as unknown as WatchedWindow;
-    watched.firstAircraft = watched.findAircraftPositions();
-    return watched.firstAircraft.length > 3;
+    watched.previousPositions = watched.findAircraftPositions();
+    return watched.previousPositions.length > 3;
   });
   await page.waitForFunction(() => {
-    const { firstAircraft, findAircraftPositions } = window as unknown as WatchedWindow;
+    const { previousPositions, findAircraftPositions } = window as unknown as WatchedWindow;
     return findAircraftPositions().some(({ id, x, z }) =>
-      firstAircraft.some((from) => from.id === id && Math.hypot(x - from.x, z - from.z) > 20),
+      previousPositions.some((from) => from.id === id && Math.hypot(x - from.x, z - from.z) > 20),
     );
   });
   const aircraft = await page.evaluate(() => (window as unknown as WatchedWindow).findAircraftPositions());
@@ -105,7 +105,7 @@ async function checkAircraftMove(page: Page, { optionalScreenshot }: CheckTools)
   expectThat(labels.length >= aircraft.length, `each has a label, not only ${labels}`);
 }
 
-async function checkRestsAndLeadsBack(page: Page): Promise<void> {
+async function checkPauseAndReturn(page: Page): Promise<void> {
   const missing = await page.evaluate(
     (names) => names.filter((member) => !(member in (globalThis.airportAppRuntime ?? {}))),
     RUNTIME_MEMBERS,
@@ -124,11 +124,11 @@ async function checkRestsAndLeadsBack(page: Page): Promise<void> {
   );
   await page.evaluate(() => localStorage.removeItem('airport-app-online'));
 
-  await setHidden(page, true);
+  await setPageHidden(page, true);
   const clock = await page.innerText('#clock');
   await page.waitForTimeout(2500);
   expectThat((await page.innerText('#clock')) === clock, 'the clock pauses while the page is hidden');
-  await setHidden(page, false);
+  await setPageHidden(page, false);
   await page.waitForFunction((old) => document.getElementById('clock')!.textContent !== old, clock);
 
   await page.evaluate(() => {

@@ -6,7 +6,7 @@ export const name =
 
 const SIZE = { width: 1280, height: 800 };
 const WINDOW_CENTRE = [SIZE.width / 2, SIZE.height / 2] as const;
-// beyond the runway, because labels of taxiing aircraft pass by closer to the terminal
+// A point beyond the runway. Closer to the terminal, the label of a taxiing aircraft might take the tap.
 const EMPTY_GROUND = [1150, 12] as const;
 
 export const run = async (tools: CheckTools) => tapTerminal(await openAtTerminal(tools), tools);
@@ -44,7 +44,8 @@ export async function tapTerminal(page: Page, { optionalScreenshot }: CheckTools
   await page.waitForFunction(() => document.getElementById('follow-target')?.textContent === '跟隨中 · 第二航廈');
   await optionalScreenshot(page, 'terminal-card');
 
-  await waitUntilStill(page.locator('.map-label.selected')); // the camera may pass a runway, which would take the tap
+  // While the camera still moves, the tap might hit a runway instead of empty ground.
+  await waitUntilStill(page.locator('.map-label.selected'));
   await page.mouse.click(...EMPTY_GROUND);
   await detail.waitFor({ state: 'hidden' });
 }

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, dispatchClick, expectThat, waitUntilRight } from './check';
+import { type CheckTools, dispatchClick, expectThat, waitForExpectation } from './check';
 
 export const name = 'Taoyuan lists the next trains and buses, and its metro and people mover move';
 
@@ -19,7 +19,7 @@ async function expectTrainsToMove(page: Page, kind: 'metro' | 'apm'): Promise<vo
     const previousPositions = await page.evaluate(readPositions, kind);
     expectThat(previousPositions !== '', `there are trains of the kind ${kind}`);
     await page.waitForTimeout(2000);
-    await waitUntilRight(async () =>
+    await waitForExpectation(async () =>
       (await page.evaluate(readPositions, kind)) === previousPositions ? `${kind} moves` : undefined,
     );
   }

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat } from './check';
+import { saveLastFlight } from './save-trip';
 
 export const name =
   'A flight from the board can be saved as a trip, is still there after a reload, sends its reminder and can be removed';
@@ -9,16 +10,11 @@ const TAIPEI_OFFSET_MS = 8 * HOUR_MS;
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('/#flights', { clock: { hour: 5 }, size: { width: 412, height: 915 } });
-  const openTab = (which: string) => page.click(`#app-bottom-nav [data-home-page="${which}"]`);
+  const openTab = (tab: string) => page.click(`#app-bottom-nav [data-home-page="${tab}"]`);
   const waitForNotice = (text: string) => page.waitForSelector(`.app-member-open-notice:not([hidden]) >> text=${text}`);
 
-  // Songshan has no flights so early, so the last of the ten on the board leaves in some hours
-  await page.selectOption('#board-airport', 'RCSS');
-  await page.waitForFunction(() => document.querySelector('#home-flights [data-schedule^="RCSS"]'));
-  await page.click('#home-flights .home-flight >> nth=-1');
-  await page.waitForSelector('#app-flight-detail-content >> text=班機資訊');
-  const code = (await page.textContent('.app-flight-summary-heading h2'))!;
-  await page.click('.app-detail-heart');
+  // Songshan has no flights so early. So the last of the ten flights on its board leaves only in some hours.
+  const code = await saveLastFlight(page, 'RCSS');
   await waitForNotice('已加入追蹤，可設定搭乘或接送用途。');
   await optionalScreenshot(page, 'trip-detail');
 
@@ -56,7 +52,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await page.click('#app-header-back');
   const reminderCount = await page.locator('[data-j-action="event"] >> text=行程提醒').count();
   expectThat(reminderCount === 1, `the reminder is listed once, not ${reminderCount} times`);
-  // the tap has marked it as read
+  // The tap on the notice has marked the reminder as read.
   await page.waitForSelector('#app-header-reminders[aria-label="提醒"]', { state: 'attached' });
   await optionalScreenshot(page, 'trip-reminder');
 
@@ -74,11 +70,12 @@ async function skipToReminder(page: Page): Promise<void> {
     const { owners } = await (await fetch('/__host/journeys')).json();
     return owners[''].tracks[0].flight.scheduled as string;
   });
-  const reminderAt = new Date(Date.parse(scheduled) + TAIPEI_OFFSET_MS - HOUR_MS - 15_000);
-  const hour = (reminderAt.getTime() % (24 * HOUR_MS)) / HOUR_MS;
+  const reminderAt = Date.parse(scheduled) - HOUR_MS;
+  const taipeiTime = new Date(reminderAt - 15_000 + TAIPEI_OFFSET_MS);
+  const hour = (taipeiTime.getTime() % (24 * HOUR_MS)) / HOUR_MS;
   await page.evaluate(
     (body) => fetch('/__host/clock', { method: 'PUT', headers: { 'Content-Type': 'application/json' }, body }),
-    JSON.stringify({ hour, date: reminderAt.toISOString().slice(0, 10) }),
+    JSON.stringify({ hour, date: taipeiTime.toISOString().slice(0, 10) }),
   );
   await page.reload();
 }

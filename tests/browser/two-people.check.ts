@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat } from './check';
+import { saveLastFlight } from './save-trip';
 import { signIn } from './signed-in';
 
 export const name = 'A member and a guest in separate browsers on the same host keep their own trips';
@@ -13,8 +14,10 @@ export async function run({ open }: CheckTools): Promise<void> {
   for (const [page, airport] of [
     [member, 'RCSS'],
     [guest, 'RCKH'],
-  ] as const)
-    trips.set(page, await followLastFlight(page, airport));
+  ] as const) {
+    trips.set(page, await saveLastFlight(page, airport));
+    await page.waitForSelector('.app-detail-heart.is-tracked');
+  }
 
   for (const [page, code] of trips) {
     await page.reload();
@@ -23,16 +26,4 @@ export async function run({ open }: CheckTools): Promise<void> {
     const cards = await page.locator('#app-tracking-content .app-journey-card').count();
     expectThat(cards === 1, `there is one trip, not ${cards}`);
   }
-}
-
-/** Follows a flight of the board, which makes it a trip. Returns its code. */
-async function followLastFlight(page: Page, airport: string): Promise<string> {
-  await page.selectOption('#board-airport', airport);
-  await page.waitForFunction((code) => document.querySelector(`#home-flights [data-schedule^="${code}"]`), airport);
-  await page.click('#home-flights .home-flight >> nth=-1');
-  await page.waitForSelector('#app-flight-detail-content >> text=班機資訊');
-  const code = (await page.textContent('.app-flight-summary-heading h2'))!;
-  await page.click('.app-detail-heart');
-  await page.waitForSelector('.app-detail-heart.is-tracked');
-  return code;
 }

@@ -31,8 +31,8 @@ export async function checkVehicleShapes(page: Page): Promise<void> {
 
 /** Runs in the page. Returns null until there is an aircraft. */
 function inspectVehicles(): { aircraft: number; cars: number; otherShapes: string[] } | null {
-  const shapes = globalThis.airportVehicleGeometry;
-  if (!shapes) throw new Error('the page has no vehicle package');
+  const vehiclePackage = globalThis.airportVehicleGeometry;
+  if (!vehiclePackage) throw new Error('the page has no vehicle package');
   const vehicles: Object3D[] = [];
   for (const scene of (window as unknown as WatchedWindow).scenes)
     scene.traverse((part) => {
@@ -45,7 +45,7 @@ function inspectVehicles(): { aircraft: number; cars: number; otherShapes: strin
   for (const { part, vehicle } of parts) {
     const { geometry } = part as Mesh;
     const arrays = geometry ? [...Object.values(geometry.attributes), geometry.index] : [];
-    if (arrays.some((view) => view && (view.array as Float32Array).buffer !== shapes.blob))
+    if (arrays.some((view) => view && (view.array as Float32Array).buffer !== vehiclePackage.blob))
       otherShapes.push(`${vehicle.userData['model'] ?? vehicle.name}: ${part.name || part.type}`);
     for (const child of part.children) {
       const { runtimeLighting, runtimeEngineFans, visualLODProxy } = child.userData;

@@ -10,12 +10,12 @@ const SIZE = { width: 740, height: 560 };
 /** Shortly before a landing. The clock runs slowly, so that a slow machine can follow the aircraft. */
 const CLOCK_BEFORE_LANDING = { hour: findLandingAfterNoon() - 100 / HOUR, speed: 0.25 };
 /**
- * Where the followed aircraft may be below its label, as shares of the window's height. A click beside it hits only
- * sky.
+ * Heights in the window at which the followed aircraft may be, below its label, as shares of the window's height. A
+ * click beside the aircraft hits only sky.
  */
-const AIRCRAFT_HEIGHTS = [0.48, 0.46, 0.5, 0.44, 0.52, 0.42];
+const POSSIBLE_AIRCRAFT_HEIGHTS = [0.48, 0.46, 0.5, 0.44, 0.52, 0.42];
 /** Maximum number of times that the list has to grow. It lists aircraft in the air below those on the ground. */
-const MAX_LIST_PARTS = 5;
+const MAX_LIST_EXTENSIONS = 5;
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('RCTP', { size: SIZE, clock: CLOCK_BEFORE_LANDING });
@@ -40,7 +40,7 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await optionalScreenshot(page, 'flight-card');
   await closeCard();
 
-  for (const height of AIRCRAFT_HEIGHTS) {
+  for (const height of POSSIBLE_AIRCRAFT_HEIGHTS) {
     const { x, width } = (await label.boundingBox())!;
     await page.mouse.click(x + width / 2, height * SIZE.height);
     await waitForFrames(page);
@@ -51,8 +51,8 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
 
   await page.click('#flights-button');
   const row = page.locator(`[data-flight="${id}"]`);
-  for (let part = 0; part < MAX_LIST_PARTS && !(await row.count()); part += 1) {
-    // scrolling to the end makes the list grow
+  for (let part = 0; part < MAX_LIST_EXTENSIONS && !(await row.count()); part += 1) {
+    // the list grows when it is scrolled to its end
     await page.locator('#flights-content .flight-row').last().scrollIntoViewIfNeeded();
     await waitForFrames(page);
   }
@@ -66,10 +66,10 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
   await expectCard('a search result');
   await closeCard();
 
-  // seen from nearby, the label would be behind the clock
+  // The label would be behind the clock if the camera were close to the aircraft.
   for (let step = 0; step < 3; step += 1) await page.click('#zoom-out');
   await waitUntilStill(label);
-  await label.click({ force: true }); // without waiting for the label to stand still, which it never does
+  await label.click({ force: true }); // `force` clicks although the label never stands still
   await expectCard('a label');
 
   const followButton = page.locator('#follow-flight');

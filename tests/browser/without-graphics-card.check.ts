@@ -3,16 +3,16 @@ import { type CheckTools, expectThat } from './check';
 import { openAtTerminal, tapTerminal } from './tap-opens-card.check';
 
 /**
- * Time to draw a frame, about as on a real computer without a graphics card. In checks nothing is drawn, so a frame
- * would be done at once.
+ * Simulated time to draw a frame, about as on a real computer without a graphics card. Checks skip the drawing, so
+ * without this a frame would be done at once.
  */
 const FRAME_MS = 300;
 const MAX_ERROR_PX = 2;
-const MIN_TURN_PX = 50;
+const MIN_MOVE_PX = 50;
 const NARROW = { width: 700, height: 800 };
 
 export async function openPage(tools: CheckTools): Promise<Page> {
-  const page = await openAtTerminal(tools, { isInSoftware: true });
+  const page = await openAtTerminal(tools, { revealsSoftwareRendering: true });
   await page.evaluate(slowDownDrawing, FRAME_MS);
   return page;
 }
@@ -20,17 +20,17 @@ export async function openPage(tools: CheckTools): Promise<Page> {
 export const checks = {
   'Without a graphics card, a tap on a terminal opens its card, and a tap on empty ground closes it': tapTerminal,
   'Without a graphics card, labels stay at their objects after the camera or the size of the window has changed':
-    checkLabelsFollow,
+    checkLabelPositions,
 };
 
-async function checkLabelsFollow(page: Page): Promise<void> {
+async function checkLabelPositions(page: Page): Promise<void> {
   await page.evaluate(clickWhileDrawing, 'home-view');
-  await page.evaluate('waitForCopiedFrames(3)'); // the camera still moves for a moment
-  const before = await page.evaluate(readLabelPositions);
-  const measureMovePx = async () => maxDistance(before, await page.evaluate(readLabelPositions));
+  await page.evaluate('waitForCopiedFrames(3)'); // the camera moves on for a moment
+  const initialPositions = await page.evaluate(readLabelPositions);
+  const measureMovePx = async () => findLargestMove(initialPositions, await page.evaluate(readLabelPositions));
 
   await page.evaluate(clickWhileDrawing, 'orbit-left');
-  expectThat((await measureMovePx()) > MIN_TURN_PX, 'labels move when the camera turns');
+  expectThat((await measureMovePx()) > MIN_MOVE_PX, 'labels move when the camera turns');
   await page.evaluate(clickWhileDrawing, 'orbit-right');
   const turnedPx = await measureMovePx();
   expectThat(turnedPx < MAX_ERROR_PX, `after turning back, all labels are where they were, not ${turnedPx} px away`);
@@ -51,18 +51,20 @@ type Position = readonly [x: number, y: number];
 type LabelPositions = Record<string, Position>;
 
 /**
- * Returns the largest distance by which a label has moved, in pixels. Labels that moving ones hide at one of the two
- * moments are left out.
+ * Returns the largest distance by which a label has moved, in pixels. Leaves out labels that were hidden by another
+ * label before or after the move.
  */
-function maxDistance(before: LabelPositions, after: LabelPositions): number {
+function findLargestMove(before: LabelPositions, after: LabelPositions): number {
   const commonNames = Object.keys(before).filter((name) => after[name]);
   expectThat(
     commonNames.length > 1,
     `some labels are visible both before and after the change: ${Object.keys(before)}; ${Object.keys(after)}`,
   );
-  return Math.max(
-    ...commonNames.map((name) => Math.hypot(before[name]![0] - after[name]![0], before[name]![1] - after[name]![1])),
-  );
+  const distances = commonNames.map((name) => {
+    const [[oldX, oldY], [newX, newY]] = [before[name]!, after[name]!];
+    return Math.hypot(newX - oldX, newY - oldY);
+  });
+  return Math.max(...distances);
 }
 
 // ── These functions run in the page ──
@@ -72,24 +74,24 @@ type SlowWindow = Window & { waitForCopiedFrames(count: number): Promise<void> }
 function slowDownDrawing(frameMs: number): void {
   const context = WebGL2RenderingContext.prototype;
   const { fenceSync, getSyncParameter, blitFramebuffer } = context;
-  const doneAt = new WeakMap<WebGLSync, number>();
+  const frameDoneAt = new WeakMap<WebGLSync, number>();
   context.fenceSync = function (...fenceArguments) {
     const sync = fenceSync.apply(this, fenceArguments);
-    if (sync) doneAt.set(sync, performance.now() + frameMs);
+    if (sync) frameDoneAt.set(sync, performance.now() + frameMs);
     return sync;
   };
   context.getSyncParameter = function (sync, name) {
-    return performance.now() < (doneAt.get(sync) ?? 0) ? this.UNSIGNALED : getSyncParameter.call(this, sync, name);
+    return performance.now() < (frameDoneAt.get(sync) ?? 0) ? this.UNSIGNALED : getSyncParameter.call(this, sync, name);
   };
-  let frameCount = 0;
+  let copiedFrameCount = 0;
   context.blitFramebuffer = function (...box) {
-    frameCount += 1;
+    copiedFrameCount += 1;
     blitFramebuffer.apply(this, box);
   };
   Object.assign(window, {
     async waitForCopiedFrames(count) {
-      const last = frameCount + count;
-      while (frameCount < last) await new Promise(requestAnimationFrame);
+      const last = copiedFrameCount + count;
+      while (copiedFrameCount < last) await new Promise(requestAnimationFrame);
     },
   } satisfies Partial<SlowWindow>);
 }
@@ -97,7 +99,8 @@ function slowDownDrawing(frameMs: number): void {
 async function clickWhileDrawing(id: string): Promise<void> {
   const { waitForCopiedFrames } = window as unknown as SlowWindow;
   await waitForCopiedFrames(1);
-  for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame); // then the next frame has begun
+  // Two animation frames later, the page is in the middle of drawing the next frame.
+  for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame);
   document.getElementById(id)!.click();
   await waitForCopiedFrames(3);
 }

@@ -5,7 +5,7 @@ import { exitWithError, readArguments } from '../arguments';
 // Usage: npm run apron-day -- [RCTP] [--date 2026-12-23] [--from 07:00] [--hours 3] [--step 0.1] [--away 10]
 // Simulates the ground services of airports with the host's traffic, but without a browser. Prints what they did, and
 // fails if it finds faults. `--step` is the time between two frames in seconds: 0.1 is a slow page, 0.033 a fast one.
-// With `--away`, the page is hidden for so many minutes after every half hour.
+// `--away` hides the page for this many minutes after every half hour.
 const AIRPORTS = ['RCTP', 'RCSS', 'RCKH']; // Taichung has no ground services
 
 const { values, positionals } = readArguments({
@@ -41,7 +41,8 @@ for (const icao of positionals.length ? positionals : AIRPORTS) {
   const watch = createApronWatch(traffic);
   for (let played = 0; played < playedS; played += VISIBLE_S) {
     if (played > 0 && awayS > 0) await traffic.leave(awayS);
-    const hiddenS = (played / VISIBLE_S) * awayS; // time in which the page was hidden, and which the watch does not count
+    // how long the page has been hidden so far; the watch counts only the time in which it was visible
+    const hiddenS = (played / VISIBLE_S) * awayS;
     await traffic.play(Math.min(VISIBLE_S, playedS - played), Number(values.step), (time) =>
       watch.check(time - hiddenS),
     );

@@ -5,9 +5,9 @@ import { exitWithError, readArguments, readSize, resultOrExit } from '../argumen
 import { chromiumPath } from '../chromium';
 import { openStudio } from './studio';
 
-// Usage: npm run model -- tools/stages/aircraft.ts [--out build/pictures/aircraft] [--size 1400x900] [--night] [--set
-// key=value]
-// Saves pictures of the 3D objects that a stage module builds. Its first comment lists its settings.
+// Usage: npm run model -- tools/stages/aircraft.ts [--out build/pictures/aircraft] [--size 1400x900] [--night]
+//   [--set key=value]
+// Saves pictures of the 3D objects that a stage module builds. The first comment in the module lists its settings.
 const { values, positionals } = readArguments({
   allowPositionals: true,
   options: {

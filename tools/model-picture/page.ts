@@ -30,7 +30,7 @@ export type StageScene = {
   background?: number;
   /**
    * Distance from a view's target within which objects cast shadows, metres. By default the whole object casts them,
-   * which is precise enough only for small ones.
+   * which gives sharp shadows only for small objects.
    */
   shadowReach?: number;
 };

@@ -11,13 +11,13 @@ type StudioOptions = {
   query?: URLSearchParams;
 };
 
-let opened = 0;
+let studioCount = 0;
 
 /** Opens an empty page in headless Chromium that runs modules straight from their sources. */
 export async function openStudio({ script, size, query = new URLSearchParams() }: StudioOptions) {
   const root = resolve(import.meta.dirname, '../..');
-  // several studios may be open at the same time
-  const cacheDir = resolve(root, `build/vite-model-${process.pid}-${++opened}`);
+  // each studio has a folder of its own, because several may be open at the same time
+  const cacheDir = resolve(root, `build/vite-model-${process.pid}-${++studioCount}`);
   const server = await createServer({
     root,
     configFile: false,

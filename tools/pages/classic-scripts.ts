@@ -13,7 +13,7 @@ const CLASSIC_SCRIPTS = {
   watchdog: 'scene/start/boot-watchdog.boot.ts',
 } as const;
 
-/** Leaves out the bundler's report on what took long, which would appear on every slow machine. */
+/** Turns off the bundler's warnings about slow build steps, which would appear on every slow computer. */
 export const BUNDLER_CHECKS = { bundlerTimings: false };
 
 /** Bundles a module into a single file for a plain <script src>. */

@@ -31,8 +31,8 @@ import { REPOSITORY } from '../../data/lib/sources';
 export type CentreLine = { points: readonly Readonly<TrackPoint>[]; width: number; isOneWay: boolean };
 
 /**
- * Files of an airport's package, by the path under which the page requests them. All other files lie in `build/` under
- * the requested path.
+ * Files of an airport's map package, by the URL path under which the page requests them. All other files are in
+ * `build/` under the requested path.
  */
 const PACKAGED_FILES: Record<string, string> = {
   '/api/airport': 'airport.json',
@@ -72,27 +72,32 @@ export async function buildScene(airport: AirportCode) {
   await addSurroundings(inputs, model);
   const tracks = [...addMetro(inputs, model, scene), ...(await addRailways(inputs, model, scene))];
   scene.updateMatrixWorld();
-  return { scene, model, heightAt, roads: roadsOf(model), tracks };
+  return { scene, model, heightAt, roads: findRoads(model), tracks };
 }
 
 async function addSurroundings(inputs: SceneInputs, model: SceneModel): Promise<void> {
-  const { airport, capabilities, arriving } = inputs;
-  const page = { ...inputs, model, featureIndex: indexSceneFeatures(inputs) };
-  await completeModel(page);
-  await addLampsAndBusStops(page);
-  if (airport !== 'RCMQ') {
-    const planUrl = pathToFileURL(join(REPOSITORY, `build/static/data/perimeter-${airport}.js`)).href;
-    const { perimeterPlan } = await import(/* @vite-ignore */ planUrl);
-    buildPerimeterWall(model, perimeterPlan, model.city?.terrain?.height ?? model.terrainHeight);
-  }
-  model.scenario(capabilities.default_scenario);
-  const taoyuanInputs = await arriving.taoyuanSurroundings;
+  const builderInputs = { ...inputs, model, featureIndex: indexSceneFeatures(inputs) };
+  await completeModel(builderInputs);
+  await addLampsAndBusStops(builderInputs);
+  if (inputs.airport !== 'RCMQ') await addPerimeterWall(inputs.airport, model);
+  model.scenario(inputs.capabilities.default_scenario);
+
+  const taoyuanInputs = await inputs.arriving.taoyuanSurroundings;
   if (!taoyuanInputs) return;
-  const context = { ...page, layers: {}, searchItems: [], selection: { addMapLabel() {} } } as unknown as SceneContext;
-  const surroundings = { inputs: taoyuanInputs, terrainPair: taoyuanInputs.taoyuanTerrainPair(taoyuanInputs.data) };
-  await buildTaoyuanSurroundings(context, arriving.contextView, surroundings, SILENT_STATUS);
+  const unusedContext = { layers: {}, searchItems: [], selection: { addMapLabel() {} } };
+  const sceneContext = { ...builderInputs, ...unusedContext } as unknown as SceneContext;
+  const terrainPair = taoyuanInputs.taoyuanTerrainPair(taoyuanInputs.data);
+  const surroundings = { inputs: taoyuanInputs, terrainPair };
+  await buildTaoyuanSurroundings(sceneContext, inputs.arriving.contextView, surroundings, SILENT_STATUS);
 }
 
+async function addPerimeterWall(airport: AirportCode, model: SceneModel): Promise<void> {
+  const planUrl = pathToFileURL(join(REPOSITORY, `build/static/data/perimeter-${airport}.js`)).href;
+  const { perimeterPlan } = await import(/* @vite-ignore */ planUrl);
+  buildPerimeterWall(model, perimeterPlan, model.city?.terrain?.height ?? model.terrainHeight);
+}
+
+/** Adds the metro and the people mover to the scene. Returns the metro's tracks. */
 function addMetro({ capabilities, metroData }: SceneInputs, model: SceneModel, scene: Scene): CentreLine[] {
   if (capabilities.apm) scene.add(...apmRoutes.map((route) => buildApmGuideway(createTrackPath(route))));
   const terrainHeight = terrainHeightOf(model);
@@ -110,6 +115,7 @@ function addMetro({ capabilities, metroData }: SceneInputs, model: SceneModel, s
   return [...paths.values(), ...Object.values(alignments ?? {})].map(toTrack);
 }
 
+/** Adds the railways to the scene. Returns their tracks outside tunnels. */
 async function addRailways({ arriving }: SceneInputs, model: SceneModel, scene: Scene): Promise<CentreLine[]> {
   const rail = await arriving.nationalRail;
   if (!rail) return [];
@@ -125,7 +131,7 @@ type MetroNetwork = { root: Object3D; paths: Map<unknown, TrackLine>; alignments
 type TrackLine = { points: TrackPoint[] };
 const toTrack = ({ points }: TrackLine): CentreLine => ({ points, width: 3, isOneWay: true });
 
-function roadsOf(model: SceneModel): CentreLine[] {
+function findRoads(model: SceneModel): CentreLine[] {
   const surfaces: DrivingSurface[] = model.groups.roads.userData['drivingSurfaces'];
   const roads = surfaces.flatMap(({ profile }): CentreLine[] => {
     if (!profile) return [];
@@ -133,12 +139,17 @@ function roadsOf(model: SceneModel): CentreLine[] {
     const isOneWay = oneway === 'yes' || oneway === true || oneway === '-1';
     return [{ points: points.map(([x, z], i) => [x, elevations[i], z]), width, isOneWay }];
   });
-  const { terminalAppearance: terminals } = model as { terminalAppearance?: PlacedTerminalStudy };
-  if (!terminals) return roads;
-  // Taichung's elevated road is not among the driving surfaces, because no coach uses it.
-  const { uphillVehicleEntry, longElevatedRoad } = terminals.study.records;
-  const elevatedRoads = [uphillVehicleEntry, longElevatedRoad].map(({ samples }): CentreLine => {
-    return { points: samples.map(terminals.toScene), width: uphillVehicleEntry.width, isOneWay: true };
-  });
-  return [...roads, ...elevatedRoads];
+  return [...roads, ...findElevatedRoads(model)];
+}
+
+/** Returns Taichung's elevated roads. They are not among the driving surfaces, because no coach uses them. */
+function findElevatedRoads(model: SceneModel): CentreLine[] {
+  const { terminalAppearance } = model as { terminalAppearance?: PlacedTerminalStudy };
+  if (!terminalAppearance) return [];
+  const { uphillVehicleEntry, longElevatedRoad } = terminalAppearance.study.records;
+  return [uphillVehicleEntry, longElevatedRoad].map(({ samples }) => ({
+    points: samples.map(terminalAppearance.toScene),
+    width: uphillVehicleEntry.width,
+    isOneWay: true,
+  }));
 }

@@ -1,4 +1,4 @@
-import { segmentsOf } from '../../app/src/core/plan';
+import { type PlanPoint, segmentsOf } from '../../app/src/core/plan';
 import type { GroundHeight } from '../../app/src/scene/contracts/scene-model';
 import type { TrackPoint } from '../../app/src/transit/kit/network-data';
 import { lerpPoint } from '../../app/src/transit/kit/track-path';
@@ -16,21 +16,24 @@ import {
 } from './shapes';
 
 /**
- * `size` is in metres: the length of a wall that stands in lanes, or how far an object floats, is buried or stands
- * inside a lane.
+ * Something in an impossible place. `size` is in metres: the length of the wall that stands in a lane, or how far the
+ * object floats, is buried or reaches into a lane.
  */
 export type Fault = { title: string; name: string; position: TrackPoint; size: number };
 
 /**
- * Objects are allowed within this distance from the edge of a road. It is larger for railings and road structures,
- * because the decks of neighbouring roads overlap, and the railing of one then narrows the other.
+ * Width of the strips along both edges of a road in which objects may stand, metres. They are wider for railings and
+ * road structures, because the decks of neighbouring roads overlap, and the railing of one then narrows the other.
  */
 const EDGE_MARGIN_M = { barriers: 3, others: 1 };
 const BARRIERS: readonly Kind[] = ['railing', 'road structure'];
 const BUMPER_HEIGHT_M = 0.6;
-/** Kerbs and walkways lie between `from` and `to` above the road, and reach at least `minWidth` behind a wall on them. */
+/**
+ * Kerbs and walkways are `from` to `to` higher than the road. A wall may stand on one that continues at least
+ * `minWidth` behind the wall. All in metres.
+ */
 const KERB_M = { from: 0.06, to: 0.5, minWidth: 0.3 };
-const MIN_GAP_M = 0.5;
+const MIN_FLOATING_M = 0.5;
 const MIN_BURIED_M = 1;
 const BRACKET_LENGTH_M = 1.2; // brackets of this length hold lamps at the side of bridges
 const SAMPLE_SPACING_M = 5;
@@ -112,10 +115,10 @@ function findLane(piece: RoadPiece, x: number, z: number, toleranceM = 0): [numb
   return piece.lanes.find(([from, to]) => right > from - toleranceM && right < to + toleranceM);
 }
 
-/** Finds walls in lanes. Intersects all upright triangles with a surface at bumper height above the roads. */
+/** Finds walls that stand in a lane: upright triangles that reach through the height of a bumper above the road. */
 function findWallsInLanes(solids: Solid[], roads: CentreLine[]): Fault[] {
   const faults: Fault[] = [];
-  const behindWalls: TrackPoint[] = [];
+  const pointsBehindWalls: TrackPoint[] = [];
   const pieces = {
     barriers: indexRoadPieces(roads, EDGE_MARGIN_M.barriers),
     others: indexRoadPieces(roads, EDGE_MARGIN_M.others),
@@ -125,18 +128,20 @@ function findWallsInLanes(solids: Solid[], roads: CentreLine[]): Fault[] {
     const { visit } = BARRIERS.includes(kind) ? pieces.barriers : pieces.others;
     for (let offset = 0; offset < corners.length; offset += 9) {
       if (!isUpright(corners, offset)) continue;
-      const low = Math.min(corners[offset + 1], corners[offset + 4], corners[offset + 7]) - BUMPER_HEIGHT_M;
-      const high = Math.max(corners[offset + 1], corners[offset + 4], corners[offset + 7]) - BUMPER_HEIGHT_M;
+      const lowestCorner = Math.min(corners[offset + 1], corners[offset + 4], corners[offset + 7]);
+      const highestCorner = Math.max(corners[offset + 1], corners[offset + 4], corners[offset + 7]);
       visit(boxOfTriangle(corners, offset), (piece) => {
-        if (low > Math.max(piece.from[1], piece.to[1]) || high < Math.min(piece.from[1], piece.to[1])) return;
-        const stretch = intersectLane(piece, corners, offset);
-        if (!stretch) return;
-        faults.push({ title: `${kind} in a lane`, name, ...stretch });
-        behindWalls.push(moveOutwards(piece, stretch.position));
+        const isAboveBumper = lowestCorner - BUMPER_HEIGHT_M > Math.max(piece.from[1], piece.to[1]);
+        const isBelowBumper = highestCorner - BUMPER_HEIGHT_M < Math.min(piece.from[1], piece.to[1]);
+        if (isAboveBumper || isBelowBumper) return;
+        const wallInLane = intersectLane(piece, corners, offset);
+        if (!wallInLane) return;
+        faults.push({ title: `${kind} in a lane`, name, ...wallInLane });
+        pointsBehindWalls.push(moveOutwards(piece, wallInLane.position));
       });
     }
   }
-  const surfacesByPoint = surfacesAt(behindWalls, solids);
+  const surfacesByPoint = surfacesAt(pointsBehindWalls, solids);
   return faults.filter(({ position }, i) => !hasKerb(surfacesByPoint[i], position[1]));
 }
 
@@ -154,10 +159,11 @@ const hasKerb = (surfaces: Surface[], roadHeight: number): boolean =>
 function isUpright(corners: Float32Array, offset: number): boolean {
   const [ux, uy, uz] = [0, 1, 2].map((axis) => corners[offset + 3 + axis] - corners[offset + axis]);
   const [vx, vy, vz] = [0, 1, 2].map((axis) => corners[offset + 6 + axis] - corners[offset + axis]);
-  return Math.abs(uz * vx - ux * vz) < Math.hypot(uy * vz - uz * vy, ux * vy - uy * vx);
+  const [normalX, normalY, normalZ] = [uy * vz - uz * vy, uz * vx - ux * vz, ux * vy - uy * vx];
+  return Math.abs(normalY) < Math.hypot(normalX, normalZ);
 }
 
-/** Returns where a triangle stands in a lane at the height of a bumper, and its length there. */
+/** Returns where a triangle stands in a lane at the height of a bumper, and how long it is there. */
 function intersectLane(
   piece: RoadPiece,
   corners: Float32Array,
@@ -194,28 +200,37 @@ function findMisplacedPosts(posts: Post[], solids: Solid[], roads: CentreLine[])
   const pieces = indexRoadPieces(roads, EDGE_MARGIN_M.others);
   const feet = posts.map(({ foot }) => foot);
   surfacesAt(feet, solids).forEach((surfaces, i) => {
-    const post = posts[i];
-    const { kind, name, foot, top } = post;
-    const [, y] = foot;
-    const addFault = (where: string, size: number, into = faults) =>
-      into.push({ title: `${kind} ${where}`, name, position: foot, size });
-    const depth = measureDepthInLanes(post, pieces, surfaces);
-    if (depth > 0) addFault('in a lane', depth);
-    const roof = surfaces.find(({ solid, y: height }) => solid.kind === 'building' && height > y + 1);
-    if (roof && (roof.isUpward || roof.y < top - 0.2)) addFault('in a building', Math.max(0, top - roof.y));
-    const deck = surfaces.find(({ solid, y: height }) => solid.kind === 'road structure' && height > y + 1);
-    if (kind === 'lamp' && deck && deck.y < top - 0.2) addFault('through a deck', top - deck.y);
+    const { kind, name, foot, top } = posts[i];
+    const footHeight = foot[1];
+    const createFault = (where: string, size: number): Fault => ({
+      title: `${kind} ${where}`,
+      name,
+      position: foot,
+      size,
+    });
+    const findSurfaceAbove = (solidKind: Kind) =>
+      surfaces.find(({ solid, y }) => solid.kind === solidKind && y > footHeight + 1);
+
+    const depthInLanes = measureDepthInLanes(posts[i], pieces, surfaces);
+    if (depthInLanes > 0) faults.push(createFault('in a lane', depthInLanes));
+    const roof = findSurfaceAbove('building');
+    if (roof && (roof.isUpward || roof.y < top - 0.2))
+      faults.push(createFault('in a building', Math.max(0, top - roof.y)));
+    const deck = findSurfaceAbove('road structure');
+    if (kind === 'lamp' && deck && deck.y < top - 0.2) faults.push(createFault('through a deck', top - deck.y));
+
     const ground = surfaces.findLast(({ solid }) => solid.kind === 'ground');
-    const below = surfaces.findLast(({ y: height }) => height < y + MIN_BURIED_M);
-    if (ground && ground.y > y + MIN_BURIED_M) {
-      if (kind === 'lamp' || kind === 'mast') addFault('in the ground', ground.y - y);
-    } else if (below && y - below.y > MIN_GAP_M) addFault('in the air', y - below.y, floating);
+    const surfaceBelow = surfaces.findLast(({ y }) => y < footHeight + MIN_BURIED_M);
+    if (ground && ground.y > footHeight + MIN_BURIED_M) {
+      if (kind === 'lamp' || kind === 'mast') faults.push(createFault('in the ground', ground.y - footHeight));
+    } else if (surfaceBelow && footHeight - surfaceBelow.y > MIN_FLOATING_M)
+      floating.push(createFault('in the air', footHeight - surfaceBelow.y));
   });
-  return [...faults, ...excludeSupported(floating, solids)];
+  return [...faults, ...excludeSupportedAtSide(floating, solids)];
 }
 
-/** Leaves out objects that stand on something, or hang on a bracket beside it. */
-function excludeSupported(floating: Fault[], solids: Solid[]): Fault[] {
+/** Leaves out objects that another object beside them holds at this height, such as lamps on brackets. */
+function excludeSupportedAtSide(floating: Fault[], solids: Solid[]): Fault[] {
   const sides = [
     [BRACKET_LENGTH_M, 0],
     [-BRACKET_LENGTH_M, 0],
@@ -225,14 +240,12 @@ function excludeSupported(floating: Fault[], solids: Solid[]): Fault[] {
   const points = floating.flatMap(({ position: [x, y, z] }) =>
     sides.map(([dx, dz]): TrackPoint => [x + dx, y, z + dz]),
   );
-  const surfacesAround = surfacesAt(points, solids);
-  return floating.filter(({ position }, i) =>
-    sides.every((_, side) =>
-      surfacesAround[i * sides.length + side].every(
-        ({ y, isUpward }) => !isUpward || Math.abs(y - position[1]) > MIN_GAP_M,
-      ),
-    ),
-  );
+  const surfacesByPoint = surfacesAt(points, solids);
+  return floating.filter(({ position: [, height] }, i) => {
+    const surfacesAround = surfacesByPoint.slice(i * sides.length, (i + 1) * sides.length).flat();
+    const isSupported = surfacesAround.some(({ y, isUpward }) => isUpward && Math.abs(y - height) <= MIN_FLOATING_M);
+    return !isSupported;
+  });
 }
 
 /**
@@ -240,21 +253,24 @@ function excludeSupported(floating: Fault[], solids: Solid[]): Fault[] {
  * between them.
  */
 function measureDepthInLanes({ foot: [x, y, z], top }: Post, pieces: RoadPieceIndex, surfaces: Surface[]): number {
-  const nearbyLanes: { depth: number; roadHeight: number; fromCentre: [number, number]; isInLane: boolean }[] = [];
+  const nearbyLanes: { depth: number; roadHeight: number; fromCentreLine: PlanPoint; isOccupied: boolean }[] = [];
   pieces.visit(boxAround([x, y, z], EDGE_MARGIN_M.others), (piece) => {
     const lane = findLane(piece, x, z, EDGE_MARGIN_M.others);
     const { right, roadHeight } = locateOnPiece(piece, x, z);
     if (!lane || roadHeight < y - 1 || roadHeight + BUMPER_HEIGHT_M > top || hasKerb(surfaces, roadHeight)) return;
     const depth = EDGE_MARGIN_M.others + Math.min(right - lane[0], lane[1] - right);
-    const isInLane = findLane(piece, x, z) !== undefined;
-    nearbyLanes.push({ depth, roadHeight, fromCentre: [-piece.uz * right, piece.ux * right], isInLane });
+    const isOccupied = findLane(piece, x, z) !== undefined;
+    nearbyLanes.push({ depth, roadHeight, fromCentreLine: [-piece.uz * right, piece.ux * right], isOccupied });
   });
-  const occupiedLanes = nearbyLanes.filter(({ isInLane }) => isInLane);
-  const depths = occupiedLanes.map(({ depth, roadHeight, fromCentre: [dx, dz] }) => {
-    const oppositeLanes = nearbyLanes.filter(
-      (other) => Math.abs(other.roadHeight - roadHeight) < 1 && other.fromCentre[0] * dx + other.fromCentre[1] * dz < 0,
-    );
-    return Math.min(depth, ...oppositeLanes.map((other) => Math.abs(depth - other.depth) / 2));
+  const occupiedLanes = nearbyLanes.filter(({ isOccupied }) => isOccupied);
+  const depths = occupiedLanes.map((lane) => {
+    const [dx, dz] = lane.fromCentreLine;
+    const lanesBeyondPost = nearbyLanes.filter(({ roadHeight, fromCentreLine }) => {
+      const isBeyondPost = fromCentreLine[0] * dx + fromCentreLine[1] * dz < 0;
+      return isBeyondPost && Math.abs(roadHeight - lane.roadHeight) < 1;
+    });
+    const distancesFromMiddle = lanesBeyondPost.map(({ depth }) => Math.abs(lane.depth - depth) / 2);
+    return Math.min(lane.depth, ...distancesFromMiddle);
   });
   const depth = Math.max(0, ...depths);
   return depth > EDGE_MARGIN_M.others ? depth : 0;
@@ -282,38 +298,41 @@ function findBuildingsOnTracks(solids: Solid[], tracks: CentreLine[]): Fault[] {
   });
 }
 
-/** Finds where a road or a track runs slightly below the ground for a short way. Those in tunnels lie deeper. */
+/** Finds roads or tracks that run slightly below the ground for a short way. Those that lie deeper are in tunnels. */
 function findBuriedWays(title: string, kind: Kind, solids: Solid[], ways: CentreLine[]): Fault[] {
-  const lines = ways.map(samplePoints);
-  const shown = solids.filter((solid) => solid.kind === 'ground' || solid.kind === kind);
-  const surfacesByPoint = surfacesAt(lines.flat(), shown).values();
-  return lines.flatMap((points) => {
-    const samples = points.map(([, y]) => {
-      const surfaces: Surface[] = surfacesByPoint.next().value!;
+  const pointsByWay = ways.map(samplePoints);
+  const points = pointsByWay.flat();
+  const relevantSolids = solids.filter((solid) => solid.kind === 'ground' || solid.kind === kind);
+  const surfacesByPoint = new Map(surfacesAt(points, relevantSolids).map((surfaces, i) => [points[i], surfaces]));
+
+  return pointsByWay.flatMap((wayPoints) => {
+    const samples = wayPoints.map((position) => {
+      const surfaces = surfacesByPoint.get(position)!;
       const waySurface = surfaces.findLast(
-        ({ solid, y: height }) => solid.kind === kind && Math.abs(height - y) < MIN_TUNNEL_DEPTH_M,
+        ({ solid, y }) => solid.kind === kind && Math.abs(y - position[1]) < MIN_TUNNEL_DEPTH_M,
       );
       const ground = surfaces.findLast(({ solid }) => solid.kind === 'ground');
-      return { name: waySurface?.solid.name ?? '', depth: waySurface && ground ? ground.y - waySurface.y : 0 };
+      const depth = waySurface && ground ? ground.y - waySurface.y : 0;
+      return { name: waySurface?.solid.name ?? '', position, depth };
     });
-    function resurfaces(offset: number, step: number): boolean {
-      while (samples[offset]?.depth > 0 && samples[offset].depth < MIN_TUNNEL_DEPTH_M) offset += step;
-      return samples[offset]?.depth <= 0;
+    /** Whether the way comes to the surface again in this direction (1 or -1), before it is as deep as a tunnel. */
+    function resurfaces(start: number, direction: number): boolean {
+      let i = start;
+      while (samples[i]?.depth > 0 && samples[i].depth < MIN_TUNNEL_DEPTH_M) i += direction;
+      return samples[i]?.depth <= 0;
     }
-    return samples.flatMap(({ name, depth }, i) =>
-      depth > 0 && resurfaces(i, 1) && resurfaces(i, -1)
-        ? [{ title, name, position: points[i], size: SAMPLE_SPACING_M }]
-        : [],
-    );
+    return samples
+      .filter(({ depth }, i) => depth > 0 && resurfaces(i, 1) && resurfaces(i, -1))
+      .map(({ name, position }) => ({ title, name, position, size: SAMPLE_SPACING_M }));
   });
 }
 
 // ── Buildings ──
 
-/** The lower edge of a wall. `gap` is its height above the ground, metres. */
-type WallEdge = { middle: TrackPoint; top: number; gap: number };
+/** The lower edge of a wall, and the heights of the wall's top and of the ground below it. */
+type WallEdge = { middle: TrackPoint; top: number; groundHeight: number };
 
-function wallEdgesOf({ corners }: Solid, heightAt: GroundHeight): WallEdge[] {
+function findLowerWallEdges({ corners }: Solid, heightAt: GroundHeight): WallEdge[] {
   const edges: WallEdge[] = [];
   for (let offset = 0; offset < corners.length; offset += 9) {
     if (!isUpright(corners, offset)) continue;
@@ -321,9 +340,12 @@ function wallEdgesOf({ corners }: Solid, heightAt: GroundHeight): WallEdge[] {
       (i): TrackPoint => [corners[i], corners[i + 1], corners[i + 2]],
     );
     const [from, to, top] = triangle.sort((a, b) => a[1] - b[1]);
-    if (to[1] - from[1] > 0.05 || top[1] - from[1] < 1 || Math.hypot(to[0] - from[0], to[2] - from[2]) < 1) continue;
+    const isLevel = to[1] - from[1] <= 0.05;
+    const wallHeight = top[1] - from[1];
+    const edgeLength = Math.hypot(to[0] - from[0], to[2] - from[2]);
+    if (!isLevel || wallHeight < 1 || edgeLength < 1) continue;
     const middle: TrackPoint = [(from[0] + to[0]) / 2, from[1], (from[2] + to[2]) / 2];
-    edges.push({ middle, top: top[1], gap: from[1] - heightAt(middle[0], middle[2]) });
+    edges.push({ middle, top: top[1], groundHeight: heightAt(middle[0], middle[2]) });
   }
   return edges;
 }
@@ -335,60 +357,67 @@ function findMisplacedBuildings(solids: Solid[], heightAt: GroundHeight): Fault[
   for (const solid of solids) {
     if (solid.kind !== 'building') continue;
     const otherEdges = buildings.get(solid.owner)?.edges ?? [];
-    buildings.set(solid.owner, { name: solid.name, edges: [...otherEdges, ...wallEdgesOf(solid, heightAt)] });
+    buildings.set(solid.owner, { name: solid.name, edges: [...otherEdges, ...findLowerWallEdges(solid, heightAt)] });
   }
   for (const { name, edges } of buildings.values()) {
     // A lower edge above the highest ground around the building belongs to a balcony or a roof.
-    const highestGround = edges.reduce((highest, { middle, gap }) => Math.max(highest, middle[1] - gap), -Infinity);
-    for (const { middle, gap } of pickBestInCells(edges, 2, (a, b) => a.middle[1] < b.middle[1]))
-      if (gap > MIN_GAP_M && middle[1] < highestGround)
+    const highestGround = edges.reduce((highest, { groundHeight }) => Math.max(highest, groundHeight), -Infinity);
+    for (const { middle, groundHeight } of pickBestInCells(edges, 2, isLower)) {
+      const gap = middle[1] - groundHeight;
+      if (gap > MIN_FLOATING_M && middle[1] < highestGround)
         floating.push({ title: 'building in the air', name, position: middle, size: gap });
-    for (const { middle, gap, top } of pickBestInCells(edges, 10, (a, b) => a.top > b.top)) {
-      const depth = middle[1] - gap - top;
+    }
+    for (const { middle, groundHeight, top } of pickBestInCells(edges, 10, reachesHigher)) {
+      const depth = groundHeight - top;
       if (depth > MIN_BURIED_M) buried.push({ title: 'building in the ground', name, position: middle, size: depth });
     }
   }
-  return [...buried, ...excludeSupported(floating, solids)];
+  return [...buried, ...excludeSupportedAtSide(floating, solids)];
 }
 
-type IsBetter = (a: WallEdge, b: WallEdge) => boolean;
-function pickBestInCells(edges: WallEdge[], metres: number, isBetter: IsBetter): Iterable<WallEdge> {
-  const best = new Map<string, WallEdge>();
+const isLower = (a: WallEdge, b: WallEdge) => a.middle[1] < b.middle[1];
+const reachesHigher = (a: WallEdge, b: WallEdge) => a.top > b.top;
+
+/** Divides the plan into square cells with sides of `cellM` metres, and returns the best edge in each cell. */
+function pickBestInCells(edges: WallEdge[], cellM: number, isBetter: typeof isLower): Iterable<WallEdge> {
+  const bestByCell = new Map<string, WallEdge>();
   for (const edge of edges) {
-    const key = `${Math.round(edge.middle[0] / metres)} ${Math.round(edge.middle[2] / metres)}`;
-    const previous = best.get(key);
-    if (!previous || isBetter(edge, previous)) best.set(key, edge);
+    const [x, , z] = edge.middle;
+    const cell = `${Math.round(x / cellM)} ${Math.round(z / cellM)}`;
+    const best = bestByCell.get(cell);
+    if (!best || isBetter(edge, best)) bestByCell.set(cell, edge);
   }
-  return best.values();
+  return bestByCell.values();
 }
 
 /**
- * Merges faults that lie close together into the worst one. If they are parts of a wall, its size becomes the whole
- * length.
+ * Merges faults that lie close together into the worst one. Faults along a wall get the length of the whole wall as
+ * their size.
  */
 function mergeNearbyFaults(faults: Fault[], isWall: boolean): Fault[] {
   const index = createPlanIndex<Fault>();
   for (const fault of faults) index.add(fault, boxAround(fault.position, 0));
   const merged = new Set<Fault>();
-  return faults
-    .sort((a, b) => b.size - a.size)
-    .flatMap((worst) => {
-      if (merged.has(worst)) return [];
-      merged.add(worst);
-      const members = [worst];
-      let length = worst.size;
-      for (const { position, size } of members) {
-        length = Math.max(length, distanceBetween(position, worst.position));
-        const reach = MERGE_DISTANCE_M + (isWall ? size : 0);
-        index.visit(boxAround(position, reach), (other) => {
-          if (merged.has(other) || other.title !== worst.title || distanceBetween(position, other.position) > reach)
-            return;
-          merged.add(other);
-          members.push(other);
-        });
-      }
-      return [isWall ? { ...worst, size: length } : worst];
-    });
+  const worstFaults: Fault[] = [];
+  for (const worst of faults.sort((a, b) => b.size - a.size)) {
+    if (merged.has(worst)) continue;
+    merged.add(worst);
+    let wallLength = worst.size;
+    const queue = [worst];
+    while (queue.length) {
+      const { position, size } = queue.pop()!;
+      wallLength = Math.max(wallLength, distanceBetween(position, worst.position));
+      const maxDistance = MERGE_DISTANCE_M + (isWall ? size : 0);
+      index.visit(boxAround(position, maxDistance), (neighbour) => {
+        if (merged.has(neighbour) || neighbour.title !== worst.title) return;
+        if (distanceBetween(position, neighbour.position) > maxDistance) return;
+        merged.add(neighbour);
+        queue.push(neighbour);
+      });
+    }
+    worstFaults.push(isWall ? { ...worst, size: wallLength } : worst);
+  }
+  return worstFaults;
 }
 
 const distanceBetween = (a: TrackPoint, b: TrackPoint): number => Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);

@@ -11,19 +11,19 @@ const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
  * place new objects properly instead. Kinds that are missing here must not occur at all.
  */
 const MAX_FAULTS: Record<string, readonly number[]> = {
-  // Streets are narrowed for houses, but only to half their width. Houses that stand further in are wrong on the map.
+  // Streets are narrowed to make room for houses, but at most to half their width. Houses that stand farther in are
+  // wrong on the map.
   'building in a lane': [4, 17, 4, 3],
   'building in the air': [0, 0, 0, 1],
   'lamp in a lane': [0, 1, 0, 0],
   'lamp in the air': [0, 1, 0, 0],
-  // Streets are narrowed for the columns and stairs of metros, too, and as much. The others are piers at the forks of
-  // roads.
+  // Streets are narrowed for the columns and stairs of metros in the same way. The other piers stand where roads fork.
   'pier in a lane': [0, 3, 0, 0],
-  // Stairs that end on a street which crosses below, or between a station and houses.
+  // Stairs of metros that end on a street below them, or between a station and houses.
   'railway in a lane': [3, 9, 0, 0],
   'road in the ground': [0, 0, 0, 3],
-  // Bridges beside a road that still climbs to their end. At Songshan also a pier of 圓山大橋 above another street, and
-  // bends of steep mountain roads.
+  // Bridges beside a road that still climbs to the level of the bridge. At Songshan also a pier of 圓山大橋 above another
+  // street, and bends of steep mountain roads.
   'road structure in a lane': [9, 7, 9, 0],
   'track in the ground': [0, 1, 0, 0],
 };
@@ -43,7 +43,8 @@ const SCENE_DATA = [
 
 beforeAll(async () => {
   await runSteps(steps, { only: SCENE_DATA });
-  vi.useFakeTimers({ toFake: ['setTimeout'] }); // on a busy machine, the page would stop waiting for its surroundings
+  // otherwise the page would no longer wait for its surroundings on a busy computer
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
 });
 
 test.each(AIRPORTS)('at %s nothing stands in lanes, in buildings, in the air or in the ground', async (airport) => {

@@ -1,4 +1,4 @@
-import { type InstancedMesh, Matrix4, type Mesh, type Object3D, Vector3 } from 'three';
+import { type BufferGeometry, type InstancedMesh, Matrix4, type Mesh, type Object3D, Vector3 } from 'three';
 import type { PlanBounds } from '../../app/src/core/plan';
 import type { TrackPoint } from '../../app/src/transit/kit/network-data';
 
@@ -26,7 +26,7 @@ const KINDS = [
 export type Kind = Exclude<(typeof KINDS)[number][0], ''>;
 
 const POSTS: readonly Kind[] = ['mast', 'lamp', 'tree', 'pier'];
-const MAX_ARM_M = 2.6; // arms of lamps and crowns of trees extend this far from their post
+const MAX_ARM_M = 2.6; // arms of lamps and crowns of trees extend this far from the post or trunk
 const MIN_POST_HEIGHT_M = 1;
 
 /**
@@ -43,44 +43,44 @@ export function collectShapes(scene: Object3D, root: Object3D): { solids: Solid[
   scene.traverseVisible((object) => {
     const mesh = object as Mesh;
     if (!mesh.isMesh || object.userData['drawnTogether'] || !mesh.geometry.attributes['position']) return;
-    const names = namesOf(object, root);
+    const names = listNamesUpTo(root, object);
     const [kind] = KINDS.find(([, pattern]) => pattern.test(names.join(' < ')))!;
     if (!kind) return;
     const corners = cornersOf(mesh, POSTS.includes(kind));
-    const owner = names[0].startsWith('White') ? object : object.parent!;
+    const isTileOfBuildings = names[0].startsWith('White');
+    const owner = isTileOfBuildings ? object : object.parent!;
     solids.push({ kind, name: names.slice(0, 2).join(', '), owner, corners });
   });
   const posts = POSTS.flatMap((kind) => assemblePosts(solids.filter((solid) => solid.kind === kind)));
   return { solids: solids.filter(({ kind }) => !POSTS.includes(kind)), posts };
 }
 
-function namesOf(object: Object3D, root: Object3D): string[] {
+function listNamesUpTo(root: Object3D, object: Object3D): string[] {
   const names: string[] = [];
   for (let ancestor: Object3D | null = object; ancestor && ancestor !== root; ancestor = ancestor.parent)
     if (ancestor.name) names.push(ancestor.name);
   return names;
 }
 
-/** Returns the corners of a mesh's triangles. For instanced posts, returns only the lower and the upper end of each. */
+/** Returns the corners of a mesh's triangles. For posts that are drawn as instances, returns only the ends of each. */
 function cornersOf(mesh: Mesh, isPost: boolean): Float32Array {
-  const { index, attributes, drawRange } = mesh.geometry;
-  const { position } = attributes;
-  const count = Math.min((index ?? position).count, drawRange.start + drawRange.count);
-  let vertexOrder = Array.from({ length: count }, (_, i) => (index ? index.getX(i) : i));
   const instances = (mesh as InstancedMesh).isInstancedMesh ? (mesh as InstancedMesh) : undefined;
-  if (instances && isPost) {
-    vertexOrder.sort((a, b) => position.getY(a) - position.getY(b));
-    vertexOrder = [vertexOrder[0], vertexOrder.at(-1)!];
-  }
-  const corners = new Float32Array((instances?.count ?? 1) * vertexOrder.length * 3);
+  const hasInstancedPosts = instances !== undefined && isPost;
+  const { position } = mesh.geometry.attributes;
+  const vertices = hasInstancedPosts ? findEnds(mesh.geometry) : listVertices(mesh.geometry);
+
+  const instanceCount = instances?.count ?? 1;
+  const corners = new Float32Array(instanceCount * vertices.length * 3);
   const matrix = new Matrix4();
   const corner = new Vector3();
-  for (let offset = 0; offset < corners.length; ) {
-    instances?.getMatrixAt(offset / vertexOrder.length / 3, matrix);
+  let offset = 0;
+  for (let instance = 0; instance < instanceCount; instance++) {
+    instances?.getMatrixAt(instance, matrix);
     matrix.premultiply(mesh.matrixWorld);
-    for (const i of vertexOrder) {
-      corner.fromBufferAttribute(position, i).applyMatrix4(matrix);
-      if (instances && isPost) corner.setX(matrix.elements[12]).setZ(matrix.elements[14]);
+    const axis = new Vector3().setFromMatrixPosition(matrix);
+    for (const vertex of vertices) {
+      corner.fromBufferAttribute(position, vertex).applyMatrix4(matrix);
+      if (hasInstancedPosts) corner.setX(axis.x).setZ(axis.z);
       corner.toArray(corners, offset);
       offset += 3;
     }
@@ -88,26 +88,41 @@ function cornersOf(mesh: Mesh, isPost: boolean): Float32Array {
   return corners;
 }
 
-/** Joins the parts of each post: everything above a foot belongs to it. */
+/** Returns the indexes of the vertices of all triangles that are drawn, three for each triangle. */
+function listVertices({ index, attributes, drawRange }: BufferGeometry): number[] {
+  const count = Math.min((index ?? attributes.position).count, drawRange.start + drawRange.count);
+  return Array.from({ length: count }, (_, i) => (index ? index.getX(i) : i));
+}
+
+/** Returns the indexes of the lowest and the highest vertex. */
+function findEnds(geometry: BufferGeometry): number[] {
+  const { position } = geometry.attributes;
+  const fromLowestUp = listVertices(geometry).sort((a, b) => position.getY(a) - position.getY(b));
+  return [fromLowestUp[0], fromLowestUp.at(-1)!];
+}
+
+/** Joins parts into posts, from the ground up. A part belongs to the post that has its foot below the part. */
 function assemblePosts(parts: Solid[]): Post[] {
   const posts: Post[] = [];
   const postIndex = createPlanIndex<Post>();
-  const corners = parts.flatMap(({ kind, name, corners: all }) =>
-    Array.from({ length: all.length / 3 }, (_, i): Post => {
-      const foot: TrackPoint = [all[3 * i], all[3 * i + 1], all[3 * i + 2]];
-      return { kind, name, foot, top: foot[1] };
+  const points = parts.flatMap(({ kind, name, corners }) =>
+    Array.from({ length: corners.length / 3 }, (_, i) => {
+      const position: TrackPoint = [corners[3 * i], corners[3 * i + 1], corners[3 * i + 2]];
+      return { kind, name, position };
     }),
   );
-  for (const post of corners.sort((a, b) => a.foot[1] - b.foot[1])) {
-    const [x, , z] = post.foot;
-    let below: Post | undefined;
-    postIndex.visit([x, x, z, z], (other) => {
-      if (Math.hypot(other.foot[0] - x, other.foot[2] - z) < MAX_ARM_M) below = other;
+  const fromLowestUp = points.sort((a, b) => a.position[1] - b.position[1]);
+  for (const { kind, name, position } of fromLowestUp) {
+    const [x, y, z] = position;
+    let postBelow: Post | undefined;
+    postIndex.visit([x, x, z, z], (post) => {
+      if (Math.hypot(post.foot[0] - x, post.foot[2] - z) < MAX_ARM_M) postBelow = post;
     });
-    if (below) below.top = post.top;
+    if (postBelow) postBelow.top = y;
     else {
-      posts.push(post);
-      postIndex.add(post, boxAround(post.foot, MAX_ARM_M));
+      const newPost = { kind, name, foot: position, top: y };
+      posts.push(newPost);
+      postIndex.add(newPost, boxAround(position, MAX_ARM_M));
     }
   }
   return posts.filter(({ foot, top }) => top - foot[1] > MIN_POST_HEIGHT_M);
@@ -175,10 +190,10 @@ export function surfacesAt(points: readonly TrackPoint[], solids: readonly Solid
       if (Math.abs(area) < 0.001) continue;
       index.visit(boxOfTriangle(corners, offset), (i) => {
         const [x, z] = [points[i][0] - ax, points[i][2] - az];
-        const b = (x * cz - cx * z) / area;
-        const c = (bx * z - x * bz) / area;
-        if (b >= 0 && c >= 0 && b + c <= 1)
-          surfacesByPoint[i].push({ y: ay + by * b + cy * c, isUpward: area < 0, solid });
+        const shareOfB = (x * cz - cx * z) / area;
+        const shareOfC = (bx * z - x * bz) / area;
+        if (shareOfB >= 0 && shareOfC >= 0 && shareOfB + shareOfC <= 1)
+          surfacesByPoint[i].push({ y: ay + by * shareOfB + cy * shareOfC, isUpward: area < 0, solid });
       });
     }
   }

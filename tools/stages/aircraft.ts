@@ -22,7 +22,7 @@ const FAR_M = 6000; // far away, so that there is almost no perspective
 
 export default function aircraftStage({ query, night }: { query: URLSearchParams; night: boolean }): StageScene {
   const type = query.get('type');
-  if (!type) return showFamilies();
+  if (!type) return showAllFamilies();
   const stage = showSingleType(type);
   const { object } = stage;
   if (query.has('reversers')) setThrustReverserAmount(object, Number(query.get('reversers')));
@@ -71,7 +71,7 @@ function showSingleType(type: string): StageScene {
   };
 }
 
-function showFamilies(): StageScene {
+function showAllFamilies(): StageScene {
   const object = new Group();
   const families = Object.keys(aircraftProfiles) as AircraftFamily[];
   families.forEach((family, i) => {

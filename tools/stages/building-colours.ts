@@ -1,4 +1,13 @@
-import { Color, DirectionalLight, Group, HemisphereLight, PerspectiveCamera, Scene, WebGLRenderer } from 'three';
+import {
+  Color,
+  DirectionalLight,
+  Group,
+  HemisphereLight,
+  PerspectiveCamera,
+  Scene,
+  Vector3,
+  WebGLRenderer,
+} from 'three';
 import type { PlanPoint } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import { buildContextBuildings } from '../../app/src/scene/blocks/buildings/context-buildings';
@@ -12,7 +21,7 @@ import type { StageScene } from '../model-picture/page';
 const TYPES = ['apartments', 'house', 'office', 'school', 'warehouse', 'industrial', 'temple', 'storage_tank'];
 const SPACING_M = 60;
 const ROWS_APART_M = 120;
-// so far away that windows are too small to see
+// The camera is so far away that windows are too small to see.
 const CAMERA_POSITION = { x: ((TYPES.length - 1) * SPACING_M) / 2, y: 2600, z: 4200 };
 const IMAGE_SIZE = { width: 1024, height: 512 };
 const MAX_COLOUR_CHANGE = 9; // maximum difference of a colour value from 0 to 255; metal roofs have slight reflections
@@ -69,7 +78,7 @@ function compareRows(object: Group, camera: PerspectiveCamera): void {
 
   const gl = renderer.getContext();
   const colourAt = (x: number, y: number, z: number) => {
-    const screenPoint = camera.position.clone().set(x, y, z).project(camera);
+    const screenPoint = new Vector3(x, y, z).project(camera);
     const pixel = new Uint8Array(4);
     const [screenColumn, screenRow] = [
       ((screenPoint.x + 1) / 2) * IMAGE_SIZE.width,

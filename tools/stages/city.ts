@@ -73,14 +73,14 @@ export default async function cityStage({
   const hour = Number(query.get('hour') ?? 20);
   if (night) setCityLightingState({ date: new Date(Date.UTC(2025, 2, 4, hour - 8)), altitude: -30 });
   lights.add(city.lighting);
-  if (query.get('far')) showFarShapes(root);
+  if (query.get('far')) showSimplifiedBlocks(root);
 
   const views = chooseViews(query, VIEWS);
   return { object: root, views, shadowReach: 400 };
 }
 
 /** Updates the detail levels for a camera high above the city, until each block has its simplified form. */
-function showFarShapes(root: Group): void {
+function showSimplifiedBlocks(root: Group): void {
   const camera = new PerspectiveCamera(60, 1, 1, 100_000);
   camera.position.set(0, 30_000, 0);
   camera.lookAt(0, 0, 0);

@@ -55,8 +55,8 @@ export default function farAircraftStage({ query, night }: { query: URLSearchPar
 }
 
 /**
- * Paints the tail fin as an airline's livery does. Distant aircraft share a shape, which must not keep the colour of
- * another aircraft.
+ * Gives the tail fin a colour, as an airline's livery does. Distant aircraft share one shape, and the picture shows
+ * whether each still keeps its own colour.
  */
 function paintFin(model: AircraftModel, colour: number): void {
   const fin = model.getObjectByName('Airline vertical tail') as Mesh<never, MeshStandardMaterial[]>;

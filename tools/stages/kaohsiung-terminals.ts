@@ -11,7 +11,8 @@ import type { StageScene, StageView } from '../model-picture/page';
 // - `--night`
 
 /**
- * Position and target of the camera for each view: u, height, v, u, height, v in the international terminal's frame.
+ * Position and target of the camera for each view: [u, height, v, u, height, v] in metres. u and v are measured along
+ * the sides of the international terminal.
  */
 const VIEWS: Record<string, number[]> = {
   runway: [120, 22, 60, 149, 10, 189],

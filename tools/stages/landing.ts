@@ -9,8 +9,8 @@ import type { StageScene } from '../model-picture/page';
 const SPEED_MPS = 70;
 const STEP_S = 1 / 60;
 const SIMULATED_S = 2;
-const TOUCHDOWN_S = 1; // time between touchdown and the picture
-const ABOVE_M = 30;
+const SINCE_TOUCHDOWN_S = 1; // time between touchdown and the picture
+const APPROACH_HEIGHT_M = 30;
 
 export default function landingStage({ query, night }: { query: URLSearchParams; night: boolean }): StageScene {
   const object = new Group();
@@ -29,8 +29,8 @@ export default function landingStage({ query, night }: { query: URLSearchParams;
   for (let time = 0; time <= SIMULATED_S; time += STEP_S) {
     for (const { id, object: model, renderState: pose } of aircraft) {
       const isLanding = id === 'touchdown';
-      const untilTouchdownS = Math.max(0, SIMULATED_S - TOUCHDOWN_S - time);
-      const height = model!.userData.groundHeight + (isLanding ? untilTouchdownS : ABOVE_M);
+      const untilTouchdownS = Math.max(0, SIMULATED_S - SINCE_TOUCHDOWN_S - time);
+      const height = model!.userData.groundHeight + (isLanding ? untilTouchdownS : APPROACH_HEIGHT_M);
       model!.position.set((time - SIMULATED_S) * SPEED_MPS + (isLanding ? 40 : 0), height, isLanding ? 0 : -60);
       const touchesDown = isLanding && !pose!.ground && untilTouchdownS === 0;
       pose!.position = model!.position.toArray();

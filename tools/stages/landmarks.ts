@@ -8,7 +8,7 @@ import { finishNow } from '../../app/src/scene/blocks/geometry/sliced-build';
 import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
 import type { StageScene } from '../model-picture/page';
 
-// One landmark of each kind on flat ground.
+// One landmark of each kind on flat ground. Settings:
 // - `--set view=ball-park,hall`: only some of the views below
 
 const ovalRing = (x: number, z: number, radiusX: number, radiusZ: number, corners = 48): PlanPoint[] =>
@@ -22,17 +22,19 @@ const boxRing = (x: number, z: number, width: number, depth: number): PlanPoint[
   [x + width / 2, z + depth / 2],
   [x - width / 2, z + depth / 2],
 ];
-const stationHall = (kind: string, x: number): ContextFeature => ({
-  kind,
-  name: kind,
-  points: boxRing(x, 5250, 120, 70),
-  crossAxis: Math.PI / 2,
-  portals: [
-    [1, 0.2, 0.8],
-    [3, 0.2, 0.8],
-  ],
-  strips: Array.from({ length: 12 }, (_, i) => boxRing(x - 55 + 10 * i, 5250, 9, 76)),
-});
+function createStationHall(kind: string, x: number): ContextFeature {
+  const northToSouth = Math.PI / 2;
+  const openings = [1, 3].map((side) => [side, 0.2, 0.8] as const);
+  const roofStrips = Array.from({ length: 12 }, (_, i) => boxRing(x - 55 + 10 * i, 5250, 9, 76));
+  return {
+    kind,
+    name: kind,
+    points: boxRing(x, 5250, 120, 70),
+    crossAxis: northToSouth,
+    portals: openings,
+    strips: roofStrips,
+  };
+}
 
 const FEATURES: ContextFeature[] = [
   { kind: 'stadium', name: 'Ball park', pitch: ovalRing(-7632, 4855, 68, 66), points: ovalRing(-7632, 4855, 112, 108) },
@@ -47,8 +49,8 @@ const FEATURES: ContextFeature[] = [
   { kind: 'museum', name: 'Museum', height: 14, points: boxRing(-7450, 5100, 60, 40) },
   { kind: 'gallery', name: 'Gallery', height: 14, points: boxRing(-7370, 5100, 60, 40) },
   { kind: 'station', name: 'Station', height: 18, points: boxRing(-7290, 5100, 60, 30) },
-  stationHall('hsr-hall', -7600),
-  stationHall('tra-hall', -7440),
+  createStationHall('hsr-hall', -7600),
+  createStationHall('tra-hall', -7440),
   { kind: 'park', name: 'Park', points: ovalRing(-7300, 5250, 50, 40) },
   { kind: 'water', name: 'Pond', points: ovalRing(-7200, 5250, 40, 40), holes: [ovalRing(-7200, 5250, 12, 12)] },
 ];

@@ -4,8 +4,8 @@ import type { StageScene, StageView } from '../model-picture/page';
 import { chooseViews } from '../model-picture/stage-views';
 
 // Songshan's airport in Taipei. Run `npm run data` first. Settings:
-// - `--set view=t1,caa`: only some of the views below; `bridges` shows the seven river bridges with a structure of their
-//   own
+// - `--set view=t1,caa`: only some of the views below; `bridges` shows the seven river bridges that are more than a
+//   plain beam
 // - `--set at=x,y,z,targetX,targetY,targetZ`: position and target of the camera, scene metres
 // - `--night`
 
@@ -31,13 +31,15 @@ const VIEWS: Record<string, View> = {
 const DEFAULT_VIEWS = ['t1', 't2', 'exit', 'caa', 'clock', 'p3', 'miramar', 'apron', 'forecourt'];
 
 /** Returns views of the bridges from the river, a little above their decks. */
-function bridgeViews(): StageView[] {
-  return taipeiRiverBridges
-    .filter(({ style }) => style !== 'beam')
-    .map(({ style, water: [[x0, z0], [x1, z1]] }) => {
-      const [x, z, dx, dz] = [(x0 + x1) / 2, (z0 + z1) / 2, x1 - x0, z1 - z0];
-      return { name: style, position: [x + 1.5 * dz + 0.6 * dx, 45, z - 1.5 * dx + 0.6 * dz], target: [x, 14, z] };
-    });
+function createBridgeViews(): StageView[] {
+  const bridges = taipeiRiverBridges.filter(({ style }) => style !== 'beam');
+  return bridges.map(({ style, water: [[startX, startZ], [endX, endZ]] }) => {
+    const [middleX, middleZ] = [(startX + endX) / 2, (startZ + endZ) / 2];
+    const [alongX, alongZ] = [endX - startX, endZ - startZ];
+    const cameraX = middleX + 0.6 * alongX + 1.5 * alongZ;
+    const cameraZ = middleZ + 0.6 * alongZ - 1.5 * alongX;
+    return { name: style, position: [cameraX, 45, cameraZ], target: [middleX, 14, middleZ] };
+  });
 }
 
 export default async function songshanStage({
@@ -54,7 +56,7 @@ export default async function songshanStage({
   model.night(night);
 
   const views = chooseViews(query, VIEWS, DEFAULT_VIEWS).flatMap((view) =>
-    view.name === 'bridges' ? bridgeViews() : view,
+    view.name === 'bridges' ? createBridgeViews() : view,
   );
   return { object: model.root, views, shadowReach: 400 };
 }

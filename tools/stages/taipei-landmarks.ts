@@ -18,10 +18,10 @@ const buildTaipeiLandmarks = withoutPauses(buildTaipeiLandmarksInSlices);
 // - `--night`: as at 20:00
 
 /**
- * Position of the camera for each view: rotation from the front and elevation in radians, and distance in sizes of the
- * building.
+ * Where the camera stands for each view: its rotation about the building from the front, and its elevation, both in
+ * radians, and its distance in multiples of the building's size.
  */
-const CAMERA_DIRECTIONS: Record<string, readonly [turn: number, climb: number, away: number]> = {
+const CAMERA_POSITIONS: Record<string, readonly [rotation: number, elevation: number, distance: number]> = {
   front: [0.45, 0.25, 1.25],
   above: [-0.6, 1.1, 1.55],
   back: [3.6, 0.3, 1.25],
@@ -29,17 +29,17 @@ const CAMERA_DIRECTIONS: Record<string, readonly [turn: number, climb: number, a
 };
 const EVENING = new Date('2026-12-30T20:00:00+08:00');
 
-function createView(name: string, object: Object3D, front: number, direction: string): StageView {
+function createView(name: string, object: Object3D, frontAngle: number, cameraPosition: string): StageView {
   const bounds = new Box3().setFromObject(object);
   const centre = bounds.getCenter(new Vector3());
   const { x, y, z } = bounds.getSize(new Vector3());
-  const [rotation, elevation, distance] = CAMERA_DIRECTIONS[direction];
+  const [rotation, elevation, distance] = CAMERA_POSITIONS[cameraPosition];
   const cameraOffset = new Vector3().setFromSphericalCoords(
     distance * Math.max(x, 1.2 * y, z),
     Math.PI / 2 - elevation,
-    front + rotation,
+    frontAngle + rotation,
   );
-  return { name: `${name}-${direction}`, position: cameraOffset.add(centre).toArray(), target: centre.toArray() };
+  return { name: `${name}-${cameraPosition}`, position: cameraOffset.add(centre).toArray(), target: centre.toArray() };
 }
 
 export default async function taipeiLandmarksStage({
@@ -58,33 +58,33 @@ export default async function taipeiLandmarksStage({
   object.add(ground);
   const state = computeCityLighting({ date: EVENING, altitude: night ? -30 : 40 });
   const requestedSites = (query.get('sites') ?? 'modelled').split(',');
-  let subjects: { name: string; model: Object3D; front: number }[];
+  let landmarks: { name: string; model: Object3D; frontAngle: number }[];
 
   if (requestedSites.includes('skyline')) {
     const skyline = buildTaipeiSkyline(object, skylineRecords(await fetchJson('/build/packages/RCSS/airport.json')));
     skyline.scenario(query.get('scenario') ?? 'current');
     skyline.lighting(state);
-    subjects = [...skyline.root.children, skyline.taipei101Mall!].map((model, i) => ({
+    landmarks = [...skyline.root.children, skyline.taipei101Mall!].map((model, i) => ({
       name: `skyline-${i}`,
       model,
-      front: 0,
+      frontAngle: 0,
     }));
   } else {
     const { sites }: { sites: LandmarkSite[] } = await fetchJson('/build/static/data/taipei-landmark-sites.json');
-    const shown = sites.filter(
+    const shownSites = sites.filter(
       ({ id, tiers }) => requestedSites.includes(id) || requestedSites.includes(tiers ? 'background' : 'modelled'),
     );
-    const { root, lighting } = buildTaipeiLandmarks(object, shown, () => 0);
+    const { root, lighting } = buildTaipeiLandmarks(object, shownSites, () => 0);
     lighting(state);
-    subjects = shown.map(({ id, rings, facing }, i) => ({
+    landmarks = shownSites.map(({ id, rings, facing }, i) => ({
       name: id,
       model: root.children[i],
-      front: -fitFootprintFrame(rings[0], facing).angle,
+      frontAngle: -fitFootprintFrame(rings[0], facing).angle,
     }));
   }
   const directions = (query.get('from') ?? 'front,above').split(',');
-  const views = subjects.flatMap(({ name, model, front }) =>
-    directions.map((direction) => createView(name, model, front, direction)),
+  const views = landmarks.flatMap(({ name, model, frontAngle }) =>
+    directions.map((direction) => createView(name, model, frontAngle, direction)),
   );
   return { object, views, shadowReach: 200 };
 }

@@ -60,7 +60,8 @@ export default async function taoyuanStage({
   const data = (await (await fetch('/build/packages/RCTP/airport.json')).json()) as AirportSceneData;
   const { perimeterPlan } = await import(/* @vite-ignore */ `${location.origin}/build/static/data/perimeter-RCTP.js`);
   const startedAt = performance.now();
-  const model = buildTaoyuan({ ...data, context: [] }); // without context buildings, which the page adds later, too
+  // without the buildings around the airport, which its page adds later, too
+  const model = buildTaoyuan({ ...data, context: [] });
   console.log(`buildTaoyuan: ${Math.round(performance.now() - startedAt)} ms`);
   buildPerimeterWall(model, perimeterPlan);
   addTaoyuanParkingLighting(model, data);

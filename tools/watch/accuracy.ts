@@ -22,15 +22,15 @@ export function measureAccuracy(
   }
   const lines: string[] = [];
   const faults: string[] = [];
-  for (const [stretch, distancesM] of Object.entries(errorsM)) {
+  for (const [phase, distancesM] of Object.entries(errorsM)) {
     if (!distancesM.length) continue;
     distancesM.sort((left, right) => left - right);
     const [medianM, p95M] = [0.5, 0.95].map((share) => distancesM[Math.floor(share * distancesM.length)]);
-    const line = `${stretch}: ${medianM.toFixed(1)} m from the true positions (median), ${p95M.toFixed(1)} m (95th percentile), ${distancesM.length} samples`;
-    lines.push(line);
-    if (medianM > MAX_ERROR_M.medianM || p95M > MAX_ERROR_M.p95M) faults.push(line);
+    const summary = `${phase}: ${medianM.toFixed(1)} m from the true positions (median), ${p95M.toFixed(1)} m (95th percentile), ${distancesM.length} samples`;
+    lines.push(summary);
+    if (medianM > MAX_ERROR_M.medianM || p95M > MAX_ERROR_M.p95M) faults.push(summary);
   }
-  // `lines` may rightly be empty: late at night, all aircraft may only fly past.
+  // It is no fault that `lines` is empty: late at night, there may be no landing or take-off.
   if (!hasTruePosition) faults.push('no aircraft could be compared with its true position');
   return { lines, faults };
 }

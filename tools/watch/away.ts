@@ -21,7 +21,7 @@ import {
 import type { SharedTime } from './shared-time';
 
 const ABSENCE_S = { min: 0.5, max: 900 };
-/** After a shorter absence, everything has to continue from where it was. */
+/** After a shorter absence, everything must continue without a jump. */
 const MAX_SEAMLESS_ABSENCE_S = 5;
 const CHECK_INTERVAL_MS = 500;
 /** A hidden page keeps running for this long, then the phone suspends it. */
@@ -29,25 +29,25 @@ const SUSPENDED_AFTER_S = 60;
 const SETTLED_MS = 3000;
 const RESPONSE_MS = 1000;
 /**
- * Each aircraft that receivers report at Taichung has a clock of its own, which takes minutes to catch up its last
- * second.
+ * Maximum time by which an aircraft at Taichung may lag behind the scene. There, each reported aircraft has a clock of
+ * its own, which takes minutes to catch up the last second.
  */
 const CLOCK_TOLERANCE_S = 1;
-/** By then a new page has received its second responses. */
+/** Time until a new page has received the second response of each feed. */
 const NEW_PAGE_MS = 8000;
 /**
- * Without earlier positions in the responses, a new page needs this long until it shows aircraft where they were
- * reported: it shows all positions half a minute late.
+ * Time until a new page shows aircraft where they were reported, if responses contain no earlier positions. Then the
+ * page has to wait, because it shows each position 30 s after it was reported.
  */
 const NEW_PAGE_WITHOUT_SAMPLES_MS = OBSERVATION_DISPLAY_DELAY * 1000 + NEW_PAGE_MS;
-/** By then a new page has also placed all parked aircraft, which it does one after the other. */
+/** Time until a new page has placed all parked aircraft, which it does one after the other. */
 const ALL_PLACED_MS = 30_000;
-// long enough to disturb all feeds of moving things, which the page requests at least this often
+// long enough to disturb each feed of moving objects once, because the page requests them more often than this
 const DISTURBANCE_S = 20;
 const DELAY_MS = 6000;
 /**
- * Each page requests every half minute whether boarding has ended, and then the tug has to come. So one page may be
- * this much ahead of the other.
+ * Maximum time by which a departure may begin earlier on one page than on the other. Each page requests every half
+ * minute whether boarding has ended, and then its tug has to drive to the aircraft.
  */
 const MAX_DEPARTURE_LAG_S = 45;
 /**
@@ -56,6 +56,7 @@ const MAX_DEPARTURE_LAG_S = 45;
  */
 const CORRECTION_MS = 10_000;
 const COACH_RANGE_M = 1000;
+const API_REQUESTS = /\/api\//;
 const LISTS = '#flights-content, #metro-trains, #apm-trains, #metro-stations, #operations-bar';
 
 type FetchResponse = (route: Route) => Promise<Parameters<Route['fulfill']>[0]>;
@@ -69,9 +70,14 @@ const DISTURBANCES = {
   failed: (route: Route) => route.abort('aborted'), // the only error that is not reported as a fault of the page
   empty: (route: Route) => route.fulfill({ json: {} }),
 };
+type Disturbance = keyof typeof DISTURBANCES;
 
 type Session = Awaited<ReturnType<typeof openSession>>;
 type OpenedPage = Awaited<ReturnType<Session['openAnotherPage']>>;
+/**
+ * What a page shows. `entities` have the keys "kind:id", `card` is the key of the entity whose card is open, and
+ * `lists` contains the number of buttons in each list.
+ */
 type PageState = { entities: Map<string, VisibleEntity>; card: string | null; lists: Record<string, number> };
 
 type AbsenceOptions = {
@@ -81,15 +87,15 @@ type AbsenceOptions = {
   rounds: number;
   seed: number;
   /**
-   * Whether responses contain earlier positions of each aircraft. These are optional, and without them a page has to
-   * remember more.
+   * Whether responses contain earlier positions of each aircraft. They are optional, and without them a page must
+   * remember more by itself.
    */
   hasSamples: boolean;
 };
 
 /**
- * Uses an airport's page as people do on a phone, and compares it with a second page that stays visible all the time.
- * Returns the faults that it finds.
+ * Hides an airport's page again and again, as people do on a phone, or disturbs its responses. Afterwards compares it
+ * with a reference page, which was visible all the time. Returns the faults that it finds.
  */
 export async function compareAfterAbsences({ session, time, icao, rounds, seed, hasSamples }: AbsenceOptions) {
   const { page, clock } = session;
@@ -105,7 +111,7 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
     target.route('**/api/flights?*', async (route) => route.fulfill(await fetchResponse(route)));
   await routeFlights(page);
 
-  async function openNewPage(attempts = 3): Promise<OpenedPage> {
+  async function openReferencePage(attempts = 3): Promise<OpenedPage> {
     const opened = await time.advanceUntilDone(
       session.openAnotherPage(icao, async (newPage) => {
         await time.addPage(newPage);
@@ -113,87 +119,152 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
         await routeFlights(newPage);
       }),
     );
-    if (!opened.ready) {
+    if (!opened.notReadyReason) {
       await time.advanceBy(hasSamples ? NEW_PAGE_MS : NEW_PAGE_WITHOUT_SAMPLES_MS);
       return opened;
     }
     await opened.close();
-    if (attempts === 1) throw new Error([opened.ready, ...opened.faults].join('\n'));
-    return openNewPage(attempts - 1);
+    if (attempts === 1) throw new Error([opened.notReadyReason, ...opened.faults].join('\n'));
+    return openReferencePage(attempts - 1);
   }
 
-  let otherPage: OpenedPage | undefined;
-  const openOtherPage = async (): Promise<OpenedPage> => (otherPage ??= await openNewPage());
+  let openedReference: OpenedPage | undefined;
+  async function getReferencePage(): Promise<Page> {
+    openedReference ??= await openReferencePage();
+    return openedReference.page;
+  }
 
-  async function closeOtherPage(): Promise<void> {
-    faults.push(...(otherPage?.faults ?? []));
-    await otherPage?.close();
-    otherPage = undefined;
+  async function closeReferencePage(): Promise<void> {
+    faults.push(...(openedReference?.faults ?? []));
+    await openedReference?.close();
+    openedReference = undefined;
   }
 
   async function hidePage(awayS: number): Promise<void> {
     await page.evaluate(setPageVisible, false);
     if (awayS < SUSPENDED_AFTER_S) return time.advanceBy(awayS * 1000);
-    await closeOtherPage(); // it would have to simulate all that time
-    await time.skip(awayS * 1000);
+    await closeReferencePage(); // otherwise it would have to simulate all that time
+    await time.suspendPagesFor(awayS * 1000);
   }
 
   /** Delays, aborts or empties one response of each feed while the page is visible. */
-  async function disturb(
-    disturbance: keyof typeof DISTURBANCES,
+  async function disturbResponses(
+    disturbance: Disturbance,
     before: PageState,
     watchFor: (ms: number) => Promise<PageState>,
     addFault: (fault: string) => void,
   ): Promise<void> {
-    const { page: reference } = await openOtherPage();
+    const referencePage = await getReferencePage();
     const disturbedPaths = new Set<string>();
     let isOver = false;
-    const disturbOnce = (route: Route) => {
+    const disturbFirstResponse = (route: Route) => {
       const { pathname } = new URL(route.request().url());
       if (isOver || disturbedPaths.has(pathname)) return route.fallback();
       disturbedPaths.add(pathname);
       return DISTURBANCES[disturbance](route, time, fetchResponse);
     };
-    await page.route('**/api/**', disturbOnce);
+    await page.route(API_REQUESTS, disturbFirstResponse);
     for (let second = 0; second < DISTURBANCE_S; second++)
-      findLostContent(before, await watchFor(1000), await readPage(reference), addFault);
+      findLostContent(before, await watchFor(1000), await readPage(referencePage), addFault);
     isOver = true;
     await watchFor(CORRECTION_MS);
-    await page.unroute('**/api/**', disturbOnce); // only after the last delayed response has arrived
+    await page.unroute(API_REQUESTS, disturbFirstResponse); // only after the last delayed response has arrived
   }
 
-  /**
-   * Returns a test for things that both pages can know. When an aircraft is out of range, they know only its last
-   * position, and a page that was hidden knows an older one.
-   */
-  async function createInReachTest(): Promise<(entity: FollowTarget) => boolean> {
-    const reportedIds = await page.evaluate(async (icao) => {
-      const { aircraft = [], rows = [] } = await (await fetch(`/api/flights?airport=${icao}`)).json();
+  /** Returns the ids of the aircraft that receivers report now. */
+  const readReportedIds = (): Promise<string[]> =>
+    page.evaluate(async (airport) => {
+      const { aircraft = [], rows = [] } = await (await fetch(`/api/flights?airport=${airport}`)).json();
       return [...aircraft, ...rows].map(({ id }: { id: string }) => id);
     }, icao);
-    return ({ kind, id }) => (kind !== 'flight' && kind !== 'observation') || reportedIds.includes(id);
+
+  /**
+   * Gives a page `ms` to place newly parked aircraft that the other page already shows, and adds them to `lateState`. A
+   * page places such aircraft one after the other, a little in every frame.
+   */
+  async function addLateParkedAircraft(
+    latePage: Page,
+    lateState: PageState,
+    otherState: PageState,
+    before: PageState,
+    ms: number,
+  ): Promise<void> {
+    const isNewlyParked = (entity: FollowTarget) => entity.kind === 'parked' && !before.entities.has(keyOf(entity));
+    const expectedEntities = [...otherState.entities.values()];
+    if (!expectedEntities.some((entity) => isNewlyParked(entity) && !lateState.entities.has(keyOf(entity)))) return;
+    await time.advanceBy(ms);
+    const { entities: laterEntities } = await readPage(latePage, expectedEntities);
+    for (const key of otherState.entities.keys()) {
+      const entity = laterEntities.get(key);
+      if (entity && isNewlyParked(entity)) lateState.entities.set(key, entity);
+    }
   }
 
   /**
-   * Waits for departures that no receiver reports. Such an aircraft leaves its stand when a page learns that boarding
-   * has ended, so one page may be ahead of the other. The other one must soon show the aircraft at the same position.
+   * One page may show a departure earlier than the other if no receiver reports it: the aircraft then leaves its stand
+   * when the page learns that boarding has ended. This waits until the other page shows the aircraft at the same
+   * position, and then removes the difference from `state`.
    */
-  async function waitForDepartures(reference: Page, state: PageState, referenceState: PageState): Promise<void> {
-    const isAt = (position: VisibleEntity, entity: VisibleEntity | undefined) =>
+  async function acceptLateDepartures(referencePage: Page, state: PageState, referenceState: PageState): Promise<void> {
+    const isAt = (entity: VisibleEntity | undefined, position: VisibleEntity) =>
       entity !== undefined && distanceBetween(entity, position) < SAME_ENTITY_M;
-    let differences = [...state.entities].flatMap(([key, here]) => {
-      const there = here.kind === 'parked' && referenceState.entities.get(key);
-      return there && distanceBetween(here, there) > SAME_ENTITY_M ? [{ key, here, there }] : [];
+    let unequalDepartures = [...state.entities].flatMap(([key, position]) => {
+      const referencePosition = position.kind === 'parked' && referenceState.entities.get(key);
+      if (!referencePosition || distanceBetween(position, referencePosition) <= SAME_ENTITY_M) return [];
+      return [{ key, position, referencePosition }];
     });
-    for (let second = 0; differences.length && second < MAX_DEPARTURE_LAG_S; second++) {
+    for (let second = 0; unequalDepartures.length && second < MAX_DEPARTURE_LAG_S; second++) {
       await time.advanceBy(1000);
-      const [later, laterReference] = await readBothPages(page, reference);
-      differences = differences.filter(({ key, here, there }) => {
-        if (!isAt(there, later.entities.get(key)) && !isAt(here, laterReference.entities.get(key))) return true;
-        state.entities.set(key, there);
+      const [laterState, laterReferenceState] = await readBothPages(page, referencePage);
+      unequalDepartures = unequalDepartures.filter(({ key, position, referencePosition }) => {
+        const hasPageCaughtUp = isAt(laterState.entities.get(key), referencePosition);
+        const hasReferenceCaughtUp = isAt(laterReferenceState.entities.get(key), position);
+        if (!hasPageCaughtUp && !hasReferenceCaughtUp) return true;
+        state.entities.set(key, referencePosition);
         return false;
       });
     }
+  }
+
+  /** Returns a description of each entity that the page shows at a wrong position. `before` is from before the absence. */
+  async function findWrongPositions(
+    before: PageState,
+    after: PageState,
+    referencePage: Page,
+    referenceState: PageState,
+  ): Promise<string[]> {
+    const now = clock.now() / 1000;
+    const reportedIds = await readReportedIds();
+    await time.advanceBy(CLOCK_TOLERANCE_S * 1000);
+    const laterReferenceState = await readPage(referencePage, [...referenceState.entities.values()]);
+    await addLateParkedAircraft(page, after, referenceState, before, NEW_PAGE_MS);
+    await addLateParkedAircraft(referencePage, referenceState, after, before, ALL_PLACED_MS);
+    await acceptLateDepartures(referencePage, after, referenceState);
+
+    function isComparable({ kind, id }: FollowTarget): boolean {
+      // Each page simulates these flights by a clock of its own, which stops while a real aircraft is in the way.
+      if (kind === 'taichung-simulation') return false;
+      // Of aircraft out of range, the pages know only the last position, and a page that was hidden knows an older one.
+      return (kind !== 'flight' && kind !== 'observation') || reportedIds.includes(id);
+    }
+    // Where the schedule names no stands, a page chooses a stand for each parked aircraft, and keeps it. The reference
+    // page may have chosen another stand, or found none.
+    const hasKeptChosenStand = (entity: FollowTarget) =>
+      entity.kind === 'parked' &&
+      !AIRPORT_FACTS[icao].traffic.parksAtGates &&
+      !hasMoved(entity, before, after) &&
+      !hasMoved(entity, referenceState, laterReferenceState);
+    // After boarding has ended, a page simulates the aircraft's way to the runway, but only if it has shown the
+    // aircraft at its stand before. So the reference page may not show the aircraft.
+    const isSimulatedDeparture = (entity: FollowTarget) =>
+      entity.kind === 'parked' && before.entities.has(keyOf(entity)) && !referenceState.entities.has(keyOf(entity));
+
+    return findMisplaced(after.entities, referenceState.entities, {
+      trueLineOf: (entity) => trueLineOf(icao, entity, now),
+      mayBeOnOnePage: (entity) => isSimulatedDeparture(entity) || isCoachAtEdge(icao, entity, now),
+    })
+      .filter(({ entity }) => isComparable(entity) && !hasKeptChosenStand(entity))
+      .map(({ entity, fault }) => `${keyOf(entity)} ${entity.name} ${fault}`);
   }
 
   async function requestUpdates(...pages: Page[]): Promise<void> {
@@ -204,102 +275,81 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
   for (let round = 0; round < rounds; round++) {
     const randomShare = (n: number) => seededRandom(seed, round * 10 + n);
     const disturbance =
-      randomShare(0) < 0.3
-        ? pick(Object.keys(DISTURBANCES) as (keyof typeof DISTURBANCES)[], seed, round * 10 + 1)
-        : undefined;
-    const awayS = Math.round(2 * ABSENCE_S.min * (ABSENCE_S.max / ABSENCE_S.min) ** randomShare(2)) / 2;
+      randomShare(0) < 0.3 ? pick(Object.keys(DISTURBANCES) as Disturbance[], seed, round * 10 + 1) : undefined;
+    const awayS = chooseAbsenceS(randomShare(2));
     const description = disturbance ? `${disturbance} responses` : `hidden for ${awayS} s`;
     const roundFaults = new Set<string>();
     const addFault = (fault: string) => roundFaults.add(`${fault} (round ${round + 1}, ${description})`);
 
-    if (disturbance || awayS < SUSPENDED_AFTER_S) await openOtherPage();
+    if (disturbance || awayS < SUSPENDED_AFTER_S) await getReferencePage();
     await openListAndCard(page, time, randomShare(3));
     const findJumps = createJumpWatch();
     /**
-     * Lets time pass while the page is visible, and reports everything that jumps. Returns what the page shows then.
+     * Lets time pass while the page is visible, and reports everything that jumps. Returns what the page shows at the
+     * end.
      */
     const watchFor = async (ms: number): Promise<PageState> => {
-      await time.advanceBy(CHECK_INTERVAL_MS);
-      const pageState = await readPage(page, knownEntities);
-      findJumps(pageState.entities, time.now() / 1000).forEach(addFault);
-      return ms > CHECK_INTERVAL_MS ? watchFor(ms - CHECK_INTERVAL_MS) : pageState;
+      let pageState: PageState;
+      let remainingMs = ms;
+      do {
+        await time.advanceBy(CHECK_INTERVAL_MS);
+        pageState = await readPage(page, knownEntities);
+        for (const jump of findJumps(pageState.entities, time.now() / 1000)) addFault(jump);
+        remainingMs -= CHECK_INTERVAL_MS;
+      } while (remainingMs > 0);
+      return pageState;
     };
-    const before = await watchFor(2 * CHECK_INTERVAL_MS); // two checks, to know the speed of everything
-    await (disturbance ? disturb(disturbance, before, watchFor, addFault) : hidePage(awayS));
-    const { page: reference } = await openOtherPage();
+    // two checks, because a jump is recognised by the speed before it
+    const before = await watchFor(2 * CHECK_INTERVAL_MS);
+
+    if (disturbance) await disturbResponses(disturbance, before, watchFor, addFault);
+    else await hidePage(awayS);
+    const referencePage = await getReferencePage();
     await page.evaluate(setPageVisible, true);
-    await requestUpdates(...(disturbance ? [page, reference] : [reference])); // a page that becomes visible sends its requests by itself
-    const letTimePass = disturbance || awayS < MAX_SEAMLESS_ABSENCE_S ? watchFor : time.advanceBy;
-    // After an absence or a lost response, the page knows as little about the time until then as a new page.
-    if (!hasSamples && (disturbance || awayS >= MAX_SEAMLESS_ABSENCE_S)) await letTimePass(NEW_PAGE_WITHOUT_SAMPLES_MS);
+    // a page that has become visible sends its requests by itself
+    await requestUpdates(...(disturbance ? [page, referencePage] : [referencePage]));
+
+    const isShortAbsence = !disturbance && awayS < MAX_SEAMLESS_ABSENCE_S;
+    const letTimePass = disturbance || isShortAbsence ? watchFor : time.advanceBy;
+    // After an absence or a lost response, the page knows as little about the time before as a new page does.
+    if (!hasSamples && !isShortAbsence) await letTimePass(NEW_PAGE_WITHOUT_SAMPLES_MS);
     await letTimePass(SETTLED_MS);
-    // otherwise one of the pages may have newer responses, and know aircraft that were reported for the first time
-    await requestUpdates(page, reference);
+    // Without this, one page may have newer responses, and show aircraft that the other page does not know yet.
+    await requestUpdates(page, referencePage);
     await letTimePass(RESPONSE_MS);
-    const [after, referenceState] = await readBothPages(page, reference);
+
+    const [after, referenceState] = await readBothPages(page, referencePage);
     knownEntities = [...after.entities.values()];
-    const now = clock.now() / 1000;
     findLostContent(before, after, referenceState, addFault);
-    const isInReach = await createInReachTest();
-    // Each page simulates flights by a clock of its own, which stops while a real aircraft is in the way on that page.
-    const isComparable = (entity: FollowTarget) => entity.kind !== 'taichung-simulation' && isInReach(entity);
-    await time.advanceBy(CLOCK_TOLERANCE_S * 1000);
-    const later = await readPage(reference, [...referenceState.entities.values()]);
-    const isNew = ({ kind, id }: FollowTarget) => kind === 'parked' && !before.entities.has(`${kind}:${id}`);
-    // Pages place newly parked aircraft step by step, a little in every frame. So each gets time to show those that the
-    // other one shows.
-    const waitForPlacement = async (
-      latePage: Page,
-      lateState: PageState,
-      { entities: expected }: PageState,
-      ms: number,
-    ) => {
-      if (![...expected].some(([key, entity]) => isNew(entity) && !lateState.entities.has(key))) return;
-      await time.advanceBy(ms);
-      const placed = await readPage(latePage, [...expected.values()]);
-      for (const key of expected.keys()) {
-        const entity = placed.entities.get(key);
-        if (entity && isNew(entity)) lateState.entities.set(key, entity);
-      }
-    };
-    await waitForPlacement(page, after, referenceState, NEW_PAGE_MS);
-    await waitForPlacement(reference, referenceState, after, ALL_PLACED_MS);
-    await waitForDepartures(reference, after, referenceState);
-    const hasMoved = (key: string, one: PageState, next: PageState) => {
-      const [from, to] = [one, next].map(({ entities }) => entities.get(key));
-      return from !== undefined && to !== undefined && distanceBetween(from, to) >= 1;
-    };
-    // Where the schedule names no stand, an aircraft keeps the first one that it gets. A new page may find another one
-    // for it, or none.
-    const keepsItsStand = ({ kind, id }: FollowTarget) =>
-      kind === 'parked' &&
-      !AIRPORT_FACTS[icao].traffic.parksAtGates &&
-      !hasMoved(`${kind}:${id}`, before, after) &&
-      !hasMoved(`${kind}:${id}`, referenceState, later);
-    // After boarding has ended, a page simulates an aircraft's way to the runway, but only if it has shown the aircraft
-    // at its stand.
-    const isSimulatedDeparture = ({ kind, id }: FollowTarget) =>
-      kind === 'parked' && before.entities.has(`${kind}:${id}`) && !referenceState.entities.has(`${kind}:${id}`);
-    const misplaced = findMisplaced(after.entities, referenceState.entities, {
-      trueLineOf: (entity) => trueLineOf(icao, entity, now),
-      mayBeAlone: (entity) => isSimulatedDeparture(entity) || isCoachAtEdge(icao, entity, now),
-    });
-    for (const { entity, fault } of misplaced)
-      if (isComparable(entity) && !keepsItsStand(entity))
-        addFault(`${entity.kind}:${entity.id} ${entity.name} ${fault}`);
+    for (const fault of await findWrongPositions(before, after, referencePage, referenceState)) addFault(fault);
     console.log(
-      `  ${description}: ${referenceState.entities.size} things compared, open card: ${before.card ?? 'none'}, ${roundFaults.size} faults`,
+      `  ${description}: ${referenceState.entities.size} entities compared, open card: ${before.card ?? 'none'}, ${roundFaults.size} faults`,
     );
     for (const fault of roundFaults) console.log(`    ${fault}`);
     faults.push(...roundFaults);
   }
-  await closeOtherPage();
+  await closeReferencePage();
   return faults;
 }
 
+/** Turns a random number from 0 to 1 into an absence, rounded to half seconds. Short ones are more frequent. */
+function chooseAbsenceS(randomShare: number): number {
+  const { min, max } = ABSENCE_S;
+  const seconds = min * (max / min) ** randomShare;
+  return Math.round(2 * seconds) / 2;
+}
+
+const keyOf = ({ kind, id }: FollowTarget): string => `${kind}:${id}`;
+
+function hasMoved(entity: FollowTarget, before: PageState, after: PageState): boolean {
+  const from = before.entities.get(keyOf(entity));
+  const to = after.entities.get(keyOf(entity));
+  return from !== undefined && to !== undefined && distanceBetween(from, to) >= 1;
+}
+
 /**
- * Turns off all drawing in a page. Without a graphics card it takes longer than everything else, and nobody sees this
- * page.
+ * Turns off all drawing in a page. Without a graphics card, drawing takes longer than everything else, and this page is
+ * only compared by its data.
  */
 function disableDrawing(): void {
   const invisibleStyles = new CSSStyleSheet();
@@ -318,7 +368,7 @@ function disableDrawing(): void {
  * Opens the flight list, and the card of a random entry. The page itself shows only one of them at a time, but each
  * round checks both.
  */
-async function openListAndCard(page: Page, time: SharedTime, share: number): Promise<void> {
+async function openListAndCard(page: Page, time: SharedTime, randomShare: number): Promise<void> {
   const showList = () =>
     page.evaluate(() => {
       const list = document.getElementById('flight-list');
@@ -326,12 +376,12 @@ async function openListAndCard(page: Page, time: SharedTime, share: number): Pro
     });
   await showList();
   await time.advanceBy(500);
-  await page.evaluate((chosen) => {
+  await page.evaluate((chosenShare) => {
     const rows = document.querySelectorAll<HTMLElement>(
       '#flights-content button, #metro-trains button, .operation-row',
     );
-    rows[Math.floor(chosen * rows.length)]?.click();
-  }, share);
+    rows[Math.floor(chosenShare * rows.length)]?.click();
+  }, randomShare);
   await showList();
 }
 
@@ -351,41 +401,50 @@ async function readPage(page: Page, knownEntities: readonly FollowTarget[] = [])
   );
   return {
     ...pageState,
-    entities: new Map(pageState.entities.map((entity) => [`${entity.kind}:${entity.id}`, entity])),
+    entities: new Map(pageState.entities.map((entity) => [keyOf(entity), entity])),
   };
 }
 
 /**
- * Reads two pages at the same moment. Asks each for everything that either of them shows, because their cameras are
- * near different things.
+ * Reads what both pages show at the same moment. Each page is asked for all entities that either of them shows, because
+ * by itself it may leave out those that are far from its camera.
  */
-async function readBothPages(page: Page, reference: Page): Promise<[PageState, PageState]> {
-  const knownEntities = [...(await readPage(page)).entities.values(), ...(await readPage(reference)).entities.values()];
-  return [await readPage(page, knownEntities), await readPage(reference, knownEntities)];
+async function readBothPages(page: Page, referencePage: Page): Promise<[PageState, PageState]> {
+  const [state, referenceState] = [await readPage(page), await readPage(referencePage)];
+  const knownEntities = [...state.entities.values(), ...referenceState.entities.values()];
+  return [await readPage(page, knownEntities), await readPage(referencePage, knownEntities)];
 }
 
+/** Finds cards that have closed and lists that have become empty, although they should not. */
 function findLostContent(
   before: PageState,
   after: PageState,
-  reference: PageState,
+  referenceState: PageState,
   addFault: (fault: string) => void,
 ): void {
-  // If a thing disappears, its card has to close. That the thing is missing is reported elsewhere.
-  const isStillShown = (card: string) => after.entities.has(card) && reference.entities.has(card);
-  if (before.card && !after.card && isStillShown(before.card)) addFault(`the card of ${before.card} has closed`);
-  for (const [id, rows] of Object.entries(reference.lists))
-    if (rows && before.lists[id] && !after.lists[id]) addFault(`#${id} is empty`);
+  // When an entity disappears, its card has to close. The missing entity itself is reported elsewhere.
+  const isEntityShown = (key: string) => after.entities.has(key) && referenceState.entities.has(key);
+  if (before.card && !after.card && isEntityShown(before.card)) addFault(`the card of ${before.card} has closed`);
+  for (const [id, referenceRowCount] of Object.entries(referenceState.lists)) {
+    const hasBecomeEmpty = before.lists[id] > 0 && !after.lists[id];
+    if (hasBecomeEmpty && referenceRowCount > 0) addFault(`#${id} is empty`);
+  }
 }
 
-/** Returns the line on which a thing truly is in the host's simulation, at the moment that a page shows. */
+/**
+ * Returns a line that contains the entity's true position at the moment that a page shows, by the host's simulation.
+ * Returns undefined if the simulation does not know the position.
+ */
 function trueLineOf(icao: AirportCode, { kind, id }: FollowTarget, now: number): TrueLine | undefined {
   if (kind === 'bus') {
     const coach = trueCoachPosition(icao, id, now);
     return coach && [coach.point, coach.point];
   }
   if (kind !== 'flight' && kind !== 'observation') return undefined;
-  const unsureS = kind === 'observation' ? CLOCK_TOLERANCE_S : 0;
-  const [from, to] = [-unsureS, unsureS].map((s) => truePositionOf(icao, id, now - OBSERVATION_DISPLAY_DELAY + s));
+  const shownTime = now - OBSERVATION_DISPLAY_DELAY;
+  const toleranceS = kind === 'observation' ? CLOCK_TOLERANCE_S : 0;
+  const from = truePositionOf(icao, id, shownTime - toleranceS);
+  const to = truePositionOf(icao, id, shownTime + toleranceS);
   return (
     from &&
     to && [

@@ -33,7 +33,8 @@ The time of the pages waits for the machine. A busy machine only takes longer.
 --hour 10.5      time in Taipei at which the watch begins; by default the busiest time of the airport
 --date, --size, --weather and --view have the same meaning as for npm run shot`;
 
-const CHECK_INTERVAL_MS = 1000; // between two checks of the home pages; the scene is checked in every frame
+// Time between two checks of the island map and the flights tab. The scene is checked in every frame.
+const CHECK_INTERVAL_MS = 1000;
 const SCREENSHOTS_FOLDER = resolve(import.meta.dirname, '../../build/pictures');
 
 const toolOptions = {
@@ -53,7 +54,7 @@ values.hour ??= String(findBusiestHour(icao, values.date ?? dateAt(Date.now() / 
 type Session = Awaited<ReturnType<typeof openSession>>;
 type WatchResult = { faults: string[]; pages: Record<string, Pick<Session, 'page' | 'faults'>> };
 
-async function prepare(page: Page): Promise<void> {
+async function prepareScenePage(page: Page): Promise<void> {
   await time.addPage(page);
   if (values.away) return;
   const script = resolve(import.meta.dirname, 'scene-script.ts');
@@ -72,9 +73,11 @@ async function prepare(page: Page): Promise<void> {
 
 /** Opens the airport's page. On a busy machine it may fail to load, so there are several attempts. */
 async function openScene(attempts = 3): Promise<Session> {
-  const opened = await time.advanceUntilDone(openSession({ name: icao!, values, built: true, prepare, now: time.now }));
-  if (!opened.ready || attempts === 1) return opened;
-  console.error([`Opening the page again: ${opened.ready}`, ...opened.faults].join('\n  '));
+  const opened = await time.advanceUntilDone(
+    openSession({ name: icao!, values, usesBuiltPages: true, prepare: prepareScenePage, now: time.now }),
+  );
+  if (!opened.notReadyReason || attempts === 1) return opened;
+  console.error([`Opening the page again: ${opened.notReadyReason}`, ...opened.faults].join('\n  '));
   await opened.close();
   return openScene(attempts - 1);
 }
@@ -83,14 +86,15 @@ async function watchTraffic(session: Session, icao: AirportCode): Promise<WatchR
   const open = (address: string) => time.advanceUntilDone(session.openAnotherPage(address, time.addPage));
   const [map, flights] = [await open('/#map'), await open('/#flights')];
   const pages = { scene: session, map, flights };
-  for (const { ready, faults } of Object.values(pages)) if (ready) throw new Error([ready, ...faults].join('\n'));
+  for (const { notReadyReason, faults } of Object.values(pages))
+    if (notReadyReason) throw new Error([notReadyReason, ...faults].join('\n'));
   const [islandWatch, boardWatch] = [watchIsland(map.page), watchFlights(flights.page)];
 
   const startedAt = time.now();
   const elapsedS = () => (time.now() - startedAt) / 1000;
   while (elapsedS() < minutes * 60) {
     const codesInScene = await session.page.evaluate(
-      () => (window as unknown as WatchedScene).sceneWatch?.codes() ?? [],
+      () => (window as unknown as WatchedScene).sceneWatch?.visibleFlightCodes() ?? [],
     );
     await time.advanceUntilDone(islandWatch.check(elapsedS()));
     await boardWatch.check(elapsedS(), icao === 'RCTP' ? codesInScene : null);
@@ -137,7 +141,7 @@ const time = createSharedTime();
 await preparePages(console.error);
 const session = await openScene();
 try {
-  if (session.ready) throw new Error([session.ready, ...session.faults].join('\n'));
+  if (session.notReadyReason) throw new Error([session.notReadyReason, ...session.faults].join('\n'));
   const { faults, pages } = await (values.away ? watchAbsences : watchTraffic)(session, icao);
   await time.resumeRealTime();
   mkdirSync(SCREENSHOTS_FOLDER, { recursive: true });

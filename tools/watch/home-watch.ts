@@ -4,32 +4,31 @@ const MAP_UNITS_PER_KM = 1.37;
 const MAX_SPEED_KM_S = 0.3;
 const RESPONSE_ALLOWANCE_S = 1; // allowance for a busy page, which responds late
 /**
- * An aircraft that has moved less counts as waiting. The map skips steps that are too small to see, and makes up for
- * them when the next response arrives.
+ * Aircraft that have moved less than this count as waiting. The map leaves out steps that are too small to see, and
+ * makes up for them when the next response arrives.
  */
 const MIN_STEP_KM = 0.1;
-/** Each page requests positions every 15 s, so one may know an aircraft that much earlier than the other. */
+/** One page may know a new position this much earlier than the other, because each requests positions every 15 s. */
 const MAX_LAG_S = 20;
 
-/** Follows all aircraft on the island map, and reports those that jump or are there twice. */
+/** Watches all aircraft on the island map, and reports those that jump or are there twice. */
 export function watchIsland(page: Page) {
   /**
-   * Last position of each aircraft. `movedAt` is the earliest time at which it can have reached it: that of the
-   * previous check. The aircraft then waits there for its next report, and makes up for the whole time in a single
-   * step.
+   * Last position of each aircraft on the map. `movedAt` is the earliest time at which the aircraft can have arrived
+   * there, so it limits the length of the next step.
    */
   const lastPositions = new Map<string, { x: number; y: number; movedAt: number }>();
   const faults = new Set<string>();
-  const moved = new Set<string>();
+  const movedIds = new Set<string>();
   let maxStepKm = 0;
   let checkedAt = Number.NEGATIVE_INFINITY;
   return {
-    async check(startedAt: number): Promise<void> {
-      // A busy page responds late, so it returns the time at which it drew the aircraft together with their positions.
-      const { time, planes } = await page.evaluate(async () => {
+    async check(elapsedS: number): Promise<void> {
+      // The page returns the time together with the positions, because a busy page responds late.
+      const { drawnAt, planes } = await page.evaluate(async () => {
         await new Promise(requestAnimationFrame);
         return {
-          time: performance.now() / 1000,
+          drawnAt: performance.now() / 1000,
           planes: Array.from(document.querySelectorAll<SVGGElement>('.island-plane'), (plane) => {
             const { e: x, f: y } = plane.transform.baseVal.getItem(0).matrix;
             return { id: plane.dataset['aircraft']!, x, y };
@@ -37,22 +36,24 @@ export function watchIsland(page: Page) {
         };
       });
       const ids = new Set(planes.map(({ id }) => id));
-      if (ids.size < planes.length) faults.add(`an aircraft is on the map twice after ${Math.round(startedAt)} s`);
+      if (ids.size < planes.length) faults.add(`an aircraft is on the map twice after ${Math.round(elapsedS)} s`);
       for (const id of lastPositions.keys()) if (!ids.has(id)) lastPositions.delete(id);
       for (const { id, x, y } of planes) {
         const previous = lastPositions.get(id);
         const distanceKm = previous ? Math.hypot(x - previous.x, y - previous.y) / MAP_UNITS_PER_KM : 0;
         if (previous && distanceKm < MIN_STEP_KM) continue;
-        lastPositions.set(id, { x, y, movedAt: previous ? checkedAt : -Infinity }); // unknown how long it has already waited
+        // It is unknown how long a new aircraft has already been here, so its first step may have any length.
+        const movedAt = previous ? checkedAt : -Infinity;
+        lastPositions.set(id, { x, y, movedAt });
         if (!previous) continue;
-        moved.add(id);
+        movedIds.add(id);
         maxStepKm = Math.max(maxStepKm, distanceKm);
-        if (distanceKm > MAX_SPEED_KM_S * (time - previous.movedAt + RESPONSE_ALLOWANCE_S))
+        if (distanceKm > MAX_SPEED_KM_S * (drawnAt - previous.movedAt + RESPONSE_ALLOWANCE_S))
           faults.add(`${id} jumps ${distanceKm.toFixed(1)} km`);
       }
-      checkedAt = time;
+      checkedAt = drawnAt;
     },
-    report: () => ({ faults: [...faults], moving: moved.size, maxStepKm }),
+    report: () => ({ faults: [...faults], moving: movedIds.size, maxStepKm }),
   };
 }
 
@@ -62,17 +63,17 @@ export function watchIsland(page: Page) {
  */
 export function watchFlights(page: Page) {
   const rows = new Map<string, string>();
-  const onRunways = new Set<string>();
+  const codesOnRunways = new Set<string>();
   const missingSince = new Map<string, number>();
   const faults = new Set<string>();
   let changes = 0;
   return {
-    async check(time: number, codesInScene: readonly string[] | null): Promise<void> {
+    async check(elapsedS: number, codesInScene: readonly string[] | null): Promise<void> {
       const listedRows = await page.$$eval('#home-flights .home-flight', (found) =>
         found.map((row) => [row.getAttribute('data-schedule')!, row.textContent!] as const),
       );
       if (new Map(listedRows).size < listedRows.length)
-        faults.add(`a flight is listed twice after ${Math.round(time)} s`);
+        faults.add(`a flight is listed twice after ${Math.round(elapsedS)} s`);
       const isFirstCheck = rows.size === 0;
       for (const [key, text] of listedRows) {
         if (!isFirstCheck && rows.get(key) !== text) changes += 1;
@@ -81,12 +82,13 @@ export function watchFlights(page: Page) {
       const runwayCodes = await page.locator('#app-runway-cards .app-runway-flight strong').allTextContents();
       if (new Set(runwayCodes).size < runwayCodes.length) faults.add(`${runwayCodes[0]} is on two runways`);
       for (const code of runwayCodes) {
-        onRunways.add(code);
+        codesOnRunways.add(code);
         if (!codesInScene || codesInScene.includes(code)) missingSince.delete(code);
-        else if (!missingSince.has(code)) missingSince.set(code, time);
-        else if (time - missingSince.get(code)! > MAX_LAG_S) faults.add(`${code} is on a runway, but not in the scene`);
+        else if (!missingSince.has(code)) missingSince.set(code, elapsedS);
+        else if (elapsedS - missingSince.get(code)! > MAX_LAG_S)
+          faults.add(`${code} is on a runway, but not in the scene`);
       }
     },
-    report: () => ({ faults: [...faults], changes, onRunways: [...onRunways] }),
+    report: () => ({ faults: [...faults], changes, onRunways: [...codesOnRunways] }),
   };
 }

@@ -5,31 +5,35 @@ import { distanceBetween, type EntityMap } from './misplaced';
 const MIN_JUMP_M = 20;
 /** Maximum acceleration. Aircraft on their take-off run gain 2 m/s every second. */
 const MAX_ACCELERATION_MPS2 = 3;
-/** Part of the name of an aircraft that is at its stand only by the schedule, and not yet reported. */
+/** Part of the name of a parked aircraft that is known only from the schedule, and has not been reported yet. */
 const ESTIMATED_MARK = '推估模型';
 
 /**
- * Returns a function that compares what a page shows with what it showed at the previous call, and describes everything
- * that has jumped.
+ * Returns a function that compares what a page shows with what it showed at the previous call. That function returns a
+ * description of everything that has jumped.
  */
 export function createJumpWatch() {
-  let lastSeen = new Map<string, { entity: VisibleEntity; time: number; speedMps: number }>();
+  let lastSeen = new Map<string, { entity: VisibleEntity; time: number; speedMps?: number }>();
 
-  /** `time` in seconds. */
-  return function findJumps(entities: EntityMap, time: number): string[] {
+  return function findJumps(entities: EntityMap, timeS: number): string[] {
     const jumps: string[] = [];
-    const seen: typeof lastSeen = new Map();
+    const seenNow: typeof lastSeen = new Map();
     for (const [key, entity] of entities) {
-      const previous = lastSeen.get(key) ?? { entity, time: Number.NaN, speedMps: Number.NaN };
-      const seconds = time - previous.time;
+      const previous = lastSeen.get(key);
+      if (!previous) {
+        seenNow.set(key, { entity, time: timeS });
+        continue;
+      }
+      const seconds = timeS - previous.time;
       const movedM = distanceBetween(entity, previous.entity);
-      const excessM = movedM - previous.speedMps * seconds - (MAX_ACCELERATION_MPS2 / 2) * seconds ** 2;
-      const isFirstReport = previous.entity.name.includes(ESTIMATED_MARK) && !entity.name.includes(ESTIMATED_MARK);
+      const maxExpectedM = (previous.speedMps ?? Infinity) * seconds + (MAX_ACCELERATION_MPS2 / 2) * seconds ** 2;
+      const excessM = movedM - maxExpectedM;
       const hasJumped = excessM > MIN_JUMP_M;
+      const isFirstReport = previous.entity.name.includes(ESTIMATED_MARK) && !entity.name.includes(ESTIMATED_MARK);
       if (hasJumped && !isFirstReport) jumps.push(`${key} ${entity.name} jumps by ${Math.round(excessM)} m`);
-      seen.set(key, { entity, time, speedMps: hasJumped ? previous.speedMps : movedM / seconds });
+      seenNow.set(key, { entity, time: timeS, speedMps: hasJumped ? previous.speedMps : movedM / seconds });
     }
-    lastSeen = seen;
+    lastSeen = seenNow;
     return jumps;
   };
 }

@@ -41,7 +41,7 @@ test.each<[string, VisibleEntity | undefined, VisibleEntity | undefined, string[
     coachAt(0, parked),
     ['is missing', 'is only on the tested page'],
   ],
-])('compares an entity that is %s', (_what, here, reference, faults) => {
+])('compares an entity that is %s', (_what, testedEntity, otherEntity, faults) => {
   const trueLineOf = ({ kind }: FollowTarget) =>
     kind === 'bus'
       ? ([
@@ -49,8 +49,10 @@ test.each<[string, VisibleEntity | undefined, VisibleEntity | undefined, string[
           [0, 0],
         ] as const)
       : undefined;
-  const [left, other] = [here, reference].map((entity) => entitiesOf(...(entity ? [entity] : [])));
-  expect(findMisplaced(left, other, { trueLineOf, mayBeAlone: () => false }).map(({ fault }) => fault)).toEqual(faults);
+  const [tested, other] = [testedEntity, otherEntity].map((entity) => entitiesOf(...(entity ? [entity] : [])));
+  expect(findMisplaced(tested, other, { trueLineOf, mayBeOnOnePage: () => false }).map(({ fault }) => fault)).toEqual(
+    faults,
+  );
 });
 
 test('steady movement is no jump, however long the time between two checks', () => {

@@ -7,7 +7,7 @@ import type { VisibleEntity } from '../../app/src/scene/start/scene-diagnostics'
  * have stopped or driven on since its last report.
  */
 export const MAX_COACH_ERROR_M = 450;
-/** Maximum distance from the right position, metres. */
+/** Maximum distance from the right position for each kind of entity, metres. */
 const MAX_ERROR_M = {
   flight: 30,
   parked: 30,
@@ -23,14 +23,14 @@ const MAX_ERROR_M = {
 export const COMPARED_KINDS = Object.keys(MAX_ERROR_M) as (keyof typeof MAX_ERROR_M)[];
 
 /**
- * Maximum distance, in metres, at which two things with the same name count as one. A parked aircraft becomes another
- * entity when it leaves its stand.
+ * Two entities with the same name that are closer together than this are the same object, metres. For example, a parked
+ * aircraft becomes another entity when it leaves its stand.
  */
 export const SAME_ENTITY_M = 30;
 
 /** Everything that a page draws. The keys are "kind:id". */
 export type EntityMap = ReadonlyMap<string, VisibleEntity>;
-/** A line on which the true position of a thing lies, scene metres. */
+/** A line on which the true position of an entity lies, scene metres. */
 export type TrueLine = readonly [from: PlanPoint, to: PlanPoint];
 type Misplaced = { entity: VisibleEntity; fault: string };
 
@@ -40,44 +40,44 @@ export const distanceBetween = ({ place }: VisibleEntity, other: VisibleEntity):
 type KnownTruth = {
   /** Returns undefined if the true position is unknown. */
   trueLineOf(entity: FollowTarget): TrueLine | undefined;
-  /** Whether it may be right that only one of the two pages draws a thing. */
-  mayBeAlone(entity: FollowTarget): boolean;
+  /** Whether it can be right that only one of the two pages shows this entity. */
+  mayBeOnOnePage(entity: FollowTarget): boolean;
 };
 
 /**
- * Compares what the tested page draws with another page. Returns the things that only one of them draws, and those
- * that the tested page draws in a worse position. Both may have to guess a position, so the tested one is wrong only if
- * it is farther from the truth.
+ * Compares what the tested page shows with another page. Returns the entities that only one of them shows, and those
+ * that the tested page shows at a worse position. Both pages may have to guess a position, so the tested one is wrong
+ * only if it is farther from the truth.
  */
 export function findMisplaced(
-  tested: EntityMap,
-  other: EntityMap,
-  { trueLineOf, mayBeAlone }: KnownTruth,
+  testedEntities: EntityMap,
+  otherEntities: EntityMap,
+  { trueLineOf, mayBeOnOnePage }: KnownTruth,
 ): Misplaced[] {
   const faults: Misplaced[] = [];
-  for (const entity of other.values()) {
-    const sameEntity = findSameEntity(entity, tested);
+  for (const entity of otherEntities.values()) {
+    const sameEntity = findSameEntity(entity, testedEntities);
     const fault = sameEntity
-      ? describeError(sameEntity, entity, trueLineOf(entity))
-      : !mayBeAlone(entity) && 'is missing';
+      ? describeMisplacement(sameEntity, entity, trueLineOf(entity))
+      : !mayBeOnOnePage(entity) && 'is missing';
     if (fault) faults.push({ entity, fault });
   }
-  for (const entity of tested.values())
-    if (!findSameEntity(entity, other) && !mayBeAlone(entity))
+  for (const entity of testedEntities.values())
+    if (!findSameEntity(entity, otherEntities) && !mayBeOnOnePage(entity))
       faults.push({ entity, fault: 'is only on the tested page' });
   return faults;
 }
 
-function describeError(
-  tested: VisibleEntity,
-  other: VisibleEntity,
+function describeMisplacement(
+  testedEntity: VisibleEntity,
+  otherEntity: VisibleEntity,
   trueLine: TrueLine | undefined,
 ): string | undefined {
-  const maxErrorM = MAX_ERROR_M[other.kind as keyof typeof MAX_ERROR_M];
-  const distanceM = distanceBetween(tested, other);
+  const maxErrorM = MAX_ERROR_M[otherEntity.kind as keyof typeof MAX_ERROR_M];
+  const distanceM = distanceBetween(testedEntity, otherEntity);
   if (!trueLine)
     return distanceM > maxErrorM ? `is ${Math.round(distanceM)} m from its position on the other page` : undefined;
-  const [testedErrorM, otherErrorM] = [tested, other].map(({ place: [x, , z] }) =>
+  const [testedErrorM, otherErrorM] = [testedEntity, otherEntity].map(({ place: [x, , z] }) =>
     distanceToSegment(...trueLine, x, z),
   );
   if (testedErrorM <= Math.max(maxErrorM, otherErrorM + SAME_ENTITY_M)) return undefined;

@@ -1,7 +1,7 @@
+// Runs in a watched airport page before its own scripts.
+
 import type { Object3D } from 'three';
 import { createSceneWatch } from './scene-watch';
-
-// Runs in a watched airport page before its own scripts.
 
 export type WatchedScene = Window & {
   /** Flight codes by the aircraft's addresses, from the responses that the page has received. */
@@ -26,10 +26,14 @@ function flightCodeOf({ userData, parent, id }: Object3D): string | undefined {
   if (userData['flightId']) return page.flightCodes[userData['flightId']];
   // Scheduled aircraft and their labels are added and removed together, so they have the same index.
   const index = parent!.children.findIndex((model) => model.id === id);
-  return document.querySelectorAll('.map-label.parked:not(.apron-shuttle)')[index]?.textContent?.split(' · ')[0];
+  const label = document.querySelectorAll('.map-label.parked:not(.apron-shuttle)')[index];
+  return label?.textContent?.split(' · ')[0];
 }
 
-/** Checks each frame instead of drawing it. Drawn in software, every frame would stop the aircraft for a second. */
+/**
+ * Checks the aircraft in each frame, and skips the drawing. Without a graphics card, drawing would stop the page for a
+ * second in every frame.
+ */
 function checkFrames(renderer: Renderer): void {
   const draw = renderer.render?.bind(renderer);
   if (!draw) return;

@@ -5,8 +5,8 @@ import { createSceneWatch } from './scene-watch';
 const SPEED_MPS = 75;
 
 /**
- * Watches an aircraft for twenty seconds on a page with some long frames. After each it is drawn late, and a little
- * behind.
+ * Watches an aircraft for twenty seconds on a page with some long frames. After a long frame, the page draws the
+ * aircraft late, and a little behind its position.
  */
 function watchPageWithLongFrames(jumpM: number) {
   const group = new Group();
@@ -19,7 +19,8 @@ function watchPageWithLongFrames(jumpM: number) {
   let shownTime = 1e9;
   let behindM = 0;
   for (let frame = 0; frame < 1000; frame += 1) {
-    const blockedS = frame % 50 === 49 ? 0.4 : 0; // after this frame's aircraft were placed
+    // how long the page is blocked after it has placed the aircraft for this frame
+    const blockedS = frame % 50 === 49 ? 0.4 : 0;
     const catchUpS = frame % 50 === 0 && frame > 0 ? 0.4 * 1.25 : 0;
     const frameS = frame % 50 === 2 ? 0.12 : 0.02;
     shownTime += frameS + catchUpS;

@@ -5,18 +5,21 @@ import { createMovementCounter } from './movements';
 
 const MAX_GROUND_HEIGHT_M = 9; // height of the tallest aircraft's centre
 const COMPARE_INTERVAL_S = 0.5; // time between two comparisons of all aircraft with each other
-/** A step is a jump if it is longer than the previous speed explains, by this factor and these allowances. */
+/**
+ * An aircraft jumps if it moves farther from one frame to the next than `allowanceM` + `factor` × (speed +
+ * `allowanceMps`) × time.
+ */
 const MAX_STEP = { factor: 1.5, allowanceMps: 5, allowanceM: 1.5 };
 const MAX_PUSHBACK_MPS = 5;
 const SPEED_SAMPLE_S = 0.5;
 /** After a long frame, the scene catches up by running at most this much faster than the clock. */
 const MAX_CATCH_UP = 1.25;
 /**
- * If new reports arrive during a longer frame than this, aircraft fall a little behind, and catch up within some
- * seconds.
+ * If new reports arrive in a frame that takes longer than this, aircraft move too slowly at first, and then faster until
+ * they have caught up.
  */
 const LONG_FRAME_S = 0.15;
-/** After a longer frame than this, everything has moved so far that no jump can be recognised. */
+/** In a frame that takes longer than this, everything moves so far that no jump can be recognised. */
 const FROZEN_FRAME_S = 0.5;
 
 /** Position of a model. `time` is the moment that the scene showed, in seconds. */
@@ -49,12 +52,12 @@ type SceneWatchOptions = {
  * Watches an airport's aircraft frame by frame, as a user would see them, and reports what cannot happen in reality.
  */
 export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOptions) {
-  const tracked = new Map<Object3D, TrackedModel>();
+  const trackedModels = new Map<Object3D, TrackedModel>();
   /** The faults, each with the time in seconds at which it was first seen. */
   const faults = new Map<string, number>();
   /** Aircraft that faded out at a wrong position and in at the right one. */
   const relocations: string[] = [];
-  const moved = new Set<Object3D>();
+  const movedModels = new Set<Object3D>();
   const movements = createMovementCounter(stands);
   const drawnPositions: DrawnPosition[] = [];
   let comparedAt = -Infinity;
@@ -69,22 +72,23 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
     userData['shownTime'] ?? group.userData['shownTime'];
 
   function trackModel(model: Object3D, now: number, addFault: (fault: string) => void): void {
-    // After a long frame, aircraft move one or two frames later. So their steps are compared with the scene's time, not
-    // with the real one.
+    // After a long frame, the scene moves aircraft one or two frames late. So their speed is measured in the scene's
+    // time, not in real time.
     const time = (model.userData['flightId'] && shownTimeOf(model)) || now;
     const position = { x: model.position.x, y: model.position.y, z: model.position.z, time };
     const isFaint = model.userData['visualLastPosition'] === true;
-    const trackedModel = tracked.get(model);
+    const trackedModel = trackedModels.get(model);
     if (!trackedModel) {
       const unknown = { sampleStart: position, hadLongFrame: false, speedMps: null };
-      tracked.set(model, { last: position, checkedAt: now, previouslyCheckedAt: now, ...unknown, isFaint });
+      trackedModels.set(model, { last: position, checkedAt: now, previouslyCheckedAt: now, ...unknown, isFaint });
       return;
     }
     const { last, previouslyCheckedAt, sampleStart, speedMps } = trackedModel;
     const step = distanceBetween(last, position);
     if (step === 0 && time === last.time) return; // the same frame again, drawn in another resolution
     trackedModel.hadLongFrame ||= time - last.time > LONG_FRAME_S;
-    // The real time of two frames counts, because the page may have read its clock earlier in one than in the other.
+    // The page may have read its clock early in one frame and late in the next. So the time between them is limited to
+    // the real duration of the last two frames.
     const seconds = Math.min(time - last.time, MAX_CATCH_UP * (now - previouslyCheckedAt));
     if (
       speedMps !== null &&
@@ -99,7 +103,7 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
         ((position.x - sampleStart.x) * Math.cos(yaw) - (position.z - sampleStart.z) * Math.sin(yaw)) /
         (time - sampleStart.time);
       if (forwardMps < -MAX_PUSHBACK_MPS) addFault(`${nameOf(model)} moves backwards too fast`);
-      if (forwardMps > 1) moved.add(model);
+      if (forwardMps > 1) movedModels.add(model);
       movements.update(model, position, isOnGround(model), forwardMps, time - sampleStart.time);
       const measuredMps = distanceBetween(sampleStart, position) / (time - sampleStart.time);
       if (!trackedModel.hadLongFrame) trackedModel.speedMps = measuredMps;
@@ -134,18 +138,18 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
       const addFault = (fault: string) => faults.has(fault) || faults.set(fault, time);
       if (time - checkedAt > FROZEN_FRAME_S) {
         frozenS += time - checkedAt;
-        tracked.clear();
+        trackedModels.clear();
       }
       checkedAt = time;
-      const models = visibleModels(group);
-      for (const model of tracked.keys()) if (!models.includes(model)) tracked.delete(model);
+      const models = findVisibleAircraft(group);
+      for (const model of trackedModels.keys()) if (!models.includes(model)) trackedModels.delete(model);
       for (const model of models) trackModel(model, time, addFault);
       if (time - comparedAt < COMPARE_INTERVAL_S) return;
       comparedAt = time;
       compareModels(models, addFault);
       for (const model of models) {
         const { userData, position } = model;
-        // Aircraft are drawn faintly at their last known positions when they are no longer there.
+        // Aircraft without new reports are drawn faintly where they were last seen, which is no error.
         if (!userData['flightId'] || userData['visualLastPosition']) continue;
         drawnPositions.push({
           address: userData['flightId'],
@@ -155,11 +159,11 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
         });
       }
     },
-    codes: (): string[] => visibleModels(group).flatMap((model) => flightCodeOf(model) || []),
+    visibleFlightCodes: (): string[] => findVisibleAircraft(group).flatMap((model) => flightCodeOf(model) || []),
     report: () => ({
       faults: [...faults].map(([fault, time]) => `${fault} after ${Math.round(time)} s`),
       relocations,
-      moving: moved.size,
+      moving: movedModels.size,
       frozenS,
       counts: movements.counts,
       drawnPositions,
@@ -170,8 +174,9 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
 const distanceBetween = (from: TimedPosition, to: TimedPosition): number =>
   Math.hypot(to.x - from.x, to.y - from.y, to.z - from.z);
 
-function visibleModels(part: Object3D): Object3D[] {
+function findVisibleAircraft(part: Object3D): Object3D[] {
   if (!part.visible) return [];
   const { family, flightId, boardingKey } = part.userData;
-  return family && (flightId || boardingKey) ? [part] : part.children.flatMap(visibleModels);
+  const isAircraft = family && (flightId || boardingKey);
+  return isAircraft ? [part] : part.children.flatMap(findVisibleAircraft);
 }

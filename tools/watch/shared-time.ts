@@ -7,10 +7,10 @@ export type SharedTime = ReturnType<typeof createSharedTime>;
 const STEP_MS = 250;
 const POLL_MS = 20;
 /**
- * Time between frames. It is short enough for everything that moves, and makes a third of the work of a smooth page.
+ * Time between two frames. Everything that moves can be followed, but the page draws only a third of the usual frames.
  */
 const FRAME_MS = 50;
-/** Maximum duration of `advanceUntilDone`. What it waits for has shorter limits of its own. */
+/** Maximum duration of `advanceUntilDone`. The actions that it waits for have shorter limits of their own. */
 const MAX_DURATION_MS = 900_000;
 /**
  * Playwright's fake clock runs from its installation until it is paused, and can be paused only at a later time. So it
@@ -24,45 +24,45 @@ const INSTALLATION_MS = 120_000;
  */
 export function createSharedTime() {
   let now = Date.now();
-  const pendingRequests = new Map<Page, Set<Request>>();
+  const requestsByPage = new Map<Page, Set<Request>>();
   const delayedRequests = new Set<Request>();
-  let lastJoin = Promise.resolve();
+  let lastPageAdded = Promise.resolve();
 
   const hasAllResponses = () =>
-    [...pendingRequests.values()].every((requests) => [...requests].every((request) => delayedRequests.has(request)));
+    [...requestsByPage.values()].every((requests) => [...requests].every((request) => delayedRequests.has(request)));
 
   async function waitForResponses(): Promise<void> {
     while (!hasAllResponses()) await sleep();
   }
 
   async function advance(ms: number): Promise<void> {
-    await lastJoin;
+    await lastPageAdded;
     now += ms;
-    await Promise.all([...pendingRequests.keys()].map((page) => page.clock.runFor(ms)));
+    await Promise.all([...requestsByPage.keys()].map((page) => page.clock.runFor(ms)));
     await waitForResponses();
   }
 
-  async function installClock(page: Page, requests: Set<Request>): Promise<void> {
+  async function installClock(page: Page, pageRequests: Set<Request>): Promise<void> {
     await page.clock.install({ time: now - INSTALLATION_MS });
     await page.clock.pauseAt(now);
     await page.addInitScript(limitFrameRate, FRAME_MS);
-    await page.addInitScript(waitForGraphicsCard);
-    pendingRequests.set(page, requests);
+    await page.addInitScript(makeSyncQueriesWait);
+    requestsByPage.set(page, pageRequests);
   }
 
   return {
     now: () => now,
-    /** Adds a page. Must be called before the page opens its URL. */
+    /** Lets a page use this clock. Must be called before the page opens its URL. */
     async addPage(page: Page): Promise<void> {
       const requests = new Set<Request>();
       page.on('request', (request) => requests.add(request));
       page.on('requestfinished', (request) => requests.delete(request));
       page.on('requestfailed', (request) => requests.delete(request));
-      page.on('close', () => pendingRequests.delete(page));
+      page.on('close', () => requestsByPage.delete(page));
       const opened = page.waitForEvent('framenavigated', { timeout: 0 });
       const added = installClock(page, requests);
-      // If a step ran while the new document loads, the page's time would advance twice.
-      lastJoin = added.then(async () => {
+      // No step may run while the new document loads, because it would advance the page's time twice.
+      lastPageAdded = added.then(async () => {
         await opened;
         await page.evaluate('document.readyState');
       });
@@ -74,16 +74,19 @@ export function createSharedTime() {
     /** Lets time advance until `work` is done. */
     async advanceUntilDone<Result>(work: Promise<Result>): Promise<Result> {
       let isDone = false;
-      const done = () => void (isDone = true);
-      work.then(done, done);
+      const stopAdvancing = () => void (isDone = true);
+      work.then(stopAdvancing, stopAdvancing);
       async function advanceWhileBusy(): Promise<Result> {
         while (!isDone) {
           await sleep();
-          if (pendingRequests.size) await advance(STEP_MS); // otherwise time would run ahead while the browser still opens the page
+          // without a page, time would run ahead while the browser is still starting
+          const hasPages = requestsByPage.size > 0;
+          if (hasPages) await advance(STEP_MS);
         }
         return work;
       }
-      return withTimeout(MAX_DURATION_MS, advanceWhileBusy()).finally(done); // a page that hangs never finishes a step
+      // The time limit is for a page that hangs, because it never finishes a step.
+      return withTimeout(MAX_DURATION_MS, advanceWhileBusy()).finally(stopAdvancing);
     },
     /** Delays the response to a request by `ms`. */
     async delayResponse(request: Request, ms: number): Promise<void> {
@@ -93,33 +96,36 @@ export function createSharedTime() {
       delayedRequests.delete(request);
     },
     /** Advances the time as if the pages had been suspended: each timer that was due meanwhile runs once. */
-    async skip(ms: number): Promise<void> {
+    async suspendPagesFor(ms: number): Promise<void> {
       now += ms;
-      await Promise.all([...pendingRequests.keys()].map((page) => page.clock.fastForward(ms)));
+      await Promise.all([...requestsByPage.keys()].map((page) => page.clock.fastForward(ms)));
       await waitForResponses();
     },
     /** Lets the pages use the real time from now on. */
     async resumeRealTime(): Promise<void> {
-      await Promise.all([...pendingRequests.keys()].map((page) => page.clock.resume()));
+      await Promise.all([...requestsByPage.keys()].map((page) => page.clock.resume()));
     },
   };
 }
 
 function limitFrameRate(everyMs: number): void {
-  window.requestAnimationFrame = (draw) =>
-    setTimeout(() => draw(performance.now()), everyMs - (performance.now() % everyMs)) as unknown as number;
+  window.requestAnimationFrame = (draw) => {
+    const untilNextFrameMs = everyMs - (performance.now() % everyMs);
+    return setTimeout(() => draw(performance.now()), untilNextFrameMs) as unknown as number;
+  };
   window.cancelAnimationFrame = clearTimeout;
 }
 
 /**
- * Makes getSyncParameter() wait until the graphics card has finished its work. Each step of the shared time waits for
- * requests, but could not wait for the card.
+ * Makes getSyncParameter() wait until the graphics card has finished its work. After each step, the shared time waits
+ * for responses, but it cannot wait for the graphics card.
  */
-function waitForGraphicsCard(): void {
+function makeSyncQueriesWait(): void {
   const context = WebGL2RenderingContext.prototype;
-  const { getSyncParameter } = context;
+  // getError() returns only after all earlier commands are done.
+  const { getSyncParameter, getError: waitForGraphicsCard } = context;
   context.getSyncParameter = function (...queryArguments) {
-    this.getError(); // returns only after all earlier commands are done
+    waitForGraphicsCard.call(this);
     return getSyncParameter.apply(this, queryArguments);
   };
 }

@@ -6,22 +6,22 @@ import type { MovementCounts } from './movements';
 type Movement = { kind: keyof MovementCounts; at: number };
 
 const DAYTIME_H = { from: 7, to: 22 };
-const LOADING_S = 1.5 * MINUTE; // time until the page shows anything
+const LOADING_S = 1.5 * MINUTE; // time until a page that was opened shows anything
 /**
- * A movement is recognised only if the page was watched this many seconds before and after it: a pushback by its first
- * metres, parking by standing still.
+ * Seconds for which the page must be watched before and after a movement to recognise it. A pushback is recognised by
+ * its first metres, and parking by standing still.
  */
 const WATCHED_S = { after: 40, before: 20 };
 
-function movementsOf(icao: AirportCode, flights: ReturnType<typeof flightsOf>): Movement[] {
-  return flights.flatMap(({ cancelled, arrival, departure, landing, takeOff, start, end }) => [
-    ...(!cancelled && arrival?.airport === icao
-      ? [{ kind: 'landed', at: landing } as const, { kind: 'parked', at: end } as const]
-      : []),
-    ...(!cancelled && departure?.airport === icao
-      ? [{ kind: 'pushedBack', at: start } as const, { kind: 'tookOff', at: takeOff } as const]
-      : []),
-  ]);
+function listMovements(icao: AirportCode, flights: ReturnType<typeof flightsOf>): Movement[] {
+  const movements: Movement[] = [];
+  for (const { cancelled, arrival, departure, landing, takeOff, start: pushbackAt, end: parkedAt } of flights) {
+    if (cancelled) continue;
+    if (departure?.airport === icao)
+      movements.push({ kind: 'pushedBack', at: pushbackAt }, { kind: 'tookOff', at: takeOff });
+    if (arrival?.airport === icao) movements.push({ kind: 'landed', at: landing }, { kind: 'parked', at: parkedAt });
+  }
+  return movements;
 }
 
 function countBetween(movements: readonly Movement[], from: number, to: number): MovementCounts {
@@ -32,24 +32,26 @@ function countBetween(movements: readonly Movement[], from: number, to: number):
 }
 
 /**
- * Counts the movements that took place at an airport between two moments which its page showed, and that could be
- * recognised.
+ * Counts the movements that took place at an airport between `from` and `to`, two moments that its page has shown.
+ * Leaves out those that were too close to either to be recognised.
  */
 export const countTrueMovements = (icao: AirportCode, from: number, to: number): MovementCounts =>
-  countBetween(movementsOf(icao, flightsAround(from)), from, to);
+  countBetween(listMovements(icao, flightsAround(from)), from, to);
 
 /**
- * Returns the hour of the day from which `minutes` minutes show the most kinds of movements at an airport, and the most
- * of them.
+ * Returns the hour at which a watch of `minutes` should begin, to see as many kinds of movements as possible. Among
+ * equal hours, the one with the most movements wins.
  */
 export function findBusiestHour(icao: AirportCode, date: string, minutes: number): number {
-  const movements = movementsOf(icao, flightsOf(date));
+  const movements = listMovements(icao, flightsOf(date));
   const midnight = midnightOf(date);
   let busiest = { hour: DAYTIME_H.from, score: -1 };
   for (let hour = DAYTIME_H.from; hour < DAYTIME_H.to; hour += 1 / 60) {
     const from = midnight + hour * HOUR + LOADING_S;
     const counts = Object.values(countBetween(movements, from, from + minutes * MINUTE));
-    const score = counts.reduce((sum, count) => sum + Math.min(count, 1) * 100 + count, 0);
+    const kindCount = counts.filter((count) => count > 0).length;
+    const movementCount = counts.reduce((sum, count) => sum + count, 0);
+    const score = 100 * kindCount + movementCount;
     if (score > busiest.score) busiest = { hour, score };
   }
   return busiest.hour;

@@ -6,16 +6,16 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, expect, test } from 'vitest';
 
-const root = mkdtempSync(join(tmpdir(), 'quillbay-turn-'));
+const root = mkdtempSync(join(tmpdir(), 'quillbay-lock-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));
-const turnModule = join(root, 'tools/turn.mjs');
-cpSync(join(import.meta.dirname, 'turn.mjs'), turnModule);
-const lockFile = join(root, 'build/turn');
+const lockModule = join(root, 'tools/preparation-lock.mjs');
+cpSync(join(import.meta.dirname, 'preparation-lock.mjs'), lockModule);
+const lockFile = join(root, 'build/preparation-lock');
 
 /** Starts a command that holds the lock and is too busy to update its file. */
 async function startBusyCommand() {
-  const code = `import { inTurn } from ${JSON.stringify(pathToFileURL(turnModule).href)};
-    await inTurn(async () => { console.log('begun'); for (;;); });`;
+  const code = `import { withPreparationLock } from ${JSON.stringify(pathToFileURL(lockModule).href)};
+    await withPreparationLock(async () => { console.log('begun'); for (;;); });`;
   const command = spawn(process.execPath, ['--input-type=module', '-e', code], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
@@ -26,7 +26,7 @@ async function startBusyCommand() {
 const setLockTime = (s: number) => utimesSync(lockFile, s, s);
 
 test('a lock lasts while its command is busy, ends when the command is killed, and is released only by its owner', async () => {
-  const { inTurn } = await import(pathToFileURL(turnModule).href);
+  const { withPreparationLock } = await import(pathToFileURL(lockModule).href);
   const busyCommand = await startBusyCommand();
   const now = Date.now() / 1000;
   setLockTime(now - 10);
@@ -34,9 +34,10 @@ test('a lock lasts while its command is busy, ends when the command is killed, a
   setTimeout(() => {
     isKilled = true;
     busyCommand.kill('SIGKILL');
-    setLockTime(now + 25); // by its modification time, the lock would last for almost another minute
+    // the time is in the future, so that only the killed process shows that the lock is no longer in use
+    setLockTime(now + 25);
   }, 1000);
-  await inTurn(async () => {
+  await withPreparationLock(async () => {
     expect(isKilled).toBe(true);
     rmSync(lockFile);
     writeFileSync(lockFile, 'of another');

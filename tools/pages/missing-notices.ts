@@ -9,8 +9,8 @@ export const NOTICES_FILE = 'licenses.md';
  * Adds the notices that Vite misses. It lists the packages that the pages import, but not those that were bundled into
  * them by their authors.
  */
-export const innerNotices = (): Plugin => ({
-  name: 'inner-notices',
+export const addMissingNotices = (): Plugin => ({
+  name: 'missing-notices',
   apply: 'build',
   enforce: 'post',
   generateBundle: {
@@ -18,7 +18,7 @@ export const innerNotices = (): Plugin => ({
     handler(_, bundle) {
       const notices = bundle[NOTICES_FILE];
       if (notices?.type !== 'asset') throw new Error('Vite listed no licences');
-      notices.source += `\n${readFileSync(join(import.meta.dirname, 'inner-notices.txt'), 'utf8')}`;
+      notices.source += `\n${readFileSync(join(import.meta.dirname, 'missing-notices.txt'), 'utf8')}`;
     },
   },
 });

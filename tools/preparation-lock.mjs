@@ -15,10 +15,10 @@ import { resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
 /**
- * Lock file. It names the process that owns the lock, which also updates the file's modification time: processes in
- * other containers cannot check whether the owner still runs.
+ * Lock file. It names the process that owns the lock. The owner also updates the file's modification time, because
+ * processes in other containers cannot check whether the owner still runs.
  */
-const LOCK_FILE = resolve(import.meta.dirname, '../build/turn');
+const LOCK_FILE = resolve(import.meta.dirname, '../build/preparation-lock');
 // Windows and its Linux subsystem have the same host name, but separate processes
 const SYSTEM_NAME = `${process.platform} ${hostname()}`;
 const UPDATE_MS = 1000;
@@ -27,14 +27,13 @@ const RETRY_MS = 200;
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'];
 
 /**
- * Runs `work` while no other command installs packages, makes data or builds pages. At the same time, two commands
- * would do everything twice, or delete each other's files.
- * @template Result
- * @param {() => Promise<Result>} work
+ * Runs `work` while no other command installs packages, makes data or builds pages. Two commands at the same time would
+ * do everything twice, or delete each other's files.
  */
-export async function inTurn(work) {
+export async function withPreparationLock(work) {
   const lock = await acquireLock();
-  const updateTimer = setInterval(() => futimesSync(lock, new Date(), new Date()), UPDATE_MS); // also works on a full disk
+  // Updates the file's time, and not its content, because that also works on a full disk.
+  const updateTimer = setInterval(() => futimesSync(lock, new Date(), new Date()), UPDATE_MS);
   const releaseLock = () => {
     const isOwn = statSync(LOCK_FILE, { throwIfNoEntry: false })?.ino === fstatSync(lock).ino;
     closeSync(lock);
