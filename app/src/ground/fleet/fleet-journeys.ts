@@ -44,9 +44,9 @@ const AT_BAY_M = { leaving: 0.5, exactly: 0.02 };
 const SAME_PLACE_M = 1;
 const BAY_ROOM_M = 0.8;
 const PUSHED_M = 20;
-const STARTS_S = 2; // estimated time until it has found its path and is up to speed
+const START_DELAY_S = 2; // estimated time until it has found its path and is up to speed
 const STUCK_S = { inTheWay: 0.3, onRoute: 1, retracing: 10 };
-const RETRY_S = { stuck: 0.5, blocked: 5, regardless: 15, portal: 30 };
+const RETRY_S = { stuck: 0.5, blocked: 5, evenIfUnchanged: 15, portal: 30 };
 const LOOK_AHEAD = { m: 8, everyS: 0.5, speedMps: 1 };
 const PORTAL_S = { withoutRoute: 30, looks: 0.2, hidden: 0.15, inSight: 2 };
 
@@ -73,8 +73,8 @@ export function createFleetJourneys({
     ({ search, isEvading }) => isEvading === true && search?.status === 'pending',
   );
   const crossings = createCrossings({ aircraftPaths, now });
-  const { isInPath, distanceOut } = crossings;
-  const meetings = createMeetings({ units, now, canMove, isInPath, distanceOut });
+  const { isInPath: isInAircraftPath, distanceOutOfAircraftPath } = crossings;
+  const meetings = createMeetings({ units, now, canMove, isInAircraftPath, distanceOutOfAircraftPath });
   const distanceFromBay = ({ object, home }: FleetUnit) => distance(groundPoseOf(object).point, home.point);
 
   function sendTo(unit: FleetUnit, target: GroundPose, state: FleetUnitState): void {
@@ -90,8 +90,8 @@ export function createFleetJourneys({
     unit.state = state;
     unit.stateAt = unit.retryAt = now();
     unit.route = unit.search = null;
-    unit.stuckAt = unit.savedReturn = unit.resumedAt = unit.cachedReturn = unit.goalVersion = undefined;
-    unit.givingWay = unit.hasGivenWay = unit.isEvading = unit.checksPathsAt = undefined;
+    unit.stuckPoint = unit.savedReturn = unit.resumedIndex = unit.cachedReturn = unit.goalVersion = undefined;
+    unit.givingWay = unit.hasGivenWay = unit.isEvading = unit.nextPathsCheckAt = undefined;
     unit.blocked = unit.speed = unit.failures = 0;
   }
 
@@ -116,7 +116,7 @@ export function createFleetJourneys({
       distance(groundPoseOf(unit.object).point, unit.target.point) > PUSHED_M;
     if (hasPushed) unit.history = undefined;
     recordHistory(unit, true);
-    detachSource(unit);
+    detachJobModel(unit);
     sendTo(unit, unit.home, 'returning');
     unit.route = createReturnRoute(unit);
     unit.routeIndex = 1;
@@ -135,7 +135,7 @@ export function createFleetJourneys({
 
   function updateRoute(unit: FleetUnit): void {
     if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.withoutRoute)
-      return void giveUpPortals(unit);
+      return void giveUpHidingPlaces(unit);
     if (unit.isEvading) {
       const endsInPath = crossings.endsInPath(unit); // the aircraft has turned towards it
       if (unit.blocked < STUCK_S.onRoute && !endsInPath) return;
@@ -170,18 +170,18 @@ export function createFleetJourneys({
     if (!unit.route && !unit.search && now() >= unit.retryAt) startSearch(unit);
     if (unit.search?.status === 'blocked') handleFailedSearch(unit);
     if (unit.route && unit.blocked >= (unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute)) {
-      if (isInPath(unit.route[unit.routeIndex], unit)) {
+      if (isInAircraftPath(unit.route[unit.routeIndex], unit)) {
         unit.blocked = 0; // it lets an aircraft pass
         return;
       }
       if (meetings.stopDrivingBack(unit) || (unit.cachedReturn && meetings.resolveMeeting(unit))) return;
       const { point } = groundPoseOf(unit.object);
-      if (unit.stuckAt && distance(unit.stuckAt, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
-      unit.stuckAt = point;
+      if (unit.stuckPoint && distance(unit.stuckPoint, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
+      unit.stuckPoint = point;
       // If the vehicle crept on towards the obstacle, neither of them could turn there. A baggage train finds no other
       // path.
       const keepsRoute = unit.cachedReturn || unit.kind === 'baggage';
-      if (keepsRoute && unit.resumedAt !== unit.routeIndex)
+      if (keepsRoute && unit.resumedIndex !== unit.routeIndex)
         unit.savedReturn = { route: unit.route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
       unit.route = unit.search = null;
       unit.cachedReturn = unit.goalVersion = undefined;
@@ -200,7 +200,7 @@ export function createFleetJourneys({
     const bays = units
       .filter((other) => other !== unit)
       .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind));
-    const mustLeavePath = isInPath(start, unit) && !isInPath(start, unit, STARTS_S);
+    const mustLeavePath = isInAircraftPath(start, unit) && !isInAircraftPath(start, unit, START_DELAY_S);
     const outline = serviceFootprint(start.point, start.yaw, unit.kind);
     const others = bays.filter((bay) => !orientedBoxesOverlap(bay, outline));
     const canDriveAhead = createBentTrainTest(unit.object, canPoint && ((point) => canPoint(point, unit)));
@@ -209,7 +209,10 @@ export function createFleetJourneys({
       if (isFree !== undefined) return isFree;
       serviceFootprint(point, yaw, unit.kind, BAY_ROOM_M, outline);
       for (const bay of others) if (orientedBoxesOverlap(bay, outline)) return false;
-      if (mustLeavePath && isInPath({ point, yaw }, unit, distance(start.point, point) / DRIVE.speedMps + STARTS_S))
+      if (
+        mustLeavePath &&
+        isInAircraftPath({ point, yaw }, unit, distance(start.point, point) / DRIVE.speedMps + START_DELAY_S)
+      )
         return false;
       return canMove(point, yaw, unit, true);
     };
@@ -247,7 +250,7 @@ export function createFleetJourneys({
 
   function startSearch(unit: FleetUnit): void {
     const version = getObstacleVersion(groundPoseOf(unit.object).point) + getObstacleVersion(unit.target.point);
-    if (version === unit.goalVersion && now() < unit.retryAt + RETRY_S.regardless) return;
+    if (version === unit.goalVersion && now() < unit.retryAt + RETRY_S.evenIfUnchanged) return;
     unit.searchVersion = version;
     unit.searchStarted = now();
     unit.search = createFleetRouteSearch({
@@ -284,7 +287,7 @@ export function createFleetJourneys({
       unit.route = shapeRouteSpeeds(unit.search.path);
       unit.routeIndex = 1;
       unit.search = null;
-      unit.savedReturn = unit.resumedAt = undefined; // the place from which that route continues is left now
+      unit.savedReturn = unit.resumedIndex = undefined; // the place from which that route continues is left now
     }
     return budget;
   }
@@ -331,7 +334,7 @@ export function createFleetJourneys({
 
   // ── Portals ──
 
-  function giveUpPortals(unit: FleetUnit): void {
+  function giveUpHidingPlaces(unit: FleetUnit): void {
     unit.portal = undefined;
     unit.portalRetryAt = Infinity;
     if (distanceFromBay(unit) <= AT_BAY_M.exactly) endJourney(unit, 'standby');
@@ -339,7 +342,7 @@ export function createFleetJourneys({
   }
 
   /** May park a used vehicle out of sight, but never the last of its kind that waits in its zone. */
-  function considerPortal(unit: FleetUnit): void {
+  function sendToHidingPlaceIfSpare(unit: FleetUnit): void {
     if (portals.length === 0 || unit.kind === 'patrol' || unit.used === 0 || now() < (unit.portalRetryAt ?? 0)) return;
     const { kind, home } = unit;
     if (
@@ -356,19 +359,27 @@ export function createFleetJourneys({
     else unit.portalRetryAt = now() + RETRY_S.portal;
   }
 
-  function watchPortal(unit: FleetUnit): void {
+  function storeOnceHidden(unit: FleetUnit): void {
     if (now() < (unit.visibilityAt ?? 0)) return;
     unit.visibilityAt = now() + PORTAL_S.looks;
     unit.hiddenSince = isOccluded(unit, unit.portal!) ? (unit.hiddenSince ?? now()) : undefined;
     if (unit.hiddenSince === undefined) {
-      if (now() - unit.portalAt! > PORTAL_S.inSight) giveUpPortals(unit);
+      if (now() - unit.portalAt! > PORTAL_S.inSight) giveUpHidingPlaces(unit);
     } else if (now() - unit.hiddenSince >= PORTAL_S.hidden) endJourney(unit, 'stored');
   }
 
-  return { sendTo, returnHome, updateRoute, advanceSearch, drive, considerPortal, watchPortal };
+  return {
+    sendTo,
+    returnHome,
+    updateRoute,
+    advanceSearch,
+    drive,
+    considerPortal: sendToHidingPlaceIfSpare,
+    watchPortal: storeOnceHidden,
+  };
 }
 
-export function detachSource(unit: FleetUnit): void {
+export function detachJobModel(unit: FleetUnit): void {
   if (!unit.source) return;
   unit.source.visible = false;
   delete unit.source.userData.serviceFleetId;

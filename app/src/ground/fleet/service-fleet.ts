@@ -11,7 +11,7 @@ import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_SEEN_M, type ServiceModelName 
 import { createMaterialFade } from '../vehicles/material-fade';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, stepCountIn } from '../vehicles/motion';
 import { createBridgeOcclusionTest } from './bridge-occlusion';
-import { createFleetJourneys, detachSource, type JourneyOptions } from './fleet-journeys';
+import { createFleetJourneys, detachJobModel, type JourneyOptions } from './fleet-journeys';
 import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, recordHistory } from './fleet-unit';
 import type { FleetBay, FleetSites, WorkingKind } from './sites';
 import { FADE_S, GIVES_UP_S } from './withdrawal';
@@ -148,7 +148,7 @@ export function createServiceFleet({
     if (!unit) return false;
     unit.reference = job.reference; // a reported aircraft may have replaced the one from the schedule
     unit.profile = job.profile;
-    if (unit.state === 'arrived' && job.isDue) handOver(unit, job);
+    if (unit.state === 'arrived' && job.isDue) startWorkAtTarget(unit, job);
     // Its place at the aircraft is occupied, and another one was chosen.
     else if (unit.state === 'inbound' && unit.failures && !isAt(unit.target, job.target))
       journeys.sendTo(unit, job.target, 'inbound');
@@ -161,7 +161,7 @@ export function createServiceFleet({
     return unit?.state === 'inbound' ? unit : null;
   }
 
-  function handOver(unit: FleetUnit, { source, target }: FleetJob): void {
+  function startWorkAtTarget(unit: FleetUnit, { source, target }: FleetJob): void {
     if (!isAt(groundPoseOf(unit.object, pose), target)) {
       journeys.sendTo(unit, target, 'inbound');
       return;
@@ -275,7 +275,7 @@ export function createServiceFleet({
       applyGroundPose(unit.object, job.target);
       unit.state = 'arrived';
       unit.history = undefined;
-      if (job.isDue) handOver(unit, job); // at once, because its aircraft may already be moving backwards
+      if (job.isDue) startWorkAtTarget(unit, job); // at once, because its aircraft may already be moving backwards
     }
   }
 
@@ -342,7 +342,7 @@ export function createServiceFleet({
     if (job) Object.assign(job, { unit: null, completed: isDone });
     endFade(unit);
     unit.actor = unit.object;
-    detachSource(unit);
+    detachJobModel(unit);
     applyGroundPose(unit.object, unit.home);
     resetBaggageTrain(unit.object);
     journeys.sendTo(unit, unit.home, 'unplaced');
@@ -410,7 +410,7 @@ export function createServiceFleet({
       };
     },
     dispose(): void {
-      units.forEach(detachSource);
+      units.forEach(detachJobModel);
       jobs.clear();
       root.removeFromParent();
     },

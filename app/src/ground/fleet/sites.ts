@@ -40,7 +40,7 @@ export const WORKING_KINDS = ['fuel', 'baggage', 'tug'] as const;
 const ZONES = ['A', 'B', 'C', 'D', '7', '5'];
 /** No service road passes the cargo stands. Vehicles wait ahead of the aircraft's noses there, between two stands. */
 const CARGO_ZONE = '5';
-const BEFORE_NOSES_M = { ahead: 64, aside: 40 };
+const FROM_CARGO_STAND_M = { ahead: 64, aside: 40 };
 /**
  * In the morning, three or four aircraft leave a pier within ten minutes, and each needs its tug for nearly as long.
  */
@@ -74,7 +74,7 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
         return [{ ...spot, zone: gate.ref[0], roadId, distance }];
       }),
     )
-    .concat(spotsBeforeNoses(data).filter((spot) => isSite(spot, 'baggage')))
+    .concat(spotsAheadOfCargoStands(data).filter((spot) => isSite(spot, 'baggage')))
     .sort(byDistance);
   const bays = chooseBays(candidates, gates, isSite);
   if (!WORKING_KINDS.every((kind) => bays.some((bay) => bay.kind === kind))) return null;
@@ -82,10 +82,10 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
   return { bays, ...planBridgeSites(data, gates, isSite), source };
 }
 
-function spotsBeforeNoses({ features }: AirportSceneData): Candidate[] {
+function spotsAheadOfCargoStands({ features }: AirportSceneData): Candidate[] {
   return features.flatMap(({ kind, ref = '', center, stand_heading }) => {
     if (kind !== 'stand' || !stand_heading || ref[0] !== CARGO_ZONE) return [];
-    const { ahead, aside } = BEFORE_NOSES_M;
+    const { ahead, aside } = FROM_CARGO_STAND_M;
     const yaw = yawOfDirection(stand_heading);
     const { point } = offsetPose({ point: center, yaw }, ahead, aside);
     return [{ point, yaw: yaw + Math.PI / 2, zone: ref[0], roadId: '', distance: Math.hypot(ahead, aside) }];

@@ -136,7 +136,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     record.isEvading &&= isInPathNow;
     if (isInPathNow && isCheckDue && !(record.isEvading ? endsNearerToEdge : leavesPathInTime)(record))
       searchOnFoot(record);
-    const goal = walkingGoalOf(record, isClear);
+    const goal = nextWalkingPoint(record, isClear);
     const remaining = distance(motion.point, goal);
     const isAway = remaining > ON_FOOT.arrivedM;
     const heading = isAway ? yawTowards(motion.point, goal) : motion.yaw;
@@ -165,8 +165,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     animateCrewFigure(object, motion, record.travel);
   }
 
-  const distanceOut = (point: PlanPoint, record: WithdrawalRecord): number =>
-    aircraftPaths?.distanceOut(point, record.kind, ignoredAircraftOf(record)) ?? 0;
+  const distanceOutOfAircraftPath = (point: PlanPoint, record: WithdrawalRecord): number =>
+    aircraftPaths?.distanceOutOfPath(point, record.kind, ignoredAircraftOf(record)) ?? 0;
 
   /**
    * Whether the end of a person's route is nearer to the edge of the aircraft's path. Then the route is kept, even if
@@ -174,7 +174,10 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    */
   function endsNearerToEdge(record: WithdrawalRecord): boolean {
     const end = record.route?.at(-1);
-    return end !== undefined && distanceOut(end.point, record) < distanceOut(record.motion.point, record);
+    return (
+      end !== undefined &&
+      distanceOutOfAircraftPath(end.point, record) < distanceOutOfAircraftPath(record.motion.point, record)
+    );
   }
 
   /** Searches for a path on foot: out of an aircraft's path, or else far enough away from the person's own aircraft. */
@@ -187,7 +190,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       point: record.motion.point,
       canMove: (point, yaw) => canMove(point, yaw, record, true),
       clearance: record.isInPath
-        ? (point) => ESCAPE_DISTANCE_M - distanceOut(point, record)
+        ? (point) => ESCAPE_DISTANCE_M - distanceOutOfAircraftPath(point, record)
         : (point) => clearanceAt(point, record),
       clock,
     });
@@ -336,7 +339,7 @@ const describeRoughly = (pose: GroundPose | null): string =>
   pose ? `${pose.point.map(Math.round)}|${pose.yaw.toFixed(2)}` : '';
 
 /** Returns the point to which a person walks now, and moves on to the next point of the route. */
-function walkingGoalOf(record: WithdrawalRecord, isClear: boolean): PlanPoint {
+function nextWalkingPoint(record: WithdrawalRecord, isClear: boolean): PlanPoint {
   const { motion, route } = record;
   if (isClear || (record.search && !route)) return motion.point;
   if (!route) return record.target;

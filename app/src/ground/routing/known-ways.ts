@@ -56,7 +56,7 @@ export type AircraftPaths = {
     surely?: boolean,
   ): boolean;
   /** Minimum distance that a vehicle must drive from a point until no aircraft rolls over it, whatever its heading. */
-  distanceOut(point: PlanPoint, kind: ServiceVehicleKind, own: AircraftReference): number;
+  distanceOutOfPath(point: PlanPoint, kind: ServiceVehicleKind, own: AircraftReference): number;
 };
 
 /** Where an aircraft will be in `inS` seconds. `isPredicted`: this is beyond its last report. */
@@ -186,7 +186,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       return false;
     },
 
-    distanceOut([x, z], kind, own) {
+    distanceOutOfPath([x, z], kind, own) {
       const { rear, front } = serviceSizeOf(kind);
       const reachM = Math.max(-rear, front) + MARGIN_M;
       let max = 0;

@@ -63,7 +63,7 @@ export function createEvasionSearch({
               drivingSeconds(distance(start.point, point), speedMps),
             )
           )),
-      clearance: (point) => EXIT_DISTANCE_M - aircraftPaths.distanceOut(point, kind, ownAircraft),
+      clearance: (point) => EXIT_DISTANCE_M - aircraftPaths.distanceOutOfPath(point, kind, ownAircraft),
       clock,
     });
 

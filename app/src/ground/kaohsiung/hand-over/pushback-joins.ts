@@ -120,7 +120,12 @@ function isPushClear(
   }
 }
 
-function createJoin(plan: KaohsiungDeparturePlan, geometry: DepartureGeometry, distance: number, speed: number) {
+function startDuringPushback(
+  plan: KaohsiungDeparturePlan,
+  geometry: DepartureGeometry,
+  distance: number,
+  speed: number,
+) {
   const { model, standRef, gate, positionKind, atcClearance, officialHold } = plan;
   const sampler = createDepartureMotion(plan, geometry, { distance, speed });
   return { mode: 'departure', model, standRef, gate, positionKind, atcClearance, officialHold, plan, sampler } as const;
@@ -160,7 +165,7 @@ export function joinPushbackInPlace(
   if (speed > pose.limit + ROUNDING || !departures.clear(model, pointOf(start), pose.yaw, occupied)) return null;
   const room = speed ** 2 / (2 * STOPPING.brakeMps2) + STOPPING.marginM;
   if (!isPushClear(plan, [distance, distance + room], departures, occupied)) return null;
-  return { ...createJoin(plan, departures, distance, speed), initialDistance: distance, initialSpeed: speed };
+  return { ...startDuringPushback(plan, departures, distance, speed), initialDistance: distance, initialSpeed: speed };
 }
 
 /**
@@ -265,7 +270,7 @@ export function joinPushbackByCurve({
     const { distance: length } = curve[curve.length - 1];
     if (!isPushClear(joined, [0, length + TESTED_BEYOND_CURVE_M], geometry, occupied)) continue;
     return {
-      ...createJoin({ ...joined, initialSpeed: speed }, geometry, 0, speed),
+      ...startDuringPushback({ ...joined, initialSpeed: speed }, geometry, 0, speed),
       connection: { length, joinDistance, offset: nearest.offset, attempts: index + 1, policy },
     };
   }

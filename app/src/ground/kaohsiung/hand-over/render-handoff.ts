@@ -47,7 +47,7 @@ export function resolveRenderHandoff(
   const isFrozen = drawn.lastObserved && drawn.time === observedAt && drawn.speed === 0;
 
   /** Whether the track has continued straight on from the report, over free ground, and waits there. */
-  function wasPredicted(): boolean {
+  function isOnPredictedLine(): boolean {
     if (!drawn?.waiting || !drawn.predicted || Math.abs(drawn.speed) > STOPPED_KMH || !facesAsReported) return false;
     const sign = mode === 'departure' ? -1 : 1;
     const [x, z] = pointOf(source);
@@ -65,6 +65,6 @@ export function resolveRenderHandoff(
   const isAtReport = isFrozen && away <= SAME_POSE.placeM && facesAsReported;
   // The ground guide moves aircraft along the centre lines and round their bends, beside the reported track.
   const wasGuided = isFrozen && drawn.groundGuided && away <= reach + BESIDE_TRACK_M;
-  if (!isAtReport && !wasGuided && !wasPredicted()) return null;
+  if (!isAtReport && !wasGuided && !isOnPredictedLine()) return null;
   return isSurelyClear(clear, model, pointOf(start), start.yaw, occupied) ? start : null;
 }

@@ -8,7 +8,7 @@ import { createPlanCells } from '../../routing/plan-cells';
 import { forEachTriangle } from '../../routing/static-collision';
 import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './stand-layout';
 import { CELL_M, PAVING_TOP_M } from './structure-boxes';
-import { createMovingShapes } from './turboprop-envelope';
+import { createReusedFootprints } from './turboprop-envelope';
 
 export type KaohsiungPoseClearance = {
   paved(point: Readonly<PlanPoint>): boolean;
@@ -37,7 +37,7 @@ export function createKaohsiungPoseClearance({
   model: Pick<SceneModel, 'groups'>;
 }): KaohsiungPoseClearance {
   const isPaved = createPavingTest(groups.airfield);
-  const shapeAt = createMovingShapes();
+  const shapeAt = createReusedFootprints();
   return {
     paved: (point) => isPaved(point[0], point[1]),
     clear(model, point, yaw, occupied = NO_FOOTPRINTS) {
@@ -102,7 +102,7 @@ const ON_EDGE = 1e-7;
 function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean {
   const cells = createPlanCells(CELL_M, (): PavedTriangle[] => []);
   airfield.updateWorldMatrix(true, true);
-  const addLevel = (a: Vector3, b: Vector3, c: Vector3) => {
+  const addTriangleIfLevel = (a: Vector3, b: Vector3, c: Vector3) => {
     const low = Math.min(a.y, b.y, c.y);
     const high = Math.max(a.y, b.y, c.y);
     if (low < PAVING.minHeightM || high > PAVING_TOP_M || high - low > PAVING.levelM) return;
@@ -116,7 +116,8 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
     const triangle = { minX, maxX, minZ, maxZ, ax: a.x, az: a.z, bx: b.x, bz: b.z, cx: c.x, cz: c.z };
     for (const cell of cells.overlapping(bounds)) cell.push(triangle);
   };
-  for (const child of airfield.children) if (!child.userData['drawnTogether']) forEachTriangle(child, addLevel);
+  for (const child of airfield.children)
+    if (!child.userData['drawnTogether']) forEachTriangle(child, addTriangleIfLevel);
 
   // Tested points are centimetres apart, so most lie on the same triangle as the one before.
   let last: PavedTriangle | undefined;

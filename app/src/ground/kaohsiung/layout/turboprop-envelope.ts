@@ -108,7 +108,7 @@ export function addTurbopropEnvelope(footprint: EnvelopedFootprint): EnvelopedFo
  * Creates a function that places a type's whole shape at a pose. It allocates nothing, and each call overwrites the
  * last result.
  */
-export function createMovingShapes() {
+export function createReusedFootprints() {
   const shapes = new Map<string, ReturnType<typeof createMovingFootprint>>();
   return (model: string, x: number, z: number, ux: number, uz: number): EnvelopedFootprint => {
     let place = shapes.get(model);
@@ -124,8 +124,8 @@ export function createMovingShapes() {
 }
 
 /** Creates a function like `addTurbopropEnvelope` that allocates nothing. Each call overwrites the last result. */
-export function createMovingEnvelope(): (footprint: EnvelopedFootprint) => Footprint {
-  const shapeAt = createMovingShapes();
+export function createTurbopropEnvelopeAdder(): (footprint: EnvelopedFootprint) => Footprint {
+  const shapeAt = createReusedFootprints();
   return (footprint) => {
     const { model, center, u } = footprint;
     if (footprint.turbopropEnvelope || !envelopeOf(model)) return footprint;

@@ -65,7 +65,7 @@ export function createKaohsiungArrivalRoutes({
   function demonstration(model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungArrivalRoute | null {
     const join = JOINS.find((row) => row.model === model && row.stand === standRef);
     const stand = layout.stands.find(({ ref }) => ref === standRef);
-    const start = join && startOfJoin(data, join);
+    const start = join && startPoseOnTaxiway(data, join);
     const found = stand && start && route(model, stand, start, occupied);
     if (!join || !found) return null;
     const { taxiway, index, point } = join;
@@ -77,7 +77,10 @@ export function createKaohsiungArrivalRoutes({
 
 const isAt = (node: PlanPoint | undefined, [x, z]: PlanPoint): boolean => node?.[0] === x && node[1] === z;
 
-export function startOfJoin({ taxiways }: Pick<AirportSceneData, 'taxiways'>, join: StandJoin): GroundState | null {
+export function startPoseOnTaxiway(
+  { taxiways }: Pick<AirportSceneData, 'taxiways'>,
+  join: StandJoin,
+): GroundState | null {
   const nodes = taxiways.find(({ id }) => id === join.taxiway)?.points ?? [];
   const next: PlanPoint | undefined = nodes[join.next];
   if (!next || !isAt(nodes[join.index], join.point) || (join.nextPoint && !isAt(next, join.nextPoint))) return null;
