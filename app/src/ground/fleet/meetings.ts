@@ -16,7 +16,7 @@ import {
 // the path of an aircraft also drive back like this.
 
 /** How a vehicle gives way. It turned back at `place`, and continues at `index` of its route when that is free. */
-export type GivingWay = SavedRoute & { turnedBackAt: RoutePoint; waitsUntil: number; isForAircraft: boolean };
+export type GivingWay = SavedRoute & { turnBackPoint: RoutePoint; waitsUntil: number; isForAircraft: boolean };
 
 const MEETS_M = 30;
 const DRIVES_BACK_M = { fromVehicle: 20, fromAircraft: 40 };
@@ -53,12 +53,12 @@ export function createMeetings({
    * if it has driven back before.
    */
   function tryGiveWayToVehicle(unit: FleetUnit): boolean {
-    const other = units.find(isBlockingNearby(unit));
-    if (!unit.route || !other || unit.hasGivenWay) return false;
+    const blockingUnit = units.find(isBlockingNearby(unit));
+    if (!unit.route || !blockingUnit || unit.hasGivenWay) return false;
     unit.blocked = 0;
-    if (other.givingWay) return true; // it continues when the other one is out of its way
+    if (blockingUnit.givingWay) return true; // this one continues when the other is out of its way
     unit.hasGivenWay = true;
-    return driveBack(unit, false);
+    return driveBack(unit, 'vehicle');
   }
 
   /**
@@ -66,13 +66,16 @@ export function createMeetings({
    * it, it continues on its route instead. Returns false if it can do neither.
    */
   function changeDirectionInAircraftPath(unit: FleetUnit): boolean {
-    if (!unit.givingWay) return driveBack(unit, true);
+    const { givingWay } = unit;
+    const isDrivingBack = givingWay !== undefined;
+    if (!isDrivingBack) return driveBack(unit, 'aircraft');
     stopDrivingBack(unit);
-    resumeRoute(unit, unit.givingWay);
+    resumeRoute(unit, givingWay);
     return true;
   }
 
-  function driveBack(unit: FleetUnit, isForAircraft: boolean): boolean {
+  function driveBack(unit: FleetUnit, givesWayTo: 'aircraft' | 'vehicle'): boolean {
+    const isForAircraft = givesWayTo === 'aircraft';
     const maxM = isForAircraft ? DRIVES_BACK_M.fromAircraft : DRIVES_BACK_M.fromVehicle;
     const { route, routeIndex, cachedReturn, savedReturn } = unit;
     const savedRoute = route ? { route, index: routeIndex, cachedReturn } : savedReturn;
@@ -100,7 +103,7 @@ export function createMeetings({
     unit.givingWay = {
       ...savedRoute,
       index: index + 1,
-      turnedBackAt: savedRoute.route[savedRoute.index],
+      turnBackPoint: savedRoute.route[savedRoute.index],
       waitsUntil: now() + MAX_WAIT_S,
       isForAircraft,
     };
@@ -115,9 +118,10 @@ export function createMeetings({
 
   /** Ends driving back where the vehicle is now. Returns false if it was not driving back. */
   function stopDrivingBack(unit: FleetUnit): boolean {
-    const { givingWay, route, routeIndex } = unit;
-    if (!givingWay || !route) return false;
-    givingWay.index += route.length - 1 - routeIndex;
+    const { givingWay: savedRoute, route: routeBack, routeIndex } = unit;
+    if (!savedRoute || !routeBack) return false;
+    const pointsNotDrivenBack = routeBack.length - 1 - routeIndex;
+    savedRoute.index += pointsNotDrivenBack;
     unit.route = null;
     unit.speed = unit.blocked = 0;
     return true;
@@ -127,8 +131,9 @@ export function createMeetings({
   function waitAsideOrResume(unit: FleetUnit): boolean {
     const { givingWay } = unit;
     if (!givingWay || unit.route) return false;
-    const { turnedBackAt, waitsUntil } = givingWay;
-    const isFree = canMove(turnedBackAt.point, turnedBackAt.yaw, unit, true) && !isInAircraftPath(turnedBackAt, unit);
+    const { turnBackPoint, waitsUntil } = givingWay;
+    const isFree =
+      canMove(turnBackPoint.point, turnBackPoint.yaw, unit, true) && !isInAircraftPath(turnBackPoint, unit);
     if (!isFree && now() < waitsUntil) return true;
     resumeRoute(unit, givingWay);
     return false;
@@ -143,11 +148,13 @@ export function createMeetings({
    * block that path again.
    */
   function isBeingPassed(unit: FleetUnit): boolean {
-    if (!unit.cachedReturn || unit.blocked === 0) return false;
+    const isBlockedOnRecordedPath = unit.cachedReturn && unit.blocked > 0;
+    if (!isBlockedOnRecordedPath) return false;
     return units.some((other) => {
-      const { stuckPoint, cachedReturn, search, route } = other;
-      if (!stuckPoint || cachedReturn || !(search || route) || !isUnderWay(other)) return false;
-      return distanceBetween(unit, other) < MEETS_M && distance(stuckPoint, groundPoseOf(other.object).point) < MEETS_M;
+      const { stuckPoint, cachedReturn: isOnRecordedPath, search, route } = other;
+      if (!stuckPoint || isOnRecordedPath || !(search || route) || !isUnderWay(other)) return false;
+      const isStillNearStuckPoint = distance(stuckPoint, groundPoseOf(other.object).point) < MEETS_M;
+      return isStillNearStuckPoint && distanceBetween(unit, other) < MEETS_M;
     });
   }
 

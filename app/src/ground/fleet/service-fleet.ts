@@ -161,26 +161,27 @@ export function createServiceFleet({
     return unit?.state === 'inbound' ? unit : null;
   }
 
-  function startWorkAtTarget(unit: FleetUnit, { source, target }: FleetJob): void {
+  function startWorkAtTarget(unit: FleetUnit, { source: jobModel, target }: FleetJob): void {
     if (!isAt(groundPoseOf(unit.object, pose), target)) {
       journeys.sendTo(unit, target, 'inbound');
       return;
     }
-    applyGroundPose(source, pose);
-    copyBaggageTrainState(unit.object, source, pose);
-    source.visible = true;
+    applyGroundPose(jobModel, pose);
+    copyBaggageTrainState(unit.object, jobModel, pose);
+    jobModel.visible = true;
     unit.object.visible = false;
-    unit.actor = source;
+    unit.actor = jobModel;
     unit.state = 'working';
     unit.stateAt = unit.workingAt = now;
     unit.used++;
   }
 
-  /** Ends a job. A completed one is kept unless `force` is set, so that no second vehicle comes for it. */
-  function release(source: Object3D, force = false): void {
+  /** Ends a job. A completed one is kept unless `forgetsCompletedJob` is set, so that no second vehicle comes for it. */
+  function release(source: Object3D, forgetsCompletedJob = false): void {
     const job = jobs.get(source);
     if (!job) return;
-    if (job.completed && !force) source.visible = false;
+    const isKept = job.completed && !forgetsCompletedJob;
+    if (isKept) source.visible = false;
     else jobs.delete(source);
     if (job.unit) journeys.returnHome(job.unit);
   }
@@ -371,7 +372,7 @@ export function createServiceFleet({
    * move, so those on their way are in their bays now, and set out again if they are still needed. Those that were
    * working have finished, but a tug stays with its aircraft.
    */
-  function resume(): void {
+  function resetUnitsAfterPause(): void {
     for (const unit of units) {
       const isDone = unit.state === 'working' && unit.kind !== 'tug';
       if (!isDone && !isUnderWay(unit) && unit.state !== 'at-portal') continue;
@@ -383,7 +384,7 @@ export function createServiceFleet({
     root,
     units,
     jobs,
-    resume,
+    resume: resetUnitsAfterPause,
     /** Begins a frame. Jobs that are not requested again before `update` will end. */
     begin(time: number): void {
       now = time;

@@ -119,13 +119,10 @@ export function createDeparturePlanning(
   }
 
   function evaluateAtEndOfGap(flight: GroundObservation, signature: string, now: number): EarlyEvaluation {
-    const then = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
-    const found = evaluateObservedGround({ flight, now: then, bearing });
-    return {
-      observedAt: flight.observed_at,
-      signature,
-      departure: found.eligible && found.mode === 'departure' ? found : null,
-    };
+    const gapEndsAt = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
+    const evaluation = evaluateObservedGround({ flight, now: gapEndsAt, bearing });
+    const isDeparture = evaluation.eligible && evaluation.mode === 'departure';
+    return { observedAt: flight.observed_at, signature, departure: isDeparture ? evaluation : null };
   }
 
   return {
