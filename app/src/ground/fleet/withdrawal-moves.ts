@@ -15,7 +15,7 @@ import type { Clock, PathSearch, SearchStatus } from '../routing/search';
 import { createEvasionSearch } from '../routing/way-out-search';
 import { canCrossInTime, posesAlong } from '../routing/way-through';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
-import { createBentTrainTest } from '../vehicles/bent-train';
+import { createFirstMetresTest } from '../vehicles/bent-train';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import type { MaterialFade } from '../vehicles/material-fade';
@@ -287,7 +287,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     canMove(point, yaw, record, true) && (record.kind === 'baggage' || canMove(point, yaw, record));
 
   const createBentTrainTestFor = (record: WithdrawalRecord) =>
-    createBentTrainTest(record.object, canPoint && ((point) => canPoint(point, record)));
+    createFirstMetresTest(record.object, canPoint && ((point) => canPoint(point, record)));
 
   function searchEvasion(record: WithdrawalRecord): void {
     if (!aircraftPaths) return;
@@ -304,7 +304,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       direction,
       canDriveAhead: createBentTrainTestFor(record),
       canMove: (point, yaw) => canRouteThrough(point, yaw, record),
-      mayBeLate: isInReportedPath(record),
+      acceptsLateExit: isInReportedPath(record),
       clock,
     });
   }

@@ -135,7 +135,7 @@ export function createPlacementTest({
         clearance.moving = false;
         if (serviceClearOfAircraft(box, kind, object, clearance)) continue;
       }
-      if (!canLeave(box, kind, actor, object, margin)) return false;
+      if (!isMovingOutOfAircraft(box, kind, actor, object, margin)) return false;
     }
     return true;
   }
@@ -145,7 +145,7 @@ export function createPlacementTest({
    * An aircraft may have come to stand there, and would shut them in for hours. So they may leave with less distance
    * than usual, but neither through its fuselage nor deeper under it.
    */
-  function canLeave(
+  function isMovingOutOfAircraft(
     box: OrientedBox,
     kind: ServiceVehicleKind,
     actor: Object3D,
@@ -253,7 +253,7 @@ export function createPlacementTest({
     return near;
   }
 
-  function isSomebodyLeaving(
+  function isSomebodyLeavingNearby(
     { position }: Object3D,
     actor: Object3D | null,
     { nearbyWithdrawal, exclude }: PlacementOptions,
@@ -269,7 +269,7 @@ export function createPlacementTest({
   return function canPlaceServiceActor(point, yaw, kind, actor, aircraft, options = PLAIN) {
     const { strict, fresh, among } = options;
     nearby = among ? updateNeighbourhood(point, among) : apron;
-    if (options.nearbyWithdrawal && aircraft && isSomebodyLeaving(aircraft, actor, options)) return false;
+    if (options.nearbyWithdrawal && aircraft && isSomebodyLeavingNearby(aircraft, actor, options)) return false;
     const isTrain = kind === 'baggage';
     if (isTrain && !strict && !fresh && actor && baggageTrainOf(actor)) {
       const move = previewBaggageTrain(actor, point, yaw);

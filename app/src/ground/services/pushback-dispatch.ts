@@ -77,7 +77,7 @@ const isInAircraftPath = (
 ): boolean => aircraftPaths.isInPath(place, role, aircraft);
 
 /** While their paths are planned, tug, marshaller and wing walker stand still. Those who are missing come. */
-export function awaitDispatch(apron: Apron, entry: AircraftServiceEntry, time: number): void {
+export function standByForDispatch(apron: Apron, entry: AircraftServiceEntry, time: number): void {
   for (const role of CREW_ROLES) {
     if (!entry.dispatchRouting && !entry[role].object?.visible) bringCrewMember(apron, entry, role);
     const figure = entry[role].object;

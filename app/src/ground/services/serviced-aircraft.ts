@@ -87,13 +87,13 @@ export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   if (lastCallOf.size > MAX_REMEMBERED) lastCallOf.clear();
   callCount++;
   let count = 0;
-  for (const aircraft of everyone) if (!aircraft.flight && isFirstOfFlight(aircraft)) into[count++] = aircraft;
-  for (const aircraft of everyone) if (aircraft.flight && isFirstOfFlight(aircraft)) into[count++] = aircraft;
+  for (const aircraft of everyone) if (!aircraft.flight && claimFlight(aircraft)) into[count++] = aircraft;
+  for (const aircraft of everyone) if (aircraft.flight && claimFlight(aircraft)) into[count++] = aircraft;
   into.length = count;
   return into;
 }
 
-function isFirstOfFlight(aircraft: ServicedAircraft): boolean {
+function claimFlight(aircraft: ServicedAircraft): boolean {
   const { object, flight, modelOccluded } = aircraft;
   if (!object.visible || modelOccluded) return false;
   if (flight && object.parent?.visible === false) return false; // the user has hidden the estimated aircraft

@@ -62,7 +62,7 @@ const placeBox = createOrientedBox();
 const passingBox = createOrientedBox();
 
 /** Whether a vehicle that drives a path would touch `placeBox`. */
-function touchesStance(way: readonly GroundPose[] | null | undefined, kind: ServiceVehicleKind, from = 0): boolean {
+function routeTouchesBox(way: readonly GroundPose[] | null | undefined, kind: ServiceVehicleKind, from = 0): boolean {
   for (let index = from; way && index < way.length; index++) {
     const { point, yaw } = way[index];
     if (orientedBoxesOverlap(placeBox, serviceFootprint(point, yaw, kind, DEFAULT_MARGIN_M, passingBox))) return true;
@@ -81,7 +81,7 @@ function isOnExitPath(
   for (const { person, route, routeIndex, knownPath, kind: leaving, travel, movedAt } of retirement.records) {
     if (person || travel - movedAt < stillS) continue;
     const from = (route ? routeIndex : (knownPath?.index ?? 0)) - TRAIN_POSES; // its carts still come by
-    if (touchesStance(route ?? knownPath?.route, leaving, Math.max(0, from))) return true;
+    if (routeTouchesBox(route ?? knownPath?.route, leaving, Math.max(0, from))) return true;
   }
   return false;
 }
@@ -96,9 +96,9 @@ export function blocksOthers(
   const comingTug = tug.object && apron.fleet?.comingTo(tug.object);
   return (
     isOnExitPath(apron, kind, place) ||
-    touchesStance(comingTug?.route, 'tug', comingTug?.routeIndex) ||
-    (fuel.motion !== null && touchesStance(fuel.exit?.search.path, 'fuel')) ||
-    (baggage.motion !== null && touchesStance(baggage.exit?.search.path, 'baggage'))
+    routeTouchesBox(comingTug?.route, 'tug', comingTug?.routeIndex) ||
+    (fuel.motion !== null && routeTouchesBox(fuel.exit?.search.path, 'fuel')) ||
+    (baggage.motion !== null && routeTouchesBox(baggage.exit?.search.path, 'baggage'))
   );
 }
 
@@ -167,19 +167,19 @@ function findSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, tim
       slot.lane !== undefined && (!apron.fleet || kind === 'fuel' || hasRunUp(apron, entry, slot.spot!, slot.lane))
     );
   });
-  if (slot.fits && !apron.fleet && apron.pavement.available) slot.fits = hasExitPath(apron, entry, kind, time);
+  if (slot.fits && !apron.fleet && apron.pavement.available) slot.fits = checkExitPath(apron, entry, kind, time);
 }
 
 /**
  * Whether the path away from the aircraft is known. If not, its search begins. A vehicle from a pool drives to an
  * aircraft only when it is known.
  */
-function hasExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
+function checkExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
   const { aircraft, profile, placementKey: placement = 0 } = entry;
   const slot = entry[kind];
   const { exit, spot, lane } = slot;
-  const bay = [placement, ...spot!.point, spot!.yaw].join('|');
-  if (exit?.bay === bay) return exit.search.status === 'ready';
+  const poseKey = [placement, ...spot!.point, spot!.yaw].join('|');
+  if (exit?.poseKey === poseKey) return exit.search.status === 'ready';
   const search = createExitSearch({
     ...spot!,
     direction: lane!.exitDirection,
@@ -190,7 +190,7 @@ function hasExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, 
     clock: apron.clock,
   });
   const version = apron.getObstacleVersion(spot!.point);
-  slot.exit = { search, bay, placement, version, retryAt: time + EXIT_RETRY_S };
+  slot.exit = { search, poseKey, placement, version, retryAt: time + EXIT_RETRY_S };
   return false;
 }
 
@@ -198,7 +198,7 @@ function hasExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, 
  * Whether the aircraft must do without a vehicle, because no path away from it was found. The vehicle returns to its
  * small pool and serves others, until a new search may succeed.
  */
-function isShutIn(
+function withdrawIfShutIn(
   apron: Apron,
   entry: AircraftServiceEntry,
   kind: SideKind,
@@ -242,7 +242,7 @@ export function serveSideVehicles(
   }
   for (const kind of SIDE_KINDS) {
     const slot = entry[kind];
-    if (plan[kind] && isShutIn(apron, entry, kind, time, updatesPlacement)) continue;
+    if (plan[kind] && withdrawIfShutIn(apron, entry, kind, time, updatesPlacement)) continue;
     const vehicle = plan[kind] ? acquireServiceVehicle(apron, entry, kind) : null;
     if (!vehicle && !slot.motion) {
       slot.fits = false;

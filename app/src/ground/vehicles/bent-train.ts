@@ -21,7 +21,7 @@ const tractor = createGroundPose();
  * own length. For poses that are nearer, the test returns whether the tractor fits there, according to `canPoint`. For
  * all others it returns undefined, and the search applies its usual test.
  */
-export function createBentTrainTest(
+export function createFirstMetresTest(
   object: Object3D,
   canPoint: ((point: PlanPoint) => boolean) | undefined,
 ): (point: PlanPoint, yaw: number) => boolean | undefined {

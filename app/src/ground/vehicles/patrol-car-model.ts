@@ -15,7 +15,7 @@ const SIDES = [-1, 1];
 export function createPatrolCarModel(): Group {
   const car = new Group();
   car.name = '巡場／引導車 · 停駐示意';
-  const roof = addBody(car);
+  const roof = addParkedCarBody(car);
 
   const yellow = new MeshStandardMaterial({ color: 0xf1be21, roughness: 0.45 });
   const dark = new MeshStandardMaterial({ color: 0x26333a, roughness: 0.6 });
@@ -37,7 +37,7 @@ export function createPatrolCarModel(): Group {
 }
 
 /** Adds the car's body in its own paint. Returns the height of the roof. */
-function addBody(car: Group): number {
+function addParkedCarBody(car: Group): number {
   const parked = addParkedCars(new Group(), [{ x: 0, z: 0, angle: (-3 * Math.PI) / 2 }]);
   const placement = new Matrix4();
   let roof = 0;
