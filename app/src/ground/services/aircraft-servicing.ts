@@ -213,10 +213,12 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   function serve(aircraft: ServicedAircraft, plan: ServicePlan, time: number): void {
     const { object } = aircraft;
     // The pushback has begun, so a tug that is not coupled yet comes too late.
-    if (plan === PUSHBACK_PLAN && !byModel.get(object)?.tow.visible && !apron.isAfterPause()) return;
+    const isBeingPushed = plan === PUSHBACK_PLAN;
+    const hasTowBar = byModel.get(object)?.tow.visible === true;
+    if (isBeingPushed && !hasTowBar && !apron.isAfterPause()) return;
     const entry = entryFor(aircraft);
     // After a pause without frames, a pushed aircraft has moved on, and its tug with it.
-    if (plan !== PUSHBACK_PLAN && hasJumped(entry, object)) {
+    if (!isBeingPushed && hasJumped(entry, object)) {
       withdrawAll(entry);
       groundPoseOf(object, entry.standPose);
     }
