@@ -12,8 +12,8 @@ export const shouldRequestData = (): boolean => isAppForeground() && (isPageVisi
 /**
  * Updates the operations bar while the page is hidden and draws no frames, because the bar starts the boarding calls.
  */
-export function updateBarWhileHidden(drawBar: () => void): void {
+export function updateOperationsBarWhilePageHidden(drawOperationsBar: () => void): void {
   createForegroundInterval(() => {
-    if (!isPageVisible() && shouldRequestData()) drawBar();
+    if (!isPageVisible() && shouldRequestData()) drawOperationsBar();
   }, BAR_UPDATE_MS);
 }
