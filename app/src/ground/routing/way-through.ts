@@ -16,8 +16,8 @@ type CrossingTests = {
 };
 
 /**
- * `haltsWithinM` is the distance from an aircraft's path at which vehicles wait. At its very edge, the next report could put
- * them on the path.
+ * `haltsWithinM` is the distance from an aircraft's path at which vehicles wait. At its very edge, the next report
+ * could put them on the path.
  */
 const LOOK = { everyM: 2, haltsWithinM: 15, maxM: 120 };
 

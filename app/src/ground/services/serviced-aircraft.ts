@@ -93,7 +93,9 @@ export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   return into;
 }
 
-/** Returns whether an aircraft is visible and the first of its flight in this call. If so, it marks the flight as taken. */
+/**
+ * Whether an aircraft is visible, and the first of its flight in this call. If so, it also marks the flight as taken.
+ */
 function claimFlight(aircraft: ServicedAircraft): boolean {
   const { object, flight, modelOccluded } = aircraft;
   if (!object.visible || modelOccluded) return false;

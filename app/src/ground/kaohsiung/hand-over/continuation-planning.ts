@@ -64,10 +64,10 @@ const typeSignature = ({ model, source_model, model_source }: GroundObservation)
  */
 type Request = { model: string; refs: readonly string[]; locked: boolean };
 /**
- * A report that was evaluated in advance. `departure` is the result that it will have when it is old enough for the
- * hand-over.
+ * A report that was evaluated in advance. `stamp` is the time of the report. `departure` is the result that it will
+ * have when it is old enough for the hand-over.
  */
-type EarlyEvaluation = { observedAt: number; signature: string; departure: EligibleGround | null };
+type EarlyEvaluation = { stamp: number; signature: string; departure: EligibleGround | null };
 
 /**
  * Prepares departure plans for aircraft that may need them, and stops when they no longer do. Keys are aircraft ids in
@@ -122,7 +122,7 @@ export function createDeparturePlanning(
     const gapEndsAt = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
     const evaluation = evaluateObservedGround({ flight, now: gapEndsAt, bearing });
     const isDeparture = evaluation.eligible && evaluation.mode === 'departure';
-    return { observedAt: flight.observed_at, signature, departure: isDeparture ? evaluation : null };
+    return { stamp: flight.observed_at, signature, departure: isDeparture ? evaluation : null };
   }
 
   return {
@@ -143,14 +143,14 @@ export function createDeparturePlanning(
     /** Begins while the aircraft still follows its reports, so that its plans are ready in time. */
     lookAhead(key: string, flight: GroundObservation, now: number, suspended: boolean): void {
       let known = earlyEvaluations.get(key);
-      if (known && !(flight.observed_at >= known.observedAt)) return;
+      if (known && !(flight.observed_at >= known.stamp)) return;
       const signature = typeSignature(flight);
-      if (known?.observedAt !== flight.observed_at || known.signature !== signature) {
+      if (known?.stamp !== flight.observed_at || known.signature !== signature) {
         forget(key);
         earlyEvaluations.set(key, (known = evaluateAtEndOfGap(flight, signature, now)));
       }
-      const { departure, observedAt } = known;
-      const isTooOld = now - observedAt > observedGroundLimits.startMaxAge;
+      const { departure, stamp } = known;
+      const isTooOld = now - stamp > observedGroundLimits.startMaxAge;
       if (suspended || committed.has(key) || !departure || isTooOld) requests.delete(key);
       else if (!requests.has(key)) request(key, departure.model, departure.sourceState, false);
     },
@@ -183,8 +183,8 @@ export function createDeparturePlanning(
       cancelUnneeded();
     },
     prune(now: number): void {
-      for (const [key, { observedAt }] of earlyEvaluations)
-        if (now - observedAt >= observedGroundLimits.estimateMaxAge) forget(key);
+      for (const [key, { stamp }] of earlyEvaluations)
+        if (now - stamp >= observedGroundLimits.estimateMaxAge) forget(key);
       cancelUnneeded();
     },
   };
