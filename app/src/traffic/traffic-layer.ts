@@ -19,7 +19,7 @@ import { type EntitySource, readUserData, type SceneEntity, type SelectEntity } 
 import type { AirportSceneData, SceneFeature } from '../scene/contracts/scene-data';
 import type { WindVector } from '../scene/environment/weather';
 import type { SearchItem } from '../scene/selection/search-dialog';
-import { updateBarWhileHidden } from './feed/listening';
+import { updateOperationsBarWhilePageHidden } from './feed/listening';
 import { hideOutdatedPositions } from './feed/outdated-positions';
 import { pollTraffic } from './feed/position-feed';
 import { isClockOnlySchedule, startSceneSchedule } from './feed/scene-schedule';
@@ -320,7 +320,7 @@ export function createTrafficLayer({
 
   // ── Events of the page ──
 
-  updateBarWhileHidden(drawBar);
+  updateOperationsBarWhilePageHidden(drawBar);
   const pageListeners = new AbortController();
   window.addEventListener('airport-brands-updated', applySchedule, { signal: pageListeners.signal });
   document.getElementById('traffic-refresh')?.addEventListener('click', () => {

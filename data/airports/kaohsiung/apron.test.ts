@@ -8,7 +8,7 @@ import { createDockingMotion } from '../../../app/src/ground/kaohsiung/layout/do
 import { meetsRunwayExclusion } from '../../../app/src/ground/kaohsiung/layout/pose-clearance';
 import { createKaohsiungStandLayout } from '../../../app/src/ground/kaohsiung/layout/stand-layout';
 import { addTurbopropEnvelope } from '../../../app/src/ground/kaohsiung/layout/turboprop-envelope';
-import { startOfJoin } from '../../../app/src/ground/kaohsiung/routes/arrival-routes';
+import { startPoseOnTaxiway } from '../../../app/src/ground/kaohsiung/routes/arrival-routes';
 import {
   kaohsiungDepartureStands,
   kaohsiungExtraStandJoins,
@@ -109,8 +109,8 @@ describe('the routes', () => {
 
   test('offers no start at a point whose node has moved', () => {
     const [join] = kaohsiungStandJoins;
-    expect(startOfJoin(apron.data, join)).not.toBeNull();
-    expect(startOfJoin(apron.data, { ...join, point: [join.point[0] + 0.001, join.point[1]] })).toBeNull();
+    expect(startPoseOnTaxiway(apron.data, join)).not.toBeNull();
+    expect(startPoseOnTaxiway(apron.data, { ...join, point: [join.point[0] + 0.001, join.point[1]] })).toBeNull();
   });
 
   test('plans all pairs of stands that can depart, and no others', () => {

@@ -7,7 +7,7 @@ import type { FleetUnit } from './fleet-unit';
 import type { FleetPortal } from './sites';
 
 const HEIGHTS_M = [0.05, 1.8, 3.8];
-const RAY = { fromM: 0.05, shortM: 0.1 };
+const RAY = { startsAtM: 0.05, endsBeforeTargetM: 0.1 };
 const OPAQUE = 0.99;
 const SPREAD = [-1, 0, 1];
 
@@ -16,29 +16,31 @@ export function createBridgeOcclusionTest(scene: Object3D, camera: Camera | unde
   let bridges: Map<string, Mesh[]> | undefined;
   const raycaster = new Raycaster();
   const eye = new Vector3();
-  const sight = new Vector3();
+  const target = new Vector3();
+  const towardsTarget = new Vector3();
 
   return (unit: Pick<FleetUnit, 'actor' | 'kind'>, portal: Pick<FleetPortal, 'segment'> | undefined): boolean => {
     if (!camera || !portal?.segment) return false;
     bridges ??= indexBridges(scene);
-    const screens = bridges.get(portal.segment)?.filter(blocksSight) ?? [];
-    if (screens.length === 0) return false;
+    const opaqueMeshes = bridges.get(portal.segment)?.filter(blocksSight) ?? [];
+    if (opaqueMeshes.length === 0) return false;
     camera.getWorldPosition(eye);
-    const isBlocked = ([x, z]: PlanPoint, y: number) => {
-      unit.actor.parent?.localToWorld(sight.set(x, y, z));
-      const distance = sight.sub(eye).length();
-      if (distance <= RAY.shortM) return false;
-      raycaster.set(eye, sight.divideScalar(distance));
-      raycaster.near = RAY.fromM;
-      raycaster.far = distance - RAY.shortM;
-      return raycaster.intersectObjects(screens, false).length > 0;
+    const isLineOfSightBlocked = ([x, z]: PlanPoint, y: number) => {
+      unit.actor.parent?.localToWorld(target.set(x, y, z));
+      const distance = eye.distanceTo(target);
+      if (distance <= RAY.endsBeforeTargetM) return false;
+      towardsTarget.subVectors(target, eye).divideScalar(distance);
+      raycaster.set(eye, towardsTarget);
+      raycaster.near = RAY.startsAtM;
+      raycaster.far = distance - RAY.endsBeforeTargetM;
+      return raycaster.intersectObjects(opaqueMeshes, false).length > 0;
     };
     const samples = serviceBoxesOf(unit.actor, unit.kind, 0).flatMap((box) =>
       unit.kind === 'baggage'
         ? [...boxCorners(box), box.center]
         : SPREAD.flatMap((along) => SPREAD.map((across) => boxPoint(box, along, across))),
     );
-    return samples.every((point) => HEIGHTS_M.every((y) => isBlocked(point, y)));
+    return samples.every((point) => HEIGHTS_M.every((y) => isLineOfSightBlocked(point, y)));
   };
 }
 

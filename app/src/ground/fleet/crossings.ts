@@ -13,27 +13,27 @@ const here = createGroundPose();
 
 export function createCrossings({ aircraftPaths, now }: { aircraftPaths: AircraftPaths | undefined; now(): number }) {
   /** Whether an aircraft will roll over a place, at any time or within so many seconds. */
-  const isInPath = (place: GroundPose, { kind, reference }: FleetUnit, withinS?: number): boolean =>
+  const isInAircraftPath = (place: GroundPose, { kind, reference }: FleetUnit, withinS?: number): boolean =>
     aircraftPaths?.isInPath(place, kind, reference, withinS) ?? false;
 
   const canCross = (unit: FleetUnit, route: readonly RoutePoint[], from: number, step: 1 | -1): boolean =>
     canCrossInTime(posesAlong(groundPoseOf(unit.object), route, from, step), {
-      isInPath: (place, withinS) => isInPath(place, unit, withinS),
+      isInPath: (place, withinS) => isInAircraftPath(place, unit, withinS),
       speedMps: DRIVE.speedMps,
     });
 
   /** Whether a vehicle stands in the path of an aircraft. */
-  const standsInPath = (unit: FleetUnit): boolean => isInPath(groundPoseOf(unit.object, here), unit);
+  const standsInPath = (unit: FleetUnit): boolean => isInAircraftPath(groundPoseOf(unit.object, here), unit);
 
   /** Whether a vehicle in the path of an aircraft gets out in time if it drives back. */
   const canReverseOut = (unit: FleetUnit): boolean =>
     unit.route !== null && !unit.givingWay && canCross(unit, unit.route, unit.routeIndex - 1, -1);
 
   return {
-    isInPath,
+    isInPath: isInAircraftPath,
     /** Minimum distance from a point to where no aircraft will roll over a vehicle. */
-    distanceOut: (point: PlanPoint, { kind, reference }: FleetUnit): number =>
-      aircraftPaths?.distanceOut(point, kind, reference) ?? 0,
+    distanceOutOfAircraftPath: (point: PlanPoint, { kind, reference }: FleetUnit): number =>
+      aircraftPaths?.distanceOutOfPath(point, kind, reference) ?? 0,
     standsInPath,
     canReverseOut,
 
@@ -47,8 +47,8 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
      */
     mustStop(unit: FleetUnit, route: readonly RoutePoint[], canEvade: boolean): boolean {
       if (!aircraftPaths || unit.givingWay || unit.isEvading) return false;
-      if (now() < (unit.checksPathsAt ?? 0)) return unit.waitsForAircraft === true;
-      unit.checksPathsAt = now() + CHECK_EVERY_S;
+      if (now() < (unit.nextPathsCheckAt ?? 0)) return unit.waitsForAircraft === true;
+      unit.nextPathsCheckAt = now() + CHECK_EVERY_S;
       const isInPathNow = standsInPath(unit);
       unit.waitsForAircraft =
         !canCross(unit, route, unit.routeIndex, 1) && (!isInPathNow || canEvade || canReverseOut(unit));

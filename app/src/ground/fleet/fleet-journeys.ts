@@ -7,7 +7,7 @@ import type { AircraftPaths } from '../routing/known-ways';
 import { type Clock, createRoundRobin, type MoveTest } from '../routing/search';
 import { createEvasionSearch } from '../routing/way-out-search';
 import { copyBaggageTrainState } from '../vehicles/baggage-train';
-import { createBentTrainTest } from '../vehicles/bent-train';
+import { createFirstMetresTest } from '../vehicles/bent-train';
 import { copyGroundPose, groundPoseOf } from '../vehicles/motion';
 import { createCrossings } from './crossings';
 import {
@@ -44,11 +44,11 @@ const AT_BAY_M = { leaving: 0.5, exactly: 0.02 };
 const SAME_PLACE_M = 1;
 const BAY_ROOM_M = 0.8;
 const PUSHED_M = 20;
-const STARTS_S = 2; // estimated time until it has found its path and is up to speed
+const START_DELAY_S = 2; // estimated time until it has found its path and is up to speed
 const STUCK_S = { inTheWay: 0.3, onRoute: 1, retracing: 10 };
-const RETRY_S = { stuck: 0.5, blocked: 5, regardless: 15, portal: 30 };
+const RETRY_S = { stuck: 0.5, blocked: 5, evenIfUnchanged: 15, portal: 30 };
 const LOOK_AHEAD = { m: 8, everyS: 0.5, speedMps: 1 };
-const PORTAL_S = { withoutRoute: 30, looks: 0.2, hidden: 0.15, inSight: 2 };
+const PORTAL_S = { maxWithoutRoute: 30, checkEvery: 0.2, storeAfter: 0.15, giveUpAfter: 2 };
 
 const place = new Vector3();
 const forward = new Vector3();
@@ -73,25 +73,33 @@ export function createFleetJourneys({
     ({ search, isEvading }) => isEvading === true && search?.status === 'pending',
   );
   const crossings = createCrossings({ aircraftPaths, now });
-  const { isInPath, distanceOut } = crossings;
-  const meetings = createMeetings({ units, now, canMove, isInPath, distanceOut });
+  const { isInPath: isInAircraftPath, distanceOutOfAircraftPath } = crossings;
+  const meetings = createMeetings({ units, now, canMove, isInAircraftPath, distanceOutOfAircraftPath });
   const distanceFromBay = ({ object, home }: FleetUnit) => distance(groundPoseOf(object).point, home.point);
 
   function sendTo(unit: FleetUnit, target: GroundPose, state: FleetUnitState): void {
-    if (unit.state === 'standby' && distanceFromBay(unit) <= AT_BAY_M.leaving) {
+    const leavesBay = unit.state === 'standby' && distanceFromBay(unit) <= AT_BAY_M.leaving;
+    const turnsBackOnWayHome = unit.state === 'returning' && state === 'inbound';
+    if (leavesBay) {
       unit.history = [];
       recordHistory(unit);
-    } else if (unit.state === 'returning' && state === 'inbound') {
+    } else if (turnsBackOnWayHome) {
       // from the next aircraft it drives home by the path that it would take now
-      unit.history = unit.route?.slice(unit.routeIndex).reverse();
+      const restOfWayHome = unit.route?.slice(unit.routeIndex);
+      unit.history = restOfWayHome?.reverse();
     }
     if (!isUnderWay(unit)) unit.movedAt = now();
     unit.target = copyGroundPose(target);
     unit.state = state;
     unit.stateAt = unit.retryAt = now();
+    forgetRoutes(unit);
+  }
+
+  /** Lets a vehicle begin a journey without a route, and without what it knows of obstacles from the last one. */
+  function forgetRoutes(unit: FleetUnit): void {
     unit.route = unit.search = null;
-    unit.stuckAt = unit.savedReturn = unit.resumedAt = unit.cachedReturn = unit.goalVersion = undefined;
-    unit.givingWay = unit.hasGivenWay = unit.isEvading = unit.checksPathsAt = undefined;
+    unit.stuckPoint = unit.savedReturn = unit.resumedIndex = unit.cachedReturn = unit.goalVersion = undefined;
+    unit.givingWay = unit.hasGivenWay = unit.isEvading = unit.nextPathsCheckAt = undefined;
     unit.blocked = unit.speed = unit.failures = 0;
   }
 
@@ -110,17 +118,18 @@ export function createFleetJourneys({
   function returnHome(unit: FleetUnit): void {
     if (unit.actor !== unit.object) restoreOwnModel(unit);
     // The recorded path of a tug that has pushed leads back past the aircraft, which waits until the tug is gone.
-    const hasPushed =
+    const isAircraftOnRecordedPath =
       unit.kind === 'tug' &&
       unit.state === 'working' &&
       distance(groundPoseOf(unit.object).point, unit.target.point) > PUSHED_M;
-    if (hasPushed) unit.history = undefined;
+    if (isAircraftOnRecordedPath) unit.history = undefined;
     recordHistory(unit, true);
-    detachSource(unit);
+    detachJobModel(unit);
     sendTo(unit, unit.home, 'returning');
-    unit.route = createReturnRoute(unit);
+    const recordedWayHome = createReturnRoute(unit);
+    unit.route = recordedWayHome;
     unit.routeIndex = 1;
-    unit.cachedReturn = unit.route !== null;
+    unit.cachedReturn = recordedWayHome !== null;
     unit.history = undefined;
   }
 
@@ -134,8 +143,8 @@ export function createFleetJourneys({
   // ── Routes ──
 
   function updateRoute(unit: FleetUnit): void {
-    if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.withoutRoute)
-      return void giveUpPortals(unit);
+    if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.maxWithoutRoute)
+      return void giveUpHidingPlaces(unit);
     if (unit.isEvading) {
       const endsInPath = crossings.endsInPath(unit); // the aircraft has turned towards it
       if (unit.blocked < STUCK_S.onRoute && !endsInPath) return;
@@ -170,18 +179,18 @@ export function createFleetJourneys({
     if (!unit.route && !unit.search && now() >= unit.retryAt) startSearch(unit);
     if (unit.search?.status === 'blocked') handleFailedSearch(unit);
     if (unit.route && unit.blocked >= (unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute)) {
-      if (isInPath(unit.route[unit.routeIndex], unit)) {
+      if (isInAircraftPath(unit.route[unit.routeIndex], unit)) {
         unit.blocked = 0; // it lets an aircraft pass
         return;
       }
       if (meetings.stopDrivingBack(unit) || (unit.cachedReturn && meetings.resolveMeeting(unit))) return;
       const { point } = groundPoseOf(unit.object);
-      if (unit.stuckAt && distance(unit.stuckAt, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
-      unit.stuckAt = point;
+      if (unit.stuckPoint && distance(unit.stuckPoint, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
+      unit.stuckPoint = point;
       // If the vehicle crept on towards the obstacle, neither of them could turn there. A baggage train finds no other
       // path.
       const keepsRoute = unit.cachedReturn || unit.kind === 'baggage';
-      if (keepsRoute && unit.resumedAt !== unit.routeIndex)
+      if (keepsRoute && unit.resumedIndex !== unit.routeIndex)
         unit.savedReturn = { route: unit.route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
       unit.route = unit.search = null;
       unit.cachedReturn = unit.goalVersion = undefined;
@@ -197,20 +206,23 @@ export function createFleetJourneys({
    */
   function createSearchTest(unit: FleetUnit): MoveTest {
     const start = groundPoseOf(unit.object);
-    const bays = units
-      .filter((other) => other !== unit)
-      .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind));
-    const mustLeavePath = isInPath(start, unit) && !isInPath(start, unit, STARTS_S);
     const outline = serviceFootprint(start.point, start.yaw, unit.kind);
-    const others = bays.filter((bay) => !orientedBoxesOverlap(bay, outline));
-    const canDriveAhead = createBentTrainTest(unit.object, canPoint && ((point) => canPoint(point, unit)));
+    const baysToAvoid = units
+      .filter((other) => other !== unit)
+      .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind))
+      .filter((bay) => !orientedBoxesOverlap(bay, outline));
+    const mustLeaveAircraftPath = isInAircraftPath(start, unit) && !isInAircraftPath(start, unit, START_DELAY_S);
+    const isFreeForTractor = canPoint && ((point: PlanPoint) => canPoint(point, unit));
+    const canBentTrainDrive = createFirstMetresTest(unit.object, isFreeForTractor);
     return (point, yaw) => {
-      const isFree = canDriveAhead(point, yaw);
-      if (isFree !== undefined) return isFree;
+      const isFreeForBentTrain = canBentTrainDrive(point, yaw);
+      if (isFreeForBentTrain !== undefined) return isFreeForBentTrain;
       serviceFootprint(point, yaw, unit.kind, BAY_ROOM_M, outline);
-      for (const bay of others) if (orientedBoxesOverlap(bay, outline)) return false;
-      if (mustLeavePath && isInPath({ point, yaw }, unit, distance(start.point, point) / DRIVE.speedMps + STARTS_S))
-        return false;
+      for (const bay of baysToAvoid) if (orientedBoxesOverlap(bay, outline)) return false;
+      if (mustLeaveAircraftPath) {
+        const arrivesAfterS = distance(start.point, point) / DRIVE.speedMps + START_DELAY_S;
+        if (isInAircraftPath({ point, yaw }, unit, arrivesAfterS)) return false;
+      }
       return canMove(point, yaw, unit, true);
     };
   }
@@ -234,7 +246,7 @@ export function createFleetJourneys({
       ownAircraft: reference,
       speedMps: DRIVE.speedMps,
       canMove: createSearchTest(unit),
-      mayBeLate: true,
+      acceptsLateExit: true,
       clock,
     });
     unit.route = null;
@@ -246,9 +258,10 @@ export function createFleetJourneys({
   }
 
   function startSearch(unit: FleetUnit): void {
-    const version = getObstacleVersion(groundPoseOf(unit.object).point) + getObstacleVersion(unit.target.point);
-    if (version === unit.goalVersion && now() < unit.retryAt + RETRY_S.regardless) return;
-    unit.searchVersion = version;
+    const obstacleVersion = getObstacleVersion(groundPoseOf(unit.object).point) + getObstacleVersion(unit.target.point);
+    const isUnchangedSinceFailure = obstacleVersion === unit.goalVersion;
+    if (isUnchangedSinceFailure && now() < unit.retryAt + RETRY_S.evenIfUnchanged) return;
+    unit.searchVersion = obstacleVersion;
     unit.searchStarted = now();
     unit.search = createFleetRouteSearch({
       ...groundPoseOf(unit.object),
@@ -284,7 +297,7 @@ export function createFleetJourneys({
       unit.route = shapeRouteSpeeds(unit.search.path);
       unit.routeIndex = 1;
       unit.search = null;
-      unit.savedReturn = unit.resumedAt = undefined; // the place from which that route continues is left now
+      unit.savedReturn = unit.resumedIndex = undefined; // the place from which that route continues is left now
     }
     return budget;
   }
@@ -297,13 +310,14 @@ export function createFleetJourneys({
     if (now() < (unit.checksAheadAt ?? 0)) return unit.isSomebodyAhead === true;
     unit.checksAheadAt = now() + LOOK_AHEAD.everyS;
     const { point: from } = groundPoseOf(unit.object);
-    const firstIndex = route.findIndex(
+    const poseAhead = route.find(
       ({ point }, index) => index >= unit.routeIndex && distance(from, point) >= LOOK_AHEAD.m,
     );
-    const { point, yaw } = route.at(firstIndex)!;
+    const { point, yaw } = poseAhead ?? route[route.length - 1];
+    const isStrict = false;
     // For a baggage train only its front is tested, because its carts are not bent yet as they would be there.
     unit.isSomebodyAhead =
-      unit.kind === 'baggage' ? canPoint?.(point, unit) === false : !canMove(point, yaw, unit, false);
+      unit.kind === 'baggage' ? canPoint?.(point, unit) === false : !canMove(point, yaw, unit, isStrict);
     return unit.isSomebodyAhead;
   }
 
@@ -331,7 +345,7 @@ export function createFleetJourneys({
 
   // ── Portals ──
 
-  function giveUpPortals(unit: FleetUnit): void {
+  function giveUpHidingPlaces(unit: FleetUnit): void {
     unit.portal = undefined;
     unit.portalRetryAt = Infinity;
     if (distanceFromBay(unit) <= AT_BAY_M.exactly) endJourney(unit, 'standby');
@@ -339,15 +353,13 @@ export function createFleetJourneys({
   }
 
   /** May park a used vehicle out of sight, but never the last of its kind that waits in its zone. */
-  function considerPortal(unit: FleetUnit): void {
-    if (portals.length === 0 || unit.kind === 'patrol' || unit.used === 0 || now() < (unit.portalRetryAt ?? 0)) return;
-    const { kind, home } = unit;
-    if (
-      !units.some(
-        (other) => other !== unit && other.state === 'standby' && other.kind === kind && other.home.zone === home.zone,
-      )
-    )
-      return;
+  function sendToHidingPlaceIfSpare(unit: FleetUnit): void {
+    const { kind, home, used: jobCount, portalRetryAt = 0 } = unit;
+    if (portals.length === 0 || kind === 'patrol' || jobCount === 0 || now() < portalRetryAt) return;
+    const hasSubstitute = units.some(
+      (other) => other !== unit && other.state === 'standby' && other.kind === kind && other.home.zone === home.zone,
+    );
+    if (!hasSubstitute) return;
     unit.portal = portals
       .filter((portal) => portal.kind === kind && portal.zone === home.zone)
       .sort((a, b) => distance(a.point, home.point) - distance(b.point, home.point))
@@ -356,21 +368,33 @@ export function createFleetJourneys({
     else unit.portalRetryAt = now() + RETRY_S.portal;
   }
 
-  function watchPortal(unit: FleetUnit): void {
+  /** Removes a vehicle from the apron when it is out of the camera's sight. If it stays in sight, it drives home. */
+  function storeOnceHidden(unit: FleetUnit): void {
     if (now() < (unit.visibilityAt ?? 0)) return;
-    unit.visibilityAt = now() + PORTAL_S.looks;
-    unit.hiddenSince = isOccluded(unit, unit.portal!) ? (unit.hiddenSince ?? now()) : undefined;
-    if (unit.hiddenSince === undefined) {
-      if (now() - unit.portalAt! > PORTAL_S.inSight) giveUpPortals(unit);
-    } else if (now() - unit.hiddenSince >= PORTAL_S.hidden) endJourney(unit, 'stored');
+    unit.visibilityAt = now() + PORTAL_S.checkEvery;
+    const isHidden = isOccluded(unit, unit.portal!);
+    unit.hiddenSince = isHidden ? (unit.hiddenSince ?? now()) : undefined;
+    if (unit.hiddenSince !== undefined) {
+      if (now() - unit.hiddenSince >= PORTAL_S.storeAfter) endJourney(unit, 'stored');
+    } else if (now() - unit.portalAt! > PORTAL_S.giveUpAfter) giveUpHidingPlaces(unit);
   }
 
-  return { sendTo, returnHome, updateRoute, advanceSearch, drive, considerPortal, watchPortal };
+  return {
+    sendTo,
+    returnHome,
+    updateRoute,
+    advanceSearch,
+    drive,
+    considerPortal: sendToHidingPlaceIfSpare,
+    watchPortal: storeOnceHidden,
+  };
 }
 
-export function detachSource(unit: FleetUnit): void {
-  if (!unit.source) return;
-  unit.source.visible = false;
-  delete unit.source.userData.serviceFleetId;
+/** Hides the aircraft's own model of a vehicle, which was drawn instead of the fleet's while that worked. */
+export function detachJobModel(unit: FleetUnit): void {
+  const jobModel = unit.source;
+  if (!jobModel) return;
+  jobModel.visible = false;
+  delete jobModel.userData.serviceFleetId;
   unit.source = null;
 }

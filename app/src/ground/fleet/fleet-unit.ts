@@ -71,9 +71,9 @@ export type FleetUnit = {
   givingWay?: GivingWay;
   /** Whether it has already done so for another vehicle on this journey. */
   hasGivenWay?: boolean;
-  /** Whether it stops before the path of a reported aircraft. Checked again at `checksPathsAt`. */
+  /** Whether it stops before the path of a reported aircraft. Checked again at `nextPathsCheckAt`. */
   waitsForAircraft?: boolean;
-  checksPathsAt?: number;
+  nextPathsCheckAt?: number;
   /** Whether somebody is close ahead. Checked again at `checksAheadAt`. */
   isSomebodyAhead?: boolean;
   checksAheadAt?: number;
@@ -83,14 +83,14 @@ export type FleetUnit = {
   isEvading?: boolean;
   evadedAt?: number;
   /** Index at which it last continued a saved route. */
-  resumedAt?: number;
+  resumedIndex?: number;
   /** The version of the obstacles with which its last search failed. `searchVersion` is that of the current search. */
   goalVersion?: string;
   searchVersion?: string;
   searchStarted?: number;
-  /** Number of failures on this journey: searches, and routes that did not lead away from `stuckAt`. */
+  /** Number of failures on this journey: searches, and routes that did not lead away from `stuckPoint`. */
   failures?: number;
-  stuckAt?: PlanPoint;
+  stuckPoint?: PlanPoint;
   workingAt?: number;
   portal?: FleetPortal;
   portalRetryAt?: number;

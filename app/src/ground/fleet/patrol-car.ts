@@ -44,10 +44,12 @@ export function createPatrolCar({
   const model = pose && createModel(SERVICE_KINDS.patrol.model); // built now, because it would delay a frame later
   if (model) model.visible = false;
 
-  const standsThere = ({ object: { visible, position, userData } }: { object: Object3D }) =>
-    visible &&
-    Math.hypot(position.x - pose!.point[0], position.z - pose!.point[1]) <
-      (userData.profile?.span ?? USUAL_SPAN_M) / 2 + FROM_WING_TIP_M;
+  const coversParkingPose = ({ object: aircraft }: { object: Object3D }) => {
+    const { visible, position, userData } = aircraft;
+    const wingSpanM = userData.profile?.span ?? USUAL_SPAN_M;
+    const distanceM = Math.hypot(position.x - pose!.point[0], position.z - pose!.point[1]);
+    return visible && distanceM < wingSpanM / 2 + FROM_WING_TIP_M;
+  };
 
   const patrol: PatrolCar = {
     root,
@@ -55,7 +57,7 @@ export function createPatrolCar({
     pose,
     update(time, aircraft = []) {
       if (!patrol.car) {
-        if (!pose || aircraft.some(standsThere)) return;
+        if (!pose || aircraft.some(coversParkingPose)) return;
         patrol.car = model!;
         patrol.car.visible = true;
         applyGroundPose(patrol.car, pose);

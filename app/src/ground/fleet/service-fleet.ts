@@ -11,7 +11,7 @@ import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_SEEN_M, type ServiceModelName 
 import { createMaterialFade } from '../vehicles/material-fade';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, stepCountIn } from '../vehicles/motion';
 import { createBridgeOcclusionTest } from './bridge-occlusion';
-import { createFleetJourneys, detachSource, type JourneyOptions } from './fleet-journeys';
+import { createFleetJourneys, detachJobModel, type JourneyOptions } from './fleet-journeys';
 import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, recordHistory } from './fleet-unit';
 import type { FleetBay, FleetSites, WorkingKind } from './sites';
 import { FADE_S, GIVES_UP_S } from './withdrawal';
@@ -148,7 +148,7 @@ export function createServiceFleet({
     if (!unit) return false;
     unit.reference = job.reference; // a reported aircraft may have replaced the one from the schedule
     unit.profile = job.profile;
-    if (unit.state === 'arrived' && job.isDue) handOver(unit, job);
+    if (unit.state === 'arrived' && job.isDue) startWorkAtTarget(unit, job);
     // Its place at the aircraft is occupied, and another one was chosen.
     else if (unit.state === 'inbound' && unit.failures && !isAt(unit.target, job.target))
       journeys.sendTo(unit, job.target, 'inbound');
@@ -161,26 +161,27 @@ export function createServiceFleet({
     return unit?.state === 'inbound' ? unit : null;
   }
 
-  function handOver(unit: FleetUnit, { source, target }: FleetJob): void {
+  function startWorkAtTarget(unit: FleetUnit, { source: jobModel, target }: FleetJob): void {
     if (!isAt(groundPoseOf(unit.object, pose), target)) {
       journeys.sendTo(unit, target, 'inbound');
       return;
     }
-    applyGroundPose(source, pose);
-    copyBaggageTrainState(unit.object, source, pose);
-    source.visible = true;
+    applyGroundPose(jobModel, pose);
+    copyBaggageTrainState(unit.object, jobModel, pose);
+    jobModel.visible = true;
     unit.object.visible = false;
-    unit.actor = source;
+    unit.actor = jobModel;
     unit.state = 'working';
     unit.stateAt = unit.workingAt = now;
     unit.used++;
   }
 
-  /** Ends a job. A completed one is kept unless `force` is set, so that no second vehicle comes for it. */
-  function release(source: Object3D, force = false): void {
+  /** Ends a job. A completed one is kept unless `forgetsCompletedJob` is set, so that no second vehicle comes for it. */
+  function release(source: Object3D, forgetsCompletedJob = false): void {
     const job = jobs.get(source);
     if (!job) return;
-    if (job.completed && !force) source.visible = false;
+    const isKept = job.completed && !forgetsCompletedJob;
+    if (isKept) source.visible = false;
     else jobs.delete(source);
     if (job.unit) journeys.returnHome(job.unit);
   }
@@ -275,7 +276,7 @@ export function createServiceFleet({
       applyGroundPose(unit.object, job.target);
       unit.state = 'arrived';
       unit.history = undefined;
-      if (job.isDue) handOver(unit, job); // at once, because its aircraft may already be moving backwards
+      if (job.isDue) startWorkAtTarget(unit, job); // at once, because its aircraft may already be moving backwards
     }
   }
 
@@ -342,7 +343,7 @@ export function createServiceFleet({
     if (job) Object.assign(job, { unit: null, completed: isDone });
     endFade(unit);
     unit.actor = unit.object;
-    detachSource(unit);
+    detachJobModel(unit);
     applyGroundPose(unit.object, unit.home);
     resetBaggageTrain(unit.object);
     journeys.sendTo(unit, unit.home, 'unplaced');
@@ -371,7 +372,7 @@ export function createServiceFleet({
    * move, so those on their way are in their bays now, and set out again if they are still needed. Those that were
    * working have finished, but a tug stays with its aircraft.
    */
-  function resume(): void {
+  function resetUnitsAfterPause(): void {
     for (const unit of units) {
       const isDone = unit.state === 'working' && unit.kind !== 'tug';
       if (!isDone && !isUnderWay(unit) && unit.state !== 'at-portal') continue;
@@ -383,7 +384,7 @@ export function createServiceFleet({
     root,
     units,
     jobs,
-    resume,
+    resume: resetUnitsAfterPause,
     /** Begins a frame. Jobs that are not requested again before `update` will end. */
     begin(time: number): void {
       now = time;
@@ -410,7 +411,7 @@ export function createServiceFleet({
       };
     },
     dispose(): void {
-      units.forEach(detachSource);
+      units.forEach(detachJobModel);
       jobs.clear();
       root.removeFromParent();
     },

@@ -57,7 +57,7 @@ export function createServicePool({
   const byKey = new Map<string, PoolUnit>();
   let disposed = false;
 
-  function freeUnit(): PoolUnit | undefined {
+  function findOrCreateIdleUnit(): PoolUnit | undefined {
     for (const unit of units) if (unit.state === 'idle') return unit;
     if (units.length >= capacity) return undefined;
     const unit: PoolUnit = { id: units.length, object: createModel(modelName), state: 'idle', key: null };
@@ -72,13 +72,13 @@ export function createServicePool({
     root,
     units,
     prepare() {
-      if (units.length === 0) freeUnit();
+      if (units.length === 0) findOrCreateIdleUnit();
     },
     acquire(key, group) {
       if (disposed) return null;
       const held = byKey.get(key);
       if (held) return held.state === 'active' ? held.object : null;
-      const unit = freeUnit();
+      const unit = findOrCreateIdleUnit();
       if (!unit) return null;
       unit.state = 'active';
       unit.key = key;

@@ -40,7 +40,7 @@ export const WORKING_KINDS = ['fuel', 'baggage', 'tug'] as const;
 const ZONES = ['A', 'B', 'C', 'D', '7', '5'];
 /** No service road passes the cargo stands. Vehicles wait ahead of the aircraft's noses there, between two stands. */
 const CARGO_ZONE = '5';
-const BEFORE_NOSES_M = { ahead: 64, aside: 40 };
+const FROM_CARGO_STAND_M = { ahead: 64, aside: 40 };
 /**
  * In the morning, three or four aircraft leave a pier within ten minutes, and each needs its tug for nearly as long.
  */
@@ -74,7 +74,7 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
         return [{ ...spot, zone: gate.ref[0], roadId, distance }];
       }),
     )
-    .concat(spotsBeforeNoses(data).filter((spot) => isSite(spot, 'baggage')))
+    .concat(spotsAheadOfCargoStands(data).filter((spot) => isSite(spot, 'baggage')))
     .sort(byDistance);
   const bays = chooseBays(candidates, gates, isSite);
   if (!WORKING_KINDS.every((kind) => bays.some((bay) => bay.kind === kind))) return null;
@@ -82,10 +82,10 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
   return { bays, ...planBridgeSites(data, gates, isSite), source };
 }
 
-function spotsBeforeNoses({ features }: AirportSceneData): Candidate[] {
+function spotsAheadOfCargoStands({ features }: AirportSceneData): Candidate[] {
   return features.flatMap(({ kind, ref = '', center, stand_heading }) => {
     if (kind !== 'stand' || !stand_heading || ref[0] !== CARGO_ZONE) return [];
-    const { ahead, aside } = BEFORE_NOSES_M;
+    const { ahead, aside } = FROM_CARGO_STAND_M;
     const yaw = yawOfDirection(stand_heading);
     const { point } = offsetPose({ point: center, yaw }, ahead, aside);
     return [{ point, yaw: yaw + Math.PI / 2, zone: ref[0], roadId: '', distance: Math.hypot(ahead, aside) }];
@@ -94,25 +94,30 @@ function spotsBeforeNoses({ features }: AirportSceneData): Candidate[] {
 
 function chooseBays(candidates: readonly Candidate[], gates: readonly Gate[], isSite: SiteTest): FleetBay[] {
   const bays: FleetBay[] = [];
-  const roomOf = (spot: GroundPose) =>
+  const reservedAreaOf = (spot: GroundPose) =>
     serviceFootprint(offsetPose(spot, BAY_ROOM.aheadM).point, spot.yaw, 'baggage', BAY_ROOM.marginM);
   for (const zone of ZONES) {
-    const middle = gates.find(({ ref }) => ref === `${zone}2`) ?? gates.find(({ ref }) => ref[0] === zone);
-    if (!middle) continue;
+    const centralGate = gates.find(({ ref }) => ref === `${zone}2`) ?? gates.find(({ ref }) => ref[0] === zone);
+    if (!centralGate) continue;
     const spots = candidates
       .filter((spot) => spot.zone === zone)
-      .sort((a, b) => distance(a.point, middle.stand) - distance(b.point, middle.stand));
+      .sort((a, b) => distance(a.point, centralGate.stand) - distance(b.point, centralGate.stand));
     for (const kind of BAYS_OF_A_ZONE) {
-      const taken = bays.map(roomOf);
-      const free = spots.find((spot) => isSite(spot, kind) && isApart(roomOf(spot), taken));
-      if (free) bays.push({ ...free, id: `${zone}-${kind}-${bays.length}`, kind });
+      const reservedAreas = bays.map(reservedAreaOf);
+      const freeSpot = spots.find((spot) => isSite(spot, kind) && isApart(reservedAreaOf(spot), reservedAreas));
+      if (freeSpot) bays.push({ ...freeSpot, id: `${zone}-${kind}-${bays.length}`, kind });
     }
   }
-  const boxOf = ({ point, yaw }: GroundPose, kind: FleetKind) =>
+  const patrolSpot = findPatrolSpot(candidates, bays, isSite);
+  return patrolSpot ? [...bays, { ...patrolSpot, id: 'patrol-0', kind: 'patrol' }] : bays;
+}
+
+/** Finds a place for the patrol car, which needs less room than the other vehicles. */
+function findPatrolSpot(candidates: readonly Candidate[], bays: readonly FleetBay[], isSite: SiteTest) {
+  const boxWithMargin = ({ point, yaw }: GroundPose, kind: FleetKind) =>
     serviceFootprint(point, yaw, kind, BAY_ROOM.patrolMarginM);
-  const taken = bays.map((bay) => boxOf(bay, 'baggage'));
-  const patrol = candidates.find((spot) => isSite(spot, 'patrol') && isApart(boxOf(spot, 'patrol'), taken));
-  return patrol ? [...bays, { ...patrol, id: 'patrol-0', kind: 'patrol' }] : bays;
+  const bayBoxes = bays.map((bay) => boxWithMargin(bay, 'baggage'));
+  return candidates.find((spot) => isSite(spot, 'patrol') && isApart(boxWithMargin(spot, 'patrol'), bayBoxes));
 }
 
 const isApart = (box: OrientedBox, others: readonly OrientedBox[]) =>
@@ -124,14 +129,15 @@ function planBridgeSites(data: AirportSceneData, gates: readonly Gate[], isSite:
     const gate = gates.find(({ id }) => id === bridge.gate_id);
     if (!gate) continue;
     const points = bridgePointsOrdered(data, bridge);
-    for (const [index, b] of points.entries()) {
-      const a = points[index - 1];
-      for (const kind of a ? WORKING_KINDS : []) {
+    for (let index = 1; index < points.length; index++) {
+      const [from, to] = [points[index - 1], points[index]];
+      for (const kind of WORKING_KINDS) {
         const { rear, front } = SERVICE_KINDS[kind];
-        const spot = offsetPose(middleOf(a, b), -(rear + front) / 2);
-        if (distance(a, b) < front - rear + PORTAL_SPARE_M || !isSite(spot, kind)) continue;
+        const spotUnderBridge = offsetPose(middleOf(from, to), -(rear + front) / 2);
+        const isLongEnough = distance(from, to) >= front - rear + PORTAL_SPARE_M;
+        if (!isLongEnough || !isSite(spotUnderBridge, kind)) continue;
         const id = `bridge-${bridge.id}-${index}-${kind}`;
-        portals.push({ ...spot, id, kind, zone: gate.ref[0], segment: bridgeSegmentKey(a, b) });
+        portals.push({ ...spotUnderBridge, id, kind, zone: gate.ref[0], segment: bridgeSegmentKey(from, to) });
       }
     }
   }

@@ -69,8 +69,9 @@ export function recordTrack({ object, track }: WithdrawalRecord): void {
 
 export function createPathHandling({ canMove, canPass }: Required<Pick<WithdrawalRules, 'canMove' | 'canPass'>>) {
   function isPathFreeAhead(record: WithdrawalRecord, route: readonly GroundPose[]): boolean {
-    if (record.travel - record.checkedAheadAt < LOOK.everyS) return record.isFreeAhead;
-    record.checkedAheadAt = record.travel;
+    const elapsedS = record.travel;
+    if (elapsedS - record.checkedAheadAt < LOOK.everyS) return record.isFreeAhead;
+    record.checkedAheadAt = elapsedS;
     record.isFreeAhead = true;
     const end = Math.min(route.length, record.routeIndex + LOOK.poses);
     for (let index = record.routeIndex; index < end && record.isFreeAhead; index += LOOK.step) {

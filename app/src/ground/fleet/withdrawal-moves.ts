@@ -15,7 +15,7 @@ import type { Clock, PathSearch, SearchStatus } from '../routing/search';
 import { createEvasionSearch } from '../routing/way-out-search';
 import { canCrossInTime, posesAlong } from '../routing/way-through';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
-import { createBentTrainTest } from '../vehicles/bent-train';
+import { createFirstMetresTest } from '../vehicles/bent-train';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import type { MaterialFade } from '../vehicles/material-fade';
@@ -87,7 +87,7 @@ export type WithdrawalRules = {
 
 export const CLEAR_M = 100;
 export const RETRY_S = 5;
-const REGARDLESS_S = 60;
+const EVEN_IF_UNCHANGED_S = 60;
 const STUCK_S = 0.4;
 const DRIVE = { speedMps: 1.8, accelerationMps2: 1.2, brakingMps2: 2.4 };
 const ON_FOOT = { passedM: 0.08, arrivedM: 0.01, facesRad: 0.025 };
@@ -136,7 +136,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     record.isEvading &&= isInPathNow;
     if (isInPathNow && isCheckDue && !(record.isEvading ? endsNearerToEdge : leavesPathInTime)(record))
       searchOnFoot(record);
-    const goal = walkingGoalOf(record, isClear);
+    const goal = nextWalkingPoint(record, isClear);
     const remaining = distance(motion.point, goal);
     const isAway = remaining > ON_FOOT.arrivedM;
     const heading = isAway ? yawTowards(motion.point, goal) : motion.yaw;
@@ -165,8 +165,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     animateCrewFigure(object, motion, record.travel);
   }
 
-  const distanceOut = (point: PlanPoint, record: WithdrawalRecord): number =>
-    aircraftPaths?.distanceOut(point, record.kind, ignoredAircraftOf(record)) ?? 0;
+  const distanceOutOfAircraftPath = (point: PlanPoint, record: WithdrawalRecord): number =>
+    aircraftPaths?.distanceOutOfPath(point, record.kind, ignoredAircraftOf(record)) ?? 0;
 
   /**
    * Whether the end of a person's route is nearer to the edge of the aircraft's path. Then the route is kept, even if
@@ -174,7 +174,10 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    */
   function endsNearerToEdge(record: WithdrawalRecord): boolean {
     const end = record.route?.at(-1);
-    return end !== undefined && distanceOut(end.point, record) < distanceOut(record.motion.point, record);
+    return (
+      end !== undefined &&
+      distanceOutOfAircraftPath(end.point, record) < distanceOutOfAircraftPath(record.motion.point, record)
+    );
   }
 
   /** Searches for a path on foot: out of an aircraft's path, or else far enough away from the person's own aircraft. */
@@ -187,7 +190,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       point: record.motion.point,
       canMove: (point, yaw) => canMove(point, yaw, record, true),
       clearance: record.isInPath
-        ? (point) => ESCAPE_DISTANCE_M - distanceOut(point, record)
+        ? (point) => ESCAPE_DISTANCE_M - distanceOutOfAircraftPath(point, record)
         : (point) => clearanceAt(point, record),
       clock,
     });
@@ -276,6 +279,16 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       speedMps: (record.person ? WALK : DRIVE).speedMps,
     });
 
+  /**
+   * Whether a searched path may lead through a pose. For a baggage train only the strict test can say so, because the
+   * other one moves its carts there from where they are now.
+   */
+  const canRouteThrough = (point: PlanPoint, yaw: number, record: WithdrawalRecord): boolean =>
+    canMove(point, yaw, record, true) && (record.kind === 'baggage' || canMove(point, yaw, record));
+
+  const createBentTrainTestFor = (record: WithdrawalRecord) =>
+    createFirstMetresTest(record.object, canPoint && ((point) => canPoint(point, record)));
+
   function searchEvasion(record: WithdrawalRecord): void {
     if (!aircraftPaths) return;
     const { object, kind, reference, direction } = record;
@@ -289,9 +302,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       ownAircraft: reference,
       speedMps: DRIVE.speedMps,
       direction,
-      canDriveAhead: createBentTrainTest(object, canPoint && ((point) => canPoint(point, record))),
-      canMove: (point, yaw) => canMove(point, yaw, record, true) && (kind === 'baggage' || canMove(point, yaw, record)),
-      mayBeLate: isInReportedPath(record),
+      canDriveAhead: createBentTrainTestFor(record),
+      canMove: (point, yaw) => canRouteThrough(point, yaw, record),
+      acceptsLateExit: isInReportedPath(record),
       clock,
     });
   }
@@ -302,31 +315,34 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    */
   function searchExit(record: WithdrawalRecord): void {
     const pose = groundPoseOf(record.object);
-    const version = [
+    const situation = [
       getObstacleVersion(pose.point),
       describeRoughly(referencePose(record.reference)),
       describeRoughly(pose),
     ].join('|');
-    if (version === record.failedVersion && record.travel < record.retryAt + REGARDLESS_S) return;
-    const isTrain = record.kind === 'baggage';
-    if (record.knownPath && record.knownPath.route === record.route) record.knownPath.index = record.routeIndex;
+    const isUnchangedSinceFailure = situation === record.failedVersion;
+    if (isUnchangedSinceFailure && record.travel < record.retryAt + EVEN_IF_UNCHANGED_S) return;
+    rememberPlaceOnKnownPath(record);
     record.route = null;
     record.blockedTime = 0;
-    record.searchVersion = version;
-    const drawsAhead = createBentTrainTest(record.object, canPoint && ((point) => canPoint(point, record)));
+    record.searchVersion = situation;
+    const canBentTrainDrive = createBentTrainTestFor(record);
     record.search = createExitSearch({
       ...pose,
       canPoint: (point) => (canPoint ? canPoint(point, record) : canMove(point, pose.yaw, record, true)),
       direction: record.direction,
-      reverseTurns: !isTrain,
-      canMove: (point, yaw) =>
-        drawsAhead(point, yaw) ?? (canMove(point, yaw, record, true) && (isTrain || canMove(point, yaw, record))),
+      reverseTurns: record.kind !== 'baggage',
+      canMove: (point, yaw) => canBentTrainDrive(point, yaw) ?? canRouteThrough(point, yaw, record),
       clearance: (point) => clearanceAt(point, record),
       clock,
     });
   }
 
   return { walk, drive };
+}
+
+function rememberPlaceOnKnownPath({ knownPath, route, routeIndex }: WithdrawalRecord): void {
+  if (knownPath && knownPath.route === route) knownPath.index = routeIndex;
 }
 
 const isStuck = ({ search, blockedTime, travel, retryAt }: WithdrawalRecord): boolean =>
@@ -336,15 +352,22 @@ const describeRoughly = (pose: GroundPose | null): string =>
   pose ? `${pose.point.map(Math.round)}|${pose.yaw.toFixed(2)}` : '';
 
 /** Returns the point to which a person walks now, and moves on to the next point of the route. */
-function walkingGoalOf(record: WithdrawalRecord, isClear: boolean): PlanPoint {
-  const { motion, route } = record;
-  if (isClear || (record.search && !route)) return motion.point;
-  if (!route) return record.target;
-  while (route[record.routeIndex] && distance(motion.point, route[record.routeIndex].point) < ON_FOOT.passedM) {
-    record.routeIndex++;
-  }
-  if (route[record.routeIndex]) return route[record.routeIndex].point;
+function nextWalkingPoint(record: WithdrawalRecord, isClear: boolean): PlanPoint {
+  const { motion, route, search, target } = record;
+  const isWaitingForRoute = search !== null && !route;
+  if (isClear || isWaitingForRoute) return motion.point;
+  if (!route) return target;
+  while (record.routeIndex < route.length && hasReached(route[record.routeIndex], motion)) record.routeIndex++;
+  if (record.routeIndex < route.length) return route[record.routeIndex].point;
   record.route = null;
-  record.blockedTime = 0.5; // so that a search begins at once
+  requestNewSearch(record);
   return motion.point;
+}
+
+const hasReached = (station: GroundPose, { point }: CrewMotion): boolean =>
+  distance(point, station.point) < ON_FOOT.passedM;
+
+/** Lets the person count as stuck, so that a search begins at once. */
+function requestNewSearch(record: WithdrawalRecord): void {
+  record.blockedTime = 0.5;
 }

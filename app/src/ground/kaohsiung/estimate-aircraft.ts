@@ -10,7 +10,7 @@ const FIN_COLOR = 0x64879c;
 export const FLOOR_M = 0.05;
 
 /** `tags` are copied into the model's userData, so that a tap can identify it. */
-export function buildEstimateAircraft(model: string, tags: object, finColor = FIN_COLOR): AircraftModel {
+export function buildEstimatedAircraft(model: string, tags: object, finColor = FIN_COLOR): AircraftModel {
   const object = buildAircraftModel(model, finColor, { inferred: true });
   Object.assign(object.userData, { positionKind: 'model_estimated', ...tags });
   return object;

@@ -18,7 +18,7 @@ import { KMH_PER_MPS } from '../../aircraft/motion/motion-units';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import { buildEstimateAircraft, placeAircraft, removeEstimate } from './estimate-aircraft';
+import { buildEstimatedAircraft, placeAircraft, removeEstimate } from './estimate-aircraft';
 import type { GroundMotionSample } from './hand-over/continuation-planning';
 import { createDockingMotion, runInPoints } from './layout/docking-motion';
 import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './layout/stand-layout';
@@ -172,7 +172,7 @@ function bindParkingPreview(
     const movement = PLANNERS[action](model, standRef, getOccupied());
     if (!movement) return void panel.say('目前有航機占用或空間限制，保留原位，請稍後再試。');
 
-    const object = buildEstimateAircraft(model, { standRef }, FIN_COLOR);
+    const object = buildEstimatedAircraft(model, { standRef }, FIN_COLOR);
     placeAircraft(object, movement.start.point, movement.start.yaw);
     const line = movement.route ? buildRouteLine(movement.route.name, movement.route.stations) : null;
     root.add(object, ...(line ? [line] : []));

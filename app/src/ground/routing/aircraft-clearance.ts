@@ -98,20 +98,32 @@ function clearancePlanOf(profile: AircraftProfile, family: AircraftFamily): Airc
   return plan;
 }
 
+/** Lengths of nacelles as multiples of the engine's radius, for types whose nacelle was not measured. */
+const NACELLE_OF_RADIUS = { transport: 5.2, atTail: 3.9, underWing: 3.15 };
+/** Shares of a nacelle's length: how far its middle lies behind its intake, and half of its box. */
+const NACELLE = { middleBehindIntake: 0.54, halfLength: 0.6 };
+const USUAL_GEAR_HALF_WIDTH_M = 0.6;
+
 /** Returns the boxes of engines and landing gear, under which nothing fits. */
 function listLowParts(profile: AircraftProfile, family: AircraftFamily): OrientedBox[] {
-  const { length, engine, cargo, rearEngines } = profile;
-  const nacelle = profile.nacelleLength ?? engine * (cargo ? 5.2 : rearEngines ? 3.9 : 3.15);
-  const engines = aircraftPlanforms[family].engines.flatMap(([station, lateral]) =>
-    [-lateral, lateral].map((right) => {
-      const ahead = length / 2 - station - 0.54 * nacelle;
-      const half = engine + MARGIN_M.engine;
-      return setOrientedBox(createOrientedBox(), MIDDLE, 0, 0.6 * nacelle + MARGIN_M.engine, half, ahead, right);
-    }),
-  );
-  const legs = gearLayoutFor(profile, family).map(({ x, z, n, single, radius, axle = 0, pair = 0.6 }) => {
-    const halfLength = radius + (n > 2 || single ? axle : 0) + MARGIN_M.gear; // a leg with one axle has no bogie
-    return setOrientedBox(createOrientedBox(), MIDDLE, 0, halfLength, pair + MARGIN_M.gear, x, z);
+  const { length, engine: engineRadius, cargo, rearEngines } = profile;
+  const usualNacelle = NACELLE_OF_RADIUS[cargo ? 'transport' : rearEngines ? 'atTail' : 'underWing'];
+  const nacelleLength = profile.nacelleLength ?? engineRadius * usualNacelle;
+  const lowPart = (halfLength: number, halfWidth: number, ahead: number, right: number) =>
+    setOrientedBox(createOrientedBox(), MIDDLE, 0, halfLength, halfWidth, ahead, right);
+
+  const engines = aircraftPlanforms[family].engines.flatMap(([intakeBehindNose, fromMiddle]) => {
+    const ahead = length / 2 - intakeBehindNose - NACELLE.middleBehindIntake * nacelleLength;
+    const halfLength = NACELLE.halfLength * nacelleLength + MARGIN_M.engine;
+    const halfWidth = engineRadius + MARGIN_M.engine;
+    return [-fromMiddle, fromMiddle].map((right) => lowPart(halfLength, halfWidth, ahead, right));
+  });
+  const legs = gearLayoutFor(profile, family).map((leg) => {
+    const { x: ahead, z: right, n: wheelCount, single: hasOneWheelPerAxle, radius: wheelRadius } = leg;
+    const { axle: axleDistance = 0, pair: halfWidth = USUAL_GEAR_HALF_WIDTH_M } = leg;
+    const hasSeveralAxles = wheelCount > 2 || hasOneWheelPerAxle;
+    const halfLength = wheelRadius + (hasSeveralAxles ? axleDistance : 0);
+    return lowPart(halfLength + MARGIN_M.gear, halfWidth + MARGIN_M.gear, ahead, right);
   });
   return [...engines, ...legs];
 }

@@ -52,19 +52,27 @@ export function findDirectPath(
  * Returns the bend, the straight and the second bend: the tangent of two turning circles. A side of 1 turns towards
  * larger yaws.
  */
-function curveLegsBetween(from: GroundPose, to: GroundPose, gear: number, first: number, last: number): Leg[] | null {
-  const a = offsetPose(from, 0, -gear * first * RADIUS_M).point;
-  const b = offsetPose(to, 0, -gear * last * RADIUS_M).point;
-  const across = (first - last) * RADIUS_M;
-  const straight = Math.sqrt(distance(a, b) ** 2 - across ** 2);
-  const yaw = yawTowards(a, b) + Math.atan2(across, straight) + (gear < 0 ? Math.PI : 0);
-  const firstTurn = MathUtils.euclideanModulo(first * (yaw - from.yaw), 2 * Math.PI);
-  const lastTurn = MathUtils.euclideanModulo(last * (to.yaw - yaw), 2 * Math.PI);
-  if (!(firstTurn <= WIDEST_TURN_RAD && lastTurn <= WIDEST_TURN_RAD)) return null;
+function curveLegsBetween(
+  from: GroundPose,
+  to: GroundPose,
+  driveDirection: number,
+  firstSide: number,
+  lastSide: number,
+): Leg[] | null {
+  const firstCenter = offsetPose(from, 0, -driveDirection * firstSide * RADIUS_M).point;
+  const lastCenter = offsetPose(to, 0, -driveDirection * lastSide * RADIUS_M).point;
+  const across = (firstSide - lastSide) * RADIUS_M;
+  const straightM = Math.sqrt(distance(firstCenter, lastCenter) ** 2 - across ** 2);
+  const straightYaw =
+    yawTowards(firstCenter, lastCenter) + Math.atan2(across, straightM) + (driveDirection < 0 ? Math.PI : 0);
+  const firstTurn = MathUtils.euclideanModulo(firstSide * (straightYaw - from.yaw), 2 * Math.PI);
+  const lastTurn = MathUtils.euclideanModulo(lastSide * (to.yaw - straightYaw), 2 * Math.PI);
+  const isPossible = firstTurn <= WIDEST_TURN_RAD && lastTurn <= WIDEST_TURN_RAD; // false for circles that overlap
+  if (!isPossible) return null;
   return [
-    { length: gear * firstTurn * RADIUS_M, turn: first * firstTurn },
-    { length: gear * straight, turn: 0 },
-    { length: gear * lastTurn * RADIUS_M, turn: last * lastTurn },
+    { length: driveDirection * firstTurn * RADIUS_M, turn: firstSide * firstTurn },
+    { length: driveDirection * straightM, turn: 0 },
+    { length: driveDirection * lastTurn * RADIUS_M, turn: lastSide * lastTurn },
   ];
 }
 

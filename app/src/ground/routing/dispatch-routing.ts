@@ -50,12 +50,15 @@ const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<Dispatch
  * A metre that somebody is still inside the aircraft's lane counts as much as `weight` metres of distance to the
  * aircraft.
  */
-const LANE = { besideWingM: 3, weight: 3 };
-/** Where the paths may lead, tried in turn. A search that would end in a dead end is given up early. */
+const TAXI_LANE = { besideWingM: 3, weight: 3 };
+/**
+ * Where the paths may leave the lane on which the aircraft will taxi, tried in turn. A search that would end in a dead
+ * end is given up early.
+ */
 const ATTEMPTS = [
-  { leaves: 'behind or beside', limit: 600 },
-  { leaves: 'beside', limit: 1500 },
-  { leaves: 'anyhow', limit: undefined },
+  { leavesLane: 'past tail or wing tip', limit: 600 },
+  { leavesLane: 'past wing tip', limit: 1500 },
+  { leavesLane: 'not necessarily', limit: undefined },
 ] as const;
 const OUT_OF_THE_WAY = { alongM: 15, clearM: 12 };
 
@@ -75,11 +78,16 @@ export function createDispatchRouting({
   let index = 0;
   let attempt = firstAttempt;
 
+  /** Distance to the aircraft, less a penalty for points inside its taxi lane. */
   function clearanceOf(kind: DispatchRole): (point: PlanPoint) => number {
-    const { leaves } = ATTEMPTS[attempt];
-    const depth = leaves === 'anyhow' ? undefined : depthInLane(reference, profile, refuge!, leaves !== 'beside');
-    return (point) =>
-      distanceToAircraft(point, reference, profile) - EXTENT_M[kind] - LANE.weight * (depth?.(point) ?? 0);
+    const { leavesLane } = ATTEMPTS[attempt];
+    const mayPassTail = leavesLane === 'past tail or wing tip';
+    const depthInTaxiLane =
+      leavesLane === 'not necessarily' ? undefined : createTaxiLaneDepth(reference, profile, refuge!, mayPassTail);
+    return (point) => {
+      const distanceM = distanceToAircraft(point, reference, profile) - EXTENT_M[kind];
+      return distanceM - TAXI_LANE.weight * (depthInTaxiLane?.(point) ?? 0);
+    };
   }
 
   function startSearch(kind: DispatchRole): PathSearch {
@@ -98,27 +106,28 @@ export function createDispatchRouting({
     });
   }
 
-  /** Splits a path into the stations and the rest. For somebody who is far enough away already, it is one station. */
-  function splitPath(kind: DispatchRole, found: readonly GroundPose[]): DispatchRoute {
+  /**
+   * Splits a path where it is clear of the aircraft: into the stations up to there and the rest. For somebody who is
+   * far enough away already, it is one station.
+   */
+  function splitWhereClearOfAircraft(kind: DispatchRole, found: readonly GroundPose[]): DispatchRoute {
     // A person must face the first step. The dispatch turns them before they walk.
     const isOnFoot = kind !== 'tug' && found.length > 1;
     const yaw = isOnFoot ? yawTowards(found[0].point, found[1].point) : starts[kind].yaw;
     const path = [{ ...found[0], yaw }, ...found.slice(1)];
     const clearance = clearanceOf(kind);
-    let along = 0;
-    let cut = 0;
-    while (
-      cut < path.length - 1 &&
-      (along < OUT_OF_THE_WAY.alongM || clearance(path[cut].point) < OUT_OF_THE_WAY.clearM)
-    ) {
-      along += distance(path[cut].point, path[++cut].point);
+    let metres = 0;
+    let splitIndex = 0;
+    const isClear = () => metres >= OUT_OF_THE_WAY.alongM && clearance(path[splitIndex].point) >= OUT_OF_THE_WAY.clearM;
+    while (splitIndex < path.length - 1 && !isClear()) {
+      splitIndex++;
+      metres += distance(path[splitIndex - 1].point, path[splitIndex].point);
     }
-    const stations = path
-      .slice(0, cut + 1)
-      .map((pose, at) =>
-        kind === 'tug' || at === 0 ? pose : { ...pose, yaw: yawTowards(path[at - 1].point, pose.point) },
-      );
-    return { stations, exitRoute: [stations[cut], ...path.slice(cut + 1)] };
+    const stations = path.slice(0, splitIndex + 1).map((pose, index) => {
+      const keepsYaw = kind === 'tug' || index === 0;
+      return keepsYaw ? pose : { ...pose, yaw: yawTowards(path[index - 1].point, pose.point) };
+    });
+    return { stations, exitRoute: [stations[splitIndex], ...path.slice(splitIndex + 1)] };
   }
 
   const routing: DispatchRouting = {
@@ -137,7 +146,7 @@ export function createDispatchRouting({
       const kind = DISPATCH_ROLES[index];
       const search = (searches[index] ??= startSearch(kind));
       if (search.step(iterations) === 'pending') return iterations;
-      const route = search.path && splitPath(kind, search.path);
+      const route = search.path && splitWhereClearOfAircraft(kind, search.path);
       if (route) {
         routing.routes[kind] = route;
         attempt = firstAttempt;
@@ -151,23 +160,24 @@ export function createDispatchRouting({
 }
 
 /**
- * Returns how far a point is inside the lane ahead of an aircraft. The lane is left past the tail, or to the side of
- * the refuge.
+ * Returns a function that measures how far a point is inside the lane on which an aircraft will taxi. The lane ends at
+ * the wing tip on the side of the `refuge`, and with `mayPassTail` also at the tail.
  */
-function depthInLane(
+function createTaxiLaneDepth(
   reference: AircraftReference,
   { length, span }: AircraftExtent,
   refuge: PlanPoint,
-  pastTail: boolean,
+  mayPassTail: boolean,
 ) {
   const aircraft = referencePose(reference);
   if (!aircraft) return undefined;
   const [x, z] = aircraft.point;
   const [cos, sin] = [Math.cos(aircraft.yaw), Math.sin(aircraft.yaw)];
-  const rightOf = (point: PlanPoint) => (point[0] - x) * sin + (point[1] - z) * cos;
-  const side = Math.sign(rightOf(refuge)) || 1;
+  const rightOfAircraft = (point: PlanPoint) => (point[0] - x) * sin + (point[1] - z) * cos;
+  const refugeSide = Math.sign(rightOfAircraft(refuge)) || 1;
   return (point: PlanPoint): number => {
-    const beforeTail = (point[0] - x) * cos - (point[1] - z) * sin + length / 2;
-    return Math.max(0, Math.min(pastTail ? beforeTail : Infinity, span / 2 + LANE.besideWingM - side * rightOf(point)));
+    const metresToTail = (point[0] - x) * cos - (point[1] - z) * sin + length / 2;
+    const metresToWingTip = span / 2 + TAXI_LANE.besideWingM - refugeSide * rightOfAircraft(point);
+    return Math.max(0, mayPassTail ? Math.min(metresToTail, metresToWingTip) : metresToWingTip);
   };
 }

@@ -45,12 +45,12 @@ type FleetRouteSearchOptions = {
  * In metres: the size of a cell, the straight at both ends, the radius of bends, and the distance kept from a pose that
  * failed.
  */
-type Handling = { cell: number; lead: number; corner: number; avoid: number };
-const USUAL_HANDLING: Handling = { cell: 6, lead: 8, corner: 7, avoid: 2.5 };
+type Handling = { cellM: number; straightM: number; bendRadiusM: number; avoidedRadiusM: number };
+const USUAL_HANDLING: Handling = { cellM: 6, straightM: 8, bendRadiusM: 7, avoidedRadiusM: 2.5 };
 const HANDLING: Partial<Record<ServiceVehicleKind, Handling>> = {
-  tug: { ...USUAL_HANDLING, cell: 2, lead: 7 },
-  fuel: { ...USUAL_HANDLING, corner: 12 },
-  baggage: { cell: 6, lead: 24, corner: 16, avoid: 4 },
+  tug: { ...USUAL_HANDLING, cellM: 2, straightM: 7 },
+  fuel: { ...USUAL_HANDLING, bendRadiusM: 12 },
+  baggage: { cellM: 6, straightM: 24, bendRadiusM: 16, avoidedRadiusM: 4 },
 };
 
 const ATTEMPTS = 4;
@@ -86,10 +86,10 @@ export function createFleetRouteSearch({
 }: FleetRouteSearchOptions): FleetRouteSearch {
   const start = copyGroundPose({ point, yaw });
   const target = copyGroundPose(wanted);
-  const { cell, lead, corner, avoid } = HANDLING[kind] ?? USUAL_HANDLING;
-  const leadOut = offsetPose(start, lead).point;
+  const { cellM, straightM, bendRadiusM, avoidedRadiusM } = HANDLING[kind] ?? USUAL_HANDLING;
+  const leadOut = offsetPose(start, straightM).point;
   const radius = Math.max(SEARCH_RADIUS_M, distance(start.point, target.point) + BEYOND_TARGET_M);
-  const avoided: PlanPoint[] = [];
+  const failedPoints: PlanPoint[] = [];
   let bestCosts = createLatticeMap<number>();
   const probe: [number, number] = [0, 0];
   let open = createCostQueue<Node>();
@@ -98,7 +98,7 @@ export function createFleetRouteSearch({
   let failures = 0;
   let shortening: { points: Polyline; kept: PlanPoint[]; from: number; to: number } | null = null;
   let checking: { poses: GroundPose[]; next: number; straight: boolean } | null = null;
-  let steering: { search: SteeringSearch; guide: RouteGuide; backwards: boolean } | null = null;
+  let steering: { search: SteeringSearch; guide: RouteGuide; searchesFromTarget: boolean } | null = null;
 
   const search: FleetRouteSearch = Object.assign(createPathSearch(iterate, FRAME_ITERATIONS, clock), {
     phase: 'coarse' as const,
@@ -115,21 +115,22 @@ export function createFleetRouteSearch({
   function iterate(): boolean | undefined {
     if (steering) return continueSteering(steering);
     if (shortening) return shortenPath(shortening);
-    return checking ? validate(checking) : searchGrid();
+    return checking ? validateNextPose(checking) : searchGrid();
   }
 
   // ── The grid ──
 
-  function isFree(x: number, z: number): boolean {
+  function isPointFree(x: number, z: number): boolean {
     probe[0] = x;
     probe[1] = z;
-    for (const failed of avoided) if (distance(probe, failed) <= avoid) return false;
-    const isUnderWay = distance(probe, start.point) > lead && distance(probe, target.point) > lead;
-    const room = search.attempt >= 2 && isUnderWay ? 2 : 1;
+    for (const failedPoint of failedPoints) if (distance(probe, failedPoint) <= avoidedRadiusM) return false;
+    const isOnStraight = distance(probe, start.point) <= straightM || distance(probe, target.point) <= straightM;
+    const isLaterAttempt = search.attempt >= 2;
+    const marginM = isLaterAttempt && !isOnStraight ? 2 : 1;
     if (!canPoint(probe)) return false;
     for (let side = 0; side < 4; side++) {
-      probe[0] = x + NEIGHBOURS[side][0] * room;
-      probe[1] = z + NEIGHBOURS[side][1] * room;
+      probe[0] = x + NEIGHBOURS[side][0] * marginM;
+      probe[1] = z + NEIGHBOURS[side][1] * marginM;
       if (!canPoint(probe)) return false;
     }
     return true;
@@ -139,7 +140,7 @@ export function createFleetRouteSearch({
     const steps = Math.max(1, Math.ceil(distance(from, to) / SEGMENT_STEP_M));
     for (let step = steps; step >= 1; step--) {
       const share = step / steps;
-      if (!isFree(from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share)) return false;
+      if (!isPointFree(from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share)) return false;
     }
     return true;
   }
@@ -149,16 +150,20 @@ export function createFleetRouteSearch({
     open.add(node.cost + GREED * distance(node.point, goal) - NEWER_FIRST * queued++, node);
   }
 
+  /** Always returns false, which ends this step of the search. */
   function startAttempt(attempt: number): false {
     // Carts that are pushed back around the bend by which they came fold, and the train is stuck.
-    if (kind === 'baggage' && attempt % 2) attempt++;
+    const canBackIn = kind !== 'baggage';
+    const isForBackingIn = attempt % 2 === 1;
+    if (isForBackingIn && !canBackIn) return startAttempt(attempt + 1);
     search.attempt = attempt;
     search.phase = 'coarse';
     if (attempt >= ATTEMPTS) return startSteering();
-    goal = attempt % 2 ? target.point : offsetPose(target, -lead).point;
+    goal = isForBackingIn ? target.point : offsetPose(target, -straightM).point;
     open = createCostQueue();
     bestCosts = createLatticeMap();
-    if (isFree(...leadOut) && isFree(...goal)) queue({ column: 0, row: 0, point: leadOut, cost: 0, parent: null });
+    if (isPointFree(...leadOut) && isPointFree(...goal))
+      queue({ column: 0, row: 0, point: leadOut, cost: 0, parent: null });
     return false;
   }
 
@@ -167,7 +172,7 @@ export function createFleetRouteSearch({
     if (!node) return startAttempt(search.attempt + 1);
     if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) return;
     search.expanded++;
-    if (distance(node.point, goal) <= 1.5 * cell && isSegmentFree(node.point, goal)) {
+    if (distance(node.point, goal) <= 1.5 * cellM && isSegmentFree(node.point, goal)) {
       const points = [...nodesTo(node).map((passed) => passed.point), goal];
       shortening = { points, kept: [points[0]], from: 0, to: points.length - 1 };
       return;
@@ -175,9 +180,9 @@ export function createFleetRouteSearch({
     for (const [right, down] of NEIGHBOURS) {
       const column = node.column + right;
       const row = node.row + down;
-      const cost = node.cost + cell * Math.hypot(right, down);
+      const cost = node.cost + cellM * Math.hypot(right, down);
       if (cost >= (bestCosts.get(latticeKey(column, row)) ?? Infinity)) continue;
-      const place: PlanPoint = [leadOut[0] + column * cell, leadOut[1] + row * cell];
+      const place: PlanPoint = [leadOut[0] + column * cellM, leadOut[1] + row * cellM];
       if (distance(place, start.point) > radius || !isSegmentFree(node.point, place)) continue;
       queue({ column, row, point: place, cost, parent: node });
     }
@@ -205,9 +210,9 @@ export function createFleetRouteSearch({
   /** Rounds the corners of a path. Returns null if the vehicle could not follow it. */
   function roundOff(corners: Polyline): GroundPose[] | null {
     const backsIn = search.attempt % 2 === 1;
-    const end = backsIn ? offsetPose(target, lead) : target;
+    const end = backsIn ? offsetPose(target, straightM) : target;
     const bends = corners.map(([x, z]): [number, number] => [x, z]);
-    const line = filletPolyline([start.point, ...bends, end.point], { radius: corner, spacing: POSE_STEP_M });
+    const line = filletPolyline([start.point, ...bends, end.point], { radius: bendRadiusM, spacing: POSE_STEP_M });
     if (!line || line.length < 2 || distance(line[0], start.point) > 0.01) return null;
     const poses = line.map((place, index) => {
       if (index === 0) return start;
@@ -230,19 +235,23 @@ export function createFleetRouteSearch({
     return false;
   }
 
-  function validate(list: NonNullable<typeof checking>): boolean | undefined {
-    const pose = list.poses[list.next++];
+  function validateNextPose(validation: NonNullable<typeof checking>): boolean | undefined {
+    const { poses, straight: isStraightLine } = validation;
+    const pose = poses[validation.next++];
     search.expanded++;
-    if (canMove(pose.point, pose.yaw)) return list.next < list.poses.length || finishSearch(search, list.poses);
+    if (canMove(pose.point, pose.yaw)) {
+      const hasMorePoses = validation.next < poses.length;
+      return hasMorePoses || finishSearch(search, poses);
+    }
     checking = null;
     search.phase = 'coarse';
-    if (list.straight) return;
-    const canAvoid =
+    if (isStraightLine) return; // the grid search, which is ready to start, comes next
+    const canAvoidPoint =
       failures++ < MAX_AVOIDED &&
-      distance(pose.point, start.point) > lead &&
+      distance(pose.point, start.point) > straightM &&
       distance(pose.point, target.point) > AVOID_FROM_TARGET_M;
-    if (canAvoid) avoided.push(pose.point);
-    startAttempt(search.attempt + (canAvoid ? 0 : 1));
+    if (canAvoidPoint) failedPoints.push(pose.point);
+    startAttempt(canAvoidPoint ? search.attempt : search.attempt + 1);
   }
 
   // ── The exact search ──
@@ -252,36 +261,50 @@ export function createFleetRouteSearch({
    * while it reverses.
    */
   function startSteering(): false {
-    const backwards = kind !== 'baggage';
-    const [from, to] = backwards ? [target, start] : [start, target];
+    const searchesFromTarget = kind !== 'baggage';
+    const [from, to] = searchesFromTarget ? [target, start] : [start, target];
     // A path that is searched from its end is driven in the other gear.
-    const gear = backwards ? -1 : 1;
-    // Leads the search to an end of the vehicle that is free. Something may have stopped it, and the straight path
-    // through that is short but blocked.
-    const approach = [-gear, gear]
-      .map((way) => offsetPose(to, way * lead))
-      .find((end) => straightRun(to, end).every((pose) => canMove(pose.point, pose.yaw)));
-    const guide = createRouteGuide(from.point, [(approach ?? to).point], canPoint, clock);
+    const gear = searchesFromTarget ? -1 : 1;
+    const guide = createRouteGuide(from.point, [freeEndOf(to, gear).point], canPoint, clock);
     const shortcutFrom = (pose: GroundPose) => {
       const away = distance(pose.point, to.point);
       if (away > SHORTCUT_M.from) return null;
-      const way = findDirectPath(pose, to, gear, away + SHORTCUT_M.detour, canMove);
-      return way ?? (backwards ? findDirectPath(pose, to, -gear, SHORTCUT_M.inOtherGear, canMove) : null);
+      const shortcut = findDirectPath(pose, to, gear, away + SHORTCUT_M.detour, canMove);
+      if (shortcut || !searchesFromTarget) return shortcut;
+      return findDirectPath(pose, to, -gear, SHORTCUT_M.inOtherGear, canMove);
     };
-    const limits = backwards ? {} : { reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M, limit: MAX_TRAIN_EXPANSIONS };
-    const guidance = { distanceFrom: guide.distanceFrom, shortcutFrom, gear };
-    const exact = createSteeringSearch({ ...from, ...limits, target: to, direction: gear, guidance, canMove, clock });
-    steering = { search: exact, guide, backwards };
+    const trainLimits = { reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M, limit: MAX_TRAIN_EXPANSIONS };
+    const exact = createSteeringSearch({
+      ...from,
+      ...(kind === 'baggage' ? trainLimits : {}),
+      target: to,
+      direction: gear,
+      guidance: { distanceFrom: guide.distanceFrom, shortcutFrom, gear },
+      canMove,
+      clock,
+    });
+    steering = { search: exact, guide, searchesFromTarget };
     search.phase = 'steering';
     return false;
   }
 
-  function continueSteering({ search: exact, guide, backwards }: NonNullable<typeof steering>): undefined {
+  /**
+   * Returns the end of the free straight line before or behind a pose, or the pose itself if neither is free. At a
+   * vehicle's start, whatever stopped it blocks one of them, and a search that is led that way takes long.
+   */
+  function freeEndOf(pose: GroundPose, gear: number): GroundPose {
+    const ends = [-gear * straightM, gear * straightM].map((metres) => offsetPose(pose, metres));
+    const isReachable = (end: GroundPose) => straightRun(pose, end).every(({ point, yaw }) => canMove(point, yaw));
+    return ends.find(isReachable) ?? pose;
+  }
+
+  function continueSteering({ search: exact, guide, searchesFromTarget }: NonNullable<typeof steering>): undefined {
     if (!guide.prepare()) return;
     const before = exact.expanded;
     exact.step(1);
     search.expanded += exact.expanded - before;
-    if (exact.status !== 'pending') finishSearch(search, backwards ? (exact.path?.reverse() ?? null) : exact.path);
+    if (exact.status !== 'pending')
+      finishSearch(search, searchesFromTarget ? (exact.path?.reverse() ?? null) : exact.path);
   }
 
   return search;

@@ -45,7 +45,7 @@ test.each([
     aircraftPaths.isInPath({ point: [x, z], yaw: 0 }, 'fuel', null, withinS);
   expect([comesTo(150, 0), comesTo(150, 0, 20), comesTo(150, 0, 8)]).toEqual([true, true, false]);
   expect([comesTo(150, 40), comesTo(-60, 0)]).toEqual([false, false]);
-  expect(aircraftPaths.distanceOut([150, 0], 'fuel', null)).toBeGreaterThan(10);
+  expect(aircraftPaths.distanceOutOfPath([150, 0], 'fuel', null)).toBeGreaterThan(10);
 });
 
 test('an aircraft as slow as a pushback rolls on after its last report', () => {

@@ -106,25 +106,29 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       .filter(({ probe }) => distanceToSegment(a, b, ...probe) <= CELL_REACH_M + half);
 
   /** Splits a polygon into cells, so that a point is tested against a few edges instead of hundreds. */
-  function patchesOf(rings: readonly Polyline[]): [Cell, Patch][] {
-    const passing = new Map<Cell, Strip[]>();
+  function splitIntoCells(rings: readonly Polyline[]): [Cell, Patch][] {
+    const edgesByCell = new Map<Cell, Strip[]>();
     for (const ring of rings) {
       for (const [index, a] of ring.entries()) {
         const edge = { a, b: ring[(index + 1) % ring.length], half: SEAM_HALF_M };
-        for (const cell of cellsAlong(edge)) passing.get(cell)?.push(edge) ?? passing.set(cell, [edge]);
+        for (const cell of cellsAlong(edge)) {
+          const edges = edgesByCell.get(cell);
+          if (edges) edges.push(edge);
+          else edgesByCell.set(cell, [edge]);
+        }
       }
     }
-    return cells
-      .overlapping(boundsOf(rings[0], SEAM_HALF_M))
-      .map((cell): [Cell, Patch] => [
-        cell,
-        { edges: passing.get(cell) ?? [], containsProbe: pointInPolygonSet([rings], ...cell.probe) },
-      ])
-      .filter(([, { edges, containsProbe }]) => containsProbe || edges.length > 0);
+    const patches: [Cell, Patch][] = [];
+    for (const cell of cells.overlapping(boundsOf(rings[0], SEAM_HALF_M))) {
+      const edges = edgesByCell.get(cell) ?? [];
+      const containsProbe = pointInPolygonSet([rings], ...cell.probe);
+      if (containsProbe || edges.length > 0) patches.push([cell, { edges, containsProbe }]);
+    }
+    return patches;
   }
 
   function addApron(ring: Polyline, holes: readonly Polyline[] = []): void {
-    for (const [cell, patch] of patchesOf([ring, ...holes])) {
+    for (const [cell, patch] of splitIntoCells([ring, ...holes])) {
       cell.isFullyPaved ||= patch.edges.length === 0;
       cell.aprons.push(patch);
       cell.seams.push(...patch.edges);
@@ -138,7 +142,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       yield;
     }
   for (const outline of (data.features ?? []).flatMap(outlinesOnGround)) {
-    for (const [cell, patch] of patchesOf([outline])) cell.buildings.push(patch);
+    for (const [cell, patch] of splitIntoCells([outline])) cell.buildings.push(patch);
     yield;
   }
   for (const { road, a, b } of levelServiceSegments(data.roads)) {
@@ -167,7 +171,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     return isPaved(sample);
   }
 
-  function pose(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
+  function isPosePaved(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
     const size = serviceSizeOf(kind);
     if (isCrew(kind)) {
       // Both feet must be paved. Somebody with one foot on the grass could never leave the aircraft.
@@ -180,7 +184,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
         isPavedAt(x + half, z + half)
       );
     }
-    if (margin > 0 && !pose(point, yaw, kind)) return false;
+    if (margin > 0 && !isPosePaved(point, yaw, kind)) return false;
     const front = size.front + margin;
     const cos = Math.cos(yaw);
     const sin = Math.sin(yaw);
@@ -208,7 +212,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     return true;
   }
 
-  function rectangle(box: OrientedBox): boolean {
+  function isBoxPaved(box: OrientedBox): boolean {
     if (!isClearOfWalls(box)) return false;
     // The points inside are tested, too, because no wall crosses a box that is completely inside a building.
     const steps = Math.max(1, Math.ceil(box.half[0]));
@@ -221,7 +225,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     return true;
   }
 
-  return { available, point: isPaved, pose, rectangle, isClearOfWalls };
+  return { available, point: isPaved, pose: isPosePaved, rectangle: isBoxPaved, isClearOfWalls };
 }
 
 /** Returns a building's outline, and those of its parts, which may extend beyond it. */
@@ -245,8 +249,9 @@ function stripQuads(line: Polyline): PlanPoint[][] {
  * between them.
  */
 function isInAnyPatch(patches: readonly Patch[], probe: PlanPoint, x: number, z: number): boolean {
-  const dx = probe[0] - x;
-  const dz = probe[1] - z;
+  // all relative to the point
+  const probeX = probe[0] - x;
+  const probeZ = probe[1] - z;
   for (let index = 0; index < patches.length; index++) {
     const { edges, containsProbe } = patches[index];
     let isInside = containsProbe;
@@ -256,8 +261,11 @@ function isInAnyPatch(patches: readonly Patch[], probe: PlanPoint, x: number, z:
       const az = a[1] - z;
       const bx = b[0] - x;
       const bz = b[1] - z;
-      if (dx * az > dz * ax === dx * bz > dz * bx) continue;
-      if (ax * bz > az * bx !== (ax - dx) * (bz - dz) > (az - dz) * (bx - dx)) isInside = !isInside;
+      const edgeCrossesLineToProbe = probeX * az > probeZ * ax !== probeX * bz > probeZ * bx;
+      if (!edgeCrossesLineToProbe) continue;
+      const isPointLeftOfEdge = ax * bz > az * bx;
+      const isProbeLeftOfEdge = (ax - probeX) * (bz - probeZ) > (az - probeZ) * (bx - probeX);
+      if (isPointLeftOfEdge !== isProbeLeftOfEdge) isInside = !isInside;
     }
     if (isInside) return true;
   }

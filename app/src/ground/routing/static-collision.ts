@@ -56,15 +56,15 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
     [0, 0],
     [0, 0],
   ];
-  function overlaps(triangle: number, box: OrientedBox): boolean {
+  function overlaps(triangleOffset: number, box: OrientedBox): boolean {
     for (let corner = 0; corner < 3; corner++) {
-      corners[corner][0] = triangles[triangle + 2 * corner];
-      corners[corner][1] = triangles[triangle + 2 * corner + 1];
+      corners[corner][0] = triangles[triangleOffset + 2 * corner];
+      corners[corner][1] = triangles[triangleOffset + 2 * corner + 1];
     }
     return boxOverlapsPolygon(box, corners);
   }
 
-  function clear(box: OrientedBox, maxY = Infinity, ignoreVertical = false): boolean {
+  function isBoxClear(box: OrientedBox, maxY = Infinity, ignoreVertical = false): boolean {
     query++;
     const { center } = box;
     const reachX = reachAlong(box, 1, 0);
@@ -73,18 +73,19 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
       for (let column = cells.indexOf(center[0] - reachX); column <= cells.indexOf(center[0] + reachX); column++) {
         const cell = cells.get(column, row);
         if (!cell) continue;
-        for (const triangle of cell) {
-          const number = triangle / TRIANGLE.length;
-          if (lastQueryOf[number] === query || triangles[triangle + TRIANGLE.lowest] > maxY) continue;
-          if (ignoreVertical && triangles[triangle + TRIANGLE.isVertical] === 1) continue;
-          lastQueryOf[number] = query;
-          if (overlaps(triangle, box)) return false;
+        for (const triangleOffset of cell) {
+          const triangleNumber = triangleOffset / TRIANGLE.length;
+          const wasTested = lastQueryOf[triangleNumber] === query; // in another cell
+          if (wasTested || triangles[triangleOffset + TRIANGLE.lowest] > maxY) continue;
+          if (ignoreVertical && triangles[triangleOffset + TRIANGLE.isVertical] === 1) continue;
+          lastQueryOf[triangleNumber] = query;
+          if (overlaps(triangleOffset, box)) return false;
         }
       }
     }
     return true;
   }
-  return { stamp, clear };
+  return { stamp, clear: isBoxClear };
 }
 
 type TriangleVisitor = (a: Vector3, b: Vector3, c: Vector3) => void;

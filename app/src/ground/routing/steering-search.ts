@@ -57,6 +57,7 @@ type Node = GroundPose & {
 const ARCS_M = [4, 2, 1];
 const HEADING_STEP = Math.PI / 12; // on the longest arc, which gives a radius of 15.3 m
 const STEERINGS = [0, 1, -1];
+const GEAR_CHANGES = [false, true];
 const POSES_AN_ARC = 8;
 const CELL_M = { coarse: 2, fine: 0.5 };
 const COST = { turn: 0.3, gearChange: 5, yawErrorM: 3, greed: 1.15 };
@@ -127,7 +128,7 @@ export function createSteeringSearch({
       return finishSearch(search, pathTo(node));
     const shortcut = guidance?.shortcutFrom?.(node);
     if (shortcut) return finishSearch(search, pathTo(node, shortcut));
-    for (const length of ARCS_M) if (expand(node, length)) return;
+    for (const length of ARCS_M) if (queueArcsFrom(node, length)) return;
   }
 
   function reachesGoal(node: Node, goal: GroundPose): boolean {
@@ -143,30 +144,40 @@ export function createSteeringSearch({
   }
 
   /** Adds the poses that arcs of this length reach. Returns whether any of these arcs can be driven. */
-  function expand(node: Node, length: number): boolean {
-    let accepted = false;
-    for (let change = 0; change < 2; change++) {
-      const gear = change ? -node.direction : node.direction;
+  function queueArcsFrom(node: Node, length: number): boolean {
+    let hasDrivableArc = false;
+    for (const changesGear of GEAR_CHANGES) {
+      const gear = changesGear ? -node.direction : node.direction;
       // Carts that have followed a bend fold when they are pushed back.
       if (gear < 0 && !reverseTurns && node.parent && node.direction > 0) continue;
-      const gearFactor = guidance && gear !== guidance.gear ? GUIDED_COST.otherGear : 1;
       for (const steering of STEERINGS) {
         if (gear < 0 && steering && !reverseTurns) continue;
         const turn = (steering * HEADING_STEP * length) / ARCS_M[0];
         steerArc(node, gear * length, turn, end);
         if (distance(end.point, start.point) > radius) continue;
-        const cost = node.cost + length * gearFactor + (steering ? COST.turn : 0) + change * COST.gearChange;
+        const cost = costAfterArc(node, length, gear, steering !== 0, changesGear);
         const key = keyOf(end, gear, length < ARCS_M[0]);
-        const isBetter = cost < (bestCosts.get(key) ?? Infinity);
+        const isCheapestToCell = cost < (bestCosts.get(key) ?? Infinity);
         // An arc that reaches no new cell is only tested to find out whether any can be driven.
-        if ((accepted && !isBetter) || !canDrive(node, gear * length, turn)) continue;
-        accepted = true;
-        if (!isBetter) continue;
+        const needsTest = isCheapestToCell || !hasDrivableArc;
+        if (!needsTest || !canDrive(node, gear * length, turn)) continue;
+        hasDrivableArc = true;
+        if (!isCheapestToCell) continue;
         const { point: place, yaw: heading } = copyGroundPose(end);
         queue({ point: place, yaw: heading, direction: gear, turn, distance: length, key, cost, parent: node });
       }
     }
-    return accepted;
+    return hasDrivableArc;
+  }
+
+  function costAfterArc(node: Node, length: number, gear: number, isBend: boolean, changesGear: boolean): number {
+    const isUnwantedGear = guidance !== undefined && gear !== guidance.gear;
+    return (
+      node.cost +
+      length * (isUnwantedGear ? GUIDED_COST.otherGear : 1) +
+      (isBend ? COST.turn : 0) +
+      (changesGear ? COST.gearChange : 0)
+    );
   }
 
   function canDrive(from: GroundPose, length: number, turn: number): boolean {

@@ -22,7 +22,7 @@ type EvasionSearchOptions = {
    * Whether the vehicle may also take a path that leads out too late. That is better than standing still: only the
    * wings pass over a vehicle that is nearly out.
    */
-  mayBeLate?: boolean;
+  acceptsLateExit?: boolean;
   clock: Clock | undefined;
 };
 
@@ -41,7 +41,7 @@ export function createEvasionSearch({
   direction = 1,
   canDriveAhead,
   canMove,
-  mayBeLate = false,
+  acceptsLateExit = false,
   clock,
 }: EvasionSearchOptions): PathSearch {
   const start = groundPoseOf(object);
@@ -63,11 +63,11 @@ export function createEvasionSearch({
               drivingSeconds(distance(start.point, point), speedMps),
             )
           )),
-      clearance: (point) => EXIT_DISTANCE_M - aircraftPaths.distanceOut(point, kind, ownAircraft),
+      clearance: (point) => EXIT_DISTANCE_M - aircraftPaths.distanceOutOfPath(point, kind, ownAircraft),
       clock,
     });
 
-  let mayTryAgain = mayBeLate;
+  let mayTryAgain = acceptsLateExit;
   let current = startSearch(true);
   const search: PathSearch = {
     status: 'pending',

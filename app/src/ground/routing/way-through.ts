@@ -16,10 +16,10 @@ type CrossingTests = {
 };
 
 /**
- * `haltsM` is the distance from an aircraft's path at which vehicles wait. At its very edge, the next report could put
- * them on the path.
+ * `haltsWithinM` is the distance from an aircraft's path at which vehicles wait. At its very edge, the next report
+ * could put them on the path.
  */
-const LOOK = { everyM: 2, haltsM: 15, maxM: 120 };
+const LOOK = { everyM: 2, haltsWithinM: 15, maxM: 120 };
 
 /**
  * Whether a vehicle on its route stays clear of all aircraft. It may cross the path of one if it is out of it before
@@ -27,20 +27,25 @@ const LOOK = { everyM: 2, haltsM: 15, maxM: 120 };
  */
 export function canCrossInTime(
   poseAfter: PoseAfter,
-  { isInPath, isClear = () => true, speedMps }: CrossingTests,
+  { isInPath: isInAircraftPath, isClear: isFreeOfOthers = () => true, speedMps }: CrossingTests,
 ): boolean {
-  let hasEntered = false;
+  let hasEnteredPath = false;
   for (let metres = 0; metres < LOOK.maxM; metres += LOOK.everyM) {
-    const place = poseAfter(metres);
-    if (!place) break;
-    if (!isInPath(place)) {
-      if (hasEntered) return isClear(place);
-      if (metres > LOOK.haltsM) return true;
-    } else if (isInPath(place, drivingSeconds(metres, speedMps))) return false;
-    else hasEntered = true;
-    if (hasEntered && metres > 0 && !isClear(place)) return false;
+    const pose = poseAfter(metres);
+    if (!pose) break;
+    if (isInAircraftPath(pose)) {
+      const isTooLate = isInAircraftPath(pose, drivingSeconds(metres, speedMps));
+      if (isTooLate) return false;
+      hasEnteredPath = true;
+      if (metres > 0 && !isFreeOfOthers(pose)) return false;
+    } else {
+      const hasCrossedPath = hasEnteredPath;
+      if (hasCrossedPath) return isFreeOfOthers(pose);
+      if (metres > LOOK.haltsWithinM) return true; // far enough to stop before the path
+    }
   }
-  return !hasEntered;
+  const endsInPath = hasEnteredPath;
+  return !endsInPath;
 }
 
 /** Returns the poses along a route from a vehicle's place, forwards or in reverse. */

@@ -10,7 +10,7 @@ import { SERVICES_SEEN_M } from '../vehicles/kinds';
 import { copyGroundPose, createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { tagOwner } from './actors';
 import { retreatTug, serveCrewMember, serveTug, showTowBar, towPoseAt } from './nose-crew';
-import { awaitDispatch, dismissSideVehicles, dispatchOptionsFor, followDispatch } from './pushback-dispatch';
+import { dismissSideVehicles, dispatchOptionsFor, followDispatch, standByForDispatch } from './pushback-dispatch';
 import {
   type AircraftServiceEntry,
   type Apron,
@@ -18,7 +18,7 @@ import {
   SERVICE_ROLES,
   withdrawServiceActor,
 } from './service-entries';
-import { PUSHED } from './service-plans';
+import { PUSHBACK_PLAN } from './service-plans';
 import {
   isSameServiceFlight,
   ownerTagsOf,
@@ -193,7 +193,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   function serveDispatch(entry: AircraftServiceEntry, dispatch: GroundDispatchState, time: number, dt: number): void {
     const flags = flagsOf(entry);
     if (dispatch.phase === 'planning') {
-      awaitDispatch(apron, entry, time);
+      standByForDispatch(apron, entry, time);
       flags.dispatchServiceClear = false;
       return;
     }
@@ -213,10 +213,12 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   function serve(aircraft: ServicedAircraft, plan: ServicePlan, time: number): void {
     const { object } = aircraft;
     // The pushback has begun, so a tug that is not coupled yet comes too late.
-    if (plan === PUSHED && !byModel.get(object)?.tow.visible && !apron.isAfterPause()) return;
+    const isBeingPushed = plan === PUSHBACK_PLAN;
+    const hasTowBar = byModel.get(object)?.tow.visible === true;
+    if (isBeingPushed && !hasTowBar && !apron.isAfterPause()) return;
     const entry = entryFor(aircraft);
     // After a pause without frames, a pushed aircraft has moved on, and its tug with it.
-    if (plan !== PUSHED && hasJumped(entry, object)) {
+    if (!isBeingPushed && hasJumped(entry, object)) {
       withdrawAll(entry);
       groundPoseOf(object, entry.standPose);
     }

@@ -223,18 +223,24 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
 
   /** Returns the iterations that are left for the fleet in each frame. */
   function advanceSearches(dt: number): number {
-    const free = FRAME_ITERATIONS - retirement.update(dt, forRetirement);
-    let left = free;
-    for (let frame = framesIn(dt); frame > 0; frame--) left = Math.min(left, advanceAircraftSearches(free));
-    return left;
+    const frameBudget = FRAME_ITERATIONS - retirement.update(dt, forRetirement);
+    let minUnused = frameBudget;
+    for (let frame = framesIn(dt); frame > 0; frame--) {
+      minUnused = Math.min(minUnused, advanceAircraftSearches(frameBudget));
+    }
+    return minUnused;
   }
 
-  function advanceAircraftSearches(free: number): number {
-    const left = free - (nextDispatch(entries)?.dispatchRouting?.step(Math.min(SHARE_OF_FRAME, free)) ?? 0);
-    const entry = vehiclePools && left > 0 ? nextExit(entries) : undefined;
-    if (!entry) return left;
+  /** Returns the iterations of the frame's budget that are left. */
+  function advanceAircraftSearches(frameBudget: number): number {
+    const dispatchRouting = nextDispatch(entries)?.dispatchRouting;
+    const usedForDispatch = dispatchRouting?.step(Math.min(SHARE_OF_FRAME, frameBudget)) ?? 0;
+    const unused = frameBudget - usedForDispatch;
+    const entry = vehiclePools && unused > 0 ? nextExit(entries) : undefined;
+    if (!entry) return unused;
     const slot = isPending(entry.baggage.exit?.search) ? entry.baggage : entry.fuel;
-    slot.fits = slot.exit!.search.step(left) === 'ready';
+    const exitSearchStatus = slot.exit!.search.step(unused);
+    slot.fits = exitSearchStatus === 'ready';
     return 0;
   }
 

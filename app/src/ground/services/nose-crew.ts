@@ -60,16 +60,17 @@ export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void 
  */
 function chooseCoupling(anchor: GroundPose, canStand: (pose: GroundPose) => boolean): TowPose | null {
   const poses = COUPLING_TURNS.map((turn) => followTowPose(null, anchor.point, anchor.yaw + turn, TOW_BAR_M));
-  const findWithRoom = (way: number) =>
-    poses.find((pose) => RUN_UPS_M.every((metres) => canStand(offsetPose(pose, way * metres))));
-  return findWithRoom(1) ?? findWithRoom(-1) ?? findWithRoom(1 / 3) ?? poses.findLast(canStand) ?? null;
+  const findWithRunUp = (direction: 1 | -1, shareOfRunUp = 1) =>
+    poses.find((pose) => RUN_UPS_M.every((metres) => canStand(offsetPose(pose, direction * shareOfRunUp * metres))));
+  return findWithRunUp(1) ?? findWithRunUp(-1) ?? findWithRunUp(1, 1 / 3) ?? poses.findLast(canStand) ?? null;
 }
 
 /** Whether the tug is coupled. One of the fleet sets out early enough to be coupled in `dueInS` seconds. */
 export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: number | undefined, dt: number): boolean {
   if (entry.tug.motion) withdrawServiceActor(apron, entry, 'tug'); // it has already left the nose, so another one comes
-  const isWanted = dueInS === 0 || (dueInS !== undefined && apron.fleet !== null);
-  const tug = isWanted ? acquireServiceVehicle(apron, entry, 'tug') : null;
+  const isDueNow = dueInS === 0;
+  const mustSetOutEarlier = dueInS !== undefined && apron.fleet !== null;
+  const tug = isDueNow || mustSetOutEarlier ? acquireServiceVehicle(apron, entry, 'tug') : null;
   if (!tug) {
     entry.tow.visible = false;
     retreatTug(apron, entry, dt);
@@ -78,13 +79,14 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: numb
   const { fleet } = apron;
   const failures = fleet?.comingTo(tug)?.failures ?? 0;
   // The crew arrives while the tug is on its way, and may stand where the tug was to drive up.
-  if (fleet && (fleet.jobs.has(tug) ? failures > entry.tugFailures : !entry.tugPose))
-    entry.tugPose = findCoupling(apron, entry, tug);
+  const hasFailedAgain = failures > entry.tugFailures;
+  const needsCouplingPose = fleet?.jobs.has(tug) ? hasFailedAgain : !entry.tugPose;
+  if (fleet && needsCouplingPose) entry.tugPose = findCoupling(apron, entry, tug);
   entry.tugFailures = failures;
   const pose = towPoseAt(entry, entry.ownerPose, entry.tugPose ?? undefined);
   entry.tugPose = pose;
-  const appears = !apron.fleet && !tug.visible;
-  tug.visible = appears
+  const appearsAtNose = !fleet && !tug.visible;
+  tug.visible = appearsAtNose
     ? apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) && !blocksOthers(apron, entry, 'tug', pose)
     : requestVehicle(apron, entry, 'tug', pose, dueInS);
   applyGroundPose(tug, pose);

@@ -135,7 +135,7 @@ export function createPlacementTest({
         clearance.moving = false;
         if (serviceClearOfAircraft(box, kind, object, clearance)) continue;
       }
-      if (!canLeave(box, kind, actor, object, margin)) return false;
+      if (!isMovingOutOfAircraft(box, kind, actor, object, margin)) return false;
     }
     return true;
   }
@@ -145,23 +145,29 @@ export function createPlacementTest({
    * An aircraft may have come to stand there, and would shut them in for hours. So they may leave with less distance
    * than usual, but neither through its fuselage nor deeper under it.
    */
-  function canLeave(
-    box: OrientedBox,
+  function isMovingOutOfAircraft(
+    nextBox: OrientedBox,
     kind: ServiceVehicleKind,
     actor: Object3D,
     aircraft: Object3D,
     margin: number,
   ): boolean {
-    if (!isTooClose(actor, kind, aircraft, strictMarginOf(kind))) return false;
-    const hasRoom = !isTooClose(actor, kind, aircraft, DEFAULT_MARGIN_M); // keeps its room as well
-    if (hasRoom)
-      return serviceClearOfAircraft(shrinkBox(box, margin - DEFAULT_MARGIN_M, innerBox), kind, aircraft, clearance);
+    const isCloseNow = isTooClose(actor, kind, aircraft, strictMarginOf(kind));
+    if (!isCloseNow) return false;
+    const hasUsualRoomNow = !isTooClose(actor, kind, aircraft, DEFAULT_MARGIN_M); // and must keep it
+    if (hasUsualRoomNow) {
+      const boxWithUsualRoom = shrinkBox(nextBox, margin - DEFAULT_MARGIN_M, innerBox);
+      return serviceClearOfAircraft(boxWithUsualRoom, kind, aircraft, clearance);
+    }
     serviceFootprint(groundPoseOf(actor, here).point, here.yaw, kind, 0, standingBox);
-    if (isUnderBody(shrinkBox(box, margin, innerBox), aircraft) && !isUnderBody(standingBox, aircraft)) return false;
+    const wouldBeUnderBody = isUnderBody(shrinkBox(nextBox, margin, innerBox), aircraft);
+    if (wouldBeUnderBody && !isUnderBody(standingBox, aircraft)) return false;
     for (const depthM of DEPTHS_M) {
-      if (!touches(shrinkBox(box, margin + depthM, innerBox), kind, aircraft)) break;
-      const units = serviceBoxesOf(actor, kind, -depthM, baggageTrainOf(actor) ? trainBoxes : singleBox);
-      if (!units.some((own) => touches(own, kind, aircraft))) return false;
+      const wouldBeThisDeep = touches(shrinkBox(nextBox, margin + depthM, innerBox), kind, aircraft);
+      if (!wouldBeThisDeep) break;
+      const boxesNow = serviceBoxesOf(actor, kind, -depthM, baggageTrainOf(actor) ? trainBoxes : singleBox);
+      const isThisDeepNow = boxesNow.some((boxNow) => touches(boxNow, kind, aircraft));
+      if (!isThisDeepNow) return false;
     }
     return true;
   }
@@ -253,15 +259,16 @@ export function createPlacementTest({
     return near;
   }
 
-  function isSomebodyLeaving(
+  function isSomebodyLeavingNearby(
     { position }: Object3D,
     actor: Object3D | null,
     { nearbyWithdrawal, exclude }: PlacementOptions,
   ) {
-    for (const { object, person, reference } of leaving()) {
-      if (object === actor || exclude?.includes(object) || (nearbyWithdrawal === 'crew' && !person)) continue;
-      const left = referencePose(reference)?.point;
-      if (left && Math.hypot(left[0] - position.x, left[1] - position.z) < NEIGHBOUR_M) return true;
+    for (const { object, person: isPerson, reference: aircraftTheyLeave } of leaving()) {
+      if (object === actor || exclude?.includes(object) || (nearbyWithdrawal === 'crew' && !isPerson)) continue;
+      const aircraftPoint = referencePose(aircraftTheyLeave)?.point;
+      if (!aircraftPoint) continue;
+      if (Math.hypot(aircraftPoint[0] - position.x, aircraftPoint[1] - position.z) < NEIGHBOUR_M) return true;
     }
     return false;
   }
@@ -269,7 +276,7 @@ export function createPlacementTest({
   return function canPlaceServiceActor(point, yaw, kind, actor, aircraft, options = PLAIN) {
     const { strict, fresh, among } = options;
     nearby = among ? updateNeighbourhood(point, among) : apron;
-    if (options.nearbyWithdrawal && aircraft && isSomebodyLeaving(aircraft, actor, options)) return false;
+    if (options.nearbyWithdrawal && aircraft && isSomebodyLeavingNearby(aircraft, actor, options)) return false;
     const isTrain = kind === 'baggage';
     if (isTrain && !strict && !fresh && actor && baggageTrainOf(actor)) {
       const move = previewBaggageTrain(actor, point, yaw);

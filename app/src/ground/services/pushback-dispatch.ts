@@ -1,3 +1,4 @@
+import type { Object3D } from 'three';
 import type { PendingDispatchOptions } from '../../aircraft/motion/ground/departure-motion';
 import type { GroundDispatchState, GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
@@ -77,31 +78,30 @@ const isInAircraftPath = (
 ): boolean => aircraftPaths.isInPath(place, role, aircraft);
 
 /** While their paths are planned, tug, marshaller and wing walker stand still. Those who are missing come. */
-export function awaitDispatch(apron: Apron, entry: AircraftServiceEntry, time: number): void {
+export function standByForDispatch(apron: Apron, entry: AircraftServiceEntry, time: number): void {
+  const mayFetchMissing = !entry.dispatchRouting;
   for (const role of CREW_ROLES) {
-    if (!entry.dispatchRouting && !entry[role].object?.visible) bringCrewMember(apron, entry, role);
+    if (mayFetchMissing && !entry[role].object?.visible) bringCrewMember(apron, entry, role);
     const figure = entry[role].object;
-    if (figure?.visible && isInAircraftPath(apron, entry, role, groundPoseOf(figure, pose))) {
-      withdrawServiceActor(apron, entry, role);
-      continue;
-    }
-    if (figure?.visible) animateCrewFigure(figure, STANDING_BY, time);
+    if (!figure?.visible) continue;
+    if (isInAircraftPath(apron, entry, role, groundPoseOf(figure, pose))) withdrawServiceActor(apron, entry, role);
+    else animateCrewFigure(figure, STANDING_BY, time);
   }
   const tug = acquireServiceVehicle(apron, entry, 'tug');
   if (tug?.visible)
     requestVehicle(apron, entry, 'tug', groundPoseOf(tug, pose)); // keeps its job
-  else if (tug && !entry.dispatchRouting) {
-    const coupled = towPoseAt(entry, entry.ownerPose);
-    if (
-      requestVehicle(apron, entry, 'tug', coupled) &&
-      apron.canPlace(coupled.point, coupled.yaw, 'tug', tug, entry.aircraft)
-    ) {
-      entry.tugPose = coupled;
-      tug.visible = true;
-      applyGroundPose(tug, coupled);
-    }
-  }
+  else if (tug && mayFetchMissing) bringTug(apron, entry, tug);
   showTowBar(entry, true);
+}
+
+/** Requests a tug, and shows it at the aircraft's nose when it has arrived. */
+function bringTug(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void {
+  const coupledPose = towPoseAt(entry, entry.ownerPose);
+  const hasArrived = requestVehicle(apron, entry, 'tug', coupledPose);
+  if (!hasArrived || !apron.canPlace(coupledPose.point, coupledPose.yaw, 'tug', tug, entry.aircraft)) return;
+  entry.tugPose = coupledPose;
+  tug.visible = true;
+  applyGroundPose(tug, coupledPose);
 }
 
 function bringCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRole): void {

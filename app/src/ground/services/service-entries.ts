@@ -46,7 +46,7 @@ type VehicleSlot = Slot & {
    * With pools: the search for a path away from the aircraft, which must succeed before the vehicle drives there, and
    * the placement for which it began.
    */
-  exit?: { search: PathSearch; bay: string; placement: number; version: string; retryAt: number };
+  exit?: { search: PathSearch; poseKey: string; placement: number; version: string; retryAt: number };
 };
 /** `spot` is the index of the spot that the person has taken. */
 type CrewSlot = Slot & { motion: CrewMotion | null; spot: number };

@@ -16,7 +16,7 @@ const NOSE_WHEEL = 0.34; // of the length, ahead of the middle
 const PUSH_KMH = { from: STANDS.slowerThanKmh, to: 1 };
 const TAXIES_KMH = 20;
 const READY_S = 1;
-export const PUSHED: ServicePlan = { phase: '後推推估', tug: true, marshal: true };
+export const PUSHBACK_PLAN: ServicePlan = { phase: '後推推估', tug: true, marshal: true };
 
 /** The plan for a standing aircraft, with the second, schedule row and position for which it was made. */
 type Known = { second: number; row: ScheduleRow; x: number; z: number; plan: ServicePlan | null };
@@ -31,7 +31,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
   const pushedBack = new WeakSet<Object3D>();
 
   /** At Songshan the terminal says whether a flight is domestic. */
-  const routeOf = (row: ScheduleRow) =>
+  const routeTypeOf = (row: ScheduleRow) =>
     (icao === 'RCSS' ? row.terminal !== 'T1' : isDomesticFlight(row)) ? 'domestic' : 'international';
 
   /**
@@ -47,7 +47,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     let nearest: PlanPoint | undefined;
     for (const { ref, max_span = Infinity, max_length = Infinity, route_types, center, stand_heading: u } of stands) {
       if (refs && !refs.includes(ref!)) continue;
-      if (span > max_span || length > max_length || (row.terminal && route_types?.includes(routeOf(row)) === false))
+      if (span > max_span || length > max_length || (row.terminal && route_types?.includes(routeTypeOf(row)) === false))
         continue;
       const middle: PlanPoint = [center[0] - u![0] * NOSE_WHEEL * length, center[1] - u![1] * NOSE_WHEEL * length];
       if (!nearest || distance(middle, point) < distance(nearest, point)) nearest = middle;
@@ -84,7 +84,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     const isReversing = renderState?.reverse ?? hasTug;
     if (isReversing && speed > (pushedBack.has(object) ? PUSH_KMH.to : PUSH_KMH.from)) {
       pushedBack.add(object);
-      return PUSHED;
+      return PUSHBACK_PLAN;
     }
     if (renderState?.reverse === false && speed > TAXIES_KMH) pushedBack.delete(object); // it may come back to a gate
     // after its pushback it needs nothing more, even if it is still close to the stand

@@ -68,11 +68,11 @@ export const standsOnGround = ({ renderState, on_ground, flight }: ServicedAircr
 export const groundSpeedOf = ({ groundPlan, renderState, speed_kmh }: ServicedAircraft): number =>
   groundPlan?.speed ?? renderState?.speed ?? speed_kmh ?? 0;
 
-export const ownerTagsOf = ({ flight, id = '' }: ServicedAircraft): OwnerTags =>
-  flight ? { boardingKey: flight.key ?? '' } : { flightId: id };
+export const ownerTagsOf = ({ flight: parkedFlight, id: observedId = '' }: ServicedAircraft): OwnerTags =>
+  parkedFlight ? { boardingKey: parkedFlight.key ?? '' } : { flightId: observedId };
 
-export const serviceKeyOf = ({ flight, id }: ServicedAircraft): string =>
-  flight ? `parked:${flight.key}` : `observed:${id}`;
+export const serviceKeyOf = ({ flight: parkedFlight, id: observedId }: ServicedAircraft): string =>
+  parkedFlight ? `parked:${parkedFlight.key}` : `observed:${observedId}`;
 
 /** The number of the call in which each flight was last kept. So the map need not be cleared for every call. */
 const lastCallOf = new Map<string, number>();
@@ -87,18 +87,21 @@ export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   if (lastCallOf.size > MAX_REMEMBERED) lastCallOf.clear();
   callCount++;
   let count = 0;
-  for (const aircraft of everyone) if (!aircraft.flight && isFirstOfFlight(aircraft)) into[count++] = aircraft;
-  for (const aircraft of everyone) if (aircraft.flight && isFirstOfFlight(aircraft)) into[count++] = aircraft;
+  for (const aircraft of everyone) if (!aircraft.flight && claimFlight(aircraft)) into[count++] = aircraft;
+  for (const aircraft of everyone) if (aircraft.flight && claimFlight(aircraft)) into[count++] = aircraft;
   into.length = count;
   return into;
 }
 
-function isFirstOfFlight(aircraft: ServicedAircraft): boolean {
+/**
+ * Whether an aircraft is visible, and the first of its flight in this call. If so, it also marks the flight as taken.
+ */
+function claimFlight(aircraft: ServicedAircraft): boolean {
   const { object, flight, modelOccluded } = aircraft;
   if (!object.visible || modelOccluded) return false;
   if (flight && object.parent?.visible === false) return false; // the user has hidden the estimated aircraft
   const names = identitiesOf(serviceRowOf(aircraft));
-  for (const name of names) if (lastCallOf.get(name) === callCount) return false;
+  for (const name of names) if (lastCallOf.get(name) === callCount) return false; // another aircraft has claimed it
   for (const name of names) lastCallOf.set(name, callCount);
   return true;
 }

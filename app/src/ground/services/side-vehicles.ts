@@ -8,6 +8,7 @@ import {
   boxPoint,
   createOrientedBox,
   DEFAULT_MARGIN_M,
+  type OrientedBox,
   orientedBoxesOverlap,
   serviceFootprint,
 } from '../routing/boxes';
@@ -44,10 +45,10 @@ const EXIT_RETRY_S = 5;
 const MAKES_ROOM_S = 15;
 const ROOM_TO_PASS_M = 1;
 /** Number of a path's poses within the length of a train. */
-const TRAIN_POSES = 26;
-const APPEARS: PlacementOptions = { nearbyWithdrawal: true, fresh: true };
-const TAKES_OVER: PlacementOptions = { nearbyWithdrawal: true };
-const SEARCHES: PlacementOptions = { nearbyWithdrawal: true, strict: true };
+const POSES_IN_TRAIN_LENGTH = 26;
+const WHEN_APPEARING: PlacementOptions = { nearbyWithdrawal: true, fresh: true };
+const WHEN_TAKING_OVER: PlacementOptions = { nearbyWithdrawal: true };
+const FOR_SEARCHES: PlacementOptions = { nearbyWithdrawal: true, strict: true };
 
 const laneStart = createGroundPose();
 
@@ -58,30 +59,34 @@ function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: Worki
   );
 }
 
-const placeBox = createOrientedBox();
+const standingBox = createOrientedBox();
 const passingBox = createOrientedBox();
 
-/** Whether a vehicle that drives a path would touch `placeBox`. */
-function touchesStance(way: readonly GroundPose[] | null | undefined, kind: ServiceVehicleKind, from = 0): boolean {
-  for (let index = from; way && index < way.length; index++) {
-    const { point, yaw } = way[index];
-    if (orientedBoxesOverlap(placeBox, serviceFootprint(point, yaw, kind, DEFAULT_MARGIN_M, passingBox))) return true;
+/** Returns the box of a vehicle or person at a place, with room for others to pass. The next call overwrites it. */
+const boxWithRoomToPass = (kind: ServiceVehicleKind, { point, yaw }: GroundPose): OrientedBox =>
+  serviceFootprint(point, yaw, kind, ROOM_TO_PASS_M, standingBox);
+
+/** Whether a vehicle that drives a route would touch a box. */
+function routeTouchesBox(
+  route: readonly GroundPose[] | null | undefined,
+  kind: ServiceVehicleKind,
+  box: OrientedBox,
+  fromIndex = 0,
+): boolean {
+  for (let index = fromIndex; route && index < route.length; index++) {
+    const { point, yaw } = route[index];
+    if (orientedBoxesOverlap(box, serviceFootprint(point, yaw, kind, DEFAULT_MARGIN_M, passingBox))) return true;
   }
   return false;
 }
 
-/** Whether a place is on the path of a vehicle that leaves its aircraft, and has not moved for `stillS` seconds. */
-function isOnExitPath(
-  { retirement }: Apron,
-  kind: ServiceVehicleKind,
-  { point, yaw }: GroundPose,
-  stillS = 0,
-): boolean {
-  serviceFootprint(point, yaw, kind, ROOM_TO_PASS_M, placeBox);
-  for (const { person, route, routeIndex, knownPath, kind: leaving, travel, movedAt } of retirement.records) {
-    if (person || travel - movedAt < stillS) continue;
-    const from = (route ? routeIndex : (knownPath?.index ?? 0)) - TRAIN_POSES; // its carts still come by
-    if (touchesStance(route ?? knownPath?.route, leaving, Math.max(0, from))) return true;
+/** Whether a box is on the path of a vehicle that leaves its aircraft, and has not moved for `standingForS` seconds. */
+function isOnExitPath({ retirement }: Apron, box: OrientedBox, standingForS = 0): boolean {
+  for (const { person, route, routeIndex, knownPath, kind, travel: elapsedS, movedAt } of retirement.records) {
+    if (person || elapsedS - movedAt < standingForS) continue;
+    const tractorIndex = route ? routeIndex : (knownPath?.index ?? 0);
+    const lastCartIndex = Math.max(0, tractorIndex - POSES_IN_TRAIN_LENGTH); // the carts still come by
+    if (routeTouchesBox(route ?? knownPath?.route, kind, box, lastCartIndex)) return true;
   }
   return false;
 }
@@ -93,12 +98,13 @@ export function blocksOthers(
   kind: ServiceVehicleKind,
   place: GroundPose,
 ): boolean {
+  const box = boxWithRoomToPass(kind, place);
   const comingTug = tug.object && apron.fleet?.comingTo(tug.object);
   return (
-    isOnExitPath(apron, kind, place) ||
-    touchesStance(comingTug?.route, 'tug', comingTug?.routeIndex) ||
-    (fuel.motion !== null && touchesStance(fuel.exit?.search.path, 'fuel')) ||
-    (baggage.motion !== null && touchesStance(baggage.exit?.search.path, 'baggage'))
+    isOnExitPath(apron, box) ||
+    routeTouchesBox(comingTug?.route, 'tug', box, comingTug?.routeIndex) ||
+    (fuel.motion !== null && routeTouchesBox(fuel.exit?.search.path, 'fuel', box)) ||
+    (baggage.motion !== null && routeTouchesBox(baggage.exit?.search.path, 'baggage', box))
   );
 }
 
@@ -107,7 +113,8 @@ export function blocksOthers(
  * will roll.
  */
 const mustMakeRoom = (apron: Apron, { aircraft }: AircraftServiceEntry, kind: SideKind, place: GroundPose): boolean =>
-  isOnExitPath(apron, kind, place, MAKES_ROOM_S) || apron.aircraftPaths.isInPath(place, kind, aircraft);
+  isOnExitPath(apron, boxWithRoomToPass(kind, place), MAKES_ROOM_S) ||
+  apron.aircraftPaths.isInPath(place, kind, aircraft);
 
 /** Puts a vehicle at a spot, or up to 12 m behind it. Returns its pose, or undefined if there is no room. */
 function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, [ahead, right]: AircraftSpot) {
@@ -115,7 +122,7 @@ function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: Si
   const pose = SHIFTS_BACK_M.map((shift) => offsetPose(entry.ownerPose, ahead - shift, right, STANCE[kind].turn)).find(
     (tried) =>
       isOnPaving(apron, tried, kind) &&
-      apron.canPlace(tried.point, tried.yaw, kind, vehicle, entry.aircraft, APPEARS) &&
+      apron.canPlace(tried.point, tried.yaw, kind, vehicle, entry.aircraft, WHEN_APPEARING) &&
       (apron.fleet || !apron.aircraftPaths.isInPath(tried, kind, entry.aircraft)) &&
       !blocksOthers(apron, entry, kind, tried),
   );
@@ -135,12 +142,14 @@ export function findServiceLane(
   if (!apron.pavement.available) return { distance: LANES_M[0], exitDirection: 1 };
   const isFree = (pose: GroundPose) =>
     isOnPaving(apron, pose, kind) &&
-    (!apron.fleet || apron.canPlace(pose.point, pose.yaw, kind, entry[kind].object, entry.aircraft, SEARCHES));
+    (!apron.fleet || apron.canPlace(pose.point, pose.yaw, kind, entry[kind].object, entry.aircraft, FOR_SEARCHES));
   for (const distance of LANES_M) {
     const step = Math.min(LANE_STEP_M, distance);
-    let offset = -distance;
-    while (offset <= distance && isFree(offsetPose(spot, offset))) offset += step;
-    if (offset > 0) return { distance, exitDirection: offset > distance ? 1 : -1 };
+    let freeUpTo = -distance; // metres ahead of the spot
+    while (freeUpTo <= distance && isFree(offsetPose(spot, freeUpTo))) freeUpTo += step;
+    const isFreeBehindSpot = freeUpTo > 0;
+    const isFreeAhead = freeUpTo > distance;
+    if (isFreeBehindSpot) return { distance, exitDirection: isFreeAhead ? 1 : -1 };
   }
   return undefined;
 }
@@ -155,42 +164,46 @@ const hasRunUp = (
   lane: ServiceLane,
 ) =>
   RUN_UPS_M.map((metres) => offsetPose(spot, -lane.distance - metres)).every(({ point, yaw }) =>
-    canPlace(point, yaw, 'baggage', baggage.object, aircraft, SEARCHES),
+    canPlace(point, yaw, 'baggage', baggage.object, aircraft, FOR_SEARCHES),
   );
 
 function findSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): void {
   const slot = entry[kind];
-  slot.fits = serviceSpotsOf(entry.profile)[apron.fleet ? 'fleet' : 'pools'][kind].some((candidate) => {
-    slot.spot = placeBesideAircraft(apron, entry, kind, candidate);
-    slot.lane = slot.spot && findServiceLane(apron, entry, kind, slot.spot);
-    return (
-      slot.lane !== undefined && (!apron.fleet || kind === 'fuel' || hasRunUp(apron, entry, slot.spot!, slot.lane))
-    );
-  });
-  if (slot.fits && !apron.fleet && apron.pavement.available) slot.fits = hasExitPath(apron, entry, kind, time);
+  const needsRunUp = apron.fleet !== null && kind === 'baggage';
+  slot.fits = false;
+  for (const candidate of serviceSpotsOf(entry.profile)[apron.fleet ? 'fleet' : 'pools'][kind]) {
+    const spot = placeBesideAircraft(apron, entry, kind, candidate);
+    const lane = spot && findServiceLane(apron, entry, kind, spot);
+    slot.spot = spot;
+    slot.lane = lane;
+    slot.fits = lane !== undefined && (!needsRunUp || hasRunUp(apron, entry, spot!, lane));
+    if (slot.fits) break;
+  }
+  const needsKnownExitPath = !apron.fleet && apron.pavement.available;
+  if (slot.fits && needsKnownExitPath) slot.fits = checkExitPath(apron, entry, kind, time);
 }
 
 /**
  * Whether the path away from the aircraft is known. If not, its search begins. A vehicle from a pool drives to an
  * aircraft only when it is known.
  */
-function hasExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
+function checkExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
   const { aircraft, profile, placementKey: placement = 0 } = entry;
   const slot = entry[kind];
   const { exit, spot, lane } = slot;
-  const bay = [placement, ...spot!.point, spot!.yaw].join('|');
-  if (exit?.bay === bay) return exit.search.status === 'ready';
+  const poseKey = [placement, ...spot!.point, spot!.yaw].join('|');
+  if (exit?.poseKey === poseKey) return exit.search.status === 'ready';
   const search = createExitSearch({
     ...spot!,
     direction: lane!.exitDirection,
     reverseTurns: kind !== 'baggage',
     canPoint: (point) => apron.canPoint(point, kind, slot.object, aircraft),
-    canMove: (point, yaw) => apron.canPlace(point, yaw, kind, slot.object, aircraft, SEARCHES),
+    canMove: (point, yaw) => apron.canPlace(point, yaw, kind, slot.object, aircraft, FOR_SEARCHES),
     clearance: (point) => distanceToAircraft(point, aircraft, profile) - STANCE[kind].extent,
     clock: apron.clock,
   });
   const version = apron.getObstacleVersion(spot!.point);
-  slot.exit = { search, bay, placement, version, retryAt: time + EXIT_RETRY_S };
+  slot.exit = { search, poseKey, placement, version, retryAt: time + EXIT_RETRY_S };
   return false;
 }
 
@@ -198,22 +211,25 @@ function hasExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, 
  * Whether the aircraft must do without a vehicle, because no path away from it was found. The vehicle returns to its
  * small pool and serves others, until a new search may succeed.
  */
-function isShutIn(
+function withdrawIfShutIn(
   apron: Apron,
   entry: AircraftServiceEntry,
   kind: SideKind,
   time: number,
-  updatesPlacement = false,
+  mayRetry = false,
 ): boolean {
   const slot = entry[kind];
-  const { exit, spot, object } = slot;
-  if (exit?.search.status !== 'blocked') return false;
-  if (object) {
+  const { exit, spot, object: vehicle } = slot;
+  const hasNoExitPath = exit?.search.status === 'blocked';
+  if (!hasNoExitPath) return false;
+  if (vehicle) {
     withdrawServiceActor(apron, entry, kind);
     return true;
   }
-  const canFindPath = () => time >= exit.retryAt && exit.version !== apron.getObstacleVersion(spot!.point);
-  if (!updatesPlacement || (exit.placement === entry.placementKey && !canFindPath())) return true;
+  if (!mayRetry) return true;
+  const hasAircraftMoved = exit.placement !== entry.placementKey;
+  const haveObstaclesMoved = () => time >= exit.retryAt && exit.version !== apron.getObstacleVersion(spot!.point);
+  if (!hasAircraftMoved && !haveObstaclesMoved()) return true;
   slot.exit = undefined;
   return false;
 }
@@ -242,7 +258,7 @@ export function serveSideVehicles(
   }
   for (const kind of SIDE_KINDS) {
     const slot = entry[kind];
-    if (plan[kind] && isShutIn(apron, entry, kind, time, updatesPlacement)) continue;
+    if (plan[kind] && withdrawIfShutIn(apron, entry, kind, time, updatesPlacement)) continue;
     const vehicle = plan[kind] ? acquireServiceVehicle(apron, entry, kind) : null;
     if (!vehicle && !slot.motion) {
       slot.fits = false;
@@ -296,22 +312,25 @@ function applyLaneMotion(
   motion: LaneMotion | null,
 ): void {
   const slot = entry[kind];
-  const { object: vehicle, motion: before } = slot;
+  const { object: vehicle, motion: previousMotion } = slot;
+  const isDrivingOut = motion?.phase === 'out';
   // Only a tug drives out along its lane, and only until it would begin to fade.
-  if (!vehicle || !motion || (motion.phase === 'out' && (kind !== 'tug' || motion.opacity < 1))) {
+  if (!vehicle || !motion || (isDrivingOut && (kind !== 'tug' || motion.opacity < 1))) {
     withdrawServiceActor(apron, entry, kind);
     return;
   }
-  const fresh = !before && !apron.fleet;
+  const isFirstMotion = !previousMotion;
+  const appears = isFirstMotion && !apron.fleet; // one of the fleet has driven here
+  const firstOptions = appears ? WHEN_APPEARING : WHEN_TAKING_OVER;
   const { point, yaw } = motion;
-  if (!apron.canPlace(point, yaw, kind, vehicle, entry.aircraft, before ? undefined : fresh ? APPEARS : TAKES_OVER)) {
-    if (motion.phase === 'out') withdrawServiceActor(apron, entry, kind);
-    else if (before) before.speed = 0;
+  if (!apron.canPlace(point, yaw, kind, vehicle, entry.aircraft, isFirstMotion ? firstOptions : undefined)) {
+    if (isDrivingOut) withdrawServiceActor(apron, entry, kind);
+    else if (previousMotion) previousMotion.speed = 0;
     return;
   }
-  if (!fresh && !moveBaggageTrain(vehicle, point, yaw)) throw new Error('Baggage pose changed after clearance');
+  if (!appears && !moveBaggageTrain(vehicle, point, yaw)) throw new Error('Baggage pose changed after clearance');
   slot.motion = motion;
   vehicle.visible = true;
   applyGroundPose(vehicle, motion);
-  if (fresh) resetBaggageTrain(vehicle);
+  if (appears) resetBaggageTrain(vehicle);
 }

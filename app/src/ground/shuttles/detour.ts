@@ -10,8 +10,8 @@ import { groundPoseOf } from '../vehicles/motion';
 export type Detour = DrivenUnit & {
   /** The search for that path. The bus stands until it ends. */
   search: PathSearch | null;
-  /** All poses since the bus left its route. */
-  path: GroundPose[];
+  /** All poses from where the bus left its usual route to the end of the detour. */
+  pathFromRoute: GroundPose[];
   route: RoutePoint[];
   isReturning: boolean;
 };
@@ -21,7 +21,7 @@ const STUCK_S = 1;
 export const newDetour = (object: DrivenUnit['object'], search: PathSearch): Detour => ({
   object,
   search,
-  path: [groundPoseOf(object)],
+  pathFromRoute: [groundPoseOf(object)],
   route: [],
   routeIndex: 0,
   speed: 0,
@@ -38,11 +38,12 @@ export const isFinished = ({ search, speed, route, routeIndex, isReturning, bloc
 
 /** Searches for another path from where the bus is now, which may be halfway there or back. */
 export function restartDetour(detour: Detour, search: PathSearch): void {
-  const { route, routeIndex, isReturning, object, path } = detour;
-  const rest = route.slice(routeIndex);
-  if (isReturning) detour.path = rest.reverse();
-  else path.length -= rest.length;
-  detour.path.push(groundPoseOf(object));
+  const { route, routeIndex, isReturning, object, pathFromRoute } = detour;
+  const undrivenRoute = route.slice(routeIndex);
+  // Keeps only the part between the usual route and the bus. On its way back, the bus has yet to drive that part.
+  if (isReturning) detour.pathFromRoute = undrivenRoute.reverse();
+  else pathFromRoute.length -= undrivenRoute.length;
+  detour.pathFromRoute.push(groundPoseOf(object));
   Object.assign(detour, { search, route: [], routeIndex: 0, isReturning: false, speed: 0, blocked: 0 });
 }
 
@@ -62,19 +63,19 @@ export function driveDetour(
   if (search?.step() === 'pending') return true;
   detour.search = null;
   if (search?.path) {
-    detour.path.push(...search.path.slice(1));
+    detour.pathFromRoute.push(...search.path.slice(1));
     detour.route = shapeRouteSpeeds(search.path);
     detour.routeIndex = 1;
   }
-  if (detour.path.length === 1) return false;
+  if (detour.pathFromRoute.length === 1) return false;
   const isReadyToReturn = detour.isReturning || detour.routeIndex >= detour.route.length;
   const mustWait =
-    isReadyToReturn && (isInPath(detour.path[0]) || isInPath(groundPoseOf(detour.object)) || !canContinue());
+    isReadyToReturn && (isInPath(detour.pathFromRoute[0]) || isInPath(groundPoseOf(detour.object)) || !canContinue());
   if (detour.routeIndex >= detour.route.length) {
     if (detour.isReturning) return false;
     if (mustWait) return true;
     detour.isReturning = true;
-    detour.route = shapeRouteSpeeds(detour.path.toReversed());
+    detour.route = shapeRouteSpeeds(detour.pathFromRoute.toReversed());
     detour.routeIndex = 1;
   }
   driveUnit(detour, detour.route, dt, (point, yaw) => isClear({ point, yaw }), mustWait ? 0 : undefined);

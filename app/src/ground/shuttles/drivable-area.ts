@@ -121,20 +121,24 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
  * Creates a function that places the footprint of a bus at a pose, or that of a circle with a `radius`. It returns the
  * same record at every call.
  */
-export function createShuttleEnvelope(radius?: number, margin = 0): PlaceFootprint {
-  const [along, across] = [BUS.halfLength + margin, BUS.halfWidth + margin];
-  const polygon: PlanPoint[] = radius
-    ? Array.from({ length: CIRCLE_CORNERS }, (_, corner) => {
-        const angle = (corner * 2 * Math.PI) / CIRCLE_CORNERS;
-        return [radius * Math.cos(angle), radius * Math.sin(angle)];
-      })
-    : [
-        [-along, -across],
-        [along, -across],
-        [along, across],
-        [-along, across],
-      ];
-  return createMovingOutline(polygon, radius !== undefined);
+export const createShuttleEnvelope = (radius?: number, margin = 0): PlaceFootprint =>
+  radius ? createMovingOutline(circleCorners(radius), true) : createMovingOutline(busCorners(margin));
+
+function circleCorners(radius: number): PlanPoint[] {
+  return Array.from({ length: CIRCLE_CORNERS }, (_, corner) => {
+    const angle = (corner * 2 * Math.PI) / CIRCLE_CORNERS;
+    return [radius * Math.cos(angle), radius * Math.sin(angle)];
+  });
+}
+
+function busCorners(margin: number): PlanPoint[] {
+  const [halfLength, halfWidth] = [BUS.halfLength + margin, BUS.halfWidth + margin];
+  return [
+    [-halfLength, -halfWidth],
+    [halfLength, -halfWidth],
+    [halfLength, halfWidth],
+    [-halfLength, halfWidth],
+  ];
 }
 
 /**
@@ -152,6 +156,10 @@ export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footp
   for (const other of others) if (footprintsOverlap(outline, other)) return false;
   return true;
 }
+
+/** Whether a bus at a pose touches a footprint. Allocates nothing. */
+export const busTouches = (point: PlanPoint, yaw: number, other: Footprint): boolean =>
+  footprintsOverlap(ownOutline(point, yaw), other);
 
 function createMovingOutline(polygon: Polyline, isRound = false): PlaceFootprint {
   const { minY, maxY } = BUS;

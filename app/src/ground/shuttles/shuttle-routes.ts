@@ -85,9 +85,9 @@ const TURN_ANGLES = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * M
 const PIECE_M = { tested: 3, snapped: 4 };
 /** Distance of the two legs from the middle line: at the ends, and in between. */
 const VARIANTS = [
-  { endM: 6, middleM: 1.45 },
-  { endM: 6, middleM: 0 },
-  { endM: 4, middleM: 0 },
+  { halfWidthAtEndsM: 6, halfWidthM: 1.45 },
+  { halfWidthAtEndsM: 6, halfWidthM: 0 },
+  { halfWidthAtEndsM: 4, halfWidthM: 0 },
 ];
 const LOOP = { spreadsOverM: 36, beyondEndM: 12, sampleM: 0.75, samplesAStep: 12, outwardShare: 0.7, minLegM: 20 };
 /** Additional distance between the middle line and obstacles, so that both legs can pass them. */
@@ -155,7 +155,7 @@ function* planLoop(
       const middle = smoothLine(line, easing);
       for (const variant of VARIANTS) {
         yield;
-        const loop = yield* sampleLoop(loopAround(middle, variant), finish, isDrivable);
+        const loop = yield* sampleLoop(loopOutlineAround(middle, variant), finish, isDrivable);
         if ('p' in loop)
           failures.push({ ...loop, obstacle: !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), occupied) });
         else if (loop.remoteDistance > LOOP.minLegM) return loop;
@@ -262,27 +262,43 @@ function* straighten(path: Polyline, isClear: PoseTest): SlicedBuild<PlanPoint[]
  * Returns a loop around a line: out on its right, back on its left, with half circles at both ends. Its corners are cut
  * twice, which rounds them.
  */
-function loopAround(line: Polyline, { endM, middleM }: (typeof VARIANTS)[number]): PlanPoint[] {
+function loopOutlineAround(line: Polyline, { halfWidthAtEndsM, halfWidthM }: (typeof VARIANTS)[number]): PlanPoint[] {
   const along = distancesAlong(line);
   const last = line.length - 1;
   const poses = line.map((point, index) =>
     copyGroundPose({ point, yaw: yawTowards(line[Math.max(0, index - 1)], line[Math.min(last, index + 1)]) }),
   );
-  const offsetLeg = (side: number) =>
+  const legOnSide = (side: number) =>
     poses.map((pose, index) => {
-      const spread = Math.max(0, 1 - Math.min(along[index], along[last] - along[index]) / LOOP.spreadsOverM);
-      return offsetPose(pose, 0, side * (middleM + (endM - middleM) * spread)).point;
+      const distanceFromEnd = Math.min(along[index], along[last] - along[index]);
+      const shareOfEndWidth = Math.max(0, 1 - distanceFromEnd / LOOP.spreadsOverM);
+      const offsetM = halfWidthM + (halfWidthAtEndsM - halfWidthM) * shareOfEndWidth;
+      return offsetPose(pose, 0, side * offsetM).point;
     });
-  const turn = (pose: GroundPose, way: number) =>
-    TURN_ANGLES.map(
-      (angle) =>
-        offsetPose(pose, way * (LOOP.beyondEndM - endM * (1 - Math.cos(angle))), way * endM * -Math.sin(angle)).point,
-    );
-  const outline = [...offsetLeg(1), ...turn(poses[last], 1), ...offsetLeg(-1).reverse(), ...turn(poses[0], -1)];
-  const cutCorners = (ring: Polyline) =>
-    ring.flatMap((a, index) => [0.25, 0.75].map((share) => lerpPlanPoint(a, ring[(index + 1) % ring.length], share)));
+  const outline = [
+    ...legOnSide(1),
+    ...halfCircleBeyond(poses[last], 1, halfWidthAtEndsM),
+    ...legOnSide(-1).reverse(),
+    ...halfCircleBeyond(poses[0], -1, halfWidthAtEndsM),
+  ];
   return cutCorners(cutCorners(outline));
 }
+
+/** Returns the points of a half circle around an end of a line: beyond the last pose (1) or before the first (−1). */
+function halfCircleBeyond(endPose: GroundPose, direction: 1 | -1, radiusM: number): PlanPoint[] {
+  return TURN_ANGLES.map((angle) => {
+    const beyondEndM = LOOP.beyondEndM - radiusM * (1 - Math.cos(angle));
+    const rightM = -radiusM * Math.sin(angle);
+    return offsetPose(endPose, direction * beyondEndM, direction * rightM).point;
+  });
+}
+
+/** Replaces each corner of a ring by two that are a quarter of a side away from it. */
+const cutCorners = (ring: Polyline): PlanPoint[] =>
+  ring.flatMap((corner, index) => {
+    const nextCorner = ring[(index + 1) % ring.length];
+    return [0.25, 0.75].map((share) => lerpPlanPoint(corner, nextCorner, share));
+  });
 
 function* sampleLoop(
   outline: Polyline,

@@ -95,17 +95,16 @@ export function previewBaggageTrain(model: Object3D, point: PlanPoint, yaw: numb
  */
 export function previewBaggageTrainPath(
   model: Object3D,
-  reference: BaggageTrainState | null | undefined,
+  recordedTrain: BaggageTrainState | null | undefined,
   point: PlanPoint,
   yaw: number,
 ): boolean {
   const train = baggageTrainOf(model);
   if (!train) return true;
-  train.preview = {
-    pose: copyGroundPose({ point, yaw }),
-    move: followBaggageTrainPath(train.state, reference, point, yaw),
-  };
-  return train.preview.move !== null;
+  const move = followBaggageTrainPath(train.state, recordedTrain, point, yaw);
+  train.preview = { pose: copyGroundPose({ point, yaw }), move };
+  const canFollow = move !== null;
+  return canFollow;
 }
 
 /**

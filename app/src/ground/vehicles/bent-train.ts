@@ -13,6 +13,10 @@ const TRACTOR_CORNERS = [
   [1.2, 0.7],
 ] as const;
 
+const TRAIN_LENGTH_M = -SERVICE_KINDS.baggage.rear;
+/** The answer for poses that this test leaves to the usual one. */
+const USUAL_TEST_DECIDES = undefined;
+
 const tractor = createGroundPose();
 
 /**
@@ -21,16 +25,17 @@ const tractor = createGroundPose();
  * own length. For poses that are nearer, the test returns whether the tractor fits there, according to `canPoint`. For
  * all others it returns undefined, and the search applies its usual test.
  */
-export function createBentTrainTest(
-  object: Object3D,
+export function createFirstMetresTest(
+  baggageTrain: Object3D,
   canPoint: ((point: PlanPoint) => boolean) | undefined,
 ): (point: PlanPoint, yaw: number) => boolean | undefined {
-  const start = groundPoseOf(object);
-  if (isStraight(object) || !canPoint) return () => undefined;
+  const start = groundPoseOf(baggageTrain);
+  if (isStraight(baggageTrain) || !canPoint) return () => USUAL_TEST_DECIDES;
   return (point, yaw) => {
-    const away = distance(point, start.point);
-    if (away >= -SERVICE_KINDS.baggage.rear) return undefined;
-    if (away > 0 && Math.cos(yawTowards(start.point, point) - start.yaw) <= 0) return false;
+    const distanceM = distance(point, start.point);
+    if (distanceM >= TRAIN_LENGTH_M) return USUAL_TEST_DECIDES;
+    const isBehindStart = distanceM > 0 && Math.cos(yawTowards(start.point, point) - start.yaw) <= 0;
+    if (isBehindStart) return false;
     setGroundPose(tractor, point[0], point[1], yaw);
     return TRACTOR_CORNERS.every(([ahead, right]) => canPoint(offsetPose(tractor, ahead, right).point));
   };

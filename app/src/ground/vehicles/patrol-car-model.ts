@@ -15,7 +15,7 @@ const SIDES = [-1, 1];
 export function createPatrolCarModel(): Group {
   const car = new Group();
   car.name = '巡場／引導車 · 停駐示意';
-  const roof = addBody(car);
+  const { roofHeightM: roof } = addParkedCarBody(car);
 
   const yellow = new MeshStandardMaterial({ color: 0xf1be21, roughness: 0.45 });
   const dark = new MeshStandardMaterial({ color: 0x26333a, roughness: 0.6 });
@@ -36,11 +36,11 @@ export function createPatrolCarModel(): Group {
   return car;
 }
 
-/** Adds the car's body in its own paint. Returns the height of the roof. */
-function addBody(car: Group): number {
+/** Copies the body of a parked car, and paints it. */
+function addParkedCarBody(car: Group): { roofHeightM: number } {
   const parked = addParkedCars(new Group(), [{ x: 0, z: 0, angle: (-3 * Math.PI) / 2 }]);
   const placement = new Matrix4();
-  let roof = 0;
+  let roofHeightM = 0;
   for (const part of parked.children as InstancedMesh[]) {
     if ((part.userData as DistanceFlags).minCameraDistance) continue;
     part.getMatrixAt(0, placement);
@@ -50,11 +50,12 @@ function addBody(car: Group): number {
     mesh.name = `Patrol ${part.name}`;
     mesh.castShadow = true;
     mesh.receiveShadow = true;
-    if (part.name === 'Parked car paint') {
+    const isPaintedBody = part.name === 'Parked car paint';
+    if (isPaintedBody) {
       mesh.material.color.setHex(PAINT);
-      roof = new Box3().setFromObject(mesh).max.y;
+      roofHeightM = new Box3().setFromObject(mesh).max.y;
     }
     car.add(mesh);
   }
-  return roof;
+  return { roofHeightM };
 }

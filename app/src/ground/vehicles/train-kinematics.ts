@@ -135,6 +135,7 @@ const stepCountOf = ({ distance, turn }: { distance: number; turn: number }): nu
   Math.max(1, Math.ceil(distance / SUB_STEP.m), Math.ceil(turn / SUB_STEP.rad));
 
 const hitchBefore = createGroundPose();
+const hitchNow = createGroundPose();
 
 /**
  * Lets the carts of `from` follow the tractor of `into`, and writes their poses to `into`. Returns false if they cannot
@@ -143,21 +144,22 @@ const hitchBefore = createGroundPose();
 function pullCarts(from: BaggageTrainState, into: BaggageTrainState): boolean {
   for (let index = 0; index < CARTS; index++) {
     const leader = unitOf(into, index);
-    const hitch = offsetPose(leader, unitSize(index).hitch, 0, 0, into.carts[index]);
-    const oldHitch = offsetPose(unitOf(from, index), unitSize(index).hitch, 0, 0, hitchBefore).point;
-    const dx = hitch.point[0] - oldHitch[0];
-    const dz = hitch.point[1] - oldHitch[1];
+    const { hitch: hitchAheadM } = unitSize(index);
+    offsetPose(leader, hitchAheadM, 0, 0, hitchNow);
+    offsetPose(unitOf(from, index), hitchAheadM, 0, 0, hitchBefore);
+    const dx = hitchNow.point[0] - hitchBefore.point[0];
+    const dz = hitchNow.point[1] - hitchBefore.point[1];
     const oldYaw = from.carts[index].yaw;
-    hitch.yaw = oldYaw;
+    let yaw = oldYaw;
     for (let round = 0; round < SOLVER_ROUNDS; round++) {
-      const middle = (oldYaw + hitch.yaw) / 2;
-      hitch.yaw = oldYaw - (dx * Math.sin(middle) + dz * Math.cos(middle)) / DRAWBAR_M;
+      const middleYaw = (oldYaw + yaw) / 2;
+      yaw = oldYaw - (dx * Math.sin(middleYaw) + dz * Math.cos(middleYaw)) / DRAWBAR_M;
     }
-    const joint = Math.abs(wrapAngle(hitch.yaw - leader.yaw));
-    if (joint > WIDEST_JOINT_RAD) return false;
+    const jointAngle = Math.abs(wrapAngle(yaw - leader.yaw));
+    if (jointAngle > WIDEST_JOINT_RAD) return false;
     // otherwise rounding errors grow until a straight train folds while it reverses
-    if (joint < NONE) hitch.yaw = leader.yaw;
-    offsetPose(hitch, -DRAWBAR_M, 0, 0, hitch);
+    hitchNow.yaw = jointAngle < NONE ? leader.yaw : yaw;
+    offsetPose(hitchNow, -DRAWBAR_M, 0, 0, into.carts[index]);
   }
   return !foldsIntoItself(into);
 }

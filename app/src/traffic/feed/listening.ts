@@ -13,8 +13,8 @@ export const shouldRequestData = (): boolean => isAppForeground() && (isPageVisi
  * Updates the operations bar every 5 s while the page is hidden. No frames are drawn then, but the bar must go on
  * starting boarding calls.
  */
-export function updateBarWhileHidden(drawBar: () => void): void {
+export function updateOperationsBarWhilePageHidden(drawOperationsBar: () => void): void {
   createForegroundInterval(() => {
-    if (!isPageVisible() && shouldRequestData()) drawBar();
+    if (!isPageVisible() && shouldRequestData()) drawOperationsBar();
   }, BAR_UPDATE_MS);
 }

@@ -112,17 +112,19 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
 
   function selectBoarding(key: string, row?: ScheduleRow): void {
     const state = parking.states.get(key);
+    const reportedAircraftId = state?.flightId;
+    const isParked = parking.parked.has(key);
     const { boards } = freshBoardingNotices(getSchedule(), now());
     const notice = boards.find((board) => board.key === key);
-    const isParked = parking.parked.has(key);
-    const hasNoAircraft = hasSeparateGateNumbers && !state?.flightId && !isParked;
-    if (notice && (!traffic.capabilities.ground || hasNoAircraft)) selectScheduleService(serviceIdOf(notice));
-    else if (state?.flightId) selectEntity('flight', state.flightId);
+    const hasAircraft = Boolean(reportedAircraftId) || isParked;
+    const showsAircraftOrGate = traffic.capabilities.ground && (hasAircraft || !hasSeparateGateNumbers);
+    if (notice && !showsAircraftOrGate) selectScheduleService(serviceIdOf(notice));
+    else if (reportedAircraftId) selectEntity('flight', reportedAircraftId);
     else if (isParked) selectEntity('parked', key);
     else if (state?.gate) onGate(state.gate);
     else {
-      const found = notice ?? parkedDepartureRows(getSchedule(), now()).find((entry) => entry.key === key) ?? row;
-      if (found) selectScheduleService(serviceIdOf(found));
+      const departure = notice ?? parkedDepartureRows(getSchedule(), now()).find((entry) => entry.key === key) ?? row;
+      if (departure) selectScheduleService(serviceIdOf(departure));
     }
   }
 

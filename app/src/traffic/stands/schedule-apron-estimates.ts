@@ -6,7 +6,7 @@ import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import { aircraftFamilyOf, isDomesticFlight, resolveAircraftType } from '../../aircraft/types/families';
 import type { SchedulePayload } from '../../flights/schedule-payload';
 import {
-  buildEstimateAircraft,
+  buildEstimatedAircraft,
   createEstimateLabel,
   isStandFor,
   placeAircraft,
@@ -208,5 +208,5 @@ export function createScheduleApronEstimates({
 
 function buildAircraft(model: string, key: string): AircraftModel {
   const tags = { runtimeOverlay: true, scheduledApron: true, boardingKey: key, gate: null, stand: null };
-  return buildEstimateAircraft(model, tags);
+  return buildEstimatedAircraft(model, tags);
 }

@@ -124,20 +124,28 @@ export function isFullyVisible(object: Object3D): boolean {
 export function isFollowable(record: FollowRecord, now: number): boolean {
   if (!isFullyVisible(record.object)) return false;
   if (isParked(record)) return true;
-  const { renderState: pose, departureSimulation, landingSimulation, arrivalPlan, groundContinuation } = record;
-  const age = now - record.observed_at;
+  const { renderState: pose, departureSimulation, landingSimulation, arrivalPlan } = record;
   const shownTime = now - OBSERVATION_DISPLAY_DELAY;
   if (pose?.modelTakeoff && departureSimulation) return shownTime < departureSimulation.expires;
   if (pose?.modelLanding) return shownTime < (landingSimulation?.expires ?? 0);
   if (pose?.inferredArrival) return now < (arrivalPlan?.expires ?? 0);
-  if (pose?.inferredGround) {
-    const { override, observedAt } = groundContinuation ?? {};
-    const isOfLastReport = override === true && observedAt === record.observed_at;
-    return isOfLastReport && age >= FOLLOWABLE_AGE_S.continuedFrom && age < FOLLOWABLE_AGE_S.continuedUntil;
-  }
-  if (pose?.recoveryUnaligned) return false;
-  const isMoving = !record.on_ground || (record.speed_kmh ?? 0) > MOVING_KMH;
-  if (!isNumber(age) || age < -REPORT_AGE_S.maxAhead || age >= (isMoving ? FOLLOWABLE_AGE_S.moving : REPORT_AGE_S.max))
-    return false;
+  if (pose?.inferredGround) return isContinuationFollowable(record, now);
+  const isShownAsMarker = pose?.recoveryUnaligned;
+  if (isShownAsMarker || !isReportFollowable(record, now)) return false;
   return !pose?.waiting || Boolean(pose.observationRecovery || pose.observedGroundHold);
+}
+
+/** Whether the model that moves an aircraft on the ground continues from its last report, and has not done so too long. */
+function isContinuationFollowable({ groundContinuation, observed_at }: TrafficAircraft, now: number): boolean {
+  const { override, observedAt } = groundContinuation ?? {};
+  const continuesLastReport = override === true && observedAt === observed_at;
+  const age = now - observed_at;
+  return continuesLastReport && age >= FOLLOWABLE_AGE_S.continuedFrom && age < FOLLOWABLE_AGE_S.continuedUntil;
+}
+
+function isReportFollowable({ observed_at, on_ground, speed_kmh }: TrafficAircraft, now: number): boolean {
+  const age = now - observed_at;
+  const isMoving = !on_ground || (speed_kmh ?? 0) > MOVING_KMH;
+  const maxAge = isMoving ? FOLLOWABLE_AGE_S.moving : REPORT_AGE_S.max;
+  return isNumber(age) && age >= -REPORT_AGE_S.maxAhead && age < maxAge;
 }

@@ -81,7 +81,7 @@ function runApronContext(scene: ApronScene): RunningContext {
   let refreshedAt = -Infinity;
 
   const isInSight = () => enabled && group.visible;
-  const shownCycle = () => (ground?.enabled && ground.root.visible ? ground : null);
+  const visibleTurnaroundDemo = () => (ground?.enabled && ground.root.visible ? ground : null);
 
   function refresh(): void {
     refreshedAt = now();
@@ -89,39 +89,39 @@ function runApronContext(scene: ApronScene): RunningContext {
     section.list(parked.shown());
   }
 
-  function findCycle(): SceneEntity | undefined {
-    const cycle = shownCycle();
-    if (!cycle?.object.visible) return undefined;
+  function findTurnaroundDemo(): SceneEntity | undefined {
+    const demo = visibleTurnaroundDemo();
+    if (!demo?.object.visible) return undefined;
     return {
       kind: 'context-aircraft',
       id: GROUND_CYCLE,
       viewDistanceM: CYCLE_CAMERA_M,
       followName: () => CYCLE_NAME,
-      position: () => (shownCycle()?.object.visible && group.visible ? cycle.object.position : null),
-      isGone: () => !cycle.enabled,
-      aircraft: () => cycle.object,
-      card: () => (cycle.enabled ? contextCard(cycleCard(cycle)) : null),
+      position: () => (visibleTurnaroundDemo()?.object.visible && group.visible ? demo.object.position : null),
+      isGone: () => !demo.enabled,
+      aircraft: () => demo.object,
+      card: () => (demo.enabled ? contextCard(cycleCard(demo)) : null),
     };
   }
 
   /** Finds what a key stands for. The operations bar, and taps on models, use one set of keys for all three kinds. */
   function find(key: string): SceneEntity | undefined {
-    if (key === GROUND_CYCLE) return findCycle();
+    if (key === GROUND_CYCLE) return findTurnaroundDemo();
     return key === RUNWAY_DEMO ? runway.find() : parked.find(key);
   }
 
-  function switchCycle(): void {
-    const isWanted = section.part('ground-enabled').checked;
-    section.part('ground-locate').disabled = !isWanted;
-    ground?.setEnabled(enabled && isWanted);
-    if (enabled && isWanted) return;
+  function applyTurnaroundDemoCheckbox(): void {
+    const isChecked = section.part('ground-enabled').checked;
+    section.part('ground-locate').disabled = !isChecked;
+    ground?.setEnabled(enabled && isChecked);
+    if (enabled && isChecked) return;
     setText(section.part('ground-status'), '地面作業模擬已關閉');
   }
 
   function setEnabled(on: boolean): void {
     if (on === enabled) return;
     enabled = root.visible = section.part('presence-enabled').checked = on;
-    switchCycle();
+    applyTurnaroundDemoCheckbox();
     if (on) return void refresh();
     runway.stop();
     parked.clear();
@@ -135,7 +135,7 @@ function runApronContext(scene: ApronScene): RunningContext {
     const flown = runway.operationsEntry();
     if (runway.demo && flown) snapshot[runway.demo.kind].push(flown);
     else if (runway.demo) snapshot.message = '觀測航機或地面占用優先 · 起降暫停';
-    const cycle = shownCycle();
+    const cycle = visibleTurnaroundDemo();
     if (cycle?.object.visible) snapshot.ground.push(cycleOperation(cycle));
     snapshot.ground.push(...parked.shown().map(entryOperation));
     return snapshot;
@@ -143,7 +143,7 @@ function runApronContext(scene: ApronScene): RunningContext {
 
   function followCandidates(): FollowCandidate[] {
     if (!isInSight()) return [];
-    const cycle = shownCycle();
+    const cycle = visibleTurnaroundDemo();
     return [
       ...[...parked.entries.values()].map(entryCandidate),
       ...runway.followCandidates(),
@@ -153,7 +153,7 @@ function runApronContext(scene: ApronScene): RunningContext {
 
   section.part('ground-controls').hidden = !ground;
   section.onChange('presence-enabled', ({ checked }) => setEnabled(checked));
-  section.onChange('ground-enabled', switchCycle);
+  section.onChange('ground-enabled', applyTurnaroundDemoCheckbox);
   section.onChange('ground-speed', ({ value }) => ground?.setSpeed(value));
   section.onPress('ground-locate', () => open(GROUND_CYCLE));
   section.onPress('presence-locate', () => open(parked.shown()[0]?.key ?? ''));
@@ -184,7 +184,7 @@ function runApronContext(scene: ApronScene): RunningContext {
     updateLabels(show) {
       labels.update(parked.entries.values(), show && enabled);
       if (runway.demo) labels.update([runway.demo], show && enabled);
-      if (ground) labels.update([ground], show && shownCycle() !== null);
+      if (ground) labels.update([ground], show && visibleTurnaroundDemo() !== null);
     },
     entitySources: [
       { kind: 'context-aircraft', find, idOf: readUserData('khhAircraftEstimate') },
@@ -221,7 +221,7 @@ const entryOperation = (entry: ContextAircraftEntry): OperationsEntry => ({
   location: `模型位置 ${entry.stand.ref}`,
 });
 
-const onApron = ({ visible, position }: Object3D) => ({
+const commonCandidateFields = ({ visible, position }: Object3D) => ({
   kind: 'context-aircraft',
   available: visible,
   ground: true,
@@ -229,7 +229,7 @@ const onApron = ({ visible, position }: Object3D) => ({
 });
 
 const entryCandidate = (entry: ContextAircraftEntry): FollowCandidate => ({
-  ...onApron(entry.object),
+  ...commonCandidateFields(entry.object),
   id: entry.key,
   label: entryLabel(entry),
   state: 'parked',
@@ -237,7 +237,7 @@ const entryCandidate = (entry: ContextAircraftEntry): FollowCandidate => ({
 });
 
 const cycleCandidate = ({ object, stage }: KaohsiungGroundWorkflow): FollowCandidate => ({
-  ...onApron(object),
+  ...commonCandidateFields(object),
   id: GROUND_CYCLE,
   label: CYCLE_NAME,
   state: CYCLE_STATES[stage] ?? 'holding',

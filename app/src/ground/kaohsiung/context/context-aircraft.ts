@@ -7,7 +7,7 @@ import { distance } from '../../../core/plan';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
 import type { SceneEntity } from '../../../scene/contracts/entity';
 import {
-  buildEstimateAircraft,
+  buildEstimatedAircraft,
   contextTags,
   createEstimateLabel,
   placeAircraft,
@@ -49,25 +49,25 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
   function find(id: string): SceneEntity | undefined {
     let entry = entries.get(id);
     if (!entry?.object.visible || !root.visible) return undefined;
-    const latest = () => (entry = entries.get(id) ?? entry!);
+    const latestEntry = () => (entry = entries.get(id) ?? entry!);
     const { profile } = entry.object.userData;
     return {
       kind: 'context-aircraft',
       id,
       viewDistanceM: Math.max(CAMERA.nearestM, CAMERA.ofLength * profile.length),
-      followName: () => `${entryName(latest())} · 推估模型`,
+      followName: () => `${entryName(latestEntry())} · 推估模型`,
       position: () =>
-        entries.has(id) && latest().object.visible && scene.group.visible ? latest().object.position : null,
+        entries.has(id) && latestEntry().object.visible && scene.group.visible ? latestEntry().object.position : null,
       isGone: () => !entries.has(id),
       aircraft: () => entries.get(id)?.object ?? null,
-      card: () => (entries.has(id) ? contextCard(entryCard(latest(), getSchedule()?.status === 'stale')) : null),
+      card: () => (entries.has(id) ? contextCard(entryCard(latestEntry(), getSchedule()?.status === 'stale')) : null),
     };
   }
 
   function show(placed: PlacedCandidate): void {
     const { key, model, pose } = placed;
     const { object, label } = entries.get(key) ?? {
-      object: buildEstimateAircraft(model, contextTags(key)),
+      object: buildEstimatedAircraft(model, contextTags(key)),
       label: createEstimateLabel(entryLabel(placed), () => scene.selectEntity('context-aircraft', key)),
     };
     entries.set(key, { ...placed, object, label });

@@ -18,13 +18,13 @@ import type { SceneEntity } from '../../../scene/contracts/entity';
 import type { FollowCandidate } from '../../../scene/contracts/follow-candidate';
 import type { OperationsEntry } from '../../../traffic/panels/operations-bar';
 import {
-  buildEstimateAircraft,
+  buildEstimatedAircraft,
   contextTags,
   createEstimateLabel,
   placeAircraft,
   removeEstimate,
 } from '../estimate-aircraft';
-import { createMovingShapes } from '../layout/turboprop-envelope';
+import { createReusedFootprints } from '../layout/turboprop-envelope';
 import { contextCard, DEMO_RUNWAY, demoCard } from './context-cards';
 import type { ApronScene } from './context-options';
 import type { ContextSection } from './context-section';
@@ -60,7 +60,7 @@ export function createRunwayDemo(
   const status = section.part('demo-status');
   const stopButton = section.part('demo-stop');
   const automatic = section.part('auto-flights');
-  const shapeAt = createMovingShapes();
+  const shapeAt = createReusedFootprints();
   const place = new Vector3();
   let demo: RunwayDemo | null = null;
   let nextKind: MovementKind = 'departure';
@@ -74,7 +74,7 @@ export function createRunwayDemo(
     if (!runway) return;
     const row = pickLiveDemoService(getSchedule(), kind, now(), getObserved());
     const model = row ? resolveAircraftType(row.model, row) : NEUTRAL_MODEL;
-    const object = buildEstimateAircraft(model, contextTags(RUNWAY_DEMO));
+    const object = buildEstimatedAircraft(model, contextTags(RUNWAY_DEMO));
     root.add(object);
     const label = createEstimateLabel(`${row?.code || model} · ${kind === 'arrival' ? '降落' : '起飛'}模擬`, open);
     demo = { object, label, kind, model, row, elapsed: 0 };

@@ -70,23 +70,23 @@ export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
   return isWhole ? (file as KaohsiungGroundCycle) : null;
 }
 
-const RESERVED = { everyStations: 12, halfM: 55, minY: 0, maxY: 25 };
+const RESERVED = { everyStations: 12, squareHalfM: 55, heights: { minY: 0, maxY: 25 } };
 
 /** Returns the area in which the cycle works. No other model aircraft is parked there. */
 export function groundCycleReservations({ arrival, departure, services }: KaohsiungGroundCycle): Footprint[] {
   const { layout } = arrival;
-  const { everyStations, halfM } = RESERVED;
-  const places = [
-    ...[...arrival.stations, ...departure.stations]
-      .filter((_, index) => index % everyStations === 0)
-      .map(({ point }) => point),
-    layout.center,
-    ...Object.values(services).flatMap(({ start, stop, end, lateral }) =>
-      [start, stop, end].map((along) => standFramePoint(layout, along, lateral)),
-    ),
-  ];
+  const { everyStations, squareHalfM: half, heights } = RESERVED;
+  const placesOnRoutes = [...arrival.stations, ...departure.stations]
+    .filter((_, index) => index % everyStations === 0)
+    .map(({ point }) => point);
+  const placesBesideAircraft = Object.values(services).flatMap(({ start, stop, end, lateral }) =>
+    [start, stop, end].map((along) => standFramePoint(layout, along, lateral)),
+  );
   // biome-ignore format: four corners
-  const square: PlanPoint[] = [[-halfM, -halfM], [halfM, -halfM], [halfM, halfM], [-halfM, halfM]];
-  const parts = places.map(([x, z]) => footprintPart(square, RESERVED, ([dx, dz]) => [x + dx, z + dz]));
-  return [{ model: 'SERVICE', center: layout.center, u: [1, 0], bounds: boundsOfParts(parts), wheels: [], parts }];
+  const square: PlanPoint[] = [[-half, -half], [half, -half], [half, half], [-half, half]];
+  const reservedSquares = [...placesOnRoutes, layout.center, ...placesBesideAircraft].map(([x, z]) =>
+    footprintPart(square, heights, ([dx, dz]) => [x + dx, z + dz]),
+  );
+  const bounds = boundsOfParts(reservedSquares);
+  return [{ model: 'SERVICE', center: layout.center, u: [1, 0], bounds, wheels: [], parts: reservedSquares }];
 }

@@ -10,7 +10,7 @@ import type { Clock } from '../../routing/search';
 import { flashServiceBeacons } from '../../vehicles/beacons';
 import { animateCrewFigure } from '../../vehicles/crew-figure';
 import { placeTowBar } from '../../vehicles/service-models';
-import { buildEstimateAircraft, contextTags, createEstimateLabel, removeEstimate } from '../estimate-aircraft';
+import { buildEstimatedAircraft, contextTags, createEstimateLabel, removeEstimate } from '../estimate-aircraft';
 import { NO_FOOTPRINTS } from '../layout/stand-layout';
 import { createCycleCrew } from './cycle-crew';
 import { groundCycleReservations, readGroundCycle } from './cycle-file';
@@ -59,7 +59,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
   root.name = 'KHH continuous apron workflow · simulated';
   root.userData['runtimeOverlay'] = true;
   const tags = contextTags(GROUND_CYCLE);
-  const object = buildEstimateAircraft(cycle.model, tags);
+  const object = buildEstimatedAircraft(cycle.model, tags);
   root.add(object);
   group.add(root);
   const label = createEstimateLabel('', onSelect);

@@ -64,10 +64,10 @@ const typeSignature = ({ model, source_model, model_source }: GroundObservation)
  */
 type Request = { model: string; refs: readonly string[]; locked: boolean };
 /**
- * A report that was evaluated in advance. `departure` is the result that it will have when it is old enough for the
- * hand-over.
+ * A report that was evaluated in advance. `stamp` is the time of the report. `departure` is the result that it will
+ * have when it is old enough for the hand-over.
  */
-type Stamp = { stamp: number; signature: string; departure: EligibleGround | null };
+type EarlyEvaluation = { stamp: number; signature: string; departure: EligibleGround | null };
 
 /**
  * Prepares departure plans for aircraft that may need them, and stops when they no longer do. Keys are aircraft ids in
@@ -82,7 +82,7 @@ export function createDeparturePlanning(
   const queue = createPreparationQueue({ departures, clock, maxSteps: LARGEST_BUDGET.steps });
   const prepared = { ...departures, route: queue.take };
   const requests = new Map<string, Request>();
-  const stamps = new Map<string, Stamp>();
+  const earlyEvaluations = new Map<string, EarlyEvaluation>();
   const committed = new Set<string>();
   const requested = new Map<string, { model: string; ref: string }>();
   const stats = { advances: 0, steps: 0, pending: 0, maxElapsed: 0 };
@@ -113,19 +113,16 @@ export function createDeparturePlanning(
   }
 
   function forget(key: string): void {
-    stamps.delete(key);
+    earlyEvaluations.delete(key);
     committed.delete(key);
     requests.delete(key);
   }
 
-  function evaluateAhead(flight: GroundObservation, signature: string, now: number): Stamp {
-    const then = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
-    const found = evaluateObservedGround({ flight, now: then, bearing });
-    return {
-      stamp: flight.observed_at,
-      signature,
-      departure: found.eligible && found.mode === 'departure' ? found : null,
-    };
+  function evaluateAtEndOfGap(flight: GroundObservation, signature: string, now: number): EarlyEvaluation {
+    const gapEndsAt = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
+    const evaluation = evaluateObservedGround({ flight, now: gapEndsAt, bearing });
+    const isDeparture = evaluation.eligible && evaluation.mode === 'departure';
+    return { stamp: flight.observed_at, signature, departure: isDeparture ? evaluation : null };
   }
 
   return {
@@ -145,12 +142,12 @@ export function createDeparturePlanning(
 
     /** Begins while the aircraft still follows its reports, so that its plans are ready in time. */
     lookAhead(key: string, flight: GroundObservation, now: number, suspended: boolean): void {
-      let known = stamps.get(key);
+      let known = earlyEvaluations.get(key);
       if (known && !(flight.observed_at >= known.stamp)) return;
       const signature = typeSignature(flight);
       if (known?.stamp !== flight.observed_at || known.signature !== signature) {
         forget(key);
-        stamps.set(key, (known = evaluateAhead(flight, signature, now)));
+        earlyEvaluations.set(key, (known = evaluateAtEndOfGap(flight, signature, now)));
       }
       const { departure, stamp } = known;
       const isTooOld = now - stamp > observedGroundLimits.startMaxAge;
@@ -186,7 +183,8 @@ export function createDeparturePlanning(
       cancelUnneeded();
     },
     prune(now: number): void {
-      for (const [key, { stamp }] of stamps) if (now - stamp >= observedGroundLimits.estimateMaxAge) forget(key);
+      for (const [key, { stamp }] of earlyEvaluations)
+        if (now - stamp >= observedGroundLimits.estimateMaxAge) forget(key);
       cancelUnneeded();
     },
   };

@@ -97,7 +97,7 @@ const CLOCK_BACK_S = 1;
 const TOLERANCE = { moveM: 0.04, backwardsM: 0.02, limit: 1e-6, start: 0.2, turningRound: 0.05 };
 const WAITING = '地面等候（模型估算）';
 
-function sampleOf(sample: GroundSample): GroundSample {
+function copyGroundSample(sample: GroundSample): GroundSample {
   const { position, observed_at, on_ground, heading, track, speed_kmh, vertical_rate } = sample;
   const { predicted, inferredGround, inferredArrival, position_kind } = sample;
   const motion = { observed_at, on_ground, heading, track, speed_kmh, vertical_rate };
@@ -113,8 +113,8 @@ function snapshotGroundObservation(flight: GroundObservation): GroundObservation
     source_model,
     model_source,
     lastAirborne,
-    ...sampleOf(flight),
-    history: history.map(sampleOf),
+    ...copyGroundSample(flight),
+    history: history.map(copyGroundSample),
   };
 }
 

@@ -123,11 +123,12 @@ const isInferred = ({ predicted, inferredGround, inferredArrival }: GroundSample
 export function validateGroundObservation(observation: Maybe<GroundObservation>, now: number): ObservationFault | null {
   if (!isNumber(now)) return 'invalid-clock';
   if (typeof observation?.id !== 'string' || !ADDRESS.test(observation.id)) return 'missing-observed-identity';
-  const { observed_at, position, on_ground, flight, position_kind: kind } = observation;
+  const { observed_at, position, on_ground, flight: scheduledFlight, position_kind: kind } = observation;
   if (!isNumber(observed_at) || observed_at > now + REPORT_AGE_S.maxAhead) return 'invalid-observation-time';
   if (!isScenePoint(position) || typeof on_ground !== 'boolean') return 'invalid-observed-pose';
-  const isSeen = !kind || kind === 'observed' || kind === 'last_observed';
-  return flight || isInferred(observation) || !isSeen ? 'inferred-source' : null;
+  const isObservedPosition = !kind || kind === 'observed' || kind === 'last_observed';
+  const isEstimated = Boolean(scheduledFlight) || isInferred(observation) || !isObservedPosition;
+  return isEstimated ? 'inferred-source' : null;
 }
 
 export function evaluateObservedGround({

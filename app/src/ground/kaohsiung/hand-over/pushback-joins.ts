@@ -120,9 +120,15 @@ function isPushClear(
   }
 }
 
-function createJoin(plan: KaohsiungDeparturePlan, geometry: DepartureGeometry, distance: number, speed: number) {
+/** Returns a departure that begins `startM` metres along its pushback, already at `speedMps`. */
+function startDuringPushback(
+  plan: KaohsiungDeparturePlan,
+  geometry: DepartureGeometry,
+  startM: number,
+  speedMps: number,
+) {
   const { model, standRef, gate, positionKind, atcClearance, officialHold } = plan;
-  const sampler = createDepartureMotion(plan, geometry, { distance, speed });
+  const sampler = createDepartureMotion(plan, geometry, { distance: startM, speed: speedMps });
   return { mode: 'departure', model, standRef, gate, positionKind, atcClearance, officialHold, plan, sampler } as const;
 }
 
@@ -160,7 +166,7 @@ export function joinPushbackInPlace(
   if (speed > pose.limit + ROUNDING || !departures.clear(model, pointOf(start), pose.yaw, occupied)) return null;
   const room = speed ** 2 / (2 * STOPPING.brakeMps2) + STOPPING.marginM;
   if (!isPushClear(plan, [distance, distance + room], departures, occupied)) return null;
-  return { ...createJoin(plan, departures, distance, speed), initialDistance: distance, initialSpeed: speed };
+  return { ...startDuringPushback(plan, departures, distance, speed), initialDistance: distance, initialSpeed: speed };
 }
 
 /**
@@ -204,27 +210,32 @@ function buildPushbackConnector(state: GroundState, target: LocatedStation, rati
   return stations;
 }
 
-/** Returns the plan with the curve instead of its pushback up to `meeting`. */
+/** Returns the plan with `newStart` instead of the first `replacedM` metres of its pushback. */
 function replacePushbackStart(
   plan: KaohsiungDeparturePlan,
-  curve: readonly RouteStation[],
-  meeting: number,
-  limit: number,
+  newStart: readonly RouteStation[],
+  replacedM: number,
+  speedLimitWhereTheyMeet: number,
 ) {
   const [pushback, taxi] = plan.segments;
-  const stations = curve.map((station) => ({ ...station }));
-  const last = () => stations[stations.length - 1];
+  const stations = newStart.map((station) => ({ ...station }));
+  const lastStation = () => stations[stations.length - 1];
   const append = (more: readonly RouteStation[]) => {
     for (const station of more) {
-      const gap = distance(last().point, station.point);
-      if (gap >= ROUNDING) stations.push({ ...station, distance: last().distance + gap });
+      const gap = distance(lastStation().point, station.point);
+      if (gap >= ROUNDING) stations.push({ ...station, distance: lastStation().distance + gap });
     }
-    return last().distance;
   };
-  last().limit = Math.min(MAX_SPEED_MPS.pushback, limit);
-  const pushLength = append(pushback.stations.filter(({ distance }) => distance > meeting + ROUNDING));
-  last().limit = taxi.stations[0].limit;
-  const length = append(taxi.stations.slice(1));
+
+  lastStation().limit = Math.min(MAX_SPEED_MPS.pushback, speedLimitWhereTheyMeet);
+  const restOfPushback = pushback.stations.filter(({ distance }) => distance > replacedM + ROUNDING);
+  append(restOfPushback);
+  const pushLength = lastStation().distance;
+
+  lastStation().limit = taxi.stations[0].limit;
+  append(taxi.stations.slice(1));
+  const length = lastStation().distance;
+
   const { segments } = buildDepartureSegments({ stations, pushLength, length });
   return segments && { ...plan, segments, stations, pushLength, length };
 }
@@ -265,7 +276,7 @@ export function joinPushbackByCurve({
     const { distance: length } = curve[curve.length - 1];
     if (!isPushClear(joined, [0, length + TESTED_BEYOND_CURVE_M], geometry, occupied)) continue;
     return {
-      ...createJoin({ ...joined, initialSpeed: speed }, geometry, 0, speed),
+      ...startDuringPushback({ ...joined, initialSpeed: speed }, geometry, 0, speed),
       connection: { length, joinDistance, offset: nearest.offset, attempts: index + 1, policy },
     };
   }

@@ -33,38 +33,40 @@ export function isSurelyClear(clear: Clear, ...pose: Parameters<Clear>): boolean
  * last report does not explain that pose.
  */
 export function resolveRenderHandoff(
-  { model, mode, observedAt, sourceState: source }: EligibleGround,
+  { model, mode, observedAt, sourceState: reported }: EligibleGround,
   drawn: AircraftPose | null | undefined,
   clear: Clear,
   occupied: readonly Footprint[],
 ): GroundState | null {
   if (!drawn?.ground || !isScenePoint(drawn.position) || !isNumber(drawn.yaw) || !isNumber(drawn.speed)) return null;
-  if (Math.abs(drawn.position[1] - source.position[1]) > SAME_POSE.placeM) return null;
+  if (Math.abs(drawn.position[1] - reported.position[1]) > SAME_POSE.placeM) return null;
   const start: GroundState = { position: [...drawn.position], yaw: drawn.yaw, speed: 0, ground: true };
-  const away = planDistance(source.position, start.position);
-  const reach = (source.speed / KMH_PER_MPS) * PREDICTED_S;
-  const facesAsReported = isSameYaw(start.yaw, source.yaw);
+  const away = planDistance(reported.position, start.position);
+  const maxPredictedM = (reported.speed / KMH_PER_MPS) * PREDICTED_S;
+  const facesAsReported = isSameYaw(start.yaw, reported.yaw);
   const isFrozen = drawn.lastObserved && drawn.time === observedAt && drawn.speed === 0;
 
   /** Whether the track has continued straight on from the report, over free ground, and waits there. */
-  function wasPredicted(): boolean {
+  function isStraightAheadOfReport(): boolean {
     if (!drawn?.waiting || !drawn.predicted || Math.abs(drawn.speed) > STOPPED_KMH || !facesAsReported) return false;
-    const sign = mode === 'departure' ? -1 : 1;
-    const [x, z] = pointOf(source);
-    const [ux, uz] = [sign * Math.cos(source.yaw), -sign * Math.sin(source.yaw)];
-    const [dx, dz] = [start.position[0] - x, start.position[2] - z];
-    const along = dx * ux + dz * uz;
-    if (along < -SAME_POSE.placeM || along > reach + OFF_LINE_M) return false;
-    if (Math.abs(dx * uz - dz * ux) > OFF_LINE_M) return false;
-    for (let passed = 0; passed < along; passed += CLEARANCE_STEP_M) {
-      if (!isSurelyClear(clear, model, [x + ux * passed, z + uz * passed], source.yaw, occupied)) return false;
+    const driveDirection = mode === 'departure' ? -1 : 1; // departures are pushed back
+    const [reportedX, reportedZ] = pointOf(reported);
+    const [ux, uz] = [driveDirection * Math.cos(reported.yaw), -driveDirection * Math.sin(reported.yaw)];
+    const [dx, dz] = [start.position[0] - reportedX, start.position[2] - reportedZ];
+    const metresAhead = dx * ux + dz * uz;
+    const metresAside = Math.abs(dx * uz - dz * ux);
+    if (metresAhead < -SAME_POSE.placeM || metresAhead > maxPredictedM + OFF_LINE_M) return false;
+    if (metresAside > OFF_LINE_M) return false;
+    for (let metres = 0; metres < metresAhead; metres += CLEARANCE_STEP_M) {
+      const pointOnLine = [reportedX + ux * metres, reportedZ + uz * metres] as const;
+      if (!isSurelyClear(clear, model, pointOnLine, reported.yaw, occupied)) return false;
     }
     return true;
   }
 
   const isAtReport = isFrozen && away <= SAME_POSE.placeM && facesAsReported;
   // The ground guide moves aircraft along the centre lines and round their bends, beside the reported track.
-  const wasGuided = isFrozen && drawn.groundGuided && away <= reach + BESIDE_TRACK_M;
-  if (!isAtReport && !wasGuided && !wasPredicted()) return null;
+  const wasGuided = isFrozen && drawn.groundGuided && away <= maxPredictedM + BESIDE_TRACK_M;
+  if (!isAtReport && !wasGuided && !isStraightAheadOfReport()) return null;
   return isSurelyClear(clear, model, pointOf(start), start.yaw, occupied) ? start : null;
 }

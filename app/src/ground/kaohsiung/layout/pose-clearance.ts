@@ -8,7 +8,7 @@ import { createPlanCells } from '../../routing/plan-cells';
 import { forEachTriangle } from '../../routing/static-collision';
 import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './stand-layout';
 import { CELL_M, PAVING_TOP_M } from './structure-boxes';
-import { createMovingShapes } from './turboprop-envelope';
+import { createReusedFootprints } from './turboprop-envelope';
 
 export type KaohsiungPoseClearance = {
   paved(point: Readonly<PlanPoint>): boolean;
@@ -37,7 +37,7 @@ export function createKaohsiungPoseClearance({
   model: Pick<SceneModel, 'groups'>;
 }): KaohsiungPoseClearance {
   const isPaved = createPavingTest(groups.airfield);
-  const shapeAt = createMovingShapes();
+  const shapeAt = createReusedFootprints();
   return {
     paved: (point) => isPaved(point[0], point[1]),
     clear(model, point, yaw, occupied = NO_FOOTPRINTS) {
@@ -97,26 +97,28 @@ const reachesRunway = (shape: Footprint): boolean =>
 type PavedTriangle = PlanBox & { ax: number; az: number; bx: number; bz: number; cx: number; cz: number };
 
 const PAVING = { minHeightM: -0.01, levelM: 1e-5, minDoubleAreaM2: 1e-7 };
-const ON_EDGE = 1e-7;
+const EDGE_TOLERANCE_M2 = 1e-7;
 
 function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean {
   const cells = createPlanCells(CELL_M, (): PavedTriangle[] => []);
   airfield.updateWorldMatrix(true, true);
-  const addLevel = (a: Vector3, b: Vector3, c: Vector3) => {
+  const addPavedTriangle = (a: Vector3, b: Vector3, c: Vector3) => {
     const low = Math.min(a.y, b.y, c.y);
     const high = Math.max(a.y, b.y, c.y);
-    if (low < PAVING.minHeightM || high > PAVING_TOP_M || high - low > PAVING.levelM) return;
+    const isLevel = high - low <= PAVING.levelM;
+    if (low < PAVING.minHeightM || high > PAVING_TOP_M || !isLevel) return;
     const doubleArea = Math.abs((b.x - a.x) * (c.z - a.z) - (b.z - a.z) * (c.x - a.x));
     if (doubleArea < PAVING.minDoubleAreaM2) return;
     const corners = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const bounds = boundsOf(corners);
     // The bounds must include every point that the tolerance at the edges lets pass.
     const longerSide = Math.max(bounds[1] - bounds[0], bounds[3] - bounds[2]);
-    const [minX, maxX, minZ, maxZ] = boundsOf(corners, ((2 * ON_EDGE) / doubleArea) * longerSide + 1e-8);
+    const toleranceM = ((2 * EDGE_TOLERANCE_M2) / doubleArea) * longerSide + 1e-8;
+    const [minX, maxX, minZ, maxZ] = boundsOf(corners, toleranceM);
     const triangle = { minX, maxX, minZ, maxZ, ax: a.x, az: a.z, bx: b.x, bz: b.z, cx: c.x, cz: c.z };
     for (const cell of cells.overlapping(bounds)) cell.push(triangle);
   };
-  for (const child of airfield.children) if (!child.userData['drawnTogether']) forEachTriangle(child, addLevel);
+  for (const child of airfield.children) if (!child.userData['drawnTogether']) forEachTriangle(child, addPavedTriangle);
 
   // Tested points are centimetres apart, so most lie on the same triangle as the one before.
   let last: PavedTriangle | undefined;
@@ -139,7 +141,7 @@ function containsPoint(triangle: PavedTriangle, x: number, z: number): boolean {
   const first = (bx - ax) * (z - az) - (bz - az) * (x - ax);
   const second = (cx - bx) * (z - bz) - (cz - bz) * (x - bx);
   const third = (ax - cx) * (z - cz) - (az - cz) * (x - cx);
-  return Math.min(first, second, third) >= -ON_EDGE || Math.max(first, second, third) <= ON_EDGE;
+  return Math.min(first, second, third) >= -EDGE_TOLERANCE_M2 || Math.max(first, second, third) <= EDGE_TOLERANCE_M2;
 }
 
 // ── The wheels ──

@@ -12,7 +12,7 @@ import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { type DockingApproach, runInPoints } from './docking-motion';
 import { concourseNormal, headingCandidates } from './stand-headings';
 import { boxStructuresInSlices } from './structure-boxes';
-import { createMovingEnvelope } from './turboprop-envelope';
+import { createTurbopropEnvelopeAdder } from './turboprop-envelope';
 
 /** An estimated parking position, with the method of the estimate. No chart gives the real ones. */
 export type KaohsiungStandFit = StandFit & {
@@ -63,8 +63,8 @@ export function* createKaohsiungStandLayoutInSlices(
   const meetsStructure = yield* boxStructuresInSlices([groups.buildings, groups.gates, groups.roads]);
   const stands = source.features.filter((feature): feature is KaohsiungStand => feature.kind === 'stand');
   const placer = createStandPlacer({ meta: data.meta, aprons: data.aprons, features: stands, bridges: [] });
-  const ownShape = createMovingEnvelope();
-  const otherShape = createMovingEnvelope();
+  const ownShape = createTurbopropEnvelopeAdder();
+  const otherShape = createTurbopropEnvelopeAdder();
 
   function isClearOf(shape: Footprint, others: readonly Footprint[]): boolean {
     for (const other of others) if (footprintsOverlap(shape, otherShape(other))) return false;

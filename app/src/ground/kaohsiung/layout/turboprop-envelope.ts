@@ -108,27 +108,29 @@ export function addTurbopropEnvelope(footprint: EnvelopedFootprint): EnvelopedFo
  * Creates a function that places a type's whole shape at a pose. It allocates nothing, and each call overwrites the
  * last result.
  */
-export function createMovingShapes() {
-  const shapes = new Map<string, ReturnType<typeof createMovingFootprint>>();
+export function createReusedFootprints() {
+  const moveFootprintOf = new Map<string, ReturnType<typeof createMovingFootprint>>();
   return (model: string, x: number, z: number, ux: number, uz: number): EnvelopedFootprint => {
-    let place = shapes.get(model);
-    if (!place) {
+    let moveFootprint = moveFootprintOf.get(model);
+    if (!moveFootprint) {
       const { parts, wheels } = footprintTemplate(model);
-      place = createMovingFootprint(model, { wheels, parts: [...parts, ...(envelopeOf(model) ?? [])] });
-      shapes.set(model, place);
+      const turbopropParts = envelopeOf(model) ?? [];
+      moveFootprint = createMovingFootprint(model, { wheels, parts: [...parts, ...turbopropParts] });
+      moveFootprintOf.set(model, moveFootprint);
     }
-    const shape: EnvelopedFootprint = place(x, z, ux, uz);
-    shape.turbopropEnvelope = true; // tells other tests that the parts are already included
-    return shape;
+    const footprint: EnvelopedFootprint = moveFootprint(x, z, ux, uz);
+    footprint.turbopropEnvelope = true; // tells other tests that the parts are already included
+    return footprint;
   };
 }
 
 /** Creates a function like `addTurbopropEnvelope` that allocates nothing. Each call overwrites the last result. */
-export function createMovingEnvelope(): (footprint: EnvelopedFootprint) => Footprint {
-  const shapeAt = createMovingShapes();
+export function createTurbopropEnvelopeAdder(): (footprint: EnvelopedFootprint) => Footprint {
+  const envelopedFootprintAt = createReusedFootprints();
   return (footprint) => {
-    const { model, center, u } = footprint;
-    if (footprint.turbopropEnvelope || !envelopeOf(model)) return footprint;
-    return shapeAt(model, center[0], center[1], u[0], u[1]);
+    const { model, center, u: direction, turbopropEnvelope: hasEnvelope } = footprint;
+    const isTurboprop = envelopeOf(model) !== null;
+    if (hasEnvelope || !isTurboprop) return footprint;
+    return envelopedFootprintAt(model, center[0], center[1], direction[0], direction[1]);
   };
 }

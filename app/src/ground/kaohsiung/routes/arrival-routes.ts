@@ -65,7 +65,7 @@ export function createKaohsiungArrivalRoutes({
   function demonstration(model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungArrivalRoute | null {
     const join = JOINS.find((row) => row.model === model && row.stand === standRef);
     const stand = layout.stands.find(({ ref }) => ref === standRef);
-    const start = join && startOfJoin(data, join);
+    const start = join && startPoseOnTaxiway(data, join);
     const found = stand && start && route(model, stand, start, occupied);
     if (!join || !found) return null;
     const { taxiway, index, point } = join;
@@ -77,11 +77,17 @@ export function createKaohsiungArrivalRoutes({
 
 const isAt = (node: PlanPoint | undefined, [x, z]: PlanPoint): boolean => node?.[0] === x && node[1] === z;
 
-export function startOfJoin({ taxiways }: Pick<AirportSceneData, 'taxiways'>, join: StandJoin): GroundState | null {
-  const nodes = taxiways.find(({ id }) => id === join.taxiway)?.points ?? [];
-  const next: PlanPoint | undefined = nodes[join.next];
-  if (!next || !isAt(nodes[join.index], join.point) || (join.nextPoint && !isAt(next, join.nextPoint))) return null;
-  const [x, z] = join.point;
-  const yaw = yawOfDirection([next[0] - x, next[1] - z]) + (join.reverse ? Math.PI : 0);
+/** Returns the pose at the node of a taxiway where a demonstration begins. Null if the map's nodes have moved. */
+export function startPoseOnTaxiway(
+  { taxiways }: Pick<AirportSceneData, 'taxiways'>,
+  { taxiway, index, next, reverse: facesAwayFromNext, point: expectedNode, nextPoint: expectedNextNode }: StandJoin,
+): GroundState | null {
+  const nodes = taxiways.find(({ id }) => id === taxiway)?.points ?? [];
+  const nextNode: PlanPoint | undefined = nodes[next];
+  const isUnmoved = isAt(nodes[index], expectedNode) && (!expectedNextNode || isAt(nextNode, expectedNextNode));
+  if (!nextNode || !isUnmoved) return null;
+  const [x, z] = expectedNode;
+  const yawToNext = yawOfDirection([nextNode[0] - x, nextNode[1] - z]);
+  const yaw = facesAwayFromNext ? yawToNext + Math.PI : yawToNext;
   return { position: [x, POSE_GROUND_Y, z], yaw, speed: 0, ground: true };
 }
