@@ -15,7 +15,7 @@ import {
 import { skipMatricesWhileHidden } from '../scene/contracts/frozen-matrices';
 import type { RenderProfile } from '../scene/contracts/render-profile';
 import type { MaterialRole } from './airframe/build';
-import { flattenCabinPanes } from './airframe/cabin-panes';
+import { createPaneRectangles } from './airframe/cabin-panes';
 import {
   drawCallCount,
   type MergeOptions,
@@ -514,7 +514,7 @@ function createShapeCache(clock: () => number) {
     panesOf(object: Object3D, spec: Required<VisualLodSpec>): BufferGeometry | undefined {
       const shapeKey = keyOf(spec, 'panes');
       const glass = surfaceOf(object, 'cabinWindows');
-      if (glass && !shapes.has(shapeKey)) shapes.set(shapeKey, flattenCabinPanes(glass.geometry));
+      if (glass && !shapes.has(shapeKey)) shapes.set(shapeKey, createPaneRectangles(glass.geometry));
       return shapes.get(shapeKey) ?? undefined;
     },
     shapeOf(object: Object3D, spec: Required<VisualLodSpec>, part: 'body' | 'gear'): BufferGeometry | null | undefined {

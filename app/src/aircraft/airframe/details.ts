@@ -44,9 +44,9 @@ export function addBodyDetails(build: AirframeBuild): void {
   if (family === 'C130') addTanksAndPods(build);
 }
 
-function addSeamRing({ profile, stations, parts }: AirframeBuild, station: number): void {
+function addSeamRing({ profile, fuselageSections, parts }: AirframeBuild, station: number): void {
   const x = profile.length / 2 - station;
-  const nearest = stations.reduce((best, section) =>
+  const nearest = fuselageSections.reduce((best, section) =>
     Math.abs(section[0] - x) < Math.abs(best[0] - x) ? section : best,
   );
   const [sectionX, halfHeight, halfWidth, centreY] = nearest;

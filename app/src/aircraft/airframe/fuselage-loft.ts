@@ -26,17 +26,17 @@ export function fuselageStations(profile: AircraftProfile, family: AircraftFamil
   const base = profile.oversize ? family : (profile.baseFamily ?? family);
   const nose = noseSections[base]!;
   const { aft } = aircraftTails[family];
-  const toStations = (rows: readonly SectionRow[]) => rows.map((row) => toStation(row, noseX)).reverse();
+  const toStations = (rows: readonly SectionRow[]) => rows.map((row) => toFuselageSection(row, noseX)).reverse();
 
   if (profile.oversize) {
     const noseEnd = nose.stations.at(-1)![0];
-    return toStations(refineSections([...nose.stations, ...aft.filter(([d]) => d > noseEnd)]));
+    return toStations(refineRows([...nose.stations, ...aft.filter(([d]) => d > noseEnd)]));
   }
   // the first tail row of the C-130 repeats the end of its nose
-  if (family === 'C130') return toStations(refineSections([...nose.stations, ...aft.slice(1)]));
+  if (family === 'C130') return toStations(refineRows([...nose.stations, ...aft.slice(1)]));
 
-  const tailSections = toStations(refineSections(aft));
-  const noseSectionsInModel = toStations(refineSections(nose.stations));
+  const tailSections = toStations(refineRows(aft));
+  const noseSectionsInModel = toStations(refineRows(nose.stations));
   const halfWidth = profile.width / 2;
   const bodySections = BODY_SECTIONS.map((share) => share * profile.length)
     .filter((x) => x > tailSections.at(-1)![0] && x < noseSectionsInModel[0][0])
@@ -45,7 +45,7 @@ export function fuselageStations(profile: AircraftProfile, family: AircraftFamil
 }
 
 /** Returns the cross-sections that the skin is lofted through, tail first. They are at most 0.85 m apart. */
-export const fuselageRings = (profile: AircraftProfile, family: AircraftFamily): FuselageStation[] =>
+export const fuselageSectionsFor = (profile: AircraftProfile, family: AircraftFamily): FuselageStation[] =>
   fillSectionGaps(fuselageStations(profile, family));
 
 /**
@@ -57,10 +57,14 @@ export function buildFuselage(
   family: AircraftFamily,
   { model = family }: { model?: string } = {},
 ): Fuselage {
-  const stations = fuselageRings(profile, family);
+  const fuselageSections = fuselageSectionsFor(profile, family);
   const surfaces = createSkinSurfaces();
   const cut = createSkinCutter({ profile, family, model, surfaces });
-  const rings = loftRings(stations, sectionShapeFor(profile, family), family === 'DHC6' ? FINE_STEP : SMOOTH_STEP);
+  const rings = loftRings(
+    fuselageSections,
+    sectionShapeFor(profile, family),
+    family === 'DHC6' ? FINE_STEP : SMOOTH_STEP,
+  );
   const addTriangle = (a: SkinPoint, b: SkinPoint, c: SkinPoint) => cut([a, b, c]);
 
   for (let i = 1; i < rings.length; i++) {
@@ -70,16 +74,16 @@ export function buildFuselage(
       addTriangle(aft[k + 1], fore[k + 1], fore[k]);
     }
   }
-  const tailTip = tipPoint(stations[0], -1);
-  const noseTip = tipPoint(stations.at(-1)!, 1);
+  const tailTip = tipPoint(fuselageSections[0], -1);
+  const noseTip = tipPoint(fuselageSections.at(-1)!, 1);
   for (let k = 0; k < HALF_SEGMENTS; k++) {
     addTriangle(tailTip, rings[0][k + 1], rings[0][k]);
     addTriangle(noseTip, rings.at(-1)![k], rings.at(-1)![k + 1]);
   }
-  return { ...surfaces.geometries(), stations };
+  return { ...surfaces.geometries(), stations: fuselageSections };
 }
 
-function toStation([d, top, bottom, halfWidth]: SectionRow, noseX: number): FuselageStation {
+function toFuselageSection([d, top, bottom, halfWidth]: SectionRow, noseX: number): FuselageStation {
   return [noseX - d, (top - bottom) / 2, halfWidth, (top + bottom) / 2];
 }
 
@@ -87,8 +91,8 @@ function toStation([d, top, bottom, halfWidth]: SectionRow, noseX: number): Fuse
  * Inserts a section halfway between each two, on a smooth curve that never overshoots them, and rounds a coarse nose
  * tip.
  */
-function refineSections(source: readonly SectionRow[]): SectionRow[] {
-  const rows = [...source];
+function refineRows(measuredRows: readonly SectionRow[]): SectionRow[] {
+  const rows = [...measuredRows];
   if (rows[0][0] === 0 && rows[1][0] >= COARSE_TIP_M) rows.splice(1, 0, ...roundNoseTip(rows[0], rows[1]));
 
   const tangents = [1, 2, 3].map((column) => monotoneTangents(rows, column));
@@ -152,18 +156,18 @@ function lerpSections(from: FuselageStation, to: FuselageStation, t: number): Fu
  * Writes the point of a cross-section's outline at the angle `theta` into `point`. The angle is 0 at the top and π at
  * the bottom, and z ≥ 0 between them.
  */
-type SectionShape = (row: FuselageStation, theta: number, point: Vector3) => void;
+type SectionShape = (section: FuselageStation, theta: number, target: Vector3) => void;
 
 function sectionShapeFor(profile: AircraftProfile, family: AircraftFamily): SectionShape {
   const noseX = profile.length / 2;
   if (profile.oversize === 'XL') return doubleLobeShape(noseX, profile.width / 2);
   if (family === 'DHC6') return twinOtterShape(noseX);
   if ((profile.baseFamily ?? family) === '747' && !profile.oversize) return upperDeckShape(profile);
-  return ellipse;
+  return setEllipsePoint;
 }
 
-const ellipse: SectionShape = ([x, halfHeight, halfWidth, centreY], theta, point) => {
-  point.set(x, centreY + halfHeight * Math.cos(theta), halfWidth * Math.sin(theta));
+const setEllipsePoint: SectionShape = ([x, halfHeight, halfWidth, centreY], theta, target) => {
+  target.set(x, centreY + halfHeight * Math.cos(theta), halfWidth * Math.sin(theta));
 };
 
 /**
@@ -177,7 +181,7 @@ function upperDeckShape(profile: AircraftProfile): SectionShape {
   const { humpEnd = 29, humpTaper = 6 } = profile;
   const rise = humpTop - radius || 2.05;
   return (row, theta, point) => {
-    ellipse(row, theta, point);
+    setEllipsePoint(row, theta, point);
     const station = noseX - row[0];
     if (station <= noseEnd) return;
     const deckTop = radius + rise * (1 - MathUtils.smoothstep(station, humpEnd - humpTaper, humpEnd));
@@ -189,7 +193,7 @@ function upperDeckShape(profile: AircraftProfile): SectionShape {
 function doubleLobeShape(noseX: number, bodyRadius: number): SectionShape {
   const joinTheta = (2 * Math.PI) / 3;
   return (row, theta, point) => {
-    ellipse(row, theta, point);
+    setEllipsePoint(row, theta, point);
     const station = noseX - row[0];
     const weight = MathUtils.smoothstep(station, 5.8, 10.5) * (1 - MathUtils.smoothstep(station, 43, 55));
     if (weight === 0) return;
@@ -218,7 +222,7 @@ function doubleLobeShape(noseX: number, bodyRadius: number): SectionShape {
 function twinOtterShape(noseX: number): SectionShape {
   const panePoint = new Vector3();
   return (row, theta, point) => {
-    ellipse(row, theta, point);
+    setEllipsePoint(row, theta, point);
     const station = noseX - row[0];
     const sideFade = 1 - MathUtils.smoothstep(theta, Math.PI / 3, Math.PI / 2);
     const weight = MathUtils.smoothstep(station, 1.45, 2) * (1 - MathUtils.smoothstep(station, 2.3, 3.55)) * sideFade;
@@ -242,27 +246,27 @@ const SMOOTH_STEP: NormalStep = { along: 0.015, around: 0.002 };
 const FINE_STEP: NormalStep = { along: 0.0001, around: 0.0001 };
 
 /** Returns the right half of every ring, from top to bottom. */
-function loftRings(stations: readonly FuselageStation[], shape: SectionShape, step: NormalStep): SkinPoint[][] {
+function loftRings(sections: readonly FuselageStation[], shape: SectionShape, step: NormalStep): SkinPoint[][] {
   const point = new Vector3();
   const tangentAlong = new Vector3();
   const tangentAround = new Vector3();
   const start = new Vector3();
-  const shapeBothSides: SectionShape = (row, theta, out) => {
+  const shapeBothSides: SectionShape = (section, theta, out) => {
     const rightTheta = theta < 0 ? -theta : theta > Math.PI ? 2 * Math.PI - theta : theta;
-    shape(row, rightTheta, out);
+    shape(section, rightTheta, out);
     if (rightTheta !== theta) out.z = -out.z;
   };
-  return stations.map((row, i) => {
-    const aft = interpolateSection(stations, i, row[0] - step.along);
-    const fore = interpolateSection(stations, i, row[0] + step.along);
+  return sections.map((section, i) => {
+    const aft = interpolateSection(sections, i, section[0] - step.along);
+    const fore = interpolateSection(sections, i, section[0] + step.along);
     return Array.from({ length: HALF_SEGMENTS + 1 }, (_, k): SkinPoint => {
       const theta = (k / HALF_SEGMENTS) * Math.PI;
-      shape(row, theta, point);
+      shape(section, theta, point);
       shape(aft, theta, start);
       shape(fore, theta, tangentAlong);
       tangentAlong.sub(start);
-      shapeBothSides(row, theta - step.around, start);
-      shapeBothSides(row, theta + step.around, tangentAround);
+      shapeBothSides(section, theta - step.around, start);
+      shapeBothSides(section, theta + step.around, tangentAround);
       const normal = tangentAround.sub(start).cross(tangentAlong).normalize();
       const z = k === 0 || k === HALF_SEGMENTS ? 0 : point.z; // both halves of the skin meet in the symmetry plane
       return [point.x, point.y, z, normal.x, normal.y, normal.z];
@@ -271,30 +275,31 @@ function loftRings(stations: readonly FuselageStation[], shape: SectionShape, st
 }
 
 /**
- * Interpolates the cross-section at x. The search starts at the index `near`. Beyond the ends of the fuselage, returns
+ * Interpolates the cross-section at x. The search starts at the index `startIndex`. Beyond the ends of the fuselage, returns
  * the end section.
  */
-function interpolateSection(stations: readonly FuselageStation[], near: number, x: number): FuselageStation {
-  let i = near;
-  while (i > 0 && stations[i][0] > x) i--;
-  while (i < stations.length - 1 && stations[i + 1][0] < x) i++;
-  if (i === stations.length - 1 || x <= stations[i][0]) return stations[i];
-  const gap = stations[i + 1][0] - stations[i][0];
-  return lerpSections(stations[i], stations[i + 1], (x - stations[i][0]) / gap);
+function interpolateSection(sections: readonly FuselageStation[], startIndex: number, x: number): FuselageStation {
+  let i = startIndex;
+  while (i > 0 && sections[i][0] > x) i--;
+  while (i < sections.length - 1 && sections[i + 1][0] < x) i++;
+  if (i === sections.length - 1 || x <= sections[i][0]) return sections[i];
+  const gap = sections[i + 1][0] - sections[i][0];
+  return lerpSections(sections[i], sections[i + 1], (x - sections[i][0]) / gap);
 }
 
 /** Interpolates the cross-section at x. Beyond the ends of the fuselage, returns the end section. */
-export const fuselageSectionAt = (rings: readonly FuselageStation[], x: number) => interpolateSection(rings, 0, x);
+export const fuselageSectionAt = (sections: readonly FuselageStation[], x: number) =>
+  interpolateSection(sections, 0, x);
 
 /** Returns half the width of the fuselage at a point of its side view, or 0 above and below it. */
-export function halfWidthAt(rings: readonly FuselageStation[], x: number, y: number): number {
-  const [, halfHeight, halfWidth, centreY] = fuselageSectionAt(rings, x);
+export function halfWidthAt(sections: readonly FuselageStation[], x: number, y: number): number {
+  const [, halfHeight, halfWidth, centreY] = fuselageSectionAt(sections, x);
   return halfWidth * Math.sqrt(Math.max(0, 1 - ((y - centreY) / halfHeight) ** 2));
 }
 
 /** Returns the height of the fuselage's top at x. */
-export function roofAt(rings: readonly FuselageStation[], x: number): number {
-  const [, halfHeight, , centreY] = fuselageSectionAt(rings, x);
+export function roofAt(sections: readonly FuselageStation[], x: number): number {
+  const [, halfHeight, , centreY] = fuselageSectionAt(sections, x);
   return centreY + halfHeight;
 }
 

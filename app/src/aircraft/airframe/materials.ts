@@ -6,19 +6,19 @@ export type AirframeMaterials = ReturnType<typeof createAirframeMaterials>;
 type AirframeMaterialOptions = {
   profile: Pick<AircraftProfile, 'cargo'>;
   finColor: number;
-  inferred: boolean; // known from the schedule only, not observed: light blue
+  isScheduleEstimate: boolean; // known from the schedule only, not observed: light blue
 };
 
 /**
  * Creates the materials of one model. Models do not share them: each has its own livery, and its cabin glows at night.
  */
-export function createAirframeMaterials({ profile: { cargo }, finColor, inferred }: AirframeMaterialOptions) {
+export function createAirframeMaterials({ profile: { cargo }, finColor, isScheduleEstimate }: AirframeMaterialOptions) {
   const fanFace = createSurfaceMaterial(0x182c40, { roughness: 0.24 });
   const cabinWindows = fanFace.clone();
   cabinWindows.name = 'Passenger cabin windows';
   const createTailMaterial = () => createSurfaceMaterial(cargo ? 0x69757e : finColor);
   return {
-    body: createSurfaceMaterial(cargo ? 0x7a858b : inferred ? 0xc9e0f3 : 0xeff2f5),
+    body: createSurfaceMaterial(cargo ? 0x7a858b : isScheduleEstimate ? 0xc9e0f3 : 0xeff2f5),
     secondary: createSurfaceMaterial(cargo ? 0x69757e : 0xc2cad2), // wings, fairings, pylons, doors
     fanFace,
     cabinWindows,

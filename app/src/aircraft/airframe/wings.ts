@@ -62,9 +62,9 @@ export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): W
   const tipRise = planform.tipRise ?? 0;
   const device = wingtipDevices[profile.tip];
   const outboard = Math.max(0, half - tipZ);
-  const deviceSections =
+  const deviceStations =
     device && tipRise > 0
-      ? deviceStations(tip, {
+      ? wingtipDeviceStations(tip, {
           rise: tipRise,
           outboard,
           sweep: planform.tipSweep ?? device.sweep,
@@ -74,7 +74,7 @@ export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): W
       : [];
   const lower =
     profile.tip === 'split'
-      ? splitTipStations(tip, {
+      ? lowerWingletStations(tip, {
           outboard,
           drop: planform.tipLowerDrop ?? SPLIT_DEFAULTS.drop,
           sweep: planform.tipLowerSweep ?? SPLIT_DEFAULTS.sweep,
@@ -84,7 +84,7 @@ export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): W
 
   return {
     stations,
-    surfaceStations: [...stations, ...deviceSections],
+    surfaceStations: [...stations, ...deviceStations],
     lowerStations: lower,
     tipX: tip.leading,
     tipChord: tip.leading - tip.trailing,
@@ -106,9 +106,12 @@ function wingFlexFor(profile: AircraftProfile, family: AircraftFamily): number {
   return family === 'A350' ? 1.8 : 0.8;
 }
 
-type DeviceShape = { rise: number; outboard: number; sweep: number; chord: number; kinked: boolean };
+type WingtipDeviceShape = { rise: number; outboard: number; sweep: number; chord: number; kinked: boolean };
 
-function deviceStations(tip: WingStation, { rise, outboard, sweep, chord, kinked }: DeviceShape): WingStation[] {
+function wingtipDeviceStations(
+  tip: WingStation,
+  { rise, outboard, sweep, chord, kinked }: WingtipDeviceShape,
+): WingStation[] {
   const tipChord = tip.leading - tip.trailing;
   return Array.from({ length: DEVICE_STEPS }, (_, k) => {
     const t = (k + 1) / DEVICE_STEPS;
@@ -126,9 +129,9 @@ function deviceStations(tip: WingStation, { rise, outboard, sweep, chord, kinked
   });
 }
 
-type LowerShape = { outboard: number; drop: number; sweep: number; chord: number };
+type LowerWingletShape = { outboard: number; drop: number; sweep: number; chord: number };
 
-function splitTipStations(tip: WingStation, { outboard, drop, sweep, chord }: LowerShape): WingStation[] {
+function lowerWingletStations(tip: WingStation, { outboard, drop, sweep, chord }: LowerWingletShape): WingStation[] {
   return Array.from({ length: LOWER_STEPS + 1 }, (_, k) => {
     const t = k / LOWER_STEPS;
     const leading = tip.leading - sweep * t;
@@ -142,7 +145,7 @@ function splitTipStations(tip: WingStation, { outboard, drop, sweep, chord }: Lo
 }
 
 /** Returns the sections of a wingtip fence's lower half, which hangs down from the wingtip. */
-function fenceStations({ stations, surfaceStations, tipRise }: WingPlan): WingStation[] {
+function lowerFenceStations({ stations, surfaceStations, tipRise }: WingPlan): WingStation[] {
   const tip = stations.at(-1)!;
   const end = surfaceStations.at(-1)!;
   return Array.from({ length: FENCE_STEPS + 1 }, (_, k) => {
@@ -196,7 +199,7 @@ export function buildLiftingSurface(
   { fence = false, splitLower = false }: { fence?: boolean; splitLower?: boolean } = {},
 ): BufferGeometry {
   let stations = plan.surfaceStations;
-  if (fence) stations = fenceStations(plan as WingPlan);
+  if (fence) stations = lowerFenceStations(plan as WingPlan);
   else if (splitLower) stations = (plan as WingPlan).lowerStations!;
 
   const positions: number[] = [];
@@ -208,7 +211,7 @@ export function buildLiftingSurface(
     const slopeLength = Math.hypot(rise, run) || 1;
     const chord = station.leading - station.trailing;
     for (const { t, face } of AIRFOIL_POINTS) {
-      const offset = chord * skinOffset(profile, station.z, t, face);
+      const offset = chord * skinOffsetAsChordShare(profile, station.z, t, face);
       positions.push(
         station.leading - chord * t,
         station.y + (offset * Math.abs(run)) / slopeLength,
@@ -243,19 +246,27 @@ export function buildLiftingSurface(
 /** Returns the height of the wing's lower skin at x, given the wing's section there. */
 export function wingBottomAt(profile: SurfaceProfile, z: number, section: Omit<WingStation, 'z'>, x: number): number {
   const chord = section.leading - section.trailing;
-  return section.y + chord * skinOffset(profile, z, (section.leading - x) / chord, -1);
+  return section.y + chord * skinOffsetAsChordShare(profile, z, (section.leading - x) / chord, -1);
 }
 
 /** Returns the distance from the chord line to the upper (`face` 1) or lower (-1) skin, as a share of the chord. */
-function skinOffset(profile: SurfaceProfile, z: number, t: number, face: number): number {
+function skinOffsetAsChordShare(profile: SurfaceProfile, z: number, chordShare: number, upOrDown: number): number {
   const thickness = profile.airfoilThickness ?? (profile.turboprop ? 0.13 : 0.12 - (0.035 * z) / (profile.span / 2));
-  const camber = (profile.airfoilCamber ?? CAMBER) * Math.sin(Math.PI * t);
-  return camber + face * Math.max(0, halfThickness(t, thickness));
+  const camber = (profile.airfoilCamber ?? CAMBER) * Math.sin(Math.PI * chordShare);
+  return camber + upOrDown * Math.max(0, halfThickness(chordShare, thickness));
 }
 
 /** Returns half the thickness of a NACA four-digit airfoil with a closed trailing edge, as a share of the chord. */
-function halfThickness(t: number, thickness: number): number {
-  return 5 * thickness * (0.2969 * Math.sqrt(t) - 0.126 * t - 0.3516 * t ** 2 + 0.2843 * t ** 3 - 0.1036 * t ** 4);
+function halfThickness(chordShare: number, thickness: number): number {
+  return (
+    5 *
+    thickness *
+    (0.2969 * Math.sqrt(chordShare) -
+      0.126 * chordShare -
+      0.3516 * chordShare ** 2 +
+      0.2843 * chordShare ** 3 -
+      0.1036 * chordShare ** 4)
+  );
 }
 
 const FLAP_TRACKS = [0.28, 0.42, 0.56]; // distances of the flap tracks from the centre line, as shares of half the span

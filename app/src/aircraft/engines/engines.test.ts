@@ -19,10 +19,10 @@ function engineBuild(family: AircraftFamily): AirframeBuild & { shapes(): Map<st
     profile,
     planform: aircraftPlanforms[family],
     wingPlan: wingPlanFor(profile, family),
-    stations: [],
-    materials: createAirframeMaterials({ profile, finColor: 0, inferred: false }),
+    fuselageSections: [],
+    materials: createAirframeMaterials({ profile, finColor: 0, isScheduleEstimate: false }),
     parts,
-    inferred: false,
+    isScheduleEstimate: false,
     shapes: () => new Map<string, BufferGeometry>(parts.merge()),
   };
 }

@@ -72,7 +72,7 @@ export function addEngine(build: AirframeBuild, engine: EnginePosition): Triple[
 }
 
 function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
-  const { model, designator, family, profile, materials, parts, inferred } = build;
+  const { model, designator, family, profile, materials, parts, isScheduleEstimate } = build;
   const length = nacelleLengthFor(profile);
   const radius = profile.engine;
   const floorY = profile.flatEngine ? FLAT_BOTTOM * radius : undefined;
@@ -87,7 +87,7 @@ function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
     length,
     shell: buildShell,
     material,
-    castShadow: !inferred,
+    castShadow: !isScheduleEstimate,
   });
 
   const position = [engine.x, engine.y, engine.z] as const;
@@ -106,7 +106,7 @@ function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
 function nacelleRingsFor(profile: AircraftProfile, hasReverserSleeve: boolean): NacelleRing[] {
   const length = nacelleLengthFor(profile);
   const radius = profile.engine;
-  const shares = [...(hasReverserSleeve ? NACELLE.behindFront : NACELLE.aft), ...NACELLE.front];
+  const shares = [...(hasReverserSleeve ? NACELLE.sleeveJoint : NACELLE.aft), ...NACELLE.front];
   const rings = shares.map(([x, vertical, lateral]): NacelleRing => [x * length, vertical * radius, lateral * radius]);
   if (!profile.turboprop) return rings;
   const cowlingTail = COWLING_TAIL.map(

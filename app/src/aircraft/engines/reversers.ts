@@ -6,13 +6,13 @@ import type { AircraftProfile } from '../types/profiles';
 import type { EnginePosition } from './engines';
 import type { NacelleShell } from './nacelle-shell';
 import {
-  cascadeSleeve,
-  cascadeVanes,
+  createCascadeSleeve,
+  createCascadeVanes,
+  createPivotDoor,
+  createPivotDoorOpenings,
+  createTargetReverserDoor,
   createVaneMaterial,
-  pivotDoor,
-  pivotOpenings,
   SHELL_HINGE,
-  targetDoor,
 } from './reverser-shapes';
 
 type ReverserKind = 'propeller' | 'pivot' | 'target' | 'cascade';
@@ -84,14 +84,14 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
   };
 
   if (kind === 'cascade') {
-    const sleeve = createPart(cascadeSleeve(reverser));
-    const grille = createPart(cascadeVanes(reverser), createVaneMaterial());
+    const sleeve = createPart(createCascadeSleeve(reverser));
+    const grille = createPart(createCascadeVanes(reverser), createVaneMaterial());
     grille.name = 'Exposed cascade vanes';
     grille.visible = false;
     root.add(sleeve, grille);
     parts.push({ kind, sleeve, grille, travel: 0.36 * length });
   } else if (kind === 'pivot') {
-    const openings = createPart(pivotOpenings(reverser), createVaneMaterial());
+    const openings = createPart(createPivotDoorOpenings(reverser), createVaneMaterial());
     openings.castShadow = false;
     openings.visible = false;
     root.add(openings);
@@ -100,7 +100,7 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
       holder.rotation.x = (k * Math.PI) / 2;
       const hinge = new Group();
       hinge.position.set(SHELL_HINGE.x * length, SHELL_HINGE.radius * profile.engine, 0);
-      hinge.add(createPart(pivotDoor(reverser, k)));
+      hinge.add(createPart(createPivotDoor(reverser, k)));
       holder.add(hinge);
       root.add(holder);
       parts.push({ kind, hinge, openings });
@@ -110,7 +110,7 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
       const hinge = new Group();
       const stowedX = SHELL_HINGE.x * length;
       hinge.position.x = stowedX;
-      const door = createPart(targetDoor(reverser, side));
+      const door = createPart(createTargetReverserDoor(reverser, side));
       door.name = 'Passport target door · stowed contour';
       hinge.add(door);
       root.add(hinge);

@@ -2,7 +2,7 @@ import { BoxGeometry, type BufferGeometry, CylinderGeometry } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import type { Triple } from '../airframe/build';
 import { cabinFloorFor } from '../airframe/doors-windows';
-import type { Underside, WingLookup } from '../airframe/underside';
+import type { UndersideLookup, WingLookup } from '../airframe/underside';
 import { wingBottomAt } from '../airframe/wings';
 import type { AircraftFamily } from '../types/families';
 import type { AircraftProfile } from '../types/profiles';
@@ -54,10 +54,15 @@ const FIXED_STRUT_TOP_SHARE = 0.55;
 // between the lower and upper skin
 const POD = { middle: -0.3, roomM: 0.45 };
 
-export type GearSite = { profile: AircraftProfile; family: AircraftFamily; underside: Underside; wingAt: WingLookup };
+export type GearSite = {
+  profile: AircraftProfile;
+  family: AircraftFamily;
+  undersideAt: UndersideLookup;
+  wingAt: WingLookup;
+};
 
 export function planLeg(leg: GearLeg, legIndex: number, site: GearSite): LegPlan {
-  const { profile, family, underside, wingAt } = site;
+  const { profile, family, undersideAt, wingAt } = site;
   const bodyRadius = profile.width / 2;
   const isAtr = family === 'ATR72';
   const side = Math.sign(leg.z);
@@ -78,7 +83,7 @@ export function planLeg(leg: GearLeg, legIndex: number, site: GearSite): LegPlan
   let highestSkin = -Infinity;
   for (const dx of [-halfLength, 0, halfLength]) {
     for (const dz of [-stowedHalfWidth, 0, stowedHalfWidth])
-      highestSkin = Math.max(highestSkin, underside(targetX + dx, targetZ + dz));
+      highestSkin = Math.max(highestSkin, undersideAt(targetX + dx, targetZ + dz));
   }
   const isInPod = profile.cargo && side !== 0;
   const stowedY = highestSkin + stowedHalfHeight + CLEARANCE_M.below;
@@ -86,7 +91,7 @@ export function planLeg(leg: GearLeg, legIndex: number, site: GearSite): LegPlan
   const stowedPosition = [targetX, isInPod ? Math.min(stowedY, POD.middle * profile.width) : stowedY, targetZ] as const;
 
   const strutTopZ = profile.fixedGear ? side * FIXED_STRUT_TOP_SHARE * bodyRadius : leg.z;
-  let strutTop: Triple = [leg.x, underside(leg.x, strutTopZ) + 0.15, strutTopZ];
+  let strutTop: Triple = [leg.x, undersideAt(leg.x, strutTopZ) + 0.15, strutTopZ];
   if (isJetMain) strutTop = [strutTopXInWing(leg, wingAt), wingAt(Math.abs(leg.z) - 0.2).y, leg.z];
   else if (isWingMain) strutTop = [leg.x, -0.02, side * 0.84 * bodyRadius];
   else if (nose) strutTop = [leg.x, stowedPosition[1] + leg.radius + 0.3, 0];
@@ -159,12 +164,17 @@ function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, legIndex: number, { pr
  * Returns the slot in the wing for a leg's strut. It runs from the leg to the belly fairing, or to the bay of the
  * wheels if that reaches further out.
  */
-function planStrutBay(leg: GearLeg, bay: GearBay, legIndex: number, { profile, underside, wingAt }: GearSite): GearBay {
+function planStrutBay(
+  leg: GearLeg,
+  bay: GearBay,
+  legIndex: number,
+  { profile, undersideAt, wingAt }: GearSite,
+): GearBay {
   const side = Math.sign(leg.z);
   const strutTopX = strutTopXInWing(leg, wingAt);
   const [x0, x1] = [strutTopX - STRUT_BAY.halfLengthM, strutTopX + STRUT_BAY.halfLengthM];
   const isWingSkin = (z: number) =>
-    [x0, x1].every((x) => underside(x, z) > wingBottomAt(profile, z, wingAt(z), x) - STRUT_BAY.toleranceM);
+    [x0, x1].every((x) => undersideAt(x, z) > wingBottomAt(profile, z, wingAt(z), x) - STRUT_BAY.toleranceM);
   const bayEdge = side > 0 ? bay.z1 : -bay.z0;
   let innerEdge = Math.abs(leg.z);
   while (innerEdge > bayEdge && isWingSkin(innerEdge - STRUT_BAY.stepM)) innerEdge -= STRUT_BAY.stepM;

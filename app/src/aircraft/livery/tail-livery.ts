@@ -31,21 +31,21 @@ export function applyTailLivery(model: Object3D, record: object): void {
     | undefined;
   if (profile?.cargo || !fin) return; // military transports are painted in camouflage
   const brand = airlineBrandFor(record, { operator: true });
-  const mirror = tailMirrors(brand);
+  const isRightMirrored = tailMirrors(brand);
   const colour = HEX_COLOUR.test(brand?.tail_colour ?? '') ? brand!.tail_colour! : NEUTRAL_COLOUR;
   const images = tailImagesOf(brand);
-  const key = `${brand?.iata ?? 'unknown'}:${colour}:${JSON.stringify(images)}:right-v6:${mirror}`;
+  const key = `${brand?.iata ?? 'unknown'}:${colour}:${JSON.stringify(images)}:right-v6:${isRightMirrored}`;
   if (fin.userData['airlineBrand'] === key) return;
   fin.userData['airlineBrand'] = key;
   fin.userData['monochrome'] = !images.left && !images.right;
 
-  projectTailUvs(fin, mirror);
+  projectTailUvs(fin, isRightMirrored);
   const { min, max } = finFaceBounds(fin.geometry);
   const aspect = (max.x - min.x) / (max.y - min.y);
   fin.material.forEach((material, slot) => {
     const image = [images.left, images.right][slot];
-    const prepared = slot === RIGHT ? images.rightPrepared : images.leftPrepared;
-    const map = image ? tailTexture(image, colour, prepared, aspect) : null;
+    const isFinShaped = slot === RIGHT ? images.rightPrepared : images.leftPrepared;
+    const map = image ? tailTexture(image, colour, isFinShaped, aspect) : null;
     if ((map === null) !== (material.map === null)) material.needsUpdate = true;
     setFinTexture(material, map);
     material.color.set(map ? '#ffffff' : colour);
@@ -97,8 +97,8 @@ function tailImagesOf(brand: AirlineBrand | null): TailImages {
  * Maps the artwork's left edge to the front of the fin. Without `mirror`, the right face has it the other way round, so
  * that text stays readable.
  */
-function projectTailUvs(fin: Mesh<BufferGeometry>, mirror: boolean): void {
-  const projectionKey = `left-source-right-v5-${mirror ? 'mirror' : 'readable'}`;
+function projectTailUvs(fin: Mesh<BufferGeometry>, isRightMirrored: boolean): void {
+  const projectionKey = `left-source-right-v5-${isRightMirrored ? 'mirror' : 'readable'}`;
   const source = fin.geometry;
   if (source.userData['tailProjection'] === projectionKey) return;
 
@@ -113,7 +113,7 @@ function projectTailUvs(fin: Mesh<BufferGeometry>, mirror: boolean): void {
       const vertex = geometry.index?.getX(i) ?? i;
       const u = (max.x - position.getX(vertex)) / length;
       const v = (position.getY(vertex) - min.y) / height;
-      uv.setXY(vertex, materialIndex === RIGHT && !mirror ? 1 - u : u, v);
+      uv.setXY(vertex, materialIndex === RIGHT && !isRightMirrored ? 1 - u : u, v);
     }
   }
   geometry.setAttribute('uv', uv);

@@ -1,5 +1,5 @@
 import { type Camera, Group, type Object3D, SpotLight } from 'three';
-import { lendSpotlights, updateAircraftLights } from '../../aircraft/aircraft-lights';
+import { assignSpotlights, updateAircraftLights } from '../../aircraft/aircraft-lights';
 import type { AircraftModel } from '../../aircraft/aircraft-model';
 import { updateAircraftEngines } from '../../aircraft/engines/fans';
 import { updateThrustReversers } from '../../aircraft/engines/reversers';
@@ -123,7 +123,7 @@ export function createAircraftLighting({
   /** Call this after all aircraft were updated. Lights that are not needed stay in the scene with intensity 0. */
   function updateBeams(): void {
     let next = 0;
-    for (const object of nearestAircraft) if (object) next = lendSpotlights(object, beams, next);
+    for (const object of nearestAircraft) if (object) next = assignSpotlights(object, beams, next);
     for (; next < beams.length; next += 1) beams[next].intensity = 0;
   }
 
