@@ -19,7 +19,7 @@ import type { AircraftProfile } from './types/profiles';
 
 /** Positions of the lamps of one type. Metres, model frame. */
 type LightLayout = { landing: Triple[]; taxi: Triple[]; beacons: Triple[]; isAtr: boolean };
-/** The beam of a lamp. Models have no spotlights of their own: `assignSpotlights` lends them those of the scene. */
+/** The beam of a lamp. Models have no spotlights of their own: `assignSpotlights` gives them some of the scene's. */
 type Beam = { from: Vector3; to: Vector3; look: BeamLook; isOn: boolean };
 type AircraftLightRig = {
   root: Group;
@@ -237,11 +237,12 @@ function moveOutOfWing([x, y, z]: Triple, plan: WingPlan): Triple {
 }
 
 /** Returns the beam that shines from the tailplane on the airline's logo on the fin. */
-function createTailBeam({ length, width, height, cg }: AircraftProfile, { isAtr }: LightLayout, side: 1 | -1): Beam {
-  const fin = height - cg;
-  const from = [-0.36 * length, isAtr ? 0.76 * fin - 0.15 : 0.125 * width, side * 0.6 * width] as const;
+function createTailBeam(profile: AircraftProfile, { isAtr }: LightLayout, side: 1 | -1): Beam {
+  const { length, width, height, cg: originHeight } = profile;
+  const finTipY = height - originHeight;
+  const lampY = isAtr ? 0.76 * finTipY - 0.15 : 0.125 * width;
   const look = { color: COLORS.tailBeam, intensity: 45, distance: 1.8 * height, angle: 0.68, penumbra: 0.85 };
-  return createBeam(from, [-0.435 * length, 0.62 * fin, side * 0.08], look);
+  return createBeam([-0.36 * length, lampY, side * 0.6 * width], [-0.435 * length, 0.62 * finTipY, side * 0.08], look);
 }
 
 /** Estimates the position of the right wing tip, for a model without a wing plan. */
@@ -255,7 +256,15 @@ const gearStep: GearStep = {}; // one object for all aircraft and frames, to spa
 
 /** Updates the lights and the landing gear of a model for one frame. */
 export function updateAircraftLights(model: Object3D, state: AircraftLightState = {}): void {
-  const { enabled = true, ground = true, speed = 0, height = 0, inferred = false, time = 0, project = false } = state;
+  const {
+    enabled = true,
+    ground = true,
+    speed = 0,
+    height = 0,
+    inferred = false,
+    time = 0,
+    project: hasBeams = false,
+  } = state;
   gearStep.ground = ground;
   gearStep.height = height;
   gearStep.time = time;
@@ -290,11 +299,11 @@ export function updateAircraftLights(model: Object3D, state: AircraftLightState 
   setLights(rig.landing, landing, night ? 2 : 1);
   setLights(rig.taxi, taxi, night ? 2 : 1);
 
-  const hasBeams = night && project;
-  switchBeams(rig.landingBeams, hasBeams && landing);
-  switchBeams(rig.taxiBeams, hasBeams && taxi);
-  switchBeams(rig.tailBeams, hasBeams);
-  if (rig.fin) lightFin(rig.fin, night, project);
+  const areBeamsOn = night && hasBeams;
+  switchBeams(rig.landingBeams, areBeamsOn && landing);
+  switchBeams(rig.taxiBeams, areBeamsOn && taxi);
+  switchBeams(rig.tailBeams, areBeamsOn);
+  if (rig.fin) lightFin(rig.fin, night, areBeamsOn);
   if (rig.isLitForNight !== night) lightCabin(rig, night);
 }
 
@@ -320,16 +329,17 @@ function switchBeams(beams: readonly Beam[], on: boolean): void {
 }
 
 /**
- * Lends a model the scene's spotlights for the beams that are on, starting with the light number `next`. Returns the
- * number of the next free light.
+ * Lets the scene's spotlights shine as those beams of a model that are on, starting with the spotlight at
+ * `firstFreeIndex`. Returns the index of the first spotlight that is still free.
  */
-export function assignSpotlights(model: Object3D, spotlights: readonly SpotLight[], next: number): number {
+export function assignSpotlights(model: Object3D, spotlights: readonly SpotLight[], firstFreeIndex: number): number {
   const rig = rigs.of(model);
-  if (!rig) return next;
+  if (!rig) return firstFreeIndex;
   model.updateWorldMatrix(true, false);
-  next = assignSpotlightsToBeams(model, rig.landingBeams, spotlights, next);
-  next = assignSpotlightsToBeams(model, rig.taxiBeams, spotlights, next);
-  return assignSpotlightsToBeams(model, rig.tailBeams, spotlights, next);
+  let freeIndex = assignSpotlightsToBeams(model, rig.landingBeams, spotlights, firstFreeIndex);
+  freeIndex = assignSpotlightsToBeams(model, rig.taxiBeams, spotlights, freeIndex);
+  freeIndex = assignSpotlightsToBeams(model, rig.tailBeams, spotlights, freeIndex);
+  return freeIndex;
 }
 
 function assignSpotlightsToBeams(

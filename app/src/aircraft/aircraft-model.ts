@@ -18,7 +18,7 @@ import { createAirframeMaterials } from './airframe/materials';
 import { hasCockpitSurround } from './airframe/skin-cuts';
 import { addAuxiliaryFins, addTailplane, addVerticalTail } from './airframe/tail-surfaces';
 import { addWing, addWingTipMarker, type WingPlan, wingAt, wingPlanFor } from './airframe/wings';
-import { addEngine, enginePositionsFor } from './engines/engines';
+import { addEngine, enginePositionsFor, propellerRimPoints } from './engines/engines';
 import type { EngineFanState, PropellerState } from './engines/fans';
 import { type ReverserState, reverserKindFor } from './engines/reversers';
 import { clipGearBays, type GearBay } from './gear/bays';
@@ -122,7 +122,8 @@ export function* buildAircraftModelInSlices(
   const surfaces = cachedShape?.surfaces ?? cutBays(build, parts.merge());
   const skinMeshes = addSurfaceMeshes(build, surfaces);
   if (profile.cargo) paintMilitary(build);
-  addLights(build, gearLayout);
+  Object.assign(model.userData, { wingPlan: build.wingPlan, gearLayout, fuselageTail: fuselageSections[0] });
+  addLights(build);
   yield;
   const supportPoints = cachedShape?.supportPoints ?? [...(yield* findLowestPoints(model)), ...propellerRims.flat()];
   setModelData(build, gearLayout, supportPoints);
@@ -195,7 +196,8 @@ function* addAirframe(build: AirframeBuild): SlicedBuild<Triple[]> {
   const propellerRims: Triple[] = [];
   for (const engine of engines) {
     yield;
-    propellerRims.push(...addEngine(build, engine));
+    addEngine(build, engine);
+    if (build.profile.turboprop) propellerRims.push(...propellerRimPoints(build.profile, engine));
   }
   addWingStruts(build);
   addAuxiliaryFins(build);
@@ -250,13 +252,11 @@ function paintMilitary({ model, profile, materials, fuselageSections }: Airframe
   applyMilitaryLivery(model, painted, profile, { rings: fuselageSections });
 }
 
-function addLights(
-  { model, profile, family, wingPlan, materials, fuselageSections }: AirframeBuild,
-  legs: GearLeg[],
-): void {
-  Object.assign(model.userData, { wingPlan, gearLayout: legs, fuselageTail: fuselageSections[0] });
-  const glowingCabin = !profile.cargo && (!profile.freighter || profile.hump);
-  const cabinMaterial = glowingCabin ? materials.cabinWindows : null;
+function addLights(build: AirframeBuild): void {
+  const { model, profile, family, materials, fuselageSections } = build;
+  const { cargo: isMilitaryTransport, freighter: isFreighter, hump: hasUpperDeck } = profile;
+  const hasCabinLight = !isMilitaryTransport && (!isFreighter || hasUpperDeck);
+  const cabinMaterial = hasCabinLight ? materials.cabinWindows : null;
   buildAircraftLights(model, profile, family, materials.cockpitGlass, cabinMaterial, { rings: fuselageSections });
 }
 

@@ -17,31 +17,38 @@ const HALF_SEGMENTS = 48; // segments from the top of the fuselage to the bottom
 const BODY_SECTIONS = [-0.29, 0.04, 0.12, 0.2];
 // Extra sections that round a coarsely measured nose tip. Shares of the distance from the tip to the next section.
 const TIP_SECTIONS = [0.025, 0.07, 0.15, 0.28, 0.45, 0.67];
+const DEFAULT_DECK_RISE_M = 2.05; // height of the 747's upper deck above its round body
+
 /** A nose table is coarse if its second section lies at least this far behind the tip. */
 const COARSE_TIP_M = 0.05;
 
 /** Returns the measured cross-sections from the tail tip to the nose tip. */
 export function fuselageStations(profile: AircraftProfile, family: AircraftFamily): FuselageStation[] {
   const noseX = profile.length / 2;
-  const base = profile.oversize ? family : (profile.baseFamily ?? family);
-  const nose = noseSections[base]!;
-  const { aft } = aircraftTails[family];
-  const toStations = (rows: readonly SectionRow[]) => rows.map((row) => toFuselageSection(row, noseX)).reverse();
-
+  const noseFamily = profile.oversize ? family : (profile.baseFamily ?? family);
+  const { stations: noseRows, bodyAspect = 1, bodyCenterY = 0 } = noseSections[noseFamily]!;
+  const { aft: tailRows } = aircraftTails[family];
+  const toSectionsFromTail = (rowsFromNose: readonly SectionRow[]) =>
+    refineRows(rowsFromNose)
+      .map((row) => toFuselageSection(row, noseX))
+      .reverse();
   if (profile.oversize) {
-    const noseEnd = nose.stations.at(-1)![0];
-    return toStations(refineRows([...nose.stations, ...aft.filter(([d]) => d > noseEnd)]));
+    const [noseEnd] = noseRows.at(-1)!;
+    const rowsBehindNose = tailRows.filter(([distanceFromNose]) => distanceFromNose > noseEnd);
+    return toSectionsFromTail([...noseRows, ...rowsBehindNose]);
   }
   // the first tail row of the C-130 repeats the end of its nose
-  if (family === 'C130') return toStations(refineRows([...nose.stations, ...aft.slice(1)]));
+  if (family === 'C130') return toSectionsFromTail([...noseRows, ...tailRows.slice(1)]);
 
-  const tailSections = toStations(refineRows(aft));
-  const noseSectionsInModel = toStations(refineRows(nose.stations));
+  const tailPart = toSectionsFromTail(tailRows);
+  const nosePart = toSectionsFromTail(noseRows);
+  const [tailPartEndX] = tailPart.at(-1)!;
+  const [nosePartStartX] = nosePart[0];
   const halfWidth = profile.width / 2;
-  const bodySections = BODY_SECTIONS.map((share) => share * profile.length)
-    .filter((x) => x > tailSections.at(-1)![0] && x < noseSectionsInModel[0][0])
-    .map((x): FuselageStation => [x, halfWidth * (nose.bodyAspect ?? 1), halfWidth, nose.bodyCenterY ?? 0]);
-  return [...tailSections, ...bodySections, ...noseSectionsInModel];
+  const middlePart = BODY_SECTIONS.map((share) => share * profile.length)
+    .filter((x) => x > tailPartEndX && x < nosePartStartX)
+    .map((x): FuselageStation => [x, halfWidth * bodyAspect, halfWidth, bodyCenterY]);
+  return [...tailPart, ...middlePart, ...nosePart];
 }
 
 /** Returns the cross-sections that the skin is lofted through, tail first. They are at most 0.85 m apart. */
@@ -175,29 +182,33 @@ const setEllipsePoint: SectionShape = ([x, halfHeight, halfWidth, centreY], thet
  */
 function upperDeckShape(profile: AircraftProfile): SectionShape {
   const noseX = profile.length / 2;
-  const radius = profile.width / 2;
-  const { stations, humpTop = 0 } = noseSections['747']!;
-  const noseEnd = stations.at(-1)![0];
-  const { humpEnd = 29, humpTaper = 6 } = profile;
-  const rise = humpTop - radius || 2.05;
-  return (row, theta, point) => {
-    setEllipsePoint(row, theta, point);
-    const station = noseX - row[0];
-    if (station <= noseEnd) return;
-    const deckTop = radius + rise * (1 - MathUtils.smoothstep(station, humpEnd - humpTaper, humpEnd));
-    point.y += Math.max(0, deckTop - (row[3] + row[1])) * Math.max(0, Math.cos(theta)) ** 2;
+  const bodyRadius = profile.width / 2;
+  const { stations: noseRows, humpTop = 0 } = noseSections['747']!;
+  const [noseEnd] = noseRows.at(-1)!;
+  const { humpEnd: deckEnd = 29, humpTaper: taperLength = 6 } = profile;
+  const deckRise = humpTop - bodyRadius || DEFAULT_DECK_RISE_M;
+  return (section, theta, target) => {
+    setEllipsePoint(section, theta, target);
+    const [x, halfHeight, , centreY] = section;
+    const distanceFromNose = noseX - x;
+    if (distanceFromNose <= noseEnd) return;
+    const deckShare = 1 - MathUtils.smoothstep(distanceFromNose, deckEnd - taperLength, deckEnd);
+    const deckTop = bodyRadius + deckRise * deckShare;
+    const ellipseTop = centreY + halfHeight;
+    target.y += Math.max(0, deckTop - ellipseTop) * Math.max(0, Math.cos(theta)) ** 2;
   };
 }
 
 /** Returns the cross-section of the BelugaXL: a wide cargo hold above the body of an A330. */
 function doubleLobeShape(noseX: number, bodyRadius: number): SectionShape {
   const joinTheta = (2 * Math.PI) / 3;
-  return (row, theta, point) => {
-    setEllipsePoint(row, theta, point);
-    const station = noseX - row[0];
-    const weight = MathUtils.smoothstep(station, 5.8, 10.5) * (1 - MathUtils.smoothstep(station, 43, 55));
-    if (weight === 0) return;
-    const [, halfHeight, halfWidth, centreY] = row;
+  return (section, theta, target) => {
+    setEllipsePoint(section, theta, target);
+    const [x, halfHeight, halfWidth, centreY] = section;
+    const distanceFromNose = noseX - x;
+    const lobesWeight =
+      MathUtils.smoothstep(distanceFromNose, 5.8, 10.5) * (1 - MathUtils.smoothstep(distanceFromNose, 43, 55));
+    if (lobesWeight === 0) return;
     const lowerRadius = Math.min(bodyRadius, 0.84 * halfWidth);
     let y: number;
     let z: number;
@@ -213,27 +224,49 @@ function doubleLobeShape(noseX: number, bodyRadius: number): SectionShape {
       y = (centreY - halfHeight) * Math.sin(angle);
       z = lowerRadius * Math.cos(angle);
     }
-    point.y = MathUtils.lerp(point.y, y, weight);
-    point.z = MathUtils.lerp(point.z, z, weight);
+    target.y = MathUtils.lerp(target.y, y, lobesWeight);
+    target.z = MathUtils.lerp(target.z, z, lobesWeight);
   };
 }
 
+/**
+ * The windscreen of the Twin Otter. Distances behind the nose tip: the skin begins to bend towards the windscreen at
+ * `blendFromM`, lies in it from `footM` to `topM`, and has its usual shape again at `blendToM`. `halfArc` is the angle
+ * from the top of the fuselage to the side edge of the windscreen.
+ */
+const TWIN_OTTER_WINDSCREEN = {
+  blendFromM: 1.45,
+  footM: 2,
+  lengthM: 0.3,
+  topM: 2.3,
+  blendToM: 3.55,
+  halfArc: Math.PI / 3,
+};
+
 /** Returns the cross-section of the Twin Otter, with its upright windscreen above a low nose. */
 function twinOtterShape(noseX: number): SectionShape {
-  const panePoint = new Vector3();
-  return (row, theta, point) => {
-    setEllipsePoint(row, theta, point);
-    const station = noseX - row[0];
-    const sideFade = 1 - MathUtils.smoothstep(theta, Math.PI / 3, Math.PI / 2);
-    const weight = MathUtils.smoothstep(station, 1.45, 2) * (1 - MathUtils.smoothstep(station, 2.3, 3.55)) * sideFade;
-    if (weight === 0) return;
-    const across = Math.min(1, theta / (Math.PI / 3));
-    const up = MathUtils.clamp((station - 2) / 0.3, 0, 1);
-    panePoint.set(noseX - (2 + 0.3 * up + 0.4 * across), 0.67 + 0.37 * up - 0.14 * across, 0.72 * across);
-    point.lerp(panePoint, weight);
+  const { blendFromM, footM, lengthM, topM, blendToM, halfArc } = TWIN_OTTER_WINDSCREEN;
+  const windscreenPoint = new Vector3();
+  return (section, theta, target) => {
+    setEllipsePoint(section, theta, target);
+    const distanceFromNose = noseX - section[0];
+    const frontFade = MathUtils.smoothstep(distanceFromNose, blendFromM, footM);
+    const rearFade = 1 - MathUtils.smoothstep(distanceFromNose, topM, blendToM);
+    const sideFade = 1 - MathUtils.smoothstep(theta, halfArc, Math.PI / 2);
+    const windscreenWeight = frontFade * rearFade * sideFade;
+    if (windscreenWeight === 0) return;
+    const sideShare = Math.min(1, theta / halfArc);
+    const heightShare = MathUtils.clamp((distanceFromNose - footM) / lengthM, 0, 1);
+    windscreenPoint.set(
+      noseX - (footM + lengthM * heightShare + 0.4 * sideShare),
+      0.67 + 0.37 * heightShare - 0.14 * sideShare,
+      0.72 * sideShare,
+    );
+    target.lerp(windscreenPoint, windscreenWeight);
     // Behind the windscreen, x would not fall steadily from section to section if it were only blended, and the skin
     // would fold. So the windscreen's slope fades out faster here.
-    if (station > 2.3) point.x = row[0] - 0.4 * across * sideFade * ((3.55 - station) / 1.25) ** 2;
+    if (distanceFromNose > topM)
+      target.x = section[0] - 0.4 * sideShare * sideFade * ((blendToM - distanceFromNose) / 1.25) ** 2;
   };
 }
 

@@ -61,8 +61,10 @@ function fuselageCutPolygons(profile: AircraftProfile, family: AircraftFamily, h
     (pane, i): CutPolygon => ({ polygon: roundCorners(pane, rounding), ...paneOptions?.[i] }),
   );
   if (family === 'C130') cuts.push({ polygon: toModelFrame(C130_RADOME), tag: 'radome' });
-  if (hasSurround)
-    cuts.push({ polygon: cockpitSurroundOutline(paneOutlines.flat(), baseFamilyOf(profile, family)), mask: true });
+  if (hasSurround) {
+    const surround = cockpitSurroundOutline(paneOutlines.flat(), baseFamilyOf(profile, family));
+    cuts.push({ polygon: surround, mask: true });
+  }
   if (family === 'BelugaXL') cuts.push(...toSeamCuts(BELUGA_XL_NOSE_DOOR));
   if (profile.noseCargoDoor) cuts.push(...toSeamCuts(cargoNoseSeams()));
   if (family === 'C130') cuts.push(...toSeamCuts(C130_RAMP));
@@ -97,11 +99,14 @@ export function createSkinCutter({ profile, family, model, surfaces }: SkinCutte
     for (const side of sides) surfaces.add(kind, piece, side);
   }
 
-  function addCutPiece({ tag, mask, noCentrePost }: Cut, piece: Piece, sides: readonly Side[]): void {
-    if (mask || tag || noCentrePost) {
-      addToSurface(mask ? 'mask' : (tag ?? 'glass'), piece, sides);
-      return;
-    }
+  function addCutPiece({ tag, mask: isSurround, noCentrePost }: Cut, piece: Piece, sides: readonly Side[]): void {
+    const isCockpitWindow = !isSurround && !tag;
+    if (isCockpitWindow && !noCentrePost) addWindscreenPiece(piece, sides);
+    else if (isCockpitWindow) addToSurface('glass', piece, sides);
+    else addToSurface(tag ?? 'mask', piece, sides);
+  }
+
+  function addWindscreenPiece(piece: Piece, sides: readonly Side[]): void {
     const [pane, post] = splitPiece(piece, besideWindscreenPost);
     if (pane) addToSurface('glass', pane, sides);
     if (post) addToSurface(hasSurround ? 'mask' : 'body', post, sides);

@@ -38,7 +38,8 @@ const sleeveRings = ({ profile, length }: Nacelle): NacelleRing[] =>
   SLEEVE.map(([x, vertical, lateral]) => [x * length, vertical * profile.engine, lateral * profile.engine]);
 
 export function createCascadeSleeve(nacelle: Nacelle): BufferGeometry {
-  return cachedShape(nacelle.profile, 'sleeve', () => nacelle.shell(sleeveRings(nacelle)));
+  const { profile, shell: buildShell } = nacelle;
+  return cachedShape(profile, 'sleeve', () => buildShell(sleeveRings(nacelle)));
 }
 
 /** Returns the cascade vanes: the grille that appears when the sleeve slides back. */
@@ -82,7 +83,8 @@ function raiseToFloor({ attributes: { position } }: BufferGeometry, floor: numbe
 export function createPivotDoor(nacelle: Nacelle, quarterTurns: number): BufferGeometry {
   const { profile, length } = nacelle;
   const thickness = PIVOT_DOOR.thickness * profile.engine;
-  return cachedShape(profile, `pivot ${quarterTurns % 2}`, () => {
+  const isSideDoor = quarterTurns % 2 === 1; // the nacelle is wider than high, so side doors have another shape
+  return cachedShape(profile, isSideDoor ? 'side door' : 'upper or lower door', () => {
     const door = new BoxGeometry(PIVOT_DOOR.length * length, thickness, PIVOT_DOOR.angle, 1, 1, PIVOT_DOOR.segments);
     door.translate(
       (SHELL_HINGE.x + PIVOT_DOOR.length / 2) * length,
@@ -145,16 +147,17 @@ function skinRadiusAt({ profile, length }: Nacelle, x: number, angle: number): n
 }
 
 /** Returns the upper (1) or lower (-1) half of the nacelle's end, in the frame of its hinge. */
-export function createTargetReverserDoor(nacelle: Nacelle, side: 1 | -1): BufferGeometry {
-  return cachedShape(nacelle.profile, `target ${side}`, () => {
-    const sleeve = nacelle.shell(sleeveRings(nacelle), 32).toNonIndexed();
+export function createTargetReverserDoor(nacelle: Nacelle, upOrDown: 1 | -1): BufferGeometry {
+  const { profile, length, shell: buildShell } = nacelle;
+  return cachedShape(profile, `target ${upOrDown}`, () => {
+    const sleeve = buildShell(sleeveRings(nacelle), 32).toNonIndexed();
     const { position } = sleeve.attributes;
-    const kept: number[] = [];
+    const doorIndices: number[] = [];
     for (let i = 0; i < position.count; i += 3) {
-      const height = position.getY(i) + position.getY(i + 1) + position.getY(i + 2);
-      if (height * side > 0) kept.push(i, i + 1, i + 2);
+      const heightSum = position.getY(i) + position.getY(i + 1) + position.getY(i + 2);
+      if (heightSum * upOrDown > 0) doorIndices.push(i, i + 1, i + 2);
     }
-    const door = sleeve.setIndex(kept).toNonIndexed();
-    return door.translate(-SHELL_HINGE.x * nacelle.length, 0, 0);
+    const door = sleeve.setIndex(doorIndices).toNonIndexed();
+    return door.translate(-SHELL_HINGE.x * length, 0, 0);
   });
 }

@@ -139,19 +139,23 @@ function getOrCreateRig(model: Object3D, kind?: ReverserKind): ReverserRig {
 export function updateThrustReversers(
   model: Object3D,
   pose: AircraftPose,
-  { dt = 0, lost = false, goAround = false }: { dt?: number; lost?: boolean; goAround?: boolean } = {},
+  options: { dt?: number; lost?: boolean; goAround?: boolean } = {},
 ): ReverserState {
+  const { dt = 0, lost: isSignalLost = false, goAround: isGoingAround = false } = options;
   const { amount } = getOrCreateRig(model);
   const step = animationStep(dt);
-  const deploying = !lost && !goAround && isReverseThrustExpected(pose);
-  return setThrustReverserAmount(model, amount + (deploying ? step / DEPLOY_S : -step / STOW_S));
+  const isDeploying = !isSignalLost && !isGoingAround && isReverseThrustExpected(pose);
+  return setThrustReverserAmount(model, amount + (isDeploying ? step / DEPLOY_S : -step / STOW_S));
 }
 
 function isReverseThrustExpected(pose: AircraftPose): boolean {
-  if (!pose.ground || pose.lastObserved || pose.inferredGround || !(pose.speed > MIN_SPEED_KMH)) return false;
-  const touchdownKnown = pose.touchdownVerified || (pose.modelLanding && pose.touchdownEstimated);
-  if (pose.inferredArrival && !touchdownKnown) return false;
-  const sinceTouchdownS = (pose.attitudeTime ?? pose.time) - (pose.touchdownAt ?? Number.NaN);
+  const { lastObserved: isLastKnownPosition, inferredGround: isTaxiingSimulated } = pose;
+  const { inferredArrival: isArrivalSimulated, modelLanding: isLandingSimulated } = pose;
+  if (!pose.ground || isLastKnownPosition || isTaxiingSimulated || !(pose.speed > MIN_SPEED_KMH)) return false;
+  const isTouchdownKnown = pose.touchdownVerified || (isLandingSimulated && pose.touchdownEstimated);
+  if (isArrivalSimulated && !isTouchdownKnown) return false;
+  const currentTime = pose.attitudeTime ?? pose.time;
+  const sinceTouchdownS = currentTime - (pose.touchdownAt ?? Number.NaN);
   return sinceTouchdownS >= DEPLOYED_S.from && sinceTouchdownS < DEPLOYED_S.until;
 }
 

@@ -43,6 +43,7 @@ const shapes = new WeakMap<readonly FuselageStation[], GearShape>();
 const STRUT = new CylinderGeometry(0.075, 0.105, 1, 10);
 const BRACE = new CylinderGeometry(0.045, 0.045, 1, 8);
 for (const rod of [STRUT, BRACE]) rod.clearGroups(); // one material for the side and both ends
+const ORIGIN: Triple = [0, 0, 0];
 const HINGE_DROP_M = 0.015;
 const WELL_COLOR = 0x293138;
 
@@ -155,23 +156,24 @@ function addLeg(root: Group, shape: LegShape, i: number, { metal, rubber, door }
 }
 
 function addDoors(root: Group, doors: readonly DoorShape[], leg: RigLeg, material: Material): RigDoor[] {
-  let parent = root;
-  let parentHinge: Triple = [0, 0, 0];
+  let previousHinge = root;
+  let previousPosition = ORIGIN;
   return doors.map(({ plan, panel, hinge: position }) => {
-    const { kind, side, bay, angle, section } = plan;
+    const { kind, side, bay, angle, section: foldIndex = 0 } = plan;
+    const isAttachedToPrevious = foldIndex > 0;
+    const parent = isAttachedToPrevious ? previousHinge : root;
+    const parentPosition = isAttachedToPrevious ? previousPosition : ORIGIN;
     const hinge = new Group();
-    if (!section) {
-      parent = root;
-      parentHinge = [0, 0, 0];
-    }
-    hinge.position.set(position[0] - parentHinge[0], position[1] - parentHinge[1], position[2] - parentHinge[2]);
+    hinge.position.set(
+      position[0] - parentPosition[0],
+      position[1] - parentPosition[1],
+      position[2] - parentPosition[2],
+    );
     hinge.add(createPart(panel, material, doorName(plan)));
     parent.add(hinge);
-    if (kind === 'atr-fold') {
-      parent = hinge; // the next section of a folding door is attached to this one
-      parentHinge = position;
-    }
-    return { hinge, kind, side, bay, leg, angle, section };
+    previousHinge = hinge;
+    previousPosition = position;
+    return { hinge, kind, side, bay, leg, angle, section: plan.section };
   });
 }
 

@@ -164,52 +164,52 @@ function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, legIndex: number, { pr
  * Returns the slot in the wing for a leg's strut. It runs from the leg to the belly fairing, or to the bay of the
  * wheels if that reaches further out.
  */
-function planStrutBay(
-  leg: GearLeg,
-  bay: GearBay,
-  legIndex: number,
-  { profile, undersideAt, wingAt }: GearSite,
-): GearBay {
+function planStrutBay(leg: GearLeg, wheelBay: GearBay, legIndex: number, site: GearSite): GearBay {
+  const { profile, undersideAt, wingAt } = site;
   const side = Math.sign(leg.z);
+  const legDistance = Math.abs(leg.z);
   const strutTopX = strutTopXInWing(leg, wingAt);
   const [x0, x1] = [strutTopX - STRUT_BAY.halfLengthM, strutTopX + STRUT_BAY.halfLengthM];
-  const isWingSkin = (z: number) =>
-    [x0, x1].every((x) => undersideAt(x, z) > wingBottomAt(profile, z, wingAt(z), x) - STRUT_BAY.toleranceM);
-  const bayEdge = side > 0 ? bay.z1 : -bay.z0;
-  let innerEdge = Math.abs(leg.z);
-  while (innerEdge > bayEdge && isWingSkin(innerEdge - STRUT_BAY.stepM)) innerEdge -= STRUT_BAY.stepM;
-  const edges = [side * Math.max(innerEdge, bayEdge), leg.z + side * STRUT_BAY.beyondLegM];
-  return {
-    id: `strut-${legIndex}`,
-    x0,
-    x1,
-    z0: Math.min(...edges),
-    z1: Math.max(...edges),
-    ceiling: wingAt(Math.abs(leg.z) - STRUT_BAY.ceilingInboardM).y,
-    exposed: false,
-  };
+  const isWingLowestAt = (z: number) =>
+    [x0, x1].every((x) => {
+      const wingBottom = wingBottomAt(profile, z, wingAt(z), x);
+      return undersideAt(x, z) > wingBottom - STRUT_BAY.toleranceM;
+    });
+
+  const wheelBayEdge = side > 0 ? wheelBay.z1 : -wheelBay.z0;
+  let innerEdge = legDistance;
+  while (innerEdge > wheelBayEdge && isWingLowestAt(innerEdge - STRUT_BAY.stepM)) innerEdge -= STRUT_BAY.stepM;
+  innerEdge = Math.max(innerEdge, wheelBayEdge);
+  const outerEdge = legDistance + STRUT_BAY.beyondLegM;
+  const [z0, z1] = side > 0 ? [innerEdge, outerEdge] : [-outerEdge, -innerEdge];
+  const ceiling = wingAt(legDistance - STRUT_BAY.ceilingInboardM).y;
+  return { id: `strut-${legIndex}`, x0, x1, z0, z1, ceiling, exposed: false };
 }
 
 /** Returns the doors of a leg in building order: each section of a folding door is attached to the one before it. */
-export function planDoors({ bay, strutBay, nose, side, leg }: LegPlan, { profile, family }: GearSite): DoorPlan[] {
+export function planDoors(plan: LegPlan, { profile, family }: GearSite): DoorPlan[] {
+  const { bay, strutBay, side: outboardEdge } = plan;
+  const inboardEdge = -outboardEdge;
   const doors: DoorPlan[] = [];
   if (bay && !bay.exposed) {
-    if (nose || leg.center || leg.body) {
-      const kind = nose ? 'nose' : 'body';
+    if (plan.nose || plan.center || plan.leg.body) {
+      const kind = plan.nose ? 'nose' : 'body';
       const middle = (bay.z0 + bay.z1) / 2;
       doors.push({ kind, side: -1, bay, area: { ...bay, z1: middle } });
       doors.push({ kind, side: 1, bay, area: { ...bay, z0: middle } });
     } else if (family === 'ATR72') {
-      doors.push(...planFoldingDoors(bay, side));
+      doors.push(...planFoldingDoors(bay, outboardEdge));
     } else if (profile.cargo) {
-      doors.push({ kind: 'body', side, bay, area: bay });
+      const podDoor: DoorPlan = { kind: 'body', side: outboardEdge, bay, area: bay };
+      doors.push(podDoor);
     } else {
-      doors.push({ kind: 'hydraulic', side: -side, bay, area: bay });
+      const wheelDoor: DoorPlan = { kind: 'hydraulic', side: inboardEdge, bay, area: bay };
+      doors.push(wheelDoor);
     }
   }
   if (strutBay) {
-    const angle = family === 'EJet' ? 0.8 * Math.PI : undefined;
-    doors.push({ kind: 'strut', side, bay: strutBay, area: strutBay, angle });
+    const openAngle = family === 'EJet' ? 0.8 * Math.PI : undefined;
+    doors.push({ kind: 'strut', side: outboardEdge, bay: strutBay, area: strutBay, angle: openAngle });
   }
   return doors;
 }

@@ -15,16 +15,16 @@ const images = new Map<string, Promise<HTMLImageElement>>();
 /**
  * Returns a texture with an artwork on a plain background in the colour `backgroundColour`. `aspect` is the fin's length divided
  * by its height. Until the image has loaded, and if it can't be loaded, the texture shows the background only. Returns
- * null if no canvas can be created. `isFinShaped` artwork has the shape of the fin already; of other artwork, the visible
+ * null if no canvas can be created. `isCutToFinShape` artwork has the shape of the fin already; of other artwork, the visible
  * part is enlarged to fill the fin.
  */
 export function tailTexture(
   url: string,
   backgroundColour: string,
-  isFinShaped: boolean,
+  isCutToFinShape: boolean,
   aspect: number,
 ): CanvasTexture | null {
-  const key = [url, backgroundColour, isFinShaped, aspect.toFixed(5)].join('|');
+  const key = [url, backgroundColour, isCutToFinShape, aspect.toFixed(5)].join('|');
   const existing = textures.get(key);
   if (existing) return existing;
 
@@ -46,7 +46,7 @@ export function tailTexture(
 
   const drawArtwork = async (image: HTMLImageElement) => {
     const { artwork, visible } = await finishInSlices(fillTailBackground(image, backgroundColour));
-    const source = isFinShaped ? imageBox(image) : visible;
+    const source = isCutToFinShape ? imageBox(image) : visible;
     if (!source) return;
     const target = fitTailImage(source.width, source.height, width, height);
     context.drawImage(
