@@ -297,15 +297,24 @@ export function createVisualLodManager({
     const hidden = object.userData['modelOccluded'] === true;
     detail.visible = !far && !hidden;
     proxy.visible = far && !hidden;
-    if (detailedFin && proxyFin && proxyFin.geometry !== detailedFin.geometry) proxyFin.geometry = detailedFin.geometry; // the aircraft has a new livery
-    const gearDown = (object.userData['gearState'] as GearState | undefined)?.down === true;
-    if (far && gearDown && pixels >= MIN_GEAR_PX && simplified.gear === undefined) {
-      detail.visible = true; // hidden parts would not be merged
-      const shape = shapes.shapeOf(object, spec, 'gear');
-      detail.visible = false;
-      simplified.gear = shape && addProxyMesh(object, proxy, shape, simplified.material);
-    }
-    if (simplified.gear) simplified.gear.visible = gearDown;
+    const hasNewLivery = detailedFin && proxyFin && proxyFin.geometry !== detailedFin.geometry;
+    if (hasNewLivery) proxyFin.geometry = detailedFin.geometry;
+
+    const isGearDown = (object.userData['gearState'] as GearState | undefined)?.down === true;
+    const needsProxyGear = far && isGearDown && pixels >= MIN_GEAR_PX && simplified.gear === undefined;
+    if (needsProxyGear) simplified.gear = createProxyGear(object, spec, simplified);
+    if (simplified.gear) simplified.gear.visible = isGearDown;
+  }
+
+  function createProxyGear(
+    object: Object3D,
+    spec: Required<VisualLodSpec>,
+    { detail, proxy, material }: Simplified,
+  ): Simplified['gear'] {
+    detail.visible = true; // only visible parts are merged
+    const gearShape = shapes.shapeOf(object, spec, 'gear');
+    detail.visible = false;
+    return gearShape && addProxyMesh(object, proxy, gearShape, material);
   }
 
   function adaptToSize(
