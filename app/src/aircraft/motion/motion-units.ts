@@ -29,9 +29,9 @@ export const cubicDistance = (
 /** Brings an angle, or the difference of two, into (−π, π]. */
 export const wrapAngle = (radians: number): number => Math.atan2(Math.sin(radians), Math.cos(radians));
 
-/** Converts a compass heading into a yaw of the scene. `bearingDeg` is the compass direction of the scene's x axis. */
-export const yawOfHeading = (courseDeg: number, bearingDeg: number): number =>
-  ((bearingDeg - courseDeg) * Math.PI) / 180;
+/** Converts a compass heading into a yaw of the scene. `sceneBearingDeg` is the compass direction of the scene's x axis. */
+export const yawOfHeading = (headingDeg: number, sceneBearingDeg: number): number =>
+  ((sceneBearingDeg - headingDeg) * Math.PI) / 180;
 
 export const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 

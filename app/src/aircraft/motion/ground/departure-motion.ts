@@ -147,7 +147,7 @@ export function createDepartureMotion(
   }
 
   /** Lets the crew withdraw. Returns whether the aircraft has to wait for it. */
-  function withdrawCrew(dt: number): boolean {
+  function updateCrewWithdrawal(dt: number): boolean {
     if (!dispatch) {
       const options = typeof dispatchOptions === 'function' ? dispatchOptions(pushEnd) : dispatchOptions;
       if (options.pending) {
@@ -179,7 +179,7 @@ export function createDepartureMotion(
       const step = clampTimeStep(dt);
       let blocked = false;
       if (pushStopped) {
-        blocked = withdrawCrew(step);
+        blocked = updateCrewWithdrawal(step);
       } else {
         if (dispatch) dispatchState = dispatch.sample(step); // the crew still walks away
         if (!finished) blocked = moveAircraft(step);

@@ -24,7 +24,12 @@ import type { EdgeTest, RouteStep, TaxiGround } from './taxi-ground';
 const PUSHED_STRAIGHT_M = 12;
 const PUSH_ENDS = { reachM: 260, max: 12 };
 /** Where aircraft hold before their take-off: beside a runway, near one of its ends. */
-const HOLD = { besideRunwayM: 35, maxDistanceM: 220, beyondEndM: -40, beforeEndM: 350 };
+const HOLDING_POINT = {
+  minFromRunwayEdgeM: 35,
+  maxFromRunwayM: 220,
+  minFromTakeOffStartM: -40,
+  maxFromTakeOffStartM: 350,
+};
 const NOSE_ALIGNMENT = 0.8;
 const TURN_BACK_COSINE = -0.95;
 const PUSH_WEIGHT = 4;
@@ -32,11 +37,11 @@ const LIMIT_MPS = { push: 1.8, taxi: 7 };
 const BRAKE_MPS2 = 0.8;
 const MIN_BEND_M = 1;
 
-const STARTS: RouteStep = { phase: 'shared-start-links' };
-const HOLDS: RouteStep = { phase: 'shared-holds' };
-const HOLD_NODE: RouteStep = { phase: 'shared-hold-node' };
-const CANDIDATE: RouteStep = { phase: 'shared-candidate' };
-const CLEARANCE: RouteStep = { phase: 'shared-route-clearance' };
+const START_LINKS_STEP: RouteStep = { phase: 'shared-start-links' };
+const HOLDING_POINTS_STEP: RouteStep = { phase: 'shared-holds' };
+const HOLDING_POINT_STEP: RouteStep = { phase: 'shared-hold-node' };
+const CANDIDATE_STEP: RouteStep = { phase: 'shared-candidate' };
+const CLEARANCE_STEP: RouteStep = { phase: 'shared-route-clearance' };
 
 type DepartureSearch = {
   layout: StandPose;
@@ -49,7 +54,7 @@ type DepartureSearch = {
   edgeTest(): EdgeTest;
 };
 
-export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) {
+export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) {
   const isOpenTaxiway = ({ onTaxiway, runway }: TaxiNode) => onTaxiway && !runway;
 
   return function* planDepartureInSlices(search: DepartureSearch): Generator<RouteStep, DepartureRoute | null> {
@@ -80,8 +85,8 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       .slice(0, PUSH_ENDS.max);
     let best: DepartureRoute | null = null;
     for (const push of nearest) {
-      yield CANDIDATE;
-      const pushPath = roundCorners([...push.start.path, ...push.nodes], { keepRepeats });
+      yield CANDIDATE_STEP;
+      const pushPath = roundCorners([...push.start.path, ...push.nodes], { keepRepeats: isLegacyMap });
       const pushLength = polylineLength(pushPath);
       // Skips pushbacks that are too long to give the best route.
       if (pushPath.length < 3 || (best && pushLength * (1 + PUSH_WEIGHT) >= best.score)) continue;
@@ -94,16 +99,16 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
         isClear: edgeTest(),
       });
       if (!taxiRoute) continue;
-      const taxiPath = roundCorners([...taxiRoute.start.path, ...taxiRoute.nodes], { keepRepeats });
+      const taxiPath = roundCorners([...taxiRoute.start.path, ...taxiRoute.nodes], { keepRepeats: isLegacyMap });
       if (taxiPath.length < 2) continue;
       const score = pushLength + polylineLength(taxiPath) + PUSH_WEIGHT * pushLength;
       if (best && score >= best.score) continue;
-      yield CANDIDATE;
+      yield CANDIDATE_STEP;
       const stations = buildStations(pushPath, taxiPath, layout);
       const length = stations[stations.length - 1].distance;
       const runway = taxiRoute.target.runway ?? '';
       const route: DepartureRoute = { score, stations, length, pushLength, runway, distance: 0, speed: 0 };
-      yield CANDIDATE;
+      yield CANDIDATE_STEP;
       // Skips routes with a bend that is too sharp to drive, however short they are.
       if (!buildDepartureSegments(route).segments) continue;
       if (yield* isDrivable(taxiPath, model, false)) best = route;
@@ -112,7 +117,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
   }
 
   function* findPushStarts({ center, u }: StandPose, model: string): Generator<RouteStep, RouteLink[]> {
-    yield STARTS;
+    yield START_LINKS_STEP;
     const stand: PlanPoint = [...center];
     const back: PlanPoint = [stand[0] - u[0] * PUSHED_STRAIGHT_M, stand[1] - u[1] * PUSHED_STRAIGHT_M];
     if (!(yield* ground.isLineClear(model, stand, back, { reverse: true }))) return [];
@@ -131,10 +136,10 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
   }
 
   function* findHoldingPoints(takeOffYaw: number | null, takeOffRunway = ''): Generator<RouteStep, RouteLink[]> {
-    yield HOLDS;
+    yield HOLDING_POINTS_STEP;
     const holds: RouteLink[] = [];
     for (const node of ground.nodes) {
-      yield HOLD_NODE;
+      yield HOLDING_POINT_STEP;
       if (!isOpenTaxiway(node)) continue;
       const [x, z] = node.point;
       for (const { points, width = 0, name = '' } of ground.runways) {
@@ -146,8 +151,8 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
         const towardsEnd =
           takeOffYaw === null ? 0 : (to[0] - from[0]) * Math.cos(takeOffYaw) - (to[1] - from[1]) * Math.sin(takeOffYaw);
         const fromEnd = Math.min(towardsEnd < 0 ? Infinity : along, towardsEnd > 0 ? Infinity : length - along);
-        if (awayM < width / 2 + HOLD.besideRunwayM || awayM > HOLD.maxDistanceM) continue;
-        if (fromEnd < HOLD.beyondEndM || fromEnd > HOLD.beforeEndM) continue;
+        if (awayM < width / 2 + HOLDING_POINT.minFromRunwayEdgeM || awayM > HOLDING_POINT.maxFromRunwayM) continue;
+        if (fromEnd < HOLDING_POINT.minFromTakeOffStartM || fromEnd > HOLDING_POINT.maxFromTakeOffStartM) continue;
         holds.push({ node, cost: 0, path: [], runway: name });
       }
     }
@@ -166,11 +171,11 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       .map((edge) => ({ node: edge.to, cost: edge.segment.length, path: [end.point] }));
   }
 
-  function* isDrivable(points: Polyline, model: string, reverse: boolean): Generator<RouteStep, boolean> {
-    const facing = reverse ? -1 : 1;
+  function* isDrivable(points: Polyline, model: string, isReversing: boolean): Generator<RouteStep, boolean> {
+    const facing = isReversing ? -1 : 1;
     for (let index = 0; index < points.length; index++) {
-      yield CLEARANCE;
-      if (!keepRepeats && isTurningBack(points, index)) return false;
+      yield CLEARANCE_STEP;
+      if (!isLegacyMap && isTurningBack(points, index)) return false;
       const [x, z] = points[index];
       const [ux, uz] = directionAt(points, index);
       if (!ground.isPaved(x, z) || ground.runwayAt(x, z)) return false;

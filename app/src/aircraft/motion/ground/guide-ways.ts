@@ -17,9 +17,9 @@ import {
   type ReportPair,
   reportedSpeedOf,
   STANDING_KMH,
-  wasDriven,
+  wasPositionSimulated,
 } from './guide-state';
-import { continueFromPosition, pointAheadOf } from './guide-steering';
+import { lookAheadDistanceOf, rememberOffsetFromRoute } from './guide-steering';
 import { taxiTurnRadius } from './path-fillets';
 import { stationAfter } from './route-stations';
 
@@ -75,7 +75,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
    * Finds the route between the two current reports, and joins it to where the aircraft is drawn. Returns null if there
    * is none.
    */
-  function createState(
+  function createGuideState(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
     {
@@ -84,8 +84,8 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
       stamp,
       time,
       dt,
-      startsOver,
-    }: ReportPair & { stamp: string; time: number; dt: number; startsOver: boolean },
+      ignoresDrawnPosition,
+    }: ReportPair & { stamp: string; time: number; dt: number; ignoresDrawnPosition: boolean },
   ): GroundGuideState | null {
     const { object, groundGuide, renderState } = aircraft;
     const length = object?.userData.profile.length;
@@ -120,11 +120,11 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
 
     // an aircraft that was just reported for the first time has not moved yet
     const isStanding = isDirectionUnknown || time < from.observed_at;
-    const drawn = renderState && isOnItsWay(renderState, route) ? renderState : null;
+    const drawn = renderState && canJoinRoute(renderState, route) ? renderState : null;
     const start =
-      startsOver || groundGuide?.isDirectionUnknown || isDrawnFarOff(aircraft, pose)
+      ignoresDrawnPosition || groundGuide?.isDirectionUnknown || isDrawnFarOff(aircraft, pose)
         ? null
-        : (groundGuide ?? (drawn && createStart(drawn, time - dt, isStanding && !wasDriven(drawn))));
+        : (groundGuide ?? (drawn && createStart(drawn, time - dt, isStanding && !wasPositionSimulated(drawn))));
     const isSettingOut = from !== to && time < from.observed_at;
     const timeSpan = [isSettingOut ? time : from.observed_at, to.observed_at] as const;
     const startMps = isSettingOut ? 0 : speedOf(from);
@@ -144,8 +144,8 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
       speed: start?.speed ?? (isStanding ? 0 : pose.speed / KMH_PER_MPS),
       point: [0, 0],
       yaw: start?.yaw ?? Number.NaN,
-      pointAheadM: pointAheadOf(aircraft),
-      pointOffset: [0, 0],
+      lookAheadM: lookAheadDistanceOf(aircraft),
+      lookAheadOffset: [0, 0],
       isDirectionUnknown,
       wasPushed: wasPushed(aircraft),
     };
@@ -164,7 +164,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     const turn = yawAt(state.route, state.distance, start.yaw) - start.yaw;
     if (isRolling && !isBefore && 2 * start.speed * Math.abs(Math.sin(turn / 2)) > SWERVE_MPS) return null;
     state.point = [...start.point];
-    continueFromPosition(state);
+    rememberOffsetFromRoute(state);
     return state;
   }
 
@@ -270,7 +270,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     return isOff(from, to) || isOff(to, samples[samples.indexOf(to) + 1]);
   }
 
-  return { createState, isAheadOfReports, leavesLines: hasLeftLines };
+  return { createState: createGuideState, isAheadOfReports, leavesLines: hasLeftLines };
 }
 
 /**
@@ -283,7 +283,8 @@ export function createOffLinesState(
   { from, to, stamp, time, dt }: ReportPair & { stamp: string; time: number; dt: number },
 ): GroundGuideState {
   const { groundGuide, renderState } = aircraft;
-  const start = groundGuide ?? createStart(renderState && wasDriven(renderState) ? renderState : pose, time - dt);
+  const start =
+    groundGuide ?? createStart(renderState && wasPositionSimulated(renderState) ? renderState : pose, time - dt);
   const [x, z] = start.point;
   const [toX, , toZ] = to.position;
   const [noseX, noseZ] = [Math.cos(start.yaw), -Math.sin(start.yaw)];
@@ -314,12 +315,12 @@ export function createOffLinesState(
     speed: start.speed,
     point: [x, z],
     yaw: start.yaw,
-    pointAheadM: pointAheadOf(aircraft),
-    pointOffset: [0, 0],
+    lookAheadM: lookAheadDistanceOf(aircraft),
+    lookAheadOffset: [0, 0],
     isOffLines: true,
     wasPushed: wasPushed(aircraft),
   };
-  continueFromPosition(state);
+  rememberOffsetFromRoute(state);
   return state;
 }
 
@@ -357,8 +358,8 @@ const isPushed = (...reports: ObservationSample[]): boolean =>
  * it. An aircraft that only stood must stand beside the route, and one that was not reported for a while must not have
  * come far.
  */
-function isOnItsWay(drawn: AircraftPose, route: GuideRoute): boolean {
-  if (wasDriven(drawn)) return true;
+function canJoinRoute(drawn: AircraftPose, route: GuideRoute): boolean {
+  if (wasPositionSimulated(drawn)) return true;
   if (!drawn.ground) return false;
   const [x, , z] = drawn.position;
   if (drawn.lastObserved) return distance([x, z], route.stations[0].point) < UNREPORTED_M;

@@ -18,11 +18,11 @@ import {
   type ReportPair,
   reportedSpeedOf,
   STANDING_KMH,
-  wasDriven,
-  wasGuided,
+  wasMovedByGroundGuide,
+  wasPositionSimulated,
   writeGuidedPose,
 } from './guide-state';
-import { continueFromPosition, followRoute, movementYawOf, placeOnRoute } from './guide-steering';
+import { followRoute, movementYawOf, placeOnRoute, rememberOffsetFromRoute } from './guide-steering';
 import { createGuideRouting, createOffLinesState } from './guide-ways';
 import type { OtherAircraft } from './planner';
 import { roomAhead } from './taxi-queue';
@@ -64,13 +64,13 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   const lines = createGuideLines(data);
   const { runwayUnder, roll } = createRunwayRoll(lines);
   const { createState, isAheadOfReports, leavesLines } = createGuideRouting(lines, data.meta.bearing);
-  const guided = createAircraftPose();
+  const guidedPose = createAircraftPose();
   const between = {} as ReportPair;
   /** The time of the current frame, and whether the page was paused before it. */
   let frameTime = Number.NaN;
   let isAfterPause = false;
   /** Aircraft for which no route was found, and since when. */
-  const withoutRoute = new WeakMap<ObservedAircraft, ReportPair & { since: number; until: number }>();
+  const failedSearches = new WeakMap<ObservedAircraft, ReportPair & { since: number; until: number }>();
 
   /**
    * Finds the two reports around a moment, and writes them to `between`. Returns false if they do not belong together.
@@ -96,16 +96,16 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const { renderState, groundGuide } = aircraft;
     if (groundGuide) {
       taxiOnRoute(groundGuide, pose, advanceOnRoute(groundGuide, pose, time, dt, false, 0));
-      guided.groundGuidanceWaiting = true;
+      guidedPose.groundGuidanceWaiting = true;
     } else {
-      const last = renderState && wasGuided(renderState) ? renderState : null;
+      const last = renderState && wasMovedByGroundGuide(renderState) ? renderState : null;
       const [x, , z] = (last ?? between.from).position;
-      writeGuidedPose(guided, pose, x, z, true);
-      guided.yaw = last?.yaw ?? pose.yaw;
-      guided.speed = 0;
+      writeGuidedPose(guidedPose, pose, x, z, true);
+      guidedPose.yaw = last?.yaw ?? pose.yaw;
+      guidedPose.speed = 0;
     }
-    guided.waiting = true;
-    return guided;
+    guidedPose.waiting = true;
+    return guidedPose;
   }
 
   /** Moves the aircraft along its route. Returns the seconds since its last frame. */
@@ -156,7 +156,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
         predicts ? Math.min(route.length, maxDistance) : maxDistance,
       );
       state.speed = (next - state.distance) / slice;
-      shortenOffset(state.pointOffset, SIDEWAYS_PER_M * (next - state.distance));
+      shortenOffset(state.lookAheadOffset, SIDEWAYS_PER_M * (next - state.distance));
       state.distance = next;
     }
     state.time = time;
@@ -174,18 +174,18 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const stands = speed < STOPPED_MPS && reportedSpeedOf(pose) < STANDING_KMH;
       placeOnRoute(state, stands && isNumber(pose.yaw) ? pose.yaw : along + (reverse ? Math.PI : 0));
     } else if (isTurned) {
-      continueFromPosition(state);
+      rememberOffsetFromRoute(state);
     } else if (isAskew(state, pose)) {
       state.yaw = turnTowards(state.yaw, pose.yaw ?? state.yaw, ASKEW.turnPerS * seconds);
-      continueFromPosition(state);
+      rememberOffsetFromRoute(state);
     } else {
       followRoute(state);
     }
-    writeGuidedPose(guided, pose, point[0], point[1], false);
-    guided.yaw = state.yaw;
-    guided.speed = speed * KMH_PER_MPS;
-    guided.reverse = reverse;
-    return guided;
+    writeGuidedPose(guidedPose, pose, point[0], point[1], false);
+    guidedPose.yaw = state.yaw;
+    guidedPose.speed = speed * KMH_PER_MPS;
+    guidedPose.reverse = reverse;
+    return guidedPose;
   }
 
   function taxiOffLines(aircraft: ObservedAircraft, pose: AircraftPose, time: number, dt: number): AircraftPose {
@@ -193,14 +193,14 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const { from, to } = between;
     const { groundGuide } = aircraft;
     const isKnown = groundGuide?.isOffLines && groundGuide.from === from && groundGuide.to === to;
-    const stamp = isKnown ? '' : stampOf(between);
+    const stamp = isKnown ? '' : reportPairKeyOf(between);
     const state = isKnown ? groundGuide : createOffLinesState(aircraft, pose, { from, to, stamp, time, dt });
     aircraft.groundGuide = state;
     return taxiOnRoute(state, pose, advanceOnRoute(state, pose, time, dt, true, Infinity));
   }
 
   /** Returns null if there is no route. The search is repeated a little later. */
-  function startRoute(
+  function searchRoute(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
     stamp: string,
@@ -208,28 +208,33 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     dt: number,
   ): GroundGuideState | null {
     const { from, to } = between;
-    const failed = withoutRoute.get(aircraft);
+    const failed = failedSearches.get(aircraft);
     if (failed?.from === from && failed.to === to && time < failed.until) return null;
     const since = failed && time - failed.until < MAX_WAIT_S ? failed.since : time;
     const hasNextReport = from !== to || time < to.observed_at;
     // The drawn position may come from a wrong report. Then the route begins at the reports instead.
     const mayStartOver = () => time - since > MAX_WAIT_S || (hasNextReport && !isAheadOfReports(aircraft));
     const state =
-      createState(aircraft, pose, { from, to, stamp, time, dt, startsOver: false }) ??
-      (mayStartOver() ? createState(aircraft, pose, { from, to, stamp, time, dt, startsOver: true }) : null);
-    if (state) withoutRoute.delete(aircraft);
-    else withoutRoute.set(aircraft, { from, to, since, until: time + RETRY_S });
+      createState(aircraft, pose, { from, to, stamp, time, dt, ignoresDrawnPosition: false }) ??
+      (mayStartOver() ? createState(aircraft, pose, { from, to, stamp, time, dt, ignoresDrawnPosition: true }) : null);
+    if (state) failedSearches.delete(aircraft);
+    else failedSearches.set(aircraft, { from, to, since, until: time + RETRY_S });
     return state;
   }
 
   /** Returns the route between the two reports. It stays the same from frame to frame. */
-  function getRoute(aircraft: ObservedAircraft, pose: AircraftPose, time: number, dt: number): GroundGuideState | null {
+  function updateGuideState(
+    aircraft: ObservedAircraft,
+    pose: AircraftPose,
+    time: number,
+    dt: number,
+  ): GroundGuideState | null {
     const { from, to } = between;
     const known = aircraft.groundGuide;
     if (known?.from === from && known.to === to) return known;
-    const stamp = stampOf(between);
+    const stamp = reportPairKeyOf(between);
     const state =
-      known?.stamp === stamp && !known.isDirectionUnknown ? known : startRoute(aircraft, pose, stamp, time, dt);
+      known?.stamp === stamp && !known.isDirectionUnknown ? known : searchRoute(aircraft, pose, stamp, time, dt);
     if (!state) return null;
     state.from = from;
     state.to = to;
@@ -269,7 +274,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
           : roll(aircraft, pose, runway, { time, dt, since: from.observed_at, stamp: to.observed_at, isAfterPause });
       }
 
-      const state = getRoute(aircraft, pose, time, dt);
+      const state = updateGuideState(aircraft, pose, time, dt);
       if (!state) return waitForRoute(aircraft, pose, time, dt);
       // After a landing, an aircraft may still be fast, even if its next report is already on the taxiway.
       const rollsOn = onRunway ? toSnap.segment : fromSnap.segment;
@@ -323,14 +328,14 @@ function stopGuiding(aircraft: ObservedAircraft, pose: AircraftPose): AircraftPo
   return pose;
 }
 
-const stampOf = ({ from, to }: ReportPair): string => `${from.observed_at}:${to.observed_at}:${from.source}`;
+const reportPairKeyOf = ({ from, to }: ReportPair): string => `${from.observed_at}:${to.observed_at}:${from.source}`;
 
 /**
  * Whether the aircraft is drawn away from its reported position, because the ground guide or a model moved it, or
  * because its reports ended on the way. Then it still has to get there, even if it is reported as standing.
  */
 function isAwayFromReport(drawn: AircraftPose, { position: [x, , z] }: AircraftPose): boolean {
-  if (!drawn.lastObserved) return wasDriven(drawn);
+  if (!drawn.lastObserved) return wasPositionSimulated(drawn);
   return drawn.ground && Math.hypot(drawn.position[0] - x, drawn.position[2] - z) > SAME_STAND_M;
 }
 

@@ -63,7 +63,7 @@ export function createGroundOccupancy({
     for (const [owner, { until }] of reservations) if (until <= now) reservations.delete(owner);
   }
 
-  function visitOthers(own: string, visit: (layout: Footprint, resource: string | undefined) => void): void {
+  function visitOtherFootprints(own: string, visit: (layout: Footprint, resource: string | undefined) => void): void {
     for (const list of trackers.values()) {
       for (const { owner, layout, active, resource } of list() ?? []) {
         if (owner !== own && active !== false && isValid(layout)) visit(protect(layout), resource);
@@ -82,7 +82,7 @@ export function createGroundOccupancy({
     blockers(owner, now = clock()) {
       dropExpired(now);
       const layouts = new Set<Footprint>();
-      visitOthers(owner, (layout) => layouts.add(layout));
+      visitOtherFootprints(owner, (layout) => layouts.add(layout));
       return [...layouts];
     },
     reserve(owner, { resource, layout, until, kind = 'stand' }, now = clock()) {
@@ -90,7 +90,7 @@ export function createGroundOccupancy({
       if (!owner || !resource || !isValid(layout) || !Number.isFinite(until) || until <= now) return false;
       const others: Footprint[] = [];
       let isTaken = false;
-      visitOthers(owner, (other, otherResource) => {
+      visitOtherFootprints(owner, (other, otherResource) => {
         isTaken ||= otherResource === resource;
         others.push(other);
       });

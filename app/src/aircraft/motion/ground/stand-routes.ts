@@ -56,7 +56,7 @@ type Start = {
   runway: Runway | null;
 };
 
-export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, keepRepeats: boolean) {
+export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, isLegacyMap: boolean) {
   /**
    * Finds the route to a stand for an aircraft that taxis, rolls out or is about to touch down. Pauses three times,
    * after a few milliseconds of work each.
@@ -67,7 +67,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     layout: StandFit,
     model: string,
   ): Generator<void, StandRoute | null> {
-    const start = findStart(aircraft, pose);
+    const start = findTaxiInStart(aircraft, pose);
     if (!start) return null;
     const starts = findStartLinks(start, model);
     if (!starts.length) return null;
@@ -83,7 +83,8 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     const line = [...found.start.path, ...found.nodes, ...found.target.path];
     const { runway, exit } = found.start;
     const radius = taxiTurnRadius(aircraftProfileFor(model).length);
-    const points = runway === undefined ? roundCorners(line, { keepRepeats }) : filletPolyline(line, { radius });
+    const points =
+      runway === undefined ? roundCorners(line, { keepRepeats: isLegacyMap }) : filletPolyline(line, { radius });
     if (!points || points.length < 3) return null;
     if (!startsAhead(points, start.forward)) return null;
 
@@ -102,7 +103,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     };
   };
 
-  function findStart(aircraft: ArrivingAircraft, pose: AircraftPose): Start | null {
+  function findTaxiInStart(aircraft: ArrivingAircraft, pose: AircraftPose): Start | null {
     const [x, y, z] = pose.position;
     const yaw = pose.yaw ?? 0;
     const point: PlanPoint = [x, z];

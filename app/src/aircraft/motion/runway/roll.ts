@@ -8,7 +8,7 @@ import {
   MAX_SPAN_S,
   OFF_ROUTE_M,
   type ReportPair,
-  wasDriven,
+  wasPositionSimulated,
   writeGuidedPose,
 } from '../ground/guide-state';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
@@ -130,7 +130,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const asideM = Math.abs(offset[0] * Math.sin(direction) + offset[1] * Math.cos(direction));
     if (
       asideM > MAX_SIDESTEP_M ||
-      Math.hypot(...offset) > (drawn.groundGuided || wasDriven(drawn) ? ROLL.behindM : MAX_SIDESTEP_M)
+      Math.hypot(...offset) > (drawn.groundGuided || wasPositionSimulated(drawn) ? ROLL.behindM : MAX_SIDESTEP_M)
     )
       return join;
     const duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(Math.hypot(...offset)));
@@ -186,7 +186,7 @@ export function createRunwayRoll(lines: GuideLines) {
     if (speed < ROLL.fromKmh) {
       // On the centre line, the nose points along the runway, even if the next report is already from the turn-off.
       const nose = speed > ROLL.turnsBelowKmh && turnToRunway < ROLL.turnsOff ? along : yaw;
-      if (renderState && wasDriven(renderState))
+      if (renderState && wasPositionSimulated(renderState))
         guided.yaw = turnTowards(renderState.yaw ?? nose, nose, ROLL.slowTurnPerS * dt);
       return guided;
     }
