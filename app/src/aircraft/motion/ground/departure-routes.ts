@@ -6,6 +6,7 @@ import {
   type Polyline,
   polylineLength,
 } from '../../../core/plan';
+import type { Runway } from '../runway/runways';
 import { buildDepartureSegments } from './departure-segments';
 import type { DepartureRoute, RouteStation, StandPose } from './planner';
 import { type RouteLink, searchPushes, searchRoute } from './route-search';
@@ -55,6 +56,7 @@ type DepartureSearch = {
 };
 
 export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) {
+  const allowsTurningBack = isLegacyMap;
   const isOpenTaxiway = ({ onTaxiway, runway }: TaxiNode) => onTaxiway && !runway;
 
   return function* planDepartureInSlices(search: DepartureSearch): Generator<RouteStep, DepartureRoute | null> {
@@ -116,47 +118,40 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
     return best;
   }
 
-  function* findPushStarts({ center, u }: StandPose, model: string): Generator<RouteStep, RouteLink[]> {
+  function* findPushStarts({ center, u: heading }: StandPose, model: string): Generator<RouteStep, RouteLink[]> {
     yield START_LINKS_STEP;
     const stand: PlanPoint = [...center];
-    const back: PlanPoint = [stand[0] - u[0] * PUSHED_STRAIGHT_M, stand[1] - u[1] * PUSHED_STRAIGHT_M];
-    if (!(yield* ground.isLineClear(model, stand, back, { reverse: true }))) return [];
-    const nearbySegments = yield* ground.segmentsNear(model, back, { reverse: true });
-    const links = new Map<TaxiNode, RouteLink>();
-    for (const { segment, point, distance: away } of nearbySegments) {
+    const pushedBack: PlanPoint = [
+      stand[0] - heading[0] * PUSHED_STRAIGHT_M,
+      stand[1] - heading[1] * PUSHED_STRAIGHT_M,
+    ];
+    if (!(yield* ground.isLineClear(model, stand, pushedBack, { reverse: true }))) return [];
+    const nearbySegments = yield* ground.segmentsNear(model, pushedBack, { reverse: true });
+    const cheapestLinks = new Map<TaxiNode, RouteLink>();
+    for (const { segment, point: nearestPoint, distance: distanceToLine } of nearbySegments) {
       for (const node of [segment.a, segment.b]) {
-        const cost = away + distance(point, node.point);
-        const path = [stand, back, point];
-        if (cost < (links.get(node)?.cost ?? Infinity) && hasGentleBends([...path, node.point])) {
-          links.set(node, { node, cost, path });
-        }
+        const cost = distanceToLine + distance(nearestPoint, node.point);
+        const path = [stand, pushedBack, nearestPoint];
+        const isCheapest = cost < (cheapestLinks.get(node)?.cost ?? Infinity);
+        if (isCheapest && hasGentleBends([...path, node.point])) cheapestLinks.set(node, { node, cost, path });
       }
     }
-    return [...links.values()];
+    return [...cheapestLinks.values()];
   }
 
   function* findHoldingPoints(takeOffYaw: number | null, takeOffRunway = ''): Generator<RouteStep, RouteLink[]> {
     yield HOLDING_POINTS_STEP;
-    const holds: RouteLink[] = [];
+    const holdingPoints: RouteLink[] = [];
     for (const node of ground.nodes) {
       yield HOLDING_POINT_STEP;
       if (!isOpenTaxiway(node)) continue;
-      const [x, z] = node.point;
-      for (const { points, width = 0, name = '' } of ground.runways) {
-        if (!name.includes(takeOffRunway)) continue;
-        const [from, to] = points;
-        const awayM = distanceToSegment(from, to, x, z);
-        const length = distance(from, to);
-        const along = ((x - from[0]) * (to[0] - from[0]) + (z - from[1]) * (to[1] - from[1])) / length;
-        const towardsEnd =
-          takeOffYaw === null ? 0 : (to[0] - from[0]) * Math.cos(takeOffYaw) - (to[1] - from[1]) * Math.sin(takeOffYaw);
-        const fromEnd = Math.min(towardsEnd < 0 ? Infinity : along, towardsEnd > 0 ? Infinity : length - along);
-        if (awayM < width / 2 + HOLDING_POINT.minFromRunwayEdgeM || awayM > HOLDING_POINT.maxFromRunwayM) continue;
-        if (fromEnd < HOLDING_POINT.minFromTakeOffStartM || fromEnd > HOLDING_POINT.maxFromTakeOffStartM) continue;
-        holds.push({ node, cost: 0, path: [], runway: name });
+      for (const runway of ground.runways) {
+        const { name = '' } = runway;
+        if (!name.includes(takeOffRunway) || !isHoldingPoint(node.point, runway, takeOffYaw)) continue;
+        holdingPoints.push({ node, cost: 0, path: [], runway: name });
       }
     }
-    return holds;
+    return holdingPoints;
   }
 
   /** Where taxiing can begin after the pushback: on the taxiways that lie ahead of the nose. */
@@ -175,7 +170,7 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
     const facing = isReversing ? -1 : 1;
     for (let index = 0; index < points.length; index++) {
       yield CLEARANCE_STEP;
-      if (!isLegacyMap && isTurningBack(points, index)) return false;
+      if (!allowsTurningBack && isTurningBack(points, index)) return false;
       const [x, z] = points[index];
       const [ux, uz] = directionAt(points, index);
       if (!ground.isPaved(x, z) || ground.runwayAt(x, z)) return false;
@@ -183,6 +178,27 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
     }
     return true;
   }
+}
+
+/** Whether a point lies beside a runway, near the end from which aircraft take off. */
+function isHoldingPoint([x, z]: PlanPoint, { points, width = 0 }: Runway, takeOffYaw: number | null): boolean {
+  const [from, to] = points;
+  const distanceToRunway = distanceToSegment(from, to, x, z);
+  if (distanceToRunway < width / 2 + HOLDING_POINT.minFromRunwayEdgeM) return false;
+  if (distanceToRunway > HOLDING_POINT.maxFromRunwayM) return false;
+
+  const length = distance(from, to);
+  const distanceFromFirstEnd = ((x - from[0]) * (to[0] - from[0]) + (z - from[1]) * (to[1] - from[1])) / length;
+  const distanceFromLastEnd = length - distanceFromFirstEnd;
+  let distanceFromTakeOffStart = Math.min(distanceFromFirstEnd, distanceFromLastEnd);
+  if (takeOffYaw !== null) {
+    const isTowardsLastEnd = (to[0] - from[0]) * Math.cos(takeOffYaw) - (to[1] - from[1]) * Math.sin(takeOffYaw) > 0;
+    distanceFromTakeOffStart = isTowardsLastEnd ? distanceFromFirstEnd : distanceFromLastEnd;
+  }
+  return (
+    distanceFromTakeOffStart >= HOLDING_POINT.minFromTakeOffStartM &&
+    distanceFromTakeOffStart <= HOLDING_POINT.maxFromTakeOffStartM
+  );
 }
 
 function isTurningBack(points: Polyline, index: number): boolean {

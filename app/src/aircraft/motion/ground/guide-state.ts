@@ -96,12 +96,8 @@ export const wasMovedByGroundGuide = ({ ground, groundGuided, lastObserved }: Ai
 
 /** Whether the ground guide or a model has moved the aircraft. */
 export function wasPositionSimulated(drawn: AircraftPose): boolean {
-  const { ground, lastObserved, inferredArrival, inferredGround, runwayControlled, landingHandoff, departureHandoff } =
-    drawn;
-  return (
-    wasMovedByGroundGuide(drawn) ||
-    (ground &&
-      !lastObserved &&
-      Boolean(inferredArrival || inferredGround || runwayControlled || landingHandoff || departureHandoff))
-  );
+  if (!drawn.ground || drawn.lastObserved) return false;
+  const isTaxiingSimulated = drawn.groundGuided || drawn.inferredArrival || drawn.inferredGround;
+  const isRunwaySimulated = drawn.runwayControlled || drawn.landingHandoff || drawn.departureHandoff;
+  return Boolean(isTaxiingSimulated || isRunwaySimulated);
 }

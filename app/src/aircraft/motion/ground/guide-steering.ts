@@ -20,6 +20,8 @@ export const lookAheadDistanceOf = ({ object }: ObservedAircraft): number =>
 export const movementYawOf = ({ yaw, wasPushed }: Pick<GroundGuideState, 'yaw' | 'wasPushed'>): number =>
   wasPushed ? yaw + Math.PI : yaw;
 
+const pointOnRoute: [number, number] = [0, 0]; // reused in every frame
+
 function writePointAt({ stations }: GuideRoute, distance: number, target: [number, number]): void {
   const index = stationAfter(stations, distance);
   const [before, after] = [stations[Math.max(0, index - 1)], stations[index]];
@@ -38,22 +40,23 @@ export function placeOnRoute(state: GroundGuideState, yaw: number): void {
 
 /** Lets the aircraft continue from its present position and direction, even if that is beside its route. */
 export function rememberOffsetFromRoute(state: GroundGuideState): void {
-  const { route, distance, lookAheadM, point, lookAheadOffset } = state;
-  const course = movementYawOf(state);
-  writePointAt(route, distance + lookAheadM, lookAheadOffset);
-  lookAheadOffset[0] = point[0] + lookAheadM * Math.cos(course) - lookAheadOffset[0];
-  lookAheadOffset[1] = point[1] - lookAheadM * Math.sin(course) - lookAheadOffset[1];
+  const { route, distance, lookAheadM, point: position, lookAheadOffset } = state;
+  const movementYaw = movementYawOf(state);
+  const lookAheadX = position[0] + lookAheadM * Math.cos(movementYaw);
+  const lookAheadZ = position[1] - lookAheadM * Math.sin(movementYaw);
+  writePointAt(route, distance + lookAheadM, pointOnRoute);
+  lookAheadOffset[0] = lookAheadX - pointOnRoute[0];
+  lookAheadOffset[1] = lookAheadZ - pointOnRoute[1];
 }
 
 /** Moves the aircraft after the point that leads it. */
 export function followRoute(state: GroundGuideState): void {
-  const { route, distance, lookAheadM, point, lookAheadOffset, wasPushed } = state;
-  const [x, z] = point;
-  writePointAt(route, distance + lookAheadM, point);
-  point[0] += lookAheadOffset[0];
-  point[1] += lookAheadOffset[1];
-  const course = Math.atan2(z - point[1], point[0] - x);
-  point[0] -= lookAheadM * Math.cos(course);
-  point[1] += lookAheadM * Math.sin(course);
-  state.yaw = wrapAngle(wasPushed ? course + Math.PI : course);
+  const { route, distance, lookAheadM, point: position, lookAheadOffset, wasPushed } = state;
+  writePointAt(route, distance + lookAheadM, pointOnRoute);
+  const lookAheadX = pointOnRoute[0] + lookAheadOffset[0];
+  const lookAheadZ = pointOnRoute[1] + lookAheadOffset[1];
+  const movementYaw = Math.atan2(position[1] - lookAheadZ, lookAheadX - position[0]);
+  position[0] = lookAheadX - lookAheadM * Math.cos(movementYaw);
+  position[1] = lookAheadZ + lookAheadM * Math.sin(movementYaw);
+  state.yaw = wrapAngle(wasPushed ? movementYaw + Math.PI : movementYaw);
 }

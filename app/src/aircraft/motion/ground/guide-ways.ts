@@ -270,7 +270,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     return isOff(from, to) || isOff(to, samples[samples.indexOf(to) + 1]);
   }
 
-  return { createState: createGuideState, isAheadOfReports, leavesLines: hasLeftLines };
+  return { createGuideState, isAheadOfReports, hasLeftLines };
 }
 
 /**

@@ -54,7 +54,7 @@ type GroundOccupancyOptions = {
 export function createGroundOccupancy({
   clear,
   clock = pageClock.nowS,
-  protect = (layout) => layout,
+  protect: addSafetyMargin = (footprint) => footprint,
 }: GroundOccupancyOptions): GroundOccupancy {
   const trackers = new Map<string, () => readonly TrackedGround[] | null | undefined>();
   const reservations = new Map<string, GroundReservation>();
@@ -63,13 +63,20 @@ export function createGroundOccupancy({
     for (const [owner, { until }] of reservations) if (until <= now) reservations.delete(owner);
   }
 
-  function visitOtherFootprints(own: string, visit: (layout: Footprint, resource: string | undefined) => void): void {
-    for (const list of trackers.values()) {
-      for (const { owner, layout, active, resource } of list() ?? []) {
-        if (owner !== own && active !== false && isValid(layout)) visit(protect(layout), resource);
+  /** Calls `visit` with everything on the ground and all reservations, except for those of the given owner. */
+  function visitOtherFootprints(
+    excludedOwner: string,
+    visit: (footprint: Footprint, resource: string | undefined) => void,
+  ): void {
+    for (const listTracked of trackers.values()) {
+      for (const { owner, layout: footprint, active, resource } of listTracked() ?? []) {
+        if (owner === excludedOwner || active === false || !isValid(footprint)) continue;
+        visit(addSafetyMargin(footprint), resource);
       }
     }
-    for (const [owner, { layout, resource }] of reservations) if (owner !== own) visit(protect(layout), resource);
+    for (const [owner, { layout: footprint, resource }] of reservations) {
+      if (owner !== excludedOwner) visit(addSafetyMargin(footprint), resource);
+    }
   }
 
   return {

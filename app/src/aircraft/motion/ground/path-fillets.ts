@@ -104,9 +104,9 @@ const PARALLEL_SLOPE = 0.02;
 const MAX_REACH_M = 250;
 
 /**
- * Extends the leg from `a` to `b` backwards beyond `a`, and returns where it meets the line through `linePoint` along the unit
- * vector `lineDirection`. This is how the start of a turn-off on the runway's centre line is found. Returns null if the two are
- * parallel, or meet ahead or too far away.
+ * Extends a leg backwards beyond its start, and returns where it meets a line. This is how the start of a turn-off on
+ * the runway's centre line is found. `lineDirection` is a unit vector. Returns null if the two are parallel, or meet
+ * ahead or too far away.
  */
 export function backProjectOntoLine(
   linePoint: PlanPoint,
@@ -114,13 +114,15 @@ export function backProjectOntoLine(
   legStart: PlanPoint,
   legEnd: PlanPoint,
 ): PlanPoint | null {
-  const length = distance(legEnd, legStart);
-  if (length < 0.01) return null;
-  const [ox, oz] = [(legEnd[0] - legStart[0]) / length, (legEnd[1] - legStart[1]) / length];
-  const offset = (legStart[1] - linePoint[1]) * lineDirection[0] - (legStart[0] - linePoint[0]) * lineDirection[1];
-  const slope = oz * lineDirection[0] - ox * lineDirection[1];
-  if (Math.abs(offset) < ON_LINE_M) return [legStart[0], legStart[1]];
-  if (Math.abs(slope) < PARALLEL_SLOPE) return null;
-  const along = -offset / slope;
-  return along > 0 || along < -MAX_REACH_M ? null : [legStart[0] + ox * along, legStart[1] + oz * along];
+  const legLength = distance(legEnd, legStart);
+  if (legLength < 0.01) return null;
+  const [legX, legZ] = [(legEnd[0] - legStart[0]) / legLength, (legEnd[1] - legStart[1]) / legLength];
+  const startOffset = (legStart[1] - linePoint[1]) * lineDirection[0] - (legStart[0] - linePoint[0]) * lineDirection[1];
+  const offsetPerMetre = legZ * lineDirection[0] - legX * lineDirection[1];
+  if (Math.abs(startOffset) < ON_LINE_M) return [legStart[0], legStart[1]];
+  const isParallel = Math.abs(offsetPerMetre) < PARALLEL_SLOPE;
+  if (isParallel) return null;
+  const metresBeforeStart = startOffset / offsetPerMetre;
+  if (metresBeforeStart < 0 || metresBeforeStart > MAX_REACH_M) return null;
+  return [legStart[0] - legX * metresBeforeStart, legStart[1] - legZ * metresBeforeStart];
 }

@@ -104,17 +104,17 @@ export function buildTaxiGraph(
 
 // The map of Kaohsiung shows one taxiway with a bend that the pavement does not have, and others that are unconfirmed.
 const UNCONFIRMED = 'unconfirmed-alternate-bend-not-current-paving';
-const SPLIT_TAXIWAY = { id: 'TWY-OSM-102244714', pointIndex: 10 };
+const UNPAVED_BEND = { taxiwayId: 'TWY-OSM-102244714', endIndex: 10 };
 
 function usableTaxiwaysOf({ meta, capabilities, taxiways }: Parameters<typeof buildTaxiGraph>[0]) {
-  if (meta.icao !== 'RCKH' || !capabilities.ready.includes('ground')) return taxiways;
+  const isKaohsiungGround = meta.icao === 'RCKH' && capabilities.ready.includes('ground');
+  if (!isKaohsiungGround) return taxiways;
   return taxiways.flatMap((taxiway) => {
     if (taxiway.current_status === UNCONFIRMED) return [];
-    if (taxiway.id !== SPLIT_TAXIWAY.id) return [taxiway];
+    if (taxiway.id !== UNPAVED_BEND.taxiwayId) return [taxiway];
     const { points } = taxiway;
-    return [
-      { ...taxiway, points: points.slice(0, SPLIT_TAXIWAY.pointIndex) },
-      { ...taxiway, points: points.slice(SPLIT_TAXIWAY.pointIndex) },
-    ];
+    const beforeBend = { ...taxiway, points: points.slice(0, UNPAVED_BEND.endIndex) };
+    const afterBend = { ...taxiway, points: points.slice(UNPAVED_BEND.endIndex) };
+    return [beforeBend, afterBend];
   });
 }
