@@ -24,7 +24,7 @@ import { rememberLastPosition } from '../track/last-position-ghost';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
 import { clearArrivalPlan, isGoAroundActive } from './go-around';
-import { gateOf, isAmbiguous, isCancelled, scheduledArrivalOf } from './scheduled-arrival';
+import { gateOf, hasArrivalAndDepartureRows, isCancelled, scheduledArrivalOf } from './scheduled-arrival';
 
 export type ArrivalCandidate = {
   row: ScheduleRow;
@@ -119,7 +119,7 @@ export function createArrivalContinuation({
   const reservedStands = new WeakMap<ObservedAircraft, StandFit>();
   /** Running route searches, with the time of the aircraft's last report when they began. */
   const searches = new WeakMap<ObservedAircraft, { last: number; steps: ReturnType<typeof planInSlices> }>();
-  const modelled = createAircraftPose();
+  const modelledPose = createAircraftPose();
 
   /** Also releases the stand if other code has removed the plan. Otherwise the stand would stay reserved. */
   function releaseStand(aircraft: ObservedAircraft): void {
@@ -159,7 +159,7 @@ export function createArrivalContinuation({
       return;
     }
     const row = scheduledArrivalOf(aircraft, schedule, now);
-    if (!row && isAmbiguous(aircraft)) {
+    if (!row && hasArrivalAndDepartureRows(aircraft)) {
       clearArrival(aircraft);
       return;
     }
@@ -205,37 +205,47 @@ export function createArrivalContinuation({
   const others: Footprint[] = [];
 
   /** Returns what is in the way at airports without a registry of the ground. Reuses one list for every call. */
-  function visibleOthers(aircraft: ObservedAircraft, everyone: OtherAircraft, withPlans: boolean): Footprint[] {
+  function footprintsOfOthersOnGround(
+    aircraft: ObservedAircraft,
+    everyone: OtherAircraft,
+    includesPlannedStands: boolean,
+  ): Footprint[] {
     others.length = 0;
     for (const other of everyone as readonly Other[]) {
       const { object, renderState, on_ground, history, arrivalPlan } = other;
       if (other === aircraft || !object?.visible) continue;
       if (!(renderState?.ground ?? on_ground ?? !history)) continue;
       others.push(aircraftFootprintOf(object, history ? modelFor(other as ObservedAircraft) : other.model));
-      if (withPlans && arrivalPlan) others.push(arrivalPlan.layout);
+      if (includesPlannedStands && arrivalPlan) others.push(arrivalPlan.layout);
     }
     return others;
   }
 
   // ── Beginning ──
 
-  function canBegin(aircraft: ObservedAircraft, pose: AircraftPose, newest: ObservationSample, now: number): boolean {
+  function canStartArrivalPlan(
+    aircraft: ObservedAircraft,
+    pose: AircraftPose,
+    latestReport: ObservationSample,
+    now: number,
+  ): boolean {
     const { arrivalCandidate: candidate, arrivalRetry = 0, on_ground, history, lastAirborne = -Infinity } = aircraft;
-    const last = newest.observed_at;
+    const last = latestReport.observed_at;
     if (now - last > REPORT.currentS || !candidate || now - candidate.at > MAX_CANDIDATE_AGE_S) return false;
     if ((!candidate.gate && !candidate.stands.length) || now < arrivalRetry) return false;
-    if (!on_ground || !newest.on_ground || !pose.ground || !isNumber(newest.heading ?? newest.track)) return false;
+    if (!on_ground || !latestReport.on_ground || !pose.ground || !isNumber(latestReport.heading ?? latestReport.track))
+      return false;
     const hasFlownRecently = last - lastAirborne < AIRBORNE_S || history.some((sample) => sample.on_ground === false);
-    return hasFlownRecently || (newest.speed_kmh ?? 0) >= MIN_ROLLING_KMH;
+    return hasFlownRecently || (latestReport.speed_kmh ?? 0) >= MIN_ROLLING_KMH;
   }
 
   /** Returns the pose from which the aircraft continues. Ground guidance may have drawn it beside its track. */
-  function startFromDrawnPose({ renderState: drawn }: ObservedAircraft, pose: AircraftPose): AircraftPose {
+  function drawnPoseIfGuided({ renderState: drawn }: ObservedAircraft, observedPose: AircraftPose): AircraftPose {
     const isGuided = drawn?.ground && drawn.groundGuided && !drawn.lastObserved;
-    return isGuided ? Object.assign(copyAircraftPose(drawn), { speed: pose.speed }) : pose;
+    return isGuided ? Object.assign(copyAircraftPose(drawn), { speed: observedPose.speed }) : observedPose;
   }
 
-  function startFromReport({ position, heading, track, speed_kmh }: ObservationSample, time: number): AircraftPose {
+  function poseFromReport({ position, heading, track, speed_kmh }: ObservationSample, time: number): AircraftPose {
     const yaw = yawOfHeading(heading ?? track ?? 0, bearing);
     return Object.assign(createAircraftPose(), {
       position: [...position],
@@ -258,7 +268,7 @@ export function createArrivalContinuation({
     const { history } = aircraft;
     const candidate = aircraft.arrivalCandidate!;
     const type = modelFor(aircraft);
-    const visibleObstacles = () => (standEstimated ? visibleOthers(aircraft, everyone, true) : []);
+    const visibleObstacles = () => (standEstimated ? footprintsOfOthersOnGround(aircraft, everyone, true) : []);
     const occupied = occupancy ? occupancy.blockers(ownerOf(aircraft), now) : visibleObstacles().slice();
     // If a reported aircraft already touches this one, the model could only stop at once.
     const { object } = aircraft as Other;
@@ -267,7 +277,7 @@ export function createArrivalContinuation({
     const isOld = standEstimated && now - last >= REPORT.oldS;
     const expires = now + MAX_PLAN_AGE_S.moving;
     for (const { fit, target } of findFits(candidate, type, occupied)) {
-      const from = isOld ? startFromReport(history[history.length - 1], pose.time) : startFromDrawnPose(aircraft, pose);
+      const from = isOld ? poseFromReport(history[history.length - 1], pose.time) : drawnPoseIfGuided(aircraft, pose);
       const start = copyAircraftPose(from);
       const route = yield* routeToStand(aircraft, start, fit);
       pose = yield;
@@ -389,7 +399,7 @@ export function createArrivalContinuation({
     if (!aircraft.arrivalPlan) {
       let search = searches.get(aircraft);
       if (search?.last !== last) {
-        if (!canBegin(aircraft, pose, newest, now)) return pose;
+        if (!canStartArrivalPlan(aircraft, pose, newest, now)) return pose;
         search = { last, steps: planInSlices(aircraft, pose, { now, last, everyone }) };
         searches.set(aircraft, search);
       }
@@ -408,7 +418,8 @@ export function createArrivalContinuation({
       return pose;
     }
 
-    const blockers = occupancy?.blockers(ownerOf(aircraft), now) ?? visibleOthers(aircraft, everyone, false);
+    const blockers =
+      occupancy?.blockers(ownerOf(aircraft), now) ?? footprintsOfOthersOnGround(aircraft, everyone, false);
     const motion = (plan.motion ??= createMotion(plan, modelFor(aircraft)));
     const step = advanceMotion(plan, motion, time, blockers);
     const isFlying = plan.airLength > 0 && step.distance < plan.airLength;
@@ -417,40 +428,46 @@ export function createArrivalContinuation({
       plan.expires = now + MAX_PLAN_AGE_S.parked;
       plan.reservedAt = undefined;
     }
-    writePose(plan, step, isFlying, pose, time);
+    writeArrivalPose(plan, step, isFlying, pose, time);
     // Turns the nose gradually, because the route may begin at an angle to it.
     const { renderState: drawn } = aircraft;
     if (drawn?.ground && drawn.yaw !== null)
-      modelled.yaw = turnTowards(drawn.yaw, step.yaw, TURN_PER_S * Math.max(dt, time - drawn.time));
-    if (!occupancy) return modelled;
+      modelledPose.yaw = turnTowards(drawn.yaw, step.yaw, TURN_PER_S * Math.max(dt, time - drawn.time));
+    if (!occupancy) return modelledPose;
 
     // Renews the reservation only now and then, because each one is tested against all other aircraft.
     if (now - (plan.reservedAt ?? -Infinity) >= RESERVED_EVERY_S) {
       plan.reservedAt = now;
       reserveStand(aircraft, plan.resource, plan.layout, plan.expires, now);
     }
-    if (!isStuck(plan, isFlying, now)) return modelled;
-    modelled.position[1] = POSE_GROUND_Y;
-    modelled.ground = true;
-    return freezeAtLastPose(aircraft, now, modelled);
+    if (!isStuck(plan, isFlying, now)) return modelledPose;
+    modelledPose.position[1] = POSE_GROUND_Y;
+    modelledPose.ground = true;
+    return freezeAtLastPose(aircraft, now, modelledPose);
   }
 
-  function writePose(plan: ArrivalPlan, step: MotionSample, flying: boolean, pose: AircraftPose, time: number): void {
+  function writeArrivalPose(
+    plan: ArrivalPlan,
+    step: MotionSample,
+    flying: boolean,
+    pose: AircraftPose,
+    time: number,
+  ): void {
     const height = flying ? plan.height * (1 - step.distance / plan.airLength) : 0;
-    resetAircraftPose(modelled);
-    modelled.position[0] = step.point[0];
-    modelled.position[1] = POSE_GROUND_Y + height;
-    modelled.position[2] = step.point[1];
-    modelled.yaw = step.yaw;
-    modelled.pitch = flying && plan.height > 0 ? Math.max(0, pose.pitch) * (height / plan.height) : 0;
-    modelled.ground = !flying;
-    modelled.time = time;
-    modelled.speed = step.speed * KMH_PER_MPS;
-    modelled.inferredArrival = true;
-    modelled.phase = phaseOf(plan, step, flying);
-    modelled.gate = plan.gate;
-    modelled.waiting = false;
-    modelled.predicted = true;
+    resetAircraftPose(modelledPose);
+    modelledPose.position[0] = step.point[0];
+    modelledPose.position[1] = POSE_GROUND_Y + height;
+    modelledPose.position[2] = step.point[1];
+    modelledPose.yaw = step.yaw;
+    modelledPose.pitch = flying && plan.height > 0 ? Math.max(0, pose.pitch) * (height / plan.height) : 0;
+    modelledPose.ground = !flying;
+    modelledPose.time = time;
+    modelledPose.speed = step.speed * KMH_PER_MPS;
+    modelledPose.inferredArrival = true;
+    modelledPose.phase = phaseOf(plan, step, flying);
+    modelledPose.gate = plan.gate;
+    modelledPose.waiting = false;
+    modelledPose.predicted = true;
   }
 
   return {

@@ -24,14 +24,14 @@ import { updateLifecycleEvidence } from './observations';
 import { createRunwayPace, jumpToReport, type ReportedMotion } from './pace';
 import { createRunwayPhaseModel, MAX_PHASE_STEP_S } from './phase-model';
 import {
-  aimFinal,
-  beginFinal,
   enterPhase,
   type LandingRouting,
   locateAlong,
   moveAhead,
+  planTouchdown,
   type RunwayLifecycleState,
   type RunwayPhase,
+  startFinalHere,
 } from './phases';
 import { heightOf } from './reported-moments';
 import { type RecentEnding, type StartRules, startLifecycle } from './start';
@@ -83,7 +83,7 @@ const DRAWN_POSE = { ageS: 1, minM: 20 };
 const BACKWARDS_S = 1;
 const CANDIDATE = { livesS: 45, maxClimbMps: 4, beforeTouchdownM: 100 };
 /** Maximum time between two frames for which the model moves on. After a longer pause it does not catch up. */
-const MAX_PAUSE_S = { withRegister: 2, without: 0.5 };
+const MAX_PAUSE_S = { withRegistry: 2, without: 0.5 };
 const MAX_FRAME_S = 0.1;
 const BLOCKED = { slowerMps: 0.05, seconds: 90 };
 const GONE = { beyondM: 6500, heightM: 1000 };
@@ -149,7 +149,7 @@ export function createRunwayLifecycle({
     groundHeight,
     surface: (point: PlanPoint) => surface(point) || isOnApron(data, point),
   };
-  const maxPauseS = occupancy ? MAX_PAUSE_S.withRegister : MAX_PAUSE_S.without;
+  const maxPauseS = occupancy ? MAX_PAUSE_S.withRegistry : MAX_PAUSE_S.without;
 
   const releaseReservation = ({ id }: ObservedAircraft) => occupancy?.release(`flight:${id}`);
 
@@ -190,7 +190,11 @@ export function createRunwayLifecycle({
    * Moves a model on to the current frame before it ends. Otherwise the aircraft would stand still for a frame. Returns
    * its velocity in m/s. Without reports the aircraft moves straight on, because its next phase could lead elsewhere.
    */
-  function finishFrame(state: RunwayLifecycleState, step: LifecycleStep, reported: ReportedMotion | null): ScenePoint {
+  function finishFrameAndMeasureVelocity(
+    state: RunwayLifecycleState,
+    step: LifecycleStep,
+    reported: ReportedMotion | null,
+  ): ScenePoint {
     const { pose, x, z } = state;
     const y = pose.position[1];
     if (reported) {
@@ -214,7 +218,7 @@ export function createRunwayLifecycle({
   ): AircraftPose {
     const { time } = step;
     const { pose, kind, lastStamp } = state;
-    const velocity = finishFrame(state, step, reported);
+    const velocity = finishFrameAndMeasureVelocity(state, step, reported);
     // The track blends only towards a newer report than this one, and the last report may be the newest. So its time is
     // set back a little.
     seedMotionOutput(aircraft, pose, time, lastStamp - JUST_BEFORE_S);
@@ -318,10 +322,14 @@ export function createRunwayLifecycle({
    * Switches between following the reports and modelling the physics. Reports are followed while there are some before
    * and after the moment. Returns false if the physics cannot continue from here.
    */
-  function switchPace(aircraft: ObservedAircraft, state: RunwayLifecycleState, paced: boolean): boolean {
+  function switchBetweenReportsAndPhysics(
+    aircraft: ObservedAircraft,
+    state: RunwayLifecycleState,
+    followsReports: boolean,
+  ): boolean {
     const { renderState: drawn } = aircraft;
     // Between runway and taxiway, the ground guide keeps an aircraft with reports on the centre lines.
-    const isGuided = drawn?.pacedByReports === true && drawn.groundGuided === true;
+    const isGuided = drawn?.runwayFollowsReports === true && drawn.groundGuided === true;
     if (isGuided) {
       state.x = drawn.position[0];
       state.z = drawn.position[2];
@@ -329,9 +337,9 @@ export function createRunwayLifecycle({
       state.speed = drawn.speed / KMH_PER_MPS;
       locateAlong(state);
     }
-    if (paced === state.paced) return true;
-    state.paced = paced;
-    if (paced) {
+    if (followsReports === state.followsReports) return true;
+    state.followsReports = followsReports;
+    if (followsReports) {
       leaveRoute(aircraft, state);
       state.expires = Math.max(state.expires, state.operationExpires ?? 0);
       if (!state.pose.ground && state.step > 0) state.climbRate = (state.pose.visualVerticalRate ?? 0) * MPS_PER_FPM;
@@ -340,8 +348,8 @@ export function createRunwayLifecycle({
 
     const { phase, runwayFrame: frame } = state;
     if (phase === 'final' || phase === 'flare') {
-      aimFinal(state);
-      state.aimedAt = undefined;
+      planTouchdown(state);
+      state.descentTouchdown = undefined;
       return state.touchAlong > state.along;
     }
     if (phase === 'entry') {
@@ -359,7 +367,7 @@ export function createRunwayLifecycle({
   // ── Phases that only reports can show ──
 
   /** Updates the phase during a go-around. Returns whether the model can continue. */
-  function followGoAround(
+  function updateGoAroundPhase(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
     { rise = 0, descending }: RunwayEvidence,
@@ -367,7 +375,7 @@ export function createRunwayLifecycle({
   ): boolean {
     const goAround = aircraft.goAround?.phase ?? 'idle';
     // Reported heights of a rolling aircraft vary. This is no climb if later reports show the aircraft on the ground.
-    if (state.kind !== 'arrival' || (state.pose.ground && state.paced && aircraft.on_ground)) return true;
+    if (state.kind !== 'arrival' || (state.pose.ground && state.followsReports && aircraft.on_ground)) return true;
     if (goAround !== 'idle' && (!state.pose.ground || state.airEvidence > 0)) {
       const phase = goAround === 'climbing' ? 'goAround' : 'goCandidate';
       if (state.phase !== phase) {
@@ -379,7 +387,7 @@ export function createRunwayLifecycle({
     } else if (state.phase === 'goCandidate' && goAround === 'idle' && descending) {
       if (state.touchAlong <= state.along + CANDIDATE.beforeTouchdownM) return false;
       enterPhase(state, 'final');
-      beginFinal(state);
+      startFinalHere(state);
     }
     return state.phase !== 'goCandidate' || time - (state.candidateSince ?? time) <= CANDIDATE.livesS;
   }
@@ -458,7 +466,8 @@ export function createRunwayLifecycle({
       if (time < state.lastTime - BACKWARDS_S) return abandonLifecycle(aircraft, state, time);
       const reported = pace.reportedMotion(aircraft, state, time);
       if (time >= state.expires && !reported) return abandonLifecycle(aircraft, state, time);
-      if (!switchPace(aircraft, state, reported !== null)) return handBackToObservation(aircraft, state, step, null);
+      if (!switchBetweenReportsAndPhysics(aircraft, state, reported !== null))
+        return handBackToObservation(aircraft, state, step, null);
 
       const verdict = updateLifecycleEvidence(state, evidence, time, pose, observationRules);
       const mustFollowReports =
@@ -466,7 +475,7 @@ export function createRunwayLifecycle({
       if (mustFollowReports && pose) return recoverGroundObservation(aircraft, state, pose, time);
       if (verdict === 'hand-back' || (reported && hasEnded(state, reported, time)))
         return handBackToObservation(aircraft, state, step, reported);
-      if (!followGoAround(aircraft, state, evidence, time)) return abandonLifecycle(aircraft, state, time);
+      if (!updateGoAroundPhase(aircraft, state, evidence, time)) return abandonLifecycle(aircraft, state, time);
 
       advanceModel(state, step, reported);
       if (isStuck(state, time)) return abandonLifecycle(aircraft, state, time);

@@ -61,7 +61,7 @@ export function updateLifecycleEvidence(
   }
   if (connected && CLIMBING.has(state.phase)) setClimbGoals(state, evidence, b, rules);
   if (!observed) return null;
-  if (isBackOnGround(state, evidence, time, observed, rules)) return 'ground-recovery';
+  if (isReportedClearOfRunway(state, evidence, time, observed, rules)) return 'ground-recovery';
   return matchesObservation(state, a, b, observed, rules) ? 'hand-back' : null;
 }
 
@@ -77,7 +77,7 @@ function countEvidence(
   const course = sampleYaw(fix, bearing);
   const aligned = course !== null && Math.cos(course - state.runwayFrame.yaw) > IN_LINE;
 
-  state.held = state.kind === 'departure' && MAY_HOLD.has(state.phase) && isHolding(previous, fix, aligned);
+  state.held = state.kind === 'departure' && MAY_HOLD.has(state.phase) && isStoppingOrStopped(previous, fix, aligned);
   if (state.held) {
     if (state.phase !== 'entry') enterPhase(state, 'align');
     state.brakes = 0;
@@ -100,7 +100,7 @@ function countEvidence(
  * Whether the aircraft waits on the runway for its clearance, or is about to. Then no take-off has begun, and none is
  * aborted.
  */
-function isHolding(previous: ObservationSample, fix: ObservationSample, aligned: boolean): boolean {
+function isStoppingOrStopped(previous: ObservationSample, fix: ObservationSample, aligned: boolean): boolean {
   const [previousKmh, speed] = [previous.speed_kmh ?? Infinity, fix.speed_kmh ?? Infinity];
   if (!fix.on_ground || !(previousKmh < TAXIES_KMH)) return false;
   const lostPerS = (previousKmh - speed) / (fix.observed_at - previous.observed_at);
@@ -130,7 +130,7 @@ function setClimbGoals(
 }
 
 /** Whether the aircraft is reported beside the runway again after its model has come to an end. */
-function isBackOnGround(
+function isReportedClearOfRunway(
   state: RunwayLifecycleState,
   { fixes, b }: RunwayEvidence,
   time: number,
@@ -168,6 +168,6 @@ function matchesObservation(
     const isSettled = CLIMBING.has(phase) && phaseTime >= MIN_FLIGHT.phaseS && airEvidence >= MIN_REPORTS;
     return isSettled && isAbove(a, MIN_FLIGHT.beforeM) && isAbove(b, MIN_FLIGHT.nowM);
   }
-  if (runwayClear && state.paced) return true; // its reports may have left the runway's surroundings by now
+  if (runwayClear && state.followsReports) return true; // its reports may have left the runway's surroundings by now
   return groundEvidence >= MIN_REPORTS && (runwayClear || (phase === 'wait' && observed.speed < STANDS_KMH));
 }

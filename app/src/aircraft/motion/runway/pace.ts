@@ -9,13 +9,13 @@ import { isConnected } from '../track/reports';
 import { isClearOfRunway, TOUCHDOWN_S } from './landing-rollout';
 import { finalHeightAt, isAligned, LIFTED_M, ROTATION_S } from './phase-model';
 import {
-  beginFinal,
   enterPhase,
   enterWait,
   locateAlong,
   moveAhead,
   offsetFromCentreLine,
   type RunwayLifecycleState,
+  startFinalHere,
 } from './phases';
 import { distanceAside, type GroundHeight, heightOf, reportedLiftOff, reportedTouchdown } from './reported-moments';
 
@@ -110,18 +110,23 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
     return motion;
   }
 
-  function stepPaced(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
+  function advanceFollowingReports(
+    state: RunwayLifecycleState,
+    reported: ReportedMotion,
+    dt: number,
+    time: number,
+  ): void {
     state.phaseTime += dt;
     moveTowardsReport(state, reported, dt);
     const { phase } = state;
     if (phase === 'final' || phase === 'flare') descend(state, reported, dt, time);
     else if (phase === 'climb' || phase === 'goCandidate' || phase === 'goAround')
-      approachHeight(state, reported, dt, LIFTED_M);
+      easeHeightTowardsReport(state, reported, dt, LIFTED_M);
     else if (state.kind === 'arrival') updateRollout(state, time);
     else updateTakeoff(state, reported, time);
   }
 
-  return { reportedMotion, stepPaced };
+  return { reportedMotion, stepPaced: advanceFollowingReports };
 }
 
 /** Moves the aircraft to its reported position after a pause in which nothing was drawn. */
@@ -131,7 +136,7 @@ export function jumpToReport(state: RunwayLifecycleState, { x, z, height, speed,
   if (state.pose.ground) return;
   state.height = height;
   state.climbRate = climb;
-  state.aimedAt = undefined;
+  state.descentTouchdown = undefined;
 }
 
 /** Moves the aircraft nose first towards its reported position. If it is ahead of that, it slows down and waits. */
@@ -156,7 +161,7 @@ function moveTowardsReport(state: RunwayLifecycleState, { x, z, speed, yaw }: Re
   if (state.phase === 'roll') state.rollDistance += state.speed * dt;
 }
 
-function approachHeight(
+function easeHeightTowardsReport(
   state: RunwayLifecycleState,
   { height, climb }: ReportedMotion,
   dt: number,
@@ -178,15 +183,20 @@ function approachHeight(
 function descend(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
   const { reportedTouchdown: touchdown, along, height } = state;
   if (!touchdown) {
-    const remainingM = state.aimPoint - along;
+    const remainingM = state.usualTouchdown - along;
     const floor = Math.min(remainingM * FLOOR.slope, FLOOR.maxM);
     // If the aircraft is reported on the ground before it reaches the runway, that report is wrong, including its
     // height.
-    approachHeight(state, reported, dt, Math.max(LIFTED_M, reported.to.on_ground ? remainingM * GLIDE : floor));
+    easeHeightTowardsReport(
+      state,
+      reported,
+      dt,
+      Math.max(LIFTED_M, reported.to.on_ground ? remainingM * GLIDE : floor),
+    );
   } else {
-    if (state.aimedAt?.along !== touchdown.along || state.aimedAt.latest !== touchdown.latest) {
-      state.aimedAt = touchdown;
-      beginFinal(state);
+    if (state.descentTouchdown?.along !== touchdown.along || state.descentTouchdown.latest !== touchdown.latest) {
+      state.descentTouchdown = touchdown;
+      startFinalHere(state);
       const reached = Math.min(Math.max(touchdown.along, along + height / STEEPEST), touchdown.latest);
       state.touchAlong = Math.max(reached, along + LAST_MOMENT.minM + height / LAST_MOMENT.slope);
     }

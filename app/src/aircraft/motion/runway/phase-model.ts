@@ -90,7 +90,7 @@ export function createRunwayPhaseModel({
       pose.speed = state.speed * KMH_PER_MPS;
       pose.time = time;
       pose.predicted = true;
-      pose.pacedByReports = state.paced;
+      pose.runwayFollowsReports = state.followsReports;
       pose.waiting = false;
       pose.runwayControlled = true;
       pose.runwayPhase = phase;

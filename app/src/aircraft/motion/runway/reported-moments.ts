@@ -19,7 +19,7 @@ const WHEELS_DOWN_M = 1;
 const PAST_THRESHOLD_M = 150; // no aircraft touches down earlier
 const BESIDE_M = 30;
 /** Without a descent, only an aircraft with wheel brakes slows down this fast. */
-const BRAKING = { minMps2: 0.8, hardestMps2: 2.5, sinksMps: 2.5, maxHeightM: 120 };
+const ROLL_SIGNS = { minMps2: 0.8, hardestMps2: 2.5, sinksMps: 2.5, maxHeightM: 120 };
 const GLIDE = Math.tan(MathUtils.degToRad(3));
 const FLYING = { climbMps: 1.5, gainedM: 10, ofTarget: 0.85, minClimbMps: 4, usualClimbMps: 10, buildsUpS: 1.5 };
 // height gain that proves a flight at any speed, because aircraft of unknown types may be slow
@@ -53,19 +53,24 @@ export function reportedTouchdown(
   const earliest = displaced + PAST_THRESHOLD_M;
   const isDown = ({ on_ground, position }: ObservationSample) =>
     on_ground && distanceAlong(state, position) > displaced;
-  const isRolling = (fix: ObservationSample, index: number): boolean => {
+  const isProbablyOnRunway = (fix: ObservationSample, index: number): boolean => {
     if (isDown(fix)) return true;
     const isOver = Math.abs(distanceAside(state, fix.position)) < (state.runwayFrame.runway.width ?? 0) / 2 + BESIDE_M;
     if (!isOver || distanceAlong(state, fix.position) < earliest) return false;
     const height = heightOf(fix.position, groundHeight);
-    const isDescending = -(verticalRate(fix) ?? 0) > BRAKING.sinksMps;
+    const isDescending = -(verticalRate(fix) ?? 0) > ROLL_SIGNS.sinksMps;
     if (height <= WHEELS_DOWN_M && !isDescending) return true;
     const before = fixes[index - 1];
-    if (!before || isDescending || height > BRAKING.maxHeightM || fix.position[1] > before.position[1] + FLYING.gainedM)
+    if (
+      !before ||
+      isDescending ||
+      height > ROLL_SIGNS.maxHeightM ||
+      fix.position[1] > before.position[1] + FLYING.gainedM
+    )
       return false;
-    return (speedOf(before) - speedOf(fix)) / (fix.observed_at - before.observed_at) >= BRAKING.minMps2;
+    return (speedOf(before) - speedOf(fix)) / (fix.observed_at - before.observed_at) >= ROLL_SIGNS.minMps2;
   };
-  const index = fixes.findIndex(isRolling);
+  const index = fixes.findIndex(isProbablyOnRunway);
   if (index < 0) return undefined;
 
   const [before = fixes[0], rolling] = [fixes[index - 1], fixes[index]];
@@ -73,7 +78,7 @@ export function reportedTouchdown(
   // On the runway the true height is zero, so the reported height is the error.
   const error = rolling.on_ground ? 0 : heightOf(rolling.position, groundHeight);
   const glideEnd = from + (heightOf(before.position, groundHeight) - error) / GLIDE;
-  const brakingStart = to - ((speedOf(before) ** 2 - speedOf(rolling) ** 2) / (2 * BRAKING.hardestMps2) || 0);
+  const brakingStart = to - ((speedOf(before) ** 2 - speedOf(rolling) ** 2) / (2 * ROLL_SIGNS.hardestMps2) || 0);
   const flagged = fixes.find(isDown);
   return {
     along: Math.min(to, Math.max(from, earliest, Math.min(glideEnd, brakingStart))),

@@ -202,7 +202,7 @@ export function createRunwayRoll(lines: GuideLines) {
 }
 
 /** Whether the aircraft is drawn on its way to the runway, while its reports are already there. */
-export function isTaxiingTo(
+export function isDrawnOnGroundAwayFrom(
   { a, b, direction }: GuideSegment,
   { groundGuide, renderState: drawn }: ObservedAircraft,
 ): boolean {
