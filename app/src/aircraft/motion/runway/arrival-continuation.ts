@@ -189,36 +189,40 @@ export function createArrivalContinuation({
     type: string,
     occupied: readonly Footprint[],
   ): Generator<{ fit: StandFit; target: SceneFeature }> {
-    let remainingTries = MAX_FITS;
-    for (const target of gate ? [gate] : stands) {
-      for (let tried = 0; remainingTries > 0; tried++, remainingTries--) {
-        let skipCount = tried;
-        const fit = standLayout.place(type, target, occupied, () => skipCount-- === 0);
+    let remainingFits = MAX_FITS;
+    for (const stand of gate ? [gate] : stands) {
+      for (let fitIndex = 0; remainingFits > 0; fitIndex++, remainingFits--) {
+        let skippedCount = 0;
+        const isNextFit = () => skippedCount++ === fitIndex;
+        const fit = standLayout.place(type, stand, occupied, isNextFit);
         if (!fit) break;
-        yield { fit, target };
+        yield { fit, target: stand };
       }
     }
   }
 
   // ── Other aircraft ──
 
-  const others: Footprint[] = [];
+  const footprints: Footprint[] = [];
 
-  /** Returns what is in the way at airports without a registry of the ground. Reuses one list for every call. */
+  /** For airports without a registry of the ground. Reuses one list for every call. */
   function footprintsOfOthersOnGround(
     aircraft: ObservedAircraft,
     everyone: OtherAircraft,
     includesPlannedStands: boolean,
   ): Footprint[] {
-    others.length = 0;
+    footprints.length = 0;
     for (const other of everyone as readonly Other[]) {
-      const { object, renderState, on_ground, history, arrivalPlan } = other;
+      const { object, renderState: drawn, on_ground: isReportedOnGround, history: reports, arrivalPlan } = other;
       if (other === aircraft || !object?.visible) continue;
-      if (!(renderState?.ground ?? on_ground ?? !history)) continue;
-      others.push(aircraftFootprintOf(object, history ? modelFor(other as ObservedAircraft) : other.model));
-      if (includesPlannedStands && arrivalPlan) others.push(arrivalPlan.layout);
+      const isParkedBySchedule = !reports;
+      const isOnGround = drawn?.ground ?? isReportedOnGround ?? isParkedBySchedule;
+      if (!isOnGround) continue;
+      const type = isParkedBySchedule ? other.model : modelFor(other as ObservedAircraft);
+      footprints.push(aircraftFootprintOf(object, type));
+      if (includesPlannedStands && arrivalPlan) footprints.push(arrivalPlan.layout);
     }
-    return others;
+    return footprints;
   }
 
   // ── Beginning ──
@@ -334,19 +338,22 @@ export function createArrivalContinuation({
     return sample;
   }
 
-  /** Whether an aircraft has waited too long to be drawn as if it were still taxiing. */
-  function isStuck(plan: ArrivalPlan, flying: boolean, now: number): boolean {
+  function recordProgress(plan: ArrivalPlan, isFlying: boolean, now: number): void {
     const { distance, parkedAt, blocked } = plan;
-    if (icao === 'RCKH') {
-      const progress = (plan.lastGroundProgress ??= { distance, at: now });
-      if (distance - progress.distance >= MIN_PROGRESS_M || flying || parkedAt !== null) {
-        progress.distance = distance;
-        progress.at = now;
-      }
-      if (now - progress.at >= MAX_BLOCKED_S) return true;
-    }
     plan.blockedSince = blocked ? (plan.blockedSince ?? now) : null;
-    return plan.blockedSince !== null && now - plan.blockedSince >= MAX_BLOCKED_S;
+    if (icao !== 'RCKH') return;
+    const progress = (plan.lastGroundProgress ??= { distance, at: now });
+    const hasMoved = distance - progress.distance >= MIN_PROGRESS_M;
+    if (hasMoved || isFlying || parkedAt !== null) {
+      progress.distance = distance;
+      progress.at = now;
+    }
+  }
+
+  /** Whether an aircraft has waited too long to be drawn as if it were still taxiing. */
+  function isStuck({ blockedSince, lastGroundProgress }: ArrivalPlan, now: number): boolean {
+    const waitsSince = Math.min(blockedSince ?? Infinity, lastGroundProgress?.at ?? Infinity);
+    return now - waitsSince >= MAX_BLOCKED_S;
   }
 
   function freezeAtLastPose(aircraft: ObservedAircraft, time: number, pose: AircraftPose): AircraftPose {
@@ -428,7 +435,7 @@ export function createArrivalContinuation({
       plan.expires = now + MAX_PLAN_AGE_S.parked;
       plan.reservedAt = undefined;
     }
-    writeArrivalPose(plan, step, isFlying, pose, time);
+    writeArrivalPose(modelledPose, plan, step, isFlying, pose, time);
     // Turns the nose gradually, because the route may begin at an angle to it.
     const { renderState: drawn } = aircraft;
     if (drawn?.ground && drawn.yaw !== null)
@@ -440,34 +447,11 @@ export function createArrivalContinuation({
       plan.reservedAt = now;
       reserveStand(aircraft, plan.resource, plan.layout, plan.expires, now);
     }
-    if (!isStuck(plan, isFlying, now)) return modelledPose;
+    recordProgress(plan, isFlying, now);
+    if (!isStuck(plan, now)) return modelledPose;
     modelledPose.position[1] = POSE_GROUND_Y;
     modelledPose.ground = true;
     return freezeAtLastPose(aircraft, now, modelledPose);
-  }
-
-  function writeArrivalPose(
-    plan: ArrivalPlan,
-    step: MotionSample,
-    flying: boolean,
-    pose: AircraftPose,
-    time: number,
-  ): void {
-    const height = flying ? plan.height * (1 - step.distance / plan.airLength) : 0;
-    resetAircraftPose(modelledPose);
-    modelledPose.position[0] = step.point[0];
-    modelledPose.position[1] = POSE_GROUND_Y + height;
-    modelledPose.position[2] = step.point[1];
-    modelledPose.yaw = step.yaw;
-    modelledPose.pitch = flying && plan.height > 0 ? Math.max(0, pose.pitch) * (height / plan.height) : 0;
-    modelledPose.ground = !flying;
-    modelledPose.time = time;
-    modelledPose.speed = step.speed * KMH_PER_MPS;
-    modelledPose.inferredArrival = true;
-    modelledPose.phase = phaseOf(plan, step, flying);
-    modelledPose.gate = plan.gate;
-    modelledPose.waiting = false;
-    modelledPose.predicted = true;
   }
 
   return {
@@ -497,6 +481,31 @@ export function createArrivalContinuation({
       return null;
     },
   };
+}
+
+function writeArrivalPose(
+  target: AircraftPose,
+  plan: ArrivalPlan,
+  step: MotionSample,
+  isFlying: boolean,
+  observedPose: AircraftPose,
+  time: number,
+): void {
+  const heightShare = isFlying ? 1 - step.distance / plan.airLength : 0;
+  resetAircraftPose(target);
+  target.position[0] = step.point[0];
+  target.position[1] = POSE_GROUND_Y + plan.height * heightShare;
+  target.position[2] = step.point[1];
+  target.yaw = step.yaw;
+  target.pitch = plan.height > 0 ? Math.max(0, observedPose.pitch) * heightShare : 0;
+  target.ground = !isFlying;
+  target.time = time;
+  target.speed = step.speed * KMH_PER_MPS;
+  target.inferredArrival = true;
+  target.phase = phaseOf(plan, step, isFlying);
+  target.gate = plan.gate;
+  target.waiting = false;
+  target.predicted = true;
 }
 
 function phaseOf({ exitDistance }: ArrivalPlan, step: MotionSample, flying: boolean): string {

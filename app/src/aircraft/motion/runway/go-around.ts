@@ -155,10 +155,11 @@ export const goAroundLabel = ({ goAround }: Pick<ObservedAircraft, 'goAround'>):
 /** Removes the plan to taxi to a stand, because the aircraft climbs again. */
 export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
   const wasTaxiing = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
+  const isLandingSimulated = Boolean(aircraft.runwayLifecycle);
   aircraft.arrivalPlan = undefined;
   aircraft.arrivalRetry = 0;
   aircraft.groundContinuation = undefined;
-  if (aircraft.runwayLifecycle) return;
+  if (isLandingSimulated) return;
   aircraft.landingSimulation = undefined;
   if (wasTaxiing) aircraft.motionJoin = undefined; // in the air the join continues, or the aircraft would jump
 }

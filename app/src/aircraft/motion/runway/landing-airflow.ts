@@ -33,10 +33,11 @@ const TRAIL_PHASES: readonly unknown[] = ['approach', 'flare', 'nose-lowering'];
 const BREAK = { silenceS: 60, jumpM: 80, jumpS: 0.4 };
 
 /** Whether the aircraft is drawn at an observed position and is not going around. */
-function mayShowAirflow({ object, goAround, renderState }: ObservedAircraft, isSignalLost: boolean): boolean {
-  if (!object?.visible || object.userData.modelOccluded || isSignalLost || !renderState || renderState.lastObserved)
-    return false;
-  return goAround?.phase !== 'pending' && goAround?.phase !== 'climbing';
+function mayShowAirflow({ object, goAround, renderState: drawn }: ObservedAircraft, isSignalLost: boolean): boolean {
+  const isVisible = object?.visible === true && !object.userData.modelOccluded;
+  const isPositionCurrent = !isSignalLost && drawn !== undefined && !drawn.lastObserved;
+  const isGoingAround = goAround?.phase === 'pending' || goAround?.phase === 'climbing';
+  return isVisible && isPositionCurrent && !isGoingAround;
 }
 
 /** Whether an aircraft leaves trails. `distance` is measured from the camera, in metres. */
@@ -71,9 +72,10 @@ function shouldShowTyreSmoke(
   distance: number,
   isAlreadySmoking: boolean,
 ): boolean {
-  if (!pose?.ground || !(pose.touchdown || isAlreadySmoking) || pose.inferredGround || distance >= MAX_VISIBLE_M.smoke)
-    return false;
-  return !pose.inferredArrival || Boolean(pose.touchdownVerified || (pose.modelLanding && pose.touchdownEstimated));
+  if (!pose?.ground || pose.inferredGround || distance >= MAX_VISIBLE_M.smoke) return false;
+  if (!pose.touchdown && !isAlreadySmoking) return false;
+  const isTouchdownCredible = pose.touchdownVerified || (pose.modelLanding && pose.touchdownEstimated);
+  return !pose.inferredArrival || isTouchdownCredible === true;
 }
 
 type Entry = {

@@ -2,13 +2,7 @@ import { MathUtils } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { Footprint } from '../../placement/footprints';
-import {
-  type AircraftPose,
-  copyAircraftPose,
-  type MovementKind,
-  POSE_GROUND_Y,
-  type ScenePoint,
-} from '../aircraft-pose';
+import { type AircraftPose, copyAircraftPose, type MovementKind, POSE_GROUND_Y } from '../aircraft-pose';
 import type { GroundOccupancy } from '../ground/occupancy';
 import { isOnApron, nearPavedSurface } from '../ground/paved-surface';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle } from '../motion-units';
@@ -117,7 +111,8 @@ const MEETS_OTHERS: ReadonlySet<RunwayPhase> = new Set(['flare', 'touchdown', 'r
 const MAX_DISTANCE_M = { anywhere: 1000, pastTurnOff: 60 };
 // cosine of the turn after which a departure is no longer on its runway in the same direction
 const TURNED_ROUND = -0.5;
-const STRAIGHT = MathUtils.degToRad(5);
+const MAX_STRAIGHT_YAW = MathUtils.degToRad(5);
+const MIN_TURN_OFF_YAW = 4 * MAX_STRAIGHT_YAW;
 const NO_FOOTPRINTS: readonly Footprint[] = [];
 
 /** Models landings and take-offs, because reports are too rare to show them. */
@@ -192,39 +187,47 @@ export function createRunwayLifecycle({
    */
   function finishFrameAndMeasureVelocity(
     state: RunwayLifecycleState,
-    step: LifecycleStep,
+    frame: LifecycleStep,
     reported: ReportedMotion | null,
-  ): ScenePoint {
-    const { pose, x, z } = state;
-    const y = pose.position[1];
+  ): [x: number, y: number, z: number] {
+    const { pose } = state;
+    const [previousX, previousY, previousZ] = [state.x, pose.position[1], state.z];
     if (reported) {
-      advanceModel(state, step, reported);
+      advanceModel(state, frame, reported);
     } else {
-      beginFrame(state, step);
+      beginFrame(state, frame);
       moveAhead(state, state.speed * state.step);
       state.height += (pose.visualVerticalRate ?? 0) * MPS_PER_FPM * state.step;
     }
-    phases.lifecyclePose(state, step.time);
-    const { step: seconds, speed, yaw } = state;
-    if (seconds < JUST_BEFORE_S) return [speed * Math.cos(yaw), 0, -speed * Math.sin(yaw)];
-    return [(state.x - x) / seconds, (pose.position[1] - y) / seconds, (state.z - z) / seconds];
+    phases.lifecyclePose(state, frame.time);
+
+    const { step: frameSeconds, speed, yaw } = state;
+    if (frameSeconds < JUST_BEFORE_S) return [speed * Math.cos(yaw), 0, -speed * Math.sin(yaw)];
+    return [
+      (state.x - previousX) / frameSeconds,
+      (pose.position[1] - previousY) / frameSeconds,
+      (state.z - previousZ) / frameSeconds,
+    ];
   }
 
+  /** Ends a model so that the aircraft follows its track again, beginning with its drawn position and velocity. */
   function handBackToObservation(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
-    step: LifecycleStep,
+    frame: LifecycleStep,
     reported: ReportedMotion | null,
   ): AircraftPose {
-    const { time } = step;
-    const { pose, kind, lastStamp } = state;
-    const velocity = finishFrameAndMeasureVelocity(state, step, reported);
+    const { time } = frame;
+    const { pose, kind, lastStamp: lastReportAt } = state;
+    const velocity = finishFrameAndMeasureVelocity(state, frame, reported);
     // The track blends only towards a newer report than this one, and the last report may be the newest. So its time is
     // set back a little.
-    seedMotionOutput(aircraft, pose, time, lastStamp - JUST_BEFORE_S);
+    const justBeforeLastReport = lastReportAt - JUST_BEFORE_S;
+    seedMotionOutput(aircraft, pose, time, justBeforeLastReport);
     aircraft.motionVelocity = velocity;
     endLifecycle(aircraft, time, false);
-    if (pose.ground && !state.runwayClear) recentEndings.delete(state.key); // the take-off is still to come
+    const mayTakeOffLater = pose.ground && !state.runwayClear;
+    if (mayTakeOffLater) recentEndings.delete(state.key);
     return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
       time,
       waiting: false,
@@ -234,18 +237,21 @@ export function createRunwayLifecycle({
     });
   }
 
+  /** Ends a model whose aircraft is reported elsewhere on the ground. Returns the reported position. */
   function recoverGroundObservation(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
-    observed: AircraftPose,
+    reportedPose: AircraftPose,
     time: number,
   ) {
-    const [x, , z] = state.pose.position;
-    const distanceM = Math.hypot(observed.position[0] - x, observed.position[2] - z);
-    const pose = Object.assign(copyAircraftPose(observed), NOT_MODELLED, {
+    const [drawnX, , drawnZ] = state.pose.position;
+    const [reportedX, , reportedZ] = reportedPose.position;
+    const distanceM = Math.hypot(reportedX - drawnX, reportedZ - drawnZ);
+    // from nearby, the aircraft taxis to its reported position as soon as it moves
+    const mustJump = distanceM > BESIDE_M || !reportedPose.ground;
+    const pose = Object.assign(copyAircraftPose(reportedPose), NOT_MODELLED, {
       time,
-      // from nearby, the aircraft taxis to its reported position as soon as it moves
-      reanchored: distanceM > BESIDE_M || !observed.ground,
+      reanchored: mustJump,
       waiting: false,
       phase: PHASE.recovered,
     });
@@ -260,16 +266,19 @@ export function createRunwayLifecycle({
 
   /** Whether the model must start again, because there are reports from after a gap in the drawing. */
   function mustRestart(
-    { kind, pose: modelled, lastStamp, lastTime, resumeEvidenceAfter = Infinity }: RunwayLifecycleState,
-    { a, b, fresh, connected }: RunwayEvidence,
-    pose: AircraftPose | null,
+    state: RunwayLifecycleState,
+    { a: previousReport, b: latestReport, fresh, connected }: RunwayEvidence,
+    observedPose: AircraftPose | null,
     time: number,
   ): boolean {
-    if (!fresh || !connected || !a || !b || b.observed_at < lastStamp) return false;
-    if (a.observed_at >= resumeEvidenceAfter) return true;
-    // The last report is from before the touchdown. With it, the aircraft would fly on along the runway.
-    const hasLandedSince = kind === 'arrival' && modelled.ground && !b.on_ground && b.observed_at === lastStamp;
-    return !hasLandedSince && pose?.reanchored === true && time - lastTime >= RETRY_S;
+    const { kind, pose: drawnPose, lastStamp, lastTime: lastFrameAt, resumeEvidenceAfter: pageResumedAt } = state;
+    if (!fresh || !connected || !previousReport || !latestReport || latestReport.observed_at < lastStamp) return false;
+    if (pageResumedAt !== undefined && previousReport.observed_at >= pageResumedAt) return true;
+    // With a report from before the touchdown, a landed aircraft would fly on along the runway.
+    const isReportOlderThanLanding =
+      kind === 'arrival' && drawnPose.ground && !latestReport.on_ground && latestReport.observed_at === lastStamp;
+    const hasTrackJumped = observedPose?.reanchored === true && time - lastFrameAt >= RETRY_S;
+    return hasTrackJumped && !isReportOlderThanLanding;
   }
 
   function startModel(
@@ -359,37 +368,41 @@ export function createRunwayLifecycle({
       return state.entry !== null;
     }
     if (!state.pose.ground) return true;
-    if (state.runwayClear || Math.abs(wrapAngle(state.yaw - frame.yaw)) > STRAIGHT) return false;
+    if (state.runwayClear || Math.abs(wrapAngle(state.yaw - frame.yaw)) > MAX_STRAIGHT_YAW) return false;
     state.yaw = frame.yaw;
     return true;
   }
 
   // ── Phases that only reports can show ──
 
-  /** Updates the phase during a go-around. Returns whether the model can continue. */
   function updateGoAroundPhase(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
-    { rise = 0, descending }: RunwayEvidence,
+    { rise: measuredClimb = 0, descending }: RunwayEvidence,
     time: number,
-  ): boolean {
+  ): 'continue' | 'end' {
     const goAround = aircraft.goAround?.phase ?? 'idle';
     // Reported heights of a rolling aircraft vary. This is no climb if later reports show the aircraft on the ground.
-    if (state.kind !== 'arrival' || (state.pose.ground && state.followsReports && aircraft.on_ground)) return true;
-    if (goAround !== 'idle' && (!state.pose.ground || state.airEvidence > 0)) {
+    const isReportedRolling = state.pose.ground && state.followsReports && aircraft.on_ground;
+    if (state.kind !== 'arrival' || isReportedRolling) return 'continue';
+
+    const isFlying = !state.pose.ground || state.airEvidence > 0;
+    if (goAround !== 'idle' && isFlying) {
       const phase = goAround === 'climbing' ? 'goAround' : 'goCandidate';
       if (state.phase !== phase) {
         enterPhase(state, phase);
         state.candidateSince = time;
-        state.candidateVR = MathUtils.clamp(rise, 0, CANDIDATE.maxClimbMps);
+        state.candidateVR = MathUtils.clamp(measuredClimb, 0, CANDIDATE.maxClimbMps);
         leaveRoute(aircraft, state);
       }
     } else if (state.phase === 'goCandidate' && goAround === 'idle' && descending) {
-      if (state.touchAlong <= state.along + CANDIDATE.beforeTouchdownM) return false;
+      const isTooLateToLand = state.touchAlong <= state.along + CANDIDATE.beforeTouchdownM;
+      if (isTooLateToLand) return 'end';
       enterPhase(state, 'final');
       startFinalHere(state);
     }
-    return state.phase !== 'goCandidate' || time - (state.candidateSince ?? time) <= CANDIDATE.livesS;
+    const isUnconfirmed = state.phase === 'goCandidate' && time - (state.candidateSince ?? time) > CANDIDATE.livesS;
+    return isUnconfirmed ? 'end' : 'continue';
   }
 
   /**
@@ -475,7 +488,8 @@ export function createRunwayLifecycle({
       if (mustFollowReports && pose) return recoverGroundObservation(aircraft, state, pose, time);
       if (verdict === 'hand-back' || (reported && hasEnded(state, reported, time)))
         return handBackToObservation(aircraft, state, step, reported);
-      if (!updateGoAroundPhase(aircraft, state, evidence, time)) return abandonLifecycle(aircraft, state, time);
+      if (updateGoAroundPhase(aircraft, state, evidence, time) === 'end')
+        return abandonLifecycle(aircraft, state, time);
 
       advanceModel(state, step, reported);
       if (isStuck(state, time)) return abandonLifecycle(aircraft, state, time);
@@ -545,10 +559,11 @@ function chooseStartPose(
   return Object.assign(copyAircraftPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
 }
 
+/** Whether the aircraft is drawn far from its reports, or has passed the place where they turn off. */
 function isFarFromReports({ x, z, yaw, pose }: RunwayLifecycleState, reported: ReportedMotion): boolean {
   const distanceM = Math.hypot(reported.x - x, reported.z - z);
-  const ahead = (x - reported.x) * Math.cos(yaw) - (z - reported.z) * Math.sin(yaw);
-  const hasMissed =
-    pose.ground && ahead > MAX_DISTANCE_M.pastTurnOff && Math.abs(wrapAngle(reported.yaw - yaw)) > 4 * STRAIGHT;
-  return distanceM > MAX_DISTANCE_M.anywhere || hasMissed;
+  const metresAhead = (x - reported.x) * Math.cos(yaw) - (z - reported.z) * Math.sin(yaw);
+  const areReportsTurning = Math.abs(wrapAngle(reported.yaw - yaw)) > MIN_TURN_OFF_YAW;
+  const hasMissedTurnOff = pose.ground && metresAhead > MAX_DISTANCE_M.pastTurnOff && areReportsTurning;
+  return distanceM > MAX_DISTANCE_M.anywhere || hasMissedTurnOff;
 }

@@ -25,7 +25,7 @@ const IN_LINE = 0.8; // cosine of the largest angle to the runway
 const BRAKES = { minKmh: 5, kmhPerS: 0.35 };
 const FASTER_KMH = 3;
 const MIN_RISE_MPS = -0.2;
-const GOAL = { speedS: 20, slowest: 0.85, overTargetMps: 40, climbS: 25, minClimbMps: 1, maxClimbMps: 12 };
+const GOAL = { speedS: 20, minSpeedShare: 0.85, overTakeOffMps: 40, climbS: 25, minClimbMps: 1, maxClimbMps: 12 };
 const RECOVERY = { kmh: 60, apartS: 60, ageS: 35 };
 const MAX_DIFFERENCE = { m: 250, heightM: 80, yaw: MathUtils.degToRad(15) };
 const MIN_FLIGHT = { beforeM: 1, nowM: 3, phaseS: 5 };
@@ -100,51 +100,56 @@ function countEvidence(
  * Whether the aircraft waits on the runway for its clearance, or is about to. Then no take-off has begun, and none is
  * aborted.
  */
-function isStoppingOrStopped(previous: ObservationSample, fix: ObservationSample, aligned: boolean): boolean {
-  const [previousKmh, speed] = [previous.speed_kmh ?? Infinity, fix.speed_kmh ?? Infinity];
-  if (!fix.on_ground || !(previousKmh < TAXIES_KMH)) return false;
-  const lostPerS = (previousKmh - speed) / (fix.observed_at - previous.observed_at);
-  return speed < STANDS_KMH || (aligned && speed < lostPerS * STOPS_WITHIN_S);
+function isStoppingOrStopped(
+  previousReport: ObservationSample,
+  latestReport: ObservationSample,
+  isInLine: boolean,
+): boolean {
+  const previousKmh = previousReport.speed_kmh ?? Infinity;
+  const latestKmh = latestReport.speed_kmh ?? Infinity;
+  if (!latestReport.on_ground || !(previousKmh < TAXIES_KMH)) return false;
+  if (latestKmh < STANDS_KMH) return true;
+  const lostKmhPerS = (previousKmh - latestKmh) / (latestReport.observed_at - previousReport.observed_at);
+  return isInLine && latestKmh < lostKmhPerS * STOPS_WITHIN_S;
 }
 
 /** Sets speed and climb rate so that the model approaches the reported position. */
 function setClimbGoals(
   state: RunwayLifecycleState,
-  { rise = 0 }: RunwayEvidence,
-  b: ObservationSample,
+  { rise: measuredClimb = 0 }: RunwayEvidence,
+  latestReport: ObservationSample,
   { groundHeight }: ObservationRules,
 ): void {
-  const projection = runwayProjection(state.runwayFrame.runway, b.position, state.runwayFrame.yaw);
-  if (b.on_ground || !projection || !onRunwayCorridor(state.runwayFrame, b)) return;
-  const { target, speed, along, height } = state;
-  state.goalSpeed = MathUtils.clamp(
-    speed + (projection.along - along) / GOAL.speedS,
-    GOAL.slowest * target,
-    target + GOAL.overTargetMps,
-  );
-  const [x, y, z] = b.position;
-  const ground = groundHeight(x, z);
-  if (!Number.isFinite(ground)) return;
-  const climb = Math.max(0, rise) + (y - ground - height) / GOAL.climbS;
-  state.goalClimb = MathUtils.clamp(climb, GOAL.minClimbMps, GOAL.maxClimbMps);
+  const { runwayFrame, target: takeOffSpeed, speed, along, height } = state;
+  const reportedPlace = runwayProjection(runwayFrame.runway, latestReport.position, runwayFrame.yaw);
+  if (latestReport.on_ground || !reportedPlace || !onRunwayCorridor(runwayFrame, latestReport)) return;
+  const wantedSpeed = speed + (reportedPlace.along - along) / GOAL.speedS;
+  const [minSpeed, maxSpeed] = [GOAL.minSpeedShare * takeOffSpeed, takeOffSpeed + GOAL.overTakeOffMps];
+  state.goalSpeed = MathUtils.clamp(wantedSpeed, minSpeed, maxSpeed);
+
+  const [x, y, z] = latestReport.position;
+  const groundY = groundHeight(x, z);
+  if (!Number.isFinite(groundY)) return;
+  const wantedClimb = Math.max(0, measuredClimb) + (y - groundY - height) / GOAL.climbS;
+  state.goalClimb = MathUtils.clamp(wantedClimb, GOAL.minClimbMps, GOAL.maxClimbMps);
 }
 
 /** Whether the aircraft is reported beside the runway again after its model has come to an end. */
 function isReportedClearOfRunway(
   state: RunwayLifecycleState,
-  { fixes, b }: RunwayEvidence,
+  { fixes: reports, b: latestReport }: RunwayEvidence,
   time: number,
   { ground, speed, position: [x, , z], yaw }: AircraftPose,
-  { surface }: ObservationRules,
+  { surface: isPaved }: ObservationRules,
 ): boolean {
-  const { phase, waitAt = Infinity } = state;
+  const { phase, waitAt: stoppedAt = Infinity } = state;
   if (phase !== 'wait' || !ground || speed >= RECOVERY.kmh || yaw === null) return false;
-  const since = fixes.filter(
-    ({ on_ground, observed_at, source }) => on_ground && observed_at >= waitAt && source === b?.source,
+  const reportsSinceStop = reports.filter(
+    ({ on_ground, observed_at, source }) => on_ground && observed_at >= stoppedAt && source === latestReport?.source,
   );
-  const [earlier, later] = since.slice(-2);
+  const [earlier, later] = reportsSinceStop.slice(-2);
   if (!later || later.observed_at - earlier.observed_at >= RECOVERY.apartS) return false;
-  return time - later.observed_at <= RECOVERY.ageS && surface([x, z]) && isClearOfRunway(state, x, z, yaw);
+  return time - later.observed_at <= RECOVERY.ageS && isPaved([x, z]) && isClearOfRunway(state, x, z, yaw);
 }
 
 /** Whether the observed aircraft is close to the modelled one, and certainly in the same phase. */

@@ -209,9 +209,8 @@ export function enterWait(state: RunwayLifecycleState, time: number, hasOccupanc
   enterPhase(state, 'wait');
   state.speed = 0;
   state.waitAt = time;
-  if (hasOccupancyRegistry && state.kind === 'arrival' && state.route?.destinationKind !== 'stand') {
-    state.expires = Math.min(state.expires, time + STOP_LIVES_S);
-  }
+  const mayGetStandLater = hasOccupancyRegistry && state.kind === 'arrival' && state.route?.destinationKind !== 'stand';
+  if (mayGetStandLater) state.expires = Math.min(state.expires, time + STOP_LIVES_S);
 }
 
 /** Returns the distance from the centre line. The sign tells the side, as in `RunwayProjection`. */
@@ -239,7 +238,7 @@ export function startFinalHere(state: RunwayLifecycleState): void {
 
 const GLIDE = { slope: Math.tan(MathUtils.degToRad(3)), minM: 100 };
 const TOUCHDOWN_BEFORE_END = { minM: 350, brakeMps2: 1.5 };
-const SLOWEST_APPROACH_MPS = 30;
+const MIN_APPROACH_MPS = 30;
 
 /**
  * Sets the touchdown point where no reports show it: at the end of the glide path, if enough runway remains behind
@@ -247,10 +246,10 @@ const SLOWEST_APPROACH_MPS = 30;
  */
 export function planTouchdown(state: RunwayLifecycleState): void {
   const { runwayFrame, along, height, speed, usualTouchdown } = state;
-  const glides = along + Math.max(height / GLIDE.slope, GLIDE.minM);
-  const { minM, brakeMps2 } = TOUCHDOWN_BEFORE_END;
-  const latest = runwayFrame.length - Math.max(minM, speed ** 2 / (2 * brakeMps2));
+  const glideEnd = along + Math.max(height / GLIDE.slope, GLIDE.minM);
+  const brakingM = speed ** 2 / (2 * TOUCHDOWN_BEFORE_END.brakeMps2);
+  const lastTouchdown = runwayFrame.length - Math.max(TOUCHDOWN_BEFORE_END.minM, brakingM);
   startFinalHere(state);
-  state.touchAlong = Math.min(Math.max(usualTouchdown, glides), latest);
-  state.finalSpeed = Math.max(SLOWEST_APPROACH_MPS, speed);
+  state.touchAlong = Math.min(Math.max(usualTouchdown, glideEnd), lastTouchdown);
+  state.finalSpeed = Math.max(MIN_APPROACH_MPS, speed);
 }

@@ -39,7 +39,7 @@ export function heightOf(place: readonly number[], groundHeight: GroundHeight): 
 
 const speedOf = ({ speed_kmh }: ObservationSample): number => (speed_kmh ?? Number.NaN) / KMH_PER_MPS;
 
-const fixesOf = ({ started }: Movement, accepted: readonly AcceptedEntry[]): ObservationSample[] =>
+const reportsOfMovement = ({ started }: Movement, accepted: readonly AcceptedEntry[]): ObservationSample[] =>
   accepted.map(({ sample }) => sample).filter(({ observed_at }) => observed_at > started - BEFORE_START_S);
 
 /** Returns the touchdown point, or undefined if no report shows the aircraft rolling yet. */
@@ -48,41 +48,43 @@ export function reportedTouchdown(
   accepted: readonly AcceptedEntry[],
   groundHeight: GroundHeight,
 ): ReportedTouchdown | undefined {
-  const fixes = fixesOf(state, accepted);
-  const { displaced } = approachMatchOf(state.runwayFrame);
-  const earliest = displaced + PAST_THRESHOLD_M;
-  const isDown = ({ on_ground, position }: ObservationSample) =>
-    on_ground && distanceAlong(state, position) > displaced;
-  const isProbablyOnRunway = (fix: ObservationSample, index: number): boolean => {
-    if (isDown(fix)) return true;
-    const isOver = Math.abs(distanceAside(state, fix.position)) < (state.runwayFrame.runway.width ?? 0) / 2 + BESIDE_M;
-    if (!isOver || distanceAlong(state, fix.position) < earliest) return false;
-    const height = heightOf(fix.position, groundHeight);
-    const isDescending = -(verticalRate(fix) ?? 0) > ROLL_SIGNS.sinksMps;
-    if (height <= WHEELS_DOWN_M && !isDescending) return true;
-    const before = fixes[index - 1];
-    if (
-      !before ||
-      isDescending ||
-      height > ROLL_SIGNS.maxHeightM ||
-      fix.position[1] > before.position[1] + FLYING.gainedM
-    )
-      return false;
-    return (speedOf(before) - speedOf(fix)) / (fix.observed_at - before.observed_at) >= ROLL_SIGNS.minMps2;
-  };
-  const index = fixes.findIndex(isProbablyOnRunway);
-  if (index < 0) return undefined;
+  const reports = reportsOfMovement(state, accepted);
+  const { displaced: threshold } = approachMatchOf(state.runwayFrame);
+  const firstTouchdown = threshold + PAST_THRESHOLD_M;
+  const maxAsideM = (state.runwayFrame.runway.width ?? 0) / 2 + BESIDE_M;
+  const isReportedDown = ({ on_ground, position }: ObservationSample) =>
+    on_ground && distanceAlong(state, position) > threshold;
+  const isProbablyOnRunway = (report: ObservationSample, index: number): boolean => {
+    if (isReportedDown(report)) return true;
+    const isOverRunway =
+      Math.abs(distanceAside(state, report.position)) < maxAsideM &&
+      distanceAlong(state, report.position) >= firstTouchdown;
+    const isDescending = -(verticalRate(report) ?? 0) > ROLL_SIGNS.sinksMps;
+    if (!isOverRunway || isDescending) return false;
+    const height = heightOf(report.position, groundHeight);
+    if (height <= WHEELS_DOWN_M) return true;
 
-  const [before = fixes[0], rolling] = [fixes[index - 1], fixes[index]];
-  const [from, to] = [distanceAlong(state, before.position), distanceAlong(state, rolling.position)];
+    const previous = reports[index - 1];
+    if (!previous || height > ROLL_SIGNS.maxHeightM) return false;
+    const hasClimbed = report.position[1] > previous.position[1] + FLYING.gainedM;
+    const brakingMps2 = (speedOf(previous) - speedOf(report)) / (report.observed_at - previous.observed_at);
+    return !hasClimbed && brakingMps2 >= ROLL_SIGNS.minMps2;
+  };
+  const rollingIndex = reports.findIndex(isProbablyOnRunway);
+  if (rollingIndex < 0) return undefined;
+
+  const rolling = reports[rollingIndex];
+  const flying = reports[rollingIndex - 1] ?? reports[0];
+  const [flyingAlong, rollingAlong] = [distanceAlong(state, flying.position), distanceAlong(state, rolling.position)];
   // On the runway the true height is zero, so the reported height is the error.
-  const error = rolling.on_ground ? 0 : heightOf(rolling.position, groundHeight);
-  const glideEnd = from + (heightOf(before.position, groundHeight) - error) / GLIDE;
-  const brakingStart = to - ((speedOf(before) ** 2 - speedOf(rolling) ** 2) / (2 * ROLL_SIGNS.hardestMps2) || 0);
-  const flagged = fixes.find(isDown);
+  const heightError = rolling.on_ground ? 0 : heightOf(rolling.position, groundHeight);
+  const glideEnd = flyingAlong + (heightOf(flying.position, groundHeight) - heightError) / GLIDE;
+  const brakedM = (speedOf(flying) ** 2 - speedOf(rolling) ** 2) / (2 * ROLL_SIGNS.hardestMps2) || 0;
+  const brakingStart = rollingAlong - brakedM;
+  const firstReportedDown = reports.find(isReportedDown);
   return {
-    along: Math.min(to, Math.max(from, earliest, Math.min(glideEnd, brakingStart))),
-    latest: flagged ? distanceAlong(state, flagged.position) : Infinity,
+    along: Math.min(rollingAlong, Math.max(flyingAlong, firstTouchdown, Math.min(glideEnd, brakingStart))),
+    latest: firstReportedDown ? distanceAlong(state, firstReportedDown.position) : Infinity,
   };
 }
 
@@ -92,7 +94,7 @@ export function reportedLiftOff(
   accepted: readonly AcceptedEntry[],
   groundHeight: GroundHeight,
 ): number | undefined {
-  const fixes = fixesOf(state, accepted);
+  const fixes = reportsOfMovement(state, accepted);
   for (const [index, fix] of fixes.entries()) {
     const before = fixes[Math.max(0, index - 1)];
     if (fix.on_ground) continue;

@@ -203,10 +203,13 @@ export function createRunwayRoll(lines: GuideLines) {
 
 /** Whether the aircraft is drawn on its way to the runway, while its reports are already there. */
 export function isDrawnOnGroundAwayFrom(
-  { a, b, direction }: GuideSegment,
+  { a: runwayStart, b: runwayEnd, direction: runwayYaw }: GuideSegment,
   { groundGuide, renderState: drawn }: ObservedAircraft,
 ): boolean {
   if (!drawn?.ground || !(groundGuide || drawn.lastObserved)) return false;
-  const isInLine = Math.abs(Math.sin((drawn.yaw ?? direction) - direction)) < Math.sin(ROLL.alongRunway);
-  return !isInLine || distanceToSegment(a, b, drawn.position[0], drawn.position[2]) > OFF_ROUTE_M;
+  const [x, , z] = drawn.position;
+  const turnFromRunway = (drawn.yaw ?? runwayYaw) - runwayYaw;
+  const isInLine = Math.abs(Math.sin(turnFromRunway)) < Math.sin(ROLL.alongRunway);
+  const isBesideRunway = distanceToSegment(runwayStart, runwayEnd, x, z) > OFF_ROUTE_M;
+  return isBesideRunway || !isInLine;
 }

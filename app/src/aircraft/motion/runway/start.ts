@@ -79,8 +79,8 @@ const INITIAL_CLIMB = { fpm: 250, kmh: 150, minM: 20, minMps: 10 };
 const CLIMB_OUT = { maxHeightM: 300, rollFromM: 1, rollToM: 60, yaw: degToRad(10) };
 const TAXIES_AGAIN_KMH = 70;
 
-const GLIDE = { steepest: Math.tan(degToRad(6)), minLengthM: 30 };
-const EXACT = 1e-6;
+const GLIDE = { maxSlope: Math.tan(degToRad(6)), minLengthM: 30 };
+const LINED_UP = { maxAsideM: 1e-6, maxYaw: 1e-6 };
 const TAKE_OFF = { alignS: 1, reserveS: 2, beforeEndM: 100 };
 
 /** Creates a model if an aircraft's reports show a landing or a take-off. Otherwise returns null. */
@@ -172,13 +172,15 @@ export function startLifecycle(
  * runway.
  */
 function hasStartedNewMovement(
-  { stamp }: RecentEnding,
-  { b, descending }: RunwayEvidence,
+  { stamp: lastReportAt }: RecentEnding,
+  { b: latestReport, descending }: RunwayEvidence,
   { ground, speed }: AircraftPose,
   service: string | null | undefined,
 ): boolean {
-  if (!b || b.observed_at <= stamp) return false;
-  return (descending && !ground) || (service === 'departure' && ground && speed < TAXIES_AGAIN_KMH);
+  if (!latestReport || latestReport.observed_at <= lastReportAt) return false;
+  const isLandingAgain = descending && !ground;
+  const isTaxiingAgain = service === 'departure' && ground && speed < TAXIES_AGAIN_KMH;
+  return isLandingAgain || isTaxiingAgain;
 }
 
 type Found = {
@@ -303,15 +305,16 @@ const kmhOf = ({ speed_kmh }: ObservationSample): number => (isNumber(speed_kmh)
 
 function isLiftOff(situation: Situation): boolean {
   const { previousReport, latestReport, drawnHeight, groundY } = situation;
-  const lifted = latestReport.position[1] - groundY;
+  const hasLeftGround = previousReport.on_ground === true && !latestReport.on_ground;
+  const reportedHeight = latestReport.position[1] - groundY;
+  const isJustAboveGround =
+    drawnHeight < JUST_OFF_M && reportedHeight >= LIFT_OFF.minHeightM && reportedHeight <= JUST_OFF_M;
+  const [previousKmh, latestKmh] = [kmhOf(previousReport), kmhOf(latestReport)];
+  const isGainingSpeed = latestKmh >= LIFT_OFF.minKmh && latestKmh > previousKmh + LIFT_OFF.minGainKmh;
   return (
-    previousReport.on_ground === true &&
-    !latestReport.on_ground &&
-    drawnHeight < JUST_OFF_M &&
-    lifted >= LIFT_OFF.minHeightM &&
-    lifted <= JUST_OFF_M &&
-    kmhOf(latestReport) >= LIFT_OFF.minKmh &&
-    kmhOf(latestReport) > kmhOf(previousReport) + LIFT_OFF.minGainKmh &&
+    hasLeftGround &&
+    isJustAboveGround &&
+    isGainingSpeed &&
     (latestReport.vertical_rate ?? 0) >= LIFT_OFF.minVerticalFpm &&
     hasMovedOn(situation, LIFT_OFF) &&
     areBothOnRunway(situation, BESIDE_M) &&
@@ -324,25 +327,34 @@ function isLiftOff(situation: Situation): boolean {
  * fast.
  */
 function isRollReportedAirborne(situation: Situation): boolean {
-  const { previousReport, latestReport, drawnHeight, groundY, previousProjection, latestProjection, evidence } =
-    situation;
-  const speed = movedAlong(situation) / evidence.gap;
+  const { previousReport, latestReport, previousProjection, latestProjection, drawnHeight, groundY } = situation;
+  const limits = EARLY_AIRBORNE_FLAG;
+  const isAtGroundLevel = ({ position }: ObservationSample) => Math.abs(position[1] - groundY) <= JUST_OFF_M;
+  const isOnGround = drawnHeight < JUST_OFF_M && isAtGroundLevel(previousReport) && isAtGroundLevel(latestReport);
+  const areReportedFlying = !previousReport.on_ground && !latestReport.on_ground;
+  const isNotSinking =
+    (previousReport.vertical_rate ?? Number.NaN) >= limits.minVerticalFpm &&
+    (latestReport.vertical_rate ?? Number.NaN) >= 0;
+
+  const [previousKmh, latestKmh] = [kmhOf(previousReport), kmhOf(latestReport)];
+  const isGainingSpeed =
+    previousKmh >= limits.minPreviousKmh &&
+    latestKmh >= limits.minLatestKmh &&
+    latestKmh >= previousKmh + limits.minGainKmh;
+  const measuredMps = movedAlong(situation) / situation.evidence.gap;
+  const isSpeedPlausible =
+    measuredMps >= (limits.minSpeedShare * previousKmh) / KMH_PER_MPS &&
+    measuredMps <= (limits.maxSpeedShare * latestKmh) / KMH_PER_MPS;
+  const isWithinRunway =
+    previousProjection.along >= 0 && latestProjection.along < latestProjection.length - limits.beforeEndM;
   return (
-    !previousReport.on_ground &&
-    !latestReport.on_ground &&
-    drawnHeight < JUST_OFF_M &&
-    Math.abs(previousReport.position[1] - groundY) <= JUST_OFF_M &&
-    Math.abs(latestReport.position[1] - groundY) <= JUST_OFF_M &&
-    kmhOf(previousReport) >= EARLY_AIRBORNE_FLAG.minPreviousKmh &&
-    kmhOf(latestReport) >= EARLY_AIRBORNE_FLAG.minLatestKmh &&
-    kmhOf(latestReport) >= kmhOf(previousReport) + EARLY_AIRBORNE_FLAG.minGainKmh &&
-    (previousReport.vertical_rate ?? Number.NaN) >= EARLY_AIRBORNE_FLAG.minVerticalFpm &&
-    (latestReport.vertical_rate ?? Number.NaN) >= 0 &&
-    hasMovedOn(situation, EARLY_AIRBORNE_FLAG) &&
-    speed >= (EARLY_AIRBORNE_FLAG.minSpeedShare * kmhOf(previousReport)) / KMH_PER_MPS &&
-    speed <= (EARLY_AIRBORNE_FLAG.maxSpeedShare * kmhOf(latestReport)) / KMH_PER_MPS &&
-    previousProjection.along >= 0 &&
-    latestProjection.along < latestProjection.length - EARLY_AIRBORNE_FLAG.beforeEndM &&
+    areReportedFlying &&
+    isOnGround &&
+    isNotSinking &&
+    isGainingSpeed &&
+    isSpeedPlausible &&
+    isWithinRunway &&
+    hasMovedOn(situation, limits) &&
     areBothOnRunway(situation, 0) &&
     isInLine(situation)
   );
@@ -390,16 +402,15 @@ function isClimbOut(situation: Situation, climbs: boolean, isRolling: boolean): 
 // ── Where the model begins ──
 
 function tryBeginArrival(state: RunwayLifecycleState, onGround: boolean): boolean {
-  const { along, height, started } = state;
   planTouchdown(state);
   if (onGround) {
     state.phase = 'rollout';
-    state.touchdownAt = started;
+    state.touchdownAt = state.started;
     return true;
   }
   state.phase = 'final';
-  const remainingM = state.touchAlong - along;
-  return remainingM > GLIDE.minLengthM && height / remainingM <= GLIDE.steepest;
+  const metresToTouchdown = state.touchAlong - state.along;
+  return metresToTouchdown > GLIDE.minLengthM && state.height / metresToTouchdown <= GLIDE.maxSlope;
 }
 
 function tryBeginDeparture(
@@ -407,18 +418,19 @@ function tryBeginDeparture(
   situation: Situation,
   isPaved: (point: PlanPoint) => boolean,
 ): boolean {
-  const { runwayFrame: frame, along, speed, target } = state;
+  const { runwayFrame: frame, along, speed, target: takeOffSpeed } = state;
   if (isClimbOut(situation, isInitialClimb(situation), isGroundRoll(situation))) {
     state.phase = 'climb';
     return true;
   }
-  if (Math.abs(frame.cross) < EXACT && isInLine(situation, EXACT)) {
+  const isLinedUp = Math.abs(frame.cross) < LINED_UP.maxAsideM && isInLine(situation, LINED_UP.maxYaw);
+  if (isLinedUp) {
     state.phase = 'align';
   } else {
     state.entry = buildRunwayEntry(situation.pose, frame, isPaved);
     if (!state.entry) return false;
   }
-  const rollsFrom = state.entry?.endAlong ?? along;
-  const neededM = speed * TAKE_OFF.alignS + TAKE_OFF.reserveS * target + accelerationDistance(state);
-  return rollsFrom + neededM <= frame.length - TAKE_OFF.beforeEndM;
+  const rollStart = state.entry?.endAlong ?? along;
+  const neededM = speed * TAKE_OFF.alignS + TAKE_OFF.reserveS * takeOffSpeed + accelerationDistance(state);
+  return rollStart + neededM <= frame.length - TAKE_OFF.beforeEndM;
 }
