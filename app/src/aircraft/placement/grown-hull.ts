@@ -8,17 +8,17 @@ const CIRCLE = Array.from({ length: 12 }, (_, step): Point => {
 
 /** Returns the convex outline at a distance around all points, counter-clockwise. */
 export const grownHull = (points: readonly Point[], margin: number): [number, number][] =>
-  addCircle(convexHull(points), margin);
+  growHull(convexHull(points), margin);
 
 /** Like `grownHull`, for the corners of an outline that does not cross itself. Takes a tenth of the time. */
 export const grownOutline = (ring: readonly Point[], margin: number): [number, number][] =>
-  addCircle(convexHullOfRing(ring), margin);
+  growHull(convexHullOfSimplePolygon(ring), margin);
 
 /**
  * Returns the Minkowski sum of a hull and a circle: their edges, sorted by direction. Both turn counter-clockwise, so
  * it is enough to merge the two lists.
  */
-function addCircle(hull: readonly Point[], margin: number): [number, number][] {
+function growHull(hull: readonly Point[], margin: number): [number, number][] {
   const outline: [number, number][] = [];
   let hullIndex = 0;
   let circleIndex = 0;
@@ -61,7 +61,7 @@ export function convexHull(points: readonly Point[]): Point[] {
  * Returns the convex hull of a ring that does not cross itself (Melkman's algorithm). The hull of the corners up to now
  * lies between the indices `first` and `last`. Both hold the corner that was added last.
  */
-function convexHullOfRing(ring: readonly Point[]): Point[] {
+function convexHullOfSimplePolygon(ring: readonly Point[]): Point[] {
   let third = 2;
   while (third < ring.length && sideOf(ring[0], ring[1], ring[third]) === 0) third++;
   if (third >= ring.length) return convexHull(ring); // all corners lie on one line

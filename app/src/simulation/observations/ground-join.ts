@@ -1,6 +1,6 @@
 import type { AircraftPose } from '../../aircraft/motion/aircraft-pose';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import { driftProgress, remainingOffset, settlingTime } from '../../aircraft/motion/track/join-curve';
+import { offsetOfFadingSpeed, remainingOffsetShare, settlingTime } from '../../aircraft/motion/track/join-curve';
 import type { PlanPoint } from '../../core/plan';
 
 /** Blend of an aircraft on the ground from where it was drawn to its track, after a report has corrected the track. */
@@ -63,8 +63,8 @@ export function applyGroundJoin(
   pose: AircraftPose,
 ): void {
   const elapsed = pose.time - startedAt;
-  const remaining = remainingOffset(elapsed / durationS);
-  const driftedS = settlesS * driftProgress(elapsed / settlesS);
+  const remaining = remainingOffsetShare(elapsed / durationS);
+  const driftedS = settlesS * offsetOfFadingSpeed(elapsed / settlesS);
   pose.position[0] += offset[0] * remaining + drift[0] * driftedS;
   pose.position[2] += offset[1] * remaining + drift[1] * driftedS;
   if (pose.yaw !== null) pose.yaw += yawOffset * remaining;

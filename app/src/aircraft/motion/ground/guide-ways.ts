@@ -4,7 +4,7 @@ import type { AircraftPose } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, yawOfHeading } from '../motion-units';
 import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
-import { headingOf, speedOf } from '../track/reports';
+import { courseOf, speedOf } from '../track/reports';
 import { type GuideLines, type GuideRoute, type LineMatch, measureRoute, type RouteAhead } from './guide-lines';
 import { findNearestOnRoute, joinRoutes, yawAt } from './guide-routes';
 import {
@@ -51,7 +51,7 @@ type GuideStart = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: Pl
 export function createGuideRouting(lines: GuideLines, bearing: number) {
   /** Returns the yaw in which the aircraft moves according to its report. */
   function yawOf(report: ObservationSample): number | null {
-    const course = headingOf(report);
+    const course = courseOf(report);
     return course === null ? null : yawOfHeading(course, bearing);
   }
 

@@ -4,7 +4,7 @@ import type { AircraftPose } from '../aircraft-pose';
 import { isNumber, MPS_PER_FPM, yawOfHeading } from '../motion-units';
 import { type AcceptedEntry, filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservationTrack } from '../track/observed-aircraft';
-import { headingOf, isConnected } from '../track/reports';
+import { courseOf, isConnected } from '../track/reports';
 import type { RunwayApproachMatch } from './approach-alignment';
 import { displacedThreshold, type Runway, runwaysOf, TOUCHDOWN_M } from './runways';
 
@@ -190,6 +190,6 @@ export const verticalRate = ({ vertical_rate }: ObservationSample): number | und
   isNumber(vertical_rate) ? vertical_rate * MPS_PER_FPM : undefined;
 
 export function sampleYaw(sample: ObservationSample, bearing: number): number | null {
-  const course = headingOf(sample);
+  const course = courseOf(sample);
   return course === null ? null : yawOfHeading(course, bearing);
 }

@@ -12,7 +12,7 @@ import {
   writeGuidedPose,
 } from '../ground/guide-state';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
-import { driftProgress, remainingOffset, settlingTime } from '../track/join-curve';
+import { offsetOfFadingSpeed, remainingOffsetShare, settlingTime } from '../track/join-curve';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 
 const ROLL = {
@@ -159,8 +159,8 @@ export function createRunwayRoll(lines: GuideLines) {
     const elapsed = time - join.time;
     join.time = time;
     join.place = onLine;
-    const remainingShare = remainingOffset((time - join.at) / join.duration);
-    const driftS = join.settles * driftProgress((time - join.at) / join.settles);
+    const remainingShare = remainingOffsetShare((time - join.at) / join.duration);
+    const driftS = join.settles * offsetOfFadingSpeed((time - join.at) / join.settles);
     const [awayX, awayZ] = join.offset;
     const [driftX, driftZ] = join.drift;
     writeGuidedPose(

@@ -125,7 +125,7 @@ export function applyAttitude(
   const type = attitudeTypeOf(model);
   const profile = attitudeProfileFor(model);
   const before = aircraft.visualAttitude;
-  readHistory(aircraft, time);
+  summarizeHistory(aircraft, time);
   const height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
   const speed = pose.speed ?? aircraft.speed_kmh ?? 0;
   const modelRate = pose.modelTakeoff || pose.modelLanding ? pose.visualVerticalRate : undefined;
@@ -194,7 +194,7 @@ export function applyAttitude(
     emittedTouch = event;
   }
 
-  const state = (aircraft.visualAttitude ??= startAttitude());
+  const state = (aircraft.visualAttitude ??= createInitialAttitude());
   state.pitch = degToRad(pitch);
   state.time = time;
   state.phase = phase;
@@ -211,7 +211,7 @@ export function applyAttitude(
   return result;
 }
 
-const startAttitude = (): VisualAttitude => ({
+const createInitialAttitude = (): VisualAttitude => ({
   pitch: 0,
   time: 0,
   phase: 'airborne',
@@ -236,7 +236,7 @@ type ReportedMoment = {
 /** Reused for every aircraft of a frame. */
 const reported: ReportedMoment = { rate: 0, source: null, touchdownAt: null, recentlyOnGround: false };
 
-function readHistory({ history, vertical_rate, source }: AttitudeAircraft, time: number): void {
+function summarizeHistory({ history, vertical_rate, source }: AttitudeAircraft, time: number): void {
   reported.touchdownAt = null;
   reported.recentlyOnGround = false;
   let before: ObservationSample | undefined;

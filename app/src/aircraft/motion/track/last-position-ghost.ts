@@ -120,7 +120,7 @@ function restore({ materials, meshes }: Ghost): void {
  * Creates a hidden mesh for each kind of material that the models have when they are translucent, so that their shader
  * programs can be compiled ahead.
  */
-export function createGhostLooks(models: Object3D): Group {
+export function createShaderWarmUpMeshes(models: Object3D): Group {
   const looks = new Map<string, Mesh>();
   models.traverse((part) => {
     const { isMesh, geometry, material } = part as Mesh;

@@ -57,7 +57,7 @@ export function positionStatusOf(
       ? { kind: 'prediction', phase: ESTIMATE + goAround, tag: ESTIMATED_TAG, simulation: false }
       : { kind: 'observed', phase: goAround, tag: '觀測趨勢待確認', simulation: false };
   }
-  if (model || isDrawnByModel(pose)) return { kind: 'model', ...modelledPhase(pose, model), simulation: true };
+  if (model || isPositionSimulated(pose)) return { kind: 'model', ...modelledPhase(pose, model), simulation: true };
 
   const phase = observedPhase ?? observedPhaseOf(aircraft);
   if (predicted || pose.positionEstimated) {
@@ -75,7 +75,7 @@ function observedPhaseOf({ on_ground, speed_kmh, vertical_rate, renderState }: S
   return (vertical_rate ?? 0) < -CLIMB_FPM ? '下降' : '空中';
 }
 
-const isDrawnByModel = (pose: Partial<AircraftPose>): boolean =>
+const isPositionSimulated = (pose: Partial<AircraftPose>): boolean =>
   Boolean(
     pose.modelLanding ||
       pose.modelTakeoff ||

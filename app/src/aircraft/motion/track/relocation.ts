@@ -26,7 +26,7 @@ type Drawn = { position: { x: number; z: number }; rotation: { y: number } };
  * on at its previous velocity, so that it does not stop in the air. `time` is on the render clock, and `elapsed` the
  * time since the last frame.
  */
-export function isFadingOut(
+export function updateRelocationFade(
   aircraft: Relocated,
   { position, rotation }: Drawn,
   pose: AircraftPose,

@@ -1,7 +1,7 @@
 import { POSE_GROUND_Y, planDistance } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, yawOfHeading } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
-import { headingOf, isConnected, speedOf } from './reports';
+import { courseOf, isConnected, speedOf } from './reports';
 
 // Receivers omit values, repeat old ones, and get some wrong. These are corrected with the help of the reports before
 // and after.
@@ -68,9 +68,9 @@ const REPEATED_MPS = 3; // if the measured speed differs by more, the reported o
 function dropRepeatedVelocity(sample: ObservationSample, { before, velocityReport }: Neighbours): ObservationSample {
   const { speed_kmh, track, heading } = sample;
   if (!isDown(sample) || !before || !velocityReport || !isConnected(before, sample)) return sample;
-  const course = headingOf(sample);
+  const course = courseOf(sample);
   if (isNumber(speed_kmh) && speed_kmh !== velocityReport.speed_kmh) return sample;
-  if (course !== null && course !== headingOf(velocityReport)) return sample;
+  if (course !== null && course !== courseOf(velocityReport)) return sample;
   const covered = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
   if (Math.abs(covered - speedOf(sample)) < REPEATED_MPS) return sample;
   return {
@@ -89,7 +89,7 @@ function fillInVelocity(
   sample: ObservationSample,
   { before, velocityReport, after, bearing }: Neighbours,
 ): ObservationSample {
-  const course = headingOf(sample);
+  const course = courseOf(sample);
   if (course !== null && isNumber(sample.speed_kmh)) return sample;
   const isPlausible = (from: ObservationSample, to: ObservationSample) => {
     const fastest = from.on_ground || to.on_ground ? MAX_SPEED_MPS.ground : MAX_SPEED_MPS.air;
@@ -104,7 +104,7 @@ function fillInVelocity(
     return {
       ...sample,
       speed_kmh: sample.speed_kmh ?? velocityReport.speed_kmh,
-      track: course ?? headingOf(velocityReport),
+      track: course ?? courseOf(velocityReport),
     };
   }
 
@@ -129,7 +129,7 @@ function fillInVelocity(
   const speedAfter = until ? planDistance(sample.position, to.position) / until : Infinity;
   const max = isDown(sample) ? 2 * Math.min(speedBefore, speedAfter) : Infinity;
   const moves = planDistance(from.position, to.position) >= HAS_COURSE_M;
-  const track = moves ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : headingOf(from);
+  const track = moves ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : courseOf(from);
   return {
     ...sample,
     speed_kmh: sample.speed_kmh ?? (moves ? Math.min(max, Math.hypot(vx, vz)) * KMH_PER_MPS : 0),
@@ -142,7 +142,7 @@ function fillInVelocity(
  * change quickly.
  */
 function reportedVelocity(neighbour: ObservationSample, sample: ObservationSample, bearing: number): number[] | null {
-  const course = headingOf(neighbour);
+  const course = courseOf(neighbour);
   if (neighbour === sample || isDown(neighbour) || isDown(sample)) return null;
   if (course === null || !isNumber(neighbour.speed_kmh)) return null;
   const yaw = yawOfHeading(course, bearing);
