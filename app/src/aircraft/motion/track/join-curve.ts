@@ -12,8 +12,8 @@ export const remainingOffsetShare = (timeShare: number): number => 1 - MathUtils
  */
 export function offsetOfFadingSpeed(timeShare: number): number {
   if (timeShare < 0) return timeShare;
-  const t = Math.min(timeShare, 1);
-  return t - 6 * t ** 3 + 8 * t ** 4 - 3 * t ** 5;
+  if (timeShare > 1) return 0;
+  return timeShare - 6 * timeShare ** 3 + 8 * timeShare ** 4 - 3 * timeShare ** 5;
 }
 
 const SETTLES = { sPerMps: 1.2, minS: 4, maxS: 24 };

@@ -1,4 +1,3 @@
-import { MathUtils } from 'three';
 import {
   type AircraftPose,
   copyAircraftPose,
@@ -7,6 +6,7 @@ import {
   type ScenePoint,
 } from '../aircraft-pose';
 import { wrapAngle } from '../motion-units';
+import { remainingOffsetShare } from './join-curve';
 import type { ObservedAircraft } from './observed-aircraft';
 import { observedMotionPose, smoothedPose } from './observed-track';
 import { OBSERVATION_DISPLAY_DELAY } from './render-clock';
@@ -86,47 +86,52 @@ type Step = { time: number; dt: number; lastReportAt: number; secondsLeft: numbe
 
 function startOrContinueBlend(
   aircraft: ObservedAircraft,
-  pose: AircraftPose,
-  drawn: AircraftPose,
+  observedPose: AircraftPose,
+  drawnPose: AircraftPose,
   { time, dt, lastReportAt, secondsLeft }: Step,
 ): GroundObservationJoin {
-  const known = aircraft.groundObservationJoin;
-  if (known?.stamp === lastReportAt) {
+  const current = aircraft.groundObservationJoin;
+  if (current?.stamp === lastReportAt) {
     const step = Number.isFinite(dt) ? dt : 0;
-    known.elapsed += Math.max(0, Math.min(BLEND.maxStepSeconds, step, time - known.lastTime));
-    known.lastTime = time;
-    return known;
+    current.elapsed += Math.max(0, Math.min(BLEND.maxStepSeconds, step, time - current.lastTime));
+    current.lastTime = time;
+    return current;
   }
-  const offset = drawn.position.map((value, axis) => value - pose.position[axis]) as ScenePoint;
-  const yaw = drawn.yaw === null || pose.yaw === null ? 0 : wrapAngle(drawn.yaw - pose.yaw);
+  const offset = drawnPose.position.map((value, axis) => value - observedPose.position[axis]) as ScenePoint;
+  const [drawnYaw, observedYaw] = [drawnPose.yaw, observedPose.yaw];
+  const yaw = drawnYaw === null || observedYaw === null ? 0 : wrapAngle(drawnYaw - observedYaw);
   const duration = Math.max(
     BLEND.minimumSeconds,
     (BLEND.peakSlope * Math.hypot(...offset)) / BLEND.maxResidualSpeed,
     (BLEND.peakSlope * Math.abs(yaw)) / BLEND.maxResidualYawRate,
   );
-  const join = {
+  const isTooFarToBlend = duration >= secondsLeft;
+  const blend = {
     stamp: lastReportAt,
     offset,
     yaw,
     duration,
     elapsed: 0,
     lastTime: time,
-    unaligned: duration >= secondsLeft,
+    unaligned: isTooFarToBlend,
   };
-  aircraft.groundObservationJoin = join;
+  aircraft.groundObservationJoin = blend;
   aircraft.motionJoin = undefined;
-  return join;
+  return blend;
 }
 
-function applyBlend(aircraft: ObservedAircraft, join: GroundObservationJoin, pose: AircraftPose): void {
-  const f = Math.min(1, join.elapsed / join.duration);
-  const weight = 1 - MathUtils.smootherstep(f, 0, 1);
-  for (let axis = 0; axis < 3; axis++) pose.position[axis] += join.offset[axis] * weight;
+function applyBlend(aircraft: ObservedAircraft, blend: GroundObservationJoin, pose: AircraftPose): void {
+  const timeShare = Math.min(1, blend.elapsed / blend.duration);
+  const remainingShare = remainingOffsetShare(timeShare);
+  for (let axis = 0; axis < 3; axis++) pose.position[axis] += blend.offset[axis] * remainingShare;
   pose.position[1] = Math.max(POSE_GROUND_Y, pose.position[1]);
-  if (pose.yaw !== null) pose.yaw += join.yaw * weight;
-  pose.observationRecovery = f < 1;
-  pose.observedGroundHold = aircraft.history.length === 1;
-  if (f === 1) aircraft.groundObservationJoin = null;
+  if (pose.yaw !== null) pose.yaw += blend.yaw * remainingShare;
+
+  const isFinished = timeShare === 1;
+  const hasSingleReport = aircraft.history.length === 1;
+  pose.observationRecovery = !isFinished;
+  pose.observedGroundHold = hasSingleReport;
+  if (isFinished) aircraft.groundObservationJoin = null;
 }
 
 /** Stores the pose, so that the next motion continues from it. */

@@ -158,14 +158,18 @@ const STALE = { fromMps: 22, minMps: 8, maxMps: 30 };
  */
 function correctStaleSpeed(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
   if (!before || !after || !isConnected(before, sample) || !isConnected(sample, after)) return sample;
-  const speed = speedOf(sample);
-  const speedBefore = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
-  const speedAfter = planDistance(sample.position, after.position) / (after.observed_at - sample.observed_at);
-  const [since, until] = [2 * speedBefore - speedOf(before) - speed, 2 * speedAfter - speedOf(after) - speed];
-  const errorMps = Math.min(Math.abs(since), Math.abs(until));
-  const isStale = errorMps >= STALE.minMps && errorMps <= STALE.maxMps && since * until > 0;
-  if (!isStale || Math.min(speedBefore, speedAfter) < STALE.fromMps) return sample;
-  return { ...sample, speed_kmh: (speed + Math.sign(since) * errorMps) * KMH_PER_MPS };
+  const reportedSpeed = speedOf(sample);
+  const meanBefore = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
+  const meanAfter = planDistance(sample.position, after.position) / (after.observed_at - sample.observed_at);
+  if (Math.min(meanBefore, meanAfter) < STALE.fromMps) return sample;
+  // With an even acceleration, the mean speed between two reports is the mean of their speeds.
+  const errorBefore = 2 * meanBefore - speedOf(before) - reportedSpeed;
+  const errorAfter = 2 * meanAfter - speedOf(after) - reportedSpeed;
+  const haveSameSign = errorBefore * errorAfter > 0;
+  const errorMps = Math.min(Math.abs(errorBefore), Math.abs(errorAfter));
+  const isStale = haveSameSign && errorMps >= STALE.minMps && errorMps <= STALE.maxMps;
+  if (!isStale) return sample;
+  return { ...sample, speed_kmh: (reportedSpeed + Math.sign(errorBefore) * errorMps) * KMH_PER_MPS };
 }
 
 const PUSHED = { belowKmh: 12, aheadM: 10 };
