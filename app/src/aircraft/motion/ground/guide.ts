@@ -100,9 +100,9 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     if (pose.runwayFollowsReports) return stopGuiding(aircraft, pose); // the runway model follows the reports without lines
     const { renderState: drawn, groundGuide } = aircraft;
     if (groundGuide) {
-      const onRunway = false;
+      const mayBeFast = false;
       const roomAheadM = 0;
-      const seconds = advanceOnRoute(groundGuide, pose, time, dt, onRunway, roomAheadM);
+      const seconds = advanceOnRoute(groundGuide, pose, time, dt, mayBeFast, roomAheadM);
       taxiOnRoute(groundGuide, pose, seconds);
       guidedPose.groundGuidanceWaiting = true;
     } else {
@@ -122,7 +122,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     pose: AircraftPose,
     time: number,
     dt: number,
-    onRunway: boolean,
+    mayBeFast: boolean,
     roomAheadM: number,
   ): number {
     const { route, to: newerReport } = state;
@@ -144,7 +144,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const sinceFrameS = time - state.time;
     const isUsualFrame = sinceFrameS >= 0 && sinceFrameS <= MAX_SPAN_S;
     const seconds = isUsualFrame ? sinceFrameS : MathUtils.clamp(dt, 0, MAX_FRAME_S);
-    const maxForwardMps = onRunway ? MAX_SPEED_MPS.runway : MAX_SPEED_MPS.taxi;
+    const maxForwardMps = mayBeFast ? MAX_SPEED_MPS.runway : MAX_SPEED_MPS.taxi;
     for (let remainingS = seconds; remainingS > 1e-9; remainingS -= SLICE_S) {
       const sliceS = Math.min(SLICE_S, remainingS);
       const currentYaw = Number.isNaN(state.yaw) ? yawAt(route, state.distance, 0) : movementYawOf(state);

@@ -43,57 +43,61 @@ export function updateLifecycleEvidence(
   observed: AircraftPose | null,
   rules: ObservationRules,
 ): ObservationVerdict {
-  const { fixes, entries, a, b, connected } = evidence;
-  if (!a || !b || b.observed_at <= state.lastStamp) return null;
-  for (let index = 0; index < fixes.length; index += 1) {
-    const fix = fixes[index];
-    if (fix.observed_at <= state.lastStamp) continue;
-    const previous = fixes[index - 1] as ObservationSample | undefined;
-    state.lastStamp = fix.observed_at;
+  const { fixes: reports, entries, a: previousReport, b: latestReport, connected } = evidence;
+  if (!previousReport || !latestReport || latestReport.observed_at <= state.lastStamp) return null;
+  for (let index = 0; index < reports.length; index += 1) {
+    const report = reports[index];
+    if (report.observed_at <= state.lastStamp) continue;
+    const previous = reports[index - 1] as ObservationSample | undefined;
+    state.lastStamp = report.observed_at;
     const isContinuous =
-      previous !== undefined && isConnected(previous, fix) && fix.source === state.source && !entries[index].reacquired;
+      previous !== undefined &&
+      isConnected(previous, report) &&
+      report.source === state.source &&
+      !entries[index].reacquired;
     if (isContinuous) {
-      countEvidence(state, previous, fix, rules.bearing);
+      countEvidence(state, previous, report, rules.bearing);
     } else {
       state.brakes = state.airEvidence = state.groundEvidence = 0;
-      state.source = fix.source;
+      state.source = report.source;
     }
   }
-  if (connected && CLIMBING.has(state.phase)) setClimbGoals(state, evidence, b, rules);
+  if (connected && CLIMBING.has(state.phase)) setClimbGoals(state, evidence, latestReport, rules);
   if (!observed) return null;
   if (isReportedClearOfRunway(state, evidence, time, observed, rules)) return 'ground-recovery';
-  return matchesObservation(state, a, b, observed, rules) ? 'hand-back' : null;
+  return matchesObservation(state, previousReport, latestReport, observed, rules) ? 'hand-back' : null;
 }
 
 function countEvidence(
   state: RunwayLifecycleState,
   previous: ObservationSample,
-  fix: ObservationSample,
+  report: ObservationSample,
   bearing: number,
 ): void {
-  const gap = fix.observed_at - previous.observed_at;
-  const rise = (fix.position[1] - previous.position[1]) / gap;
-  const onCorridor = onRunwayCorridor(state.runwayFrame, fix);
-  const course = sampleYaw(fix, bearing);
+  const gap = report.observed_at - previous.observed_at;
+  const rise = (report.position[1] - previous.position[1]) / gap;
+  const onCorridor = onRunwayCorridor(state.runwayFrame, report);
+  const course = sampleYaw(report, bearing);
   const aligned = course !== null && Math.cos(course - state.runwayFrame.yaw) > IN_LINE;
 
-  state.held = state.kind === 'departure' && MAY_HOLD.has(state.phase) && isStoppingOrStopped(previous, fix, aligned);
+  state.held =
+    state.kind === 'departure' && MAY_HOLD.has(state.phase) && isStoppingOrStopped(previous, report, aligned);
   if (state.held) {
     if (state.phase !== 'entry') enterPhase(state, 'align');
     state.brakes = 0;
     state.expires += gap;
   } else if (state.kind === 'departure' && state.pose.ground && ROLLING.has(state.phase)) {
-    const onGround = previous.on_ground === true && fix.on_ground === true;
-    const slower = (previous.speed_kmh ?? Number.NaN) - (fix.speed_kmh ?? Number.NaN);
+    const onGround = previous.on_ground === true && report.on_ground === true;
+    const slower = (previous.speed_kmh ?? Number.NaN) - (report.speed_kmh ?? Number.NaN);
     const braking = onGround && onCorridor && slower >= Math.max(BRAKES.minKmh, BRAKES.kmhPerS * gap);
     state.brakes = braking ? state.brakes + 1 : 0;
     if (braking && state.phase !== 'rto') enterPhase(state, state.brakes >= MIN_REPORTS ? 'rto' : 'rtoCandidate');
     else if (state.phase === 'rtoCandidate' && onGround && slower < -FASTER_KMH) enterPhase(state, 'roll');
   }
 
-  const isFlying = !fix.on_ground && onCorridor && aligned && rise >= MIN_RISE_MPS;
+  const isFlying = !report.on_ground && onCorridor && aligned && rise >= MIN_RISE_MPS;
   state.airEvidence = isFlying ? state.airEvidence + 1 : 0;
-  state.groundEvidence = fix.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
+  state.groundEvidence = report.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
 }
 
 /**
@@ -155,8 +159,8 @@ function isReportedClearOfRunway(
 /** Whether the observed aircraft is close to the modelled one, and certainly in the same phase. */
 function matchesObservation(
   state: RunwayLifecycleState,
-  a: ObservationSample,
-  b: ObservationSample,
+  previousReport: ObservationSample,
+  latestReport: ObservationSample,
   observed: AircraftPose,
   { groundHeight }: ObservationRules,
 ): boolean {
@@ -171,7 +175,7 @@ function matchesObservation(
     const isAbove = ({ on_ground, position }: ObservationSample, minM: number) =>
       !on_ground && position[1] - groundHeight(position[0], position[2]) > minM;
     const isSettled = CLIMBING.has(phase) && phaseTime >= MIN_FLIGHT.phaseS && airEvidence >= MIN_REPORTS;
-    return isSettled && isAbove(a, MIN_FLIGHT.beforeM) && isAbove(b, MIN_FLIGHT.nowM);
+    return isSettled && isAbove(previousReport, MIN_FLIGHT.beforeM) && isAbove(latestReport, MIN_FLIGHT.nowM);
   }
   if (runwayClear && state.followsReports) return true; // its reports may have left the runway's surroundings by now
   return groundEvidence >= MIN_REPORTS && (runwayClear || (phase === 'wait' && observed.speed < STANDS_KMH));

@@ -94,25 +94,27 @@ export function reportedLiftOff(
   accepted: readonly AcceptedEntry[],
   groundHeight: GroundHeight,
 ): number | undefined {
-  const fixes = reportsOfMovement(state, accepted);
-  for (const [index, fix] of fixes.entries()) {
-    const before = fixes[Math.max(0, index - 1)];
-    if (fix.on_ground) continue;
-    const rolledAt = before.on_ground || before === fix ? 0 : heightOf(before.position, groundHeight);
-    const gainedM = heightOf(fix.position, groundHeight) - rolledAt;
-    const climb = verticalRate(fix);
-    const isFastEnough = !(speedOf(fix) < FLYING.ofTarget * state.target);
-    const keepsClimbing = fixes
+  const reports = reportsOfMovement(state, accepted);
+  for (const [index, report] of reports.entries()) {
+    const previousReport = reports[Math.max(0, index - 1)];
+    if (report.on_ground) continue;
+    const rolledAt =
+      previousReport.on_ground || previousReport === report ? 0 : heightOf(previousReport.position, groundHeight);
+    const gainedM = heightOf(report.position, groundHeight) - rolledAt;
+    const climb = verticalRate(report);
+    const isFastEnough = !(speedOf(report) < FLYING.ofTarget * state.target);
+    const keepsClimbing = reports
       .slice(index)
       .some(
         (later) =>
           (verticalRate(later) ?? 0) > 0 && heightOf(later.position, groundHeight) - rolledAt > SURELY_FLYING_M,
       );
     const isClimbing =
-      (climb ?? 0) > FLYING.climbMps || (gainedM > FLYING.gainedM && (climb === undefined || !before.on_ground));
+      (climb ?? 0) > FLYING.climbMps ||
+      (gainedM > FLYING.gainedM && (climb === undefined || !previousReport.on_ground));
     if (!isClimbing || !(isFastEnough || keepsClimbing)) continue;
     const climbingS = Math.max(0, gainedM) / Math.max(FLYING.minClimbMps, climb ?? FLYING.usualClimbMps);
-    return Math.max(before.observed_at, fix.observed_at - climbingS - FLYING.buildsUpS);
+    return Math.max(previousReport.observed_at, report.observed_at - climbingS - FLYING.buildsUpS);
   }
   return undefined;
 }

@@ -208,8 +208,8 @@ type Situation = Found & {
 function findRunway(
   data: AirportSceneData,
   pose: AircraftPose,
-  a: ObservationSample,
-  b: ObservationSample,
+  previousReport: ObservationSample,
+  latestReport: ObservationSample,
   isDeparting: boolean,
 ): Found | null {
   const found: Found[] = [];
@@ -217,10 +217,10 @@ function findRunway(
     const { runway, cross, along, length, yaw } = frame;
     const width = runway.width ?? 0;
     const halfWidth = width / 2;
-    const previousProjection = runwayProjection(runway, a.position, yaw);
-    const latestProjection = runwayProjection(runway, b.position, yaw);
+    const previousProjection = runwayProjection(runway, previousReport.position, yaw);
+    const latestProjection = runwayProjection(runway, latestReport.position, yaw);
     if (!previousProjection || !latestProjection) continue;
-    const onGround = pose.ground && a.on_ground === true && b.on_ground === true;
+    const onGround = pose.ground && previousReport.on_ground === true && latestReport.on_ground === true;
     const [fromM, toM] = [Math.abs(previousProjection.cross), Math.abs(latestProjection.cross)];
     const isCrossing =
       onGround && fromM > halfWidth && toM <= halfWidth + CROSSING.besideM && toM < fromM - CROSSING.nearerM;
@@ -387,12 +387,12 @@ function isInitialClimb(situation: Situation): boolean {
   );
 }
 
-function isClimbOut(situation: Situation, climbs: boolean, isRolling: boolean): boolean {
+function isClimbOut(situation: Situation, isInitiallyClimbing: boolean, isRolling: boolean): boolean {
   const { pose, evidence, drawnHeight, frame } = situation;
   const leftTheGround = isRolling && drawnHeight >= CLIMB_OUT.rollFromM && drawnHeight <= CLIMB_OUT.rollToM;
   return (
     !pose.ground &&
-    (evidence.rising || climbs || leftTheGround) &&
+    (evidence.rising || isInitiallyClimbing || leftTheGround) &&
     drawnHeight <= CLIMB_OUT.maxHeightM &&
     frame.along > 0 &&
     isInLine(situation, CLIMB_OUT.yaw)

@@ -48,7 +48,7 @@ const BLEND = {
   peakSlope: 1.875, // steepest slope of the blend curve
   measuredS: 0.05, // interval in which the track's own velocity is measured
 };
-const later = createAircraftPose();
+const laterPose = createAircraftPose();
 
 // ── History ──
 
@@ -77,8 +77,8 @@ export function appendObservation(
   }
 
   const history = restart ? [] : [...track.history];
-  for (const fix of [...(report.samples ?? []), report]) {
-    const sample = sampleOf(fix, source);
+  for (const received of [...(report.samples ?? []), report]) {
+    const sample = sampleOf(received, source);
     if (!sample || (restart && sample.source !== source)) continue;
     const last = history.at(-1);
     if (last && (sample.observed_at - last.observed_at <= HISTORY.apartS || isFrozen(last, sample))) continue;
@@ -104,19 +104,19 @@ function findDispensable(history: readonly ObservationSample[]): number {
 }
 
 /** Copies a report with undefined for all unknown values. Returns null if it is unusable. */
-function sampleOf(fix: ObservationSample, source: string | undefined): ObservationSample | null {
-  if (!fix || !isNumber(fix.observed_at) || !Array.isArray(fix.position)) return null;
-  if (fix.position.length !== 3 || !fix.position.every(isNumber)) return null;
+function sampleOf(received: ObservationSample, source: string | undefined): ObservationSample | null {
+  if (!received || !isNumber(received.observed_at) || !Array.isArray(received.position)) return null;
+  if (received.position.length !== 3 || !received.position.every(isNumber)) return null;
   return {
-    position: [...fix.position],
-    observed_at: fix.observed_at,
-    on_ground: fix.on_ground ?? undefined,
-    heading: fix.heading ?? undefined,
-    track: fix.track ?? undefined,
-    speed_kmh: fix.speed_kmh ?? undefined,
-    vertical_rate: fix.vertical_rate ?? undefined,
-    roll: fix.roll ?? undefined,
-    source: fix.source ?? source,
+    position: [...received.position],
+    observed_at: received.observed_at,
+    on_ground: received.on_ground ?? undefined,
+    heading: received.heading ?? undefined,
+    track: received.track ?? undefined,
+    speed_kmh: received.speed_kmh ?? undefined,
+    vertical_rate: received.vertical_rate ?? undefined,
+    roll: received.roll ?? undefined,
+    source: received.source ?? source,
   };
 }
 
@@ -589,8 +589,8 @@ function continuesBlend(
 ): boolean {
   const stepS = step || BLEND.measuredS;
   return newOffset.every((offset, axis) => {
-    const previousOffset = offsetOf(blend, axis, time - stepS);
-    const blendSpeed = (previousOffset - offsetOf(blend, axis, time - 2 * stepS)) / stepS;
+    const previousOffset = remainingOffsetOf(blend, axis, time - stepS);
+    const blendSpeed = (previousOffset - remainingOffsetOf(blend, axis, time - 2 * stepS)) / stepS;
     const offsetError = offset - previousOffset - blendSpeed * step;
     const speedError = newSpeedDifference ? newSpeedDifference[axis] - blendSpeed : 0;
     return Math.abs(offsetError) < BLEND.negligibleM && Math.abs(speedError) < BLEND.maxSpeedErrorMps;
@@ -598,7 +598,7 @@ function continuesBlend(
 }
 
 /** Returns how far the drawn position still is from the track along one axis. */
-function offsetOf({ at, offset, duration, drift, settles }: MotionJoin, axis: number, time: number): number {
+function remainingOffsetOf({ at, offset, duration, drift, settles }: MotionJoin, axis: number, time: number): number {
   const elapsed = time - at;
   return (
     offset[axis] * remainingOffsetShare(elapsed / duration) +
@@ -606,15 +606,15 @@ function offsetOf({ at, offset, duration, drift, settles }: MotionJoin, axis: nu
   );
 }
 
-function applyBlend(track: ObservationTrack, join: MotionJoin, pose: AircraftPose, time: number): void {
-  const elapsed = time - join.at;
-  const weight = remainingOffsetShare(elapsed / join.duration);
-  for (let axis = 0; axis < 3; axis += 1) pose.position[axis] += offsetOf(join, axis, time);
+function applyBlend(track: ObservationTrack, blend: MotionJoin, pose: AircraftPose, time: number): void {
+  const elapsed = time - blend.at;
+  const weight = remainingOffsetShare(elapsed / blend.duration);
+  for (let axis = 0; axis < 3; axis += 1) pose.position[axis] += remainingOffsetOf(blend, axis, time);
   pose.position[1] = Math.max(POSE_GROUND_Y, pose.position[1]);
-  if (pose.yaw !== null) pose.yaw += join.yaw * weight;
-  pose.pitch += join.pitch * weight;
-  pose.roll += join.roll * weight;
-  if (elapsed >= Math.max(join.duration, join.settles)) track.motionJoin = undefined;
+  if (pose.yaw !== null) pose.yaw += blend.yaw * weight;
+  pose.pitch += blend.pitch * weight;
+  pose.roll += blend.roll * weight;
+  if (elapsed >= Math.max(blend.duration, blend.settles)) track.motionJoin = undefined;
 }
 
 /** Lets the next pose start at the reported position, without a blend. */
@@ -644,7 +644,7 @@ function writeTrackVelocity(
   bearing: number,
   into: ScenePoint = [0, 0, 0],
 ): ScenePoint {
-  const after = smoothedPose(track, time + BLEND.measuredS, bearing, later)!;
+  const after = smoothedPose(track, time + BLEND.measuredS, bearing, laterPose)!;
   for (let axis = 0; axis < 3; axis += 1) into[axis] = (after.position[axis] - position[axis]) / BLEND.measuredS;
   return into;
 }

@@ -71,8 +71,8 @@ function dropRepeatedVelocity(sample: ObservationSample, { before, velocityRepor
   const course = courseOf(sample);
   if (isNumber(speed_kmh) && speed_kmh !== velocityReport.speed_kmh) return sample;
   if (course !== null && course !== courseOf(velocityReport)) return sample;
-  const covered = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
-  if (Math.abs(covered - speedOf(sample)) < REPEATED_MPS) return sample;
+  const measuredMps = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
+  if (Math.abs(measuredMps - speedOf(sample)) < REPEATED_MPS) return sample;
   return {
     ...sample,
     speed_kmh: undefined,
