@@ -108,9 +108,9 @@ function refineRows(measuredRows: readonly SectionRow[]): SectionRow[] {
     const [from, to] = [rows[i], rows[i + 1]];
     const gap = to[0] - from[0];
     // value of a cubic Hermite curve halfway between the two sections
-    const interpolate = (column: 1 | 2 | 3) =>
+    const valueHalfway = (column: 1 | 2 | 3) =>
       (from[column] + to[column]) / 2 + ((tangents[column - 1][i] - tangents[column - 1][i + 1]) * gap) / 8;
-    refined.push(from, [from[0] + gap / 2, interpolate(1), interpolate(2), interpolate(3)]);
+    refined.push(from, [from[0] + gap / 2, valueHalfway(1), valueHalfway(2), valueHalfway(3)]);
   }
   refined.push(rows.at(-1)!);
   return refined;

@@ -222,7 +222,9 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       state = createOffLinesState(aircraft, pose, { from, to, stamp: reportPairKeyOf(reports), time, dt });
       aircraft.groundGuide = state;
     }
-    const seconds = advanceOnRoute(state, pose, time, dt, true, Infinity);
+    const mayBeFast = true;
+    const roomAheadM = Infinity;
+    const seconds = advanceOnRoute(state, pose, time, dt, mayBeFast, roomAheadM);
     return taxiOnRoute(state, pose, seconds);
   }
 

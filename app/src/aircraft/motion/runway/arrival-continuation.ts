@@ -19,10 +19,11 @@ import { createRouteBlockScanner } from '../ground/route-block-scanner';
 import { runToEnd } from '../ground/route-search';
 import { compatibleStandsFor } from '../ground/stand-candidates';
 import { createTaxiMotion, type MotionSample, type TaxiMotion } from '../ground/taxi-motion';
-import { isNumber, KMH_PER_MPS, turnTowards, yawOfHeading } from '../motion-units';
+import { KMH_PER_MPS, turnTowards, yawOfHeading } from '../motion-units';
 import { rememberLastPosition } from '../track/last-position-ghost';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
+import { courseOf } from '../track/reports';
 import { clearArrivalPlan, isGoAroundActive } from './go-around';
 import { gateOf, hasArrivalAndDepartureRows, isCancelled, scheduledArrivalOf } from './scheduled-arrival';
 
@@ -98,6 +99,12 @@ const MIN_PROGRESS_M = 0.25;
 const EXIT_M = 70;
 const STAND_NEAR_M = 85;
 const BEYOND_WINGS_M = 2;
+
+/** Returns a function that is true only when it is called for the time with this number, counted from 0. */
+const acceptOnlyAt = (wantedIndex: number) => {
+  let index = 0;
+  return () => index++ === wantedIndex;
+};
 
 /** What is read of other aircraft. Parked aircraft come from the schedule and have no reports. */
 type Other = Partial<Pick<ObservedAircraft, 'history' | 'renderState' | 'on_ground' | 'arrivalPlan' | 'model'>> & {
@@ -192,9 +199,7 @@ export function createArrivalContinuation({
     let remainingFits = MAX_FITS;
     for (const stand of gate ? [gate] : stands) {
       for (let fitIndex = 0; remainingFits > 0; fitIndex++, remainingFits--) {
-        let skippedCount = 0;
-        const isNextFit = () => skippedCount++ === fitIndex;
-        const fit = standLayout.place(type, stand, occupied, isNextFit);
+        const fit = standLayout.place(type, stand, occupied, acceptOnlyAt(fitIndex));
         if (!fit) break;
         yield { fit, target: stand };
       }
@@ -233,13 +238,16 @@ export function createArrivalContinuation({
     latestReport: ObservationSample,
     now: number,
   ): boolean {
-    const { arrivalCandidate: candidate, arrivalRetry = 0, on_ground, history, lastAirborne = -Infinity } = aircraft;
-    const last = latestReport.observed_at;
-    if (now - last > REPORT.currentS || !candidate || now - candidate.at > MAX_CANDIDATE_AGE_S) return false;
-    if ((!candidate.gate && !candidate.stands.length) || now < arrivalRetry) return false;
-    if (!on_ground || !latestReport.on_ground || !pose.ground || !isNumber(latestReport.heading ?? latestReport.track))
-      return false;
-    const hasFlownRecently = last - lastAirborne < AIRBORNE_S || history.some((sample) => sample.on_ground === false);
+    const { arrivalCandidate: candidate, arrivalRetry: retryAt = 0, history, lastAirborne = -Infinity } = aircraft;
+    const lastReportAt = latestReport.observed_at;
+    const hasStand = candidate && (candidate.gate !== null || candidate.stands.length > 0);
+    if (!hasStand || now - candidate.at > MAX_CANDIDATE_AGE_S) return false;
+    if (now - lastReportAt > REPORT.currentS || now < retryAt) return false;
+    const isOnGround = aircraft.on_ground && latestReport.on_ground && pose.ground;
+    if (!isOnGround || courseOf(latestReport) === null) return false;
+
+    const hasFlownRecently =
+      lastReportAt - lastAirborne < AIRBORNE_S || history.some(({ on_ground }) => on_ground === false);
     return hasFlownRecently || (latestReport.speed_kmh ?? 0) >= MIN_ROLLING_KMH;
   }
 

@@ -157,20 +157,23 @@ export function createRunwayLifecycle({
     aircraft.departureSimulation = undefined;
   }
 
-  function endLifecycle(aircraft: ObservedAircraft, time: number, remember: boolean): void {
+  function endLifecycle(aircraft: ObservedAircraft, time: number): void {
     const state = aircraft.runwayLifecycle;
     if (!state) return;
-    if (remember) {
-      aircraft.renderState = copyAircraftPose(state.pose);
-      rememberLastPosition(aircraft, time + OBSERVATION_DISPLAY_DELAY);
-    }
     recentEndings.set(state.key, { stamp: state.lastStamp, until: time + REMEMBERED_S });
     removeState(aircraft);
   }
 
-  function abandonLifecycle(aircraft: ObservedAircraft, { pose }: RunwayLifecycleState, time: number): AircraftPose {
-    endLifecycle(aircraft, time, true);
-    return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
+  /** Ends the model. The aircraft stays at its last position until there are new reports. */
+  function endAtLastPosition(aircraft: ObservedAircraft, { pose }: RunwayLifecycleState, time: number): void {
+    aircraft.renderState = copyAircraftPose(pose);
+    rememberLastPosition(aircraft, time + OBSERVATION_DISPLAY_DELAY);
+    endLifecycle(aircraft, time);
+  }
+
+  function abandonLifecycle(aircraft: ObservedAircraft, state: RunwayLifecycleState, time: number): AircraftPose {
+    endAtLastPosition(aircraft, state, time);
+    return Object.assign(copyAircraftPose(state.pose), NOT_MODELLED, {
       time,
       speed: 0,
       waiting: true,
@@ -225,7 +228,7 @@ export function createRunwayLifecycle({
     const justBeforeLastReport = lastReportAt - JUST_BEFORE_S;
     seedMotionOutput(aircraft, pose, time, justBeforeLastReport);
     aircraft.motionVelocity = velocity;
-    endLifecycle(aircraft, time, false);
+    endLifecycle(aircraft, time);
     const mayTakeOffLater = pose.ground && !state.runwayClear;
     if (mayTakeOffLater) recentEndings.delete(state.key);
     return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
@@ -258,7 +261,7 @@ export function createRunwayLifecycle({
     seedMotionOutput(aircraft, pose, time, state.lastStamp);
     aircraft.groundGuide = undefined;
     aircraft.groundRecoveryNoticeUntil = time + RECOVERY_NOTICE_S;
-    endLifecycle(aircraft, time, false);
+    endLifecycle(aircraft, time);
     return pose;
   }
 
@@ -465,9 +468,9 @@ export function createRunwayLifecycle({
 
       const running = aircraft.runwayLifecycle;
       if (running && running.key !== movementKey(aircraft)) {
-        endLifecycle(aircraft, time, false);
+        endLifecycle(aircraft, time);
       } else if (running && mustRestart(running, evidence, pose, time)) {
-        endLifecycle(aircraft, time, false);
+        endLifecycle(aircraft, time);
         recentEndings.delete(running.key);
         attempts.delete(aircraft);
         aircraft.visualAttitude = undefined;
@@ -515,7 +518,7 @@ export function createRunwayLifecycle({
           state.lastTime = Math.min(state.lastTime, time - maxPauseS - JUST_BEFORE_S);
           state.resumeEvidenceAfter = oldestUsedAt;
         } else if (state) {
-          endLifecycle(aircraft, time, true);
+          endAtLastPosition(aircraft, state, time);
           recentEndings.delete(state.key);
         }
         attempts.delete(aircraft);

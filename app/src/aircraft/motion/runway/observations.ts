@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import type { PlanPoint } from '../../../core/plan';
-import type { AircraftPose } from '../aircraft-pose';
+import { type AircraftPose, planDistance } from '../aircraft-pose';
 import { wrapAngle } from '../motion-units';
 import type { ObservationSample } from '../track/observed-aircraft';
 import { isConnected } from '../track/reports';
@@ -164,19 +164,22 @@ function matchesObservation(
   observed: AircraftPose,
   { groundHeight }: ObservationRules,
 ): boolean {
-  const { pose, phase, phaseTime, airEvidence, groundEvidence, runwayClear } = state;
-  const [x, y, z] = pose.position;
-  const [atX, atY, atZ] = observed.position;
-  if (!(Math.hypot(atX - x, atZ - z) <= MAX_DIFFERENCE.m && Math.abs(atY - y) <= MAX_DIFFERENCE.heightM)) return false;
-  if (!(Math.abs(wrapAngle((observed.yaw ?? Number.NaN) - (pose.yaw ?? Number.NaN))) <= MAX_DIFFERENCE.yaw))
-    return false;
+  const { pose: modelled, phase, phaseTime, airEvidence, groundEvidence, runwayClear } = state;
+  const heightDifference = Math.abs(observed.position[1] - modelled.position[1]);
+  const turn = Math.abs(wrapAngle((observed.yaw ?? Number.NaN) - (modelled.yaw ?? Number.NaN)));
+  const isSimilar =
+    planDistance(modelled.position, observed.position) <= MAX_DIFFERENCE.m &&
+    heightDifference <= MAX_DIFFERENCE.heightM &&
+    turn <= MAX_DIFFERENCE.yaw;
+  if (!isSimilar) return false;
 
-  if (!observed.ground) {
-    const isAbove = ({ on_ground, position }: ObservationSample, minM: number) =>
-      !on_ground && position[1] - groundHeight(position[0], position[2]) > minM;
-    const isSettled = CLIMBING.has(phase) && phaseTime >= MIN_FLIGHT.phaseS && airEvidence >= MIN_REPORTS;
-    return isSettled && isAbove(previousReport, MIN_FLIGHT.beforeM) && isAbove(latestReport, MIN_FLIGHT.nowM);
+  if (observed.ground) {
+    if (runwayClear && state.followsReports) return true; // its reports may have left the runway's surroundings by now
+    const hasStopped = phase === 'wait' && observed.speed < STANDS_KMH;
+    return groundEvidence >= MIN_REPORTS && (runwayClear || hasStopped);
   }
-  if (runwayClear && state.followsReports) return true; // its reports may have left the runway's surroundings by now
-  return groundEvidence >= MIN_REPORTS && (runwayClear || (phase === 'wait' && observed.speed < STANDS_KMH));
+  const isFlying = ({ on_ground, position }: ObservationSample, minHeight: number) =>
+    !on_ground && position[1] - groundHeight(position[0], position[2]) > minHeight;
+  const isClimbingSteadily = CLIMBING.has(phase) && phaseTime >= MIN_FLIGHT.phaseS && airEvidence >= MIN_REPORTS;
+  return isClimbingSteadily && isFlying(previousReport, MIN_FLIGHT.beforeM) && isFlying(latestReport, MIN_FLIGHT.nowM);
 }

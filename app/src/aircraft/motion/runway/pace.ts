@@ -225,12 +225,12 @@ function minApproachHeight(
 
 function planDescentTo(state: RunwayLifecycleState, touchdown: ReportedTouchdown): void {
   const { along, height } = state;
-  const steepEnd = along + height / STEEPEST;
-  const steepestEnd = along + LAST_MOMENT.minM + height / LAST_MOMENT.slope;
-  const wantedEnd = Math.min(Math.max(touchdown.along, steepEnd), touchdown.latest);
+  const steepDescentEnd = along + height / STEEPEST;
+  const lastMomentDescentEnd = along + LAST_MOMENT.minM + height / LAST_MOMENT.slope;
+  const wantedTouchdown = Math.min(Math.max(touchdown.along, steepDescentEnd), touchdown.latest);
   state.descentTouchdown = touchdown;
   startFinalHere(state);
-  state.touchAlong = Math.max(wantedEnd, steepestEnd);
+  state.touchAlong = Math.max(wantedTouchdown, lastMomentDescentEnd);
 }
 
 function updateRollout(state: RunwayLifecycleState, time: number): void {

@@ -598,12 +598,12 @@ function continuesBlend(
 }
 
 /** Returns how far the drawn position still is from the track along one axis. */
-function remainingOffsetOf({ at, offset, duration, drift, settles }: MotionJoin, axis: number, time: number): number {
-  const elapsed = time - at;
-  return (
-    offset[axis] * remainingOffsetShare(elapsed / duration) +
-    drift[axis] * settles * offsetOfFadingSpeed(elapsed / settles)
-  );
+function remainingOffsetOf(blend: MotionJoin, axis: number, time: number): number {
+  const { offset, duration, drift: speedDifference, settles: settlingS } = blend;
+  const elapsed = time - blend.at;
+  const offsetM = offset[axis] * remainingOffsetShare(elapsed / duration);
+  const driftedM = speedDifference[axis] * settlingS * offsetOfFadingSpeed(elapsed / settlingS);
+  return offsetM + driftedM;
 }
 
 function applyBlend(track: ObservationTrack, blend: MotionJoin, pose: AircraftPose, time: number): void {
