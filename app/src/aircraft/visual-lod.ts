@@ -239,7 +239,10 @@ export function createVisualLodManager({
     nextIndex = 0;
   }
 
-  /** Checks the next objects of the round. Simplifies one object per round, and more until the clock reaches `deadlineMs`. */
+  /**
+   * Checks the next objects of the round. Simplifies one object per round, and more until the clock reaches
+   * `deadlineMs`.
+   */
   function update(now: number, deadlineMs = 0): void {
     shapes.mergeUntil(deadlineMs);
     const currentProfile = profile();

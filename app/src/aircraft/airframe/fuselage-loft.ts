@@ -308,8 +308,8 @@ function loftRings(sections: readonly FuselageStation[], shape: SectionShape, st
 }
 
 /**
- * Interpolates the cross-section at x. The search starts at the index `startIndex`. Beyond the ends of the fuselage, returns
- * the end section.
+ * Interpolates the cross-section at x. The search starts at the index `startIndex`. Beyond the ends of the fuselage,
+ * returns the end section.
  */
 function interpolateSection(sections: readonly FuselageStation[], startIndex: number, x: number): FuselageStation {
   let i = startIndex;

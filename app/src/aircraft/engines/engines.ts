@@ -105,7 +105,7 @@ function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
   });
 }
 
-/** Returns the rings of a jet's nacelle from aft to front. Its aft part is left out if a reverser's sleeve replaces it. */
+/** Returns the rings of a jet's nacelle from aft to front. The sleeve of a reverser replaces the aft part. */
 function jetNacelleRings(profile: AircraftProfile, hasReverserSleeve: boolean): NacelleRing[] {
   const length = nacelleLengthFor(profile);
   const radius = profile.engine;
@@ -117,7 +117,7 @@ function jetNacelleRings(profile: AircraftProfile, hasReverserSleeve: boolean): 
   ]);
 }
 
-/** Returns the rings of a turboprop's nacelle from aft to front. It tapers to the tail, and to the propeller's spinner. */
+/** Returns the rings of a turboprop's nacelle from aft to front. They narrow towards both ends. */
 function turbopropNacelleRings(profile: AircraftProfile): NacelleRing[] {
   const length = nacelleLengthFor(profile);
   const radius = profile.engine;

@@ -77,8 +77,8 @@ function raiseToFloor({ attributes: { position } }: BufferGeometry, floor: numbe
 }
 
 /**
- * Returns a curved door in the frame of its hinge, from which it reaches forward. `quarterTurns` counts the quarter turns
- * from the top of the nacelle to the door.
+ * Returns a curved door in the frame of its hinge, from which it reaches forward. `quarterTurns` tells where on the
+ * nacelle the door is: 0 at the top, 1 at the side.
  */
 export function createPivotDoor(nacelle: Nacelle, quarterTurns: number): BufferGeometry {
   const { profile, length } = nacelle;

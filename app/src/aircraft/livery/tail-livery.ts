@@ -101,8 +101,8 @@ function tailImagesOf(brand: AirlineBrand | null): TailImages {
 }
 
 /**
- * Maps the artwork's left edge to the front of the fin. Unless `isRightSideMirrored`, the right face has it the other way round, so
- * that text stays readable.
+ * Maps the artwork's left edge to the front of the fin. On a right face that is not mirrored, the left edge is at the
+ * rear, so that text stays readable.
  */
 function projectTailUvs(fin: Mesh<BufferGeometry>, isRightSideMirrored: boolean): void {
   const projectionKey = `${PROJECTION_VERSION}-${isRightSideMirrored ? 'mirror' : 'readable'}`;

@@ -13,10 +13,10 @@ const textures = new Map<string, CanvasTexture>();
 const images = new Map<string, Promise<HTMLImageElement>>();
 
 /**
- * Returns a texture with an artwork on a plain background in the colour `backgroundColour`. `aspect` is the fin's length divided
- * by its height. Until the image has loaded, and if it can't be loaded, the texture shows the background only. Returns
- * null if no canvas can be created. `isCutToFinShape` artwork has the shape of the fin already; of other artwork, the visible
- * part is enlarged to fill the fin.
+ * Returns a texture with an artwork on a plain background. `aspect` is the fin's length divided by its height. Until
+ * the image has loaded, and if it can't be loaded, the texture shows the background only. Returns null if no canvas can
+ * be created. If the artwork is cut to the shape of the fin, it is drawn whole. Of other artwork, the visible part is
+ * enlarged to fill the fin.
  */
 export function tailTexture(
   url: string,

@@ -29,7 +29,7 @@ export const cubicDistance = (
 /** Brings an angle, or the difference of two, into (−π, π]. */
 export const wrapAngle = (radians: number): number => Math.atan2(Math.sin(radians), Math.cos(radians));
 
-/** Converts a compass heading into a yaw of the scene. `sceneBearingDeg` is the compass direction of the scene's x axis. */
+/** Converts a compass heading into a yaw of the scene. `sceneBearingDeg` is the heading of the scene's x axis. */
 export const yawOfHeading = (headingDeg: number, sceneBearingDeg: number): number =>
   ((sceneBearingDeg - headingDeg) * Math.PI) / 180;
 

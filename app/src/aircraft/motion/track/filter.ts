@@ -35,10 +35,7 @@ const ACCELERATION_NOISE = { ground: 4, air: 1 };
 const OUTLIER_SCORE = 36;
 const BACKWARDS_TURN = (20 * Math.PI) / 180; // maximum difference between two courses that count as the same
 
-/**
- * State of the Kalman filter for one axis: position `p`, velocity `velocity`, their variances `positionVariance` and `velocityVariance`, and their
- * covariance `covariance`.
- */
+/** State of the Kalman filter for one axis: position and velocity with their variances and their covariance. */
 type AxisState = {
   position: number;
   velocity: number;

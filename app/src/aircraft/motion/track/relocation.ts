@@ -23,8 +23,8 @@ type Drawn = { position: { x: number; z: number }; rotation: { y: number } };
 
 /**
  * Starts or continues the fade of a visible aircraft. Returns whether it keeps its old position in this frame, because
- * it is fading out there. Meanwhile it moves on at its previous velocity, so that it does not stop in the air. `time` is on the render clock, and `elapsed` the
- * time since the last frame.
+ * it is fading out there. Meanwhile it moves on at its previous velocity, so that it does not stop in the air. `time`
+ * is on the render clock, and `elapsed` the time since the last frame.
  */
 export function updateRelocationFade(
   aircraft: Relocated,
