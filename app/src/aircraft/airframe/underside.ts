@@ -56,7 +56,7 @@ export function createUndersideLookup(
 }
 
 function createPodUndersideLookup(
-  { length, width, cargo }: AircraftProfile,
+  { length, width, cargo: isMilitary }: AircraftProfile,
   family: AircraftFamily,
   leg: GearLeg,
 ): UndersideLookup {
@@ -70,7 +70,7 @@ function createPodUndersideLookup(
       return ellipsoidBottom((x - leg.x) / (0.105 * length), across, -0.55 * bodyRadius, 0.48);
     };
   }
-  if (cargo) {
+  if (isMilitary) {
     const podZ = side * 0.95 * bodyRadius;
     return (x, z) => ellipsoidBottom((x - leg.x + 0.3) / (0.145 * length), (z - podZ) / 0.76, -0.6 * bodyRadius, 0.85);
   }

@@ -226,16 +226,16 @@ function planFoldingDoors(bay: GearBay, side: number): DoorPlan[] {
 
 /** Returns the wheels of a leg with their hubs and axles, around their common centre. */
 export function createWheels(leg: GearLeg): { metal: BufferGeometry; rubber: BufferGeometry } {
-  const { radius, pair, axle, single } = leg;
+  const { radius, pair: wheelSpacing, axle: axleSpacing, single: hasSingleWheels } = leg;
   const axles = axleCount(leg);
-  const beam = new BoxGeometry(Math.max(0.18, (axles - 1) * axle), 0.12, Math.max(0.16, pair));
+  const beam = new BoxGeometry(Math.max(0.18, (axles - 1) * axleSpacing), 0.12, Math.max(0.16, wheelSpacing));
   const metal: BufferGeometry[] = [beam];
   const rubber: BufferGeometry[] = [];
   const createDisc = (size: number, width: number, sides: number, x: number, z: number) =>
     new CylinderGeometry(size, size, width, sides).rotateX(Math.PI / 2).translate(x, 0, z);
   for (let j = 0; j < axles; j++) {
-    const x = (j - (axles - 1) / 2) * axle;
-    for (const z of single ? [0] : [-pair / 2, pair / 2]) {
+    const x = (j - (axles - 1) / 2) * axleSpacing;
+    for (const z of hasSingleWheels ? [0] : [-wheelSpacing / 2, wheelSpacing / 2]) {
       rubber.push(createDisc(radius, 2 * TYRE_HALF_WIDTH * radius, 16, x, z));
       const hubOffset = TYRE_HALF_WIDTH * radius + 0.012;
       for (const side of [-hubOffset, hubOffset]) metal.push(createDisc(0.47 * radius, 0.035, 12, x, z + side));

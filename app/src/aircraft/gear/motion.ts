@@ -161,9 +161,10 @@ function stretchBetween(part: Object3D, start: Vector3, end: Vector3): void {
 }
 
 function poseDoor({ hinge, kind, side, angle = OPEN_ANGLE[kind], section = 0 }: RigDoor, extension: number): void {
+  const closesBehindLeg = kind === 'hydraulic';
   let opening = doorOpening(extension); // closed both when the gear is up and when it is down
   if (kind === 'strut') opening = swungOutShare(extension);
-  else if (kind !== 'hydraulic') opening = Math.max(opening, swungOutShare(extension)); // open while the leg is down
+  else if (!closesBehindLeg) opening = Math.max(opening, swungOutShare(extension));
   hinge.rotation.x = -side * opening * angle * FOLD_FACTORS[section];
   hinge.updateMatrix();
 }

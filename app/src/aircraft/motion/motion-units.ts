@@ -35,6 +35,6 @@ export const yawOfHeading = (headingDeg: number, sceneBearingDeg: number): numbe
 
 export const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 
-/** Turns from one angle towards another, the shorter way round, by `max` radians at most. */
-export const turnTowards = (from: number, to: number, max: number): number =>
-  wrapAngle(from + Math.max(-max, Math.min(max, wrapAngle(to - from))));
+/** Turns from one angle towards another, the shorter way round, by `maxTurn` radians at most. */
+export const turnTowards = (from: number, to: number, maxTurn: number): number =>
+  wrapAngle(from + Math.max(-maxTurn, Math.min(maxTurn, wrapAngle(to - from))));

@@ -156,9 +156,9 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
 
   /** Where taxiing can begin after the pushback: on the taxiways that lie ahead of the nose. */
   function findTaxiStarts(end: TaxiNode, pushPath: Polyline): RouteLink[] {
-    const [last, before] = [pushPath[pushPath.length - 1], pushPath[pushPath.length - 2]];
-    const length = distance(last, before);
-    const [noseX, noseZ] = [(before[0] - last[0]) / length, (before[1] - last[1]) / length];
+    const [previousPoint, lastPoint] = pushPath.slice(-2);
+    const length = distance(lastPoint, previousPoint);
+    const [noseX, noseZ] = [(previousPoint[0] - lastPoint[0]) / length, (previousPoint[1] - lastPoint[1]) / length];
     return end.edges
       .filter(({ to, segment, ux, uz }) => {
         return to.onTaxiway && !segment.crossesRunway && ux * noseX + uz * noseZ > NOSE_ALIGNMENT;

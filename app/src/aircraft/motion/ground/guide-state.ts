@@ -46,7 +46,8 @@ export type ReportPair = { from: ObservationSample; to: ObservationSample };
 
 export const STANDING_KMH = 1;
 export const OFF_ROUTE_M = 8;
-export const MAX_SIDESTEP_M = 35; // maximum distance that an aircraft moves sideways where there is no line, as between stands
+/** How far an aircraft moves sideways at most where there is no line, as between stands. */
+export const MAX_SIDESTEP_M = 35;
 export const MAX_PREDICTION_S = 16;
 export const MAX_SPAN_S = 2; // maximum between two frames; after a longer pause all aircraft may be somewhere else
 export const MAX_FRAME_S = 0.1;

@@ -99,7 +99,8 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     if (coveredM < SAME_PLACE_M) {
       coveredM = 0;
       const reportedYaw = isNumber(to.track) ? yawOfHeading(to.track, bearing) : pose.yaw;
-      const yaw = reportedYaw ?? lines.yawTowardsRunway(found.end); // towards the runway: an aircraft that lands is reported before
+      // Without any direction, assumes the runway: after a landing, there would be earlier reports.
+      const yaw = reportedYaw ?? lines.yawTowardsRunway(found.end);
       const routeAhead = lines.continueAhead(found.end, yaw, MAX_PREDICTION_S * MAX_SPEED_MPS.taxi);
       route = routeAhead;
       beyondM = isAtFork(to, routeAhead, yaw) ? 0 : certainLength(routeAhead, length ?? 0);
@@ -247,10 +248,11 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   function isAheadOfReports(aircraft: ObservedAircraft): boolean {
     const { renderState } = aircraft;
     const latest = newestOf(aircraft);
-    const [[place], yaw] = [findLinesAt(latest), yawOf(latest)];
-    if (!renderState || !place || yaw === null) return false;
+    const [nearestLine] = findLinesAt(latest);
+    const yaw = yawOf(latest);
+    if (!renderState || !nearestLine || yaw === null) return false;
     const [x, , z] = renderState.position;
-    return findNearestOnRoute(lines.continueAhead(place, yaw, UNREPORTED_M), [x, z]).away < OFF_ROUTE_M;
+    return findNearestOnRoute(lines.continueAhead(nearestLine, yaw, UNREPORTED_M), [x, z]).away < OFF_ROUTE_M;
   }
 
   /**
@@ -260,14 +262,14 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   function hasLeftLines(aircraft: ObservedAircraft, { from, to }: ReportPair): boolean {
     if (aircraft.groundGuide?.isOffLines) return true;
     const { samples } = filteredTrack(aircraft, bearing);
-    const isOff = (first: ObservationSample, next: ObservationSample | undefined) =>
+    const areBesideLines = (first: ObservationSample, next: ObservationSample | undefined) =>
       next?.on_ground === true &&
       !findLinesAt(first).length &&
       !findLinesAt(next).length &&
       Math.hypot(next.position[0] - first.position[0], next.position[2] - first.position[2]) > OFF_LINES.apartM;
     const hasTurned = Math.cos((yawOf(to) ?? Number.NaN) - (yawOf(from) ?? Number.NaN)) < OFF_LINES.turnedCosine;
     if (hasTurned && (to.speed_kmh ?? 0) > OFF_LINES.kmh && !findLinesAt(to).length) return true;
-    return isOff(from, to) || isOff(to, samples[samples.indexOf(to) + 1]);
+    return areBesideLines(from, to) || areBesideLines(to, samples[samples.indexOf(to) + 1]);
   }
 
   return { createGuideState, isAheadOfReports, hasLeftLines };

@@ -97,7 +97,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     time: number,
     dt: number,
   ): AircraftPose {
-    if (pose.runwayFollowsReports) return stopGuiding(aircraft, pose); // the runway model follows the reports without lines
+    // The runway model follows the reports without lines.
+    if (pose.runwayFollowsReports) return stopGuiding(aircraft, pose);
     const { renderState: drawn, groundGuide } = aircraft;
     if (groundGuide) {
       const mayBeFast = false;
@@ -338,12 +339,12 @@ function mustAccelerateBefore(firstReport: ObservationSample, time: number): boo
  * but rolls on.
  */
 function pacedSpeed(reportedMps: number, behindM: number): number {
-  const metres = Math.abs(behindM);
-  const max = Math.min(CATCH_UP_PER_S * metres, Math.sqrt(2 * ACCELERATION_MPS2.planned * metres));
+  const offsetM = Math.abs(behindM);
+  const correctionMps = Math.min(CATCH_UP_PER_S * offsetM, Math.sqrt(2 * ACCELERATION_MPS2.planned * offsetM));
   // The minimum makes sure that an aircraft that is behind does arrive.
   return behindM > 0
-    ? reportedMps + Math.max(STOPPED_MPS, max)
-    : reportedMps - Math.min(max, AHEAD_SHARE * reportedMps);
+    ? reportedMps + Math.max(STOPPED_MPS, correctionMps)
+    : reportedMps - Math.min(correctionMps, AHEAD_SHARE * reportedMps);
 }
 
 function isParkedAsReported(

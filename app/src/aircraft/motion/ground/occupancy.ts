@@ -182,8 +182,9 @@ export function groundCorridorFootprint(
   const end = Math.min(renderTime + AHEAD_S, history[history.length - 1]?.observed_at ?? renderTime);
   if (end <= renderTime + 0.1) return null;
   const slot = Math.floor(renderTime / RENEWED_EVERY_S);
-  const known = corridors.get(aircraft);
-  if (known && known.history === history && known.slot === slot && known.model === model) return known.layout;
+  const previous = corridors.get(aircraft);
+  const isCurrent = previous?.history === history && previous.slot === slot && previous.model === model;
+  if (isCurrent) return previous.layout;
   const layout = findSweptGround(aircraft, renderTime, end, bearing, model);
   corridors.set(aircraft, { history, slot, model, layout });
   return layout;

@@ -98,9 +98,11 @@ export function appendObservation(
 function findDispensable(history: readonly ObservationSample[]): number {
   if (history[history.length - 1].observed_at - history[1].observed_at >= HISTORY.drawnS) return 0;
   const gapAt = (index: number) => history[index + 1].observed_at - history[index - 1].observed_at;
-  let min = 1;
-  for (let index = 2; index < history.length - 1; index += 1) if (gapAt(index) <= gapAt(min)) min = index;
-  return min;
+  let dispensable = 1;
+  for (let index = 2; index < history.length - 1; index += 1) {
+    if (gapAt(index) <= gapAt(dispensable)) dispensable = index;
+  }
+  return dispensable;
 }
 
 /** Copies a report with undefined for all unknown values. Returns null if it is unusable. */
@@ -558,7 +560,8 @@ function startBlend(
   const turn = previous.yaw === null || pose.yaw === null ? 0 : wrapAngle(previous.yaw - pose.yaw);
   const hasTurnedSuddenly = pose.speed >= FAST_KMH && Math.abs(turn) > MAX_CRAB;
   const maxCorrectionMps = Math.max(BLEND.minCorrectionMps, (BLEND.correctionShare * pose.speed) / KMH_PER_MPS);
-  const closingMps = Math.max(0, -Math.sign(offset[1]) * drift[1]); // m/s by which the heights approach each other already
+  // How fast the heights approach each other already.
+  const closingMps = Math.max(0, -Math.sign(offset[1]) * drift[1]);
   track.motionJoin = {
     at: time,
     offset,

@@ -81,7 +81,7 @@ function isPositionSimulated(pose: Partial<AircraftPose>): boolean {
   return Boolean(isTakingOffOrLanding || isTaxiing);
 }
 
-function modelledPhase(pose: Partial<AircraftPose>, model = false): Pick<PositionStatus, 'phase' | 'tag'> {
+function modelledPhase(pose: Partial<AircraftPose>, isSimulated = false): Pick<PositionStatus, 'phase' | 'tag'> {
   const { phase, transitionKind } = pose;
   if (pose.modelTakeoff || transitionKind === 'departure') {
     return { phase: simulationPhaseText(phase, '起飛'), tag: '起飛模擬' };
@@ -89,7 +89,10 @@ function modelledPhase(pose: Partial<AircraftPose>, model = false): Pick<Positio
   if (pose.modelLanding || pose.inferredArrival || transitionKind === 'arrival') {
     return { phase: simulationPhaseText(phase, '降落／滑行'), tag: '降落／滑行模擬' };
   }
-  return { phase: simulationPhaseText(phase, '地面動作'), tag: pose.inferredGround || model ? '地面模擬' : '起降模擬' };
+  return {
+    phase: simulationPhaseText(phase, '地面動作'),
+    tag: pose.inferredGround || isSimulated ? '地面模擬' : '起降模擬',
+  };
 }
 
 type FeedSources = {
