@@ -36,7 +36,7 @@ type ServedFlight = {
 type Departure = { name: string; phase: string; phaseSinceS: number; hasPushedBack: boolean; isReleased: boolean };
 type PresentVehicle = { object: Object3D; kind: ServiceVehicleKind; footprint: Footprint };
 /** An aircraft on the ground. `isScheduled` ones are known only from the schedule, the others are reported. */
-type PresentAircraft = { object: Object3D; name: string | undefined; isScheduled: boolean };
+type PresentAircraft = { object: Object3D; name: string; isScheduled: boolean };
 
 const countEach = (texts: readonly string[]): string[] =>
   [...new Set(texts)].map((text) => `${text}: ${texts.filter((other) => other === text).length}`);
@@ -197,7 +197,11 @@ export function createApronWatch({
   function listAircraftOnGround(): PresentAircraft[] {
     const reportedAircraft = [...layer.flights.values()]
       .filter(({ renderState, modelOccluded }) => renderState?.ground && !modelOccluded)
-      .map(({ object, flight_code }) => ({ object, name: flight_code, isScheduled: false }));
+      .map(({ object, flight_code }) => ({
+        object,
+        name: flight_code ?? 'an unidentified aircraft',
+        isScheduled: false,
+      }));
     const scheduledAircraft = [...layer.parked.values()].map(({ object, flight }) => ({
       object,
       name: flight.code,

@@ -1,6 +1,6 @@
 import { type MeshStandardMaterial, type Object3D, SpotLight } from 'three';
 import { expect, test } from 'vitest';
-import { type AircraftLightState, lendSpotlights, updateAircraftLights } from './aircraft-lights';
+import { type AircraftLightState, assignSpotlights, updateAircraftLights } from './aircraft-lights';
 import { buildAircraftModel } from './aircraft-model';
 
 const A320 = buildAircraftModel('A320');
@@ -55,7 +55,7 @@ test('lends spotlights to the lamps that are on, at night, on request, and while
   const lights = Array.from({ length: 5 }, () => new SpotLight(0xffffff, 0));
   const beams = (state: AircraftLightState, first = 0) => {
     updateAircraftLights(A320, { speed: 30, ...state });
-    return lights.slice(first, lendSpotlights(A320, lights, first)).map(({ intensity }) => intensity);
+    return lights.slice(first, assignSpotlights(A320, lights, first)).map(({ intensity }) => intensity);
   };
   expect(beams({ project: true })).toEqual([]);
   expect(beams({ night: true })).toEqual([]);

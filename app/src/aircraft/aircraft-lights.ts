@@ -18,8 +18,8 @@ import type { AircraftFamily } from './types/families';
 import type { AircraftProfile } from './types/profiles';
 
 /** Positions of the lamps of one type. Metres, model frame. */
-type LightLayout = { landing: Triple[]; taxi: Triple[]; beacons: Triple[]; atr: boolean };
-/** The beam of a lamp. Models have no spotlights of their own: `lendSpotlights` lends them those of the scene. */
+type LightLayout = { landing: Triple[]; taxi: Triple[]; beacons: Triple[]; isAtr: boolean };
+/** The beam of a lamp. Models have no spotlights of their own: `assignSpotlights` gives them some of the scene's. */
 type Beam = { from: Vector3; to: Vector3; look: BeamLook; isOn: boolean };
 type AircraftLightRig = {
   root: Group;
@@ -103,12 +103,12 @@ function aircraftLightLayout(
   profile: AircraftProfile,
   family: AircraftFamily,
   legs: readonly GearLeg[],
-  rings: readonly FuselageStation[],
+  fuselageSections: readonly FuselageStation[],
 ): LightLayout {
   const { length, width, cg, turboprop } = profile;
   const bodyRadius = width / 2;
   const bellyX = 0.03 * length;
-  const bellyBeacon: Triple = [bellyX, bellyAt(profile, rings, bellyX) - SKIN_OFFSET_M.beacon, 0];
+  const bellyBeacon: Triple = [bellyX, bellyAt(profile, fuselageSections, bellyX) - SKIN_OFFSET_M.beacon, 0];
   const noseX = legs.find((leg) => leg.z === 0)?.x ?? 0.34 * length;
   const mainX = legs.find((leg) => leg.z !== 0)?.x ?? -0.08 * length;
   if (family === 'ATR72') {
@@ -116,7 +116,7 @@ function aircraftLightLayout(
       landing: SIDES.map((side) => [mainX + 0.105 * length, -0.55 * bodyRadius, side * 1.18 * bodyRadius]),
       taxi: SIDES.map((side) => [noseX + 0.15, 0.8 - cg, side * 0.18]),
       beacons: [finBeaconPosition(profile, family), bellyBeacon],
-      atr: true,
+      isAtr: true,
     };
   }
   const taxiX = noseX + 0.2; // in front of the nose strut
@@ -126,9 +126,9 @@ function aircraftLightLayout(
       (turboprop ? 0.9 : -0.48) * bodyRadius + 0.15,
       side * 1.42 * bodyRadius,
     ]),
-    taxi: [[taxiX, Math.min(1.5 - cg, bellyAt(profile, rings, taxiX) - SKIN_OFFSET_M.taxi), 0]],
-    beacons: [[0, roofAt(rings, 0) + SKIN_OFFSET_M.beacon, 0], bellyBeacon],
-    atr: false,
+    taxi: [[taxiX, Math.min(1.5 - cg, bellyAt(profile, fuselageSections, taxiX) - SKIN_OFFSET_M.taxi), 0]],
+    beacons: [[0, roofAt(fuselageSections, 0) + SKIN_OFFSET_M.beacon, 0], bellyBeacon],
+    isAtr: false,
   };
 }
 
@@ -165,7 +165,7 @@ export function buildAircraftLights(
   const tail = [tailX - 0.03, tailY, 0] as const;
   const { taxi } = layout;
   const landing =
-    wingPlan && !layout.atr ? layout.landing.map((lamp) => moveOutOfWing(lamp, wingPlan)) : layout.landing;
+    wingPlan && !layout.isAtr ? layout.landing.map((lamp) => moveOutOfWing(lamp, wingPlan)) : layout.landing;
   const lamps = (positions: readonly Triple[], color: number): SoftLightSource[] =>
     positions.map((position) => ({ position, color, direction: [1, 0, 0] }));
   rigs.attach(model, {
@@ -201,8 +201,8 @@ export function buildAircraftLights(
     taxi: addSprites('Taxi and takeoff lamps', lamps(taxi, COLORS.taxi), { size: 2, minPixels: 2, maxPixels: 12 }),
     landingBeams: landing.map(([x, y, z]) => {
       // metres that the beam falls and spreads, so that it misses the aircraft's own nose
-      const [drop, outward] = layout.atr ? [18, 7] : [12, 18];
-      const look = layout.atr ? { ...LANDING_BEAM, angle: 0.12 } : LANDING_BEAM;
+      const [drop, outward] = layout.isAtr ? [18, 7] : [12, 18];
+      const look = layout.isAtr ? { ...LANDING_BEAM, angle: 0.12 } : LANDING_BEAM;
       return createBeam([x, y, z], [x + 0.85 * look.distance, y - drop, z + Math.sign(z) * outward], look);
     }),
     taxiBeams: taxi.map(([x, y, z]) => createBeam([x, y, z], [x + 0.85 * TAXI_BEAM.distance, y - 4, z], TAXI_BEAM)),
@@ -237,11 +237,12 @@ function moveOutOfWing([x, y, z]: Triple, plan: WingPlan): Triple {
 }
 
 /** Returns the beam that shines from the tailplane on the airline's logo on the fin. */
-function createTailBeam({ length, width, height, cg }: AircraftProfile, { atr }: LightLayout, side: 1 | -1): Beam {
-  const fin = height - cg;
-  const from = [-0.36 * length, atr ? 0.76 * fin - 0.15 : 0.125 * width, side * 0.6 * width] as const;
+function createTailBeam(profile: AircraftProfile, { isAtr }: LightLayout, side: 1 | -1): Beam {
+  const { length, width, height, cg: originHeight } = profile;
+  const finTipY = height - originHeight;
+  const lampY = isAtr ? 0.76 * finTipY - 0.15 : 0.125 * width;
   const look = { color: COLORS.tailBeam, intensity: 45, distance: 1.8 * height, angle: 0.68, penumbra: 0.85 };
-  return createBeam(from, [-0.435 * length, 0.62 * fin, side * 0.08], look);
+  return createBeam([-0.36 * length, lampY, side * 0.6 * width], [-0.435 * length, 0.62 * finTipY, side * 0.08], look);
 }
 
 /** Estimates the position of the right wing tip, for a model without a wing plan. */
@@ -255,7 +256,15 @@ const gearStep: GearStep = {}; // one object for all aircraft and frames, to spa
 
 /** Updates the lights and the landing gear of a model for one frame. */
 export function updateAircraftLights(model: Object3D, state: AircraftLightState = {}): void {
-  const { enabled = true, ground = true, speed = 0, height = 0, inferred = false, time = 0, project = false } = state;
+  const {
+    enabled = true,
+    ground = true,
+    speed = 0,
+    height = 0,
+    inferred = false,
+    time = 0,
+    project: hasBeams = false,
+  } = state;
   gearStep.ground = ground;
   gearStep.height = height;
   gearStep.time = time;
@@ -270,7 +279,7 @@ export function updateAircraftLights(model: Object3D, state: AircraftLightState 
   const isInOperation = enabled && !inferred && (!ground || speed > MIN_MOVING_KMH);
   const beacon = enabled && areEnginesRunning(state, ground, speed);
   const landing = isInOperation && (ground ? isOnRunwayOrAirborne : height < MAX_LANDING_LIGHTS_M);
-  const taxi = isInOperation && (ground ? layout.atr || !landing : layout.atr && height < MAX_ATR_TAXI_LIGHTS_M);
+  const taxi = isInOperation && (ground ? layout.isAtr || !landing : layout.isAtr && height < MAX_ATR_TAXI_LIGHTS_M);
   const existingState = model.userData.lightingState as LightingState | undefined;
   const lightingState = existingState ?? (model.userData.lightingState = { estimated: true } as LightingState);
   lightingState.landing = landing;
@@ -290,11 +299,11 @@ export function updateAircraftLights(model: Object3D, state: AircraftLightState 
   setLights(rig.landing, landing, night ? 2 : 1);
   setLights(rig.taxi, taxi, night ? 2 : 1);
 
-  const hasBeams = night && project;
-  switchBeams(rig.landingBeams, hasBeams && landing);
-  switchBeams(rig.taxiBeams, hasBeams && taxi);
-  switchBeams(rig.tailBeams, hasBeams);
-  if (rig.fin) lightFin(rig.fin, night, project);
+  const areBeamsOn = night && hasBeams;
+  switchBeams(rig.landingBeams, areBeamsOn && landing);
+  switchBeams(rig.taxiBeams, areBeamsOn && taxi);
+  switchBeams(rig.tailBeams, areBeamsOn);
+  if (rig.fin) lightFin(rig.fin, night, areBeamsOn);
   if (rig.isLitForNight !== night) lightCabin(rig, night);
 }
 
@@ -320,22 +329,28 @@ function switchBeams(beams: readonly Beam[], on: boolean): void {
 }
 
 /**
- * Lends a model the scene's spotlights for the beams that are on, starting with the light number `next`. Returns the
- * number of the next free light.
+ * Lets the scene's spotlights shine as those beams of a model that are on, starting with the spotlight at
+ * `firstFreeIndex`. Returns the index of the first spotlight that is still free.
  */
-export function lendSpotlights(model: Object3D, lights: readonly SpotLight[], next: number): number {
+export function assignSpotlights(model: Object3D, spotlights: readonly SpotLight[], firstFreeIndex: number): number {
   const rig = rigs.of(model);
-  if (!rig) return next;
+  if (!rig) return firstFreeIndex;
   model.updateWorldMatrix(true, false);
-  next = lendToBeams(model, rig.landingBeams, lights, next);
-  next = lendToBeams(model, rig.taxiBeams, lights, next);
-  return lendToBeams(model, rig.tailBeams, lights, next);
+  let freeIndex = assignSpotlightsToBeams(model, rig.landingBeams, spotlights, firstFreeIndex);
+  freeIndex = assignSpotlightsToBeams(model, rig.taxiBeams, spotlights, freeIndex);
+  freeIndex = assignSpotlightsToBeams(model, rig.tailBeams, spotlights, freeIndex);
+  return freeIndex;
 }
 
-function lendToBeams(model: Object3D, beams: readonly Beam[], lights: readonly SpotLight[], next: number): number {
+function assignSpotlightsToBeams(
+  model: Object3D,
+  beams: readonly Beam[],
+  spotlights: readonly SpotLight[],
+  freeIndex: number,
+): number {
   for (const { from, to, look, isOn } of beams) {
-    if (!isOn || next >= lights.length) continue;
-    const light = lights[next++];
+    if (!isOn || freeIndex >= spotlights.length) continue;
+    const light = spotlights[freeIndex++];
     light.color.set(look.color);
     light.intensity = look.intensity;
     light.distance = look.distance;
@@ -344,32 +359,32 @@ function lendToBeams(model: Object3D, beams: readonly Beam[], lights: readonly S
     light.position.copy(from).applyMatrix4(model.matrixWorld);
     light.target.position.copy(to).applyMatrix4(model.matrixWorld);
   }
-  return next;
+  return freeIndex;
 }
 
-function lightFin(fin: Mesh, night: boolean, project: boolean): void {
+function lightFin(fin: Mesh, isNight: boolean, isLitByBeams: boolean): void {
   const { material } = fin;
   if (Array.isArray(material)) {
-    for (const face of material) lightFinFace(face as MeshStandardMaterial, fin, night, project);
+    for (const face of material) lightFinFace(face as MeshStandardMaterial, fin, isNight, isLitByBeams);
   } else {
-    lightFinFace(material as MeshStandardMaterial, fin, night, project);
+    lightFinFace(material as MeshStandardMaterial, fin, isNight, isLitByBeams);
   }
 }
 
 /** Lets a face of the fin glow at night if it wears its airline's colours. */
-function lightFinFace(face: MeshStandardMaterial, fin: Mesh, night: boolean, project: boolean): void {
+function lightFinFace(face: MeshStandardMaterial, fin: Mesh, isNight: boolean, isLitByBeams: boolean): void {
   face.emissive.copy(face.color);
-  const painted = face.map !== null || fin.userData.monochrome;
-  face.emissiveIntensity = night && painted ? (project ? GLOW_LOOK.fin.lit : GLOW_LOOK.fin.unlit) : 0;
+  const isPainted = face.map !== null || fin.userData.monochrome;
+  face.emissiveIntensity = isNight && isPainted ? (isLitByBeams ? GLOW_LOOK.fin.lit : GLOW_LOOK.fin.unlit) : 0;
 }
 
-function lightCabin(rig: AircraftLightRig, night: boolean): void {
+function lightCabin(rig: AircraftLightRig, isNight: boolean): void {
   const { cockpitMaterial: cockpit, cabinMaterial: cabin } = rig;
-  rig.isLitForNight = night;
+  rig.isLitForNight = isNight;
   cockpit.emissive.set(GLOW_LOOK.cockpit.color);
-  cockpit.emissiveIntensity = night ? GLOW_LOOK.cockpit.intensity : 0;
+  cockpit.emissiveIntensity = isNight ? GLOW_LOOK.cockpit.intensity : 0;
   if (!cabin) return;
-  cabin.color.set(night ? GLOW_LOOK.cabin.night : GLOW_LOOK.cabin.day);
+  cabin.color.set(isNight ? GLOW_LOOK.cabin.night : GLOW_LOOK.cabin.day);
   cabin.emissive.set(GLOW_LOOK.cabin.color);
-  cabin.emissiveIntensity = night ? GLOW_LOOK.cabin.intensity : 0;
+  cabin.emissiveIntensity = isNight ? GLOW_LOOK.cabin.intensity : 0;
 }

@@ -12,13 +12,13 @@ import {
   type Triple,
 } from './airframe/build';
 import { addBodyDetails, addWingBodyFairing, addWingStruts } from './airframe/details';
-import { buildFuselage, type Fuselage, type FuselageStation, fuselageRings } from './airframe/fuselage-loft';
+import { buildFuselage, type Fuselage, type FuselageStation, fuselageSectionsFor } from './airframe/fuselage-loft';
 import { mergeEqualVertices } from './airframe/joined-corners';
 import { createAirframeMaterials } from './airframe/materials';
-import { hasCockpitMask } from './airframe/skin-cuts';
+import { hasCockpitSurround } from './airframe/skin-cuts';
 import { addAuxiliaryFins, addTailplane, addVerticalTail } from './airframe/tail-surfaces';
 import { addWing, addWingTipMarker, type WingPlan, wingAt, wingPlanFor } from './airframe/wings';
-import { addEngine, enginePositionsFor } from './engines/engines';
+import { addEngine, enginePositionsFor, propellerRimPoints } from './engines/engines';
 import type { EngineFanState, PropellerState } from './engines/fans';
 import { type ReverserState, reverserKindFor } from './engines/reversers';
 import { clipGearBays, type GearBay } from './gear/bays';
@@ -65,7 +65,7 @@ const SIDES = [-1, 1] as const;
 
 /** The geometries that all aircraft of a family share. */
 type AirframeShape = {
-  stations: readonly FuselageStation[];
+  fuselageSections: readonly FuselageStation[];
   surfaces: readonly (readonly [MaterialRole, BufferGeometry])[];
   supportPoints?: readonly number[];
 };
@@ -78,7 +78,7 @@ const MAX_SHAPES = 16; // 1 to 2 MB each
  * reversers differ.
  */
 function shapeKeyOf(designator: string, family: AircraftFamily): string {
-  return [family, reverserKindFor(designator, family), hasCockpitMask(family, designator)].join('|');
+  return [family, reverserKindFor(designator, family), hasCockpitSurround(family, designator)].join('|');
 }
 
 /**
@@ -91,17 +91,17 @@ export const buildAircraftModel = withoutPauses(buildAircraftModelInSlices);
 export function* buildAircraftModelInSlices(
   designator = 'Unknown',
   finColor = DEFAULT_FIN_COLOR,
-  { inferred = false }: { inferred?: boolean } = {},
+  { inferred: isScheduleEstimate = false }: { inferred?: boolean } = {},
 ): SlicedBuild<AircraftModel> {
   const family = aircraftFamilyOf(designator);
   const profile = aircraftProfiles[family];
   const model = new Group() as AircraftModel;
   model.name = profile.name;
   const shapeKey = shapeKeyOf(designator, family);
-  const cachedShape = cachedShapes.get(shapeKey) ?? (yield* loadPackagedShape(designator, family));
+  const cachedShape = cachedShapes.get(shapeKey) ?? (yield* loadStoredShape(designator, family));
   const parts = createAirframeParts();
-  const stations =
-    cachedShape?.stations ?? addFuselageParts(parts, buildFuselage(profile, family, { model: designator }));
+  const fuselageSections =
+    cachedShape?.fuselageSections ?? addFuselageParts(parts, buildFuselage(profile, family, { model: designator }));
   const build: AirframeBuild = {
     model,
     designator,
@@ -109,10 +109,10 @@ export function* buildAircraftModelInSlices(
     profile,
     planform: aircraftPlanforms[family],
     wingPlan: wingPlanFor(profile, family),
-    stations,
-    materials: createAirframeMaterials({ profile, finColor, inferred }),
+    fuselageSections,
+    materials: createAirframeMaterials({ profile, finColor, isScheduleEstimate }),
     parts: cachedShape ? { add() {} } : parts,
-    inferred,
+    isScheduleEstimate,
   };
 
   const propellerRims = yield* addAirframe(build);
@@ -122,7 +122,8 @@ export function* buildAircraftModelInSlices(
   const surfaces = cachedShape?.surfaces ?? cutBays(build, parts.merge());
   const skinMeshes = addSurfaceMeshes(build, surfaces);
   if (profile.cargo) paintMilitary(build);
-  addLights(build, gearLayout);
+  Object.assign(model.userData, { wingPlan: build.wingPlan, gearLayout, fuselageTail: fuselageSections[0] });
+  addLights(build);
   yield;
   const supportPoints = cachedShape?.supportPoints ?? [...(yield* findLowestPoints(model)), ...propellerRims.flat()];
   setModelData(build, gearLayout, supportPoints);
@@ -133,13 +134,13 @@ export function* buildAircraftModelInSlices(
   const reusableSurfaces = profile.cargo
     ? surfaces
     : skinMeshes.map((mesh, i) => [surfaces[i][0], mesh.geometry] as const);
-  cacheShape(shapeKey, { stations, surfaces: reusableSurfaces, supportPoints });
+  cacheShape(shapeKey, { fuselageSections, surfaces: reusableSurfaces, supportPoints });
   countGeometryUsers(model);
   updatePartsWhenMoved(model);
   return registerVisualLod(model, {
     kind: 'aircraft',
     // without the airline, whose livery is only on the fin, which is never simplified
-    key: [shapeKey, inferred].join('|'),
+    key: [shapeKey, isScheduleEstimate].join('|'),
     extent: Math.max(profile.length, profile.span),
   });
 }
@@ -156,11 +157,11 @@ function hasStoredGeometry(designator: string, family: AircraftFamily): boolean 
  * Returns the skin from the vehicle package, so that a phone need not loft it. Military transports are always lofted,
  * because camouflage is painted on the plain surfaces.
  */
-function* loadPackagedShape(designator: string, family: AircraftFamily): SlicedBuild<AirframeShape | undefined> {
+function* loadStoredShape(designator: string, family: AircraftFamily): SlicedBuild<AirframeShape | undefined> {
   const profile = aircraftProfiles[family];
   if (profile.cargo || !hasStoredGeometry(designator, family)) return undefined;
   const surfaces = (yield* loadNamedGeometries(`aircraft:${family}`)) as [MaterialRole, BufferGeometry][];
-  return surfaces.length ? { stations: fuselageRings(profile, family), surfaces } : undefined;
+  return surfaces.length ? { fuselageSections: fuselageSectionsFor(profile, family), surfaces } : undefined;
 }
 
 function cacheShape(key: string, shape: AirframeShape): void {
@@ -195,7 +196,8 @@ function* addAirframe(build: AirframeBuild): SlicedBuild<Triple[]> {
   const propellerRims: Triple[] = [];
   for (const engine of engines) {
     yield;
-    propellerRims.push(...addEngine(build, engine));
+    addEngine(build, engine);
+    if (build.profile.turboprop) propellerRims.push(...propellerRimPoints(build.profile, engine));
   }
   addWingStruts(build);
   addAuxiliaryFins(build);
@@ -203,13 +205,20 @@ function* addAirframe(build: AirframeBuild): SlicedBuild<Triple[]> {
   return propellerRims;
 }
 
-function* addGear({ model, profile, family, wingPlan, materials, stations }: AirframeBuild): SlicedBuild<GearLeg[]> {
+function* addGear({
+  model,
+  profile,
+  family,
+  wingPlan,
+  materials,
+  fuselageSections,
+}: AirframeBuild): SlicedBuild<GearLeg[]> {
   const legs = gearLayoutFor(profile, family);
   const { metal, rubber, secondary } = materials;
   const wingLookup = (z: number) => wingAt(wingPlan, z);
   const gearMaterials = { metal, rubber, door: secondary };
   model.userData.gear = yield* buildLandingGearInSlices(model, profile, family, legs, wingLookup, gearMaterials, {
-    rings: stations,
+    rings: fuselageSections,
   });
   return legs;
 }
@@ -223,10 +232,13 @@ function cutBays({ model }: AirframeBuild, surfaces: [MaterialRole, BufferGeomet
   ]);
 }
 
-function addSurfaceMeshes({ model, materials, inferred }: AirframeBuild, surfaces: AirframeShape['surfaces']): Mesh[] {
+function addSurfaceMeshes(
+  { model, materials, isScheduleEstimate }: AirframeBuild,
+  surfaces: AirframeShape['surfaces'],
+): Mesh[] {
   const meshes = surfaces.map(([role, geometry]) => {
     const mesh = new Mesh(geometry, materials[role]);
-    mesh.castShadow = !inferred;
+    mesh.castShadow = !isScheduleEstimate;
     mesh.userData['surface'] = role;
     return mesh;
   });
@@ -234,17 +246,18 @@ function addSurfaceMeshes({ model, materials, inferred }: AirframeBuild, surface
   return meshes;
 }
 
-function paintMilitary({ model, profile, materials, stations }: AirframeBuild): void {
+function paintMilitary({ model, profile, materials, fuselageSections }: AirframeBuild): void {
   const { body, secondary, tailLeft, tailRight, tailEdge } = materials;
   const painted = new Set([body, secondary, tailLeft, tailRight, tailEdge]);
-  applyMilitaryLivery(model, painted, profile, { rings: stations });
+  applyMilitaryLivery(model, painted, profile, { rings: fuselageSections });
 }
 
-function addLights({ model, profile, family, wingPlan, materials, stations }: AirframeBuild, legs: GearLeg[]): void {
-  Object.assign(model.userData, { wingPlan, gearLayout: legs, fuselageTail: stations[0] });
-  const glowingCabin = !profile.cargo && (!profile.freighter || profile.hump);
-  const cabinMaterial = glowingCabin ? materials.cabinWindows : null;
-  buildAircraftLights(model, profile, family, materials.cockpitGlass, cabinMaterial, { rings: stations });
+function addLights(build: AirframeBuild): void {
+  const { model, profile, family, materials, fuselageSections } = build;
+  const { cargo: isMilitaryTransport, freighter: isFreighter, hump: hasUpperDeck } = profile;
+  const hasCabinLight = !isMilitaryTransport && (!isFreighter || hasUpperDeck);
+  const cabinMaterial = hasCabinLight ? materials.cabinWindows : null;
+  buildAircraftLights(model, profile, family, materials.cockpitGlass, cabinMaterial, { rings: fuselageSections });
 }
 
 function setModelData(build: AirframeBuild, legs: readonly GearLeg[], supportPoints: readonly number[]): void {

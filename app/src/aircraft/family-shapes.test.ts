@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { type AircraftModel, buildAircraftModel } from './aircraft-model';
 import type { Triple } from './airframe/build';
 import { aircraftDoorsFor, doorCutPolygons } from './airframe/doors-windows';
-import { fuselageRings, halfWidthAt } from './airframe/fuselage-loft';
+import { fuselageSectionsFor, halfWidthAt } from './airframe/fuselage-loft';
 import { aircraftTails } from './airframe/tails';
 import { bellyAt } from './airframe/underside';
 import { gearRigs } from './gear/motion';
@@ -46,7 +46,7 @@ function airBelow(model: AircraftModel): number {
 test.each(Object.keys(aircraftProfiles) as AircraftFamily[])('%s: its parts fit each other', (family) => {
   const model = buildAircraftModel(family);
   const profile = aircraftProfiles[family];
-  const rings = fuselageRings(profile, family);
+  const rings = fuselageSectionsFor(profile, family);
   const half = profile.length / 2;
   const { fin, horizontal } = aircraftTails[family];
   const tailplaneFront = (x: number) => {

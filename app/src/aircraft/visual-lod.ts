@@ -15,7 +15,7 @@ import {
 import { skipMatricesWhileHidden } from '../scene/contracts/frozen-matrices';
 import type { RenderProfile } from '../scene/contracts/render-profile';
 import type { MaterialRole } from './airframe/build';
-import { flattenCabinPanes } from './airframe/cabin-panes';
+import { createPaneRectangles } from './airframe/cabin-panes';
 import {
   drawCallCount,
   type MergeOptions,
@@ -156,7 +156,7 @@ const MIN_STEERING_RAD = 0.001;
 const MERGE_CELL = { share: 1 / 160, minM: 0.06 };
 const SPECK_CELL_SHARE = 1 / 24;
 const PROXY_MATERIAL = { color: 0xffffff, roughness: 0.6, metalness: 0.08, vertexColors: true, side: DoubleSide };
-const LIVE_PART_MARKS = ['runtimeLighting', 'runtimeEngineFans', 'runtimeArticulation'];
+const PERMANENT_PART_MARKS = ['runtimeLighting', 'runtimeEngineFans', 'runtimeArticulation'];
 /** Keys in userData by which a tap identifies the object that a mesh belongs to. */
 const SELECTION_KEYS = ['flightId', 'boardingKey', 'taichungObservationId', 'featureId'];
 
@@ -167,8 +167,8 @@ type Simplified = {
   body: Mesh;
   /** The usual geometry of `body`, which gets a coarser one when it is only a few pixels large. */
   shape: BufferGeometry;
-  fin: Mesh | undefined;
-  tail: Mesh | undefined;
+  detailedFin: Mesh | undefined;
+  proxyFin: Mesh | undefined;
   fans: Object3D | undefined;
   /** The simplified landing gear. Null if none of it is visible, and undefined until it is needed. */
   gear?: Mesh | null;
@@ -203,7 +203,7 @@ export function createVisualLodManager({
     proxyDraws: 0,
   };
   /** The objects that a round checks, a few in each frame. `pendingStats` replaces `stats` when the round ends. */
-  const roundEntries: Tracked[] = [];
+  const entriesToCheck: Tracked[] = [];
   const pendingStats = { ...stats };
   let nextIndex = 0;
   let hasSimplifiedOne = false;
@@ -212,7 +212,7 @@ export function createVisualLodManager({
   let scannedAt = -Infinity;
   let isSettled = false;
 
-  function findObjects(): void {
+  function updateTrackedObjects(): void {
     for (const [object, { simplified }] of tracked) {
       if (isWithin(root, object)) continue;
       if (simplified) restore(object, simplified);
@@ -225,43 +225,46 @@ export function createVisualLodManager({
         tracked.set(object, { object, spec: specs.get(object)!, far: false });
       }
     }
-    roundEntries.length = 0;
-    for (const entry of tracked.values()) roundEntries.push(entry);
+    entriesToCheck.length = 0;
+    for (const entry of tracked.values()) entriesToCheck.push(entry);
   }
 
   function beginRound(now: number): void {
     if (now < scannedAt || now - scannedAt >= RESCAN_MS) {
       scannedAt = now;
-      findObjects();
+      updateTrackedObjects();
     }
     for (const key in pendingStats) pendingStats[key as keyof VisualLodStats] = 0;
     hasSimplifiedOne = false;
     nextIndex = 0;
   }
 
-  /** Checks the next objects of the round. Simplifies one object per round, and more until the clock reaches `end`. */
-  function update(now: number, end = 0): void {
-    shapes.mergeUntil(end);
+  /**
+   * Checks the next objects of the round. Simplifies one object per round, and more until the clock reaches
+   * `deadlineMs`.
+   */
+  function update(now: number, deadlineMs = 0): void {
+    shapes.mergeUntil(deadlineMs);
     const currentProfile = profile();
-    const checksAll = currentProfile !== lastProfile || !(now >= updatedAt && now - updatedAt < UPDATE_MS);
-    const checkCount = checksAll ? Infinity : Math.ceil((roundEntries.length * (now - updatedAt)) / UPDATE_MS);
+    const mustCheckAll = currentProfile !== lastProfile || !(now >= updatedAt && now - updatedAt < UPDATE_MS);
+    const checkCount = mustCheckAll ? Infinity : Math.ceil((entriesToCheck.length * (now - updatedAt)) / UPDATE_MS);
     lastProfile = currentProfile;
     updatedAt = now;
-    if (checksAll || nextIndex >= roundEntries.length) beginRound(now);
-    const endIndex = Math.min(nextIndex + checkCount, roundEntries.length);
-    while (nextIndex < endIndex) updateObject(roundEntries[nextIndex++]!, end);
-    if (nextIndex < roundEntries.length) return;
+    if (mustCheckAll || nextIndex >= entriesToCheck.length) beginRound(now);
+    const endIndex = Math.min(nextIndex + checkCount, entriesToCheck.length);
+    while (nextIndex < endIndex) updateObject(entriesToCheck[nextIndex++]!, deadlineMs);
+    if (nextIndex < entriesToCheck.length) return;
     Object.assign(stats, pendingStats);
     isSettled = !hasSimplifiedOne && !shapes.isBusy();
   }
 
-  function updateObject(entry: Tracked, end: number): void {
+  function updateObject(entry: Tracked, deadlineMs: number): void {
     const { object, spec } = entry;
     const forceNear = needsDetail(object) || isFocused(object);
     object.updateWorldMatrix(true, false);
     position.setFromMatrixPosition(object.matrixWorld);
     entry.far = prefersDistanceProxy(context, position, spec.extent, entry.far, forceNear);
-    if (entry.far && !entry.simplified && (!hasSimplifiedOne || clock() < end)) {
+    if (entry.far && !entry.simplified && (!hasSimplifiedOne || clock() < deadlineMs)) {
       const shape = shapes.shapeOf(object, spec, 'body');
       if (shape === null) {
         invisibleObjects.add(object);
@@ -284,40 +287,49 @@ export function createVisualLodManager({
   }
 
   function settle(budgetMs: number): boolean {
-    const end = clock() + budgetMs;
+    const deadlineMs = clock() + budgetMs;
     do {
       updatedAt = -Infinity;
-      update(clock(), end);
-    } while (!isSettled && clock() < end);
+      update(clock(), deadlineMs);
+    } while (!isSettled && clock() < deadlineMs);
     return isSettled;
   }
 
   function switchDetail({ object, spec, far }: Tracked, simplified: Simplified, pixels: number): void {
-    const { detail, proxy, fin, tail } = simplified;
+    const { detail, proxy, detailedFin, proxyFin } = simplified;
     const hidden = object.userData['modelOccluded'] === true;
     detail.visible = !far && !hidden;
     proxy.visible = far && !hidden;
-    if (fin && tail && tail.geometry !== fin.geometry) tail.geometry = fin.geometry; // the aircraft has a new livery
-    const gearDown = (object.userData['gearState'] as GearState | undefined)?.down === true;
-    if (far && gearDown && pixels >= MIN_GEAR_PX && simplified.gear === undefined) {
-      detail.visible = true; // hidden parts would not be merged
-      const shape = shapes.shapeOf(object, spec, 'gear');
-      detail.visible = false;
-      simplified.gear = shape && addProxyMesh(object, proxy, shape, simplified.material);
-    }
-    if (simplified.gear) simplified.gear.visible = gearDown;
+    const hasNewLivery = detailedFin && proxyFin && proxyFin.geometry !== detailedFin.geometry;
+    if (hasNewLivery) proxyFin.geometry = detailedFin.geometry;
+
+    const isGearDown = (object.userData['gearState'] as GearState | undefined)?.down === true;
+    const needsProxyGear = far && isGearDown && pixels >= MIN_GEAR_PX && simplified.gear === undefined;
+    if (needsProxyGear) simplified.gear = createProxyGear(object, spec, simplified);
+    if (simplified.gear) simplified.gear.visible = isGearDown;
+  }
+
+  function createProxyGear(
+    object: Object3D,
+    spec: Required<VisualLodSpec>,
+    { detail, proxy, material }: Simplified,
+  ): Simplified['gear'] {
+    detail.visible = true; // only visible parts are merged
+    const gearShape = shapes.shapeOf(object, spec, 'gear');
+    detail.visible = false;
+    return gearShape && addProxyMesh(object, proxy, gearShape, material);
   }
 
   function adaptToSize(
     { userData }: Object3D,
-    { body, shape, fans, fin, tail, gear }: Simplified,
+    { body, shape, fans, detailedFin, proxyFin, gear }: Simplified,
     spec: Required<VisualLodSpec>,
     pixels: number,
   ): void {
     const isSpeck = pixels < MAX_SPECK_PX;
     body.geometry = (isSpeck && shapes.coarseBodyOf(shape, spec)) || shape;
     if (fans) fans.visible = !isSpeck && !userData['modelOccluded'];
-    if (fin && tail) tail.material = distantFinMaterial(fin, pixels);
+    if (detailedFin && proxyFin) proxyFin.material = distantFinMaterial(detailedFin, pixels);
     if (gear && pixels < MIN_GEAR_PX) gear.visible = false;
   }
 
@@ -380,8 +392,8 @@ function needsDetail({ userData }: Object3D): boolean {
  * Returns whether a part is still drawn when the simplified model replaces the others: lamps, fans and position
  * markers.
  */
-const isLivePart = (object: Object3D, part: Object3D): boolean =>
-  part === object.userData['positionMarker'] || LIVE_PART_MARKS.some((mark) => part.userData[mark]);
+const staysWhenSimplified = (object: Object3D, part: Object3D): boolean =>
+  part === object.userData['positionMarker'] || PERMANENT_PART_MARKS.some((mark) => part.userData[mark]);
 
 const finOf = (object: Object3D) => object.getObjectByName('Airline vertical tail') as Mesh | undefined;
 
@@ -408,19 +420,19 @@ function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry
   proxy.updateMatrixWorld = (force) => {
     if (force || proxy.matrixWorldNeedsUpdate) Object3D.prototype.updateMatrixWorld.call(proxy, force);
   };
-  const fin = finOf(object);
+  const detailedFin = finOf(object);
   const material = new MeshStandardMaterial(PROXY_MATERIAL);
   const body = addProxyMesh(object, proxy, shape, material);
-  let tail: Mesh | undefined;
-  if (fin) {
-    tail = addProxyMesh(object, proxy, fin.geometry, fin.material);
+  let proxyFin: Mesh | undefined;
+  if (detailedFin) {
+    proxyFin = addProxyMesh(object, proxy, detailedFin.geometry, detailedFin.material);
     object.updateWorldMatrix(true, true);
-    tail.matrix.copy(new Matrix4().copy(object.matrixWorld).invert()).multiply(fin.matrixWorld);
+    proxyFin.matrix.copy(new Matrix4().copy(object.matrixWorld).invert()).multiply(detailedFin.matrixWorld);
   }
   // a mesh of their own, because they glow at night
   if (panes) addProxyMesh(object, proxy, panes, surfaceOf(object, 'cabinWindows')!.material);
 
-  detail.add(...object.children.filter((part) => !isLivePart(object, part)));
+  detail.add(...object.children.filter((part) => !staysWhenSimplified(object, part)));
   object.add(detail, proxy);
   const meshes = meshesOf(detail);
   const castShadow = meshes.some((mesh) => mesh.castShadow);
@@ -431,8 +443,8 @@ function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry
     material,
     body,
     shape,
-    fin,
-    tail,
+    detailedFin,
+    proxyFin,
     fans: object.children.find((part) => part.userData['runtimeEngineFans']),
     fullDraws: meshes.reduce((sum, mesh) => sum + drawCallCount(mesh), 0),
     fullTriangles: meshes.reduce((sum, mesh) => sum + triangleCount(mesh.geometry), 0),
@@ -514,7 +526,7 @@ function createShapeCache(clock: () => number) {
     panesOf(object: Object3D, spec: Required<VisualLodSpec>): BufferGeometry | undefined {
       const shapeKey = keyOf(spec, 'panes');
       const glass = surfaceOf(object, 'cabinWindows');
-      if (glass && !shapes.has(shapeKey)) shapes.set(shapeKey, flattenCabinPanes(glass.geometry));
+      if (glass && !shapes.has(shapeKey)) shapes.set(shapeKey, createPaneRectangles(glass.geometry));
       return shapes.get(shapeKey) ?? undefined;
     },
     shapeOf(object: Object3D, spec: Required<VisualLodSpec>, part: 'body' | 'gear'): BufferGeometry | null | undefined {
@@ -537,7 +549,7 @@ function createShapeCache(clock: () => number) {
 const gearOf = (object: Object3D): Object3D | undefined => object.userData['gear'];
 
 function partsOutsideBody(object: Object3D): Set<Object3D> {
-  const parts = [...object.children.filter((part) => isLivePart(object, part)), finOf(object), gearOf(object)];
+  const parts = [...object.children.filter((part) => staysWhenSimplified(object, part)), finOf(object), gearOf(object)];
   return new Set(parts.filter((part) => part !== undefined));
 }
 

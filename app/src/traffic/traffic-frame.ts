@@ -1,7 +1,7 @@
 import type { Object3D } from 'three';
 import type { LandingAirflow } from '../aircraft/motion/runway/landing-airflow';
 import { setLastPositionGhost } from '../aircraft/motion/track/last-position-ghost';
-import { isFadingOut, relocationOpacity } from '../aircraft/motion/track/relocation';
+import { relocationOpacity, updateRelocationFade } from '../aircraft/motion/track/relocation';
 import { createDelayedRenderClock, OBSERVATION_DISPLAY_DELAY } from '../aircraft/motion/track/render-clock';
 import type { Footprint } from '../aircraft/placement/footprints';
 import type { GroundContinuation } from '../ground/kaohsiung/hand-over/ground-continuation';
@@ -162,7 +162,8 @@ export function createTrafficFrame({
     }
     rememberPose(aircraft, pose, frame.time);
     if (pose.recoveryUnaligned) markers.refreshPositionMarker(aircraft);
-    if (!wasDrawn || !isFadingOut(aircraft, aircraft.object, pose, frame.time, elapsedS)) placeModel(aircraft, pose);
+    if (!wasDrawn || !updateRelocationFade(aircraft, aircraft.object, pose, frame.time, elapsedS))
+      placeModel(aircraft, pose);
   }
 
   function updateOpacity(aircraft: TrafficAircraft): void {

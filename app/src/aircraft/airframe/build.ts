@@ -18,10 +18,10 @@ export type AirframeBuild = {
   profile: AircraftProfile;
   planform: AircraftPlanform;
   wingPlan: WingPlan;
-  stations: readonly FuselageStation[]; // cross-sections of the fuselage, tail tip first
+  fuselageSections: readonly FuselageStation[]; // cross-sections of the fuselage, tail tip first
   materials: AirframeMaterials;
   parts: AirframeParts;
-  inferred: boolean;
+  isScheduleEstimate: boolean;
 };
 
 export type Triple = readonly [x: number, y: number, z: number];

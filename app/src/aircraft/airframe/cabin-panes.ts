@@ -10,16 +10,17 @@ const CORNER_SIGNS_X = [-1, 1, 1, -1];
 const CORNER_SIGNS_Y = [-1, -1, 1, 1];
 
 /** Returns the rounded cabin windows as flat rectangles, for aircraft that are too far away to show the difference. */
-export function flattenCabinPanes({ attributes: { position, normal }, index }: BufferGeometry): BufferGeometry {
+export function createPaneRectangles({ attributes: { position, normal }, index }: BufferGeometry): BufferGeometry {
   const positions: number[] = [];
   const normals: number[] = [];
   const indices: number[] = [];
   const [centre, vertex, vertexNormal] = [new Vector3(), new Vector3(), new Vector3()];
-  for (const pane of findPaneCorners(position, index!)) {
+  for (const paneCorners of findPaneCorners(position, index!)) {
     const firstIndex = positions.length / 3;
     centre.set(0, 0, 0);
-    for (const corner of pane) centre.addScaledVector(vertex.fromBufferAttribute(position, corner), 1 / pane.length);
-    for (const corner of pane) {
+    for (const corner of paneCorners)
+      centre.addScaledVector(vertex.fromBufferAttribute(position, corner), 1 / paneCorners.length);
+    for (const corner of paneCorners) {
       vertexNormal.fromBufferAttribute(normal, corner);
       vertex.fromBufferAttribute(position, corner).sub(centre).multiplyScalar(PANE_SCALE).add(centre);
       positions.push(...vertex.addScaledVector(vertexNormal, SKIN_OFFSET_M));

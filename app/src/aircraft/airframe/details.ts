@@ -44,12 +44,12 @@ export function addBodyDetails(build: AirframeBuild): void {
   if (family === 'C130') addTanksAndPods(build);
 }
 
-function addSeamRing({ profile, stations, parts }: AirframeBuild, station: number): void {
-  const x = profile.length / 2 - station;
-  const nearest = stations.reduce((best, section) =>
-    Math.abs(section[0] - x) < Math.abs(best[0] - x) ? section : best,
+function addSeamRing({ profile, fuselageSections, parts }: AirframeBuild, distanceFromNose: number): void {
+  const ringX = profile.length / 2 - distanceFromNose;
+  const nearestSection = fuselageSections.reduce((nearest, section) =>
+    Math.abs(section[0] - ringX) < Math.abs(nearest[0] - ringX) ? section : nearest,
   );
-  const [sectionX, halfHeight, halfWidth, centreY] = nearest;
+  const [sectionX, halfHeight, halfWidth, centreY] = nearestSection;
   parts.add('metal', () => new TorusGeometry(1, 0.007, 4, 64).rotateY(Math.PI / 2), {
     position: [sectionX, centreY, 0],
     scale: [1, halfHeight + 0.02, halfWidth + 0.02],

@@ -190,8 +190,10 @@ export function windowCutPolygons(windows: readonly CabinWindow[]): CutPolygon[]
   const cuts: CutPolygon[] = [];
   windows.forEach(({ side, ...window }, i) => {
     const previous = windows[i - 1];
-    if (previous?.side === -side && previous.x === window.x && previous.y === window.y) {
-      delete cuts.at(-1)!.side;
+    const isOppositePrevious = previous?.side === -side && previous.x === window.x && previous.y === window.y;
+    if (isOppositePrevious) {
+      const cutForBothSides = cuts.at(-1)!;
+      delete cutForBothSides.side;
       return;
     }
     const radius = 0.36 * Math.min(window.width, window.height);

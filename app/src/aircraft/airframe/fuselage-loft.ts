@@ -17,35 +17,42 @@ const HALF_SEGMENTS = 48; // segments from the top of the fuselage to the bottom
 const BODY_SECTIONS = [-0.29, 0.04, 0.12, 0.2];
 // Extra sections that round a coarsely measured nose tip. Shares of the distance from the tip to the next section.
 const TIP_SECTIONS = [0.025, 0.07, 0.15, 0.28, 0.45, 0.67];
+const DEFAULT_DECK_RISE_M = 2.05; // height of the 747's upper deck above its round body
+
 /** A nose table is coarse if its second section lies at least this far behind the tip. */
 const COARSE_TIP_M = 0.05;
 
 /** Returns the measured cross-sections from the tail tip to the nose tip. */
 export function fuselageStations(profile: AircraftProfile, family: AircraftFamily): FuselageStation[] {
   const noseX = profile.length / 2;
-  const base = profile.oversize ? family : (profile.baseFamily ?? family);
-  const nose = noseSections[base]!;
-  const { aft } = aircraftTails[family];
-  const toStations = (rows: readonly SectionRow[]) => rows.map((row) => toStation(row, noseX)).reverse();
-
+  const noseFamily = profile.oversize ? family : (profile.baseFamily ?? family);
+  const { stations: noseRows, bodyAspect = 1, bodyCenterY = 0 } = noseSections[noseFamily]!;
+  const { aft: tailRows } = aircraftTails[family];
+  const toSectionsFromTail = (rowsFromNose: readonly SectionRow[]) =>
+    refineRows(rowsFromNose)
+      .map((row) => toFuselageSection(row, noseX))
+      .reverse();
   if (profile.oversize) {
-    const noseEnd = nose.stations.at(-1)![0];
-    return toStations(refineSections([...nose.stations, ...aft.filter(([d]) => d > noseEnd)]));
+    const [noseEnd] = noseRows.at(-1)!;
+    const rowsBehindNose = tailRows.filter(([distanceFromNose]) => distanceFromNose > noseEnd);
+    return toSectionsFromTail([...noseRows, ...rowsBehindNose]);
   }
   // the first tail row of the C-130 repeats the end of its nose
-  if (family === 'C130') return toStations(refineSections([...nose.stations, ...aft.slice(1)]));
+  if (family === 'C130') return toSectionsFromTail([...noseRows, ...tailRows.slice(1)]);
 
-  const tailSections = toStations(refineSections(aft));
-  const noseSectionsInModel = toStations(refineSections(nose.stations));
+  const tailPart = toSectionsFromTail(tailRows);
+  const nosePart = toSectionsFromTail(noseRows);
+  const [tailPartEndX] = tailPart.at(-1)!;
+  const [nosePartStartX] = nosePart[0];
   const halfWidth = profile.width / 2;
-  const bodySections = BODY_SECTIONS.map((share) => share * profile.length)
-    .filter((x) => x > tailSections.at(-1)![0] && x < noseSectionsInModel[0][0])
-    .map((x): FuselageStation => [x, halfWidth * (nose.bodyAspect ?? 1), halfWidth, nose.bodyCenterY ?? 0]);
-  return [...tailSections, ...bodySections, ...noseSectionsInModel];
+  const middlePart = BODY_SECTIONS.map((share) => share * profile.length)
+    .filter((x) => x > tailPartEndX && x < nosePartStartX)
+    .map((x): FuselageStation => [x, halfWidth * bodyAspect, halfWidth, bodyCenterY]);
+  return [...tailPart, ...middlePart, ...nosePart];
 }
 
 /** Returns the cross-sections that the skin is lofted through, tail first. They are at most 0.85 m apart. */
-export const fuselageRings = (profile: AircraftProfile, family: AircraftFamily): FuselageStation[] =>
+export const fuselageSectionsFor = (profile: AircraftProfile, family: AircraftFamily): FuselageStation[] =>
   fillSectionGaps(fuselageStations(profile, family));
 
 /**
@@ -57,10 +64,14 @@ export function buildFuselage(
   family: AircraftFamily,
   { model = family }: { model?: string } = {},
 ): Fuselage {
-  const stations = fuselageRings(profile, family);
+  const fuselageSections = fuselageSectionsFor(profile, family);
   const surfaces = createSkinSurfaces();
   const cut = createSkinCutter({ profile, family, model, surfaces });
-  const rings = loftRings(stations, sectionShapeFor(profile, family), family === 'DHC6' ? FINE_STEP : SMOOTH_STEP);
+  const rings = loftRings(
+    fuselageSections,
+    sectionShapeFor(profile, family),
+    family === 'DHC6' ? FINE_STEP : SMOOTH_STEP,
+  );
   const addTriangle = (a: SkinPoint, b: SkinPoint, c: SkinPoint) => cut([a, b, c]);
 
   for (let i = 1; i < rings.length; i++) {
@@ -70,16 +81,16 @@ export function buildFuselage(
       addTriangle(aft[k + 1], fore[k + 1], fore[k]);
     }
   }
-  const tailTip = tipPoint(stations[0], -1);
-  const noseTip = tipPoint(stations.at(-1)!, 1);
+  const tailTip = tipPoint(fuselageSections[0], -1);
+  const noseTip = tipPoint(fuselageSections.at(-1)!, 1);
   for (let k = 0; k < HALF_SEGMENTS; k++) {
     addTriangle(tailTip, rings[0][k + 1], rings[0][k]);
     addTriangle(noseTip, rings.at(-1)![k], rings.at(-1)![k + 1]);
   }
-  return { ...surfaces.geometries(), stations };
+  return { ...surfaces.geometries(), stations: fuselageSections };
 }
 
-function toStation([d, top, bottom, halfWidth]: SectionRow, noseX: number): FuselageStation {
+function toFuselageSection([d, top, bottom, halfWidth]: SectionRow, noseX: number): FuselageStation {
   return [noseX - d, (top - bottom) / 2, halfWidth, (top + bottom) / 2];
 }
 
@@ -87,8 +98,8 @@ function toStation([d, top, bottom, halfWidth]: SectionRow, noseX: number): Fuse
  * Inserts a section halfway between each two, on a smooth curve that never overshoots them, and rounds a coarse nose
  * tip.
  */
-function refineSections(source: readonly SectionRow[]): SectionRow[] {
-  const rows = [...source];
+function refineRows(measuredRows: readonly SectionRow[]): SectionRow[] {
+  const rows = [...measuredRows];
   if (rows[0][0] === 0 && rows[1][0] >= COARSE_TIP_M) rows.splice(1, 0, ...roundNoseTip(rows[0], rows[1]));
 
   const tangents = [1, 2, 3].map((column) => monotoneTangents(rows, column));
@@ -97,9 +108,9 @@ function refineSections(source: readonly SectionRow[]): SectionRow[] {
     const [from, to] = [rows[i], rows[i + 1]];
     const gap = to[0] - from[0];
     // value of a cubic Hermite curve halfway between the two sections
-    const interpolate = (column: 1 | 2 | 3) =>
+    const valueHalfway = (column: 1 | 2 | 3) =>
       (from[column] + to[column]) / 2 + ((tangents[column - 1][i] - tangents[column - 1][i + 1]) * gap) / 8;
-    refined.push(from, [from[0] + gap / 2, interpolate(1), interpolate(2), interpolate(3)]);
+    refined.push(from, [from[0] + gap / 2, valueHalfway(1), valueHalfway(2), valueHalfway(3)]);
   }
   refined.push(rows.at(-1)!);
   return refined;
@@ -152,18 +163,18 @@ function lerpSections(from: FuselageStation, to: FuselageStation, t: number): Fu
  * Writes the point of a cross-section's outline at the angle `theta` into `point`. The angle is 0 at the top and π at
  * the bottom, and z ≥ 0 between them.
  */
-type SectionShape = (row: FuselageStation, theta: number, point: Vector3) => void;
+type SectionShape = (section: FuselageStation, theta: number, target: Vector3) => void;
 
 function sectionShapeFor(profile: AircraftProfile, family: AircraftFamily): SectionShape {
   const noseX = profile.length / 2;
   if (profile.oversize === 'XL') return doubleLobeShape(noseX, profile.width / 2);
   if (family === 'DHC6') return twinOtterShape(noseX);
   if ((profile.baseFamily ?? family) === '747' && !profile.oversize) return upperDeckShape(profile);
-  return ellipse;
+  return setEllipsePoint;
 }
 
-const ellipse: SectionShape = ([x, halfHeight, halfWidth, centreY], theta, point) => {
-  point.set(x, centreY + halfHeight * Math.cos(theta), halfWidth * Math.sin(theta));
+const setEllipsePoint: SectionShape = ([x, halfHeight, halfWidth, centreY], theta, target) => {
+  target.set(x, centreY + halfHeight * Math.cos(theta), halfWidth * Math.sin(theta));
 };
 
 /**
@@ -171,29 +182,33 @@ const ellipse: SectionShape = ([x, halfHeight, halfWidth, centreY], theta, point
  */
 function upperDeckShape(profile: AircraftProfile): SectionShape {
   const noseX = profile.length / 2;
-  const radius = profile.width / 2;
-  const { stations, humpTop = 0 } = noseSections['747']!;
-  const noseEnd = stations.at(-1)![0];
-  const { humpEnd = 29, humpTaper = 6 } = profile;
-  const rise = humpTop - radius || 2.05;
-  return (row, theta, point) => {
-    ellipse(row, theta, point);
-    const station = noseX - row[0];
-    if (station <= noseEnd) return;
-    const deckTop = radius + rise * (1 - MathUtils.smoothstep(station, humpEnd - humpTaper, humpEnd));
-    point.y += Math.max(0, deckTop - (row[3] + row[1])) * Math.max(0, Math.cos(theta)) ** 2;
+  const bodyRadius = profile.width / 2;
+  const { stations: noseRows, humpTop = 0 } = noseSections['747']!;
+  const [noseEnd] = noseRows.at(-1)!;
+  const { humpEnd: deckEnd = 29, humpTaper: taperLength = 6 } = profile;
+  const deckRise = humpTop - bodyRadius || DEFAULT_DECK_RISE_M;
+  return (section, theta, target) => {
+    setEllipsePoint(section, theta, target);
+    const [x, halfHeight, , centreY] = section;
+    const distanceFromNose = noseX - x;
+    if (distanceFromNose <= noseEnd) return;
+    const deckShare = 1 - MathUtils.smoothstep(distanceFromNose, deckEnd - taperLength, deckEnd);
+    const deckTop = bodyRadius + deckRise * deckShare;
+    const ellipseTop = centreY + halfHeight;
+    target.y += Math.max(0, deckTop - ellipseTop) * Math.max(0, Math.cos(theta)) ** 2;
   };
 }
 
 /** Returns the cross-section of the BelugaXL: a wide cargo hold above the body of an A330. */
 function doubleLobeShape(noseX: number, bodyRadius: number): SectionShape {
   const joinTheta = (2 * Math.PI) / 3;
-  return (row, theta, point) => {
-    ellipse(row, theta, point);
-    const station = noseX - row[0];
-    const weight = MathUtils.smoothstep(station, 5.8, 10.5) * (1 - MathUtils.smoothstep(station, 43, 55));
-    if (weight === 0) return;
-    const [, halfHeight, halfWidth, centreY] = row;
+  return (section, theta, target) => {
+    setEllipsePoint(section, theta, target);
+    const [x, halfHeight, halfWidth, centreY] = section;
+    const distanceFromNose = noseX - x;
+    const lobesWeight =
+      MathUtils.smoothstep(distanceFromNose, 5.8, 10.5) * (1 - MathUtils.smoothstep(distanceFromNose, 43, 55));
+    if (lobesWeight === 0) return;
     const lowerRadius = Math.min(bodyRadius, 0.84 * halfWidth);
     let y: number;
     let z: number;
@@ -209,27 +224,49 @@ function doubleLobeShape(noseX: number, bodyRadius: number): SectionShape {
       y = (centreY - halfHeight) * Math.sin(angle);
       z = lowerRadius * Math.cos(angle);
     }
-    point.y = MathUtils.lerp(point.y, y, weight);
-    point.z = MathUtils.lerp(point.z, z, weight);
+    target.y = MathUtils.lerp(target.y, y, lobesWeight);
+    target.z = MathUtils.lerp(target.z, z, lobesWeight);
   };
 }
 
+/**
+ * The windscreen of the Twin Otter. Distances behind the nose tip: the skin begins to bend towards the windscreen at
+ * `blendFromM`, lies in it from `footM` to `topM`, and has its usual shape again at `blendToM`. `halfArc` is the angle
+ * from the top of the fuselage to the side edge of the windscreen.
+ */
+const TWIN_OTTER_WINDSCREEN = {
+  blendFromM: 1.45,
+  footM: 2,
+  lengthM: 0.3,
+  topM: 2.3,
+  blendToM: 3.55,
+  halfArc: Math.PI / 3,
+};
+
 /** Returns the cross-section of the Twin Otter, with its upright windscreen above a low nose. */
 function twinOtterShape(noseX: number): SectionShape {
-  const panePoint = new Vector3();
-  return (row, theta, point) => {
-    ellipse(row, theta, point);
-    const station = noseX - row[0];
-    const sideFade = 1 - MathUtils.smoothstep(theta, Math.PI / 3, Math.PI / 2);
-    const weight = MathUtils.smoothstep(station, 1.45, 2) * (1 - MathUtils.smoothstep(station, 2.3, 3.55)) * sideFade;
-    if (weight === 0) return;
-    const across = Math.min(1, theta / (Math.PI / 3));
-    const up = MathUtils.clamp((station - 2) / 0.3, 0, 1);
-    panePoint.set(noseX - (2 + 0.3 * up + 0.4 * across), 0.67 + 0.37 * up - 0.14 * across, 0.72 * across);
-    point.lerp(panePoint, weight);
+  const { blendFromM, footM, lengthM, topM, blendToM, halfArc } = TWIN_OTTER_WINDSCREEN;
+  const windscreenPoint = new Vector3();
+  return (section, theta, target) => {
+    setEllipsePoint(section, theta, target);
+    const distanceFromNose = noseX - section[0];
+    const frontFade = MathUtils.smoothstep(distanceFromNose, blendFromM, footM);
+    const rearFade = 1 - MathUtils.smoothstep(distanceFromNose, topM, blendToM);
+    const sideFade = 1 - MathUtils.smoothstep(theta, halfArc, Math.PI / 2);
+    const windscreenWeight = frontFade * rearFade * sideFade;
+    if (windscreenWeight === 0) return;
+    const sideShare = Math.min(1, theta / halfArc);
+    const heightShare = MathUtils.clamp((distanceFromNose - footM) / lengthM, 0, 1);
+    windscreenPoint.set(
+      noseX - (footM + lengthM * heightShare + 0.4 * sideShare),
+      0.67 + 0.37 * heightShare - 0.14 * sideShare,
+      0.72 * sideShare,
+    );
+    target.lerp(windscreenPoint, windscreenWeight);
     // Behind the windscreen, x would not fall steadily from section to section if it were only blended, and the skin
     // would fold. So the windscreen's slope fades out faster here.
-    if (station > 2.3) point.x = row[0] - 0.4 * across * sideFade * ((3.55 - station) / 1.25) ** 2;
+    if (distanceFromNose > topM)
+      target.x = section[0] - 0.4 * sideShare * sideFade * ((blendToM - distanceFromNose) / 1.25) ** 2;
   };
 }
 
@@ -242,27 +279,27 @@ const SMOOTH_STEP: NormalStep = { along: 0.015, around: 0.002 };
 const FINE_STEP: NormalStep = { along: 0.0001, around: 0.0001 };
 
 /** Returns the right half of every ring, from top to bottom. */
-function loftRings(stations: readonly FuselageStation[], shape: SectionShape, step: NormalStep): SkinPoint[][] {
+function loftRings(sections: readonly FuselageStation[], shape: SectionShape, step: NormalStep): SkinPoint[][] {
   const point = new Vector3();
   const tangentAlong = new Vector3();
   const tangentAround = new Vector3();
   const start = new Vector3();
-  const shapeBothSides: SectionShape = (row, theta, out) => {
+  const shapeBothSides: SectionShape = (section, theta, out) => {
     const rightTheta = theta < 0 ? -theta : theta > Math.PI ? 2 * Math.PI - theta : theta;
-    shape(row, rightTheta, out);
+    shape(section, rightTheta, out);
     if (rightTheta !== theta) out.z = -out.z;
   };
-  return stations.map((row, i) => {
-    const aft = interpolateSection(stations, i, row[0] - step.along);
-    const fore = interpolateSection(stations, i, row[0] + step.along);
+  return sections.map((section, i) => {
+    const aft = interpolateSection(sections, i, section[0] - step.along);
+    const fore = interpolateSection(sections, i, section[0] + step.along);
     return Array.from({ length: HALF_SEGMENTS + 1 }, (_, k): SkinPoint => {
       const theta = (k / HALF_SEGMENTS) * Math.PI;
-      shape(row, theta, point);
+      shape(section, theta, point);
       shape(aft, theta, start);
       shape(fore, theta, tangentAlong);
       tangentAlong.sub(start);
-      shapeBothSides(row, theta - step.around, start);
-      shapeBothSides(row, theta + step.around, tangentAround);
+      shapeBothSides(section, theta - step.around, start);
+      shapeBothSides(section, theta + step.around, tangentAround);
       const normal = tangentAround.sub(start).cross(tangentAlong).normalize();
       const z = k === 0 || k === HALF_SEGMENTS ? 0 : point.z; // both halves of the skin meet in the symmetry plane
       return [point.x, point.y, z, normal.x, normal.y, normal.z];
@@ -271,30 +308,31 @@ function loftRings(stations: readonly FuselageStation[], shape: SectionShape, st
 }
 
 /**
- * Interpolates the cross-section at x. The search starts at the index `near`. Beyond the ends of the fuselage, returns
- * the end section.
+ * Interpolates the cross-section at x. The search starts at the index `startIndex`. Beyond the ends of the fuselage,
+ * returns the end section.
  */
-function interpolateSection(stations: readonly FuselageStation[], near: number, x: number): FuselageStation {
-  let i = near;
-  while (i > 0 && stations[i][0] > x) i--;
-  while (i < stations.length - 1 && stations[i + 1][0] < x) i++;
-  if (i === stations.length - 1 || x <= stations[i][0]) return stations[i];
-  const gap = stations[i + 1][0] - stations[i][0];
-  return lerpSections(stations[i], stations[i + 1], (x - stations[i][0]) / gap);
+function interpolateSection(sections: readonly FuselageStation[], startIndex: number, x: number): FuselageStation {
+  let i = startIndex;
+  while (i > 0 && sections[i][0] > x) i--;
+  while (i < sections.length - 1 && sections[i + 1][0] < x) i++;
+  if (i === sections.length - 1 || x <= sections[i][0]) return sections[i];
+  const gap = sections[i + 1][0] - sections[i][0];
+  return lerpSections(sections[i], sections[i + 1], (x - sections[i][0]) / gap);
 }
 
 /** Interpolates the cross-section at x. Beyond the ends of the fuselage, returns the end section. */
-export const fuselageSectionAt = (rings: readonly FuselageStation[], x: number) => interpolateSection(rings, 0, x);
+export const fuselageSectionAt = (sections: readonly FuselageStation[], x: number) =>
+  interpolateSection(sections, 0, x);
 
 /** Returns half the width of the fuselage at a point of its side view, or 0 above and below it. */
-export function halfWidthAt(rings: readonly FuselageStation[], x: number, y: number): number {
-  const [, halfHeight, halfWidth, centreY] = fuselageSectionAt(rings, x);
+export function halfWidthAt(sections: readonly FuselageStation[], x: number, y: number): number {
+  const [, halfHeight, halfWidth, centreY] = fuselageSectionAt(sections, x);
   return halfWidth * Math.sqrt(Math.max(0, 1 - ((y - centreY) / halfHeight) ** 2));
 }
 
 /** Returns the height of the fuselage's top at x. */
-export function roofAt(rings: readonly FuselageStation[], x: number): number {
-  const [, halfHeight, , centreY] = fuselageSectionAt(rings, x);
+export function roofAt(sections: readonly FuselageStation[], x: number): number {
+  const [, halfHeight, , centreY] = fuselageSectionAt(sections, x);
   return centreY + halfHeight;
 }
 

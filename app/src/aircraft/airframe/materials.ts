@@ -6,25 +6,26 @@ export type AirframeMaterials = ReturnType<typeof createAirframeMaterials>;
 type AirframeMaterialOptions = {
   profile: Pick<AircraftProfile, 'cargo'>;
   finColor: number;
-  inferred: boolean; // known from the schedule only, not observed: light blue
+  isScheduleEstimate: boolean; // known from the schedule only, not observed: light blue
 };
 
 /**
  * Creates the materials of one model. Models do not share them: each has its own livery, and its cabin glows at night.
  */
-export function createAirframeMaterials({ profile: { cargo }, finColor, inferred }: AirframeMaterialOptions) {
+export function createAirframeMaterials({ profile, finColor, isScheduleEstimate }: AirframeMaterialOptions) {
+  const isMilitary = profile.cargo;
   const fanFace = createSurfaceMaterial(0x182c40, { roughness: 0.24 });
   const cabinWindows = fanFace.clone();
   cabinWindows.name = 'Passenger cabin windows';
-  const createTailMaterial = () => createSurfaceMaterial(cargo ? 0x69757e : finColor);
+  const createTailMaterial = () => createSurfaceMaterial(isMilitary ? 0x69757e : finColor);
   return {
-    body: createSurfaceMaterial(cargo ? 0x7a858b : inferred ? 0xc9e0f3 : 0xeff2f5),
-    secondary: createSurfaceMaterial(cargo ? 0x69757e : 0xc2cad2), // wings, fairings, pylons, doors
+    body: createSurfaceMaterial(isMilitary ? 0x7a858b : isScheduleEstimate ? 0xc9e0f3 : 0xeff2f5),
+    secondary: createSurfaceMaterial(isMilitary ? 0x69757e : 0xc2cad2), // wings, fairings, pylons, doors
     fanFace,
     cabinWindows,
     metal: createSurfaceMaterial(0x94a2af, { metalness: 0.65 }),
     rubber: createSurfaceMaterial(0x1d242c, { roughness: 0.9 }), // tyres and propeller blades
-    cockpitGlass: createSurfaceMaterial(cargo ? 0x273d48 : 0x243f55, { roughness: 0.64, metalness: 0.04 }),
+    cockpitGlass: createSurfaceMaterial(isMilitary ? 0x273d48 : 0x243f55, { roughness: 0.64, metalness: 0.04 }),
     cockpitMask: createSurfaceMaterial(0x142331, { roughness: 0.5 }),
     radome: createSurfaceMaterial(0x273235, { roughness: 0.88, metalness: 0 }),
     doorSeams: createSurfaceMaterial(0x8392a1, { roughness: 0.9, metalness: 0 }),

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { aircraftFamilyOf } from '../types/families';
 import { aircraftProfiles } from '../types/profiles';
 import { buildFuselage } from './fuselage-loft';
-import { hasCockpitMask } from './skin-cuts';
+import { hasCockpitSurround } from './skin-cuts';
 import type { SkinKind } from './skin-surfaces';
 
 const build = (designator: string) => {
@@ -65,7 +65,7 @@ test.each([
   ['A321', false],
   ['B789', false],
 ])('%s: dark cockpit surround %s', (designator, masked) => {
-  expect(hasCockpitMask(aircraftFamilyOf(designator), designator)).toBe(masked);
+  expect(hasCockpitSurround(aircraftFamilyOf(designator), designator)).toBe(masked);
 });
 
 test('gives a C-130 a dark radome and a windscreen without a centre post', () => {

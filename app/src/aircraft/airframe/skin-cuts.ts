@@ -16,43 +16,43 @@ type SkinCutterOptions = {
 
 const PANE_ROUNDING_M = 0.025;
 const CENTRE_POST_HALF_WIDTH_M = 0.055; // of the post in the middle of the windscreen
-const MASKED_DESIGNATORS = /^(A20N|A21N|A320NEO|A321NEO|A338|A339|A330NEO|A330800|A330900)$/;
+const SURROUND_DESIGNATORS = /^(A20N|A21N|A320NEO|A321NEO|A338|A339|A330NEO|A330800|A330900)$/;
 
-type Seam = readonly SidePoint[];
+type Outline = readonly SidePoint[];
 
 // Seams are thin polygons in side view: metres behind the nose tip, and above the axis. Their widths are chosen by eye.
 // biome-ignore format: tables
-const BELUGA_XL_NOSE_DOOR: readonly Seam[] = [
+const BELUGA_XL_NOSE_DOOR: readonly Outline[] = [
   [[2.2, 0.018], [9.4, 0.018], [9.4, -0.018], [2.2, -0.018]],
   [[9.38, 0], [9.43, 0], [13.2, 7.9], [13.15, 7.9]],
 ];
-const CARGO_NOSE_HINGE: Seam = [
+const CARGO_NOSE_HINGE: Outline = [
   [4.72, 3.3],
   [5.14, 2.03],
   [3.35, -3.3],
 ];
 const CARGO_NOSE_HALF_WIDTH_M = 0.025;
 // biome-ignore format: tables
-const C130_RAMP: readonly Seam[] = [
+const C130_RAMP: readonly Outline[] = [
   [[18.8, -0.9], [18.83, -0.9], [18.83, -2.2], [18.8, -2.2]],
   [[18.8, -0.9], [25, 1.15], [25, 1.12], [18.8, -0.93]],
 ];
 // biome-ignore format: a table
-const C130_RADOME: Seam = [[0, 0.4], [1.38, 0.4], [2, -1.74], [1.1, -2.5], [0, -2.5]];
+const C130_RADOME: Outline = [[0, 0.4], [1.38, 0.4], [2, -1.74], [1.1, -2.5], [0, -2.5]];
 
 /** Returns whether the cockpit windows have a dark surround. In all else, the types of a family have the same skin. */
-export function hasCockpitMask(family: AircraftFamily, designator: string): boolean {
+export function hasCockpitSurround(family: AircraftFamily, designator: string): boolean {
   const text = designator.toUpperCase().replace(/[\s_-]/g, '');
-  return family === 'A350' || family.endsWith('neo') || MASKED_DESIGNATORS.test(text);
+  return family === 'A350' || family.endsWith('neo') || SURROUND_DESIGNATORS.test(text);
 }
 
 /**
  * Returns all polygons to cut out of a fuselage, in the model frame. Where two overlap, the first one in the list wins.
  */
-function fuselageCutPolygons(profile: AircraftProfile, family: AircraftFamily, hasMask: boolean): CutPolygon[] {
+function fuselageCutPolygons(profile: AircraftProfile, family: AircraftFamily, hasSurround: boolean): CutPolygon[] {
   const noseX = profile.length / 2;
-  const toModelFrame = (points: Seam) => points.map(([d, y]): SidePoint => [noseX - d, y]);
-  const toSeamCuts = (seams: readonly Seam[]) =>
+  const toModelFrame = (points: Outline) => points.map(([d, y]): SidePoint => [noseX - d, y]);
+  const toSeamCuts = (seams: readonly Outline[]) =>
     seams.map((outline): CutPolygon => ({ polygon: toModelFrame(outline), tag: 'doorSeam' }));
 
   const { panes, paneOptions, rounding = PANE_ROUNDING_M } = noseFor(profile, family);
@@ -61,7 +61,10 @@ function fuselageCutPolygons(profile: AircraftProfile, family: AircraftFamily, h
     (pane, i): CutPolygon => ({ polygon: roundCorners(pane, rounding), ...paneOptions?.[i] }),
   );
   if (family === 'C130') cuts.push({ polygon: toModelFrame(C130_RADOME), tag: 'radome' });
-  if (hasMask) cuts.push({ polygon: maskOutline(paneOutlines.flat(), baseFamilyOf(profile, family)), mask: true });
+  if (hasSurround) {
+    const surround = cockpitSurroundOutline(paneOutlines.flat(), baseFamilyOf(profile, family));
+    cuts.push({ polygon: surround, mask: true });
+  }
   if (family === 'BelugaXL') cuts.push(...toSeamCuts(BELUGA_XL_NOSE_DOOR));
   if (profile.noseCargoDoor) cuts.push(...toSeamCuts(cargoNoseSeams()));
   if (family === 'C130') cuts.push(...toSeamCuts(C130_RAMP));
@@ -75,10 +78,10 @@ function fuselageCutPolygons(profile: AircraftProfile, family: AircraftFamily, h
  * `surfaces`. It expects triangles of the right side and adds them to both sides.
  */
 export function createSkinCutter({ profile, family, model, surfaces }: SkinCutterOptions) {
-  const hasMask = hasCockpitMask(family, model);
-  const { centrePost = CENTRE_POST_HALF_WIDTH_M } = noseFor(profile, family);
-  const outsidePost: HalfSpace = [0, 0, 1, -centrePost];
-  const cuts = fuselageCutPolygons(profile, family, hasMask).map(prepareCut);
+  const hasSurround = hasCockpitSurround(family, model);
+  const { centrePost: postHalfWidth = CENTRE_POST_HALF_WIDTH_M } = noseFor(profile, family);
+  const besideWindscreenPost: HalfSpace = [0, 0, 1, -postHalfWidth];
+  const cuts = fuselageCutPolygons(profile, family, hasSurround).map(prepareCut);
 
   // The fuselage loft passes its triangles ring by ring. So the cuts between two rings are looked up once for all of
   // them.
@@ -96,14 +99,17 @@ export function createSkinCutter({ profile, family, model, surfaces }: SkinCutte
     for (const side of sides) surfaces.add(kind, piece, side);
   }
 
-  function addCutPiece({ tag, mask, noCentrePost }: Cut, piece: Piece, sides: readonly Side[]): void {
-    if (mask || tag || noCentrePost) {
-      addToSurface(mask ? 'mask' : (tag ?? 'glass'), piece, sides);
-      return;
-    }
-    const [pane, post] = splitPiece(piece, outsidePost);
+  function addCutPiece({ tag, mask: isSurround, noCentrePost }: Cut, piece: Piece, sides: readonly Side[]): void {
+    const isCockpitWindow = !isSurround && !tag;
+    if (isCockpitWindow && !noCentrePost) addWindscreenPiece(piece, sides);
+    else if (isCockpitWindow) addToSurface('glass', piece, sides);
+    else addToSurface(tag ?? 'mask', piece, sides);
+  }
+
+  function addWindscreenPiece(piece: Piece, sides: readonly Side[]): void {
+    const [pane, post] = splitPiece(piece, besideWindscreenPost);
     if (pane) addToSurface('glass', pane, sides);
-    if (post) addToSurface(hasMask ? 'mask' : 'body', post, sides);
+    if (post) addToSurface(hasSurround ? 'mask' : 'body', post, sides);
   }
 
   function cutTriangle(triangle: Piece, overlappingCuts: readonly Cut[], sides: readonly Side[]): void {
@@ -182,7 +188,7 @@ function noseFor(profile: AircraftProfile, family: AircraftFamily) {
  * Rounds the corners of an outline. Each curve begins `radius` before its corner, or at 22 % of the edge if that is
  * nearer.
  */
-function roundCorners(outline: Seam, radius: number): SidePoint[] {
+function roundCorners(outline: Outline, radius: number): SidePoint[] {
   return outline.flatMap((corner, i) => {
     const from = pointTowards(corner, outline.at(i - 1)!, radius);
     const to = pointTowards(corner, outline[(i + 1) % outline.length], radius);
@@ -199,13 +205,13 @@ function pointTowards([x, y]: SidePoint, [toX, toY]: SidePoint, distance: number
   return [x + (toX - x) * share, y + (toY - y) * share];
 }
 
-function maskOutline(corners: Seam, baseFamily: AircraftFamily): SidePoint[] {
+function cockpitSurroundOutline(corners: Outline, baseFamily: AircraftFamily): SidePoint[] {
   const margin = baseFamily === 'A350' ? 0.14 : 0.12;
   return grownHull(corners, margin);
 }
 
 /** Returns the edge of the nose that swings up, as one thin polygon per straight part. */
-function cargoNoseSeams(): Seam[] {
+function cargoNoseSeams(): Outline[] {
   const halfWidth = CARGO_NOSE_HALF_WIDTH_M;
   return CARGO_NOSE_HINGE.slice(1).map(([toD, toY], i) => {
     const [d, y] = CARGO_NOSE_HINGE[i];

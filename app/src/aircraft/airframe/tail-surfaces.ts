@@ -43,7 +43,7 @@ export function addTailplane({ profile, family, parts }: AirframeBuild, side: Si
  * Adds the fin with its dorsal fillet as a mesh of its own, so that a livery can paint each face, also on the
  * simplified model.
  */
-export function addVerticalTail({ model, profile, family, materials, inferred }: AirframeBuild): void {
+export function addVerticalTail({ model, profile, family, materials, isScheduleEstimate }: AirframeBuild): void {
   const noseX = profile.length / 2;
   const { fin, dorsal } = aircraftTails[family];
   const geometry = createFinGeometry(
@@ -52,7 +52,7 @@ export function addVerticalTail({ model, profile, family, materials, inferred }:
   );
   const mesh = new Mesh(geometry, [materials.tailLeft, materials.tailRight, materials.tailEdge]);
   mesh.name = 'Airline vertical tail';
-  mesh.castShadow = !inferred;
+  mesh.castShadow = !isScheduleEstimate;
   model.add(mesh);
 }
 

@@ -205,8 +205,8 @@ export const aircraftTails: Readonly<Record<AircraftFamily, AircraftTail>> = {
   ...measuredTails,
   A320neo: measuredTails.A320,
   Unknown: measuredTails.A320,
-  A330neo: shiftTail(measuredTails.A330, 0.03),
-  A340: shiftTail(measuredTails.A330, 0.03),
+  A330neo: moveTailAft(measuredTails.A330, 0.03),
+  A340: moveTailAft(measuredTails.A330, 0.03),
   B37M: max737Tail('B37M'),
   B38M: max737Tail('B38M'),
   B38M200: max737Tail('B38M200'),
@@ -217,17 +217,17 @@ export const aircraftTails: Readonly<Record<AircraftFamily, AircraftTail>> = {
   B748F: measuredTails.B748,
   B752F: measuredTails['757'],
   B763F: measuredTails['767'],
-  B77F: shiftTail(measuredTails['777'], -10.13),
+  B77F: moveTailAft(measuredTails['777'], -10.13),
 };
 
 function max737Tail(family: Max737Family): AircraftTail {
   const { length, page } = max737Variants[family];
-  return { ...shiftTail(max8, length - max737Variants.B38M.length), sheets: [`MAX-${page}`] };
+  return { ...moveTailAft(max8, length - max737Variants.B38M.length), sheets: [`MAX-${page}`] };
 }
 
 /** Returns the same tail, moved aft by a distance in metres, or forward if it is negative. */
-function shiftTail(tail: AircraftTail, aft: number): AircraftTail {
-  const movePoint = ([d, y]: SidePoint): SidePoint => [d + aft, y];
+function moveTailAft(tail: AircraftTail, distance: number): AircraftTail {
+  const movePoint = ([d, y]: SidePoint): SidePoint => [d + distance, y];
   const { fin, dorsal, horizontal, auxiliary } = tail;
   return {
     ...tail,
@@ -235,13 +235,13 @@ function shiftTail(tail: AircraftTail, aft: number): AircraftTail {
     ...(dorsal && { dorsal: dorsal.map(movePoint) }),
     horizontal: {
       ...horizontal,
-      rootLE: horizontal.rootLE + aft,
-      rootTE: horizontal.rootTE + aft,
-      tipLE: horizontal.tipLE + aft,
-      tipTE: horizontal.tipTE + aft,
+      rootLE: horizontal.rootLE + distance,
+      rootTE: horizontal.rootTE + distance,
+      tipLE: horizontal.tipLE + distance,
+      tipTE: horizontal.tipTE + distance,
     },
     ...(auxiliary && { auxiliary: auxiliary.map(movePoint) }),
-    aft: tail.aft.map(([d, top, bottom, halfWidth]) => [d + aft, top, bottom, halfWidth]),
+    aft: tail.aft.map(([d, top, bottom, halfWidth]) => [d + distance, top, bottom, halfWidth]),
   };
 }
 

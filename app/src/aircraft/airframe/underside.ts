@@ -8,25 +8,30 @@ import { type WingStation, wingBottomAt } from './wings';
 /** Returns the edges and the height of the wing at a distance from the centre line. */
 export type WingLookup = (z: number) => Omit<WingStation, 'z'>;
 /** Returns the height of the lowest skin above a point of the plan, or Infinity where there is none. */
-export type Underside = (x: number, z: number) => number;
+export type UndersideLookup = (x: number, z: number) => number;
 
 /** Returns the height of the underside of fuselage, belly fairing and wing. */
 function airframeUndersideAt(
   profile: AircraftProfile,
-  rings: readonly FuselageStation[],
+  fuselageSections: readonly FuselageStation[],
   wingAt: WingLookup,
   x: number,
   z: number,
 ): number {
-  const bellyY = bellyAt(profile, rings, x, z);
+  const bellyY = bellyAt(profile, fuselageSections, x, z);
   return profile.turboprop ? bellyY : Math.min(bellyY, outerWingBottomAt(profile, wingAt, x, Math.abs(z)));
 }
 
 /**
  * Returns the height of the underside of fuselage and belly fairing. Turboprops have high wings and no such fairing.
  */
-export function bellyAt(profile: AircraftProfile, rings: readonly FuselageStation[], x: number, z = 0): number {
-  const fuselageY = fuselageBottomAt(rings, x, z);
+export function bellyAt(
+  profile: AircraftProfile,
+  fuselageSections: readonly FuselageStation[],
+  x: number,
+  z = 0,
+): number {
+  const fuselageY = fuselageBottomAt(fuselageSections, x, z);
   return profile.turboprop ? fuselageY : Math.min(fuselageY, fairingBottomAt(profile, x, z));
 }
 
@@ -34,27 +39,27 @@ export function bellyAt(profile: AircraftProfile, rings: readonly FuselageStatio
  * Returns the underside into which the gear retracts. It includes the pods beside the fuselage that hold the main gear
  * of the ATR 72 and the C-130.
  */
-export function createGearUnderside(
+export function createUndersideLookup(
   profile: AircraftProfile,
   family: AircraftFamily,
   legs: readonly GearLeg[],
-  rings: readonly FuselageStation[],
+  fuselageSections: readonly FuselageStation[],
   wingAt: WingLookup,
-): Underside {
+): UndersideLookup {
   const bodyRadius = profile.width / 2;
-  const pods = legs.filter((leg) => leg.z !== 0).map((leg) => createPodUnderside(profile, family, leg));
+  const pods = legs.filter((leg) => leg.z !== 0).map((leg) => createPodUndersideLookup(profile, family, leg));
   return (x, z) => {
-    let bottom = airframeUndersideAt(profile, rings, wingAt, x, z);
+    let bottom = airframeUndersideAt(profile, fuselageSections, wingAt, x, z);
     for (const pod of pods) bottom = Math.min(bottom, pod(x, z));
     return bottom === Infinity ? -bodyRadius : bottom;
   };
 }
 
-function createPodUnderside(
-  { length, width, cargo }: AircraftProfile,
+function createPodUndersideLookup(
+  { length, width, cargo: isMilitary }: AircraftProfile,
   family: AircraftFamily,
   leg: GearLeg,
-): Underside {
+): UndersideLookup {
   const bodyRadius = width / 2;
   const side = Math.sign(leg.z);
   if (family === 'ATR72') {
@@ -65,7 +70,7 @@ function createPodUnderside(
       return ellipsoidBottom((x - leg.x) / (0.105 * length), across, -0.55 * bodyRadius, 0.48);
     };
   }
-  if (cargo) {
+  if (isMilitary) {
     const podZ = side * 0.95 * bodyRadius;
     return (x, z) => ellipsoidBottom((x - leg.x + 0.3) / (0.145 * length), (z - podZ) / 0.76, -0.6 * bodyRadius, 0.85);
   }
@@ -78,9 +83,9 @@ function ellipsoidBottom(u: number, v: number, middle: number, depth: number): n
   return inside > 0 ? middle - depth * Math.sqrt(inside) : Infinity;
 }
 
-function fuselageBottomAt(rings: readonly FuselageStation[], x: number, z: number): number {
-  if (x < rings[0][0] || x > rings.at(-1)![0]) return Infinity;
-  const [, halfHeight, halfWidth, centreY] = fuselageSectionAt(rings, x);
+function fuselageBottomAt(fuselageSections: readonly FuselageStation[], x: number, z: number): number {
+  if (x < fuselageSections[0][0] || x > fuselageSections.at(-1)![0]) return Infinity;
+  const [, halfHeight, halfWidth, centreY] = fuselageSectionAt(fuselageSections, x);
   return Math.abs(z) < halfWidth ? centreY - halfHeight * Math.sqrt(1 - (z / halfWidth) ** 2) : Infinity;
 }
 

@@ -62,9 +62,9 @@ export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): W
   const tipRise = planform.tipRise ?? 0;
   const device = wingtipDevices[profile.tip];
   const outboard = Math.max(0, half - tipZ);
-  const deviceSections =
+  const deviceStations =
     device && tipRise > 0
-      ? deviceStations(tip, {
+      ? wingtipDeviceStations(tip, {
           rise: tipRise,
           outboard,
           sweep: planform.tipSweep ?? device.sweep,
@@ -74,7 +74,7 @@ export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): W
       : [];
   const lower =
     profile.tip === 'split'
-      ? splitTipStations(tip, {
+      ? lowerWingletStations(tip, {
           outboard,
           drop: planform.tipLowerDrop ?? SPLIT_DEFAULTS.drop,
           sweep: planform.tipLowerSweep ?? SPLIT_DEFAULTS.sweep,
@@ -84,7 +84,7 @@ export function wingPlanFor(profile: AircraftProfile, family: AircraftFamily): W
 
   return {
     stations,
-    surfaceStations: [...stations, ...deviceSections],
+    surfaceStations: [...stations, ...deviceStations],
     lowerStations: lower,
     tipX: tip.leading,
     tipChord: tip.leading - tip.trailing,
@@ -106,9 +106,12 @@ function wingFlexFor(profile: AircraftProfile, family: AircraftFamily): number {
   return family === 'A350' ? 1.8 : 0.8;
 }
 
-type DeviceShape = { rise: number; outboard: number; sweep: number; chord: number; kinked: boolean };
+type WingtipDeviceShape = { rise: number; outboard: number; sweep: number; chord: number; kinked: boolean };
 
-function deviceStations(tip: WingStation, { rise, outboard, sweep, chord, kinked }: DeviceShape): WingStation[] {
+function wingtipDeviceStations(
+  tip: WingStation,
+  { rise, outboard, sweep, chord, kinked }: WingtipDeviceShape,
+): WingStation[] {
   const tipChord = tip.leading - tip.trailing;
   return Array.from({ length: DEVICE_STEPS }, (_, k) => {
     const t = (k + 1) / DEVICE_STEPS;
@@ -126,32 +129,37 @@ function deviceStations(tip: WingStation, { rise, outboard, sweep, chord, kinked
   });
 }
 
-type LowerShape = { outboard: number; drop: number; sweep: number; chord: number };
+type LowerWingletShape = { outboard: number; drop: number; sweep: number; chord: number };
 
-function splitTipStations(tip: WingStation, { outboard, drop, sweep, chord }: LowerShape): WingStation[] {
+function lowerWingletStations(
+  wingEnd: WingStation,
+  { outboard, drop, sweep, chord }: LowerWingletShape,
+): WingStation[] {
+  const wingEndChord = wingEnd.leading - wingEnd.trailing;
   return Array.from({ length: LOWER_STEPS + 1 }, (_, k) => {
     const t = k / LOWER_STEPS;
-    const leading = tip.leading - sweep * t;
+    const leading = wingEnd.leading - sweep * t;
     return {
-      z: tip.z + outboard * t,
-      y: tip.y - drop * t,
+      z: wingEnd.z + outboard * t,
+      y: wingEnd.y - drop * t,
       leading,
-      trailing: leading - MathUtils.lerp(tip.leading - tip.trailing, chord, t),
+      trailing: leading - MathUtils.lerp(wingEndChord, chord, t),
     };
   });
 }
 
 /** Returns the sections of a wingtip fence's lower half, which hangs down from the wingtip. */
-function fenceStations({ stations, surfaceStations, tipRise }: WingPlan): WingStation[] {
-  const tip = stations.at(-1)!;
-  const end = surfaceStations.at(-1)!;
+function lowerFenceStations({ stations, surfaceStations, tipRise }: WingPlan): WingStation[] {
+  const wingEnd = stations.at(-1)!;
+  const fenceTop = surfaceStations.at(-1)!;
+  const fenceDrop = tipRise * 0.65;
   return Array.from({ length: FENCE_STEPS + 1 }, (_, k) => {
     const t = k / FENCE_STEPS;
     return {
-      z: tip.z,
-      y: tip.y - tipRise * 0.65 * t,
-      leading: MathUtils.lerp(tip.leading, end.leading, t),
-      trailing: MathUtils.lerp(tip.trailing, end.trailing, t),
+      z: wingEnd.z,
+      y: wingEnd.y - fenceDrop * t,
+      leading: MathUtils.lerp(wingEnd.leading, fenceTop.leading, t),
+      trailing: MathUtils.lerp(wingEnd.trailing, fenceTop.trailing, t),
     };
   });
 }
@@ -171,14 +179,14 @@ export function wingAt({ stations }: Pick<WingPlan, 'stations'>, z: number): Omi
 
 const CHORD_SHARES = [0, 0.004, 0.015, 0.04, 0.08, 0.15, 0.25, 0.4, 0.55, 0.7, 0.82, 0.91, 0.97, 1];
 /**
- * Points around an airfoil: along its upper side (`face` 1) to the trailing edge, and back along its lower side (-1).
- * `t` is the share of the chord.
+ * Points around an airfoil: along its upper side (`upOrDown` 1) to the trailing edge, and back along its lower side
+ * (-1). `chordShare` is the distance from the leading edge as a share of the chord.
  */
 const AIRFOIL_POINTS = [
-  ...CHORD_SHARES.map((t) => ({ t, face: 1 })),
+  ...CHORD_SHARES.map((chordShare) => ({ chordShare, upOrDown: 1 })),
   ...CHORD_SHARES.slice(1, -1)
     .reverse()
-    .map((t) => ({ t, face: -1 })),
+    .map((chordShare) => ({ chordShare, upOrDown: -1 })),
 ];
 const CAMBER = 0.009;
 
@@ -196,7 +204,7 @@ export function buildLiftingSurface(
   { fence = false, splitLower = false }: { fence?: boolean; splitLower?: boolean } = {},
 ): BufferGeometry {
   let stations = plan.surfaceStations;
-  if (fence) stations = fenceStations(plan as WingPlan);
+  if (fence) stations = lowerFenceStations(plan as WingPlan);
   else if (splitLower) stations = (plan as WingPlan).lowerStations!;
 
   const positions: number[] = [];
@@ -207,10 +215,10 @@ export function buildLiftingSurface(
     const run = outboard.z - inboard.z;
     const slopeLength = Math.hypot(rise, run) || 1;
     const chord = station.leading - station.trailing;
-    for (const { t, face } of AIRFOIL_POINTS) {
-      const offset = chord * skinOffset(profile, station.z, t, face);
+    for (const { chordShare, upOrDown } of AIRFOIL_POINTS) {
+      const offset = chord * skinOffsetAsChordShare(profile, station.z, chordShare, upOrDown);
       positions.push(
-        station.leading - chord * t,
+        station.leading - chord * chordShare,
         station.y + (offset * Math.abs(run)) / slopeLength,
         side * (station.z - (offset * rise) / slopeLength),
       );
@@ -243,19 +251,24 @@ export function buildLiftingSurface(
 /** Returns the height of the wing's lower skin at x, given the wing's section there. */
 export function wingBottomAt(profile: SurfaceProfile, z: number, section: Omit<WingStation, 'z'>, x: number): number {
   const chord = section.leading - section.trailing;
-  return section.y + chord * skinOffset(profile, z, (section.leading - x) / chord, -1);
+  const chordShare = (section.leading - x) / chord;
+  return section.y + chord * skinOffsetAsChordShare(profile, z, chordShare, -1);
 }
 
-/** Returns the distance from the chord line to the upper (`face` 1) or lower (-1) skin, as a share of the chord. */
-function skinOffset(profile: SurfaceProfile, z: number, t: number, face: number): number {
-  const thickness = profile.airfoilThickness ?? (profile.turboprop ? 0.13 : 0.12 - (0.035 * z) / (profile.span / 2));
-  const camber = (profile.airfoilCamber ?? CAMBER) * Math.sin(Math.PI * t);
-  return camber + face * Math.max(0, halfThickness(t, thickness));
+/** Returns the distance from the chord line to the upper (`upOrDown` 1) or lower (-1) skin, as a share of the chord. */
+function skinOffsetAsChordShare(profile: SurfaceProfile, z: number, chordShare: number, upOrDown: number): number {
+  const jetThickness = 0.12 - (0.035 * z) / (profile.span / 2);
+  const thickness = profile.airfoilThickness ?? (profile.turboprop ? 0.13 : jetThickness);
+  const camber = (profile.airfoilCamber ?? CAMBER) * Math.sin(Math.PI * chordShare);
+  return camber + upOrDown * Math.max(0, halfThickness(chordShare, thickness));
 }
 
-/** Returns half the thickness of a NACA four-digit airfoil with a closed trailing edge, as a share of the chord. */
-function halfThickness(t: number, thickness: number): number {
-  return 5 * thickness * (0.2969 * Math.sqrt(t) - 0.126 * t - 0.3516 * t ** 2 + 0.2843 * t ** 3 - 0.1036 * t ** 4);
+/**
+ * Returns half the thickness of a NACA four-digit airfoil with a closed trailing edge. All lengths are shares of the
+ * chord, and `x` is the distance from the leading edge.
+ */
+function halfThickness(x: number, thickness: number): number {
+  return 5 * thickness * (0.2969 * Math.sqrt(x) - 0.126 * x - 0.3516 * x ** 2 + 0.2843 * x ** 3 - 0.1036 * x ** 4);
 }
 
 const FLAP_TRACKS = [0.28, 0.42, 0.56]; // distances of the flap tracks from the centre line, as shares of half the span

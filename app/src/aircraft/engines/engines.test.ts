@@ -7,7 +7,7 @@ import { wingPlanFor } from '../airframe/wings';
 import type { AircraftFamily } from '../types/families';
 import { aircraftPlanforms } from '../types/planforms';
 import { aircraftProfiles } from '../types/profiles';
-import { addEngine, enginePositionsFor } from './engines';
+import { addEngine, enginePositionsFor, propellerRimPoints } from './engines';
 
 function engineBuild(family: AircraftFamily): AirframeBuild & { shapes(): Map<string, BufferGeometry> } {
   const profile = aircraftProfiles[family];
@@ -19,10 +19,10 @@ function engineBuild(family: AircraftFamily): AirframeBuild & { shapes(): Map<st
     profile,
     planform: aircraftPlanforms[family],
     wingPlan: wingPlanFor(profile, family),
-    stations: [],
-    materials: createAirframeMaterials({ profile, finColor: 0, inferred: false }),
+    fuselageSections: [],
+    materials: createAirframeMaterials({ profile, finColor: 0, isScheduleEstimate: false }),
     parts,
-    inferred: false,
+    isScheduleEstimate: false,
     shapes: () => new Map<string, BufferGeometry>(parts.merge()),
   };
 }
@@ -67,7 +67,8 @@ test('flattens the nacelles of a 737-800, and makes those of a MAX round and ser
 test("includes the propeller's rim in the support points of a turboprop", () => {
   const build = engineBuild('ATR72');
   const [engine] = enginePositionsFor(build, 1);
-  const rim = addEngine(build, engine);
+  addEngine(build, engine);
+  const rim = propellerRimPoints(build.profile, engine);
   expect(rim).toHaveLength(32);
   for (const [, y, z] of rim) expect(Math.hypot(y - engine.y, z - engine.z)).toBeCloseTo(1.965);
   expect([...build.shapes().keys()]).not.toContain('fanFace');

@@ -49,30 +49,31 @@ export function enginePositionsFor({ profile, planform, wingPlan }: AirframeBuil
   });
 }
 
-function nacelleLengthFor({ nacelleLength, engine, cargo, rearEngines }: AircraftProfile): number {
-  return nacelleLength ?? engine * (cargo ? 5.2 : rearEngines ? 3.9 : 3.15);
+function nacelleLengthFor(profile: AircraftProfile): number {
+  const { nacelleLength, engine: engineRadius, cargo: isMilitary, rearEngines } = profile;
+  return nacelleLength ?? engineRadius * (isMilitary ? 5.2 : rearEngines ? 3.9 : 3.15);
 }
 
 function engineHeightFor(profile: AircraftProfile, wingY: number): number {
-  const { engineY, engine, width, rearEngines, turboprop } = profile;
+  const { engineY, engine: engineRadius, width, rearEngines, turboprop } = profile;
   if (engineY !== undefined) return engineY;
   if (rearEngines) return 0.2 * width;
-  return turboprop ? wingRootHeight(profile) - 0.96 * engine : wingY - 1.05 * engine;
+  return turboprop ? wingRootHeight(profile) - 0.96 * engineRadius : wingY - 1.05 * engineRadius;
 }
 
-/**
- * Adds nacelle, thrust reverser, fan or propeller, and pylon. Returns the rim of the propeller disc, empty for a jet.
- */
-export function addEngine(build: AirframeBuild, engine: EnginePosition): Triple[] {
+/** Adds nacelle, thrust reverser, fan or propeller, and pylon. */
+export function addEngine(build: AirframeBuild, engine: EnginePosition): void {
   addNacelle(build, engine);
-  if (build.profile.turboprop) return addPropeller(build, engine);
-  addJetParts(build, engine);
-  addPylon(build, engine);
-  return [];
+  if (build.profile.turboprop) {
+    addPropeller(build, engine);
+  } else {
+    addJetParts(build, engine);
+    addPylon(build, engine);
+  }
 }
 
 function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
-  const { model, designator, family, profile, materials, parts, inferred } = build;
+  const { model, designator, family, profile, materials, parts, isScheduleEstimate } = build;
   const length = nacelleLengthFor(profile);
   const radius = profile.engine;
   const floorY = profile.flatEngine ? FLAT_BOTTOM * radius : undefined;
@@ -87,11 +88,12 @@ function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
     length,
     shell: buildShell,
     material,
-    castShadow: !inferred,
+    castShadow: !isScheduleEstimate,
   });
 
   const position = [engine.x, engine.y, engine.z] as const;
-  parts.add('body', () => buildShell(nacelleRingsFor(profile, hasReverserSleeve)), { position });
+  const rings = profile.turboprop ? turbopropNacelleRings(profile) : jetNacelleRings(profile, hasReverserSleeve);
+  parts.add('body', () => buildShell(rings), { position });
 
   if (!profile.cargo) return;
   const [x, y, z] = position;
@@ -103,29 +105,39 @@ function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
   });
 }
 
-function nacelleRingsFor(profile: AircraftProfile, hasReverserSleeve: boolean): NacelleRing[] {
+/** Returns the rings of a jet's nacelle from aft to front. The sleeve of a reverser replaces the aft part. */
+function jetNacelleRings(profile: AircraftProfile, hasReverserSleeve: boolean): NacelleRing[] {
   const length = nacelleLengthFor(profile);
   const radius = profile.engine;
-  const shares = [...(hasReverserSleeve ? NACELLE.behindFront : NACELLE.aft), ...NACELLE.front];
-  const rings = shares.map(([x, vertical, lateral]): NacelleRing => [x * length, vertical * radius, lateral * radius]);
-  if (!profile.turboprop) return rings;
-  const cowlingTail = COWLING_TAIL.map(
-    ([distance, radiusShare]): NacelleRing => [
-      -0.5 * length - 1.2 * distance * radius,
-      radiusShare * radius,
-      radiusShare * radius,
-    ],
-  );
-  const frontX = FRONT_SHARE * length;
-  const frontRadius = MathUtils.lerp(rings.at(-1)![1], SPINNER.radiusM, 0.3);
-  const spinnerX = frontX + PROPELLER.aheadM + SPINNER.aheadM - SPINNER.lengthM / 2;
-  const rimRadius = 0.9 * SPINNER.radiusM; // lies inside the spinner, whose edge covers it
-  return [...cowlingTail, ...rings, [frontX, frontRadius, frontRadius], [spinnerX + 0.02, rimRadius, rimRadius]];
+  const aftShares = hasReverserSleeve ? NACELLE.sleeveJoint : NACELLE.aft;
+  return [...aftShares, ...NACELLE.front].map(([x, vertical, lateral]) => [
+    x * length,
+    vertical * radius,
+    lateral * radius,
+  ]);
 }
 
-function addPropeller({ model, family, profile, materials, parts }: AirframeBuild, { x, y, z }: EnginePosition) {
+/** Returns the rings of a turboprop's nacelle from aft to front. They narrow towards both ends. */
+function turbopropNacelleRings(profile: AircraftProfile): NacelleRing[] {
+  const length = nacelleLengthFor(profile);
+  const radius = profile.engine;
+  const roundRing = (x: number, ringRadius: number): NacelleRing => [x, ringRadius, ringRadius];
+  const tailRings = COWLING_TAIL.map(([distance, radiusShare]) =>
+    roundRing(-0.5 * length - 1.2 * distance * radius, radiusShare * radius),
+  );
+  const middleRings = jetNacelleRings(profile, false);
+  const frontX = FRONT_SHARE * length;
+  const frontRadius = MathUtils.lerp(middleRings.at(-1)![1], SPINNER.radiusM, 0.3);
+  const spinnerX = frontX + PROPELLER.aheadM + SPINNER.aheadM - SPINNER.lengthM / 2;
+  const hiddenRadius = 0.9 * SPINNER.radiusM; // lies inside the spinner, whose edge covers it
+  return [...tailRings, ...middleRings, roundRing(frontX, frontRadius), roundRing(spinnerX + 0.02, hiddenRadius)];
+}
+
+function addPropeller(build: AirframeBuild, engine: EnginePosition): void {
+  const { model, family, profile, materials, parts } = build;
   const { propellerRadius: radius = PROPELLER.radiusM, propellerBlades: bladeCount = PROPELLER.blades } = profile;
-  const propellerX = x + FRONT_SHARE * nacelleLengthFor(profile) + PROPELLER.aheadM;
+  const { x, y, z } = engine;
+  const propellerX = propellerXFor(profile, engine);
   addPropellerRotor(model, [propellerX, y, z], radius, {
     blade: materials.rubber,
     tip: materials.secondary,
@@ -136,9 +148,19 @@ function addPropeller({ model, family, profile, materials, parts }: AirframeBuil
     rotation: [0, 0, -Math.PI / 2],
   });
   if (family !== 'DHC6') addWingFairing(parts, [x, wingRootHeight(profile) - 0.2, z]);
+}
+
+function propellerXFor(profile: AircraftProfile, engine: EnginePosition): number {
+  return engine.x + FRONT_SHARE * nacelleLengthFor(profile) + PROPELLER.aheadM;
+}
+
+/** Returns points around the circle that the propeller's blade tips describe. */
+export function propellerRimPoints(profile: AircraftProfile, engine: EnginePosition): Triple[] {
+  const { propellerRadius: radius = PROPELLER.radiusM } = profile;
+  const propellerX = propellerXFor(profile, engine);
   return Array.from({ length: PROPELLER.rimPoints }, (_, k): Triple => {
     const angle = (k / PROPELLER.rimPoints) * 2 * Math.PI;
-    return [propellerX, y + radius * Math.cos(angle), z + radius * Math.sin(angle)];
+    return [propellerX, engine.y + radius * Math.cos(angle), engine.z + radius * Math.sin(angle)];
   });
 }
 

@@ -48,7 +48,16 @@ const FAN_BLADES = 12;
  * A blade of a jet engine, in shares of the engine's radius. `depthM` and `aheadM` are metres along the engine's axis:
  * the rotating blades lie ahead of the fixed ones.
  */
-const FAN_BLADE = { from: 0.13, reach: 0.79, root: 0.12, tip: 0.3, sweep: -0.14, depthM: 0.06, aheadM: 0.05, steps: 4 };
+const FAN_BLADE = {
+  innerRadius: 0.13,
+  outerRadius: 0.79,
+  rootWidth: 0.12,
+  tipWidth: 0.3,
+  sweep: -0.14,
+  depthM: 0.06,
+  aheadM: 0.05,
+  steps: 4,
+};
 // Speeds in rad/s, far below the real ones: on a screen, faster blades would seem to stand still or turn backwards.
 const FAN = { airborne: 12, idle: 6, perTakeoffSpeed: 8, takeoffKmh: 150, spinUp: 1.5, spinDown: 0.7, stopped: 0.02 };
 /** How long the fans keep turning after the aircraft has stopped on an apron. */
@@ -68,17 +77,17 @@ function cachedShape(key: string, create: () => BufferGeometry): BufferGeometry 
   return shape;
 }
 
-/** Adds the rotating blades of a jet engine. `reach` is the radius of their tips as a share of the engine's. */
+/** Adds the rotating blades of a jet engine. `outerRadius` is the radius of their tips as a share of the engine's. */
 export function addJetFanRotor(
   model: Group,
   position: Triple,
   radius: number,
   material: Material,
-  reach = FAN_BLADE.reach,
+  outerRadius = FAN_BLADE.outerRadius,
 ): Mesh {
   const rig = fanRigs.of(model) ?? createFanRig(model);
   const rotor = new Mesh(
-    cachedShape(`fan ${radius} ${reach}`, () => createFanBlades(radius, reach)),
+    cachedShape(`fan ${radius} ${outerRadius}`, () => createFanBlades(radius, outerRadius)),
     material,
   );
   rotor.name = 'Jet engine rotating fan';
@@ -100,16 +109,16 @@ function createFanRig(model: Group): FanRig {
 }
 
 /** Returns all blades of a fan, as curved plates that widen outwards. */
-function createFanBlades(radius: number, reach: number): BufferGeometry {
-  const { from, root, tip, sweep, depthM, aheadM, steps } = FAN_BLADE;
+function createFanBlades(radius: number, outerRadius: number): BufferGeometry {
+  const { innerRadius, rootWidth, tipWidth, sweep, depthM, aheadM, steps } = FAN_BLADE;
   const blade = new PlaneGeometry(1, 1, 1, steps);
   const { position } = blade.attributes;
   for (let i = 0; i < position.count; i++) {
     // -0.5 … 0.5 across the blade, and 0 … 1 from its root to its tip
     const [across, radiusShare] = [position.getX(i), position.getY(i) + 0.5];
-    const width = MathUtils.lerp(root, tip, radiusShare);
+    const width = MathUtils.lerp(rootWidth, tipWidth, radiusShare);
     const side = (across * width + sweep * radiusShare ** 2) * radius;
-    position.setXYZ(i, aheadM + across * depthM, MathUtils.lerp(from, reach, radiusShare) * radius, side);
+    position.setXYZ(i, aheadM + across * depthM, MathUtils.lerp(innerRadius, outerRadius, radiusShare) * radius, side);
   }
   blade.computeVertexNormals();
   return mergeGeometries(
@@ -209,7 +218,7 @@ function updateFans(model: Object3D, rig: FanRig, state: AircraftEngineState): v
   let targetSpeed = 0;
   if (running)
     targetSpeed = ground ? FAN.idle + FAN.perTakeoffSpeed * Math.min(1, speed / FAN.takeoffKmh) : FAN.airborne;
-  approachSpeed(rig, targetSpeed, step, FAN);
+  easeRotorSpeed(rig, targetSpeed, step, FAN);
   if (rig.speed > 0 && step > 0 && rig.root.visible) {
     const angle = Math.min(MAX_FAN_TURN, rig.speed * step);
     for (const rotor of rig.rotors) rotateRotor(rotor, angle);
@@ -226,7 +235,7 @@ function updatePropellers(model: Object3D, rig: PropellerRig, state: AircraftEng
   const step = animationStep(state.dt ?? 0);
   countStoppedTime(rig, state, step);
   const running = !state.inferredParked && rig.stoppedS < PROPELLER_OVERRUN_S;
-  approachSpeed(rig, running ? PROPELLER.running : 0, step, PROPELLER);
+  easeRotorSpeed(rig, running ? PROPELLER.running : 0, step, PROPELLER);
 
   const reverse: number = model.userData.propellerReverse ?? 0;
   const pitch = PITCH_DEG.forward - PITCH_DEG.reverseTravel * reverse;
@@ -261,7 +270,7 @@ function countStoppedTime(
 
 type Inertia = { spinUp: number; spinDown: number; stopped: number };
 
-function approachSpeed(
+function easeRotorSpeed(
   rig: EngineRig,
   targetSpeed: number,
   step: number,

@@ -12,7 +12,7 @@ export const NACELLE = {
     [-0.5, 0.63, 0.65],
     [-0.4, 0.9, 0.92],
   ],
-  behindFront: [[0.08, 1, 1]], // where the moving sleeve of a reverser meets the fixed front
+  sleeveJoint: [[0.08, 1, 1]], // where the moving sleeve of a reverser meets the fixed front
   front: [
     [0.15, 1, 1],
     [0.46, 0.91, 0.94],

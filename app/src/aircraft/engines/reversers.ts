@@ -6,13 +6,13 @@ import type { AircraftProfile } from '../types/profiles';
 import type { EnginePosition } from './engines';
 import type { NacelleShell } from './nacelle-shell';
 import {
-  cascadeSleeve,
-  cascadeVanes,
+  createCascadeSleeve,
+  createCascadeVanes,
+  createPivotDoor,
+  createPivotDoorOpenings,
+  createTargetReverserDoor,
   createVaneMaterial,
-  pivotDoor,
-  pivotOpenings,
   SHELL_HINGE,
-  targetDoor,
 } from './reverser-shapes';
 
 type ReverserKind = 'propeller' | 'pivot' | 'target' | 'cascade';
@@ -84,14 +84,14 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
   };
 
   if (kind === 'cascade') {
-    const sleeve = createPart(cascadeSleeve(reverser));
-    const grille = createPart(cascadeVanes(reverser), createVaneMaterial());
+    const sleeve = createPart(createCascadeSleeve(reverser));
+    const grille = createPart(createCascadeVanes(reverser), createVaneMaterial());
     grille.name = 'Exposed cascade vanes';
     grille.visible = false;
     root.add(sleeve, grille);
     parts.push({ kind, sleeve, grille, travel: 0.36 * length });
   } else if (kind === 'pivot') {
-    const openings = createPart(pivotOpenings(reverser), createVaneMaterial());
+    const openings = createPart(createPivotDoorOpenings(reverser), createVaneMaterial());
     openings.castShadow = false;
     openings.visible = false;
     root.add(openings);
@@ -100,7 +100,7 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
       holder.rotation.x = (k * Math.PI) / 2;
       const hinge = new Group();
       hinge.position.set(SHELL_HINGE.x * length, SHELL_HINGE.radius * profile.engine, 0);
-      hinge.add(createPart(pivotDoor(reverser, k)));
+      hinge.add(createPart(createPivotDoor(reverser, k)));
       holder.add(hinge);
       root.add(holder);
       parts.push({ kind, hinge, openings });
@@ -110,7 +110,7 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
       const hinge = new Group();
       const stowedX = SHELL_HINGE.x * length;
       hinge.position.x = stowedX;
-      const door = createPart(targetDoor(reverser, side));
+      const door = createPart(createTargetReverserDoor(reverser, side));
       door.name = 'Passport target door · stowed contour';
       hinge.add(door);
       root.add(hinge);
@@ -139,19 +139,23 @@ function getOrCreateRig(model: Object3D, kind?: ReverserKind): ReverserRig {
 export function updateThrustReversers(
   model: Object3D,
   pose: AircraftPose,
-  { dt = 0, lost = false, goAround = false }: { dt?: number; lost?: boolean; goAround?: boolean } = {},
+  options: { dt?: number; lost?: boolean; goAround?: boolean } = {},
 ): ReverserState {
+  const { dt = 0, lost: isSignalLost = false, goAround: isGoingAround = false } = options;
   const { amount } = getOrCreateRig(model);
   const step = animationStep(dt);
-  const deploying = !lost && !goAround && isReverseThrustExpected(pose);
-  return setThrustReverserAmount(model, amount + (deploying ? step / DEPLOY_S : -step / STOW_S));
+  const isDeploying = !isSignalLost && !isGoingAround && isReverseThrustExpected(pose);
+  return setThrustReverserAmount(model, amount + (isDeploying ? step / DEPLOY_S : -step / STOW_S));
 }
 
 function isReverseThrustExpected(pose: AircraftPose): boolean {
-  if (!pose.ground || pose.lastObserved || pose.inferredGround || !(pose.speed > MIN_SPEED_KMH)) return false;
-  const touchdownKnown = pose.touchdownVerified || (pose.modelLanding && pose.touchdownEstimated);
-  if (pose.inferredArrival && !touchdownKnown) return false;
-  const sinceTouchdownS = (pose.attitudeTime ?? pose.time) - (pose.touchdownAt ?? Number.NaN);
+  const { lastObserved: isLastKnownPosition, inferredGround: isTaxiingSimulated } = pose;
+  const { inferredArrival: isArrivalSimulated, modelLanding: isLandingSimulated } = pose;
+  if (!pose.ground || isLastKnownPosition || isTaxiingSimulated || !(pose.speed > MIN_SPEED_KMH)) return false;
+  const isTouchdownKnown = pose.touchdownVerified || (isLandingSimulated && pose.touchdownEstimated);
+  if (isArrivalSimulated && !isTouchdownKnown) return false;
+  const currentTime = pose.attitudeTime ?? pose.time;
+  const sinceTouchdownS = currentTime - (pose.touchdownAt ?? Number.NaN);
   return sinceTouchdownS >= DEPLOYED_S.from && sinceTouchdownS < DEPLOYED_S.until;
 }
 

@@ -2,7 +2,7 @@ import { BufferAttribute, BufferGeometry } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { cutPiece, type HalfSpace } from '../airframe/cut-polygons';
 import type { SkinPoint } from '../airframe/skin-surfaces';
-import type { Underside } from '../airframe/underside';
+import type { UndersideLookup } from '../airframe/underside';
 
 /**
  * The box that a stowed leg needs inside the airframe. The skin within it is removed. It has no lower end. Metres,
@@ -112,17 +112,17 @@ function mayIntersect(positions: ArrayLike<number>, i: number, { x0, x1, z0, z1,
 }
 
 /** Returns the ceilings and walls of all bays. Where two bays overlap, there is no wall between them. */
-export function gearWellGeometry(bays: readonly GearBay[], underside: Underside): BufferGeometry {
+export function gearWellGeometry(bays: readonly GearBay[], undersideAt: UndersideLookup): BufferGeometry {
   const wells = bays.map((bay) =>
     clipGearBays(
-      createWell(bay, underside),
+      createWell(bay, undersideAt),
       bays.filter((other) => other !== bay),
     ),
   );
   return mergeGeometries(wells);
 }
 
-function createWell({ x0, x1, z0, z1, ceiling }: GearBay, underside: Underside): BufferGeometry {
+function createWell({ x0, x1, z0, z1, ceiling }: GearBay, undersideAt: UndersideLookup): BufferGeometry {
   const top = ceiling + CEILING_GAP_M;
   const positions: number[] = [];
   const addQuad = (...[a, b, c, d]: number[][]) => positions.push(...a, ...b, ...c, ...a, ...c, ...d);
@@ -134,7 +134,7 @@ function createWell({ x0, x1, z0, z1, ceiling }: GearBay, underside: Underside):
     ];
     for (let i = 0; i < WALL_SEGMENTS; i++) {
       const [[ax, az], [bx, bz]] = [pointOnWall(i), pointOnWall(i + 1)];
-      addQuad([ax, underside(ax, az), az], [bx, underside(bx, bz), bz], [bx, top, bz], [ax, top, az]);
+      addQuad([ax, undersideAt(ax, az), az], [bx, undersideAt(bx, bz), bz], [bx, top, bz], [ax, top, az]);
     }
   };
   addWall(x0, z0, x1, z0);
@@ -147,7 +147,11 @@ function createWell({ x0, x1, z0, z1, ceiling }: GearBay, underside: Underside):
 }
 
 /** Returns a door that continues the skin over a rectangular area of the plan. */
-export function bayDoorPanel({ x0, x1, z0, z1 }: BayArea, underside: Underside, drop = DOOR_DROP_M): BufferGeometry {
+export function bayDoorPanel(
+  { x0, x1, z0, z1 }: BayArea,
+  undersideAt: UndersideLookup,
+  drop = DOOR_DROP_M,
+): BufferGeometry {
   const positions: number[] = [];
   const index: number[] = [];
   const columns = DOOR_GRID.z + 1;
@@ -155,7 +159,7 @@ export function bayDoorPanel({ x0, x1, z0, z1 }: BayArea, underside: Underside, 
     for (let k = 0; k <= DOOR_GRID.z; k++) {
       const x = x0 + ((x1 - x0) * i) / DOOR_GRID.x;
       const z = z0 + ((z1 - z0) * k) / DOOR_GRID.z;
-      positions.push(x, underside(x, z) + drop, z);
+      positions.push(x, undersideAt(x, z) + drop, z);
       if (i === 0 || k === 0) continue;
       const vertex = i * columns + k;
       index.push(vertex - columns - 1, vertex - 1, vertex - columns, vertex - columns, vertex - 1, vertex);

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { finishNow } from '../../scene/blocks/geometry/sliced-build';
 import { buildAircraftModel } from '../aircraft-model';
 import { fuselageStations } from '../airframe/fuselage-loft';
-import { createGearUnderside } from '../airframe/underside';
+import { createUndersideLookup } from '../airframe/underside';
 import { wingAt, wingPlanFor } from '../airframe/wings';
 import type { AircraftFamily } from '../types/families';
 import { aircraftProfiles } from '../types/profiles';
@@ -88,7 +88,7 @@ test.each(Object.keys(aircraftProfiles) as AircraftFamily[])('%s: no part of the
   const material = new Mesh().material;
   const look = { metal: material, rubber: material, door: material } as never;
   const root = finishNow(buildLandingGearInSlices(model, profile, family, legs, lookup, look, { rings }));
-  const underside = createGearUnderside(profile, family, legs, rings, lookup);
+  const underside = createUndersideLookup(profile, family, legs, rings, lookup);
   const corner = new Vector3();
   const deepest = (amount: number) => {
     poseLandingGear(model, amount);

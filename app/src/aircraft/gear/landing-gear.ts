@@ -11,7 +11,7 @@ import {
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { Triple } from '../airframe/build';
 import type { FuselageStation } from '../airframe/fuselage-loft';
-import { createGearUnderside, type Underside, type WingLookup } from '../airframe/underside';
+import { createUndersideLookup, type UndersideLookup, type WingLookup } from '../airframe/underside';
 import { disableMatrixUpdates } from '../animation-rigs';
 import type { AircraftFamily } from '../types/families';
 import type { AircraftProfile } from '../types/profiles';
@@ -43,6 +43,7 @@ const shapes = new WeakMap<readonly FuselageStation[], GearShape>();
 const STRUT = new CylinderGeometry(0.075, 0.105, 1, 10);
 const BRACE = new CylinderGeometry(0.045, 0.045, 1, 8);
 for (const rod of [STRUT, BRACE]) rod.clearGroups(); // one material for the side and both ends
+const ORIGIN: Triple = [0, 0, 0];
 const HINGE_DROP_M = 0.015;
 const WELL_COLOR = 0x293138;
 
@@ -61,8 +62,8 @@ export function* buildLandingGearInSlices(
 ): SlicedBuild<Group> {
   let shape = shapes.get(rings);
   if (!shape) {
-    const underside = createGearUnderside(profile, family, legs, rings, wingAt);
-    shapes.set(rings, (shape = yield* createGearShape(legs, { profile, family, underside, wingAt })));
+    const undersideAt = createUndersideLookup(profile, family, legs, rings, wingAt);
+    shapes.set(rings, (shape = yield* createGearShape(legs, { profile, family, undersideAt, wingAt })));
   }
   const root = new Group();
   root.name = 'Landing gear';
@@ -103,12 +104,12 @@ function* createGearShape(legs: readonly GearLeg[], site: GearSite): SlicedBuild
   const legShapes: LegShape[] = [];
   for (const [i, leg] of legs.entries()) {
     const plan = planLeg(leg, i, site);
-    const doors = planDoors(plan, site).map((door) => createDoorShape(door, bays, site.underside));
+    const doors = planDoors(plan, site).map((door) => createDoorShape(door, bays, site.undersideAt));
     for (const bay of [plan.bay, plan.strutBay]) if (bay) bays.push(bay);
     legShapes.push({ plan, ...createWheels(leg), cover: plan.nose && plan.bay ? createStrutCover(leg) : null, doors });
     yield;
   }
-  return { legs: legShapes, bays, wells: bays.length > 0 ? gearWellGeometry(bays, site.underside) : null };
+  return { legs: legShapes, bays, wells: bays.length > 0 ? gearWellGeometry(bays, site.undersideAt) : null };
 }
 
 /** Returns the door that is fixed to a nose strut, in the strut's frame, where its height is 1. */
@@ -119,21 +120,21 @@ function createStrutCover({ radius }: GearLeg): BufferGeometry {
 }
 
 /** `bays` are those of the previous legs. A door of a body leg ends where they begin. */
-function createDoorShape(plan: DoorPlan, bays: readonly GearBay[], underside: Underside): DoorShape {
-  const hinge = hingePosition(plan, underside);
-  const fullPanel = bayDoorPanel(plan.area, underside);
+function createDoorShape(plan: DoorPlan, bays: readonly GearBay[], undersideAt: UndersideLookup): DoorShape {
+  const hinge = hingePosition(plan, undersideAt);
+  const fullPanel = bayDoorPanel(plan.area, undersideAt);
   const panel = plan.kind === 'body' ? clipGearBays(fullPanel, bays) : fullPanel;
   return { plan, panel: panel.translate(-hinge[0], -hinge[1], -hinge[2]), hinge };
 }
 
-function hingePosition({ area, side }: DoorPlan, underside: Underside): Triple {
+function hingePosition({ area, side }: DoorPlan, undersideAt: UndersideLookup): Triple {
   const z = side > 0 ? area.z1 : area.z0;
-  return [(area.x0 + area.x1) / 2, highestSkinAlong(area, z, underside) - HINGE_DROP_M, z];
+  return [(area.x0 + area.x1) / 2, highestSkinAlong(area, z, undersideAt) - HINGE_DROP_M, z];
 }
 
-function highestSkinAlong({ x0, x1 }: { x0: number; x1: number }, z: number, underside: Underside): number {
+function highestSkinAlong({ x0, x1 }: { x0: number; x1: number }, z: number, undersideAt: UndersideLookup): number {
   let highest = -Infinity;
-  for (let i = 0; i <= 8; i++) highest = Math.max(highest, underside(x0 + ((x1 - x0) * i) / 8, z));
+  for (let i = 0; i <= 8; i++) highest = Math.max(highest, undersideAt(x0 + ((x1 - x0) * i) / 8, z));
   return highest;
 }
 
@@ -155,23 +156,24 @@ function addLeg(root: Group, shape: LegShape, i: number, { metal, rubber, door }
 }
 
 function addDoors(root: Group, doors: readonly DoorShape[], leg: RigLeg, material: Material): RigDoor[] {
-  let parent = root;
-  let parentHinge: Triple = [0, 0, 0];
+  let previousHinge = root;
+  let previousPosition = ORIGIN;
   return doors.map(({ plan, panel, hinge: position }) => {
-    const { kind, side, bay, angle, section } = plan;
+    const { kind, side, bay, angle, section: foldIndex = 0 } = plan;
+    const isAttachedToPrevious = foldIndex > 0;
+    const parent = isAttachedToPrevious ? previousHinge : root;
+    const parentPosition = isAttachedToPrevious ? previousPosition : ORIGIN;
     const hinge = new Group();
-    if (!section) {
-      parent = root;
-      parentHinge = [0, 0, 0];
-    }
-    hinge.position.set(position[0] - parentHinge[0], position[1] - parentHinge[1], position[2] - parentHinge[2]);
+    hinge.position.set(
+      position[0] - parentPosition[0],
+      position[1] - parentPosition[1],
+      position[2] - parentPosition[2],
+    );
     hinge.add(createPart(panel, material, doorName(plan)));
     parent.add(hinge);
-    if (kind === 'atr-fold') {
-      parent = hinge; // the next section of a folding door is attached to this one
-      parentHinge = position;
-    }
-    return { hinge, kind, side, bay, leg, angle, section };
+    previousHinge = hinge;
+    previousPosition = position;
+    return { hinge, kind, side, bay, leg, angle, section: plan.section };
   });
 }
 

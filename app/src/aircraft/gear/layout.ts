@@ -27,27 +27,32 @@ export function gearLayoutFor(profile: AircraftProfile, family: AircraftFamily):
 
 function measuredLayout(gear: PlanformGear, profile: AircraftProfile, family: AircraftFamily): GearLeg[] {
   const noseX = profile.length / 2;
-  const { axle, radius, pair, track, center, centerWheels, body, bodyTrack } = gear;
-  const main = { radius, pair, axle };
-  const legs: GearLeg[] = [
-    {
-      x: noseX - gear.nose,
-      z: 0,
-      n: profile.fixedGear ? 1 : 2,
-      radius: gear.noseRadius,
-      pair: gear.nosePair,
-      axle,
-      single: family === 'DHC6',
-    },
-  ];
-  const single = family === 'DHC6' || family === 'C130';
+  const { radius, pair: wheelSpacing, axle: axleSpacing, center: centreLegDistance, body: bodyLegsDistance } = gear;
+  const mainWheels = { radius, pair: wheelSpacing, axle: axleSpacing };
+  const hasSingleWheels = family === 'DHC6' || family === 'C130';
+  const noseLeg: GearLeg = {
+    x: noseX - gear.nose,
+    z: 0,
+    n: profile.fixedGear ? 1 : 2,
+    radius: gear.noseRadius,
+    pair: gear.nosePair,
+    axle: axleSpacing,
+    single: family === 'DHC6',
+  };
+  const legs = [noseLeg];
   for (const side of SIDES) {
-    legs.push({ ...main, x: noseX - gear.main, z: (side * track) / 2, n: profile.wheels, single });
+    const z = (side * gear.track) / 2;
+    legs.push({ ...mainWheels, x: noseX - gear.main, z, n: profile.wheels, single: hasSingleWheels });
   }
-  if (center !== undefined) legs.push({ ...main, x: noseX - center, z: 0, n: centerWheels!, center: true });
-  if (body !== undefined) {
-    const n = family === 'A380' ? 6 : 4;
-    for (const side of SIDES) legs.push({ ...main, x: noseX - body, z: (side * bodyTrack!) / 2, n, body: true });
+  if (centreLegDistance !== undefined) {
+    legs.push({ ...mainWheels, x: noseX - centreLegDistance, z: 0, n: gear.centerWheels!, center: true });
+  }
+  if (bodyLegsDistance !== undefined) {
+    const wheelCount = family === 'A380' ? 6 : 4;
+    for (const side of SIDES) {
+      const z = (side * gear.bodyTrack!) / 2;
+      legs.push({ ...mainWheels, x: noseX - bodyLegsDistance, z, n: wheelCount, body: true });
+    }
   }
   return legs;
 }
@@ -55,16 +60,17 @@ function measuredLayout(gear: PlanformGear, profile: AircraftProfile, family: Ai
 /** Returns an estimated layout for a family whose gear was never measured. */
 function estimatedLayout({ length, width, wheels, rearEngines }: AircraftProfile): GearLeg[] {
   const radius = rearEngines ? 0.42 : 0.61;
-  const pair = 0.96 * radius;
+  const wheelSpacing = 0.96 * radius;
+  const axleSpacing = 1.75 * radius;
   return [
-    { x: 0.34 * length, z: 0, n: 2, radius, pair, axle: 0 },
+    { x: 0.34 * length, z: 0, n: 2, radius, pair: wheelSpacing, axle: 0 },
     ...SIDES.map((side) => ({
       x: -0.08 * length,
       z: side * 0.66 * width,
       n: wheels,
       radius,
-      pair,
-      axle: 1.75 * radius,
+      pair: wheelSpacing,
+      axle: axleSpacing,
     })),
   ];
 }

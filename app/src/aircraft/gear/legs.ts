@@ -2,7 +2,7 @@ import { BoxGeometry, type BufferGeometry, CylinderGeometry } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import type { Triple } from '../airframe/build';
 import { cabinFloorFor } from '../airframe/doors-windows';
-import type { Underside, WingLookup } from '../airframe/underside';
+import type { UndersideLookup, WingLookup } from '../airframe/underside';
 import { wingBottomAt } from '../airframe/wings';
 import type { AircraftFamily } from '../types/families';
 import type { AircraftProfile } from '../types/profiles';
@@ -54,10 +54,15 @@ const FIXED_STRUT_TOP_SHARE = 0.55;
 // between the lower and upper skin
 const POD = { middle: -0.3, roomM: 0.45 };
 
-export type GearSite = { profile: AircraftProfile; family: AircraftFamily; underside: Underside; wingAt: WingLookup };
+export type GearSite = {
+  profile: AircraftProfile;
+  family: AircraftFamily;
+  undersideAt: UndersideLookup;
+  wingAt: WingLookup;
+};
 
 export function planLeg(leg: GearLeg, legIndex: number, site: GearSite): LegPlan {
-  const { profile, family, underside, wingAt } = site;
+  const { profile, family, undersideAt, wingAt } = site;
   const bodyRadius = profile.width / 2;
   const isAtr = family === 'ATR72';
   const side = Math.sign(leg.z);
@@ -78,7 +83,7 @@ export function planLeg(leg: GearLeg, legIndex: number, site: GearSite): LegPlan
   let highestSkin = -Infinity;
   for (const dx of [-halfLength, 0, halfLength]) {
     for (const dz of [-stowedHalfWidth, 0, stowedHalfWidth])
-      highestSkin = Math.max(highestSkin, underside(targetX + dx, targetZ + dz));
+      highestSkin = Math.max(highestSkin, undersideAt(targetX + dx, targetZ + dz));
   }
   const isInPod = profile.cargo && side !== 0;
   const stowedY = highestSkin + stowedHalfHeight + CLEARANCE_M.below;
@@ -86,7 +91,7 @@ export function planLeg(leg: GearLeg, legIndex: number, site: GearSite): LegPlan
   const stowedPosition = [targetX, isInPod ? Math.min(stowedY, POD.middle * profile.width) : stowedY, targetZ] as const;
 
   const strutTopZ = profile.fixedGear ? side * FIXED_STRUT_TOP_SHARE * bodyRadius : leg.z;
-  let strutTop: Triple = [leg.x, underside(leg.x, strutTopZ) + 0.15, strutTopZ];
+  let strutTop: Triple = [leg.x, undersideAt(leg.x, strutTopZ) + 0.15, strutTopZ];
   if (isJetMain) strutTop = [strutTopXInWing(leg, wingAt), wingAt(Math.abs(leg.z) - 0.2).y, leg.z];
   else if (isWingMain) strutTop = [leg.x, -0.02, side * 0.84 * bodyRadius];
   else if (nose) strutTop = [leg.x, stowedPosition[1] + leg.radius + 0.3, 0];
@@ -159,47 +164,52 @@ function planBay(plan: Omit<LegPlan, 'bay' | 'strutBay'>, legIndex: number, { pr
  * Returns the slot in the wing for a leg's strut. It runs from the leg to the belly fairing, or to the bay of the
  * wheels if that reaches further out.
  */
-function planStrutBay(leg: GearLeg, bay: GearBay, legIndex: number, { profile, underside, wingAt }: GearSite): GearBay {
+function planStrutBay(leg: GearLeg, wheelBay: GearBay, legIndex: number, site: GearSite): GearBay {
+  const { profile, undersideAt, wingAt } = site;
   const side = Math.sign(leg.z);
+  const legDistance = Math.abs(leg.z);
   const strutTopX = strutTopXInWing(leg, wingAt);
   const [x0, x1] = [strutTopX - STRUT_BAY.halfLengthM, strutTopX + STRUT_BAY.halfLengthM];
-  const isWingSkin = (z: number) =>
-    [x0, x1].every((x) => underside(x, z) > wingBottomAt(profile, z, wingAt(z), x) - STRUT_BAY.toleranceM);
-  const bayEdge = side > 0 ? bay.z1 : -bay.z0;
-  let innerEdge = Math.abs(leg.z);
-  while (innerEdge > bayEdge && isWingSkin(innerEdge - STRUT_BAY.stepM)) innerEdge -= STRUT_BAY.stepM;
-  const edges = [side * Math.max(innerEdge, bayEdge), leg.z + side * STRUT_BAY.beyondLegM];
-  return {
-    id: `strut-${legIndex}`,
-    x0,
-    x1,
-    z0: Math.min(...edges),
-    z1: Math.max(...edges),
-    ceiling: wingAt(Math.abs(leg.z) - STRUT_BAY.ceilingInboardM).y,
-    exposed: false,
-  };
+  const isWingLowestAt = (z: number) =>
+    [x0, x1].every((x) => {
+      const wingBottom = wingBottomAt(profile, z, wingAt(z), x);
+      return undersideAt(x, z) > wingBottom - STRUT_BAY.toleranceM;
+    });
+
+  const wheelBayEdge = side > 0 ? wheelBay.z1 : -wheelBay.z0;
+  let innerEdge = legDistance;
+  while (innerEdge > wheelBayEdge && isWingLowestAt(innerEdge - STRUT_BAY.stepM)) innerEdge -= STRUT_BAY.stepM;
+  innerEdge = Math.max(innerEdge, wheelBayEdge);
+  const outerEdge = legDistance + STRUT_BAY.beyondLegM;
+  const [z0, z1] = side > 0 ? [innerEdge, outerEdge] : [-outerEdge, -innerEdge];
+  const ceiling = wingAt(legDistance - STRUT_BAY.ceilingInboardM).y;
+  return { id: `strut-${legIndex}`, x0, x1, z0, z1, ceiling, exposed: false };
 }
 
 /** Returns the doors of a leg in building order: each section of a folding door is attached to the one before it. */
-export function planDoors({ bay, strutBay, nose, side, leg }: LegPlan, { profile, family }: GearSite): DoorPlan[] {
+export function planDoors(plan: LegPlan, { profile, family }: GearSite): DoorPlan[] {
+  const { bay, strutBay, side: outboardEdge } = plan;
+  const inboardEdge = -outboardEdge;
   const doors: DoorPlan[] = [];
   if (bay && !bay.exposed) {
-    if (nose || leg.center || leg.body) {
-      const kind = nose ? 'nose' : 'body';
+    if (plan.nose || plan.center || plan.leg.body) {
+      const kind = plan.nose ? 'nose' : 'body';
       const middle = (bay.z0 + bay.z1) / 2;
       doors.push({ kind, side: -1, bay, area: { ...bay, z1: middle } });
       doors.push({ kind, side: 1, bay, area: { ...bay, z0: middle } });
     } else if (family === 'ATR72') {
-      doors.push(...planFoldingDoors(bay, side));
+      doors.push(...planFoldingDoors(bay, outboardEdge));
     } else if (profile.cargo) {
-      doors.push({ kind: 'body', side, bay, area: bay });
+      const podDoor: DoorPlan = { kind: 'body', side: outboardEdge, bay, area: bay };
+      doors.push(podDoor);
     } else {
-      doors.push({ kind: 'hydraulic', side: -side, bay, area: bay });
+      const wheelDoor: DoorPlan = { kind: 'hydraulic', side: inboardEdge, bay, area: bay };
+      doors.push(wheelDoor);
     }
   }
   if (strutBay) {
-    const angle = family === 'EJet' ? 0.8 * Math.PI : undefined;
-    doors.push({ kind: 'strut', side, bay: strutBay, area: strutBay, angle });
+    const openAngle = family === 'EJet' ? 0.8 * Math.PI : undefined;
+    doors.push({ kind: 'strut', side: outboardEdge, bay: strutBay, area: strutBay, angle: openAngle });
   }
   return doors;
 }
@@ -216,16 +226,16 @@ function planFoldingDoors(bay: GearBay, side: number): DoorPlan[] {
 
 /** Returns the wheels of a leg with their hubs and axles, around their common centre. */
 export function createWheels(leg: GearLeg): { metal: BufferGeometry; rubber: BufferGeometry } {
-  const { radius, pair, axle, single } = leg;
+  const { radius, pair: wheelSpacing, axle: axleSpacing, single: hasSingleWheels } = leg;
   const axles = axleCount(leg);
-  const beam = new BoxGeometry(Math.max(0.18, (axles - 1) * axle), 0.12, Math.max(0.16, pair));
+  const beam = new BoxGeometry(Math.max(0.18, (axles - 1) * axleSpacing), 0.12, Math.max(0.16, wheelSpacing));
   const metal: BufferGeometry[] = [beam];
   const rubber: BufferGeometry[] = [];
   const createDisc = (size: number, width: number, sides: number, x: number, z: number) =>
     new CylinderGeometry(size, size, width, sides).rotateX(Math.PI / 2).translate(x, 0, z);
   for (let j = 0; j < axles; j++) {
-    const x = (j - (axles - 1) / 2) * axle;
-    for (const z of single ? [0] : [-pair / 2, pair / 2]) {
+    const x = (j - (axles - 1) / 2) * axleSpacing;
+    for (const z of hasSingleWheels ? [0] : [-wheelSpacing / 2, wheelSpacing / 2]) {
       rubber.push(createDisc(radius, 2 * TYRE_HALF_WIDTH * radius, 16, x, z));
       const hubOffset = TYRE_HALF_WIDTH * radius + 0.012;
       for (const side of [-hubOffset, hubOffset]) metal.push(createDisc(0.47 * radius, 0.035, 12, x, z + side));

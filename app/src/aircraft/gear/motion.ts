@@ -82,9 +82,10 @@ const MIN_MOVE_M = 0.002;
 const JUMP = { metres: 40, radians: 0.4 };
 
 const UP = new Vector3(0, 1, 0);
-const from = new Vector3();
-const to = new Vector3();
-const along = new Vector3();
+// reused in every frame, so that none is allocated
+const scratchStart = new Vector3();
+const scratchEnd = new Vector3();
+const scratchDirection = new Vector3();
 
 /** Rises smoothly from 0 to 1 as `t` does, and stays constant beyond them. */
 const ease = (t: number) => MathUtils.smoothstep(t, 0, 1);
@@ -132,36 +133,38 @@ function poseLeg(leg: RigLeg, swungOut: number): void {
   strut.visible = !isStowed;
   bogie.visible = !isStowed || Boolean(bay?.exposed);
   const swingAngle = ((1 - swungOut) * Math.PI) / 2;
-  const sidewaysShare = Math.sin(swingAngle);
-  const upwardShare = (1 - Math.cos(swingAngle)) ** 1.7; // the wheels swing sideways before they rise
+  const horizontalShare = Math.sin(swingAngle);
+  const verticalShare = (1 - Math.cos(swingAngle)) ** 1.7; // the wheels swing sideways before they rise
   bogie.position.set(
-    extendedPosition[0] + (stowedPosition[0] - extendedPosition[0]) * sidewaysShare,
-    extendedPosition[1] + (stowedPosition[1] - extendedPosition[1]) * upwardShare,
-    extendedPosition[2] + (stowedPosition[2] - extendedPosition[2]) * sidewaysShare,
+    extendedPosition[0] + (stowedPosition[0] - extendedPosition[0]) * horizontalShare,
+    extendedPosition[1] + (stowedPosition[1] - extendedPosition[1]) * verticalShare,
+    extendedPosition[2] + (stowedPosition[2] - extendedPosition[2]) * horizontalShare,
   );
   if (isWingMain) bogie.rotation.x = swingAngle * side;
   bogie.updateMatrix();
-  stretchBetween(strut, from.set(...strutTop), to.copy(bogie.position));
+  scratchStart.set(...strutTop);
+  stretchBetween(strut, scratchStart, bogie.position);
   if (!brace || !braceTop) return;
   brace.visible = !isStowed;
-  to.lerpVectors(from, bogie.position, BRACE_FOOT_SHARE);
-  stretchBetween(brace, from.set(...braceTop), to);
+  scratchEnd.lerpVectors(scratchStart, bogie.position, BRACE_FOOT_SHARE);
+  stretchBetween(brace, scratchStart.set(...braceTop), scratchEnd);
 }
 
 /** Stretches a part of unit height from one point to another. */
 function stretchBetween(part: Object3D, start: Vector3, end: Vector3): void {
-  along.subVectors(end, start);
-  const length = along.length();
+  const direction = scratchDirection.subVectors(end, start);
+  const length = direction.length();
   part.position.lerpVectors(start, end, 0.5);
-  part.quaternion.setFromUnitVectors(UP, along.divideScalar(length || 1));
+  part.quaternion.setFromUnitVectors(UP, direction.divideScalar(length || 1));
   part.scale.y = length;
   part.updateMatrix();
 }
 
 function poseDoor({ hinge, kind, side, angle = OPEN_ANGLE[kind], section = 0 }: RigDoor, extension: number): void {
+  const closesBehindLeg = kind === 'hydraulic';
   let opening = doorOpening(extension); // closed both when the gear is up and when it is down
   if (kind === 'strut') opening = swungOutShare(extension);
-  else if (kind !== 'hydraulic') opening = Math.max(opening, swungOutShare(extension)); // open while the leg is down
+  else if (!closesBehindLeg) opening = Math.max(opening, swungOutShare(extension));
   hinge.rotation.x = -side * opening * angle * FOLD_FACTORS[section];
   hinge.updateMatrix();
 }
@@ -212,22 +215,27 @@ const moveTowards = (value: number, target: number, step: number) =>
   value + MathUtils.clamp(target - value, -step, step);
 
 function steerNoseWheel(rig: GearRig, model: Object3D, isRolling: boolean, step: number): number {
-  const pose = sparePose;
-  pose.x = model.position.x;
-  pose.z = model.position.z;
-  pose.yaw = yawOf(model);
-  const nose = rig.legs[0];
-  const { rotation } = nose.steering;
-  let targetAngle: number | null = 0;
-  if (isRolling && rig.amount >= 0.99)
-    targetAngle = noseSteeringAngle(rig.lastPose, pose, nose.extendedPosition[0], nose.extendedPosition[2]);
-  if (targetAngle !== null && rotation.y !== targetAngle) {
+  const currentPose = sparePose;
+  currentPose.x = model.position.x;
+  currentPose.z = model.position.z;
+  currentPose.yaw = yawOf(model);
+
+  const { steering, extendedPosition } = rig.legs[0];
+  const { rotation } = steering;
+  const canSteer = isRolling && rig.amount >= 0.99;
+  const targetAngle = canSteer
+    ? noseSteeringAngle(rig.lastPose, currentPose, extendedPosition[0], extendedPosition[2])
+    : 0;
+  const keepsAngle = targetAngle === null;
+  if (!keepsAngle && rotation.y !== targetAngle) {
     const limited = MathUtils.clamp(targetAngle, -MAX_STEERING, MAX_STEERING);
     rotation.y = moveTowards(rotation.y, limited, STEERING_RAD_S * step);
-    nose.steering.updateMatrix();
+    steering.updateMatrix();
   }
-  sparePose = rig.lastPose ?? { x: 0, z: 0, yaw: 0 };
-  rig.lastPose = pose;
+
+  const outdatedPose = rig.lastPose;
+  rig.lastPose = currentPose;
+  sparePose = outdatedPose ?? { x: 0, z: 0, yaw: 0 };
   return rotation.y;
 }
 // spare record, exchanged with that of the model in each frame, so that none is allocated

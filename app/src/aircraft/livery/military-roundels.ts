@@ -27,28 +27,36 @@ const MAX_EDGE_M = 0.12; // small enough to follow the skin without cutting into
 /** The left and the right roundel, by the fuselage sections that they were fitted to. */
 const shapes = new WeakMap<readonly FuselageStation[], BufferGeometry[]>();
 
-type RoundelSpot = { centreX: number; rings: readonly FuselageStation[] };
+type RoundelSpot = { centreX: number; fuselageSections: readonly FuselageStation[] };
 
 /** Adds a white sun on a blue disc to each side of the rear fuselage. */
-export function addRoundels(model: Group, profile: AircraftProfile, rings: readonly FuselageStation[]): void {
+export function addRoundels(
+  model: Group,
+  profile: AircraftProfile,
+  fuselageSections: readonly FuselageStation[],
+): void {
   const roundels = new Group();
   roundels.name = 'ROC aircraft roundels';
   const material = new MeshBasicMaterial({ vertexColors: true, side: DoubleSide });
-  let sides = shapes.get(rings);
+  let sides = shapes.get(fuselageSections);
   if (!sides) {
-    const spot = { centreX: -0.2 * profile.length, rings };
-    shapes.set(rings, (sides = [createRoundel(spot, -1), createRoundel(spot, 1)]));
+    const spot = { centreX: -0.2 * profile.length, fuselageSections };
+    shapes.set(fuselageSections, (sides = [createRoundel(spot, -1), createRoundel(spot, 1)]));
   }
   for (const side of sides) roundels.add(new Mesh(side, material));
   model.add(roundels);
 }
 
 /** Returns one roundel. Its sun is cut out of the disc, because two layers so close together would flicker. */
-function createRoundel({ centreX, rings }: RoundelSpot, side: -1 | 1): BufferGeometry {
+function createRoundel({ centreX, fuselageSections }: RoundelSpot, side: -1 | 1): BufferGeometry {
   const positions: number[] = [];
   const colors: number[] = [];
   const projectToSkin = ([x, y]: SkinPoint) => {
-    return [centreX + x, HEIGHT_M + y, side * (halfWidthAt(rings, centreX + x, HEIGHT_M + y) + SKIN_OFFSET_M)];
+    return [
+      centreX + x,
+      HEIGHT_M + y,
+      side * (halfWidthAt(fuselageSections, centreX + x, HEIGHT_M + y) + SKIN_OFFSET_M),
+    ];
   };
   const addShape = (shape: Shape, { r, g, b }: Color) => {
     const { position } = new ShapeGeometry(shape).toNonIndexed().attributes;

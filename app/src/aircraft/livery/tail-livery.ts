@@ -21,6 +21,8 @@ const [LEFT, RIGHT] = [0, 1];
 const SHADER_PROGRAM_KEY = 'tail-right-v5';
 const shaderProgramKey = () => SHADER_PROGRAM_KEY;
 
+const PROJECTION_VERSION = 'left-source-right-v5';
+
 type TailImages = { left: string | null; right: string | null; leftPrepared: boolean; rightPrepared: boolean };
 
 /** Paints the fin for the airline that flies the aircraft or schedule row. */
@@ -31,21 +33,21 @@ export function applyTailLivery(model: Object3D, record: object): void {
     | undefined;
   if (profile?.cargo || !fin) return; // military transports are painted in camouflage
   const brand = airlineBrandFor(record, { operator: true });
-  const mirror = tailMirrors(brand);
+  const isRightSideMirrored = tailMirrors(brand);
   const colour = HEX_COLOUR.test(brand?.tail_colour ?? '') ? brand!.tail_colour! : NEUTRAL_COLOUR;
   const images = tailImagesOf(brand);
-  const key = `${brand?.iata ?? 'unknown'}:${colour}:${JSON.stringify(images)}:right-v6:${mirror}`;
+  const key = `${brand?.iata ?? 'unknown'}:${colour}:${JSON.stringify(images)}:right-v6:${isRightSideMirrored}`;
   if (fin.userData['airlineBrand'] === key) return;
   fin.userData['airlineBrand'] = key;
   fin.userData['monochrome'] = !images.left && !images.right;
 
-  projectTailUvs(fin, mirror);
+  projectTailUvs(fin, isRightSideMirrored);
   const { min, max } = finFaceBounds(fin.geometry);
   const aspect = (max.x - min.x) / (max.y - min.y);
   fin.material.forEach((material, slot) => {
     const image = [images.left, images.right][slot];
-    const prepared = slot === RIGHT ? images.rightPrepared : images.leftPrepared;
-    const map = image ? tailTexture(image, colour, prepared, aspect) : null;
+    const isCutToFinShape = slot === RIGHT ? images.rightPrepared : images.leftPrepared;
+    const map = image ? tailTexture(image, colour, isCutToFinShape, aspect) : null;
     if ((map === null) !== (material.map === null)) material.needsUpdate = true;
     setFinTexture(material, map);
     material.color.set(map ? '#ffffff' : colour);
@@ -78,27 +80,32 @@ function releaseFinTexture({ target }: { target: MeshStandardMaterial }): void {
 }
 
 /** Returns whether the right side shows the artwork mirrored. Otherwise its text is readable there, too. */
-const tailMirrors = (brand: AirlineBrand | null): boolean => brand?.tail_mirror !== false;
+function tailMirrors(brand: AirlineBrand | null): boolean {
+  const isRightSideMirrored = brand?.tail_mirror !== false;
+  return isRightSideMirrored;
+}
 
 function tailImagesOf(brand: AirlineBrand | null): TailImages {
-  const hasArtwork = brand?.livery_mode === 'image';
-  const left = (hasArtwork && brand.actual_tail === true && (brand.paint || brand.tail)) || null;
-  const rightArtwork = (!tailMirrors(brand) && hasArtwork && brand.tail_right) || null;
-  const leftPrepared = brand?.tail_prepared === true;
+  const showsArtwork = brand?.livery_mode === 'image';
+  const isRightSideMirrored = tailMirrors(brand);
+  const leftArtwork = (showsArtwork && brand.actual_tail === true && (brand.paint || brand.tail)) || null;
+  const ownRightArtwork = (showsArtwork && !isRightSideMirrored && brand.tail_right) || null;
+  const isLeftCutToFinShape = brand?.tail_prepared === true;
+  const isRightCutToFinShape = ownRightArtwork ? brand?.tail_right_prepared === true : isLeftCutToFinShape;
   return {
-    left,
-    right: rightArtwork ?? left,
-    leftPrepared,
-    rightPrepared: rightArtwork ? brand?.tail_right_prepared === true : leftPrepared,
+    left: leftArtwork,
+    right: ownRightArtwork ?? leftArtwork,
+    leftPrepared: isLeftCutToFinShape,
+    rightPrepared: isRightCutToFinShape,
   };
 }
 
 /**
- * Maps the artwork's left edge to the front of the fin. Without `mirror`, the right face has it the other way round, so
- * that text stays readable.
+ * Maps the artwork's left edge to the front of the fin. On a right face that is not mirrored, the left edge is at the
+ * rear, so that text stays readable.
  */
-function projectTailUvs(fin: Mesh<BufferGeometry>, mirror: boolean): void {
-  const projectionKey = `left-source-right-v5-${mirror ? 'mirror' : 'readable'}`;
+function projectTailUvs(fin: Mesh<BufferGeometry>, isRightSideMirrored: boolean): void {
+  const projectionKey = `${PROJECTION_VERSION}-${isRightSideMirrored ? 'mirror' : 'readable'}`;
   const source = fin.geometry;
   if (source.userData['tailProjection'] === projectionKey) return;
 
@@ -113,7 +120,8 @@ function projectTailUvs(fin: Mesh<BufferGeometry>, mirror: boolean): void {
       const vertex = geometry.index?.getX(i) ?? i;
       const u = (max.x - position.getX(vertex)) / length;
       const v = (position.getY(vertex) - min.y) / height;
-      uv.setXY(vertex, materialIndex === RIGHT && !mirror ? 1 - u : u, v);
+      const isReversed = materialIndex === RIGHT && !isRightSideMirrored;
+      uv.setXY(vertex, isReversed ? 1 - u : u, v);
     }
   }
   geometry.setAttribute('uv', uv);

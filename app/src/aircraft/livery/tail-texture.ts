@@ -13,13 +13,18 @@ const textures = new Map<string, CanvasTexture>();
 const images = new Map<string, Promise<HTMLImageElement>>();
 
 /**
- * Returns a texture with an artwork on a plain background in the colour `ground`. `aspect` is the fin's length divided
- * by its height. Until the image has loaded, and if it can't be loaded, the texture shows the background only. Returns
- * null if no canvas can be created. `prepared` artwork has the shape of the fin already; of other artwork, the visible
- * part is enlarged to fill the fin.
+ * Returns a texture with an artwork on a plain background. `aspect` is the fin's length divided by its height. Until
+ * the image has loaded, and if it can't be loaded, the texture shows the background only. Returns null if no canvas can
+ * be created. If the artwork is cut to the shape of the fin, it is drawn whole. Of other artwork, the visible part is
+ * enlarged to fill the fin.
  */
-export function tailTexture(url: string, ground: string, prepared: boolean, aspect: number): CanvasTexture | null {
-  const key = [url, ground, prepared, aspect.toFixed(5)].join('|');
+export function tailTexture(
+  url: string,
+  backgroundColour: string,
+  isCutToFinShape: boolean,
+  aspect: number,
+): CanvasTexture | null {
+  const key = [url, backgroundColour, isCutToFinShape, aspect.toFixed(5)].join('|');
   const existing = textures.get(key);
   if (existing) return existing;
 
@@ -32,7 +37,7 @@ export function tailTexture(url: string, ground: string, prepared: boolean, aspe
     return null; // the device has no memory left for the canvas
   }
   const { canvas, context } = surface;
-  context.fillStyle = ground;
+  context.fillStyle = backgroundColour;
   context.fillRect(0, 0, width, height);
   const texture = new CanvasTexture(canvas);
   texture.colorSpace = SRGBColorSpace;
@@ -40,8 +45,8 @@ export function tailTexture(url: string, ground: string, prepared: boolean, aspe
   textures.set(key, texture);
 
   const drawArtwork = async (image: HTMLImageElement) => {
-    const { artwork, visible } = await finishInSlices(fillTailBackground(image, ground));
-    const source = prepared ? imageBox(image) : visible;
+    const { artwork, visible } = await finishInSlices(fillTailBackground(image, backgroundColour));
+    const source = isCutToFinShape ? imageBox(image) : visible;
     if (!source) return;
     const target = fitTailImage(source.width, source.height, width, height);
     context.drawImage(
@@ -118,10 +123,10 @@ type FilledArtwork = { artwork: CanvasImageSource; visible: Box | null };
 const filledArtworks = new WeakMap<HTMLImageElement, Map<string, FilledArtwork>>();
 
 /** Returns the image with a colour in place of its transparent background and of the soft edge along it. */
-function* fillTailBackground(image: HTMLImageElement, ground: string): SlicedBuild<FilledArtwork> {
-  let backgrounds = filledArtworks.get(image);
-  if (!backgrounds) filledArtworks.set(image, (backgrounds = new Map()));
-  let result = backgrounds.get(ground);
+function* fillTailBackground(image: HTMLImageElement, backgroundColour: string): SlicedBuild<FilledArtwork> {
+  let artworkByColour = filledArtworks.get(image);
+  if (!artworkByColour) filledArtworks.set(image, (artworkByColour = new Map()));
+  let result = artworkByColour.get(backgroundColour);
   if (!result) {
     const { naturalWidth: width, naturalHeight: height } = image;
     const { canvas, context } = createCanvas(width, height, { willReadFrequently: true });
@@ -131,11 +136,11 @@ function* fillTailBackground(image: HTMLImageElement, ground: string): SlicedBui
     yield;
     const visible = visibleBox(picture.data, width);
     yield;
-    const changed = yield* fillTransparentBackground(picture.data, width, ground);
+    const changed = yield* fillTransparentBackground(picture.data, width, backgroundColour);
     if (changed) context.putImageData(picture, 0, 0);
     result = { artwork: changed ? canvas : image, visible };
-    backgrounds.set(ground, result);
-    if (backgrounds.size > MAX_BACKGROUNDS) backgrounds.delete(backgrounds.keys().next().value!);
+    artworkByColour.set(backgroundColour, result);
+    if (artworkByColour.size > MAX_BACKGROUNDS) artworkByColour.delete(artworkByColour.keys().next().value!);
   }
   return result;
 }
@@ -153,7 +158,7 @@ const PIXELS_PER_SLICE = 20_000; // pixels between two yields, which take about 
 export function* fillTransparentBackground(
   pixels: Uint8ClampedArray,
   width: number,
-  ground: string,
+  backgroundColour: string,
 ): SlicedBuild<boolean> {
   const count = pixels.length / 4;
   const distances = new Uint16Array(count); // from each pixel to the nearest transparent one
@@ -185,7 +190,7 @@ export function* fillTransparentBackground(
     if (i % PIXELS_PER_SLICE === 0) yield;
   }
 
-  const colour = Number.parseInt(ground.slice(1), 16);
+  const colour = Number.parseInt(backgroundColour.slice(1), 16);
   const edgeWidth = Math.max(1, Math.ceil(EDGE_SHARE * Math.min(width, count / width)));
   for (let i = 0; i < count; i++) {
     if (distances[i] > edgeWidth) continue;

@@ -38,7 +38,7 @@ export type AircraftPose = {
   runwayControlled?: boolean;
   runwayPhase?: RunwayPhase;
   /** The runway model follows the reports, because there are some before and after this moment. */
-  pacedByReports?: boolean;
+  runwayFollowsReports?: boolean;
   /**
    * Reported speed in km/h, while the runway model or the ground guide still moves the aircraft towards its reports.
    */
@@ -104,7 +104,7 @@ export const createAircraftPose = (): { [Member in keyof Required<AircraftPose>]
   phase: undefined,
   runwayControlled: undefined,
   runwayPhase: undefined,
-  pacedByReports: undefined,
+  runwayFollowsReports: undefined,
   reportedSpeed: undefined,
   runwayTransition: undefined,
   transitionKind: undefined,
@@ -166,7 +166,7 @@ export function copyAircraftPose(pose: AircraftPose, into: AircraftPose = create
   into.phase = pose.phase;
   into.runwayControlled = pose.runwayControlled;
   into.runwayPhase = pose.runwayPhase;
-  into.pacedByReports = pose.pacedByReports;
+  into.runwayFollowsReports = pose.runwayFollowsReports;
   into.reportedSpeed = pose.reportedSpeed;
   into.runwayTransition = pose.runwayTransition;
   into.transitionKind = pose.transitionKind;

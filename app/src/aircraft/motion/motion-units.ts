@@ -29,12 +29,12 @@ export const cubicDistance = (
 /** Brings an angle, or the difference of two, into (−π, π]. */
 export const wrapAngle = (radians: number): number => Math.atan2(Math.sin(radians), Math.cos(radians));
 
-/** Converts a compass heading into a yaw of the scene. `bearingDeg` is the compass direction of the scene's x axis. */
-export const yawOfHeading = (courseDeg: number, bearingDeg: number): number =>
-  ((bearingDeg - courseDeg) * Math.PI) / 180;
+/** Converts a compass heading into a yaw of the scene. `sceneBearingDeg` is the heading of the scene's x axis. */
+export const yawOfHeading = (headingDeg: number, sceneBearingDeg: number): number =>
+  ((sceneBearingDeg - headingDeg) * Math.PI) / 180;
 
 export const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 
-/** Turns from one angle towards another, the shorter way round, by `max` radians at most. */
-export const turnTowards = (from: number, to: number, max: number): number =>
-  wrapAngle(from + Math.max(-max, Math.min(max, wrapAngle(to - from))));
+/** Turns from one angle towards another, the shorter way round, by `maxTurn` radians at most. */
+export const turnTowards = (from: number, to: number, maxTurn: number): number =>
+  wrapAngle(from + Math.max(-maxTurn, Math.min(maxTurn, wrapAngle(to - from))));

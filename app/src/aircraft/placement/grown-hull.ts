@@ -1,45 +1,47 @@
 type Point = readonly [number, number];
 
-// Twelve points of a unit circle. The first one has the smallest x, like the first corner of a hull.
-const CIRCLE = Array.from({ length: 12 }, (_, step): Point => {
+// Twelve unit vectors, the corners of a circle. The first one has the smallest x, like the first corner of a hull.
+const DIRECTIONS = Array.from({ length: 12 }, (_, step): Point => {
   const angle = Math.PI + (step * Math.PI) / 6;
   return [Math.cos(angle), Math.sin(angle)];
 });
 
 /** Returns the convex outline at a distance around all points, counter-clockwise. */
 export const grownHull = (points: readonly Point[], margin: number): [number, number][] =>
-  addCircle(convexHull(points), margin);
+  growHull(convexHull(points), margin);
 
 /** Like `grownHull`, for the corners of an outline that does not cross itself. Takes a tenth of the time. */
 export const grownOutline = (ring: readonly Point[], margin: number): [number, number][] =>
-  addCircle(convexHullOfRing(ring), margin);
+  growHull(convexHullOfSimplePolygon(ring), margin);
 
 /**
  * Returns the Minkowski sum of a hull and a circle: their edges, sorted by direction. Both turn counter-clockwise, so
  * it is enough to merge the two lists.
  */
-function addCircle(hull: readonly Point[], margin: number): [number, number][] {
+function growHull(hull: readonly Point[], margin: number): [number, number][] {
   const outline: [number, number][] = [];
-  let hullIndex = 0;
-  let circleIndex = 0;
-  let from = hull[0];
-  let circlePoint = CIRCLE[0];
-  while (hullIndex < hull.length || circleIndex < CIRCLE.length) {
-    outline.push([from[0] + margin * circlePoint[0], from[1] + margin * circlePoint[1]]);
-    const to = hullIndex + 1 < hull.length ? hull[hullIndex + 1] : hull[0];
-    const nextCirclePoint = circleIndex + 1 < CIRCLE.length ? CIRCLE[circleIndex + 1] : CIRCLE[0];
-    let turn =
-      (to[0] - from[0]) * (nextCirclePoint[1] - circlePoint[1]) -
-      (to[1] - from[1]) * (nextCirclePoint[0] - circlePoint[0]);
-    if (circleIndex === CIRCLE.length) turn = 1;
-    else if (hullIndex === hull.length) turn = -1;
-    if (turn >= 0) {
-      hullIndex++;
-      from = to;
+  let cornerIndex = 0;
+  let directionIndex = 0;
+  let corner = hull[0];
+  let direction = DIRECTIONS[0];
+  while (cornerIndex < hull.length || directionIndex < DIRECTIONS.length) {
+    outline.push([corner[0] + margin * direction[0], corner[1] + margin * direction[1]]);
+    const nextCorner = cornerIndex + 1 < hull.length ? hull[cornerIndex + 1] : hull[0];
+    const nextDirection = directionIndex + 1 < DIRECTIONS.length ? DIRECTIONS[directionIndex + 1] : DIRECTIONS[0];
+    const hullEdgeX = nextCorner[0] - corner[0];
+    const hullEdgeY = nextCorner[1] - corner[1];
+    const circleEdgeX = nextDirection[0] - direction[0];
+    const circleEdgeY = nextDirection[1] - direction[1];
+    let turnToCircleEdge = hullEdgeX * circleEdgeY - hullEdgeY * circleEdgeX;
+    if (directionIndex === DIRECTIONS.length) turnToCircleEdge = 1;
+    else if (cornerIndex === hull.length) turnToCircleEdge = -1;
+    if (turnToCircleEdge >= 0) {
+      cornerIndex++;
+      corner = nextCorner;
     }
-    if (turn <= 0) {
-      circleIndex++;
-      circlePoint = nextCirclePoint;
+    if (turnToCircleEdge <= 0) {
+      directionIndex++;
+      direction = nextDirection;
     }
   }
   return outline;
@@ -59,29 +61,34 @@ export function convexHull(points: readonly Point[]): Point[] {
 
 /**
  * Returns the convex hull of a ring that does not cross itself (Melkman's algorithm). The hull of the corners up to now
- * lies between the indices `first` and `last`. Both hold the corner that was added last.
+ * lies between the indices `front` and `back`. Both hold the corner that was added last.
  */
-function convexHullOfRing(ring: readonly Point[]): Point[] {
-  let third = 2;
-  while (third < ring.length && sideOf(ring[0], ring[1], ring[third]) === 0) third++;
-  if (third >= ring.length) return convexHull(ring); // all corners lie on one line
-  const hull: Point[] = new Array(2 * ring.length + 1);
-  let first = ring.length;
-  let last = first + 3;
-  const second = ring[third - 1]; // skips corners on the line from the first one to this one
-  const isLeft = turnsLeft(ring[0], second, ring[third]);
-  hull[first] = hull[last] = ring[third];
-  hull[first + 1] = isLeft ? ring[0] : second;
-  hull[first + 2] = isLeft ? second : ring[0];
-  for (let index = third + 1; index < ring.length; index++) {
-    const corner = ring[index];
-    if (turnsLeft(hull[first], hull[first + 1], corner) && turnsLeft(hull[last - 1], hull[last], corner)) continue;
-    while (!turnsLeft(hull[first], hull[first + 1], corner)) first++;
-    hull[--first] = corner;
-    while (!turnsLeft(hull[last - 1], hull[last], corner)) last--;
-    hull[++last] = corner;
+function convexHullOfSimplePolygon(polygon: readonly Point[]): Point[] {
+  const [first] = polygon;
+  let thirdIndex = 2;
+  while (thirdIndex < polygon.length && sideOf(first, polygon[1], polygon[thirdIndex]) === 0) thirdIndex++;
+  const areAllOnOneLine = thirdIndex >= polygon.length;
+  if (areAllOnOneLine) return convexHull(polygon);
+
+  const second = polygon[thirdIndex - 1]; // skips corners on the line from the first one to this one
+  const third = polygon[thirdIndex];
+  const hull: Point[] = new Array(2 * polygon.length + 1);
+  let front = polygon.length;
+  let back = front + 3;
+  hull[front] = hull[back] = third;
+  [hull[front + 1], hull[front + 2]] = turnsLeft(first, second, third) ? [first, second] : [second, first];
+
+  for (let index = thirdIndex + 1; index < polygon.length; index++) {
+    const corner = polygon[index];
+    const isInsideHull =
+      turnsLeft(hull[front], hull[front + 1], corner) && turnsLeft(hull[back - 1], hull[back], corner);
+    if (isInsideHull) continue;
+    while (!turnsLeft(hull[front], hull[front + 1], corner)) front++;
+    hull[--front] = corner;
+    while (!turnsLeft(hull[back - 1], hull[back], corner)) back--;
+    hull[++back] = corner;
   }
-  return startAtLeftmost(hull.slice(first, last));
+  return startAtLeftmost(hull.slice(front, back));
 }
 
 function startAtLeftmost(hull: readonly Point[]): Point[] {

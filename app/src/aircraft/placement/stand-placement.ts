@@ -65,7 +65,8 @@ export function createStandPlacer(data: StandSite): StandPlacer {
       return [{ ...footprint, yaw: Math.atan2(-u[1], u[0]), adjusted }];
     };
 
-    if (stand.placement === 'ins' && stand.stand_heading) {
+    const isRemoteStand = stand.placement === 'ins';
+    if (isRemoteStand && stand.stand_heading) {
       if (!fitsRemoteStand(model, profile, stand)) return;
       const u = stand.stand_heading;
       for (const setback of REMOTE_SETBACKS_M) {

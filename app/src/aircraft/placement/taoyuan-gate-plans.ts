@@ -37,23 +37,27 @@ export function rctpGatePlanFor(data: GateSite, gate: SceneFeature): RctpGatePla
 
 function createGatePlan(data: GateSite, gate: SceneFeature): RctpGatePlan | null {
   const { kind, ref = '', stand, boarding_type, placement, terminal } = gate;
-  if (data.meta.icao !== 'RCTP' || kind !== 'gate' || !stand || boarding_type === 'bus' || placement === 'ins') {
-    return null;
-  }
-  const corner = CORNER_GATE.exec(ref);
+  const isRemoteStand = placement === 'ins';
+  const isAtBridge = kind === 'gate' && Boolean(stand) && boarding_type !== 'bus' && !isRemoteStand;
+  if (data.meta.icao !== 'RCTP' || !isAtBridge) return null;
+
+  const cornerMatch = CORNER_GATE.exec(ref);
+  const cornerTurn = cornerMatch ? turnOfCornerGate(Number(cornerMatch[1])) : 0;
   const side = gate.side ?? (/^[AD]/.test(ref) ? -1 : 1);
-  const turn = corner ? (3 - Number(corner[1])) * CORNER_GATE_TURN.step - CORNER_GATE_TURN.last : 0;
-  const concourse = terminal?.startsWith('T3') ? CONCOURSE_ANGLE.T3 : CONCOURSE_ANGLE.others;
-  const angle = concourse - side * (Math.PI / 2 + turn);
-  const u: PlanPoint = [Math.cos(angle), Math.sin(angle)];
-  const anchor = bridgeEndOf(data, gate);
-  const [x, z] = anchor;
+  const concourseAngle = terminal?.startsWith('T3') ? CONCOURSE_ANGLE.T3 : CONCOURSE_ANGLE.others;
+  const angle = concourseAngle - side * (Math.PI / 2 + cornerTurn);
+  const [ux, uz] = [Math.cos(angle), Math.sin(angle)];
+  const bridgeEnd = bridgeEndOf(data, gate);
   const stop: PlanPoint = [
-    x - STOP_OFFSET_M.right * u[1] + STOP_OFFSET_M.ahead * u[0],
-    z + STOP_OFFSET_M.right * u[0] + STOP_OFFSET_M.ahead * u[1],
+    bridgeEnd[0] - STOP_OFFSET_M.right * uz + STOP_OFFSET_M.ahead * ux,
+    bridgeEnd[1] + STOP_OFFSET_M.right * ux + STOP_OFFSET_M.ahead * uz,
   ];
-  return { u, stop, anchor, angle, corner: corner !== null };
+  return { u: [ux, uz], stop, anchor: bridgeEnd, angle, corner: cornerMatch !== null };
 }
+
+/** Returns the angle between an aircraft at the gate with this number and one at the straight side of the concourse. */
+const turnOfCornerGate = (gateNumber: number): number =>
+  (3 - gateNumber) * CORNER_GATE_TURN.step - CORNER_GATE_TURN.last;
 
 /**
  * Returns that end of the gate's bridges which is nearest to its stand, or the gate's own position if it has no bridge.

@@ -29,8 +29,8 @@ type NoseSection = {
   readonly paneOptions?: readonly NosePaneOptions[];
 };
 
-// Fuselage sizes and cockpit windows follow the makers' dimensions; the curves between them are estimated by eye. Tables
-// with small steps trace the radome from its very tip. In the others, the fuselage loft rounds the tip.
+// Fuselage sizes and cockpit windows follow the makers' dimensions; the curves between them are estimated by eye.
+// Tables with small steps trace the radome from its very tip. In the others, the fuselage loft rounds the tip.
 
 // biome-ignore format: a table
 const b747Head: readonly SectionRow[] = [

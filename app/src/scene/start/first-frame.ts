@@ -1,5 +1,5 @@
 import type { Mesh, Object3D } from 'three';
-import { createGhostLooks } from '../../aircraft/motion/track/last-position-ghost';
+import { createShaderWarmUpMeshes } from '../../aircraft/motion/track/last-position-ghost';
 import { isPageVisible } from '../../runtime/page/page-visibility';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { finishInSlices } from '../blocks/geometry/sliced-build';
@@ -60,7 +60,7 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
   });
   await initializePrograms(context.renderer); // has no timeout, because the graphics card may still be busy
   // Added now, so that `prepareHiddenObjects` compiles their shader programs.
-  scene.add(createGhostLooks(context.aircraftGroup));
+  scene.add(createShaderWarmUpMeshes(context.aircraftGroup));
   await drawInParts(context);
   const drawWholeScene = () => {
     renderScene();

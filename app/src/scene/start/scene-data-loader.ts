@@ -38,7 +38,7 @@ export function createSceneDataLoader({
   const scope = JSON.stringify([profile.scene_builder, profile.ready, profile.scenarios, profile.default_scenario]);
 
   return async function load(url, { timeout = DEFAULT_TIMEOUT_MS, signal, ...init } = {}) {
-    const key = persistent ? getSceneCacheKey(url, { airport, scope, base }) : null;
+    const key = persistent ? isCacheableSceneUrl(url, { airport, scope, base }) : null;
     let failure: unknown;
     let isFinal = false;
 
@@ -99,8 +99,8 @@ export function createSceneDataLoader({
 
 type CacheKeyOptions = { airport: string; scope?: string; base?: string };
 
-/** Returns the key for storing a scene file, or null if it must not be stored. */
-function getSceneCacheKey(url: string, { airport, scope = '', base }: CacheKeyOptions): string | null {
+/** Returns the key under which a scene file is stored, or null if it must not be stored. */
+export function isCacheableSceneUrl(url: string, { airport, scope = '', base }: CacheKeyOptions): string | null {
   if (!AIRPORT_CODES.includes(airport as AirportCode)) return null;
   const page = new URL(base ?? 'https://localhost');
   const { origin, pathname, searchParams } = new URL(url, page);
@@ -112,8 +112,6 @@ function getSceneCacheKey(url: string, { airport, scope = '', base }: CacheKeyOp
   const version = isApi ? '' : (searchParams.get('v') ?? '');
   return [SCENE_JSON_SCHEMA, airport, scope, pathname, view, version].join('|');
 }
-
-export { getSceneCacheKey as isCacheableSceneUrl };
 
 function canStoreResponse(query: URLSearchParams, airport: string): boolean {
   const view = query.get('view');

@@ -1,6 +1,6 @@
 import type { AircraftPose } from '../../aircraft/motion/aircraft-pose';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import { driftProgress, remainingOffset, settlingTime } from '../../aircraft/motion/track/join-curve';
+import { offsetOfFadingSpeed, remainingOffsetShare, settlingTime } from '../../aircraft/motion/track/join-curve';
 import type { PlanPoint } from '../../core/plan';
 
 /**
@@ -76,9 +76,9 @@ export function applyTrackCorrection(
 ): void {
   const { position, time } = poseOnTrack;
   const elapsedS = time - startedAt;
-  const offsetShare = remainingOffset(elapsedS / durationS);
+  const offsetShare = remainingOffsetShare(elapsedS / durationS);
   // The fading velocity covers as much as the full velocity in this shorter time.
-  const secondsAtFullVelocity = velocityFadeS * driftProgress(elapsedS / velocityFadeS);
+  const secondsAtFullVelocity = velocityFadeS * offsetOfFadingSpeed(elapsedS / velocityFadeS);
   position[0] += offset[0] * offsetShare + relativeVelocity[0] * secondsAtFullVelocity;
   position[2] += offset[1] * offsetShare + relativeVelocity[1] * secondsAtFullVelocity;
   if (poseOnTrack.yaw !== null) poseOnTrack.yaw += yawOffset * offsetShare;

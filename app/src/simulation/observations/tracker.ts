@@ -18,7 +18,7 @@ import {
   seedMotionOutput,
   smoothedPose,
 } from '../../aircraft/motion/track/observed-track';
-import { isFadingOut, relocationOpacity } from '../../aircraft/motion/track/relocation';
+import { relocationOpacity, updateRelocationFade } from '../../aircraft/motion/track/relocation';
 import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-clock';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
@@ -229,7 +229,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     lastReportAt: number,
   ): void {
     const { feedOutageS = 0 } = trajectory;
-    const isPredicted = renderTime - lastReportAt < PREDICTION_S.linear + feedOutageS;
+    const isPredicted = renderTime - lastReportAt < PREDICTION_S.steady + feedOutageS;
     if (!isPredicted || renderTime <= reportedUntil) return;
     const addedOutageS = renderTime - Math.max(previousRenderTime, reportedUntil);
     trajectory.feedOutageS = feedOutageS + addedOutageS;
@@ -343,7 +343,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     fadingPose.position.fromArray(position);
     fadingPose.rotation.y = previousYaw;
     // While an aircraft fades out, isFadingOut() moves it on at its previous velocity.
-    const isFading = entry.isDrawn && isFadingOut(entry, fadingPose, pose, renderTime, secondsSinceDrawn);
+    const isFading = entry.isDrawn && updateRelocationFade(entry, fadingPose, pose, renderTime, secondsSinceDrawn);
     if (isFading) {
       fadingPose.position.toArray(position);
       state.time = renderTime;

@@ -7,7 +7,7 @@ import { clearLastPosition } from '../../aircraft/motion/track/last-position-gho
 import { createObservationDeduper } from '../../aircraft/motion/track/observation-deduper';
 import { appendObservation } from '../../aircraft/motion/track/observed-track';
 import type { AircraftObservation, TrafficSnapshot } from '../../aircraft/motion/track/position-snapshot';
-import { followReceiver } from '../../aircraft/motion/track/receiver-change';
+import { continueTrackWithNewReceiver } from '../../aircraft/motion/track/receiver-change';
 import { disposeAircraftModel } from '../../aircraft/placement/model-placement';
 import { aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
 import { AIRPORT_FACTS } from '../../airports/facts';
@@ -87,7 +87,7 @@ export function createAircraftFleet({
 
   function* mergeReport(report: AircraftObservation): SlicedBuild<TrafficAircraft> {
     const aircraft = flights.get(report.id) ?? (yield* addAircraft(report));
-    appendObservation(aircraft, followReceiver(aircraft, report, bearing), trackOptions);
+    appendObservation(aircraft, continueTrackWithNewReceiver(aircraft, report, bearing), trackOptions);
     clearLastPosition(aircraft);
     aircraft.groundContinuation = undefined;
     aircraft.groundSamples = report.on_ground ? (aircraft.groundSamples ?? 0) + 1 : 0;

@@ -1,5 +1,5 @@
 import { type Camera, Group, type Object3D, SpotLight } from 'three';
-import { lendSpotlights, updateAircraftLights } from '../../aircraft/aircraft-lights';
+import { assignSpotlights, updateAircraftLights } from '../../aircraft/aircraft-lights';
 import type { AircraftModel } from '../../aircraft/aircraft-model';
 import { updateAircraftEngines } from '../../aircraft/engines/fans';
 import { updateThrustReversers } from '../../aircraft/engines/reversers';
@@ -126,7 +126,7 @@ export function createAircraftLighting({
   /** Call this after all aircraft were updated. Unused lights stay in the scene, with intensity 0. */
   function updateBeams(): void {
     let usedBeamCount = 0;
-    for (const object of nearestAircraft) if (object) usedBeamCount = lendSpotlights(object, beams, usedBeamCount);
+    for (const object of nearestAircraft) if (object) usedBeamCount = assignSpotlights(object, beams, usedBeamCount);
     for (; usedBeamCount < beams.length; usedBeamCount += 1) beams[usedBeamCount].intensity = 0;
   }
 

@@ -146,23 +146,26 @@ export function createDepartureMotion(
     return blocked;
   }
 
-  /** Lets the crew withdraw. Returns whether the aircraft has to wait for it. */
-  function withdrawCrew(dt: number): boolean {
-    if (!dispatch) {
-      const options = typeof dispatchOptions === 'function' ? dispatchOptions(pushEnd) : dispatchOptions;
-      if (options.pending) {
-        dispatchState = planningState(options);
-        return true;
-      }
-      dispatch = createGroundDispatch(pushEnd, aircraftProfileFor(model), options);
-    }
+  /** Lets the crew withdraw, after which the aircraft taxis. Returns whether something is in the crew's way. */
+  function updateCrewWithdrawal(dt: number): boolean {
+    dispatch ??= planCrewWithdrawal();
+    if (!dispatch) return true;
     dispatchState = dispatch.sample(dt, { clear: isClear(pushEnd) && serviceReady(), actorClear });
-    if (dispatchState.cleared) {
+    const { cleared: mayTaxi, blocked: isCrewBlocked } = dispatchState;
+    if (mayTaxi) {
       pushStopped = false;
       segment = taxi;
       distance = 0;
     }
-    return dispatchState.blocked === true;
+    return isCrewBlocked === true;
+  }
+
+  /** Returns null while the routes of the crew are being searched. */
+  function planCrewWithdrawal(): GroundDispatch | null {
+    const options = typeof dispatchOptions === 'function' ? dispatchOptions(pushEnd) : dispatchOptions;
+    if (!options.pending) return createGroundDispatch(pushEnd, aircraftProfileFor(model), options);
+    dispatchState = planningState(options);
+    return null;
   }
 
   function phaseOf(blocked: boolean): string | undefined {
@@ -179,7 +182,7 @@ export function createDepartureMotion(
       const step = clampTimeStep(dt);
       let blocked = false;
       if (pushStopped) {
-        blocked = withdrawCrew(step);
+        blocked = updateCrewWithdrawal(step);
       } else {
         if (dispatch) dispatchState = dispatch.sample(step); // the crew still walks away
         if (!finished) blocked = moveAircraft(step);

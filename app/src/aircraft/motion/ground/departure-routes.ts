@@ -6,6 +6,7 @@ import {
   type Polyline,
   polylineLength,
 } from '../../../core/plan';
+import type { Runway } from '../runway/runways';
 import { buildDepartureSegments } from './departure-segments';
 import type { DepartureRoute, RouteStation, StandPose } from './planner';
 import { type RouteLink, searchPushes, searchRoute } from './route-search';
@@ -24,7 +25,12 @@ import type { EdgeTest, RouteStep, TaxiGround } from './taxi-ground';
 const PUSHED_STRAIGHT_M = 12;
 const PUSH_ENDS = { reachM: 260, max: 12 };
 /** Where aircraft hold before their take-off: beside a runway, near one of its ends. */
-const HOLD = { besideRunwayM: 35, maxDistanceM: 220, beyondEndM: -40, beforeEndM: 350 };
+const HOLDING_POINT = {
+  minFromRunwayEdgeM: 35,
+  maxFromRunwayM: 220,
+  minFromTakeOffStartM: -40,
+  maxFromTakeOffStartM: 350,
+};
 const NOSE_ALIGNMENT = 0.8;
 const TURN_BACK_COSINE = -0.95;
 const PUSH_WEIGHT = 4;
@@ -32,11 +38,11 @@ const LIMIT_MPS = { push: 1.8, taxi: 7 };
 const BRAKE_MPS2 = 0.8;
 const MIN_BEND_M = 1;
 
-const STARTS: RouteStep = { phase: 'shared-start-links' };
-const HOLDS: RouteStep = { phase: 'shared-holds' };
-const HOLD_NODE: RouteStep = { phase: 'shared-hold-node' };
-const CANDIDATE: RouteStep = { phase: 'shared-candidate' };
-const CLEARANCE: RouteStep = { phase: 'shared-route-clearance' };
+const START_LINKS_STEP: RouteStep = { phase: 'shared-start-links' };
+const HOLDING_POINTS_STEP: RouteStep = { phase: 'shared-holds' };
+const HOLDING_POINT_STEP: RouteStep = { phase: 'shared-hold-node' };
+const CANDIDATE_STEP: RouteStep = { phase: 'shared-candidate' };
+const CLEARANCE_STEP: RouteStep = { phase: 'shared-route-clearance' };
 
 type DepartureSearch = {
   layout: StandPose;
@@ -49,7 +55,8 @@ type DepartureSearch = {
   edgeTest(): EdgeTest;
 };
 
-export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) {
+export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) {
+  const allowsTurningBack = isLegacyMap;
   const isOpenTaxiway = ({ onTaxiway, runway }: TaxiNode) => onTaxiway && !runway;
 
   return function* planDepartureInSlices(search: DepartureSearch): Generator<RouteStep, DepartureRoute | null> {
@@ -80,8 +87,8 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       .slice(0, PUSH_ENDS.max);
     let best: DepartureRoute | null = null;
     for (const push of nearest) {
-      yield CANDIDATE;
-      const pushPath = roundCorners([...push.start.path, ...push.nodes], { keepRepeats });
+      yield CANDIDATE_STEP;
+      const pushPath = roundCorners([...push.start.path, ...push.nodes], { keepRepeats: isLegacyMap });
       const pushLength = polylineLength(pushPath);
       // Skips pushbacks that are too long to give the best route.
       if (pushPath.length < 3 || (best && pushLength * (1 + PUSH_WEIGHT) >= best.score)) continue;
@@ -94,16 +101,16 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
         isClear: edgeTest(),
       });
       if (!taxiRoute) continue;
-      const taxiPath = roundCorners([...taxiRoute.start.path, ...taxiRoute.nodes], { keepRepeats });
+      const taxiPath = roundCorners([...taxiRoute.start.path, ...taxiRoute.nodes], { keepRepeats: isLegacyMap });
       if (taxiPath.length < 2) continue;
       const score = pushLength + polylineLength(taxiPath) + PUSH_WEIGHT * pushLength;
       if (best && score >= best.score) continue;
-      yield CANDIDATE;
+      yield CANDIDATE_STEP;
       const stations = buildStations(pushPath, taxiPath, layout);
       const length = stations[stations.length - 1].distance;
       const runway = taxiRoute.target.runway ?? '';
       const route: DepartureRoute = { score, stations, length, pushLength, runway, distance: 0, speed: 0 };
-      yield CANDIDATE;
+      yield CANDIDATE_STEP;
       // Skips routes with a bend that is too sharp to drive, however short they are.
       if (!buildDepartureSegments(route).segments) continue;
       if (yield* isDrivable(taxiPath, model, false)) best = route;
@@ -111,54 +118,47 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     return best;
   }
 
-  function* findPushStarts({ center, u }: StandPose, model: string): Generator<RouteStep, RouteLink[]> {
-    yield STARTS;
+  function* findPushStarts({ center, u: heading }: StandPose, model: string): Generator<RouteStep, RouteLink[]> {
+    yield START_LINKS_STEP;
     const stand: PlanPoint = [...center];
-    const back: PlanPoint = [stand[0] - u[0] * PUSHED_STRAIGHT_M, stand[1] - u[1] * PUSHED_STRAIGHT_M];
-    if (!(yield* ground.isLineClear(model, stand, back, { reverse: true }))) return [];
-    const nearbySegments = yield* ground.segmentsNear(model, back, { reverse: true });
-    const links = new Map<TaxiNode, RouteLink>();
-    for (const { segment, point, distance: away } of nearbySegments) {
+    const pushedBack: PlanPoint = [
+      stand[0] - heading[0] * PUSHED_STRAIGHT_M,
+      stand[1] - heading[1] * PUSHED_STRAIGHT_M,
+    ];
+    if (!(yield* ground.isLineClear(model, stand, pushedBack, { reverse: true }))) return [];
+    const nearbySegments = yield* ground.segmentsNear(model, pushedBack, { reverse: true });
+    const cheapestLinks = new Map<TaxiNode, RouteLink>();
+    for (const { segment, point: nearestPoint, distance: distanceToLine } of nearbySegments) {
       for (const node of [segment.a, segment.b]) {
-        const cost = away + distance(point, node.point);
-        const path = [stand, back, point];
-        if (cost < (links.get(node)?.cost ?? Infinity) && hasGentleBends([...path, node.point])) {
-          links.set(node, { node, cost, path });
-        }
+        const cost = distanceToLine + distance(nearestPoint, node.point);
+        const path = [stand, pushedBack, nearestPoint];
+        const isCheapest = cost < (cheapestLinks.get(node)?.cost ?? Infinity);
+        if (isCheapest && hasGentleBends([...path, node.point])) cheapestLinks.set(node, { node, cost, path });
       }
     }
-    return [...links.values()];
+    return [...cheapestLinks.values()];
   }
 
   function* findHoldingPoints(takeOffYaw: number | null, takeOffRunway = ''): Generator<RouteStep, RouteLink[]> {
-    yield HOLDS;
-    const holds: RouteLink[] = [];
+    yield HOLDING_POINTS_STEP;
+    const holdingPoints: RouteLink[] = [];
     for (const node of ground.nodes) {
-      yield HOLD_NODE;
+      yield HOLDING_POINT_STEP;
       if (!isOpenTaxiway(node)) continue;
-      const [x, z] = node.point;
-      for (const { points, width = 0, name = '' } of ground.runways) {
-        if (!name.includes(takeOffRunway)) continue;
-        const [from, to] = points;
-        const awayM = distanceToSegment(from, to, x, z);
-        const length = distance(from, to);
-        const along = ((x - from[0]) * (to[0] - from[0]) + (z - from[1]) * (to[1] - from[1])) / length;
-        const towardsEnd =
-          takeOffYaw === null ? 0 : (to[0] - from[0]) * Math.cos(takeOffYaw) - (to[1] - from[1]) * Math.sin(takeOffYaw);
-        const fromEnd = Math.min(towardsEnd < 0 ? Infinity : along, towardsEnd > 0 ? Infinity : length - along);
-        if (awayM < width / 2 + HOLD.besideRunwayM || awayM > HOLD.maxDistanceM) continue;
-        if (fromEnd < HOLD.beyondEndM || fromEnd > HOLD.beforeEndM) continue;
-        holds.push({ node, cost: 0, path: [], runway: name });
+      for (const runway of ground.runways) {
+        const { name = '' } = runway;
+        if (!name.includes(takeOffRunway) || !isHoldingPoint(node.point, runway, takeOffYaw)) continue;
+        holdingPoints.push({ node, cost: 0, path: [], runway: name });
       }
     }
-    return holds;
+    return holdingPoints;
   }
 
   /** Where taxiing can begin after the pushback: on the taxiways that lie ahead of the nose. */
   function findTaxiStarts(end: TaxiNode, pushPath: Polyline): RouteLink[] {
-    const [last, before] = [pushPath[pushPath.length - 1], pushPath[pushPath.length - 2]];
-    const length = distance(last, before);
-    const [noseX, noseZ] = [(before[0] - last[0]) / length, (before[1] - last[1]) / length];
+    const [previousPoint, lastPoint] = pushPath.slice(-2);
+    const length = distance(lastPoint, previousPoint);
+    const [noseX, noseZ] = [(previousPoint[0] - lastPoint[0]) / length, (previousPoint[1] - lastPoint[1]) / length];
     return end.edges
       .filter(({ to, segment, ux, uz }) => {
         return to.onTaxiway && !segment.crossesRunway && ux * noseX + uz * noseZ > NOSE_ALIGNMENT;
@@ -166,11 +166,11 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       .map((edge) => ({ node: edge.to, cost: edge.segment.length, path: [end.point] }));
   }
 
-  function* isDrivable(points: Polyline, model: string, reverse: boolean): Generator<RouteStep, boolean> {
-    const facing = reverse ? -1 : 1;
+  function* isDrivable(points: Polyline, model: string, isReversing: boolean): Generator<RouteStep, boolean> {
+    const facing = isReversing ? -1 : 1;
     for (let index = 0; index < points.length; index++) {
-      yield CLEARANCE;
-      if (!keepRepeats && isTurningBack(points, index)) return false;
+      yield CLEARANCE_STEP;
+      if (!allowsTurningBack && isTurningBack(points, index)) return false;
       const [x, z] = points[index];
       const [ux, uz] = directionAt(points, index);
       if (!ground.isPaved(x, z) || ground.runwayAt(x, z)) return false;
@@ -178,6 +178,27 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     }
     return true;
   }
+}
+
+/** Whether a point lies beside a runway, near the end from which aircraft take off. */
+function isHoldingPoint([x, z]: PlanPoint, { points, width = 0 }: Runway, takeOffYaw: number | null): boolean {
+  const [from, to] = points;
+  const distanceToRunway = distanceToSegment(from, to, x, z);
+  if (distanceToRunway < width / 2 + HOLDING_POINT.minFromRunwayEdgeM) return false;
+  if (distanceToRunway > HOLDING_POINT.maxFromRunwayM) return false;
+
+  const length = distance(from, to);
+  const distanceFromFirstEnd = ((x - from[0]) * (to[0] - from[0]) + (z - from[1]) * (to[1] - from[1])) / length;
+  const distanceFromLastEnd = length - distanceFromFirstEnd;
+  let distanceFromTakeOffStart = Math.min(distanceFromFirstEnd, distanceFromLastEnd);
+  if (takeOffYaw !== null) {
+    const isTowardsLastEnd = (to[0] - from[0]) * Math.cos(takeOffYaw) - (to[1] - from[1]) * Math.sin(takeOffYaw) > 0;
+    distanceFromTakeOffStart = isTowardsLastEnd ? distanceFromFirstEnd : distanceFromLastEnd;
+  }
+  return (
+    distanceFromTakeOffStart >= HOLDING_POINT.minFromTakeOffStartM &&
+    distanceFromTakeOffStart <= HOLDING_POINT.maxFromTakeOffStartM
+  );
 }
 
 function isTurningBack(points: Polyline, index: number): boolean {

@@ -289,42 +289,47 @@ function isAhead([fromX, fromZ]: PlanPoint, [x, z]: PlanPoint, yaw: number): boo
 const straightRoute = (from: LinePoint, to: LinePoint, yaw: number | null): PlanPoint[] | null =>
   yaw === null || isAhead(from.point, to.point, yaw) ? [from.point, to.point] : null;
 
+/** Returns null if there is no route, or only a long detour. */
 function findShortestRoute(from: LinePoint, to: LinePoint, yaw: number | null): PlanPoint[] | null {
-  type Reached = { node: GuideNode; cost: number; before: Reached | null; course: number | null };
-  const targets = neighboursOf(to);
-  let total = Math.max(DETOUR.alwaysM, DETOUR.times * distance(from.point, to.point));
+  type Reached = { node: GuideNode; distance: number; previous: Reached | null; arrivalYaw: number | null };
+  const lastNodes = neighboursOf(to);
+  let maxRouteLength = Math.max(DETOUR.alwaysM, DETOUR.times * distance(from.point, to.point));
   const queue = createCostQueue<Reached>();
-  const costs = new Map<GuideNode, number>();
-  const addNode = (node: GuideNode, cost: number, before: Reached | null) => {
-    if (cost >= (costs.get(node) ?? Infinity) || cost + distance(node.point, to.point) > total + NODE_ERROR_M) return;
-    costs.set(node, cost);
-    const [x, z] = before?.node.point ?? from.point;
-    const [dx, dz] = [node.point[0] - x, node.point[1] - z];
-    const keepsCourse = yaw === null || Math.hypot(dx, dz) < SAME_SPOT_M;
-    queue.add(cost, { node, cost, before, course: keepsCourse ? (before?.course ?? yaw) : yawOfDirection([dx, dz]) });
+  const shortestDistances = new Map<GuideNode, number>();
+  const addNode = (node: GuideNode, distanceToNode: number, previous: Reached | null) => {
+    if (distanceToNode >= (shortestDistances.get(node) ?? Infinity)) return;
+    const minRouteLength = distanceToNode + distance(node.point, to.point);
+    if (minRouteLength > maxRouteLength + NODE_ERROR_M) return;
+    shortestDistances.set(node, distanceToNode);
+    const [previousX, previousZ] = previous?.node.point ?? from.point;
+    const [dx, dz] = [node.point[0] - previousX, node.point[1] - previousZ];
+    const keepsYaw = yaw === null || Math.hypot(dx, dz) < SAME_SPOT_M;
+    const arrivalYaw = keepsYaw ? (previous?.arrivalYaw ?? yaw) : yawOfDirection([dx, dz]);
+    queue.add(distanceToNode, { node, distance: distanceToNode, previous, arrivalYaw });
   };
+
   for (const { node, awayM } of neighboursOf(from)) {
     if (yaw === null || isAhead(from.point, node.point, yaw)) addNode(node, awayM, null);
   }
-
-  let last: Reached | null = null;
-  for (let reached = queue.take(); reached && reached.cost <= total; reached = queue.take()) {
-    const { node, cost, course } = reached;
-    if (cost > costs.get(node)!) continue;
-    for (const target of targets) {
-      if (target.node !== node || cost + target.awayM > total) continue;
-      if (last && cost + target.awayM === total) continue;
-      if (course !== null && !isAhead(node.point, to.point, course)) continue;
-      total = cost + target.awayM;
-      last = reached;
+  let best: Reached | null = null;
+  for (let reached = queue.take(); reached && reached.distance <= maxRouteLength; reached = queue.take()) {
+    const { node, distance: distanceToNode, arrivalYaw } = reached;
+    if (distanceToNode > shortestDistances.get(node)!) continue;
+    for (const last of lastNodes) {
+      const routeLength = distanceToNode + last.awayM;
+      if (last.node !== node || routeLength > maxRouteLength || (best && routeLength === maxRouteLength)) continue;
+      if (arrivalYaw !== null && !isAhead(node.point, to.point, arrivalYaw)) continue;
+      maxRouteLength = routeLength;
+      best = reached;
     }
     for (const { to: next, length } of node.links) {
-      if (course === null || isAhead(node.point, next.point, course)) addNode(next, cost + length, reached);
+      if (arrivalYaw === null || isAhead(node.point, next.point, arrivalYaw))
+        addNode(next, distanceToNode + length, reached);
     }
   }
-  if (!last) return null;
+  if (!best) return null;
   const points = [to.point];
-  for (let reached: Reached | null = last; reached; reached = reached.before) points.push(reached.node.point);
+  for (let reached: Reached | null = best; reached; reached = reached.previous) points.push(reached.node.point);
   points.push(from.point);
   return points.reverse();
 }

@@ -9,10 +9,10 @@ const MIN_LENGTH_M = 0.01;
  * Joins two routes. Leaves out the second if it has no length, because the end of a route must show where it would
  * continue.
  */
-export function joinRoutes(first: GuideRoute, then: GuideRoute): GuideRoute {
-  if (then.length < MIN_LENGTH_M) return first;
-  const added = then.stations.slice(1).map(({ point, distance }) => ({ point, distance: distance + first.length }));
-  return { stations: [...first.stations, ...added], length: first.length + then.length };
+export function joinRoutes(first: GuideRoute, second: GuideRoute): GuideRoute {
+  if (second.length < MIN_LENGTH_M) return first;
+  const added = second.stations.slice(1).map(({ point, distance }) => ({ point, distance: distance + first.length }));
+  return { stations: [...first.stations, ...added], length: first.length + second.length };
 }
 
 export function findNearestOnRoute({ stations }: GuideRoute, [x, z]: PlanPoint): { distance: number; away: number } {

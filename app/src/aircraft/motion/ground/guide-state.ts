@@ -30,9 +30,9 @@ export type GroundGuideState = {
   point: [number, number];
   yaw: number;
   /** Metres from the aircraft's centre to the point ahead that leads it along the route. */
-  pointAheadM: number;
+  lookAheadM: number;
   /** From the route to the point that leads the aircraft. Shrinks to nothing within some metres. */
-  pointOffset: [number, number];
+  lookAheadOffset: [number, number];
   /** Whether the aircraft moves tail first, or did until it stopped. */
   wasPushed?: boolean;
   /** The aircraft has left the mapped lines. Its route leads straight to the next report. */
@@ -46,27 +46,28 @@ export type ReportPair = { from: ObservationSample; to: ObservationSample };
 
 export const STANDING_KMH = 1;
 export const OFF_ROUTE_M = 8;
-export const MAX_SIDESTEP_M = 35; // maximum distance that an aircraft moves sideways where there is no line, as between stands
+/** How far an aircraft moves sideways at most where there is no line, as between stands. */
+export const MAX_SIDESTEP_M = 35;
 export const MAX_PREDICTION_S = 16;
 export const MAX_SPAN_S = 2; // maximum between two frames; after a longer pause all aircraft may be somewhere else
 export const MAX_FRAME_S = 0.1;
 export const MAX_SPEED_MPS = { runway: 90, taxi: 18, backwards: 3 };
 
-/** Fills `guided` with the pose at another position, and returns it. */
+/** Fills `target` with the pose at another position, and returns it. */
 export function writeGuidedPose(
-  guided: AircraftPose,
-  pose: AircraftPose,
+  target: AircraftPose,
+  source: AircraftPose,
   x: number,
   z: number,
-  waiting: boolean,
+  isWaiting: boolean,
 ): AircraftPose {
-  copyAircraftPose(pose, guided);
-  guided.position[0] = x;
-  guided.position[2] = z;
-  guided.groundGuided = true;
-  guided.groundGuidanceWaiting = waiting;
-  guided.recoveryUnaligned = false;
-  return guided;
+  copyAircraftPose(source, target);
+  target.position[0] = x;
+  target.position[2] = z;
+  target.groundGuided = true;
+  target.groundGuidanceWaiting = isWaiting;
+  target.recoveryUnaligned = false;
+  return target;
 }
 
 /**
@@ -91,17 +92,13 @@ export function coveredMetresAt(
 /** Returns the reported speed in km/h. `speed` may be that of a model which follows the reports. */
 export const reportedSpeedOf = ({ reportedSpeed, speed }: AircraftPose): number => reportedSpeed ?? speed;
 
-export const wasGuided = ({ ground, groundGuided, lastObserved }: AircraftPose): boolean =>
+export const wasMovedByGroundGuide = ({ ground, groundGuided, lastObserved }: AircraftPose): boolean =>
   ground && groundGuided === true && !lastObserved;
 
 /** Whether the ground guide or a model has moved the aircraft. */
-export function wasDriven(drawn: AircraftPose): boolean {
-  const { ground, lastObserved, inferredArrival, inferredGround, runwayControlled, landingHandoff, departureHandoff } =
-    drawn;
-  return (
-    wasGuided(drawn) ||
-    (ground &&
-      !lastObserved &&
-      Boolean(inferredArrival || inferredGround || runwayControlled || landingHandoff || departureHandoff))
-  );
+export function wasPositionSimulated(drawn: AircraftPose): boolean {
+  if (!drawn.ground || drawn.lastObserved) return false;
+  const isTaxiingSimulated = drawn.groundGuided || drawn.inferredArrival || drawn.inferredGround;
+  const isRunwaySimulated = drawn.runwayControlled || drawn.landingHandoff || drawn.departureHandoff;
+  return Boolean(isTaxiingSimulated || isRunwaySimulated);
 }

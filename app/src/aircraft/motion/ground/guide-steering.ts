@@ -13,47 +13,50 @@ const USUAL_LENGTH_M = 44;
 // half of a usual wheelbase, so that neither the nose wheel nor the main gear strays far from the line
 const AHEAD_PER_LENGTH = 0.2;
 
-export const pointAheadOf = ({ object }: ObservedAircraft): number =>
+export const lookAheadDistanceOf = ({ object }: ObservedAircraft): number =>
   AHEAD_PER_LENGTH * (object?.userData.profile.length ?? USUAL_LENGTH_M);
 
 /** Returns the yaw in which the aircraft moves. */
 export const movementYawOf = ({ yaw, wasPushed }: Pick<GroundGuideState, 'yaw' | 'wasPushed'>): number =>
   wasPushed ? yaw + Math.PI : yaw;
 
-function writePointAt({ stations }: GuideRoute, distance: number, into: [number, number]): void {
+const pointOnRoute: [number, number] = [0, 0]; // reused in every frame
+
+function writePointAt({ stations }: GuideRoute, distance: number, target: [number, number]): void {
   const index = stationAfter(stations, distance);
   const [before, after] = [stations[Math.max(0, index - 1)], stations[index]];
   // Past its end, the route continues straight on.
   const share = Math.max(0, (distance - before.distance) / (after.distance - before.distance || 1));
-  into[0] = MathUtils.lerp(before.point[0], after.point[0], share);
-  into[1] = MathUtils.lerp(before.point[1], after.point[1], share);
+  target[0] = MathUtils.lerp(before.point[0], after.point[0], share);
+  target[1] = MathUtils.lerp(before.point[1], after.point[1], share);
 }
 
 /** Puts the aircraft onto its route, with its nose towards `yaw`. */
 export function placeOnRoute(state: GroundGuideState, yaw: number): void {
   writePointAt(state.route, state.distance, state.point);
   state.yaw = wrapAngle(yaw);
-  continueFromPosition(state);
+  rememberOffsetFromRoute(state);
 }
 
 /** Lets the aircraft continue from its present position and direction, even if that is beside its route. */
-export function continueFromPosition(state: GroundGuideState): void {
-  const { route, distance, pointAheadM, point, pointOffset } = state;
-  const course = movementYawOf(state);
-  writePointAt(route, distance + pointAheadM, pointOffset);
-  pointOffset[0] = point[0] + pointAheadM * Math.cos(course) - pointOffset[0];
-  pointOffset[1] = point[1] - pointAheadM * Math.sin(course) - pointOffset[1];
+export function rememberOffsetFromRoute(state: GroundGuideState): void {
+  const { route, distance, lookAheadM, point: position, lookAheadOffset } = state;
+  const movementYaw = movementYawOf(state);
+  const lookAheadX = position[0] + lookAheadM * Math.cos(movementYaw);
+  const lookAheadZ = position[1] - lookAheadM * Math.sin(movementYaw);
+  writePointAt(route, distance + lookAheadM, pointOnRoute);
+  lookAheadOffset[0] = lookAheadX - pointOnRoute[0];
+  lookAheadOffset[1] = lookAheadZ - pointOnRoute[1];
 }
 
 /** Moves the aircraft after the point that leads it. */
 export function followRoute(state: GroundGuideState): void {
-  const { route, distance, pointAheadM, point, pointOffset, wasPushed } = state;
-  const [x, z] = point;
-  writePointAt(route, distance + pointAheadM, point);
-  point[0] += pointOffset[0];
-  point[1] += pointOffset[1];
-  const course = Math.atan2(z - point[1], point[0] - x);
-  point[0] -= pointAheadM * Math.cos(course);
-  point[1] += pointAheadM * Math.sin(course);
-  state.yaw = wrapAngle(wasPushed ? course + Math.PI : course);
+  const { route, distance, lookAheadM, point: position, lookAheadOffset, wasPushed } = state;
+  writePointAt(route, distance + lookAheadM, pointOnRoute);
+  const lookAheadX = pointOnRoute[0] + lookAheadOffset[0];
+  const lookAheadZ = pointOnRoute[1] + lookAheadOffset[1];
+  const movementYaw = Math.atan2(position[1] - lookAheadZ, lookAheadX - position[0]);
+  position[0] = lookAheadX - lookAheadM * Math.cos(movementYaw);
+  position[1] = lookAheadZ + lookAheadM * Math.sin(movementYaw);
+  state.yaw = wrapAngle(wasPushed ? movementYaw + Math.PI : movementYaw);
 }

@@ -4,7 +4,7 @@ import type { AircraftPose } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, yawOfHeading } from '../motion-units';
 import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
-import { headingOf, speedOf } from '../track/reports';
+import { courseOf, speedOf } from '../track/reports';
 import { type GuideLines, type GuideRoute, type LineMatch, measureRoute, type RouteAhead } from './guide-lines';
 import { findNearestOnRoute, joinRoutes, yawAt } from './guide-routes';
 import {
@@ -17,9 +17,9 @@ import {
   type ReportPair,
   reportedSpeedOf,
   STANDING_KMH,
-  wasDriven,
+  wasPositionSimulated,
 } from './guide-state';
-import { continueFromPosition, pointAheadOf } from './guide-steering';
+import { lookAheadDistanceOf, rememberOffsetFromRoute } from './guide-steering';
 import { taxiTurnRadius } from './path-fillets';
 import { stationAfter } from './route-stations';
 
@@ -51,7 +51,7 @@ type GuideStart = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: Pl
 export function createGuideRouting(lines: GuideLines, bearing: number) {
   /** Returns the yaw in which the aircraft moves according to its report. */
   function yawOf(report: ObservationSample): number | null {
-    const course = headingOf(report);
+    const course = courseOf(report);
     return course === null ? null : yawOfHeading(course, bearing);
   }
 
@@ -75,7 +75,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
    * Finds the route between the two current reports, and joins it to where the aircraft is drawn. Returns null if there
    * is none.
    */
-  function createState(
+  function createGuideState(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
     {
@@ -84,8 +84,8 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
       stamp,
       time,
       dt,
-      startsOver,
-    }: ReportPair & { stamp: string; time: number; dt: number; startsOver: boolean },
+      ignoresDrawnPosition,
+    }: ReportPair & { stamp: string; time: number; dt: number; ignoresDrawnPosition: boolean },
   ): GroundGuideState | null {
     const { object, groundGuide, renderState } = aircraft;
     const length = object?.userData.profile.length;
@@ -99,7 +99,8 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     if (coveredM < SAME_PLACE_M) {
       coveredM = 0;
       const reportedYaw = isNumber(to.track) ? yawOfHeading(to.track, bearing) : pose.yaw;
-      const yaw = reportedYaw ?? lines.yawTowardsRunway(found.end); // towards the runway: an aircraft that lands is reported before
+      // Without any direction, assumes the runway: after a landing, there would be earlier reports.
+      const yaw = reportedYaw ?? lines.yawTowardsRunway(found.end);
       const routeAhead = lines.continueAhead(found.end, yaw, MAX_PREDICTION_S * MAX_SPEED_MPS.taxi);
       route = routeAhead;
       beyondM = isAtFork(to, routeAhead, yaw) ? 0 : certainLength(routeAhead, length ?? 0);
@@ -120,11 +121,11 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
 
     // an aircraft that was just reported for the first time has not moved yet
     const isStanding = isDirectionUnknown || time < from.observed_at;
-    const drawn = renderState && isOnItsWay(renderState, route) ? renderState : null;
+    const drawn = renderState && canJoinRoute(renderState, route) ? renderState : null;
     const start =
-      startsOver || groundGuide?.isDirectionUnknown || isDrawnFarOff(aircraft, pose)
+      ignoresDrawnPosition || groundGuide?.isDirectionUnknown || isDrawnFarOff(aircraft, pose)
         ? null
-        : (groundGuide ?? (drawn && createStart(drawn, time - dt, isStanding && !wasDriven(drawn))));
+        : (groundGuide ?? (drawn && createStart(drawn, time - dt, isStanding && !wasPositionSimulated(drawn))));
     const isSettingOut = from !== to && time < from.observed_at;
     const timeSpan = [isSettingOut ? time : from.observed_at, to.observed_at] as const;
     const startMps = isSettingOut ? 0 : speedOf(from);
@@ -144,8 +145,8 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
       speed: start?.speed ?? (isStanding ? 0 : pose.speed / KMH_PER_MPS),
       point: [0, 0],
       yaw: start?.yaw ?? Number.NaN,
-      pointAheadM: pointAheadOf(aircraft),
-      pointOffset: [0, 0],
+      lookAheadM: lookAheadDistanceOf(aircraft),
+      lookAheadOffset: [0, 0],
       isDirectionUnknown,
       wasPushed: wasPushed(aircraft),
     };
@@ -164,7 +165,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     const turn = yawAt(state.route, state.distance, start.yaw) - start.yaw;
     if (isRolling && !isBefore && 2 * start.speed * Math.abs(Math.sin(turn / 2)) > SWERVE_MPS) return null;
     state.point = [...start.point];
-    continueFromPosition(state);
+    rememberOffsetFromRoute(state);
     return state;
   }
 
@@ -247,10 +248,11 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   function isAheadOfReports(aircraft: ObservedAircraft): boolean {
     const { renderState } = aircraft;
     const latest = newestOf(aircraft);
-    const [[place], yaw] = [findLinesAt(latest), yawOf(latest)];
-    if (!renderState || !place || yaw === null) return false;
+    const [nearestLine] = findLinesAt(latest);
+    const yaw = yawOf(latest);
+    if (!renderState || !nearestLine || yaw === null) return false;
     const [x, , z] = renderState.position;
-    return findNearestOnRoute(lines.continueAhead(place, yaw, UNREPORTED_M), [x, z]).away < OFF_ROUTE_M;
+    return findNearestOnRoute(lines.continueAhead(nearestLine, yaw, UNREPORTED_M), [x, z]).away < OFF_ROUTE_M;
   }
 
   /**
@@ -260,17 +262,17 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   function hasLeftLines(aircraft: ObservedAircraft, { from, to }: ReportPair): boolean {
     if (aircraft.groundGuide?.isOffLines) return true;
     const { samples } = filteredTrack(aircraft, bearing);
-    const isOff = (first: ObservationSample, next: ObservationSample | undefined) =>
+    const areBesideLines = (first: ObservationSample, next: ObservationSample | undefined) =>
       next?.on_ground === true &&
       !findLinesAt(first).length &&
       !findLinesAt(next).length &&
       Math.hypot(next.position[0] - first.position[0], next.position[2] - first.position[2]) > OFF_LINES.apartM;
     const hasTurned = Math.cos((yawOf(to) ?? Number.NaN) - (yawOf(from) ?? Number.NaN)) < OFF_LINES.turnedCosine;
     if (hasTurned && (to.speed_kmh ?? 0) > OFF_LINES.kmh && !findLinesAt(to).length) return true;
-    return isOff(from, to) || isOff(to, samples[samples.indexOf(to) + 1]);
+    return areBesideLines(from, to) || areBesideLines(to, samples[samples.indexOf(to) + 1]);
   }
 
-  return { createState, isAheadOfReports, leavesLines: hasLeftLines };
+  return { createGuideState, isAheadOfReports, hasLeftLines };
 }
 
 /**
@@ -283,7 +285,8 @@ export function createOffLinesState(
   { from, to, stamp, time, dt }: ReportPair & { stamp: string; time: number; dt: number },
 ): GroundGuideState {
   const { groundGuide, renderState } = aircraft;
-  const start = groundGuide ?? createStart(renderState && wasDriven(renderState) ? renderState : pose, time - dt);
+  const start =
+    groundGuide ?? createStart(renderState && wasPositionSimulated(renderState) ? renderState : pose, time - dt);
   const [x, z] = start.point;
   const [toX, , toZ] = to.position;
   const [noseX, noseZ] = [Math.cos(start.yaw), -Math.sin(start.yaw)];
@@ -314,12 +317,12 @@ export function createOffLinesState(
     speed: start.speed,
     point: [x, z],
     yaw: start.yaw,
-    pointAheadM: pointAheadOf(aircraft),
-    pointOffset: [0, 0],
+    lookAheadM: lookAheadDistanceOf(aircraft),
+    lookAheadOffset: [0, 0],
     isOffLines: true,
     wasPushed: wasPushed(aircraft),
   };
-  continueFromPosition(state);
+  rememberOffsetFromRoute(state);
   return state;
 }
 
@@ -357,8 +360,8 @@ const isPushed = (...reports: ObservationSample[]): boolean =>
  * it. An aircraft that only stood must stand beside the route, and one that was not reported for a while must not have
  * come far.
  */
-function isOnItsWay(drawn: AircraftPose, route: GuideRoute): boolean {
-  if (wasDriven(drawn)) return true;
+function canJoinRoute(drawn: AircraftPose, route: GuideRoute): boolean {
+  if (wasPositionSimulated(drawn)) return true;
   if (!drawn.ground) return false;
   const [x, , z] = drawn.position;
   if (drawn.lastObserved) return distance([x, z], route.stations[0].point) < UNREPORTED_M;

@@ -54,7 +54,7 @@ type GroundOccupancyOptions = {
 export function createGroundOccupancy({
   clear,
   clock = pageClock.nowS,
-  protect = (layout) => layout,
+  protect: addSafetyMargin = (footprint) => footprint,
 }: GroundOccupancyOptions): GroundOccupancy {
   const trackers = new Map<string, () => readonly TrackedGround[] | null | undefined>();
   const reservations = new Map<string, GroundReservation>();
@@ -63,13 +63,20 @@ export function createGroundOccupancy({
     for (const [owner, { until }] of reservations) if (until <= now) reservations.delete(owner);
   }
 
-  function visitOthers(own: string, visit: (layout: Footprint, resource: string | undefined) => void): void {
-    for (const list of trackers.values()) {
-      for (const { owner, layout, active, resource } of list() ?? []) {
-        if (owner !== own && active !== false && isValid(layout)) visit(protect(layout), resource);
+  /** Calls `visit` with everything on the ground and all reservations, except for those of the given owner. */
+  function visitOtherFootprints(
+    excludedOwner: string,
+    visit: (footprint: Footprint, resource: string | undefined) => void,
+  ): void {
+    for (const listTracked of trackers.values()) {
+      for (const { owner, layout: footprint, active, resource } of listTracked() ?? []) {
+        if (owner === excludedOwner || active === false || !isValid(footprint)) continue;
+        visit(addSafetyMargin(footprint), resource);
       }
     }
-    for (const [owner, { layout, resource }] of reservations) if (owner !== own) visit(protect(layout), resource);
+    for (const [owner, { layout: footprint, resource }] of reservations) {
+      if (owner !== excludedOwner) visit(addSafetyMargin(footprint), resource);
+    }
   }
 
   return {
@@ -82,7 +89,7 @@ export function createGroundOccupancy({
     blockers(owner, now = clock()) {
       dropExpired(now);
       const layouts = new Set<Footprint>();
-      visitOthers(owner, (layout) => layouts.add(layout));
+      visitOtherFootprints(owner, (layout) => layouts.add(layout));
       return [...layouts];
     },
     reserve(owner, { resource, layout, until, kind = 'stand' }, now = clock()) {
@@ -90,7 +97,7 @@ export function createGroundOccupancy({
       if (!owner || !resource || !isValid(layout) || !Number.isFinite(until) || until <= now) return false;
       const others: Footprint[] = [];
       let isTaken = false;
-      visitOthers(owner, (other, otherResource) => {
+      visitOtherFootprints(owner, (other, otherResource) => {
         isTaken ||= otherResource === resource;
         others.push(other);
       });
@@ -175,8 +182,9 @@ export function groundCorridorFootprint(
   const end = Math.min(renderTime + AHEAD_S, history[history.length - 1]?.observed_at ?? renderTime);
   if (end <= renderTime + 0.1) return null;
   const slot = Math.floor(renderTime / RENEWED_EVERY_S);
-  const known = corridors.get(aircraft);
-  if (known && known.history === history && known.slot === slot && known.model === model) return known.layout;
+  const previous = corridors.get(aircraft);
+  const isCurrent = previous?.history === history && previous.slot === slot && previous.model === model;
+  if (isCurrent) return previous.layout;
   const layout = findSweptGround(aircraft, renderTime, end, bearing, model);
   corridors.set(aircraft, { history, slot, model, layout });
   return layout;

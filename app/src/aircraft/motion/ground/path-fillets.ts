@@ -104,18 +104,25 @@ const PARALLEL_SLOPE = 0.02;
 const MAX_REACH_M = 250;
 
 /**
- * Extends the leg from `a` to `b` backwards beyond `a`, and returns where it meets the line through `p` along the unit
- * vector `d`. This is how the start of a turn-off on the runway's centre line is found. Returns null if the two are
- * parallel, or meet ahead or too far away.
+ * Extends a leg backwards beyond its start, and returns where it meets a line. This is how the start of a turn-off on
+ * the runway's centre line is found. `lineDirection` is a unit vector. Returns null if the two are parallel, or meet
+ * ahead or too far away.
  */
-export function backProjectOntoLine(p: PlanPoint, d: PlanPoint, a: PlanPoint, b: PlanPoint): PlanPoint | null {
-  const length = distance(b, a);
-  if (length < 0.01) return null;
-  const [ox, oz] = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
-  const offset = (a[1] - p[1]) * d[0] - (a[0] - p[0]) * d[1];
-  const slope = oz * d[0] - ox * d[1];
-  if (Math.abs(offset) < ON_LINE_M) return [a[0], a[1]];
-  if (Math.abs(slope) < PARALLEL_SLOPE) return null;
-  const along = -offset / slope;
-  return along > 0 || along < -MAX_REACH_M ? null : [a[0] + ox * along, a[1] + oz * along];
+export function backProjectOntoLine(
+  linePoint: PlanPoint,
+  lineDirection: PlanPoint,
+  legStart: PlanPoint,
+  legEnd: PlanPoint,
+): PlanPoint | null {
+  const legLength = distance(legEnd, legStart);
+  if (legLength < 0.01) return null;
+  const [legX, legZ] = [(legEnd[0] - legStart[0]) / legLength, (legEnd[1] - legStart[1]) / legLength];
+  const startOffset = (legStart[1] - linePoint[1]) * lineDirection[0] - (legStart[0] - linePoint[0]) * lineDirection[1];
+  const offsetPerMetre = legZ * lineDirection[0] - legX * lineDirection[1];
+  if (Math.abs(startOffset) < ON_LINE_M) return [legStart[0], legStart[1]];
+  const isParallel = Math.abs(offsetPerMetre) < PARALLEL_SLOPE;
+  if (isParallel) return null;
+  const metresBeforeStart = startOffset / offsetPerMetre;
+  if (metresBeforeStart < 0 || metresBeforeStart > MAX_REACH_M) return null;
+  return [legStart[0] - legX * metresBeforeStart, legStart[1] - legZ * metresBeforeStart];
 }

@@ -127,10 +127,10 @@ export type GroundPlannerOptions = {
 export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanner {
   const { data, standLayout, modelFor, staticPreparation = false } = options;
   const hasGround = data.capabilities.ready.includes('ground');
-  const keepRepeats = data.meta.icao === 'RCKH' && !hasGround;
+  const isLegacyMap = data.meta.icao === 'RCKH' && !hasGround;
   const ground = createTaxiGround({ data, standLayout, staticPreparation });
-  const findStandRoute = createStandRoutes(ground, data, keepRepeats);
-  const planDepartureInSlices = createDepartureRoutes(ground, keepRepeats);
+  const findStandRoute = createStandRoutes(ground, data, isLegacyMap);
+  const planDepartureInSlices = createDepartureRoutes(ground, isLegacyMap);
 
   return {
     ...createArrivalContinuation({

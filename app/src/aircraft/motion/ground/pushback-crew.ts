@@ -242,31 +242,34 @@ function withDuration(kind: DispatchActorKind, stations: ActorStation[]) {
 const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
 /**
- * Returns the state of the dispatch at a time after the pushback has ended. `into` is a state of the same plan that can
- * be overwritten.
+ * Returns the state of the dispatch at a time after the pushback has ended. `dispatchState` is a state of the same plan
+ * that can be overwritten.
  */
 export function sampleGroundDispatch(
   plan: GroundDispatchPlan,
   time: number,
-  into: GroundDispatchState = createState(plan),
+  dispatchState: GroundDispatchState = createState(plan),
 ): GroundDispatchState {
-  const t = Math.max(0, time);
-  const phase = phaseAt(plan, t);
-  let allClear = true;
+  const sinceStopS = Math.max(0, time);
+  const phase = phaseAt(plan, sinceStopS);
+  let haveAllLeft = true;
   for (const key in plan.actors) {
     const actor = plan.actors[key as DispatchActorKey]!;
-    const state = into.actors[key as DispatchActorKey]!;
-    sampleActor(plan, actor, t, state);
-    state.signal = key === 'marshal' && (phase === 'salute' || phase === 'released') ? 'salute' : 'hold';
-    allClear &&= state.clear;
+    const actorState = dispatchState.actors[key as DispatchActorKey]!;
+    sampleActor(plan, actor, sinceStopS, actorState);
+    const isSaluting = key === 'marshal' && (phase === 'salute' || phase === 'released');
+    actorState.signal = isSaluting ? 'salute' : 'hold';
+    haveAllLeft &&= actorState.clear;
   }
-  into.phase = phase;
-  into.label = DISPATCH_PHASE_LABELS[phase];
-  into.time = t;
-  into.coupled = t < TOW_BAR_OFF_S;
-  into.allClear = allClear;
-  into.cleared = phase === 'released' && allClear;
-  return into;
+  const isTowBarAttached = sinceStopS < TOW_BAR_OFF_S;
+  const mayTaxi = phase === 'released' && haveAllLeft;
+  dispatchState.phase = phase;
+  dispatchState.label = DISPATCH_PHASE_LABELS[phase];
+  dispatchState.time = sinceStopS;
+  dispatchState.coupled = isTowBarAttached;
+  dispatchState.allClear = haveAllLeft;
+  dispatchState.cleared = mayTaxi;
+  return dispatchState;
 }
 
 function phaseAt({ detach, withdraw, confirm, duration }: GroundDispatchPlan, t: number) {

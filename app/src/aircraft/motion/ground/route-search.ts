@@ -39,8 +39,8 @@ type Reached<Link> = {
   target?: RouteLink;
 };
 
-const NODE: RouteStep = { phase: 'shared-search-node' };
-const EDGE: RouteStep = { phase: 'shared-search-edge' };
+const NODE_STEP: RouteStep = { phase: 'shared-search-node' };
+const EDGE_STEP: RouteStep = { phase: 'shared-search-edge' };
 // Cosine of the sharpest turn that aircraft and vehicles can make from one edge to the next.
 const SHARPEST_TURN = -0.7;
 
@@ -68,7 +68,7 @@ function* exploreNetwork<Link extends RouteLink>(
   }
 
   for (let reached = queue.take(); reached; reached = queue.take()) {
-    yield NODE;
+    yield NODE_STEP;
     const { node, cost, edge, ux, uz, start } = reached;
     if (edge) {
       if (visitedEdges[edgeKeyOf(edge)]) continue;
@@ -83,7 +83,7 @@ function* exploreNetwork<Link extends RouteLink>(
       queue.add(cost + target.cost, { ...reached, edge: null, target });
     }
     for (const onward of node.edges) {
-      yield EDGE;
+      yield EDGE_STEP;
       if (visitedEdges[edgeKeyOf(onward)] || onward.segment.crossesRunway) continue;
       if (ux * onward.ux + uz * onward.uz < SHARPEST_TURN) continue;
       const nextCost = cost + onward.segment.length;

@@ -72,9 +72,9 @@ export const hasGentleBends = (line: Polyline): boolean =>
     return !index || index === points.length - 1 || curvatureAt(points, index, 0) <= MAX_CURVATURE;
   });
 
-/** Returns the maximum speed in a bend, in m/s. `yawRate` limits the turn in rad/s. */
-export const maxBendSpeed = (curvature: number, yawRate = Infinity): number =>
-  curvature > MIN_CURVATURE ? Math.min(Math.sqrt(LATERAL_MPS2 / curvature), yawRate / curvature) : Infinity;
+/** Returns the maximum speed in a bend, in m/s. `maxYawRate` limits the turn in rad/s. */
+export const maxBendSpeed = (curvature: number, maxYawRate = Infinity): number =>
+  curvature > MIN_CURVATURE ? Math.min(Math.sqrt(LATERAL_MPS2 / curvature), maxYawRate / curvature) : Infinity;
 
 /** Lowers the speed limits, so that the aircraft stops at the end and slows down in time for every lower limit. */
 export function limitSpeedsForBraking(stations: readonly RouteStation[], decelerationMps2: number): void {

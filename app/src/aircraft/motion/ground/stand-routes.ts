@@ -4,7 +4,7 @@ import type { StandFit } from '../../placement/stand-placement';
 import { aircraftProfileFor } from '../../types/profiles';
 import { type AircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { KMH_PER_MPS, MPS_PER_FPM } from '../motion-units';
-import { matchApproachRunway } from '../runway/approach-alignment';
+import { matchApproachRunway, type RunwayApproachMatch } from '../runway/approach-alignment';
 import type { Runway } from '../runway/runways';
 import { findTurnOffs } from '../runway/turn-offs';
 import type { ObservedAircraft } from '../track/observed-aircraft';
@@ -25,7 +25,14 @@ import type { TaxiGround } from './taxi-ground';
 type ArrivingAircraft = Pick<ObservedAircraft, 'vertical_rate' | 'goAround' | 'matchedService'>;
 
 /** A flying aircraft gets a route only in the last seconds of a steady approach. */
-const FLYING = { maxHeightM: 120, minSpeedMps: 35, sinksFpm: -100, usualSinkFpm: -400, minSlope: 0.035, minM: 80 };
+const FLYING = {
+  maxHeightM: 120,
+  minSpeedMps: 35,
+  maxVerticalFpm: -100,
+  usualSinkFpm: -400,
+  minSlope: 0.035,
+  minM: 80,
+};
 const LEFT_AFTER_TOUCHDOWN_M = 200;
 // Distances before the stand at which the aircraft may join the stand's axis.
 const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
@@ -56,7 +63,7 @@ type Start = {
   runway: Runway | null;
 };
 
-export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, keepRepeats: boolean) {
+export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, isLegacyMap: boolean) {
   /**
    * Finds the route to a stand for an aircraft that taxis, rolls out or is about to touch down. Pauses three times,
    * after a few milliseconds of work each.
@@ -67,7 +74,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     layout: StandFit,
     model: string,
   ): Generator<void, StandRoute | null> {
-    const start = findStart(aircraft, pose);
+    const start = findTaxiInStart(aircraft, pose);
     if (!start) return null;
     const starts = findStartLinks(start, model);
     if (!starts.length) return null;
@@ -83,7 +90,8 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     const line = [...found.start.path, ...found.nodes, ...found.target.path];
     const { runway, exit } = found.start;
     const radius = taxiTurnRadius(aircraftProfileFor(model).length);
-    const points = runway === undefined ? roundCorners(line, { keepRepeats }) : filletPolyline(line, { radius });
+    const points =
+      runway === undefined ? roundCorners(line, { keepRepeats: isLegacyMap }) : filletPolyline(line, { radius });
     if (!points || points.length < 3) return null;
     if (!startsAhead(points, start.forward)) return null;
 
@@ -102,29 +110,27 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     };
   };
 
-  function findStart(aircraft: ArrivingAircraft, pose: AircraftPose): Start | null {
+  function findTaxiInStart(aircraft: ArrivingAircraft, pose: AircraftPose): Start | null {
     const [x, y, z] = pose.position;
     const yaw = pose.yaw ?? 0;
     const point: PlanPoint = [x, z];
     const forward: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
     const speed = Math.max(0, pose.speed / KMH_PER_MPS);
     const height = Math.max(0, y - POSE_GROUND_Y);
-    const runway = ground.runwayAt(x, z);
-    if (pose.ground) return { point, forward, speed, flying: false, height, touchdown: point, airLength: 0, runway };
+    if (pose.ground) {
+      const runway = ground.runwayAt(x, z);
+      return { point, forward, speed, flying: false, height, touchdown: point, airLength: 0, runway };
+    }
 
-    const sinkFpm = aircraft.vertical_rate ?? FLYING.usualSinkFpm;
-    if (height > FLYING.maxHeightM || sinkFpm >= FLYING.sinksFpm || speed < FLYING.minSpeedMps) return null;
-    const match = matchApproachRunway(data, pose, aircraft);
-    if (!match) return null;
-    const slope = Math.max(FLYING.minSlope, Math.abs(sinkFpm * MPS_PER_FPM) / speed);
-    const glideM = Math.max(FLYING.minM, height / slope);
-    const { threshold, u } = match;
-    const glideEnd = (x + forward[0] * glideM - threshold[0]) * u[0] + (z + forward[1] * glideM - threshold[1]) * u[1];
-    const along = Math.max(match.touchdownDistance, glideEnd);
-    if (along > match.length - LEFT_AFTER_TOUCHDOWN_M) return null;
-    const touchdown: PlanPoint = [threshold[0] + u[0] * along, threshold[1] + u[1] * along];
+    const verticalFpm = aircraft.vertical_rate ?? FLYING.usualSinkFpm;
+    const isAboutToLand =
+      height <= FLYING.maxHeightM && verticalFpm < FLYING.maxVerticalFpm && speed >= FLYING.minSpeedMps;
+    const approach = isAboutToLand ? matchApproachRunway(data, pose, aircraft) : null;
+    if (!approach) return null;
+    const touchdown = predictTouchdown(approach, { x, z, forward, speed, height, verticalFpm });
+    if (!touchdown) return null;
     const airLength = distance(point, touchdown);
-    return { point, forward, speed, flying: true, height, touchdown, airLength, runway: match.runway };
+    return { point, forward, speed, flying: true, height, touchdown, airLength, runway: approach.runway };
   }
 
   function findStandLinks({ center, u }: StandFit, model: string): RouteLink[] {
@@ -203,21 +209,25 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
   }
 
   function findTaxiwayLinks({ point, forward }: Start, model: string): RouteLink[] {
-    return runToEnd(ground.segmentsNear(model, point)).flatMap(({ segment, point: joinPoint, distance: aside }) => {
-      if (aside > TAXIWAY.reachM) return [];
-      return [segment.a, segment.b].flatMap((node) => {
-        const awayM = distance(point, node.point);
-        const aheadM = forward[0] * (node.point[0] - point[0]) + forward[1] * (node.point[1] - point[1]);
+    const links: RouteLink[] = [];
+    for (const nearby of runToEnd(ground.segmentsNear(model, point))) {
+      const { segment, point: joinPoint, distance: distanceToTaxiway } = nearby;
+      if (distanceToTaxiway > TAXIWAY.reachM) continue;
+      for (const node of [segment.a, segment.b]) {
+        const distanceToNode = distance(point, node.point);
+        const distanceAhead = forward[0] * (node.point[0] - point[0]) + forward[1] * (node.point[1] - point[1]);
         // from a node below the aircraft, the search would also start backwards
-        if (awayM <= TAXIWAY.underneathM) return [];
-        if (awayM > TAXIWAY.besideM && aheadM < TAXIWAY.behind * awayM) return [];
+        if (distanceToNode <= TAXIWAY.underneathM) continue;
+        const isBehind = distanceAhead < TAXIWAY.behind * distanceToNode;
+        if (isBehind && distanceToNode > TAXIWAY.besideM) continue;
         const path = [point, joinPoint, node.point];
         // Skips starts that lead sideways. Their routes would be rejected in the end, and would hide others that are
         // possible.
-        if (!startsAhead(roundCorners(path), forward)) return [];
-        return [{ node, cost: aside + distance(joinPoint, node.point), path }];
-      });
-    });
+        if (!startsAhead(roundCorners(path), forward)) continue;
+        links.push({ node, cost: distanceToTaxiway + distance(joinPoint, node.point), path });
+      }
+    }
+    return links;
   }
 
   function buildStations(
@@ -253,6 +263,24 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     limitSpeedsForBraking(stations, BRAKE_MPS2);
     return stations;
   }
+}
+
+/** Returns null if too little of the runway would be left after the touchdown. */
+function predictTouchdown(
+  { threshold, u: runwayDirection, length, touchdownDistance }: RunwayApproachMatch,
+  flight: { x: number; z: number; forward: PlanPoint; speed: number; height: number; verticalFpm: number },
+): PlanPoint | null {
+  const { x, z, forward, speed, height, verticalFpm } = flight;
+  const slope = Math.max(FLYING.minSlope, Math.abs(verticalFpm * MPS_PER_FPM) / speed);
+  const flightM = Math.max(FLYING.minM, height / slope);
+  const [endX, endZ] = [x + forward[0] * flightM, z + forward[1] * flightM];
+  const endDistance = (endX - threshold[0]) * runwayDirection[0] + (endZ - threshold[1]) * runwayDirection[1];
+  const distanceAlongRunway = Math.max(touchdownDistance, endDistance);
+  if (distanceAlongRunway > length - LEFT_AFTER_TOUCHDOWN_M) return null;
+  return [
+    threshold[0] + runwayDirection[0] * distanceAlongRunway,
+    threshold[1] + runwayDirection[1] * distanceAlongRunway,
+  ];
 }
 
 /** Whether a route begins in the direction of the aircraft's nose. */

@@ -97,24 +97,24 @@ export function buildTaxiGraph(
       b.onTaxiway ||= isTaxiway;
     }
   };
-  for (const { points, width } of openTaxiways(data)) addLine(points, width ?? USUAL_WIDTH_M, true);
+  for (const { points, width } of usableTaxiwaysOf(data)) addLine(points, width ?? USUAL_WIDTH_M, true);
   for (const { points } of data.stands) addLine(points, USUAL_WIDTH_M, false);
   return { nodes, segments } satisfies TaxiGraph;
 }
 
 // The map of Kaohsiung shows one taxiway with a bend that the pavement does not have, and others that are unconfirmed.
 const UNCONFIRMED = 'unconfirmed-alternate-bend-not-current-paving';
-const CUT = { id: 'TWY-OSM-102244714', afterPoints: 10 };
+const UNPAVED_BEND = { taxiwayId: 'TWY-OSM-102244714', endIndex: 10 };
 
-function openTaxiways({ meta, capabilities, taxiways }: Parameters<typeof buildTaxiGraph>[0]) {
-  if (meta.icao !== 'RCKH' || !capabilities.ready.includes('ground')) return taxiways;
+function usableTaxiwaysOf({ meta, capabilities, taxiways }: Parameters<typeof buildTaxiGraph>[0]) {
+  const isKaohsiungGround = meta.icao === 'RCKH' && capabilities.ready.includes('ground');
+  if (!isKaohsiungGround) return taxiways;
   return taxiways.flatMap((taxiway) => {
     if (taxiway.current_status === UNCONFIRMED) return [];
-    if (taxiway.id !== CUT.id) return [taxiway];
+    if (taxiway.id !== UNPAVED_BEND.taxiwayId) return [taxiway];
     const { points } = taxiway;
-    return [
-      { ...taxiway, points: points.slice(0, CUT.afterPoints) },
-      { ...taxiway, points: points.slice(CUT.afterPoints) },
-    ];
+    const beforeBend = { ...taxiway, points: points.slice(0, UNPAVED_BEND.endIndex) };
+    const afterBend = { ...taxiway, points: points.slice(UNPAVED_BEND.endIndex) };
+    return [beforeBend, afterBend];
   });
 }

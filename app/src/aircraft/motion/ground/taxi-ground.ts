@@ -57,7 +57,7 @@ type TaxiGroundOptions = {
 };
 
 const LINE_STEP_M = 8;
-const LINE_SAMPLE: RouteStep = { phase: 'shared-line-clearance' };
+const LINE_SAMPLE_STEP: RouteStep = { phase: 'shared-line-clearance' };
 const REACH_M = 180;
 const NEAREST_TRIED = 28;
 const MAX_KEPT = 8;
@@ -91,7 +91,7 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
     const facing = reverse ? -length : length;
     const steps = Math.max(1, Math.ceil(length / LINE_STEP_M));
     for (let step = 0; step <= steps; step++) {
-      yield LINE_SAMPLE;
+      yield LINE_SAMPLE_STEP;
       const [x, z] = [from[0] + (dx * step) / steps, from[1] + (dz * step) / steps];
       if (!isPaved(x, z) || (!overRunways && runwayAt(x, z))) return false;
       if (length > SAME_PLACE_M && !isClear(model, x, z, dx / facing, dz / facing)) return false;

@@ -19,12 +19,13 @@ import { createRouteBlockScanner } from '../ground/route-block-scanner';
 import { runToEnd } from '../ground/route-search';
 import { compatibleStandsFor } from '../ground/stand-candidates';
 import { createTaxiMotion, type MotionSample, type TaxiMotion } from '../ground/taxi-motion';
-import { isNumber, KMH_PER_MPS, turnTowards, yawOfHeading } from '../motion-units';
+import { KMH_PER_MPS, turnTowards, yawOfHeading } from '../motion-units';
 import { rememberLastPosition } from '../track/last-position-ghost';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
+import { courseOf } from '../track/reports';
 import { clearArrivalPlan, isGoAroundActive } from './go-around';
-import { gateOf, isAmbiguous, isCancelled, scheduledArrivalOf } from './scheduled-arrival';
+import { gateOf, hasArrivalAndDepartureRows, isCancelled, scheduledArrivalOf } from './scheduled-arrival';
 
 export type ArrivalCandidate = {
   row: ScheduleRow;
@@ -99,6 +100,12 @@ const EXIT_M = 70;
 const STAND_NEAR_M = 85;
 const BEYOND_WINGS_M = 2;
 
+/** Returns a function that is true only when it is called for the time with this number, counted from 0. */
+const acceptOnlyAt = (wantedIndex: number) => {
+  let index = 0;
+  return () => index++ === wantedIndex;
+};
+
 /** What is read of other aircraft. Parked aircraft come from the schedule and have no reports. */
 type Other = Partial<Pick<ObservedAircraft, 'history' | 'renderState' | 'on_ground' | 'arrivalPlan' | 'model'>> & {
   object?: Object3D;
@@ -119,7 +126,7 @@ export function createArrivalContinuation({
   const reservedStands = new WeakMap<ObservedAircraft, StandFit>();
   /** Running route searches, with the time of the aircraft's last report when they began. */
   const searches = new WeakMap<ObservedAircraft, { last: number; steps: ReturnType<typeof planInSlices> }>();
-  const modelled = createAircraftPose();
+  const modelledPose = createAircraftPose();
 
   /** Also releases the stand if other code has removed the plan. Otherwise the stand would stay reserved. */
   function releaseStand(aircraft: ObservedAircraft): void {
@@ -159,7 +166,7 @@ export function createArrivalContinuation({
       return;
     }
     const row = scheduledArrivalOf(aircraft, schedule, now);
-    if (!row && isAmbiguous(aircraft)) {
+    if (!row && hasArrivalAndDepartureRows(aircraft)) {
       clearArrival(aircraft);
       return;
     }
@@ -189,53 +196,68 @@ export function createArrivalContinuation({
     type: string,
     occupied: readonly Footprint[],
   ): Generator<{ fit: StandFit; target: SceneFeature }> {
-    let remainingTries = MAX_FITS;
-    for (const target of gate ? [gate] : stands) {
-      for (let tried = 0; remainingTries > 0; tried++, remainingTries--) {
-        let skipCount = tried;
-        const fit = standLayout.place(type, target, occupied, () => skipCount-- === 0);
+    let remainingFits = MAX_FITS;
+    for (const stand of gate ? [gate] : stands) {
+      for (let fitIndex = 0; remainingFits > 0; fitIndex++, remainingFits--) {
+        const fit = standLayout.place(type, stand, occupied, acceptOnlyAt(fitIndex));
         if (!fit) break;
-        yield { fit, target };
+        yield { fit, target: stand };
       }
     }
   }
 
   // ── Other aircraft ──
 
-  const others: Footprint[] = [];
+  const footprints: Footprint[] = [];
 
-  /** Returns what is in the way at airports without a registry of the ground. Reuses one list for every call. */
-  function visibleOthers(aircraft: ObservedAircraft, everyone: OtherAircraft, withPlans: boolean): Footprint[] {
-    others.length = 0;
+  /** For airports without a registry of the ground. Reuses one list for every call. */
+  function footprintsOfOthersOnGround(
+    aircraft: ObservedAircraft,
+    everyone: OtherAircraft,
+    includesPlannedStands: boolean,
+  ): Footprint[] {
+    footprints.length = 0;
     for (const other of everyone as readonly Other[]) {
-      const { object, renderState, on_ground, history, arrivalPlan } = other;
+      const { object, renderState: drawn, on_ground: isReportedOnGround, history: reports, arrivalPlan } = other;
       if (other === aircraft || !object?.visible) continue;
-      if (!(renderState?.ground ?? on_ground ?? !history)) continue;
-      others.push(aircraftFootprintOf(object, history ? modelFor(other as ObservedAircraft) : other.model));
-      if (withPlans && arrivalPlan) others.push(arrivalPlan.layout);
+      const isParkedBySchedule = !reports;
+      const isOnGround = drawn?.ground ?? isReportedOnGround ?? isParkedBySchedule;
+      if (!isOnGround) continue;
+      const type = isParkedBySchedule ? other.model : modelFor(other as ObservedAircraft);
+      footprints.push(aircraftFootprintOf(object, type));
+      if (includesPlannedStands && arrivalPlan) footprints.push(arrivalPlan.layout);
     }
-    return others;
+    return footprints;
   }
 
   // ── Beginning ──
 
-  function canBegin(aircraft: ObservedAircraft, pose: AircraftPose, newest: ObservationSample, now: number): boolean {
-    const { arrivalCandidate: candidate, arrivalRetry = 0, on_ground, history, lastAirborne = -Infinity } = aircraft;
-    const last = newest.observed_at;
-    if (now - last > REPORT.currentS || !candidate || now - candidate.at > MAX_CANDIDATE_AGE_S) return false;
-    if ((!candidate.gate && !candidate.stands.length) || now < arrivalRetry) return false;
-    if (!on_ground || !newest.on_ground || !pose.ground || !isNumber(newest.heading ?? newest.track)) return false;
-    const hasFlownRecently = last - lastAirborne < AIRBORNE_S || history.some((sample) => sample.on_ground === false);
-    return hasFlownRecently || (newest.speed_kmh ?? 0) >= MIN_ROLLING_KMH;
+  function canStartArrivalPlan(
+    aircraft: ObservedAircraft,
+    pose: AircraftPose,
+    latestReport: ObservationSample,
+    now: number,
+  ): boolean {
+    const { arrivalCandidate: candidate, arrivalRetry: retryAt = 0, history, lastAirborne = -Infinity } = aircraft;
+    const lastReportAt = latestReport.observed_at;
+    const hasStand = candidate && (candidate.gate !== null || candidate.stands.length > 0);
+    if (!hasStand || now - candidate.at > MAX_CANDIDATE_AGE_S) return false;
+    if (now - lastReportAt > REPORT.currentS || now < retryAt) return false;
+    const isOnGround = aircraft.on_ground && latestReport.on_ground && pose.ground;
+    if (!isOnGround || courseOf(latestReport) === null) return false;
+
+    const hasFlownRecently =
+      lastReportAt - lastAirborne < AIRBORNE_S || history.some(({ on_ground }) => on_ground === false);
+    return hasFlownRecently || (latestReport.speed_kmh ?? 0) >= MIN_ROLLING_KMH;
   }
 
   /** Returns the pose from which the aircraft continues. Ground guidance may have drawn it beside its track. */
-  function startFromDrawnPose({ renderState: drawn }: ObservedAircraft, pose: AircraftPose): AircraftPose {
+  function drawnPoseIfGuided({ renderState: drawn }: ObservedAircraft, observedPose: AircraftPose): AircraftPose {
     const isGuided = drawn?.ground && drawn.groundGuided && !drawn.lastObserved;
-    return isGuided ? Object.assign(copyAircraftPose(drawn), { speed: pose.speed }) : pose;
+    return isGuided ? Object.assign(copyAircraftPose(drawn), { speed: observedPose.speed }) : observedPose;
   }
 
-  function startFromReport({ position, heading, track, speed_kmh }: ObservationSample, time: number): AircraftPose {
+  function poseFromReport({ position, heading, track, speed_kmh }: ObservationSample, time: number): AircraftPose {
     const yaw = yawOfHeading(heading ?? track ?? 0, bearing);
     return Object.assign(createAircraftPose(), {
       position: [...position],
@@ -258,7 +280,7 @@ export function createArrivalContinuation({
     const { history } = aircraft;
     const candidate = aircraft.arrivalCandidate!;
     const type = modelFor(aircraft);
-    const visibleObstacles = () => (standEstimated ? visibleOthers(aircraft, everyone, true) : []);
+    const visibleObstacles = () => (standEstimated ? footprintsOfOthersOnGround(aircraft, everyone, true) : []);
     const occupied = occupancy ? occupancy.blockers(ownerOf(aircraft), now) : visibleObstacles().slice();
     // If a reported aircraft already touches this one, the model could only stop at once.
     const { object } = aircraft as Other;
@@ -267,7 +289,7 @@ export function createArrivalContinuation({
     const isOld = standEstimated && now - last >= REPORT.oldS;
     const expires = now + MAX_PLAN_AGE_S.moving;
     for (const { fit, target } of findFits(candidate, type, occupied)) {
-      const from = isOld ? startFromReport(history[history.length - 1], pose.time) : startFromDrawnPose(aircraft, pose);
+      const from = isOld ? poseFromReport(history[history.length - 1], pose.time) : drawnPoseIfGuided(aircraft, pose);
       const start = copyAircraftPose(from);
       const route = yield* routeToStand(aircraft, start, fit);
       pose = yield;
@@ -324,19 +346,22 @@ export function createArrivalContinuation({
     return sample;
   }
 
-  /** Whether an aircraft has waited too long to be drawn as if it were still taxiing. */
-  function isStuck(plan: ArrivalPlan, flying: boolean, now: number): boolean {
+  function recordProgress(plan: ArrivalPlan, isFlying: boolean, now: number): void {
     const { distance, parkedAt, blocked } = plan;
-    if (icao === 'RCKH') {
-      const progress = (plan.lastGroundProgress ??= { distance, at: now });
-      if (distance - progress.distance >= MIN_PROGRESS_M || flying || parkedAt !== null) {
-        progress.distance = distance;
-        progress.at = now;
-      }
-      if (now - progress.at >= MAX_BLOCKED_S) return true;
-    }
     plan.blockedSince = blocked ? (plan.blockedSince ?? now) : null;
-    return plan.blockedSince !== null && now - plan.blockedSince >= MAX_BLOCKED_S;
+    if (icao !== 'RCKH') return;
+    const progress = (plan.lastGroundProgress ??= { distance, at: now });
+    const hasMoved = distance - progress.distance >= MIN_PROGRESS_M;
+    if (hasMoved || isFlying || parkedAt !== null) {
+      progress.distance = distance;
+      progress.at = now;
+    }
+  }
+
+  /** Whether an aircraft has waited too long to be drawn as if it were still taxiing. */
+  function isStuck({ blockedSince, lastGroundProgress }: ArrivalPlan, now: number): boolean {
+    const waitsSince = Math.min(blockedSince ?? Infinity, lastGroundProgress?.at ?? Infinity);
+    return now - waitsSince >= MAX_BLOCKED_S;
   }
 
   function freezeAtLastPose(aircraft: ObservedAircraft, time: number, pose: AircraftPose): AircraftPose {
@@ -389,7 +414,7 @@ export function createArrivalContinuation({
     if (!aircraft.arrivalPlan) {
       let search = searches.get(aircraft);
       if (search?.last !== last) {
-        if (!canBegin(aircraft, pose, newest, now)) return pose;
+        if (!canStartArrivalPlan(aircraft, pose, newest, now)) return pose;
         search = { last, steps: planInSlices(aircraft, pose, { now, last, everyone }) };
         searches.set(aircraft, search);
       }
@@ -408,7 +433,8 @@ export function createArrivalContinuation({
       return pose;
     }
 
-    const blockers = occupancy?.blockers(ownerOf(aircraft), now) ?? visibleOthers(aircraft, everyone, false);
+    const blockers =
+      occupancy?.blockers(ownerOf(aircraft), now) ?? footprintsOfOthersOnGround(aircraft, everyone, false);
     const motion = (plan.motion ??= createMotion(plan, modelFor(aircraft)));
     const step = advanceMotion(plan, motion, time, blockers);
     const isFlying = plan.airLength > 0 && step.distance < plan.airLength;
@@ -417,40 +443,23 @@ export function createArrivalContinuation({
       plan.expires = now + MAX_PLAN_AGE_S.parked;
       plan.reservedAt = undefined;
     }
-    writePose(plan, step, isFlying, pose, time);
+    writeArrivalPose(modelledPose, plan, step, isFlying, pose, time);
     // Turns the nose gradually, because the route may begin at an angle to it.
     const { renderState: drawn } = aircraft;
     if (drawn?.ground && drawn.yaw !== null)
-      modelled.yaw = turnTowards(drawn.yaw, step.yaw, TURN_PER_S * Math.max(dt, time - drawn.time));
-    if (!occupancy) return modelled;
+      modelledPose.yaw = turnTowards(drawn.yaw, step.yaw, TURN_PER_S * Math.max(dt, time - drawn.time));
+    if (!occupancy) return modelledPose;
 
     // Renews the reservation only now and then, because each one is tested against all other aircraft.
     if (now - (plan.reservedAt ?? -Infinity) >= RESERVED_EVERY_S) {
       plan.reservedAt = now;
       reserveStand(aircraft, plan.resource, plan.layout, plan.expires, now);
     }
-    if (!isStuck(plan, isFlying, now)) return modelled;
-    modelled.position[1] = POSE_GROUND_Y;
-    modelled.ground = true;
-    return freezeAtLastPose(aircraft, now, modelled);
-  }
-
-  function writePose(plan: ArrivalPlan, step: MotionSample, flying: boolean, pose: AircraftPose, time: number): void {
-    const height = flying ? plan.height * (1 - step.distance / plan.airLength) : 0;
-    resetAircraftPose(modelled);
-    modelled.position[0] = step.point[0];
-    modelled.position[1] = POSE_GROUND_Y + height;
-    modelled.position[2] = step.point[1];
-    modelled.yaw = step.yaw;
-    modelled.pitch = flying && plan.height > 0 ? Math.max(0, pose.pitch) * (height / plan.height) : 0;
-    modelled.ground = !flying;
-    modelled.time = time;
-    modelled.speed = step.speed * KMH_PER_MPS;
-    modelled.inferredArrival = true;
-    modelled.phase = phaseOf(plan, step, flying);
-    modelled.gate = plan.gate;
-    modelled.waiting = false;
-    modelled.predicted = true;
+    recordProgress(plan, isFlying, now);
+    if (!isStuck(plan, now)) return modelledPose;
+    modelledPose.position[1] = POSE_GROUND_Y;
+    modelledPose.ground = true;
+    return freezeAtLastPose(aircraft, now, modelledPose);
   }
 
   return {
@@ -480,6 +489,31 @@ export function createArrivalContinuation({
       return null;
     },
   };
+}
+
+function writeArrivalPose(
+  target: AircraftPose,
+  plan: ArrivalPlan,
+  step: MotionSample,
+  isFlying: boolean,
+  observedPose: AircraftPose,
+  time: number,
+): void {
+  const heightShare = isFlying ? 1 - step.distance / plan.airLength : 0;
+  resetAircraftPose(target);
+  target.position[0] = step.point[0];
+  target.position[1] = POSE_GROUND_Y + plan.height * heightShare;
+  target.position[2] = step.point[1];
+  target.yaw = step.yaw;
+  target.pitch = plan.height > 0 ? Math.max(0, observedPose.pitch) * heightShare : 0;
+  target.ground = !isFlying;
+  target.time = time;
+  target.speed = step.speed * KMH_PER_MPS;
+  target.inferredArrival = true;
+  target.phase = phaseOf(plan, step, isFlying);
+  target.gate = plan.gate;
+  target.waiting = false;
+  target.predicted = true;
 }
 
 function phaseOf({ exitDistance }: ArrivalPlan, step: MotionSample, flying: boolean): string {

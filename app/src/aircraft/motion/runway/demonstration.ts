@@ -23,22 +23,27 @@ export function pickLiveDemoService(
   observations: readonly ObservedCodes[] = [],
 ): ScheduleRow | null {
   if (!Number.isFinite(now) || (kind !== 'arrival' && kind !== 'departure')) return null;
-  if (schedule?.airport !== 'RCKH' || schedule.status !== 'live' || schedule.service_date_verified !== true)
-    return null;
-  const age = now - parseTaipeiTime(schedule.fetched_at);
-  if (!(age <= FETCHED_S.oldest && age >= -FETCHED_S.ahead)) return null;
-
-  let nearest: ScheduleRow | null = null;
-  let smallestDifference = Infinity;
-  for (const row of schedule.services ?? schedule.flights ?? []) {
-    if (row.airport !== 'RCKH' || row.kind !== kind || !isStillToFly(row) || !belongsToToday(row, now * 1000)) continue;
-    const due = expectedTimeMs(row) / 1000 - now;
-    if (!(due >= -DUE_S.since && due <= DUE_S.within) || Math.abs(due) >= smallestDifference) continue;
-    if (flightSeenInObservations(row, observations)) continue;
-    nearest = row;
-    smallestDifference = Math.abs(due);
+  if (!schedule || !isCurrentKaohsiungSchedule(schedule, now)) return null;
+  let nextFlight: ScheduleRow | null = null;
+  let smallestDifferenceS = Infinity;
+  for (const flight of schedule.services ?? schedule.flights ?? []) {
+    if (flight.airport !== 'RCKH' || flight.kind !== kind) continue;
+    if (!isStillToFly(flight) || !belongsToToday(flight, now * 1000)) continue;
+    const dueInS = expectedTimeMs(flight) / 1000 - now;
+    const isDueSoon = dueInS >= -DUE_S.since && dueInS <= DUE_S.within;
+    if (!isDueSoon || Math.abs(dueInS) >= smallestDifferenceS) continue;
+    if (flightSeenInObservations(flight, observations)) continue;
+    nextFlight = flight;
+    smallestDifferenceS = Math.abs(dueInS);
   }
-  return nearest;
+  return nextFlight;
+}
+
+function isCurrentKaohsiungSchedule(schedule: SchedulePayload, now: number): boolean {
+  if (schedule.airport !== 'RCKH' || schedule.status !== 'live' || schedule.service_date_verified !== true)
+    return false;
+  const ageS = now - parseTaipeiTime(schedule.fetched_at);
+  return ageS <= FETCHED_S.oldest && ageS >= -FETCHED_S.ahead;
 }
 
 // ── How the aircraft moves ──

@@ -4,7 +4,7 @@ import type { AircraftPose } from '../aircraft-pose';
 import { isNumber, MPS_PER_FPM, yawOfHeading } from '../motion-units';
 import { type AcceptedEntry, filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservationTrack } from '../track/observed-aircraft';
-import { headingOf, isConnected } from '../track/reports';
+import { courseOf, isConnected } from '../track/reports';
 import type { RunwayApproachMatch } from './approach-alignment';
 import { displacedThreshold, type Runway, runwaysOf, TOUCHDOWN_M } from './runways';
 
@@ -110,7 +110,7 @@ export type RunwayEvidence = {
 
 const FRESH_S = 35;
 
-type CachedEvidence = { accepted: readonly AcceptedEntry[]; evidence: RunwayEvidence };
+type CachedEvidence = { acceptedReports: readonly AcceptedEntry[]; evidence: RunwayEvidence };
 const evidenceCache = new WeakMap<object, CachedEvidence>();
 
 /**
@@ -122,58 +122,67 @@ export function runwayEvidence(
   data: { meta: Pick<AirportSceneData['meta'], 'bearing'> },
   time: number,
 ): RunwayEvidence {
-  const { accepted } = filteredTrack(aircraft, data.meta.bearing);
-  let count = accepted.length;
-  while (count > 0 && accepted[count - 1].sample.observed_at > time) count -= 1;
+  const { accepted: acceptedReports } = filteredTrack(aircraft, data.meta.bearing);
+  let count = acceptedReports.length;
+  while (count > 0 && acceptedReports[count - 1].sample.observed_at > time) count -= 1;
   let cached = evidenceCache.get(aircraft);
-  if (cached?.accepted !== accepted || cached.evidence.entries.length !== count) {
-    cached = { accepted, evidence: summarizeReports(accepted.slice(0, count)) };
+  if (cached?.acceptedReports !== acceptedReports || cached.evidence.entries.length !== count) {
+    cached = { acceptedReports, evidence: summarizeReports(acceptedReports.slice(0, count)) };
     evidenceCache.set(aircraft, cached);
   }
   const { evidence } = cached;
-  evidence.fresh = evidence.b !== undefined && time - evidence.b.observed_at <= FRESH_S;
+  const { b: latestReport } = evidence;
+  evidence.fresh = latestReport !== undefined && time - latestReport.observed_at <= FRESH_S;
   return evidence;
 }
 
-function summarizeReports(entries: readonly AcceptedEntry[]): RunwayEvidence {
-  const fixes = entries.map(({ sample }) => sample);
-  const a = fixes.at(-2);
-  const b = fixes.at(-1);
-  const gap = a && b ? b.observed_at - a.observed_at : 0;
-  const connected = a !== undefined && b !== undefined && isConnected(a, b) && !entries.at(-1)!.reacquired;
-  const none = { rise: undefined, rising: false, descending: false, decelerating: false };
+function summarizeReports(acceptedReports: readonly AcceptedEntry[]): RunwayEvidence {
+  const reports = acceptedReports.map(({ sample }) => sample);
+  const previousReport = reports.at(-2);
+  const latestReport = reports.at(-1);
+  const gap = previousReport && latestReport ? latestReport.observed_at - previousReport.observed_at : 0;
+  const connected =
+    previousReport !== undefined &&
+    latestReport !== undefined &&
+    isConnected(previousReport, latestReport) &&
+    !acceptedReports.at(-1)!.reacquired;
+  const noChange = { rise: undefined, rising: false, descending: false, decelerating: false };
   return {
-    entries,
-    fixes,
-    a,
-    b,
+    entries: acceptedReports,
+    fixes: reports,
+    a: previousReport,
+    b: latestReport,
     gap,
     connected,
-    vr: b && verticalRate(b),
+    vr: latestReport && verticalRate(latestReport),
     fresh: false,
-    ...(connected ? measureChange(a, b, gap) : none),
+    ...(connected ? measureChange(previousReport, latestReport, gap) : noChange),
   };
 }
 
-function measureChange(a: ObservationSample, b: ObservationSample, gap: number) {
-  const rise = (b.position[1] - a.position[1]) / gap;
-  const vr = verticalRate(b);
-  const slower = isNumber(a.speed_kmh) && isNumber(b.speed_kmh) && a.speed_kmh - b.speed_kmh >= Math.max(5, 0.35 * gap);
+function measureChange(previousReport: ObservationSample, latestReport: ObservationSample, gap: number) {
+  const rise = (latestReport.position[1] - previousReport.position[1]) / gap;
+  const reportedRise = verticalRate(latestReport);
+  const areOnGround = previousReport.on_ground === true && latestReport.on_ground === true;
+  const lostKmh = (previousReport.speed_kmh ?? Number.NaN) - (latestReport.speed_kmh ?? Number.NaN);
   return {
     rise,
-    rising: !b.on_ground && rise > 0.5 && (vr === undefined || vr >= 0),
-    descending: isDescent(a, b),
-    decelerating: a.on_ground === true && b.on_ground === true && slower,
+    rising: !latestReport.on_ground && rise > 0.5 && (reportedRise === undefined || reportedRise >= 0),
+    descending: isDescent(previousReport, latestReport),
+    decelerating: areOnGround && lostKmh >= Math.max(5, 0.35 * gap),
   };
 }
 
 /** Whether a flying aircraft descends between two connected reports. */
-export function isDescent(a: ObservationSample, b: ObservationSample): boolean {
-  if (b.on_ground) return false;
-  const rise = (b.position[1] - a.position[1]) / (b.observed_at - a.observed_at);
-  const vr = verticalRate(b);
-  if (rise < -0.3 && (vr === undefined || vr < 0)) return true;
-  return vr !== undefined && vr < -0.5 && (a.vertical_rate ?? 0) < -30 && rise < 0.5;
+export function isDescent(previousReport: ObservationSample, latestReport: ObservationSample): boolean {
+  if (latestReport.on_ground) return false;
+  const gap = latestReport.observed_at - previousReport.observed_at;
+  const rise = (latestReport.position[1] - previousReport.position[1]) / gap;
+  const reportedRise = verticalRate(latestReport);
+  if (rise < -0.3 && (reportedRise === undefined || reportedRise < 0)) return true;
+  const areBothReportedSinking =
+    reportedRise !== undefined && reportedRise < -0.5 && (previousReport.vertical_rate ?? 0) < -30;
+  return areBothReportedSinking && rise < 0.5;
 }
 
 /** Returns the reported vertical speed in m/s, or undefined without one. */
@@ -181,6 +190,6 @@ export const verticalRate = ({ vertical_rate }: ObservationSample): number | und
   isNumber(vertical_rate) ? vertical_rate * MPS_PER_FPM : undefined;
 
 export function sampleYaw(sample: ObservationSample, bearing: number): number | null {
-  const course = headingOf(sample);
+  const course = courseOf(sample);
   return course === null ? null : yawOfHeading(course, bearing);
 }

@@ -64,17 +64,20 @@ export function updateGoAround(
     return state;
   }
 
-  const { fixes, entries } = evidence;
-  for (let index = 0; index < fixes.length; index += 1) {
-    const fix = fixes[index];
-    if (fix.observed_at <= state.stamp || time - fix.observed_at > ARMED_S) continue;
-    const previous = fixes[index - 1] as ObservationSample | undefined;
+  const { fixes: reports, entries } = evidence;
+  for (let index = 0; index < reports.length; index += 1) {
+    const report = reports[index];
+    if (report.observed_at <= state.stamp || time - report.observed_at > ARMED_S) continue;
+    const previous = reports[index - 1] as ObservationSample | undefined;
     const connected =
-      previous !== undefined && isConnected(previous, fix) && state.source === fix.source && !entries[index].reacquired;
+      previous !== undefined &&
+      isConnected(previous, report) &&
+      state.source === report.source &&
+      !entries[index].reacquired;
     if (!connected) Object.assign(state, createState(), { climbStart: undefined });
-    state.stamp = fix.observed_at;
-    state.source = fix.source;
-    evaluateReport(aircraft, state, data, fix, connected ? previous : undefined);
+    state.stamp = report.observed_at;
+    state.source = report.source;
+    evaluateReport(aircraft, state, data, report, connected ? previous : undefined);
   }
   return state;
 }
@@ -84,24 +87,24 @@ function evaluateReport(
   aircraft: GoAroundAircraft,
   state: GoAroundState,
   data: AirportSceneData,
-  fix: ObservationSample,
+  report: ObservationSample,
   previous: ObservationSample | undefined,
 ): void {
-  const runway = previous && isDescent(previous, fix) ? alignedRunway(data, fix) : undefined;
+  const runway = previous && isDescent(previous, report) ? alignedRunway(data, report) : undefined;
   if (runway) {
     state.descents += 1;
     state.climbs = 0;
     state.grounds = 0;
     if (state.descents >= 2) state.phase = 'idle';
     if (state.phase === 'idle') {
-      state.armedAt = fix.observed_at;
+      state.armedAt = report.observed_at;
       state.runway = runway.name;
     }
     return;
   }
   state.descents = 0;
 
-  if (fix.on_ground) {
+  if (report.on_ground) {
     state.grounds = previous?.on_ground ? state.grounds + 1 : 1;
     state.climbs = 0;
     if (state.grounds >= 2) state.phase = 'idle';
@@ -110,11 +113,11 @@ function evaluateReport(
   state.grounds = 0;
 
   if (!previous) return;
-  const sinceArmed = fix.observed_at - state.armedAt;
-  if (isClimb(previous, fix) && (sinceArmed < ARMED_S || state.phase !== 'idle')) {
+  const sinceArmed = report.observed_at - state.armedAt;
+  if (isClimb(previous, report) && (sinceArmed < ARMED_S || state.phase !== 'idle')) {
     if (state.climbs === 0) state.climbStart = previous.position[1];
     state.climbs += 1;
-    const gained = fix.position[1] - (state.climbStart ?? fix.position[1]);
+    const gained = report.position[1] - (state.climbStart ?? report.position[1]);
     state.phase = state.climbs >= 2 && gained >= MIN_CLIMB_M ? 'climbing' : 'pending';
     clearArrivalPlan(aircraft);
     return;
@@ -123,16 +126,16 @@ function evaluateReport(
   if (state.phase === 'pending' && sinceArmed > ARMED_S) state.phase = 'idle';
 }
 
-function isClimb(previous: ObservationSample, fix: ObservationSample): boolean {
-  const rise = (fix.position[1] - previous.position[1]) / (fix.observed_at - previous.observed_at);
-  const vr = verticalRate(fix);
-  return rise > 0.5 && (vr === undefined || vr > 0);
+function isClimb(previous: ObservationSample, report: ObservationSample): boolean {
+  const rise = (report.position[1] - previous.position[1]) / (report.observed_at - previous.observed_at);
+  const reportedRise = verticalRate(report);
+  return rise > 0.5 && (reportedRise === undefined || reportedRise > 0);
 }
 
-function alignedRunway(data: AirportSceneData, fix: ObservationSample) {
-  const yaw = sampleYaw(fix, data.meta.bearing);
+function alignedRunway(data: AirportSceneData, report: ObservationSample) {
+  const yaw = sampleYaw(report, data.meta.bearing);
   if (yaw === null) return undefined;
-  return runwayCandidates(data, { position: fix.position, yaw }).find(
+  return runwayCandidates(data, { position: report.position, yaw }).find(
     (candidate) =>
       Math.abs(candidate.cross) < ALIGNED.cross &&
       Math.abs(wrapAngle(candidate.yaw - yaw)) < ALIGNED.yaw &&
@@ -155,10 +158,11 @@ export const goAroundLabel = ({ goAround }: Pick<ObservedAircraft, 'goAround'>):
 /** Removes the plan to taxi to a stand, because the aircraft climbs again. */
 export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
   const wasTaxiing = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
+  const isLandingSimulated = Boolean(aircraft.runwayLifecycle);
   aircraft.arrivalPlan = undefined;
   aircraft.arrivalRetry = 0;
   aircraft.groundContinuation = undefined;
-  if (aircraft.runwayLifecycle) return;
+  if (isLandingSimulated) return;
   aircraft.landingSimulation = undefined;
   if (wasTaxiing) aircraft.motionJoin = undefined; // in the air the join continues, or the aircraft would jump
 }

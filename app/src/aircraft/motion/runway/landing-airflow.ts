@@ -33,10 +33,11 @@ const TRAIL_PHASES: readonly unknown[] = ['approach', 'flare', 'nose-lowering'];
 const BREAK = { silenceS: 60, jumpM: 80, jumpS: 0.4 };
 
 /** Whether the aircraft is drawn at an observed position and is not going around. */
-function isDrawnAsObserved({ object, goAround, renderState }: ObservedAircraft, lost: boolean): boolean {
-  if (!object?.visible || object.userData.modelOccluded || lost || !renderState || renderState.lastObserved)
-    return false;
-  return goAround?.phase !== 'pending' && goAround?.phase !== 'climbing';
+function mayShowAirflow({ object, goAround, renderState: drawn }: ObservedAircraft, isSignalLost: boolean): boolean {
+  const isVisible = object?.visible === true && !object.userData.modelOccluded;
+  const isPositionCurrent = !isSignalLost && drawn !== undefined && !drawn.lastObserved;
+  const isGoingAround = goAround?.phase === 'pending' || goAround?.phase === 'climbing';
+  return isVisible && isPositionCurrent && !isGoingAround;
 }
 
 /** Whether an aircraft leaves trails. `distance` is measured from the camera, in metres. */
@@ -44,14 +45,14 @@ export function showsLandingAirflow(
   aircraft: ObservedAircraft,
   { lost = false, distance = 0 }: { lost?: boolean; distance?: number } = {},
 ): boolean {
-  return isDrawnAsObserved(aircraft, lost) && hasTrails(aircraft, distance);
+  return mayShowAirflow(aircraft, lost) && shouldShowTrails(aircraft, distance);
 }
 
 /**
  * Of modelled aircraft, only those of the landing model leave trails, because that model continues an observed
  * approach.
  */
-function hasTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
+function shouldShowTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
   return (
     pose !== undefined &&
     (!pose.inferredArrival || pose.modelLanding === true) &&
@@ -66,10 +67,15 @@ function hasTrails({ renderState: pose }: ObservedAircraft, distance: number): b
 /**
  * Whether the tyres smoke. For a modelled landing, the touchdown must be observed, or estimated by the landing model.
  */
-function hasTyreSmoke({ renderState: pose }: ObservedAircraft, distance: number, hasSmoke: boolean): boolean {
-  if (!pose?.ground || !(pose.touchdown || hasSmoke) || pose.inferredGround || distance >= MAX_VISIBLE_M.smoke)
-    return false;
-  return !pose.inferredArrival || Boolean(pose.touchdownVerified || (pose.modelLanding && pose.touchdownEstimated));
+function shouldShowTyreSmoke(
+  { renderState: pose }: ObservedAircraft,
+  distance: number,
+  isAlreadySmoking: boolean,
+): boolean {
+  if (!pose?.ground || pose.inferredGround || distance >= MAX_VISIBLE_M.smoke) return false;
+  if (!pose.touchdown && !isAlreadySmoking) return false;
+  const isTouchdownCredible = pose.touchdownVerified || (pose.modelLanding && pose.touchdownEstimated);
+  return !pose.inferredArrival || isTouchdownCredible === true;
 }
 
 type Entry = {
@@ -208,11 +214,11 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
 
       chosenCount = 0;
       for (const candidate of aircraft) {
-        if (!isDrawnAsObserved(candidate, lost?.(candidate) ?? false)) continue;
+        if (!mayShowAirflow(candidate, lost?.(candidate) ?? false)) continue;
         const distance = candidate.object!.position.distanceTo(camera.position);
         const isShown =
-          hasTrails(candidate, distance) ||
-          hasTyreSmoke(candidate, distance, entries.get(candidate.id)?.hasSmoke ?? false);
+          shouldShowTrails(candidate, distance) ||
+          shouldShowTyreSmoke(candidate, distance, entries.get(candidate.id)?.hasSmoke ?? false);
         if (isShown) insertByDistance(candidate, distance, quality.aircraft);
       }
       for (let slot = 0; slot < chosenCount; slot += 1) draw(chosen[slot]!, quality, night);

@@ -2,13 +2,7 @@ import { MathUtils } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { Footprint } from '../../placement/footprints';
-import {
-  type AircraftPose,
-  copyAircraftPose,
-  type MovementKind,
-  POSE_GROUND_Y,
-  type ScenePoint,
-} from '../aircraft-pose';
+import { type AircraftPose, copyAircraftPose, type MovementKind, POSE_GROUND_Y } from '../aircraft-pose';
 import type { GroundOccupancy } from '../ground/occupancy';
 import { isOnApron, nearPavedSurface } from '../ground/paved-surface';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle } from '../motion-units';
@@ -24,14 +18,14 @@ import { updateLifecycleEvidence } from './observations';
 import { createRunwayPace, jumpToReport, type ReportedMotion } from './pace';
 import { createRunwayPhaseModel, MAX_PHASE_STEP_S } from './phase-model';
 import {
-  aimFinal,
-  beginFinal,
   enterPhase,
   type LandingRouting,
   locateAlong,
   moveAhead,
+  planTouchdown,
   type RunwayLifecycleState,
   type RunwayPhase,
+  startFinalHere,
 } from './phases';
 import { heightOf } from './reported-moments';
 import { type RecentEnding, type StartRules, startLifecycle } from './start';
@@ -83,7 +77,7 @@ const DRAWN_POSE = { ageS: 1, minM: 20 };
 const BACKWARDS_S = 1;
 const CANDIDATE = { livesS: 45, maxClimbMps: 4, beforeTouchdownM: 100 };
 /** Maximum time between two frames for which the model moves on. After a longer pause it does not catch up. */
-const MAX_PAUSE_S = { withRegister: 2, without: 0.5 };
+const MAX_PAUSE_S = { withRegistry: 2, without: 0.5 };
 const MAX_FRAME_S = 0.1;
 const BLOCKED = { slowerMps: 0.05, seconds: 90 };
 const GONE = { beyondM: 6500, heightM: 1000 };
@@ -117,7 +111,8 @@ const MEETS_OTHERS: ReadonlySet<RunwayPhase> = new Set(['flare', 'touchdown', 'r
 const MAX_DISTANCE_M = { anywhere: 1000, pastTurnOff: 60 };
 // cosine of the turn after which a departure is no longer on its runway in the same direction
 const TURNED_ROUND = -0.5;
-const STRAIGHT = MathUtils.degToRad(5);
+const MAX_STRAIGHT_YAW = MathUtils.degToRad(5);
+const MIN_TURN_OFF_YAW = 4 * MAX_STRAIGHT_YAW;
 const NO_FOOTPRINTS: readonly Footprint[] = [];
 
 /** Models landings and take-offs, because reports are too rare to show them. */
@@ -149,7 +144,7 @@ export function createRunwayLifecycle({
     groundHeight,
     surface: (point: PlanPoint) => surface(point) || isOnApron(data, point),
   };
-  const maxPauseS = occupancy ? MAX_PAUSE_S.withRegister : MAX_PAUSE_S.without;
+  const maxPauseS = occupancy ? MAX_PAUSE_S.withRegistry : MAX_PAUSE_S.without;
 
   const releaseReservation = ({ id }: ObservedAircraft) => occupancy?.release(`flight:${id}`);
 
@@ -162,20 +157,23 @@ export function createRunwayLifecycle({
     aircraft.departureSimulation = undefined;
   }
 
-  function endLifecycle(aircraft: ObservedAircraft, time: number, remember: boolean): void {
+  function endLifecycle(aircraft: ObservedAircraft, time: number): void {
     const state = aircraft.runwayLifecycle;
     if (!state) return;
-    if (remember) {
-      aircraft.renderState = copyAircraftPose(state.pose);
-      rememberLastPosition(aircraft, time + OBSERVATION_DISPLAY_DELAY);
-    }
     recentEndings.set(state.key, { stamp: state.lastStamp, until: time + REMEMBERED_S });
     removeState(aircraft);
   }
 
-  function abandonLifecycle(aircraft: ObservedAircraft, { pose }: RunwayLifecycleState, time: number): AircraftPose {
-    endLifecycle(aircraft, time, true);
-    return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
+  /** Ends the model. The aircraft stays at its last position until there are new reports. */
+  function endAtLastPosition(aircraft: ObservedAircraft, { pose }: RunwayLifecycleState, time: number): void {
+    aircraft.renderState = copyAircraftPose(pose);
+    rememberLastPosition(aircraft, time + OBSERVATION_DISPLAY_DELAY);
+    endLifecycle(aircraft, time);
+  }
+
+  function abandonLifecycle(aircraft: ObservedAircraft, state: RunwayLifecycleState, time: number): AircraftPose {
+    endAtLastPosition(aircraft, state, time);
+    return Object.assign(copyAircraftPose(state.pose), NOT_MODELLED, {
       time,
       speed: 0,
       waiting: true,
@@ -190,37 +188,49 @@ export function createRunwayLifecycle({
    * Moves a model on to the current frame before it ends. Otherwise the aircraft would stand still for a frame. Returns
    * its velocity in m/s. Without reports the aircraft moves straight on, because its next phase could lead elsewhere.
    */
-  function finishFrame(state: RunwayLifecycleState, step: LifecycleStep, reported: ReportedMotion | null): ScenePoint {
-    const { pose, x, z } = state;
-    const y = pose.position[1];
+  function finishFrameAndMeasureVelocity(
+    state: RunwayLifecycleState,
+    frame: LifecycleStep,
+    reported: ReportedMotion | null,
+  ): [x: number, y: number, z: number] {
+    const { pose } = state;
+    const [previousX, previousY, previousZ] = [state.x, pose.position[1], state.z];
     if (reported) {
-      advanceModel(state, step, reported);
+      advanceModel(state, frame, reported);
     } else {
-      beginFrame(state, step);
+      beginFrame(state, frame);
       moveAhead(state, state.speed * state.step);
       state.height += (pose.visualVerticalRate ?? 0) * MPS_PER_FPM * state.step;
     }
-    phases.lifecyclePose(state, step.time);
-    const { step: seconds, speed, yaw } = state;
-    if (seconds < JUST_BEFORE_S) return [speed * Math.cos(yaw), 0, -speed * Math.sin(yaw)];
-    return [(state.x - x) / seconds, (pose.position[1] - y) / seconds, (state.z - z) / seconds];
+    phases.lifecyclePose(state, frame.time);
+
+    const { step: frameSeconds, speed, yaw } = state;
+    if (frameSeconds < JUST_BEFORE_S) return [speed * Math.cos(yaw), 0, -speed * Math.sin(yaw)];
+    return [
+      (state.x - previousX) / frameSeconds,
+      (pose.position[1] - previousY) / frameSeconds,
+      (state.z - previousZ) / frameSeconds,
+    ];
   }
 
+  /** Ends a model so that the aircraft follows its track again, beginning with its drawn position and velocity. */
   function handBackToObservation(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
-    step: LifecycleStep,
+    frame: LifecycleStep,
     reported: ReportedMotion | null,
   ): AircraftPose {
-    const { time } = step;
-    const { pose, kind, lastStamp } = state;
-    const velocity = finishFrame(state, step, reported);
+    const { time } = frame;
+    const { pose, kind, lastStamp: lastReportAt } = state;
+    const velocity = finishFrameAndMeasureVelocity(state, frame, reported);
     // The track blends only towards a newer report than this one, and the last report may be the newest. So its time is
     // set back a little.
-    seedMotionOutput(aircraft, pose, time, lastStamp - JUST_BEFORE_S);
+    const justBeforeLastReport = lastReportAt - JUST_BEFORE_S;
+    seedMotionOutput(aircraft, pose, time, justBeforeLastReport);
     aircraft.motionVelocity = velocity;
-    endLifecycle(aircraft, time, false);
-    if (pose.ground && !state.runwayClear) recentEndings.delete(state.key); // the take-off is still to come
+    endLifecycle(aircraft, time);
+    const mayTakeOffLater = pose.ground && !state.runwayClear;
+    if (mayTakeOffLater) recentEndings.delete(state.key);
     return Object.assign(copyAircraftPose(pose), NOT_MODELLED, {
       time,
       waiting: false,
@@ -230,25 +240,28 @@ export function createRunwayLifecycle({
     });
   }
 
+  /** Ends a model whose aircraft is reported elsewhere on the ground. Returns the reported position. */
   function recoverGroundObservation(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
-    observed: AircraftPose,
+    reportedPose: AircraftPose,
     time: number,
   ) {
-    const [x, , z] = state.pose.position;
-    const distanceM = Math.hypot(observed.position[0] - x, observed.position[2] - z);
-    const pose = Object.assign(copyAircraftPose(observed), NOT_MODELLED, {
+    const [drawnX, , drawnZ] = state.pose.position;
+    const [reportedX, , reportedZ] = reportedPose.position;
+    const distanceM = Math.hypot(reportedX - drawnX, reportedZ - drawnZ);
+    // from nearby, the aircraft taxis to its reported position as soon as it moves
+    const mustJump = distanceM > BESIDE_M || !reportedPose.ground;
+    const pose = Object.assign(copyAircraftPose(reportedPose), NOT_MODELLED, {
       time,
-      // from nearby, the aircraft taxis to its reported position as soon as it moves
-      reanchored: distanceM > BESIDE_M || !observed.ground,
+      reanchored: mustJump,
       waiting: false,
       phase: PHASE.recovered,
     });
     seedMotionOutput(aircraft, pose, time, state.lastStamp);
     aircraft.groundGuide = undefined;
     aircraft.groundRecoveryNoticeUntil = time + RECOVERY_NOTICE_S;
-    endLifecycle(aircraft, time, false);
+    endLifecycle(aircraft, time);
     return pose;
   }
 
@@ -256,16 +269,19 @@ export function createRunwayLifecycle({
 
   /** Whether the model must start again, because there are reports from after a gap in the drawing. */
   function mustRestart(
-    { kind, pose: modelled, lastStamp, lastTime, resumeEvidenceAfter = Infinity }: RunwayLifecycleState,
-    { a, b, fresh, connected }: RunwayEvidence,
-    pose: AircraftPose | null,
+    state: RunwayLifecycleState,
+    { a: previousReport, b: latestReport, fresh, connected }: RunwayEvidence,
+    observedPose: AircraftPose | null,
     time: number,
   ): boolean {
-    if (!fresh || !connected || !a || !b || b.observed_at < lastStamp) return false;
-    if (a.observed_at >= resumeEvidenceAfter) return true;
-    // The last report is from before the touchdown. With it, the aircraft would fly on along the runway.
-    const hasLandedSince = kind === 'arrival' && modelled.ground && !b.on_ground && b.observed_at === lastStamp;
-    return !hasLandedSince && pose?.reanchored === true && time - lastTime >= RETRY_S;
+    const { kind, pose: drawnPose, lastStamp, lastTime: lastFrameAt, resumeEvidenceAfter: pageResumedAt } = state;
+    if (!fresh || !connected || !previousReport || !latestReport || latestReport.observed_at < lastStamp) return false;
+    if (pageResumedAt !== undefined && previousReport.observed_at >= pageResumedAt) return true;
+    // With a report from before the touchdown, a landed aircraft would fly on along the runway.
+    const isReportOlderThanLanding =
+      kind === 'arrival' && drawnPose.ground && !latestReport.on_ground && latestReport.observed_at === lastStamp;
+    const hasTrackJumped = observedPose?.reanchored === true && time - lastFrameAt >= RETRY_S;
+    return hasTrackJumped && !isReportOlderThanLanding;
   }
 
   function startModel(
@@ -318,10 +334,14 @@ export function createRunwayLifecycle({
    * Switches between following the reports and modelling the physics. Reports are followed while there are some before
    * and after the moment. Returns false if the physics cannot continue from here.
    */
-  function switchPace(aircraft: ObservedAircraft, state: RunwayLifecycleState, paced: boolean): boolean {
+  function switchBetweenReportsAndPhysics(
+    aircraft: ObservedAircraft,
+    state: RunwayLifecycleState,
+    followsReports: boolean,
+  ): boolean {
     const { renderState: drawn } = aircraft;
     // Between runway and taxiway, the ground guide keeps an aircraft with reports on the centre lines.
-    const isGuided = drawn?.pacedByReports === true && drawn.groundGuided === true;
+    const isGuided = drawn?.runwayFollowsReports === true && drawn.groundGuided === true;
     if (isGuided) {
       state.x = drawn.position[0];
       state.z = drawn.position[2];
@@ -329,9 +349,9 @@ export function createRunwayLifecycle({
       state.speed = drawn.speed / KMH_PER_MPS;
       locateAlong(state);
     }
-    if (paced === state.paced) return true;
-    state.paced = paced;
-    if (paced) {
+    if (followsReports === state.followsReports) return true;
+    state.followsReports = followsReports;
+    if (followsReports) {
       leaveRoute(aircraft, state);
       state.expires = Math.max(state.expires, state.operationExpires ?? 0);
       if (!state.pose.ground && state.step > 0) state.climbRate = (state.pose.visualVerticalRate ?? 0) * MPS_PER_FPM;
@@ -340,8 +360,8 @@ export function createRunwayLifecycle({
 
     const { phase, runwayFrame: frame } = state;
     if (phase === 'final' || phase === 'flare') {
-      aimFinal(state);
-      state.aimedAt = undefined;
+      planTouchdown(state);
+      state.descentTouchdown = undefined;
       return state.touchAlong > state.along;
     }
     if (phase === 'entry') {
@@ -351,37 +371,41 @@ export function createRunwayLifecycle({
       return state.entry !== null;
     }
     if (!state.pose.ground) return true;
-    if (state.runwayClear || Math.abs(wrapAngle(state.yaw - frame.yaw)) > STRAIGHT) return false;
+    if (state.runwayClear || Math.abs(wrapAngle(state.yaw - frame.yaw)) > MAX_STRAIGHT_YAW) return false;
     state.yaw = frame.yaw;
     return true;
   }
 
   // ── Phases that only reports can show ──
 
-  /** Updates the phase during a go-around. Returns whether the model can continue. */
-  function followGoAround(
+  function updateGoAroundPhase(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
-    { rise = 0, descending }: RunwayEvidence,
+    { rise: measuredClimb = 0, descending }: RunwayEvidence,
     time: number,
-  ): boolean {
+  ): 'continue' | 'end' {
     const goAround = aircraft.goAround?.phase ?? 'idle';
     // Reported heights of a rolling aircraft vary. This is no climb if later reports show the aircraft on the ground.
-    if (state.kind !== 'arrival' || (state.pose.ground && state.paced && aircraft.on_ground)) return true;
-    if (goAround !== 'idle' && (!state.pose.ground || state.airEvidence > 0)) {
+    const isReportedRolling = state.pose.ground && state.followsReports && aircraft.on_ground;
+    if (state.kind !== 'arrival' || isReportedRolling) return 'continue';
+
+    const isFlying = !state.pose.ground || state.airEvidence > 0;
+    if (goAround !== 'idle' && isFlying) {
       const phase = goAround === 'climbing' ? 'goAround' : 'goCandidate';
       if (state.phase !== phase) {
         enterPhase(state, phase);
         state.candidateSince = time;
-        state.candidateVR = MathUtils.clamp(rise, 0, CANDIDATE.maxClimbMps);
+        state.candidateVR = MathUtils.clamp(measuredClimb, 0, CANDIDATE.maxClimbMps);
         leaveRoute(aircraft, state);
       }
     } else if (state.phase === 'goCandidate' && goAround === 'idle' && descending) {
-      if (state.touchAlong <= state.along + CANDIDATE.beforeTouchdownM) return false;
+      const isTooLateToLand = state.touchAlong <= state.along + CANDIDATE.beforeTouchdownM;
+      if (isTooLateToLand) return 'end';
       enterPhase(state, 'final');
-      beginFinal(state);
+      startFinalHere(state);
     }
-    return state.phase !== 'goCandidate' || time - (state.candidateSince ?? time) <= CANDIDATE.livesS;
+    const isUnconfirmed = state.phase === 'goCandidate' && time - (state.candidateSince ?? time) > CANDIDATE.livesS;
+    return isUnconfirmed ? 'end' : 'continue';
   }
 
   /**
@@ -444,9 +468,9 @@ export function createRunwayLifecycle({
 
       const running = aircraft.runwayLifecycle;
       if (running && running.key !== movementKey(aircraft)) {
-        endLifecycle(aircraft, time, false);
+        endLifecycle(aircraft, time);
       } else if (running && mustRestart(running, evidence, pose, time)) {
-        endLifecycle(aircraft, time, false);
+        endLifecycle(aircraft, time);
         recentEndings.delete(running.key);
         attempts.delete(aircraft);
         aircraft.visualAttitude = undefined;
@@ -458,7 +482,8 @@ export function createRunwayLifecycle({
       if (time < state.lastTime - BACKWARDS_S) return abandonLifecycle(aircraft, state, time);
       const reported = pace.reportedMotion(aircraft, state, time);
       if (time >= state.expires && !reported) return abandonLifecycle(aircraft, state, time);
-      if (!switchPace(aircraft, state, reported !== null)) return handBackToObservation(aircraft, state, step, null);
+      if (!switchBetweenReportsAndPhysics(aircraft, state, reported !== null))
+        return handBackToObservation(aircraft, state, step, null);
 
       const verdict = updateLifecycleEvidence(state, evidence, time, pose, observationRules);
       const mustFollowReports =
@@ -466,7 +491,8 @@ export function createRunwayLifecycle({
       if (mustFollowReports && pose) return recoverGroundObservation(aircraft, state, pose, time);
       if (verdict === 'hand-back' || (reported && hasEnded(state, reported, time)))
         return handBackToObservation(aircraft, state, step, reported);
-      if (!followGoAround(aircraft, state, evidence, time)) return abandonLifecycle(aircraft, state, time);
+      if (updateGoAroundPhase(aircraft, state, evidence, time) === 'end')
+        return abandonLifecycle(aircraft, state, time);
 
       advanceModel(state, step, reported);
       if (isStuck(state, time)) return abandonLifecycle(aircraft, state, time);
@@ -492,7 +518,7 @@ export function createRunwayLifecycle({
           state.lastTime = Math.min(state.lastTime, time - maxPauseS - JUST_BEFORE_S);
           state.resumeEvidenceAfter = oldestUsedAt;
         } else if (state) {
-          endLifecycle(aircraft, time, true);
+          endAtLastPosition(aircraft, state, time);
           recentEndings.delete(state.key);
         }
         attempts.delete(aircraft);
@@ -536,10 +562,11 @@ function chooseStartPose(
   return Object.assign(copyAircraftPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
 }
 
+/** Whether the aircraft is drawn far from its reports, or has passed the place where they turn off. */
 function isFarFromReports({ x, z, yaw, pose }: RunwayLifecycleState, reported: ReportedMotion): boolean {
   const distanceM = Math.hypot(reported.x - x, reported.z - z);
-  const ahead = (x - reported.x) * Math.cos(yaw) - (z - reported.z) * Math.sin(yaw);
-  const hasMissed =
-    pose.ground && ahead > MAX_DISTANCE_M.pastTurnOff && Math.abs(wrapAngle(reported.yaw - yaw)) > 4 * STRAIGHT;
-  return distanceM > MAX_DISTANCE_M.anywhere || hasMissed;
+  const metresAhead = (x - reported.x) * Math.cos(yaw) - (z - reported.z) * Math.sin(yaw);
+  const areReportsTurning = Math.abs(wrapAngle(reported.yaw - yaw)) > MIN_TURN_OFF_YAW;
+  const hasMissedTurnOff = pose.ground && metresAhead > MAX_DISTANCE_M.pastTurnOff && areReportsTurning;
+  return distanceM > MAX_DISTANCE_M.anywhere || hasMissedTurnOff;
 }

@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import type { PlanPoint } from '../../../core/plan';
-import type { AircraftPose } from '../aircraft-pose';
+import { type AircraftPose, planDistance } from '../aircraft-pose';
 import { wrapAngle } from '../motion-units';
 import type { ObservationSample } from '../track/observed-aircraft';
 import { isConnected } from '../track/reports';
@@ -25,7 +25,7 @@ const IN_LINE = 0.8; // cosine of the largest angle to the runway
 const BRAKES = { minKmh: 5, kmhPerS: 0.35 };
 const FASTER_KMH = 3;
 const MIN_RISE_MPS = -0.2;
-const GOAL = { speedS: 20, slowest: 0.85, overTargetMps: 40, climbS: 25, minClimbMps: 1, maxClimbMps: 12 };
+const GOAL = { speedS: 20, minSpeedShare: 0.85, overTakeOffMps: 40, climbS: 25, minClimbMps: 1, maxClimbMps: 12 };
 const RECOVERY = { kmh: 60, apartS: 60, ageS: 35 };
 const MAX_DIFFERENCE = { m: 250, heightM: 80, yaw: MathUtils.degToRad(15) };
 const MIN_FLIGHT = { beforeM: 1, nowM: 3, phaseS: 5 };
@@ -43,131 +43,143 @@ export function updateLifecycleEvidence(
   observed: AircraftPose | null,
   rules: ObservationRules,
 ): ObservationVerdict {
-  const { fixes, entries, a, b, connected } = evidence;
-  if (!a || !b || b.observed_at <= state.lastStamp) return null;
-  for (let index = 0; index < fixes.length; index += 1) {
-    const fix = fixes[index];
-    if (fix.observed_at <= state.lastStamp) continue;
-    const previous = fixes[index - 1] as ObservationSample | undefined;
-    state.lastStamp = fix.observed_at;
+  const { fixes: reports, entries, a: previousReport, b: latestReport, connected } = evidence;
+  if (!previousReport || !latestReport || latestReport.observed_at <= state.lastStamp) return null;
+  for (let index = 0; index < reports.length; index += 1) {
+    const report = reports[index];
+    if (report.observed_at <= state.lastStamp) continue;
+    const previous = reports[index - 1] as ObservationSample | undefined;
+    state.lastStamp = report.observed_at;
     const isContinuous =
-      previous !== undefined && isConnected(previous, fix) && fix.source === state.source && !entries[index].reacquired;
+      previous !== undefined &&
+      isConnected(previous, report) &&
+      report.source === state.source &&
+      !entries[index].reacquired;
     if (isContinuous) {
-      countEvidence(state, previous, fix, rules.bearing);
+      countEvidence(state, previous, report, rules.bearing);
     } else {
       state.brakes = state.airEvidence = state.groundEvidence = 0;
-      state.source = fix.source;
+      state.source = report.source;
     }
   }
-  if (connected && CLIMBING.has(state.phase)) setClimbGoals(state, evidence, b, rules);
+  if (connected && CLIMBING.has(state.phase)) setClimbGoals(state, evidence, latestReport, rules);
   if (!observed) return null;
-  if (isBackOnGround(state, evidence, time, observed, rules)) return 'ground-recovery';
-  return matchesObservation(state, a, b, observed, rules) ? 'hand-back' : null;
+  if (isReportedClearOfRunway(state, evidence, time, observed, rules)) return 'ground-recovery';
+  return matchesObservation(state, previousReport, latestReport, observed, rules) ? 'hand-back' : null;
 }
 
 function countEvidence(
   state: RunwayLifecycleState,
   previous: ObservationSample,
-  fix: ObservationSample,
+  report: ObservationSample,
   bearing: number,
 ): void {
-  const gap = fix.observed_at - previous.observed_at;
-  const rise = (fix.position[1] - previous.position[1]) / gap;
-  const onCorridor = onRunwayCorridor(state.runwayFrame, fix);
-  const course = sampleYaw(fix, bearing);
+  const gap = report.observed_at - previous.observed_at;
+  const rise = (report.position[1] - previous.position[1]) / gap;
+  const onCorridor = onRunwayCorridor(state.runwayFrame, report);
+  const course = sampleYaw(report, bearing);
   const aligned = course !== null && Math.cos(course - state.runwayFrame.yaw) > IN_LINE;
 
-  state.held = state.kind === 'departure' && MAY_HOLD.has(state.phase) && isHolding(previous, fix, aligned);
+  state.held =
+    state.kind === 'departure' && MAY_HOLD.has(state.phase) && isStoppingOrStopped(previous, report, aligned);
   if (state.held) {
     if (state.phase !== 'entry') enterPhase(state, 'align');
     state.brakes = 0;
     state.expires += gap;
   } else if (state.kind === 'departure' && state.pose.ground && ROLLING.has(state.phase)) {
-    const onGround = previous.on_ground === true && fix.on_ground === true;
-    const slower = (previous.speed_kmh ?? Number.NaN) - (fix.speed_kmh ?? Number.NaN);
+    const onGround = previous.on_ground === true && report.on_ground === true;
+    const slower = (previous.speed_kmh ?? Number.NaN) - (report.speed_kmh ?? Number.NaN);
     const braking = onGround && onCorridor && slower >= Math.max(BRAKES.minKmh, BRAKES.kmhPerS * gap);
     state.brakes = braking ? state.brakes + 1 : 0;
     if (braking && state.phase !== 'rto') enterPhase(state, state.brakes >= MIN_REPORTS ? 'rto' : 'rtoCandidate');
     else if (state.phase === 'rtoCandidate' && onGround && slower < -FASTER_KMH) enterPhase(state, 'roll');
   }
 
-  const isFlying = !fix.on_ground && onCorridor && aligned && rise >= MIN_RISE_MPS;
+  const isFlying = !report.on_ground && onCorridor && aligned && rise >= MIN_RISE_MPS;
   state.airEvidence = isFlying ? state.airEvidence + 1 : 0;
-  state.groundEvidence = fix.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
+  state.groundEvidence = report.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
 }
 
 /**
  * Whether the aircraft waits on the runway for its clearance, or is about to. Then no take-off has begun, and none is
  * aborted.
  */
-function isHolding(previous: ObservationSample, fix: ObservationSample, aligned: boolean): boolean {
-  const [previousKmh, speed] = [previous.speed_kmh ?? Infinity, fix.speed_kmh ?? Infinity];
-  if (!fix.on_ground || !(previousKmh < TAXIES_KMH)) return false;
-  const lostPerS = (previousKmh - speed) / (fix.observed_at - previous.observed_at);
-  return speed < STANDS_KMH || (aligned && speed < lostPerS * STOPS_WITHIN_S);
+function isStoppingOrStopped(
+  previousReport: ObservationSample,
+  latestReport: ObservationSample,
+  isInLine: boolean,
+): boolean {
+  const previousKmh = previousReport.speed_kmh ?? Infinity;
+  const latestKmh = latestReport.speed_kmh ?? Infinity;
+  if (!latestReport.on_ground || !(previousKmh < TAXIES_KMH)) return false;
+  if (latestKmh < STANDS_KMH) return true;
+  const lostKmhPerS = (previousKmh - latestKmh) / (latestReport.observed_at - previousReport.observed_at);
+  return isInLine && latestKmh < lostKmhPerS * STOPS_WITHIN_S;
 }
 
 /** Sets speed and climb rate so that the model approaches the reported position. */
 function setClimbGoals(
   state: RunwayLifecycleState,
-  { rise = 0 }: RunwayEvidence,
-  b: ObservationSample,
+  { rise: measuredClimb = 0 }: RunwayEvidence,
+  latestReport: ObservationSample,
   { groundHeight }: ObservationRules,
 ): void {
-  const projection = runwayProjection(state.runwayFrame.runway, b.position, state.runwayFrame.yaw);
-  if (b.on_ground || !projection || !onRunwayCorridor(state.runwayFrame, b)) return;
-  const { target, speed, along, height } = state;
-  state.goalSpeed = MathUtils.clamp(
-    speed + (projection.along - along) / GOAL.speedS,
-    GOAL.slowest * target,
-    target + GOAL.overTargetMps,
-  );
-  const [x, y, z] = b.position;
-  const ground = groundHeight(x, z);
-  if (!Number.isFinite(ground)) return;
-  const climb = Math.max(0, rise) + (y - ground - height) / GOAL.climbS;
-  state.goalClimb = MathUtils.clamp(climb, GOAL.minClimbMps, GOAL.maxClimbMps);
+  const { runwayFrame, target: takeOffSpeed, speed, along, height } = state;
+  const reportedPlace = runwayProjection(runwayFrame.runway, latestReport.position, runwayFrame.yaw);
+  if (latestReport.on_ground || !reportedPlace || !onRunwayCorridor(runwayFrame, latestReport)) return;
+  const wantedSpeed = speed + (reportedPlace.along - along) / GOAL.speedS;
+  const [minSpeed, maxSpeed] = [GOAL.minSpeedShare * takeOffSpeed, takeOffSpeed + GOAL.overTakeOffMps];
+  state.goalSpeed = MathUtils.clamp(wantedSpeed, minSpeed, maxSpeed);
+
+  const [x, y, z] = latestReport.position;
+  const groundY = groundHeight(x, z);
+  if (!Number.isFinite(groundY)) return;
+  const wantedClimb = Math.max(0, measuredClimb) + (y - groundY - height) / GOAL.climbS;
+  state.goalClimb = MathUtils.clamp(wantedClimb, GOAL.minClimbMps, GOAL.maxClimbMps);
 }
 
 /** Whether the aircraft is reported beside the runway again after its model has come to an end. */
-function isBackOnGround(
+function isReportedClearOfRunway(
   state: RunwayLifecycleState,
-  { fixes, b }: RunwayEvidence,
+  { fixes: reports, b: latestReport }: RunwayEvidence,
   time: number,
   { ground, speed, position: [x, , z], yaw }: AircraftPose,
-  { surface }: ObservationRules,
+  { surface: isPaved }: ObservationRules,
 ): boolean {
-  const { phase, waitAt = Infinity } = state;
+  const { phase, waitAt: stoppedAt = Infinity } = state;
   if (phase !== 'wait' || !ground || speed >= RECOVERY.kmh || yaw === null) return false;
-  const since = fixes.filter(
-    ({ on_ground, observed_at, source }) => on_ground && observed_at >= waitAt && source === b?.source,
+  const reportsSinceStop = reports.filter(
+    ({ on_ground, observed_at, source }) => on_ground && observed_at >= stoppedAt && source === latestReport?.source,
   );
-  const [earlier, later] = since.slice(-2);
+  const [earlier, later] = reportsSinceStop.slice(-2);
   if (!later || later.observed_at - earlier.observed_at >= RECOVERY.apartS) return false;
-  return time - later.observed_at <= RECOVERY.ageS && surface([x, z]) && isClearOfRunway(state, x, z, yaw);
+  return time - later.observed_at <= RECOVERY.ageS && isPaved([x, z]) && isClearOfRunway(state, x, z, yaw);
 }
 
 /** Whether the observed aircraft is close to the modelled one, and certainly in the same phase. */
 function matchesObservation(
   state: RunwayLifecycleState,
-  a: ObservationSample,
-  b: ObservationSample,
+  previousReport: ObservationSample,
+  latestReport: ObservationSample,
   observed: AircraftPose,
   { groundHeight }: ObservationRules,
 ): boolean {
-  const { pose, phase, phaseTime, airEvidence, groundEvidence, runwayClear } = state;
-  const [x, y, z] = pose.position;
-  const [atX, atY, atZ] = observed.position;
-  if (!(Math.hypot(atX - x, atZ - z) <= MAX_DIFFERENCE.m && Math.abs(atY - y) <= MAX_DIFFERENCE.heightM)) return false;
-  if (!(Math.abs(wrapAngle((observed.yaw ?? Number.NaN) - (pose.yaw ?? Number.NaN))) <= MAX_DIFFERENCE.yaw))
-    return false;
+  const { pose: modelled, phase, phaseTime, airEvidence, groundEvidence, runwayClear } = state;
+  const heightDifference = Math.abs(observed.position[1] - modelled.position[1]);
+  const turn = Math.abs(wrapAngle((observed.yaw ?? Number.NaN) - (modelled.yaw ?? Number.NaN)));
+  const isSimilar =
+    planDistance(modelled.position, observed.position) <= MAX_DIFFERENCE.m &&
+    heightDifference <= MAX_DIFFERENCE.heightM &&
+    turn <= MAX_DIFFERENCE.yaw;
+  if (!isSimilar) return false;
 
-  if (!observed.ground) {
-    const isAbove = ({ on_ground, position }: ObservationSample, minM: number) =>
-      !on_ground && position[1] - groundHeight(position[0], position[2]) > minM;
-    const isSettled = CLIMBING.has(phase) && phaseTime >= MIN_FLIGHT.phaseS && airEvidence >= MIN_REPORTS;
-    return isSettled && isAbove(a, MIN_FLIGHT.beforeM) && isAbove(b, MIN_FLIGHT.nowM);
+  if (observed.ground) {
+    if (runwayClear && state.followsReports) return true; // its reports may have left the runway's surroundings by now
+    const hasStopped = phase === 'wait' && observed.speed < STANDS_KMH;
+    return groundEvidence >= MIN_REPORTS && (runwayClear || hasStopped);
   }
-  if (runwayClear && state.paced) return true; // its reports may have left the runway's surroundings by now
-  return groundEvidence >= MIN_REPORTS && (runwayClear || (phase === 'wait' && observed.speed < STANDS_KMH));
+  const isFlying = ({ on_ground, position }: ObservationSample, minHeight: number) =>
+    !on_ground && position[1] - groundHeight(position[0], position[2]) > minHeight;
+  const isClimbingSteadily = CLIMBING.has(phase) && phaseTime >= MIN_FLIGHT.phaseS && airEvidence >= MIN_REPORTS;
+  return isClimbingSteadily && isFlying(previousReport, MIN_FLIGHT.beforeM) && isFlying(latestReport, MIN_FLIGHT.nowM);
 }

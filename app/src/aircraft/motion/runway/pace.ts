@@ -9,15 +9,22 @@ import { isConnected } from '../track/reports';
 import { isClearOfRunway, TOUCHDOWN_S } from './landing-rollout';
 import { finalHeightAt, isAligned, LIFTED_M, ROTATION_S } from './phase-model';
 import {
-  beginFinal,
   enterPhase,
   enterWait,
   locateAlong,
   moveAhead,
   offsetFromCentreLine,
   type RunwayLifecycleState,
+  startFinalHere,
 } from './phases';
-import { distanceAside, type GroundHeight, heightOf, reportedLiftOff, reportedTouchdown } from './reported-moments';
+import {
+  distanceAside,
+  type GroundHeight,
+  heightOf,
+  type ReportedTouchdown,
+  reportedLiftOff,
+  reportedTouchdown,
+} from './reported-moments';
 
 // Aircraft are drawn 30 s late. So there is usually a report from before the drawn moment and one from after it. Then
 // the model need not guess: it moves towards the reported positions, as fast as an aircraft can, and takes its phases
@@ -110,18 +117,23 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
     return motion;
   }
 
-  function stepPaced(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
+  function advanceFollowingReports(
+    state: RunwayLifecycleState,
+    reported: ReportedMotion,
+    dt: number,
+    time: number,
+  ): void {
     state.phaseTime += dt;
     moveTowardsReport(state, reported, dt);
     const { phase } = state;
     if (phase === 'final' || phase === 'flare') descend(state, reported, dt, time);
     else if (phase === 'climb' || phase === 'goCandidate' || phase === 'goAround')
-      approachHeight(state, reported, dt, LIFTED_M);
+      easeHeightTowardsReport(state, reported, dt, LIFTED_M);
     else if (state.kind === 'arrival') updateRollout(state, time);
     else updateTakeoff(state, reported, time);
   }
 
-  return { reportedMotion, stepPaced };
+  return { reportedMotion, stepPaced: advanceFollowingReports };
 }
 
 /** Moves the aircraft to its reported position after a pause in which nothing was drawn. */
@@ -131,7 +143,7 @@ export function jumpToReport(state: RunwayLifecycleState, { x, z, height, speed,
   if (state.pose.ground) return;
   state.height = height;
   state.climbRate = climb;
-  state.aimedAt = undefined;
+  state.descentTouchdown = undefined;
 }
 
 /** Moves the aircraft nose first towards its reported position. If it is ahead of that, it slows down and waits. */
@@ -156,18 +168,20 @@ function moveTowardsReport(state: RunwayLifecycleState, { x, z, speed, yaw }: Re
   if (state.phase === 'roll') state.rollDistance += state.speed * dt;
 }
 
-function approachHeight(
+function easeHeightTowardsReport(
   state: RunwayLifecycleState,
-  { height, climb }: ReportedMotion,
+  { height: reportedHeight, climb: reportedClimb }: ReportedMotion,
   dt: number,
-  lowest: number,
+  minHeight: number,
 ): void {
-  const correctionMps = (Math.max(lowest, height) - state.height) / HEIGHT.settlesS;
-  const follows = height > lowest ? climb : 0;
-  const corrected = follows + MathUtils.clamp(correctionMps, -HEIGHT.correctsMps, HEIGHT.correctsMps);
-  const wantedMps = Math.min(corrected, Math.max(follows, HEIGHT.steepestMps));
-  const rate = state.climbRate ?? wantedMps;
-  state.climbRate = rate + MathUtils.clamp(wantedMps - rate, -HEIGHT.changesMps2 * dt, HEIGHT.changesMps2 * dt);
+  const wantedHeight = Math.max(minHeight, reportedHeight);
+  const correctionMps = (wantedHeight - state.height) / HEIGHT.settlesS;
+  const followedClimb = reportedHeight > minHeight ? reportedClimb : 0;
+  const correctedClimb = followedClimb + MathUtils.clamp(correctionMps, -HEIGHT.correctsMps, HEIGHT.correctsMps);
+  const wantedClimb = Math.min(correctedClimb, Math.max(followedClimb, HEIGHT.steepestMps));
+  const currentClimb = state.climbRate ?? wantedClimb;
+  const maxChange = HEIGHT.changesMps2 * dt;
+  state.climbRate = currentClimb + MathUtils.clamp(wantedClimb - currentClimb, -maxChange, maxChange);
   state.height = Math.max(LIFTED_M, state.height + state.climbRate * dt);
 }
 
@@ -176,29 +190,47 @@ function approachHeight(
  * point.
  */
 function descend(state: RunwayLifecycleState, reported: ReportedMotion, dt: number, time: number): void {
-  const { reportedTouchdown: touchdown, along, height } = state;
-  if (!touchdown) {
-    const remainingM = state.aimPoint - along;
-    const floor = Math.min(remainingM * FLOOR.slope, FLOOR.maxM);
-    // If the aircraft is reported on the ground before it reaches the runway, that report is wrong, including its
-    // height.
-    approachHeight(state, reported, dt, Math.max(LIFTED_M, reported.to.on_ground ? remainingM * GLIDE : floor));
-  } else {
-    if (state.aimedAt?.along !== touchdown.along || state.aimedAt.latest !== touchdown.latest) {
-      state.aimedAt = touchdown;
-      beginFinal(state);
-      const reached = Math.min(Math.max(touchdown.along, along + height / STEEPEST), touchdown.latest);
-      state.touchAlong = Math.max(reached, along + LAST_MOMENT.minM + height / LAST_MOMENT.slope);
-    }
+  const { reportedTouchdown, height: previousHeight } = state;
+  if (reportedTouchdown) {
+    const { descentTouchdown } = state;
+    const isPlanned =
+      descentTouchdown?.along === reportedTouchdown.along && descentTouchdown.latest === reportedTouchdown.latest;
+    if (!isPlanned) planDescentTo(state, reportedTouchdown);
     state.height = finalHeightAt(state);
-    state.climbRate = (state.height - height) / dt;
+    state.climbRate = (state.height - previousHeight) / dt;
+  } else {
+    easeHeightTowardsReport(state, reported, dt, minApproachHeight(state, reported));
   }
-  if (touchdown && along >= state.touchAlong) {
+
+  const hasTouchedDown = reportedTouchdown && state.along >= state.touchAlong;
+  if (hasTouchedDown) {
     state.touchdownAt = time;
     enterPhase(state, 'touchdown');
   } else if (state.height < attitudeProfileFor(state.model).flareHeight) {
     enterPhase(state, 'flare');
   }
+}
+
+function minApproachHeight(
+  { usualTouchdown, along }: RunwayLifecycleState,
+  { to: nextReport }: ReportedMotion,
+): number {
+  const metresToTouchdown = usualTouchdown - along;
+  // If the aircraft is reported on the ground before it reaches the runway, that report is wrong, including its height.
+  const minHeight = nextReport.on_ground
+    ? metresToTouchdown * GLIDE
+    : Math.min(metresToTouchdown * FLOOR.slope, FLOOR.maxM);
+  return Math.max(LIFTED_M, minHeight);
+}
+
+function planDescentTo(state: RunwayLifecycleState, touchdown: ReportedTouchdown): void {
+  const { along, height } = state;
+  const steepDescentEnd = along + height / STEEPEST;
+  const lastMomentDescentEnd = along + LAST_MOMENT.minM + height / LAST_MOMENT.slope;
+  const wantedTouchdown = Math.min(Math.max(touchdown.along, steepDescentEnd), touchdown.latest);
+  state.descentTouchdown = touchdown;
+  startFinalHere(state);
+  state.touchAlong = Math.max(wantedTouchdown, lastMomentDescentEnd);
 }
 
 function updateRollout(state: RunwayLifecycleState, time: number): void {

@@ -90,7 +90,7 @@ export function createRunwayPhaseModel({
       pose.speed = state.speed * KMH_PER_MPS;
       pose.time = time;
       pose.predicted = true;
-      pose.pacedByReports = state.paced;
+      pose.runwayFollowsReports = state.followsReports;
       pose.waiting = false;
       pose.runwayControlled = true;
       pose.runwayPhase = phase;
@@ -218,28 +218,37 @@ export function finalHeightAt(state: RunwayLifecycleState): number {
   return state.finalHeight * (1 - share - share ** 2 + share ** 3);
 }
 
+// A cubic curve that leads to the runway's centre line. `share` is the part of it that is covered, from 0 to 1.
+const offsetOnCurve = (share: number, startOffset: number, startSlope: number, length: number): number =>
+  startOffset * (1 - 3 * share ** 2 + 2 * share ** 3) + startSlope * length * (share - 2 * share ** 2 + share ** 3);
+const slopeOnCurve = (share: number, startOffset: number, startSlope: number, length: number): number =>
+  (startOffset * (6 * share ** 2 - 6 * share)) / length + startSlope * (1 - 4 * share + 3 * share ** 2);
+
 /**
- * Moves the aircraft along a cubic curve. It begins at the observed offset and heading, and meets the centre line at
- * the touchdown.
+ * Moves the aircraft along a curve. It begins at the observed offset and heading, and meets the centre line at the
+ * touchdown.
  */
 function stepFinal(state: RunwayLifecycleState, dt: number, time: number): void {
-  const { runwayFrame, touchAlong, finalStart, finalCross, finalYaw, finalSpeed } = state;
-  const { u, yaw, start } = runwayFrame;
+  const { runwayFrame, touchAlong, finalStart, finalCross: startOffset, finalYaw, finalSpeed } = state;
+  const { u: runwayDirection, yaw: runwayYaw, start: runwayStart } = runwayFrame;
+  const [ux, uz] = runwayDirection;
   state.speed = finalSpeed;
   state.along += finalSpeed * dt;
+  state.height = finalHeightAt(state);
+
   const length = touchAlong - finalStart;
   const share = approachShare(state);
-  const slope = Math.tan(wrapAngle(finalYaw - yaw));
-  const cross =
-    finalCross * (1 - 3 * share ** 2 + 2 * share ** 3) + slope * length * (share - 2 * share ** 2 + share ** 3);
-  const turn = (finalCross * (6 * share ** 2 - 6 * share)) / length + slope * (1 - 4 * share + 3 * share ** 2);
-  state.x = start[0] + u[0] * state.along + cross * u[1];
-  state.z = start[1] + u[1] * state.along - cross * u[0];
-  state.yaw = Math.atan2(-(u[1] - turn * u[0]), u[0] + turn * u[1]);
-  state.height = finalHeightAt(state);
-  if (share === 1) {
+  const startSlope = Math.tan(wrapAngle(finalYaw - runwayYaw));
+  const sidewaysOffset = offsetOnCurve(share, startOffset, startSlope, length);
+  const sidewaysSlope = slopeOnCurve(share, startOffset, startSlope, length);
+  state.x = runwayStart[0] + ux * state.along + sidewaysOffset * uz;
+  state.z = runwayStart[1] + uz * state.along - sidewaysOffset * ux;
+  state.yaw = Math.atan2(-(uz - sidewaysSlope * ux), ux + sidewaysSlope * uz);
+
+  const hasTouchedDown = share === 1;
+  if (hasTouchedDown) {
     state.height = 0;
-    state.yaw = yaw;
+    state.yaw = runwayYaw;
     state.touchdownAt = time;
     enterPhase(state, 'touchdown');
   } else if (state.height < attitudeProfileFor(state.model).flareHeight) {

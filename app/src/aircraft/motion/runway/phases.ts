@@ -113,16 +113,16 @@ export type RunwayLifecycleState = {
   step: number;
 
   /** Whether the aircraft follows reports from before and after the drawn moment. */
-  paced: boolean;
+  followsReports: boolean;
   reportedTouchdown?: ReportedTouchdown;
   /** The touchdown point for which the descent was last calculated. */
-  aimedAt?: ReportedTouchdown;
+  descentTouchdown?: ReportedTouchdown;
   /** Render time of the lift-off according to the reports. */
   liftOffAt?: number;
 
   // The final approach
   /** Where a landing is expected to touch down at the earliest, along the runway. */
-  aimPoint: number;
+  usualTouchdown: number;
   touchAlong: number;
   finalStart: number;
   finalHeight: number;
@@ -202,16 +202,15 @@ export function enterPhase(state: RunwayLifecycleState, phase: RunwayPhase): voi
 const STOP_LIVES_S = 90;
 
 /**
- * Lets the aircraft stand until there are new reports, a route to a stand, or the model ends. `hasRegister`: a stand
- * may still become free.
+ * Lets the aircraft stand until there are new reports or a route to a stand, or until the model ends. At airports with
+ * an occupancy registry, a stand may still become free.
  */
-export function enterWait(state: RunwayLifecycleState, time: number, hasRegister: boolean): void {
+export function enterWait(state: RunwayLifecycleState, time: number, hasOccupancyRegistry: boolean): void {
   enterPhase(state, 'wait');
   state.speed = 0;
   state.waitAt = time;
-  if (hasRegister && state.kind === 'arrival' && state.route?.destinationKind !== 'stand') {
-    state.expires = Math.min(state.expires, time + STOP_LIVES_S);
-  }
+  const mayGetStandLater = hasOccupancyRegistry && state.kind === 'arrival' && state.route?.destinationKind !== 'stand';
+  if (mayGetStandLater) state.expires = Math.min(state.expires, time + STOP_LIVES_S);
 }
 
 /** Returns the distance from the centre line. The sign tells the side, as in `RunwayProjection`. */
@@ -230,7 +229,7 @@ export function moveAhead(state: RunwayLifecycleState, distance: number): void {
 }
 
 /** Starts the final approach from the aircraft's present position. */
-export function beginFinal(state: RunwayLifecycleState): void {
+export function startFinalHere(state: RunwayLifecycleState): void {
   state.finalStart = state.along;
   state.finalHeight = state.height;
   state.finalYaw = state.yaw;
@@ -239,18 +238,18 @@ export function beginFinal(state: RunwayLifecycleState): void {
 
 const GLIDE = { slope: Math.tan(MathUtils.degToRad(3)), minM: 100 };
 const TOUCHDOWN_BEFORE_END = { minM: 350, brakeMps2: 1.5 };
-const SLOWEST_APPROACH_MPS = 30;
+const MIN_APPROACH_MPS = 30;
 
 /**
  * Sets the touchdown point where no reports show it: at the end of the glide path, if enough runway remains behind
  * that.
  */
-export function aimFinal(state: RunwayLifecycleState): void {
-  const { runwayFrame, along, height, speed, aimPoint } = state;
-  const glides = along + Math.max(height / GLIDE.slope, GLIDE.minM);
-  const { minM, brakeMps2 } = TOUCHDOWN_BEFORE_END;
-  const latest = runwayFrame.length - Math.max(minM, speed ** 2 / (2 * brakeMps2));
-  beginFinal(state);
-  state.touchAlong = Math.min(Math.max(aimPoint, glides), latest);
-  state.finalSpeed = Math.max(SLOWEST_APPROACH_MPS, speed);
+export function planTouchdown(state: RunwayLifecycleState): void {
+  const { runwayFrame, along, height, speed, usualTouchdown } = state;
+  const glideEnd = along + Math.max(height / GLIDE.slope, GLIDE.minM);
+  const brakingM = speed ** 2 / (2 * TOUCHDOWN_BEFORE_END.brakeMps2);
+  const lastTouchdown = runwayFrame.length - Math.max(TOUCHDOWN_BEFORE_END.minM, brakingM);
+  startFinalHere(state);
+  state.touchAlong = Math.min(Math.max(usualTouchdown, glideEnd), lastTouchdown);
+  state.finalSpeed = Math.max(MIN_APPROACH_MPS, speed);
 }

@@ -19,7 +19,7 @@ const WHEELS_DOWN_M = 1;
 const PAST_THRESHOLD_M = 150; // no aircraft touches down earlier
 const BESIDE_M = 30;
 /** Without a descent, only an aircraft with wheel brakes slows down this fast. */
-const BRAKING = { minMps2: 0.8, hardestMps2: 2.5, sinksMps: 2.5, maxHeightM: 120 };
+const ROLL_SIGNS = { minMps2: 0.8, hardestMps2: 2.5, sinksMps: 2.5, maxHeightM: 120 };
 const GLIDE = Math.tan(MathUtils.degToRad(3));
 const FLYING = { climbMps: 1.5, gainedM: 10, ofTarget: 0.85, minClimbMps: 4, usualClimbMps: 10, buildsUpS: 1.5 };
 // height gain that proves a flight at any speed, because aircraft of unknown types may be slow
@@ -39,7 +39,7 @@ export function heightOf(place: readonly number[], groundHeight: GroundHeight): 
 
 const speedOf = ({ speed_kmh }: ObservationSample): number => (speed_kmh ?? Number.NaN) / KMH_PER_MPS;
 
-const fixesOf = ({ started }: Movement, accepted: readonly AcceptedEntry[]): ObservationSample[] =>
+const reportsOfMovement = ({ started }: Movement, accepted: readonly AcceptedEntry[]): ObservationSample[] =>
   accepted.map(({ sample }) => sample).filter(({ observed_at }) => observed_at > started - BEFORE_START_S);
 
 /** Returns the touchdown point, or undefined if no report shows the aircraft rolling yet. */
@@ -48,36 +48,43 @@ export function reportedTouchdown(
   accepted: readonly AcceptedEntry[],
   groundHeight: GroundHeight,
 ): ReportedTouchdown | undefined {
-  const fixes = fixesOf(state, accepted);
-  const { displaced } = approachMatchOf(state.runwayFrame);
-  const earliest = displaced + PAST_THRESHOLD_M;
-  const isDown = ({ on_ground, position }: ObservationSample) =>
-    on_ground && distanceAlong(state, position) > displaced;
-  const isRolling = (fix: ObservationSample, index: number): boolean => {
-    if (isDown(fix)) return true;
-    const isOver = Math.abs(distanceAside(state, fix.position)) < (state.runwayFrame.runway.width ?? 0) / 2 + BESIDE_M;
-    if (!isOver || distanceAlong(state, fix.position) < earliest) return false;
-    const height = heightOf(fix.position, groundHeight);
-    const isDescending = -(verticalRate(fix) ?? 0) > BRAKING.sinksMps;
-    if (height <= WHEELS_DOWN_M && !isDescending) return true;
-    const before = fixes[index - 1];
-    if (!before || isDescending || height > BRAKING.maxHeightM || fix.position[1] > before.position[1] + FLYING.gainedM)
-      return false;
-    return (speedOf(before) - speedOf(fix)) / (fix.observed_at - before.observed_at) >= BRAKING.minMps2;
-  };
-  const index = fixes.findIndex(isRolling);
-  if (index < 0) return undefined;
+  const reports = reportsOfMovement(state, accepted);
+  const { displaced: threshold } = approachMatchOf(state.runwayFrame);
+  const firstTouchdown = threshold + PAST_THRESHOLD_M;
+  const maxAsideM = (state.runwayFrame.runway.width ?? 0) / 2 + BESIDE_M;
+  const isReportedDown = ({ on_ground, position }: ObservationSample) =>
+    on_ground && distanceAlong(state, position) > threshold;
+  const isProbablyOnRunway = (report: ObservationSample, index: number): boolean => {
+    if (isReportedDown(report)) return true;
+    const isOverRunway =
+      Math.abs(distanceAside(state, report.position)) < maxAsideM &&
+      distanceAlong(state, report.position) >= firstTouchdown;
+    const isDescending = -(verticalRate(report) ?? 0) > ROLL_SIGNS.sinksMps;
+    if (!isOverRunway || isDescending) return false;
+    const height = heightOf(report.position, groundHeight);
+    if (height <= WHEELS_DOWN_M) return true;
 
-  const [before = fixes[0], rolling] = [fixes[index - 1], fixes[index]];
-  const [from, to] = [distanceAlong(state, before.position), distanceAlong(state, rolling.position)];
+    const previous = reports[index - 1];
+    if (!previous || height > ROLL_SIGNS.maxHeightM) return false;
+    const hasClimbed = report.position[1] > previous.position[1] + FLYING.gainedM;
+    const brakingMps2 = (speedOf(previous) - speedOf(report)) / (report.observed_at - previous.observed_at);
+    return !hasClimbed && brakingMps2 >= ROLL_SIGNS.minMps2;
+  };
+  const rollingIndex = reports.findIndex(isProbablyOnRunway);
+  if (rollingIndex < 0) return undefined;
+
+  const rolling = reports[rollingIndex];
+  const flying = reports[rollingIndex - 1] ?? reports[0];
+  const [flyingAlong, rollingAlong] = [distanceAlong(state, flying.position), distanceAlong(state, rolling.position)];
   // On the runway the true height is zero, so the reported height is the error.
-  const error = rolling.on_ground ? 0 : heightOf(rolling.position, groundHeight);
-  const glideEnd = from + (heightOf(before.position, groundHeight) - error) / GLIDE;
-  const brakingStart = to - ((speedOf(before) ** 2 - speedOf(rolling) ** 2) / (2 * BRAKING.hardestMps2) || 0);
-  const flagged = fixes.find(isDown);
+  const heightError = rolling.on_ground ? 0 : heightOf(rolling.position, groundHeight);
+  const glideEnd = flyingAlong + (heightOf(flying.position, groundHeight) - heightError) / GLIDE;
+  const brakedM = (speedOf(flying) ** 2 - speedOf(rolling) ** 2) / (2 * ROLL_SIGNS.hardestMps2) || 0;
+  const brakingStart = rollingAlong - brakedM;
+  const firstReportedDown = reports.find(isReportedDown);
   return {
-    along: Math.min(to, Math.max(from, earliest, Math.min(glideEnd, brakingStart))),
-    latest: flagged ? distanceAlong(state, flagged.position) : Infinity,
+    along: Math.min(rollingAlong, Math.max(flyingAlong, firstTouchdown, Math.min(glideEnd, brakingStart))),
+    latest: firstReportedDown ? distanceAlong(state, firstReportedDown.position) : Infinity,
   };
 }
 
@@ -87,25 +94,27 @@ export function reportedLiftOff(
   accepted: readonly AcceptedEntry[],
   groundHeight: GroundHeight,
 ): number | undefined {
-  const fixes = fixesOf(state, accepted);
-  for (const [index, fix] of fixes.entries()) {
-    const before = fixes[Math.max(0, index - 1)];
-    if (fix.on_ground) continue;
-    const rolledAt = before.on_ground || before === fix ? 0 : heightOf(before.position, groundHeight);
-    const gainedM = heightOf(fix.position, groundHeight) - rolledAt;
-    const climb = verticalRate(fix);
-    const isFastEnough = !(speedOf(fix) < FLYING.ofTarget * state.target);
-    const keepsClimbing = fixes
+  const reports = reportsOfMovement(state, accepted);
+  for (const [index, report] of reports.entries()) {
+    const previousReport = reports[Math.max(0, index - 1)];
+    if (report.on_ground) continue;
+    const rolledAt =
+      previousReport.on_ground || previousReport === report ? 0 : heightOf(previousReport.position, groundHeight);
+    const gainedM = heightOf(report.position, groundHeight) - rolledAt;
+    const climb = verticalRate(report);
+    const isFastEnough = !(speedOf(report) < FLYING.ofTarget * state.target);
+    const keepsClimbing = reports
       .slice(index)
       .some(
         (later) =>
           (verticalRate(later) ?? 0) > 0 && heightOf(later.position, groundHeight) - rolledAt > SURELY_FLYING_M,
       );
     const isClimbing =
-      (climb ?? 0) > FLYING.climbMps || (gainedM > FLYING.gainedM && (climb === undefined || !before.on_ground));
+      (climb ?? 0) > FLYING.climbMps ||
+      (gainedM > FLYING.gainedM && (climb === undefined || !previousReport.on_ground));
     if (!isClimbing || !(isFastEnough || keepsClimbing)) continue;
     const climbingS = Math.max(0, gainedM) / Math.max(FLYING.minClimbMps, climb ?? FLYING.usualClimbMps);
-    return Math.max(before.observed_at, fix.observed_at - climbingS - FLYING.buildsUpS);
+    return Math.max(previousReport.observed_at, report.observed_at - climbingS - FLYING.buildsUpS);
   }
   return undefined;
 }

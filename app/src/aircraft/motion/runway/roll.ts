@@ -8,11 +8,11 @@ import {
   MAX_SPAN_S,
   OFF_ROUTE_M,
   type ReportPair,
-  wasDriven,
+  wasPositionSimulated,
   writeGuidedPose,
 } from '../ground/guide-state';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
-import { driftProgress, remainingOffset, settlingTime } from '../track/join-curve';
+import { offsetOfFadingSpeed, remainingOffsetShare, settlingTime } from '../track/join-curve';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 
 const ROLL = {
@@ -130,7 +130,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const asideM = Math.abs(offset[0] * Math.sin(direction) + offset[1] * Math.cos(direction));
     if (
       asideM > MAX_SIDESTEP_M ||
-      Math.hypot(...offset) > (drawn.groundGuided || wasDriven(drawn) ? ROLL.behindM : MAX_SIDESTEP_M)
+      Math.hypot(...offset) > (drawn.groundGuided || wasPositionSimulated(drawn) ? ROLL.behindM : MAX_SIDESTEP_M)
     )
       return join;
     const duration = Math.max(ROLL.joinsS, ROLL.joinsSPerRoot * Math.sqrt(Math.hypot(...offset)));
@@ -159,8 +159,8 @@ export function createRunwayRoll(lines: GuideLines) {
     const elapsed = time - join.time;
     join.time = time;
     join.place = onLine;
-    const remainingShare = remainingOffset((time - join.at) / join.duration);
-    const driftS = join.settles * driftProgress((time - join.at) / join.settles);
+    const remainingShare = remainingOffsetShare((time - join.at) / join.duration);
+    const driftS = join.settles * offsetOfFadingSpeed((time - join.at) / join.settles);
     const [awayX, awayZ] = join.offset;
     const [driftX, driftZ] = join.drift;
     writeGuidedPose(
@@ -186,7 +186,7 @@ export function createRunwayRoll(lines: GuideLines) {
     if (speed < ROLL.fromKmh) {
       // On the centre line, the nose points along the runway, even if the next report is already from the turn-off.
       const nose = speed > ROLL.turnsBelowKmh && turnToRunway < ROLL.turnsOff ? along : yaw;
-      if (renderState && wasDriven(renderState))
+      if (renderState && wasPositionSimulated(renderState))
         guided.yaw = turnTowards(renderState.yaw ?? nose, nose, ROLL.slowTurnPerS * dt);
       return guided;
     }
@@ -202,11 +202,14 @@ export function createRunwayRoll(lines: GuideLines) {
 }
 
 /** Whether the aircraft is drawn on its way to the runway, while its reports are already there. */
-export function isTaxiingTo(
-  { a, b, direction }: GuideSegment,
+export function isDrawnOnGroundAwayFrom(
+  { a: runwayStart, b: runwayEnd, direction: runwayYaw }: GuideSegment,
   { groundGuide, renderState: drawn }: ObservedAircraft,
 ): boolean {
   if (!drawn?.ground || !(groundGuide || drawn.lastObserved)) return false;
-  const isInLine = Math.abs(Math.sin((drawn.yaw ?? direction) - direction)) < Math.sin(ROLL.alongRunway);
-  return !isInLine || distanceToSegment(a, b, drawn.position[0], drawn.position[2]) > OFF_ROUTE_M;
+  const [x, , z] = drawn.position;
+  const turnFromRunway = (drawn.yaw ?? runwayYaw) - runwayYaw;
+  const isInLine = Math.abs(Math.sin(turnFromRunway)) < Math.sin(ROLL.alongRunway);
+  const isBesideRunway = distanceToSegment(runwayStart, runwayEnd, x, z) > OFF_ROUTE_M;
+  return isBesideRunway || !isInLine;
 }

@@ -17,12 +17,19 @@ export function runwaysOf({ features }: { features: readonly SceneFeature[] }): 
   return runways;
 }
 
+const NOT_DISPLACED: [number, number] = [0, 0];
+
 /**
  * Returns how far the threshold lies inside the runway for aircraft that arrive over its first or second point, in
  * metres.
  */
-export const displacedThreshold = ({ displaced }: Pick<SceneFeature, 'displaced'>, arrivesOverFirst: boolean): number =>
-  displaced?.[arrivesOverFirst ? 1 : 0] ?? 0;
+export function displacedThreshold(
+  { displaced = NOT_DISPLACED }: Pick<SceneFeature, 'displaced'>,
+  landsOverFirstPoint: boolean,
+): number {
+  const [metresAtSecondPoint, metresAtFirstPoint] = displaced;
+  return landsOverFirstPoint ? metresAtFirstPoint : metresAtSecondPoint;
+}
 
 /** Distance from the threshold to where aircraft usually touch down. */
 export const TOUCHDOWN_M = 300;

@@ -14,7 +14,7 @@ import {
   runwayCandidates,
   runwayProjection,
 } from './evidence';
-import { accelerationDistance, aimFinal, type RunwayLifecycleState, takeoffPerformance } from './phases';
+import { accelerationDistance, planTouchdown, type RunwayLifecycleState, takeoffPerformance } from './phases';
 import { reportedTouchdown } from './reported-moments';
 
 const { degToRad } = MathUtils;
@@ -60,27 +60,27 @@ const RECENT_DESCENT_S = 120;
 const CROSSING = { besideM: 5, nearerM: 2 };
 const IN_LINE = degToRad(12);
 const JUST_OFF_M = 1;
-const LIFT_OFF = { minHeightM: -0.1, kmh: 120, gainKmh: 20, sinksFpm: -100, minM: 20, ms: 2 };
-const LATE_SWITCH = {
-  fromKmh: 70,
-  kmh: 120,
-  gainKmh: 10,
-  sinksFpm: -200,
+const LIFT_OFF = { minHeightM: -0.1, minKmh: 120, minGainKmh: 20, minVerticalFpm: -100, minM: 20, minMps: 2 };
+const EARLY_AIRBORNE_FLAG = {
+  minPreviousKmh: 70,
+  minLatestKmh: 120,
+  minGainKmh: 10,
+  minVerticalFpm: -200,
   minM: 20,
-  ms: 2,
-  slowest: 0.4,
-  fastest: 1.8,
+  minMps: 2,
+  minSpeedShare: 0.4,
+  maxSpeedShare: 1.8,
   beforeEndM: 100,
 };
 const ARRIVAL = { maxHeightM: 300, kmh: 90, beforeEndM: 80 };
-const GROUND_ROLL = { kmh: 70, slowerKmh: 3, minM: 10, ms: 2 };
+const GROUND_ROLL = { kmh: 70, slowerKmh: 3, minM: 10, minMps: 2 };
 const ENTRY_KMH = 80;
-const INITIAL_CLIMB = { fpm: 250, kmh: 150, minM: 20, ms: 10 };
+const INITIAL_CLIMB = { fpm: 250, kmh: 150, minM: 20, minMps: 10 };
 const CLIMB_OUT = { maxHeightM: 300, rollFromM: 1, rollToM: 60, yaw: degToRad(10) };
 const TAXIES_AGAIN_KMH = 70;
 
-const GLIDE = { steepest: Math.tan(degToRad(6)), minLengthM: 30 };
-const EXACT = 1e-6;
+const GLIDE = { maxSlope: Math.tan(degToRad(6)), minLengthM: 30 };
+const LINED_UP = { maxAsideM: 1e-6, maxYaw: 1e-6 };
 const TAKE_OFF = { alignS: 1, reserveS: 2, beforeEndM: 100 };
 
 /** Creates a model if an aircraft's reports show a landing or a take-off. Otherwise returns null. */
@@ -89,16 +89,16 @@ export function startLifecycle(
   { pose, time, evidence, ended, cutOff }: StartMoment,
   { data, kinds, modelFor, profileFor, groundHeight, surface }: StartRules,
 ): RunwayLifecycleState | null {
-  const { a, b, fresh, connected } = evidence;
-  if (!pose || pose.lastObserved || !fresh || !connected || !a || !b) return null;
+  const { a: previousReport, b: latestReport, fresh, connected } = evidence;
+  if (!pose || pose.lastObserved || !fresh || !connected || !previousReport || !latestReport) return null;
   const service = aircraft.matchedService?.kind ?? aircraft.board_match?.direction;
-  if (ended && !showsNewMovement(ended, evidence, pose, service)) return null;
+  if (ended && !hasStartedNewMovement(ended, evidence, pose, service)) return null;
 
-  const found = findRunway(data, pose, a, b, service === 'departure');
+  const found = findRunway(data, pose, previousReport, latestReport, service === 'departure');
   if (!found) return null;
   const [x, y, z] = pose.position;
-  const ground = groundHeight(x, z);
-  if (!Number.isFinite(ground)) return null;
+  const groundY = groundHeight(x, z);
+  if (!Number.isFinite(groundY)) return null;
   const { frame } = found;
   // Many aircraft report that they are flying until late in their landing roll. If the page became visible then, they
   // would hover along the runway.
@@ -107,16 +107,16 @@ export function startLifecycle(
     service === 'arrival' &&
     !pose.ground &&
     reportedTouchdown({ runwayFrame: frame, target: 0, started: time }, accepted, groundHeight) !== undefined;
-  if (!hasTouchedDown && (a.observed_at < cutOff || b.observed_at < cutOff)) return null;
+  if (!hasTouchedDown && (previousReport.observed_at < cutOff || latestReport.observed_at < cutOff)) return null;
   const situation: Situation = {
     pose,
     evidence,
-    a,
-    b,
+    previousReport,
+    latestReport,
     service,
-    ground,
-    height: Math.max(0, y - ground),
-    lands: hasTouchedDown,
+    groundY,
+    drawnHeight: Math.max(0, y - groundY),
+    hasTouchedDown,
     ...found,
   };
   const kind = classifyMovement(aircraft, situation, time, surface);
@@ -131,8 +131,8 @@ export function startLifecycle(
     model,
     profile: profileFor(model),
     ...takeoffPerformance(model),
-    lastStamp: b.observed_at,
-    source: b.source,
+    lastStamp: latestReport.observed_at,
+    source: latestReport.source,
     lastTime: time,
     started: time,
     expires: time + LIVES_S[kind],
@@ -141,7 +141,7 @@ export function startLifecycle(
     speed,
     x,
     z,
-    height: situation.height,
+    height: situation.drawnHeight,
     yaw: pose.yaw ?? frame.yaw,
     along: frame.along,
     rollDistance: 0,
@@ -151,8 +151,8 @@ export function startLifecycle(
     groundEvidence: 0,
     runwayClear: false,
     step: 0,
-    paced: false,
-    aimPoint: approachMatchOf(frame).touchdownDistance,
+    followsReports: false,
+    usualTouchdown: approachMatchOf(frame).touchdownDistance,
     touchAlong: 0,
     finalStart: 0,
     finalHeight: 0,
@@ -162,7 +162,8 @@ export function startLifecycle(
     entry: null,
     pose: copyAircraftPose(pose),
   };
-  const hasStarted = kind === 'arrival' ? beginArrival(state, pose.ground) : beginDeparture(state, situation, surface);
+  const hasStarted =
+    kind === 'arrival' ? tryBeginArrival(state, pose.ground) : tryBeginDeparture(state, situation, surface);
   return hasStarted ? state : null;
 }
 
@@ -170,43 +171,45 @@ export function startLifecycle(
  * Whether the reports show a new movement of the same flight: a landing after a go-around, or another way to the
  * runway.
  */
-function showsNewMovement(
-  { stamp }: RecentEnding,
-  { b, descending }: RunwayEvidence,
+function hasStartedNewMovement(
+  { stamp: lastReportAt }: RecentEnding,
+  { b: latestReport, descending }: RunwayEvidence,
   { ground, speed }: AircraftPose,
   service: string | null | undefined,
 ): boolean {
-  if (!b || b.observed_at <= stamp) return false;
-  return (descending && !ground) || (service === 'departure' && ground && speed < TAXIES_AGAIN_KMH);
+  if (!latestReport || latestReport.observed_at <= lastReportAt) return false;
+  const isLandingAgain = descending && !ground;
+  const isTaxiingAgain = service === 'departure' && ground && speed < TAXIES_AGAIN_KMH;
+  return isLandingAgain || isTaxiingAgain;
 }
 
 type Found = {
   frame: RunwayProjection;
   /** Positions of the two newest reports on the runway. */
-  projectionA: RunwayProjection;
-  projectionB: RunwayProjection;
+  previousProjection: RunwayProjection;
+  latestProjection: RunwayProjection;
   halfWidth: number;
-  crosses: boolean;
+  isCrossing: boolean;
 };
 
 type Situation = Found & {
   pose: AircraftPose;
   evidence: RunwayEvidence;
-  a: ObservationSample;
-  b: ObservationSample;
+  previousReport: ObservationSample;
+  latestReport: ObservationSample;
   service: string | null | undefined;
-  ground: number;
-  height: number;
+  groundY: number;
+  drawnHeight: number;
   /** Whether this is a known arrival that at least one report shows rolling, perhaps a later one. */
-  lands: boolean;
+  hasTouchedDown: boolean;
 };
 
 /** Returns the runway that an aircraft uses, or null if two are equally close. */
 function findRunway(
   data: AirportSceneData,
   pose: AircraftPose,
-  a: ObservationSample,
-  b: ObservationSample,
+  previousReport: ObservationSample,
+  latestReport: ObservationSample,
   isDeparting: boolean,
 ): Found | null {
   const found: Found[] = [];
@@ -214,19 +217,19 @@ function findRunway(
     const { runway, cross, along, length, yaw } = frame;
     const width = runway.width ?? 0;
     const halfWidth = width / 2;
-    const projectionA = runwayProjection(runway, a.position, yaw);
-    const projectionB = runwayProjection(runway, b.position, yaw);
-    if (!projectionA || !projectionB) continue;
-    const onGround = pose.ground && a.on_ground === true && b.on_ground === true;
-    const [fromM, toM] = [Math.abs(projectionA.cross), Math.abs(projectionB.cross)];
-    const crosses =
+    const previousProjection = runwayProjection(runway, previousReport.position, yaw);
+    const latestProjection = runwayProjection(runway, latestReport.position, yaw);
+    if (!previousProjection || !latestProjection) continue;
+    const onGround = pose.ground && previousReport.on_ground === true && latestReport.on_ground === true;
+    const [fromM, toM] = [Math.abs(previousProjection.cross), Math.abs(latestProjection.cross)];
+    const isCrossing =
       onGround && fromM > halfWidth && toM <= halfWidth + CROSSING.besideM && toM < fromM - CROSSING.nearerM;
     const turn = Math.abs(wrapAngle(yaw - (pose.yaw ?? Number.NaN)));
     const maxCross = pose.ground ? halfWidth + BESIDE_M : Math.max(AIR.crossM, AIR.widths * width);
-    const maxTurn = !pose.ground ? AIR.yaw : crosses || isDeparting ? GROUND_YAW.crossing : GROUND_YAW.usual;
+    const maxTurn = !pose.ground ? AIR.yaw : isCrossing || isDeparting ? GROUND_YAW.crossing : GROUND_YAW.usual;
     if (!(Math.abs(cross) < maxCross && turn < maxTurn)) continue;
     if (along > (pose.ground ? 0 : -AIR.before) && along < length + BEYOND_M) {
-      found.push({ frame, projectionA, projectionB, halfWidth, crosses });
+      found.push({ frame, previousProjection, latestProjection, halfWidth, isCrossing });
     }
   }
   const [first, second] = found;
@@ -242,15 +245,16 @@ function classifyMovement(
   time: number,
   surface: (point: PlanPoint) => boolean,
 ): MovementKind | null {
-  const { pose, evidence, a, b, service, height, frame, halfWidth } = situation;
+  const { pose, evidence, previousReport, latestReport, service, drawnHeight, frame, halfWidth } = situation;
   const isArriving = service === 'arrival';
   const isDeparting = service === 'departure';
   const recentDescent = evidence.fixes.some(
     ({ observed_at, on_ground, vertical_rate }) =>
       observed_at > time - RECENT_DESCENT_S && !on_ground && isNumber(vertical_rate) && vertical_rate < 0,
   );
-  const crossing = situation.crosses && !recentDescent;
-  const touchedDown = b.on_ground === true && !a.on_ground && (a.vertical_rate ?? -1) < 0;
+  const crossing = situation.isCrossing && !recentDescent;
+  const touchedDown =
+    latestReport.on_ground === true && !previousReport.on_ground && (previousReport.vertical_rate ?? -1) < 0;
   const isLiftingOff = isLiftOff(situation);
   const isRollingAsAirborne = !isArriving && isRollReportedAirborne(situation);
   // During a go-around, a single descent may be an error. The model would climb away at once and never land.
@@ -260,21 +264,21 @@ function classifyMovement(
     !crossing &&
     !isLiftingOff &&
     !isRollingAsAirborne &&
-    (evidence.descending || touchedDown || situation.lands) &&
-    height <= ARRIVAL.maxHeightM &&
+    (evidence.descending || touchedDown || situation.hasTouchedDown) &&
+    drawnHeight <= ARRIVAL.maxHeightM &&
     pose.speed >= ARRIVAL.kmh &&
     frame.along < frame.length - ARRIVAL.beforeEndM;
   if (arrival) return 'arrival';
 
   const isRolling = isGroundRoll(situation);
-  const onGround = pose.ground && a.on_ground === true && b.on_ground === true;
+  const onGround = pose.ground && previousReport.on_ground === true && latestReport.on_ground === true;
   const entersRunway =
     onGround &&
     !recentDescent &&
     pose.speed < ENTRY_KMH &&
     (crossing || (isDeparting && Math.abs(frame.cross) <= halfWidth)) &&
     surface([pose.position[0], pose.position[2]]);
-  const isTakingOff = (isRolling || isLiftingOff || isRollingAsAirborne) && (pose.ground || height < JUST_OFF_M);
+  const isTakingOff = (isRolling || isLiftingOff || isRollingAsAirborne) && (pose.ground || drawnHeight < JUST_OFF_M);
   const climbs = isInitialClimb(situation);
   const isClimbingOut = !isArriving && isClimbOut(situation, climbs, isRolling);
 
@@ -288,28 +292,30 @@ const isInLine = ({ frame, pose }: Situation, within = IN_LINE): boolean =>
   Math.abs(wrapAngle(frame.yaw - (pose.yaw ?? Number.NaN))) < within;
 
 /** Returns how many metres along the runway lie between the two reports. */
-const movedAlong = ({ projectionA, projectionB }: Situation): number => projectionB.along - projectionA.along;
+const movedAlong = ({ previousProjection, latestProjection }: Situation): number =>
+  latestProjection.along - previousProjection.along;
 
-const hasMovedOn = (situation: Situation, { minM, ms }: { minM: number; ms: number }): boolean =>
-  movedAlong(situation) > Math.max(minM, ms * situation.evidence.gap);
+const hasMovedOn = (situation: Situation, { minM, minMps }: { minM: number; minMps: number }): boolean =>
+  movedAlong(situation) > Math.max(minM, minMps * situation.evidence.gap);
 
-const areBothOnRunway = ({ projectionA, projectionB, halfWidth }: Situation, besideM: number): boolean =>
-  Math.abs(projectionA.cross) <= halfWidth + besideM && Math.abs(projectionB.cross) <= halfWidth + besideM;
+const areBothOnRunway = ({ previousProjection, latestProjection, halfWidth }: Situation, besideM: number): boolean =>
+  Math.abs(previousProjection.cross) <= halfWidth + besideM && Math.abs(latestProjection.cross) <= halfWidth + besideM;
 
 const kmhOf = ({ speed_kmh }: ObservationSample): number => (isNumber(speed_kmh) ? speed_kmh : Number.NaN);
 
 function isLiftOff(situation: Situation): boolean {
-  const { a, b, height, ground } = situation;
-  const lifted = b.position[1] - ground;
+  const { previousReport, latestReport, drawnHeight, groundY } = situation;
+  const hasLeftGround = previousReport.on_ground === true && !latestReport.on_ground;
+  const reportedHeight = latestReport.position[1] - groundY;
+  const isJustAboveGround =
+    drawnHeight < JUST_OFF_M && reportedHeight >= LIFT_OFF.minHeightM && reportedHeight <= JUST_OFF_M;
+  const [previousKmh, latestKmh] = [kmhOf(previousReport), kmhOf(latestReport)];
+  const isGainingSpeed = latestKmh >= LIFT_OFF.minKmh && latestKmh > previousKmh + LIFT_OFF.minGainKmh;
   return (
-    a.on_ground === true &&
-    !b.on_ground &&
-    height < JUST_OFF_M &&
-    lifted >= LIFT_OFF.minHeightM &&
-    lifted <= JUST_OFF_M &&
-    kmhOf(b) >= LIFT_OFF.kmh &&
-    kmhOf(b) > kmhOf(a) + LIFT_OFF.gainKmh &&
-    (b.vertical_rate ?? 0) >= LIFT_OFF.sinksFpm &&
+    hasLeftGround &&
+    isJustAboveGround &&
+    isGainingSpeed &&
+    (latestReport.vertical_rate ?? 0) >= LIFT_OFF.minVerticalFpm &&
     hasMovedOn(situation, LIFT_OFF) &&
     areBothOnRunway(situation, BESIDE_M) &&
     isInLine(situation)
@@ -321,63 +327,73 @@ function isLiftOff(situation: Situation): boolean {
  * fast.
  */
 function isRollReportedAirborne(situation: Situation): boolean {
-  const { a, b, height, ground, projectionA, projectionB, evidence } = situation;
-  const speed = movedAlong(situation) / evidence.gap;
+  const { previousReport, latestReport, previousProjection, latestProjection, drawnHeight, groundY } = situation;
+  const limits = EARLY_AIRBORNE_FLAG;
+  const isAtGroundLevel = ({ position }: ObservationSample) => Math.abs(position[1] - groundY) <= JUST_OFF_M;
+  const isOnGround = drawnHeight < JUST_OFF_M && isAtGroundLevel(previousReport) && isAtGroundLevel(latestReport);
+  const areReportedFlying = !previousReport.on_ground && !latestReport.on_ground;
+  const isNotSinking =
+    (previousReport.vertical_rate ?? Number.NaN) >= limits.minVerticalFpm &&
+    (latestReport.vertical_rate ?? Number.NaN) >= 0;
+
+  const [previousKmh, latestKmh] = [kmhOf(previousReport), kmhOf(latestReport)];
+  const isGainingSpeed =
+    previousKmh >= limits.minPreviousKmh &&
+    latestKmh >= limits.minLatestKmh &&
+    latestKmh >= previousKmh + limits.minGainKmh;
+  const measuredMps = movedAlong(situation) / situation.evidence.gap;
+  const isSpeedPlausible =
+    measuredMps >= (limits.minSpeedShare * previousKmh) / KMH_PER_MPS &&
+    measuredMps <= (limits.maxSpeedShare * latestKmh) / KMH_PER_MPS;
+  const isWithinRunway =
+    previousProjection.along >= 0 && latestProjection.along < latestProjection.length - limits.beforeEndM;
   return (
-    !a.on_ground &&
-    !b.on_ground &&
-    height < JUST_OFF_M &&
-    Math.abs(a.position[1] - ground) <= JUST_OFF_M &&
-    Math.abs(b.position[1] - ground) <= JUST_OFF_M &&
-    kmhOf(a) >= LATE_SWITCH.fromKmh &&
-    kmhOf(b) >= LATE_SWITCH.kmh &&
-    kmhOf(b) >= kmhOf(a) + LATE_SWITCH.gainKmh &&
-    (a.vertical_rate ?? Number.NaN) >= LATE_SWITCH.sinksFpm &&
-    (b.vertical_rate ?? Number.NaN) >= 0 &&
-    hasMovedOn(situation, LATE_SWITCH) &&
-    speed >= (LATE_SWITCH.slowest * kmhOf(a)) / KMH_PER_MPS &&
-    speed <= (LATE_SWITCH.fastest * kmhOf(b)) / KMH_PER_MPS &&
-    projectionA.along >= 0 &&
-    projectionB.along < projectionB.length - LATE_SWITCH.beforeEndM &&
+    areReportedFlying &&
+    isOnGround &&
+    isNotSinking &&
+    isGainingSpeed &&
+    isSpeedPlausible &&
+    isWithinRunway &&
+    hasMovedOn(situation, limits) &&
     areBothOnRunway(situation, 0) &&
     isInLine(situation)
   );
 }
 
 function isGroundRoll(situation: Situation): boolean {
-  const { a, b, projectionB, halfWidth, pose } = situation;
+  const { previousReport, latestReport, latestProjection, halfWidth, pose } = situation;
   return (
-    a.on_ground === true &&
-    b.on_ground === true &&
+    previousReport.on_ground === true &&
+    latestReport.on_ground === true &&
     hasMovedOn(situation, GROUND_ROLL) &&
-    Math.abs(projectionB.cross) < halfWidth + BESIDE_M &&
+    Math.abs(latestProjection.cross) < halfWidth + BESIDE_M &&
     isInLine(situation) &&
     pose.speed >= GROUND_ROLL.kmh &&
-    kmhOf(b) >= kmhOf(a) - GROUND_ROLL.slowerKmh
+    kmhOf(latestReport) >= kmhOf(previousReport) - GROUND_ROLL.slowerKmh
   );
 }
 
 function isInitialClimb(situation: Situation): boolean {
-  const { a, b, height, pose } = situation;
+  const { previousReport, latestReport, drawnHeight, pose } = situation;
   return (
-    !a.on_ground &&
-    !b.on_ground &&
-    height < JUST_OFF_M &&
-    (a.vertical_rate ?? 0) > INITIAL_CLIMB.fpm &&
-    (b.vertical_rate ?? 0) > INITIAL_CLIMB.fpm &&
+    !previousReport.on_ground &&
+    !latestReport.on_ground &&
+    drawnHeight < JUST_OFF_M &&
+    (previousReport.vertical_rate ?? 0) > INITIAL_CLIMB.fpm &&
+    (latestReport.vertical_rate ?? 0) > INITIAL_CLIMB.fpm &&
     pose.speed >= INITIAL_CLIMB.kmh &&
     hasMovedOn(situation, INITIAL_CLIMB) &&
     areBothOnRunway(situation, BESIDE_M)
   );
 }
 
-function isClimbOut(situation: Situation, climbs: boolean, isRolling: boolean): boolean {
-  const { pose, evidence, height, frame } = situation;
-  const leftTheGround = isRolling && height >= CLIMB_OUT.rollFromM && height <= CLIMB_OUT.rollToM;
+function isClimbOut(situation: Situation, isInitiallyClimbing: boolean, isRolling: boolean): boolean {
+  const { pose, evidence, drawnHeight, frame } = situation;
+  const leftTheGround = isRolling && drawnHeight >= CLIMB_OUT.rollFromM && drawnHeight <= CLIMB_OUT.rollToM;
   return (
     !pose.ground &&
-    (evidence.rising || climbs || leftTheGround) &&
-    height <= CLIMB_OUT.maxHeightM &&
+    (evidence.rising || isInitiallyClimbing || leftTheGround) &&
+    drawnHeight <= CLIMB_OUT.maxHeightM &&
     frame.along > 0 &&
     isInLine(situation, CLIMB_OUT.yaw)
   );
@@ -385,36 +401,36 @@ function isClimbOut(situation: Situation, climbs: boolean, isRolling: boolean): 
 
 // ── Where the model begins ──
 
-function beginArrival(state: RunwayLifecycleState, onGround: boolean): boolean {
-  const { along, height, started } = state;
-  aimFinal(state);
+function tryBeginArrival(state: RunwayLifecycleState, onGround: boolean): boolean {
+  planTouchdown(state);
   if (onGround) {
     state.phase = 'rollout';
-    state.touchdownAt = started;
+    state.touchdownAt = state.started;
     return true;
   }
   state.phase = 'final';
-  const remainingM = state.touchAlong - along;
-  return remainingM > GLIDE.minLengthM && height / remainingM <= GLIDE.steepest;
+  const metresToTouchdown = state.touchAlong - state.along;
+  return metresToTouchdown > GLIDE.minLengthM && state.height / metresToTouchdown <= GLIDE.maxSlope;
 }
 
-function beginDeparture(
+function tryBeginDeparture(
   state: RunwayLifecycleState,
   situation: Situation,
-  surface: (point: PlanPoint) => boolean,
+  isPaved: (point: PlanPoint) => boolean,
 ): boolean {
-  const { runwayFrame: frame, along, speed, target } = state;
+  const { runwayFrame: frame, along, speed, target: takeOffSpeed } = state;
   if (isClimbOut(situation, isInitialClimb(situation), isGroundRoll(situation))) {
     state.phase = 'climb';
     return true;
   }
-  if (Math.abs(frame.cross) < EXACT && isInLine(situation, EXACT)) {
+  const isLinedUp = Math.abs(frame.cross) < LINED_UP.maxAsideM && isInLine(situation, LINED_UP.maxYaw);
+  if (isLinedUp) {
     state.phase = 'align';
   } else {
-    state.entry = buildRunwayEntry(situation.pose, frame, surface);
+    state.entry = buildRunwayEntry(situation.pose, frame, isPaved);
     if (!state.entry) return false;
   }
-  const rollsFrom = state.entry?.endAlong ?? along;
-  const neededM = speed * TAKE_OFF.alignS + TAKE_OFF.reserveS * target + accelerationDistance(state);
-  return rollsFrom + neededM <= frame.length - TAKE_OFF.beforeEndM;
+  const rollStart = state.entry?.endAlong ?? along;
+  const neededM = speed * TAKE_OFF.alignS + TAKE_OFF.reserveS * takeOffSpeed + accelerationDistance(state);
+  return rollStart + neededM <= frame.length - TAKE_OFF.beforeEndM;
 }

@@ -18,8 +18,8 @@ export type TurnOff = {
 const LEADS_BACK = -0.2; // cosine
 
 /**
- * Returns the turn-offs of a runway. `direction` is the direction of travel, `besideRunwayM` the maximum distance of a turn-off
- * from the pavement, and `backwards` the cosine of the sharpest turn.
+ * Returns the turn-offs of a runway. `direction` is the direction of travel, `besideRunwayM` the maximum distance of a
+ * turn-off from the pavement, and `backwards` the cosine of the sharpest turn.
  */
 export function findTurnOffs(
   { nodes }: TaxiGraph,

@@ -125,7 +125,7 @@ export function applyAttitude(
   const type = attitudeTypeOf(model);
   const profile = attitudeProfileFor(model);
   const before = aircraft.visualAttitude;
-  readHistory(aircraft, time);
+  const reported = summarizeHistory(aircraft, time);
   const height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
   const speed = pose.speed ?? aircraft.speed_kmh ?? 0;
   const modelRate = pose.modelTakeoff || pose.modelLanding ? pose.visualVerticalRate : undefined;
@@ -194,7 +194,7 @@ export function applyAttitude(
     emittedTouch = event;
   }
 
-  const state = (aircraft.visualAttitude ??= startAttitude());
+  const state = (aircraft.visualAttitude ??= createInitialAttitude());
   state.pitch = degToRad(pitch);
   state.time = time;
   state.phase = phase;
@@ -211,15 +211,8 @@ export function applyAttitude(
   return result;
 }
 
-const startAttitude = (): VisualAttitude => ({
-  pitch: 0,
-  time: 0,
-  phase: 'airborne',
-  touchdownAt: null,
-  emittedTouch: null,
-  transitionTouchdownAt: null,
-  transitionSource: null,
-});
+const NO_TOUCHDOWN = { touchdownAt: null, emittedTouch: null, transitionTouchdownAt: null, transitionSource: null };
+const createInitialAttitude = (): VisualAttitude => ({ pitch: 0, time: 0, phase: 'airborne', ...NO_TOUCHDOWN });
 
 const isRecent = (touchdownAt: number | null, time: number): boolean =>
   touchdownAt !== null && time >= touchdownAt && time - touchdownAt < TOUCHDOWN_S.remembered;
@@ -234,26 +227,29 @@ type ReportedMoment = {
   recentlyOnGround: boolean;
 };
 /** Reused for every aircraft of a frame. */
-const reported: ReportedMoment = { rate: 0, source: null, touchdownAt: null, recentlyOnGround: false };
+const reusedMoment: ReportedMoment = { rate: 0, source: null, touchdownAt: null, recentlyOnGround: false };
 
-function readHistory({ history, vertical_rate, source }: AttitudeAircraft, time: number): void {
-  reported.touchdownAt = null;
-  reported.recentlyOnGround = false;
-  let before: ObservationSample | undefined;
-  let after: ObservationSample | undefined;
-  for (const sample of history) {
-    if (sample.observed_at >= time) after ??= sample;
-    if (sample.observed_at > time) break;
-    if (sample.on_ground) {
-      reported.recentlyOnGround ||= time - sample.observed_at < 90;
-      if (before && !before.on_ground && isConnected(before, sample)) reported.touchdownAt = sample.observed_at;
+function summarizeHistory({ history, vertical_rate, source }: AttitudeAircraft, time: number): ReportedMoment {
+  const moment = reusedMoment;
+  moment.touchdownAt = null;
+  moment.recentlyOnGround = false;
+  let previousReport: ObservationSample | undefined;
+  let nextReport: ObservationSample | undefined;
+  for (const report of history) {
+    if (report.observed_at >= time) nextReport ??= report;
+    if (report.observed_at > time) break;
+    if (report.on_ground) {
+      const hasJustLanded = previousReport && !previousReport.on_ground && isConnected(previousReport, report);
+      if (hasJustLanded) moment.touchdownAt = report.observed_at;
+      moment.recentlyOnGround ||= time - report.observed_at < 90;
     }
-    if (after !== sample) before = sample;
+    if (report !== nextReport) previousReport = report;
   }
-  const from = before ?? after;
-  const to = before && after ? after : from;
-  reported.source = source ?? from?.source ?? null;
-  reported.rate = from && to ? rateBetween(from, to, time) : (vertical_rate ?? 0);
+  const from = previousReport ?? nextReport;
+  const to = previousReport && nextReport ? nextReport : from;
+  moment.source = source ?? from?.source ?? null;
+  moment.rate = from && to ? rateBetween(from, to, time) : (vertical_rate ?? 0);
+  return moment;
 }
 
 function rateBetween(from: ObservationSample, to: ObservationSample, time: number): number {

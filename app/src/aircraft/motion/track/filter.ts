@@ -2,7 +2,7 @@ import { planDistance, type ScenePoint } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle, yawOfHeading } from '../motion-units';
 import type { ObservationSample, ObservationTrack } from './observed-aircraft';
 import { repairReport } from './report-repairs';
-import { hasVelocity, headingOf, isConnected, speedOf } from './reports';
+import { courseOf, hasVelocity, isConnected, speedOf } from './reports';
 import { findStrayReports } from './stray-reports';
 
 type Rejection = 'repeated-horizontal-position' | 'airborne-backwards-position' | 'position-innovation';
@@ -35,10 +35,7 @@ const ACCELERATION_NOISE = { ground: 4, air: 1 };
 const OUTLIER_SCORE = 36;
 const BACKWARDS_TURN = (20 * Math.PI) / 180; // maximum difference between two courses that count as the same
 
-/**
- * State of the Kalman filter for one axis: position `p`, velocity `velocity`, their variances `positionVariance` and `velocityVariance`, and their
- * covariance `covariance`.
- */
+/** State of the Kalman filter for one axis: position and velocity with their variances and their covariance. */
 type AxisState = {
   position: number;
   velocity: number;
@@ -151,7 +148,7 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
 /** Returns the reported velocity along the three axes, with undefined for what is missing. */
 function measuredVelocity(sample: ObservationSample, bearing: number): (number | undefined)[] {
   const { on_ground, vertical_rate, speed_kmh } = sample;
-  const course = headingOf(sample);
+  const course = courseOf(sample);
   const climb = on_ground ? 0 : isNumber(vertical_rate) ? vertical_rate * MPS_PER_FPM : undefined;
   if (course === null || !isNumber(speed_kmh)) return [undefined, climb, undefined];
   const yaw = yawOfHeading(course, bearing);
@@ -175,8 +172,8 @@ function isRepeatedPosition(earlier: ObservationSample, later: ObservationSample
 function isFlyingBackwards(earlier: ObservationSample, later: ObservationSample, bearing: number): boolean {
   if (earlier.on_ground !== false || later.on_ground !== false) return false;
   const gap = later.observed_at - earlier.observed_at;
-  const from = headingOf(earlier);
-  const to = headingOf(later);
+  const from = courseOf(earlier);
+  const to = courseOf(later);
   if (gap <= 0 || gap > 20 || from === null || to === null) return false;
   const slower = Math.min(speedOf(earlier), speedOf(later));
   if (slower * KMH_PER_MPS < 100 || Math.abs(wrapAngle(((to - from) * Math.PI) / 180)) > BACKWARDS_TURN) return false;

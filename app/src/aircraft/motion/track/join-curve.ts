@@ -4,20 +4,20 @@ import { MathUtils } from 'three';
 // difference in speed, which would otherwise change from one frame to the next.
 
 /** Returns the remaining part of an offset, from 1 to 0, after a share of the blend's duration. */
-export const remainingOffset = (share: number): number => 1 - MathUtils.smootherstep(share, 0, 1);
+export const remainingOffsetShare = (timeShare: number): number => 1 - MathUtils.smootherstep(timeShare, 0, 1);
 
 /**
  * Returns how far the initial difference in speed has moved the aircraft, as a share of speed × duration. The
  * difference begins in full and fades to nothing.
  */
-export function driftProgress(share: number): number {
-  if (share < 0) return share;
-  const t = Math.min(share, 1);
-  return t - 6 * t ** 3 + 8 * t ** 4 - 3 * t ** 5;
+export function offsetOfFadingSpeed(timeShare: number): number {
+  if (timeShare < 0) return timeShare;
+  if (timeShare > 1) return 0;
+  return timeShare - 6 * timeShare ** 3 + 8 * timeShare ** 4 - 3 * timeShare ** 5;
 }
 
 const SETTLES = { sPerMps: 1.2, minS: 4, maxS: 24 };
 
 /** Returns the seconds in which a difference in speed (m/s) fades without an unnatural acceleration. */
-export const settlingTime = (speedOff: number): number =>
-  MathUtils.clamp(SETTLES.sPerMps * speedOff, SETTLES.minS, SETTLES.maxS);
+export const settlingTime = (speedDifference: number): number =>
+  MathUtils.clamp(SETTLES.sPerMps * speedDifference, SETTLES.minS, SETTLES.maxS);

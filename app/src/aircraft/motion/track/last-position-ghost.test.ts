@@ -5,7 +5,7 @@ import { createAircraftPose } from '../aircraft-pose';
 import { EASTWARD_BEARING, observed, report } from '../flight-reports.fixture';
 import {
   clearLastPosition,
-  createGhostLooks,
+  createShaderWarmUpMeshes,
   lastPositionPoseOf,
   rememberLastPosition,
   setLastPositionGhost,
@@ -74,7 +74,7 @@ test('there is a translucent mesh for every kind of material, so that shader pro
     });
     return [...looks].sort();
   };
-  const ahead = createGhostLooks(model);
+  const ahead = createShaderWarmUpMeshes(model);
   expect(ahead.visible).toBe(false);
   setLastPositionGhost(other, true);
   expect(looksOf(ahead)).toEqual(looksOf(other));

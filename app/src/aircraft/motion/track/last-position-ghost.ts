@@ -120,19 +120,20 @@ function restore({ materials, meshes }: Ghost): void {
  * Creates a hidden mesh for each kind of material that the models have when they are translucent, so that their shader
  * programs can be compiled ahead.
  */
-export function createGhostLooks(models: Object3D): Group {
-  const looks = new Map<string, Mesh>();
+export function createShaderWarmUpMeshes(models: Object3D): Group {
+  const meshesByMaterialKind = new Map<string, Mesh>();
   models.traverse((part) => {
     const { isMesh, geometry, material } = part as Mesh;
     if (!isMesh) return;
     for (const original of [material].flat()) {
       const { type, side, vertexColors, map } = original as MeshStandardMaterial;
-      const look = [type, side, vertexColors, !map, original.customProgramCacheKey()].join();
-      if (!looks.has(look))
-        looks.set(look, new Mesh(geometry, Object.assign(cloneWithShaderPatch(original), TRANSLUCENT)));
+      const materialKind = [type, side, vertexColors, !map, original.customProgramCacheKey()].join();
+      if (meshesByMaterialKind.has(materialKind)) continue;
+      const translucentMaterial = Object.assign(cloneWithShaderPatch(original), TRANSLUCENT);
+      meshesByMaterialKind.set(materialKind, new Mesh(geometry, translucentMaterial));
     }
   });
-  const hidden = new Group().add(...looks.values());
-  hidden.visible = false;
-  return hidden;
+  const hiddenMeshes = new Group().add(...meshesByMaterialKind.values());
+  hiddenMeshes.visible = false;
+  return hiddenMeshes;
 }

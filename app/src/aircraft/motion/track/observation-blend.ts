@@ -1,4 +1,3 @@
-import { MathUtils } from 'three';
 import {
   type AircraftPose,
   copyAircraftPose,
@@ -7,6 +6,7 @@ import {
   type ScenePoint,
 } from '../aircraft-pose';
 import { wrapAngle } from '../motion-units';
+import { remainingOffsetShare } from './join-curve';
 import type { ObservedAircraft } from './observed-aircraft';
 import { observedMotionPose, smoothedPose } from './observed-track';
 import { OBSERVATION_DISPLAY_DELAY } from './render-clock';
@@ -26,7 +26,7 @@ export type GroundObservationJoin = {
   unaligned: boolean;
 };
 
-const JOIN = {
+const BLEND = {
   minimumSeconds: 4,
   maxResidualSpeed: 8.3, // m/s
   maxResidualYawRate: 0.35, // rad/s
@@ -51,69 +51,87 @@ export function blendGroundObservation(
   into: AircraftPose = createAircraftPose(),
 ): AircraftPose | null {
   const { history, on_ground, speed_kmh } = aircraft;
-  const last = history[history.length - 1]?.observed_at ?? -Infinity;
+  const lastReportAt = history[history.length - 1]?.observed_at ?? -Infinity;
   const standing = on_ground === true && (speed_kmh ?? 0) <= STANDING_KMH;
   const current = standing ? CURRENT_S.standing : CURRENT_S.moving;
   const known = aircraft.groundObservationJoin;
-  if (known && (now - last >= current || time < known.lastTime)) aircraft.groundObservationJoin = null;
+  if (known && (now - lastReportAt >= current || time < known.lastTime)) aircraft.groundObservationJoin = null;
 
   const drawn = aircraft.motionOutput;
-  const afterModel = drawn?.inferredGround === true && aircraft.motionStamp !== last;
+  const afterModel = drawn?.inferredGround === true && aircraft.motionStamp !== lastReportAt;
   if (on_ground === true && drawn && (aircraft.groundObservationJoin || afterModel)) {
     const pose = smoothedPose(aircraft, time, bearing, into);
     if (pose?.ground && drawn.ground) {
-      const join = getJoin(aircraft, pose, drawn, { time, dt, last, left: current - Math.max(0, now - last) });
+      const join = startOrContinueBlend(aircraft, pose, drawn, {
+        time,
+        dt,
+        lastReportAt,
+        secondsLeft: current - Math.max(0, now - lastReportAt),
+      });
       if (join.unaligned) pose.recoveryUnaligned = true;
-      else applyJoin(aircraft, join, pose);
-      storePose(aircraft, pose, time, last);
+      else applyBlend(aircraft, join, pose);
+      storePose(aircraft, pose, time, lastReportAt);
       return pose;
     }
     aircraft.groundObservationJoin = null;
   }
 
   const pose = observedMotionPose(aircraft, time, bearing, into);
-  if (pose?.ground && on_ground === true && history.length === 1 && now - last < current)
+  if (pose?.ground && on_ground === true && history.length === 1 && now - lastReportAt < current)
     pose.observedGroundHold = true;
   return pose;
 }
 
-type Step = { time: number; dt: number; last: number; left: number };
+type Step = { time: number; dt: number; lastReportAt: number; secondsLeft: number };
 
-function getJoin(
+function startOrContinueBlend(
   aircraft: ObservedAircraft,
-  pose: AircraftPose,
-  drawn: AircraftPose,
-  { time, dt, last, left }: Step,
+  observedPose: AircraftPose,
+  drawnPose: AircraftPose,
+  { time, dt, lastReportAt, secondsLeft }: Step,
 ): GroundObservationJoin {
-  const known = aircraft.groundObservationJoin;
-  if (known?.stamp === last) {
+  const current = aircraft.groundObservationJoin;
+  if (current?.stamp === lastReportAt) {
     const step = Number.isFinite(dt) ? dt : 0;
-    known.elapsed += Math.max(0, Math.min(JOIN.maxStepSeconds, step, time - known.lastTime));
-    known.lastTime = time;
-    return known;
+    current.elapsed += Math.max(0, Math.min(BLEND.maxStepSeconds, step, time - current.lastTime));
+    current.lastTime = time;
+    return current;
   }
-  const offset = drawn.position.map((value, axis) => value - pose.position[axis]) as ScenePoint;
-  const yaw = drawn.yaw === null || pose.yaw === null ? 0 : wrapAngle(drawn.yaw - pose.yaw);
+  const offset = drawnPose.position.map((value, axis) => value - observedPose.position[axis]) as ScenePoint;
+  const [drawnYaw, observedYaw] = [drawnPose.yaw, observedPose.yaw];
+  const yaw = drawnYaw === null || observedYaw === null ? 0 : wrapAngle(drawnYaw - observedYaw);
   const duration = Math.max(
-    JOIN.minimumSeconds,
-    (JOIN.peakSlope * Math.hypot(...offset)) / JOIN.maxResidualSpeed,
-    (JOIN.peakSlope * Math.abs(yaw)) / JOIN.maxResidualYawRate,
+    BLEND.minimumSeconds,
+    (BLEND.peakSlope * Math.hypot(...offset)) / BLEND.maxResidualSpeed,
+    (BLEND.peakSlope * Math.abs(yaw)) / BLEND.maxResidualYawRate,
   );
-  const join = { stamp: last, offset, yaw, duration, elapsed: 0, lastTime: time, unaligned: duration >= left };
-  aircraft.groundObservationJoin = join;
+  const isTooFarToBlend = duration >= secondsLeft;
+  const blend = {
+    stamp: lastReportAt,
+    offset,
+    yaw,
+    duration,
+    elapsed: 0,
+    lastTime: time,
+    unaligned: isTooFarToBlend,
+  };
+  aircraft.groundObservationJoin = blend;
   aircraft.motionJoin = undefined;
-  return join;
+  return blend;
 }
 
-function applyJoin(aircraft: ObservedAircraft, join: GroundObservationJoin, pose: AircraftPose): void {
-  const f = Math.min(1, join.elapsed / join.duration);
-  const weight = 1 - MathUtils.smootherstep(f, 0, 1);
-  for (let axis = 0; axis < 3; axis++) pose.position[axis] += join.offset[axis] * weight;
+function applyBlend(aircraft: ObservedAircraft, blend: GroundObservationJoin, pose: AircraftPose): void {
+  const timeShare = Math.min(1, blend.elapsed / blend.duration);
+  const remainingShare = remainingOffsetShare(timeShare);
+  for (let axis = 0; axis < 3; axis++) pose.position[axis] += blend.offset[axis] * remainingShare;
   pose.position[1] = Math.max(POSE_GROUND_Y, pose.position[1]);
-  if (pose.yaw !== null) pose.yaw += join.yaw * weight;
-  pose.observationRecovery = f < 1;
-  pose.observedGroundHold = aircraft.history.length === 1;
-  if (f === 1) aircraft.groundObservationJoin = null;
+  if (pose.yaw !== null) pose.yaw += blend.yaw * remainingShare;
+
+  const isFinished = timeShare === 1;
+  const hasSingleReport = aircraft.history.length === 1;
+  pose.observationRecovery = !isFinished;
+  pose.observedGroundHold = hasSingleReport;
+  if (isFinished) aircraft.groundObservationJoin = null;
 }
 
 /** Stores the pose, so that the next motion continues from it. */

@@ -113,13 +113,13 @@ const IDENTITY_FIELDS = [
 function readObservation(raw: unknown): AircraftObservation | null {
   if (!isRecord(raw)) return null;
   const id = text(raw['id']);
-  const fix = readFix(raw);
-  if (!id || !fix) return null;
+  const newestSample = readSample(raw);
+  if (!id || !newestSample) return null;
   const { samples, schedule_candidates: candidates, board_match: match } = raw;
   const report: AircraftObservation = {
-    ...fix,
+    ...newestSample,
     id,
-    samples: Array.isArray(samples) ? samples.map(readFix).filter((sample) => sample !== null) : undefined,
+    samples: Array.isArray(samples) ? samples.map(readSample).filter((sample) => sample !== null) : undefined,
     speed_reference: text(raw['speed_reference']),
     altitude_m: measure(raw['altitude_m']),
     altitude_reference: text(raw['altitude_reference']),
@@ -135,7 +135,7 @@ function readObservation(raw: unknown): AircraftObservation | null {
   return report;
 }
 
-function readFix(raw: unknown): ObservationSample | null {
+function readSample(raw: unknown): ObservationSample | null {
   if (!isRecord(raw)) return null;
   const position = place(raw['position']);
   const observedAt = number(raw['observed_at']);

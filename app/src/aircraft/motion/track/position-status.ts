@@ -42,29 +42,29 @@ const MOVING_KMH = 4;
 const CLIMB_FPM = 250;
 
 /** Returns the status. The first matching rule applies, and old positions come first. */
-export function positionStatusOf(
-  aircraft: StatusAircraft = {},
-  { lost, age, model, goAround, recovered, observedPhase }: PositionStatusOptions = {},
-): PositionStatus {
+export function positionStatusOf(aircraft: StatusAircraft = {}, options: PositionStatusOptions = {}): PositionStatus {
+  const { lost: isSignalLost, age, model: isSimulated, goAround: goAroundLabel } = options;
+  const { recovered: isBackOnGround, observedPhase } = options;
   const pose = aircraft.renderState ?? {};
-  const predicted = Boolean(pose.predicted || aircraft.predicted);
-  if (lost || pose.lastObserved || aircraft.position_kind === 'last_observed') {
+  const isPredicted = Boolean(pose.predicted || aircraft.predicted);
+  if (isSignalLost || pose.lastObserved || aircraft.position_kind === 'last_observed') {
     const since = isNumber(age) ? ` · ${Math.max(0, Math.floor(age))} 秒前` : '';
     return { kind: 'last', phase: LAST + since, tag: LAST, simulation: false };
   }
-  if (goAround) {
-    return predicted
-      ? { kind: 'prediction', phase: ESTIMATE + goAround, tag: ESTIMATED_TAG, simulation: false }
-      : { kind: 'observed', phase: goAround, tag: '觀測趨勢待確認', simulation: false };
+  if (goAroundLabel) {
+    return isPredicted
+      ? { kind: 'prediction', phase: ESTIMATE + goAroundLabel, tag: ESTIMATED_TAG, simulation: false }
+      : { kind: 'observed', phase: goAroundLabel, tag: '觀測趨勢待確認', simulation: false };
   }
-  if (model || isDrawnByModel(pose)) return { kind: 'model', ...modelledPhase(pose, model), simulation: true };
-
+  if (isSimulated || isPositionSimulated(pose)) {
+    return { kind: 'model', ...modelledPhase(pose, isSimulated), simulation: true };
+  }
   const phase = observedPhase ?? observedPhaseOf(aircraft);
-  if (predicted || pose.positionEstimated) {
+  if (isPredicted || pose.positionEstimated) {
     return { kind: 'prediction', phase: ESTIMATE + phase, tag: ESTIMATED_TAG, simulation: false };
   }
   if (pose.waiting) return { kind: 'waiting', phase: WAITING, tag: WAITING, simulation: false };
-  const notice = pose.recoveryUnaligned ? '觀測位置標記' : recovered ? '地面觀測已恢復' : undefined;
+  const notice = pose.recoveryUnaligned ? '觀測位置標記' : isBackOnGround ? '地面觀測已恢復' : undefined;
   return { kind: 'observed', phase: notice ?? phase, tag: OBSERVED_TAG, simulation: false };
 }
 
@@ -75,17 +75,13 @@ function observedPhaseOf({ on_ground, speed_kmh, vertical_rate, renderState }: S
   return (vertical_rate ?? 0) < -CLIMB_FPM ? '下降' : '空中';
 }
 
-const isDrawnByModel = (pose: Partial<AircraftPose>): boolean =>
-  Boolean(
-    pose.modelLanding ||
-      pose.modelTakeoff ||
-      pose.runwayControlled ||
-      pose.runwayTransition ||
-      pose.inferredArrival ||
-      pose.inferredGround,
-  );
+function isPositionSimulated(pose: Partial<AircraftPose>): boolean {
+  const isTakingOffOrLanding = pose.modelLanding || pose.modelTakeoff || pose.runwayControlled || pose.runwayTransition;
+  const isTaxiing = pose.inferredArrival || pose.inferredGround;
+  return Boolean(isTakingOffOrLanding || isTaxiing);
+}
 
-function modelledPhase(pose: Partial<AircraftPose>, model = false): Pick<PositionStatus, 'phase' | 'tag'> {
+function modelledPhase(pose: Partial<AircraftPose>, isSimulated = false): Pick<PositionStatus, 'phase' | 'tag'> {
   const { phase, transitionKind } = pose;
   if (pose.modelTakeoff || transitionKind === 'departure') {
     return { phase: simulationPhaseText(phase, '起飛'), tag: '起飛模擬' };
@@ -93,7 +89,10 @@ function modelledPhase(pose: Partial<AircraftPose>, model = false): Pick<Positio
   if (pose.modelLanding || pose.inferredArrival || transitionKind === 'arrival') {
     return { phase: simulationPhaseText(phase, '降落／滑行'), tag: '降落／滑行模擬' };
   }
-  return { phase: simulationPhaseText(phase, '地面動作'), tag: pose.inferredGround || model ? '地面模擬' : '起降模擬' };
+  return {
+    phase: simulationPhaseText(phase, '地面動作'),
+    tag: pose.inferredGround || isSimulated ? '地面模擬' : '起降模擬',
+  };
 }
 
 type FeedSources = {

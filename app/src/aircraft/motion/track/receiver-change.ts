@@ -7,22 +7,27 @@ import type { ObservationSample, ObservationTrack, PositionReport } from './obse
  * receiver takes over the whole track if its reports fit, or if only a single one does not. Returns the report to
  * append.
  */
-export function followReceiver<Report extends PositionReport>(
+export function continueTrackWithNewReceiver<Report extends PositionReport>(
   track: ObservationTrack,
   report: Report,
   bearing: number,
 ): Report {
-  const source = report.source ?? undefined;
-  const since = track.history.at(-1)?.observed_at ?? -Infinity;
-  const fresh = (report.samples ?? []).filter(({ observed_at }) => observed_at > since);
-  if ([...track.history, ...fresh].every((fix) => (fix.source ?? source) === source)) return report;
+  const newSource = report.source ?? undefined;
+  const lastReportAt = track.history.at(-1)?.observed_at ?? -Infinity;
+  const newSamples = (report.samples ?? []).filter(({ observed_at }) => observed_at > lastReportAt);
+  const hasSingleSource = [...track.history, ...newSamples].every(({ source }) => (source ?? newSource) === newSource);
+  if (hasSingleSource) return report;
 
-  const asNew = (fix: ObservationSample): ObservationSample => ({ ...fix, source });
-  const [history, samples] = [track.history.map(asNew), fresh.map(asNew)];
-  const heard = [...samples, asNew(report)];
-  const added = filteredTrack({ history: [...history, ...heard] }, bearing).entries.slice(history.length);
-  const isElsewhere = added.every(({ rejected }) => rejected) && filteredTrack({ history: heard }, bearing).accepted[1];
-  if (isElsewhere || added.some((entry) => !entry.rejected && entry.reacquired)) return report;
+  const withNewSource = (sample: ObservationSample): ObservationSample => ({ ...sample, source: newSource });
+  const history = track.history.map(withNewSource);
+  const samples = newSamples.map(withNewSource);
+  const newReports = [...samples, withNewSource(report)];
+  const { entries } = filteredTrack({ history: [...history, ...newReports] }, bearing);
+  const newEntries = entries.slice(history.length);
+  const isNoneOnTrack = newEntries.every(({ rejected }) => rejected);
+  const isDifferentPlace = isNoneOnTrack && filteredTrack({ history: newReports }, bearing).accepted.length > 1;
+  const startsNewTrack = newEntries.some((entry) => !entry.rejected && entry.reacquired);
+  if (isDifferentPlace || startsNewTrack) return report;
   track.history = history;
   return { ...report, samples };
 }

@@ -22,35 +22,38 @@ export type Relocated = {
 type Drawn = { position: { x: number; z: number }; rotation: { y: number } };
 
 /**
- * Whether a visible aircraft keeps its old position in this frame, because it is fading out there. Meanwhile it moves
- * on at its previous velocity, so that it does not stop in the air. `time` is on the render clock, and `elapsed` the
- * time since the last frame.
+ * Starts or continues the fade of a visible aircraft. Returns whether it keeps its old position in this frame, because
+ * it is fading out there. Meanwhile it moves on at its previous velocity, so that it does not stop in the air. `time`
+ * is on the render clock, and `elapsed` the time since the last frame.
  */
-export function isFadingOut(
+export function updateRelocationFade(
   aircraft: Relocated,
-  { position, rotation }: Drawn,
+  { position: drawnPosition, rotation: drawnRotation }: Drawn,
   pose: AircraftPose,
   time: number,
   elapsed: number,
 ): boolean {
-  const since = time - (aircraft.relocatedAt ?? Number.NEGATIVE_INFINITY);
-  if (since >= 2 * FADE_S) {
+  const movedX = pose.position[0] - drawnPosition.x;
+  const movedZ = pose.position[2] - drawnPosition.z;
+  const sinceRelocation = time - (aircraft.relocatedAt ?? Number.NEGATIVE_INFINITY);
+  if (sinceRelocation >= 2 * FADE_S) {
     const maxMovementM = REACH.minM + (pose.ground ? REACH.groundMps : REACH.airMps) * elapsed;
-    const isElsewhere = Math.hypot(pose.position[0] - position.x, pose.position[2] - position.z) > maxMovementM;
-    const hasTurned = pose.yaw !== null && Math.abs(wrapAngle(pose.yaw - rotation.y)) > REACH.turnRad;
-    aircraft.relocatedAt = elapsed < MAX_PAUSE_S && (isElsewhere || hasTurned) ? time : undefined;
+    const isElsewhere = Math.hypot(movedX, movedZ) > maxMovementM;
+    const hasTurned = pose.yaw !== null && Math.abs(wrapAngle(pose.yaw - drawnRotation.y)) > REACH.turnRad;
+    const mustFade = elapsed < MAX_PAUSE_S && (isElsewhere || hasTurned);
+    aircraft.relocatedAt = mustFade ? time : undefined;
   }
-  if (aircraft.relocatedAt !== undefined && time - aircraft.relocatedAt < FADE_S) {
-    position.x += (aircraft.movedX ?? 0) * elapsed;
-    position.z += (aircraft.movedZ ?? 0) * elapsed;
-    return true;
+
+  const isFadingOut = aircraft.relocatedAt !== undefined && time - aircraft.relocatedAt < FADE_S;
+  if (isFadingOut) {
+    drawnPosition.x += (aircraft.movedX ?? 0) * elapsed;
+    drawnPosition.z += (aircraft.movedZ ?? 0) * elapsed;
+  } else if (aircraft.relocatedAt === undefined && elapsed > 0 && elapsed < MAX_PAUSE_S) {
+    // Does not count the movement from a wrong position to the right one, or during a pause.
+    aircraft.movedX = movedX / elapsed;
+    aircraft.movedZ = movedZ / elapsed;
   }
-  // Does not count the movement from a wrong position to the right one, or during a pause.
-  if (aircraft.relocatedAt === undefined && elapsed > 0 && elapsed < MAX_PAUSE_S) {
-    aircraft.movedX = (pose.position[0] - position.x) / elapsed;
-    aircraft.movedZ = (pose.position[2] - position.z) / elapsed;
-  }
-  return false;
+  return isFadingOut;
 }
 
 /** Returns the opacity of an aircraft: from 1 to 0 at the old position, and back to 1 at the new one. */

@@ -1,7 +1,7 @@
 import { POSE_GROUND_Y, planDistance } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM, yawOfHeading } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
-import { headingOf, isConnected, speedOf } from './reports';
+import { courseOf, isConnected, speedOf } from './reports';
 
 // Receivers omit values, repeat old ones, and get some wrong. These are corrected with the help of the reports before
 // and after.
@@ -68,11 +68,11 @@ const REPEATED_MPS = 3; // if the measured speed differs by more, the reported o
 function dropRepeatedVelocity(sample: ObservationSample, { before, velocityReport }: Neighbours): ObservationSample {
   const { speed_kmh, track, heading } = sample;
   if (!isDown(sample) || !before || !velocityReport || !isConnected(before, sample)) return sample;
-  const course = headingOf(sample);
+  const course = courseOf(sample);
   if (isNumber(speed_kmh) && speed_kmh !== velocityReport.speed_kmh) return sample;
-  if (course !== null && course !== headingOf(velocityReport)) return sample;
-  const covered = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
-  if (Math.abs(covered - speedOf(sample)) < REPEATED_MPS) return sample;
+  if (course !== null && course !== courseOf(velocityReport)) return sample;
+  const measuredMps = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
+  if (Math.abs(measuredMps - speedOf(sample)) < REPEATED_MPS) return sample;
   return {
     ...sample,
     speed_kmh: undefined,
@@ -89,7 +89,7 @@ function fillInVelocity(
   sample: ObservationSample,
   { before, velocityReport, after, bearing }: Neighbours,
 ): ObservationSample {
-  const course = headingOf(sample);
+  const course = courseOf(sample);
   if (course !== null && isNumber(sample.speed_kmh)) return sample;
   const isPlausible = (from: ObservationSample, to: ObservationSample) => {
     const fastest = from.on_ground || to.on_ground ? MAX_SPEED_MPS.ground : MAX_SPEED_MPS.air;
@@ -104,7 +104,7 @@ function fillInVelocity(
     return {
       ...sample,
       speed_kmh: sample.speed_kmh ?? velocityReport.speed_kmh,
-      track: course ?? headingOf(velocityReport),
+      track: course ?? courseOf(velocityReport),
     };
   }
 
@@ -129,7 +129,7 @@ function fillInVelocity(
   const speedAfter = until ? planDistance(sample.position, to.position) / until : Infinity;
   const max = isDown(sample) ? 2 * Math.min(speedBefore, speedAfter) : Infinity;
   const moves = planDistance(from.position, to.position) >= HAS_COURSE_M;
-  const track = moves ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : headingOf(from);
+  const track = moves ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : courseOf(from);
   return {
     ...sample,
     speed_kmh: sample.speed_kmh ?? (moves ? Math.min(max, Math.hypot(vx, vz)) * KMH_PER_MPS : 0),
@@ -142,7 +142,7 @@ function fillInVelocity(
  * change quickly.
  */
 function reportedVelocity(neighbour: ObservationSample, sample: ObservationSample, bearing: number): number[] | null {
-  const course = headingOf(neighbour);
+  const course = courseOf(neighbour);
   if (neighbour === sample || isDown(neighbour) || isDown(sample)) return null;
   if (course === null || !isNumber(neighbour.speed_kmh)) return null;
   const yaw = yawOfHeading(course, bearing);
@@ -158,14 +158,18 @@ const STALE = { fromMps: 22, minMps: 8, maxMps: 30 };
  */
 function correctStaleSpeed(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
   if (!before || !after || !isConnected(before, sample) || !isConnected(sample, after)) return sample;
-  const speed = speedOf(sample);
-  const speedBefore = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
-  const speedAfter = planDistance(sample.position, after.position) / (after.observed_at - sample.observed_at);
-  const [since, until] = [2 * speedBefore - speedOf(before) - speed, 2 * speedAfter - speedOf(after) - speed];
-  const errorMps = Math.min(Math.abs(since), Math.abs(until));
-  const isStale = errorMps >= STALE.minMps && errorMps <= STALE.maxMps && since * until > 0;
-  if (!isStale || Math.min(speedBefore, speedAfter) < STALE.fromMps) return sample;
-  return { ...sample, speed_kmh: (speed + Math.sign(since) * errorMps) * KMH_PER_MPS };
+  const reportedSpeed = speedOf(sample);
+  const meanBefore = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
+  const meanAfter = planDistance(sample.position, after.position) / (after.observed_at - sample.observed_at);
+  if (Math.min(meanBefore, meanAfter) < STALE.fromMps) return sample;
+  // With an even acceleration, the mean speed between two reports is the mean of their speeds.
+  const errorBefore = 2 * meanBefore - speedOf(before) - reportedSpeed;
+  const errorAfter = 2 * meanAfter - speedOf(after) - reportedSpeed;
+  const haveSameSign = errorBefore * errorAfter > 0;
+  const errorMps = Math.min(Math.abs(errorBefore), Math.abs(errorAfter));
+  const isStale = haveSameSign && errorMps >= STALE.minMps && errorMps <= STALE.maxMps;
+  if (!isStale) return sample;
+  return { ...sample, speed_kmh: (reportedSpeed + Math.sign(errorBefore) * errorMps) * KMH_PER_MPS };
 }
 
 const PUSHED = { belowKmh: 12, aheadM: 10 };

@@ -10,7 +10,7 @@ export function isConnected(earlier: ObservationSample, later: ObservationSample
   return earlier.source === later.source && gap > 0 && gap < MAX_GAP_S;
 }
 
-export const headingOf = ({ track, heading }: ObservationSample): number | null =>
+export const courseOf = ({ track, heading }: ObservationSample): number | null =>
   isNumber(track) ? track : isNumber(heading) ? heading : null;
 
 /** Returns the reported speed in m/s, or 0 if it is missing. */
@@ -18,4 +18,4 @@ export const speedOf = ({ speed_kmh }: ObservationSample): number =>
   isNumber(speed_kmh) ? speed_kmh / KMH_PER_MPS : 0;
 
 export const hasVelocity = (sample: ObservationSample): boolean =>
-  isNumber(sample.speed_kmh) && headingOf(sample) !== null;
+  isNumber(sample.speed_kmh) && courseOf(sample) !== null;

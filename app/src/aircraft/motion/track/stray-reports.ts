@@ -1,7 +1,7 @@
 import { planDistance } from '../aircraft-pose';
 import { isNumber, yawOfHeading } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
-import { headingOf, MAX_GAP_S, speedOf } from './reports';
+import { courseOf, MAX_GAP_S, speedOf } from './reports';
 
 // Sometimes a receiver reports an aircraft far from its true position, even several times in a row or at the beginning.
 // A single neighbour does not show which of two positions is wrong. Therefore the longest plausible path through all
@@ -26,7 +26,7 @@ export function findStrayReports(
   const paths: Path[] = [];
   let best: Path | undefined;
   for (const last of history) {
-    const course = headingOf(last);
+    const course = courseOf(last);
     let path: Path = { score: 1, last, course };
     for (const before of paths) {
       const jumpCost = Math.min(JUMP.max, Math.max(JUMP.min, before.score * JUMP.share));
@@ -59,7 +59,7 @@ function misfitOf({ last: from, course }: Path, to: ObservationSample, bearing: 
     ? [from, to].map((report) => ({ ...report, speed_kmh: undefined, track: undefined }))
     : [from, to];
   const known = pair.filter(({ speed_kmh }) => isNumber(speed_kmh));
-  const reportedCourses = pair.map(headingOf).filter((value) => value !== null);
+  const reportedCourses = pair.map(courseOf).filter((value) => value !== null);
   const yaws = (reportedCourses.length || course === null ? reportedCourses : [course]).map((value) =>
     yawOfHeading(value, bearing),
   );
