@@ -199,12 +199,12 @@ export function createApronWatch({
       .filter(({ renderState, modelOccluded }) => renderState?.ground && !modelOccluded)
       .map(({ object, flight_code }) => ({
         object,
-        name: flight_code ?? 'an unidentified aircraft',
+        name: flight_code ?? 'unidentified aircraft',
         isScheduled: false,
       }));
     const scheduledAircraft = [...layer.parked.values()].map(({ object, flight }) => ({
       object,
-      name: flight.code,
+      name: flight.code ?? 'unidentified aircraft',
       isScheduled: true,
     }));
     return [...reportedAircraft, ...scheduledAircraft].filter(({ object }) => object.visible);
