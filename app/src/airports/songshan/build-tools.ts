@@ -87,7 +87,10 @@ export function createSurfaceBatches() {
 const mustStaySeparate = ({ userData }: Object3D) =>
   userData.boardingSegment !== undefined || userData.boardingBridgeStaticCabin !== undefined;
 
-/** Merges the meshes below an object into one for each of the airport's shared materials, in the object's own coordinates. */
+/**
+ * Merges the meshes below an object into one for each of the airport's shared materials, in the object's own
+ * coordinates.
+ */
 export function mergeMeshesBySharedMaterial(object: Object3D, mats: SongshanMaterials): void {
   const meshesByMaterial = new Map<unknown, Mesh[]>(Object.values(mats).map((material) => [material, []]));
   const collectMeshes = (part: Object3D) => {

@@ -150,5 +150,7 @@ function buildArch(
     addBeam(deck.at(towerAt, offset, -0.2), deck.at(towerAt, offset, rise + 1), 0.68, 0.68, material);
 }
 
-/** Returns the index of a slanted hanger's foot. Neighbouring hangers slant in opposite directions, so that they cross. */
+/**
+ * Returns the index of a slanted hanger's foot. Neighbouring hangers slant in opposite directions, so that they cross.
+ */
 const crossedHangerFoot = (topIndex: number): number => (topIndex % 2 === 0 ? topIndex + 2 : topIndex - 2);

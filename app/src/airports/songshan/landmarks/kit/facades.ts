@@ -154,7 +154,10 @@ function addFacadeGrid(
   }
 }
 
-/** Options: `glass` is the surface of the mullions, `trim` that of the rails, and `bays` the width of a bay in metres. */
+/**
+ * Adds upright mullions and horizontal rails to all walls of a building. `glass` is the surface of the mullions, `trim`
+ * that of the rails, and `bays` the width of a bay in metres.
+ */
 export function addMullionGrid(
   builder: LandmarkShapeBuilder,
   ring: Ring,

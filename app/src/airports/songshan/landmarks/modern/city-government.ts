@@ -24,7 +24,7 @@ export const cityHall: LandmarkModel = (builder, frame, ringIndex) =>
 function addLongBlock(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
   const { x, z, length, depth, footY, height } = LONG_BLOCK;
   builder.prism('warmConcrete', ring, 0, 6.5); // the base
-  builder.block('limestone', 0.186 * w, 1.1, 0.157 * d, 0, 0, 0.435 * d); // the steps before the entrance
+  builder.block('limestone', 0.186 * w, 1.1, 0.157 * d, 0, 0, 0.435 * d);
   builder.block('warmWhite', length, height, depth, x, footY, z);
   builder.block('limestone', length, 0.82, depth, x, footY + height, z);
   addRoofSkylight(builder);
