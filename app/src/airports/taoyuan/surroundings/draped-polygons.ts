@@ -63,7 +63,10 @@ export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHe
   }
 }
 
-/** Cuts a polygon along parallel lines of the terrain's grid: those where `normalX * x + normalZ * z - origin` is a multiple of `step`. */
+/**
+ * Cuts a polygon along parallel lines of the terrain's grid: those where `normalX * x + normalZ * z - origin` is a
+ * multiple of `step`.
+ */
 function cutAlongGridLines(
   outline: Outline,
   normalX: number,

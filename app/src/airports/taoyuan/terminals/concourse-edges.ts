@@ -41,7 +41,9 @@ export function classifyConcourseEdges({ id, points = [] }: SceneFeature): Conco
   return edges;
 }
 
-/** Marks all edges of a row on the waiting rooms' side as round if enough of them are, because some bend only slightly. */
+/**
+ * Marks all edges of a row on the waiting rooms' side as round if enough of them are, because some bend only slightly.
+ */
 function markWholeWaitingRooms(edges: readonly ConcourseEdge[]): void {
   const count = edges.length;
   edges.forEach((edge, first) => {

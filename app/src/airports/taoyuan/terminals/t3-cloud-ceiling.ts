@@ -88,8 +88,8 @@ function hideFromAfar(distance: number, objects: readonly Object3D[]): LOD {
 }
 
 /**
- * Draws the light that the ceiling's lamps throw on a surface: brightest below each lamp, and fading around it. A larger
- * `poolSize` (m²) makes a wider pool of light.
+ * Draws the light that the ceiling's lamps throw on a surface: brightest below each lamp, and fading around it. A
+ * larger `poolSize` (m²) makes a wider pool of light.
  */
 export function applyCloudBounceShader(material: Material, instanced: boolean, poolSize: number): void {
   const surfaceXZ = instanced ? 'instanceMatrix[3].xz' : 'position.xz';
