@@ -27,7 +27,7 @@ export const airport: Airport<SongshanInputs> = {
     return { songshan: { landmarkSites: landmarks?.sites, rail } };
   },
   mergeInputs(inputs) {
-    if (inputs.songshan.rail) joinTaipeiRail(inputs, inputs.songshan.rail);
+    if (inputs.songshan.rail) addRegionalRail(inputs, inputs.songshan.rail);
   },
   async loadModelBuild({ data, songshan: { landmarkSites } }) {
     const { buildSongshanInSlices } = await import('./build-songshan');
@@ -47,10 +47,14 @@ export const airport: Airport<SongshanInputs> = {
   fog: { near: [2500, 6000], far: [12_000, 20_000] },
 };
 
-function joinTaipeiRail({ data, metroData }: SharedInputs, rail: TaipeiRegionalRail): void {
-  const knownStations = new Set(metroData.stations.map(({ id }) => id));
+function addRegionalRail({ data, metroData }: SharedInputs, rail: TaipeiRegionalRail): void {
   metroData['regional'] = rail;
-  metroData.stations.push(...rail.stations.filter(({ id }) => !knownStations.has(id)));
-  const railBuildings = new Set(rail.buildings.map(({ id }) => String(id)));
-  data.context = data.context.filter(({ id }) => !railBuildings.has(String(id)));
+  const metroStationIds = new Set(metroData.stations.map(({ id }) => id));
+  const additionalStations = rail.stations.filter(({ id }) => !metroStationIds.has(id));
+  metroData.stations.push(...additionalStations);
+
+  // The railway's model has its own buildings, so the city leaves them out.
+  const railBuildingIds = new Set(rail.buildings.map(({ id }) => String(id)));
+  const cityBuildings = data.context.filter(({ id }) => !railBuildingIds.has(String(id)));
+  data.context = cityBuildings;
 }

@@ -6,7 +6,7 @@ import type { SceneModel } from '../../scene/contracts/scene-model';
 import { buildSongshanBoardingBridges } from './airfield/boarding-bridges';
 import { buildPavements } from './airfield/pavements';
 import { addRunwayLights } from './airfield/runway';
-import { createBuildTools, createSurfaceBatches, mergeByPalette } from './build-tools';
+import { createBuildTools, createSurfaceBatches, mergeMeshesBySharedMaterial } from './build-tools';
 import { createTaipeiBasinTerrainInSlices } from './city/basin-terrain';
 import { buildCityInSlices, skylineRecords } from './city/context';
 import { buildGroundInSlices, createGroundLookInSlices } from './city/ground';
@@ -24,7 +24,7 @@ import { createSongshanMaterials, setPaletteNight } from './palette';
 import type { LandmarkSite, SongshanData } from './scene-data';
 import type { SongshanSite } from './site';
 import { buildTaipeiSkylineInSlices } from './skyline/taipei-skyline';
-import { collectFacadeLights } from './terminals/facade-signs';
+import { createFacadeLightSwitch } from './terminals/facade-signs';
 
 export type SongshanOptions = { landmarkSites?: readonly LandmarkSite[] | undefined };
 export type SongshanModel = SceneModel & { landmarkReview: LandmarkReviewEntry[] };
@@ -117,7 +117,7 @@ export function* buildSongshanInSlices(
   const city = yield* buildCityInSlices(site, landmarks.replacedIds);
 
   for (const object of new Set([...site.features.values(), ...groups.gates.children])) {
-    mergeByPalette(object, mats);
+    mergeMeshesBySharedMaterial(object, mats);
     yield;
   }
   yield* batches.finish();
@@ -131,7 +131,7 @@ export function* buildSongshanInSlices(
     pavingMaterial: forecourtModel.materials.paving,
   });
   yield;
-  const switchFacades = collectFacadeLights(root);
+  const switchFacades = createFacadeLightSwitch(root);
 
   const nightParts = [forecourtModel, airportLamps, ...animated, runwayLights];
   const updates = [...animated, runwayLights].flatMap(({ update }) => update ?? []);

@@ -80,15 +80,24 @@ export function createSurfaceBatches() {
   return { add, ribbon, finish };
 }
 
-/** Whether the movable boarding bridges hide this group. Its meshes must then stay in it. */
-const isHiddenByMovingBridge = ({ userData }: Object3D) =>
+/**
+ * Whether an object is a part of a boarding bridge that is hidden while the movable bridge is shown. Its meshes must
+ * stay in it.
+ */
+const mustStaySeparate = ({ userData }: Object3D) =>
   userData.boardingSegment !== undefined || userData.boardingBridgeStaticCabin !== undefined;
 
-/** Merges the meshes below an object into one for each palette material, in the object's own coordinates. */
-export function mergeByPalette(object: Object3D, mats: SongshanMaterials): void {
+/**
+ * Merges the meshes below an object into one for each of the airport's shared materials, in the object's own
+ * coordinates.
+ */
+export function mergeMeshesBySharedMaterial(object: Object3D, mats: SongshanMaterials): void {
   const meshesByMaterial = new Map<unknown, Mesh[]>(Object.values(mats).map((material) => [material, []]));
   const collectMeshes = (part: Object3D) => {
-    if (isHiddenByMovingBridge(part)) return mergeByPalette(part, mats);
+    if (mustStaySeparate(part)) {
+      mergeMeshesBySharedMaterial(part, mats);
+      return;
+    }
     if (part instanceof Mesh && !part.userData.runtimeLighting) meshesByMaterial.get(part.material)?.push(part);
     part.children.forEach(collectMeshes);
   };

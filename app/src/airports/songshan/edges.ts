@@ -11,12 +11,17 @@ export type WallEdge = {
 };
 
 /**
- * Returns the sides of an outline. The normal of an edge (dx, dz) is (dz, −dx) times `side`: it points outward if the
- * outline's signed area has the sign of `side`.
+ * Returns the sides of an outline. Their normals point outward if `areaSign` is the sign of the outline's signed area,
+ * and inward otherwise.
  */
-export function wallEdges(outline: Polyline, side: 1 | -1 = 1): WallEdge[] {
+export function wallEdges(outline: Polyline, areaSign: 1 | -1 = 1): WallEdge[] {
   return edgesOf(outline).map(([from, to]) => {
     const { length, yaw, ux, uz, toWorld } = planLine(from, to);
-    return { length, yaw, normal: [uz * side, -ux * side], at: (along, out) => toWorld(along, -side * out) };
+    return {
+      length,
+      yaw,
+      normal: [uz * areaSign, -ux * areaSign],
+      at: (along, outward) => toWorld(along, -areaSign * outward),
+    };
   });
 }

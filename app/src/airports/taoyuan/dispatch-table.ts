@@ -91,15 +91,23 @@ export function* buildBuildingInSlices(site: TaoyuanSite, group: Object3D, featu
   yield;
 }
 
+const ALWAYS_REPLACED_ID = 'OSM-1329835754';
+const CAR_PARK_ANNEX_ID = 'OSM-1138236930';
+/** The links of Terminal 1, and the plain buildings that the map also has in their places. */
+const T1_LINK_DUPLICATES = [
+  { linkId: 'T1-LINK-A', duplicateId: 'OSM-256728262' },
+  { linkId: 'T1-LINK-B', duplicateId: 'OSM-256728261' },
+];
+
 /** Returns the ids of mapped buildings that are part of another builder's model. */
 export function findReplacedBuildings({ features, parking }: AirportSceneData): Set<string> {
-  const replaced = new Set(['OSM-1329835754']);
+  const replaced = new Set([ALWAYS_REPLACED_ID]);
   for (const { type, osm_id, annex } of parking) {
     if (type === 'multi-storey') replaced.add(`OSM-${osm_id}`);
-    if (annex) replaced.add('OSM-1138236930');
+    if (annex) replaced.add(CAR_PARK_ANNEX_ID);
   }
-  // the map has the links of Terminal 1 as plain buildings, too
-  if (features.some(({ id }) => id === 'T1-LINK-B')) replaced.add('OSM-256728261');
-  if (features.some(({ id }) => id === 'T1-LINK-A')) replaced.add('OSM-256728262');
+  for (const { linkId, duplicateId } of T1_LINK_DUPLICATES) {
+    if (features.some(({ id }) => id === linkId)) replaced.add(duplicateId);
+  }
   return replaced;
 }

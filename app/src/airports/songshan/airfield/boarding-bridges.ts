@@ -89,22 +89,33 @@ function addRotunda(parent: Object3D, [x, z]: PlanPoint, floor: number, mats: So
   addCylinder(parent, new CylinderGeometry(0.25, 0.32, floor, 8), mats.dark, x, floor / 2, z);
 }
 
-function addCabinParts(cabin: Object3D, floor: number, { dark, roof, glass }: SongshanMaterials): void {
-  const bellowsX = Array.from({ length: 7 }, (_, k) => 1.4 + 0.14 * k);
-  box(cabin, 2.7, 0.3, 3.5, dark, 0, 0, 0);
-  box(cabin, 2.7, 0.25, 3.5, roof, 0, 2.65, 0);
-  box(cabin, 2.2, 0.65, 1.2, dark, -0.45, 0.5 - floor, 0);
-  for (const x of bellowsX) box(cabin, 0.09, 0.15, 3.2, dark, x, 2.46, 0);
+function addCabinParts(cabin: Object3D, heightAboveApron: number, mats: SongshanMaterials): void {
+  addCabinShell(cabin, mats);
+  addBellows(cabin, mats.dark);
+  addUndercarriage(cabin, -heightAboveApron, mats.dark);
+}
+
+function addCabinShell(cabin: Object3D, { dark, roof, glass }: SongshanMaterials): void {
+  const [length, width] = [2.7, 3.5];
+  const [floorY, windowY, roofY] = [0, 1.35, 2.65];
+  box(cabin, length, 0.3, width, dark, 0, floorY, 0);
+  box(cabin, length, 0.25, width, roof, 0, roofY, 0);
+  for (const side of BOTH_SIDES) box(cabin, length, 2.3, 0.16, glass, 0, windowY, side * 1.65);
+}
+
+/** Adds the folds of the bellows that close the gap between the cabin and the aircraft. */
+function addBellows(cabin: Object3D, material: Material): void {
+  for (let fold = 0; fold < 7; fold++) {
+    const x = 1.4 + 0.14 * fold;
+    box(cabin, 0.09, 0.15, 3.2, material, x, 2.46, 0);
+    for (const side of BOTH_SIDES) box(cabin, 0.09, 2.45, 0.16, material, x, 1.25, side * 1.52);
+  }
+}
+
+function addUndercarriage(cabin: Object3D, apronY: number, material: Material): void {
+  box(cabin, 2.2, 0.65, 1.2, material, -0.45, apronY + 0.5, 0);
   for (const side of BOTH_SIDES) {
-    box(cabin, 2.7, 2.3, 0.16, glass, 0, 1.35, side * 1.65);
-    for (const x of bellowsX) box(cabin, 0.09, 2.45, 0.16, dark, x, 1.25, side * 1.52);
-    addCylinder(
-      cabin,
-      new CylinderGeometry(0.4, 0.4, 0.22, 12).rotateX(Math.PI / 2),
-      dark,
-      -0.4,
-      0.4 - floor,
-      side * 0.8,
-    );
+    const wheel = new CylinderGeometry(0.4, 0.4, 0.22, 12).rotateX(Math.PI / 2);
+    addCylinder(cabin, wheel, material, -0.4, apronY + 0.4, side * 0.8);
   }
 }

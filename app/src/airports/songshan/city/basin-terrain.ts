@@ -16,7 +16,7 @@ import type { SlicedBuild } from '../../../scene/blocks/geometry/sliced-build';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { BasinElevation, TunnelSlope } from '../scene-data';
 import { buildHillGeometryInSlices } from './hill-mesh';
-import { type Cutting, createCutting } from './portal-cutting';
+import { type Cutting, createPortalTrench } from './portal-cutting';
 
 /** An area that keeps its hills although dense city surrounds it. */
 export type TerrainKeepZone = { center: PlanPoint; radius: number; fade: number };
@@ -57,7 +57,9 @@ export function* createTaipeiBasinTerrainInSlices(
     keepZones,
   );
   const heightWithoutCuttings: GroundHeight = (x, z) => heightOnTriangles(values, grid, x, z) || 0;
-  const cuttings: Cutting[] = railPortalCuttings.map((portal) => createCutting(portal, grid, heightWithoutCuttings));
+  const cuttings: Cutting[] = railPortalCuttings.map((portal) =>
+    createPortalTrench(portal, grid, heightWithoutCuttings),
+  );
 
   function height(x: number, z: number): number {
     for (let i = 0; i < cuttings.length; i++) {
@@ -114,7 +116,7 @@ function* shapeReliefInSlices(
       );
       shaped *= Math.max(
         smoothstep(...CITY_HILL_HEIGHTS_M, relief),
-        tunnelWeight(mountainTunnelSlopes, x, z),
+        tunnelSlopeInfluence(mountainTunnelSlopes, x, z),
         ...keepWeights,
       );
     }
@@ -128,14 +130,16 @@ function* shapeReliefInSlices(
 const fadeOutBeyond = (distance: number, radius: number, fade: number) =>
   1 - smoothstep(radius, radius + fade, distance);
 
-function tunnelWeight(slopes: readonly TunnelSlope[], x: number, z: number): number {
-  let weight = 0;
-  for (const { points, radius, fade } of slopes) {
-    for (let i = 1; i < points.length; i++) {
-      weight = Math.max(weight, fadeOutBeyond(distanceToSegment(points[i - 1], points[i], x, z), radius, fade));
+/** Returns the share of its height that a hill keeps because a mountain tunnel runs through it, from 0 to 1. */
+function tunnelSlopeInfluence(slopes: readonly TunnelSlope[], x: number, z: number): number {
+  let strongest = 0;
+  for (const { points: tunnelLine, radius, fade } of slopes) {
+    for (let i = 1; i < tunnelLine.length; i++) {
+      const distanceToTunnel = distanceToSegment(tunnelLine[i - 1], tunnelLine[i], x, z);
+      strongest = Math.max(strongest, fadeOutBeyond(distanceToTunnel, radius, fade));
     }
   }
-  return weight;
+  return strongest;
 }
 
 function createProtectedAreaTest(ring: Polyline): (x: number, z: number) => boolean {

@@ -42,8 +42,9 @@ type Arch = {
   isSingle?: boolean;
   /** A suspension cable between two towers instead of an arch. */
   isSuspension?: boolean;
-  /** The arches lean inward, and their hangers cross. */
+  /** The arches lean inward. */
   isLeaning?: boolean;
+  hasCrossedHangers?: boolean;
 };
 const SLENDER = { ribM: 0.65, hangerM: 0.17 };
 const HEAVY = { ribM: 1.22, hangerM: 0.24, riseM: (spanM: number) => Math.min(26, 0.17 * spanM) };
@@ -55,7 +56,7 @@ export const SIGNATURE_STRUCTURES: Record<SignatureStyle, (site: StructureSite) 
   rainbow: (site) => buildArches(site, { ...SLENDER, riseM: () => 13, isSingle: true }),
   suspension: (site) => buildArches(site, { ...SLENDER, riseM: () => 8, isSuspension: true }),
   'arch-m1': (site) => buildArches(site, HEAVY),
-  'arch-m2': (site) => buildArches(site, { ...HEAVY, riseM: () => 35, isLeaning: true }),
+  'arch-m2': (site) => buildArches(site, { ...HEAVY, riseM: () => 35, isLeaning: true, hasCrossedHangers: true }),
   'double-arch': (site) => buildArches(site, HEAVY),
 };
 
@@ -126,7 +127,7 @@ function buildArches(site: StructureSite, arch: Arch): void {
 /** Builds one arch or suspension cable with its hangers, `offset` metres to the right of the deck's middle. */
 function buildArch(
   { deck, start, end, material, addBeam, addRod, addAccentLight }: StructureSite,
-  { riseM, ribM, hangerM, isSuspension, isLeaning }: Arch,
+  { riseM, ribM, hangerM, isSuspension, isLeaning, hasCrossedHangers }: Arch,
   stations: readonly number[],
   offset: number,
 ): void {
@@ -139,8 +140,8 @@ function buildArch(
   });
   for (const [from, to] of segmentsOf(rib)) addRod(from, to, ribM, material);
   for (let i = 3; i < ARCH_PIECES; i += 3) {
-    const crossedIndex = i % 2 === 0 ? i + 2 : i - 2;
-    const hangerFoot = deck.at(stations[isLeaning ? crossedIndex : i], offset, 0.3);
+    const footIndex = hasCrossedHangers ? crossedHangerFoot(i) : i;
+    const hangerFoot = deck.at(stations[footIndex], offset, 0.3);
     addRod(hangerFoot, rib[i], hangerM, material);
     addAccentLight(rib[i]);
   }
@@ -148,3 +149,8 @@ function buildArch(
   for (const towerAt of [start, end])
     addBeam(deck.at(towerAt, offset, -0.2), deck.at(towerAt, offset, rise + 1), 0.68, 0.68, material);
 }
+
+/**
+ * Returns the index of a slanted hanger's foot. Neighbouring hangers slant in opposite directions, so that they cross.
+ */
+const crossedHangerFoot = (topIndex: number): number => (topIndex % 2 === 0 ? topIndex + 2 : topIndex - 2);

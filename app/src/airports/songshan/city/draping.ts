@@ -13,7 +13,7 @@ export type DrapedRibbon = DrapedLine & { geometry: BufferGeometry };
 type Elevation = number | readonly number[];
 
 const CLEARANCE_M = 0.06;
-const FIXED_SHARES = [0.25, 0.5, 0.75];
+const ALWAYS_CHECKED_SHARES = [0.25, 0.5, 0.75];
 
 /** Builds a strip that is level across and clears the terrain everywhere. */
 export function drapeRibbonOnTerrain(
@@ -36,14 +36,14 @@ export function drapeLine(line: Polyline, width: number, elevation: Elevation, h
     const leftGround = height(corners[at + 3], corners[at + 5]);
     return Math.max(rightGround, leftGround, height(x, z)) + lifts[i] + CLEARANCE_M;
   });
-  const testedShares: number[] = [];
+  const checkedShares: number[] = [];
   for (let i = 0; i + 1 < points.length; i++) {
     let missingHeight = 0;
     for (const at of [i * 6, i * 6 + 3]) {
       const [x, z] = [corners[at], corners[at + 2]];
       const [dx, dz] = [corners[at + 6] - x, corners[at + 8] - z];
-      collectTestedShares(testedShares, x, z, dx, dz, height.grid);
-      for (const share of testedShares) {
+      collectTerrainCheckShares(checkedShares, x, z, dx, dz, height.grid);
+      for (const share of checkedShares) {
         const ground = height(x + dx * share, z + dz * share);
         const minY = ground + lifts[i] + (lifts[i + 1] - lifts[i]) * share + CLEARANCE_M;
         const stripY = elevations[i] + (elevations[i + 1] - elevations[i]) * share;
@@ -79,7 +79,7 @@ function divideIntoSteps(line: Polyline, elevation: Elevation): DrapedLine {
  * Collects the positions along an edge (0 to 1) where its height is compared with the terrain: three fixed ones, and
  * wherever the edge crosses a line or diagonal of the terrain's grid.
  */
-function collectTestedShares(
+function collectTerrainCheckShares(
   shares: number[],
   x: number,
   z: number,
@@ -88,13 +88,14 @@ function collectTestedShares(
   grid: BasinHeight['grid'],
 ) {
   shares.length = 0;
-  shares.push(...FIXED_SHARES);
+  shares.push(...ALWAYS_CHECKED_SHARES);
   if (!grid) return;
-  const [column, row] = [(x - grid.left) / grid.step, (z - grid.top) / grid.step];
-  const [columns, rows] = [dx / grid.step, dz / grid.step];
-  addGridCrossings(shares, column, columns);
-  addGridCrossings(shares, row, rows);
-  addGridCrossings(shares, column + row, columns + rows); // the diagonals
+  const [startColumn, columnChange] = [(x - grid.left) / grid.step, dx / grid.step];
+  const [startRow, rowChange] = [(z - grid.top) / grid.step, dz / grid.step];
+  const [startDiagonal, diagonalChange] = [startColumn + startRow, columnChange + rowChange];
+  addGridCrossings(shares, startColumn, columnChange);
+  addGridCrossings(shares, startRow, rowChange);
+  addGridCrossings(shares, startDiagonal, diagonalChange);
 }
 
 /** Adds the shares at which a value passes a whole number while it changes evenly from `start` by `change`. */

@@ -97,21 +97,21 @@ export function* planMedianLampSitesInSlices(
   const isLit = (x: number, z: number) =>
     distance(LIT_CITY.center, [x, z]) <= LIT_CITY.radiusM && height(x, z) <= LIT_CITY.highestGroundM;
 
-  function addSite(roadPosition: PointOnLine, name: string, width: number): void {
+  function addLampOnMedian(roadPosition: PointOnLine, streetName: string, roadWidth: number): void {
     const { point: roadPoint, direction, from, to } = roadPosition;
-    const sameStreet = segments.at(...roadPoint).filter((segment) => segment.name === name);
-    const oppositePoint = findOppositeCarriageway(sameStreet, roadPosition, width);
-    if (!oppositePoint && width < MIN_SINGLE_ROAD_WIDTH_M) return;
-    let [x, z] = midpoint(roadPoint, oppositePoint ?? roadPoint);
-    if (!isLit(x, z) || bridgeEnds.isNear(x, z)) return;
+    const sameStreet = segments.at(...roadPoint).filter(({ name }) => name === streetName);
+    const oppositePoint = findOppositeCarriageway(sameStreet, roadPosition, roadWidth);
+    if (!oppositePoint && roadWidth < MIN_SINGLE_ROAD_WIDTH_M) return;
+    const medianPoint = midpoint(roadPoint, oppositePoint ?? roadPoint);
+    if (!isLit(...medianPoint) || bridgeEnds.isNear(...medianPoint)) return;
     if (isNearJunction(from, roadPoint) || isNearJunction(to, roadPoint)) return;
-    const kerb = offsetPoint([x, z], direction, 0, distance(roadPoint, oppositePoint ?? roadPoint) / 2 + width / 2 + 1);
-    if (viaducts.isNear(x, z)) {
-      [x, z] = kerb;
-      if (!isLit(x, z)) return;
-    }
-    if (occupied.isNear(x, z)) return;
-    occupied.add([x, z]);
+
+    const medianToKerb = distance(roadPoint, oppositePoint ?? roadPoint) / 2 + roadWidth / 2 + 1;
+    const kerb = offsetPoint(medianPoint, direction, 0, medianToKerb);
+    const lampPoint = viaducts.isNear(...medianPoint) ? kerb : medianPoint;
+    if (!isLit(...lampPoint) || occupied.isNear(...lampPoint)) return;
+    occupied.add(lampPoint);
+    const [x, z] = lampPoint;
     sites.push({ x, y: height(x, z) + MEDIAN_LIFT_M, z, dx: direction[0], dz: direction[1], kerb });
   }
 
@@ -119,7 +119,7 @@ export function* planMedianLampSitesInSlices(
     yield;
     for (const { points, width } of stitchRoadNetwork(pieces).paths) {
       for (const roadPosition of pointsAlongPolyline(points, SPACING_M.first, SPACING_M.every))
-        addSite(roadPosition, name, width);
+        addLampOnMedian(roadPosition, name, width);
     }
   }
   return sites;

@@ -22,7 +22,15 @@ import { buildRiversidePaths } from './riverside-paths';
 const LAWN_LIFT_M = 0.025;
 /** Trees are planted only in this part of the city centre. */
 const TREE_WINDOW = { minX: -5000, maxX: 3800, minZ: 300, maxZ: 5700 };
-const TREES = { spacingM: 38, insetM: 18, scatterM: 8, crownY: 4, restsAt: 0.9, wallClearanceM: 3, max: 1801 };
+const TREES = {
+  spacingM: 38,
+  insetM: 18,
+  scatterM: 8,
+  maxCrownCentreM: 4,
+  centreOnGrassShare: 0.9,
+  wallClearanceM: 3,
+  max: 1801,
+};
 const HOUSE_CELL_M = 50;
 const HOUSES_PER_SLICE = 500;
 
@@ -93,8 +101,9 @@ function addTrees(root: Object3D, trees: readonly Tree[], height: BasinHeight): 
   crown.name = 'City park trees';
   const places = trees.map(({ place: [x, z], size }) => {
     // crowns have no trunk, so a small one is lowered onto the grass
-    const middle = Math.min(TREES.crownY, TREES.restsAt * size);
-    return new Matrix4().makeScale(size, 1.1 * size, size).setPosition(x, height(x, z) + middle, z);
+    const centreIfOnGrass = TREES.centreOnGrassShare * size;
+    const crownCentre = Math.min(TREES.maxCrownCentreM, centreIfOnGrass);
+    return new Matrix4().makeScale(size, 1.1 * size, size).setPosition(x, height(x, z) + crownCentre, z);
   });
   addTiledInstances(root, crown, places);
 }

@@ -22,36 +22,47 @@ const MARGIN_M = { around: 16, behind: 24 };
 const TRENCH = { wallM: 3, fadeInM: 8, underRailM: 0.6 };
 const MOUTH_HEIGHT_M = 6;
 
-export function createCutting(
-  { center: [cx, cz], halfWidth, approach, inside, railY, step = 4 }: RailPortalCutting,
+export function createPortalTrench(
+  {
+    center: [portalX, portalZ],
+    halfWidth,
+    approach: trenchLength,
+    inside: tunnelLength,
+    railY,
+    step = 4,
+  }: RailPortalCutting,
   terrainGrid: PlanGrid,
   ground: GroundHeight,
 ): Cutting {
   const snapToGrid = (round: (value: number) => number, value: number, origin: number, spacing = terrainGrid.step) =>
     origin + round((value - origin) / spacing) * spacing;
-  const x0 = snapToGrid(Math.floor, cx - halfWidth - MARGIN_M.around, terrainGrid.left);
-  const x1 = snapToGrid(Math.ceil, cx + halfWidth + MARGIN_M.around, terrainGrid.left);
-  const z0 = snapToGrid(Math.floor, cz - approach - MARGIN_M.around, terrainGrid.top);
-  const z1 = snapToGrid(Math.ceil, cz + inside + MARGIN_M.behind, terrainGrid.top);
+  const x0 = snapToGrid(Math.floor, portalX - halfWidth - MARGIN_M.around, terrainGrid.left);
+  const x1 = snapToGrid(Math.ceil, portalX + halfWidth + MARGIN_M.around, terrainGrid.left);
+  const z0 = snapToGrid(Math.floor, portalZ - trenchLength - MARGIN_M.around, terrainGrid.top);
+  const z1 = snapToGrid(Math.ceil, portalZ + tunnelLength + MARGIN_M.behind, terrainGrid.top);
   const [columns, rows] = [Math.round((x1 - x0) / step) + 1, Math.round((z1 - z0) / step) + 1];
   const grid: PlanGrid = { left: x0, top: z0, step, columns, rows };
-  const portalRow = Math.floor((cz - z0) / step);
+  const portalRow = Math.floor((portalZ - z0) / step);
   const frontZ = z0 + portalRow * step;
-  const holeLeft = snapToGrid(Math.floor, cx - halfWidth, x0, step);
-  const holeRight = snapToGrid(Math.ceil, cx + halfWidth, x0, step);
+  const holeLeft = snapToGrid(Math.floor, portalX - halfWidth, x0, step);
+  const holeRight = snapToGrid(Math.ceil, portalX + halfWidth, x0, step);
 
-  const values = Float32Array.from({ length: columns * rows }, (_, at) => {
-    const [x, z] = [x0 + (at % columns) * step, z0 + Math.floor(at / columns) * step];
+  function trenchHeightAt(x: number, z: number): number {
     const groundY = ground(x, z);
-    const acrossShare = 1 - smoothstep(halfWidth, halfWidth + TRENCH.wallM, Math.abs(x - cx));
-    const alongShare = z <= frontZ ? smoothstep(-approach - TRENCH.fadeInM, -approach, z - cz) : 0;
-    return groundY + (Math.min(groundY, railY - TRENCH.underRailM) - groundY) * acrossShare * alongShare;
-  });
+    const trenchFloorY = Math.min(groundY, railY - TRENCH.underRailM);
+    const depthShareAcross = 1 - smoothstep(halfWidth, halfWidth + TRENCH.wallM, Math.abs(x - portalX));
+    const isBeforePortal = z <= frontZ;
+    const depthShareAlong = isBeforePortal ? smoothstep(-trenchLength - TRENCH.fadeInM, -trenchLength, z - portalZ) : 0;
+    return groundY + (trenchFloorY - groundY) * depthShareAcross * depthShareAlong;
+  }
+  const trenchHeights = Float32Array.from({ length: columns * rows }, (_, sample) =>
+    trenchHeightAt(x0 + (sample % columns) * step, z0 + Math.floor(sample / columns) * step),
+  );
 
   const height: GroundHeight = (x, z) => {
     const isOverMouth = z >= frontZ && z <= frontZ + step && x >= holeLeft && x <= holeRight;
-    return isOverMouth ? ground(x, z) : heightOnTriangles(values, grid, x, z);
+    return isOverMouth ? ground(x, z) : heightOnTriangles(trenchHeights, grid, x, z);
   };
   const roofY = railY + MOUTH_HEIGHT_M;
-  return { box: [x0, x1, z0, z1], grid, values, frontZ, holeLeft, holeRight, roofY, height };
+  return { box: [x0, x1, z0, z1], grid, values: trenchHeights, frontZ, holeLeft, holeRight, roofY, height };
 }

@@ -45,6 +45,10 @@ const ROAD_BRIDGE = { deckY: 8, rampM: 55, girderM: 1.55, pierEveryM: 58, lampEv
 const FOOTBRIDGE = { deckY: 7, rampM: 14, girderM: 0.65, pierEveryM: 48, lampEveryM: 20, poleM: 3.8 };
 const WIDEST_FOOTBRIDGE_M = 6;
 const DOUBLE_DECK_Y = 13;
+/** Distances of the lower of two decks from the upper one's underside, and of its girders from the upper surface. */
+const LOWER_DECK = { belowUndersideM: 2.6, girderDepthM: 4 };
+const BELOW_MAPPED_ROAD_M = 0.07;
+const RAILING = { footM: 0.05, topM: 0.6 };
 const RAMP_FOOT_Y = 0.06;
 const MIN_BEYOND_BANKS_M = 17;
 const LONG_ARCH_M = 210;
@@ -103,11 +107,11 @@ export function* buildTaipeiRiverBridgesInSlices(
 
   root.userData.bridges = [];
   for (const bridge of taipeiRiverBridges) {
-    const { name, style, width, existing, source } = bridge;
+    const { name, style, width, existing: hasMappedDeck, source } = bridge;
     const pedestrian = width <= WIDEST_FOOTBRIDGE_M;
     const kind = pedestrian ? FOOTBRIDGE : ROAD_BRIDGE;
     const line = computeDeckLine(bridge, kind, height);
-    if (!existing) {
+    if (!hasMappedDeck) {
       shapes.add(
         buildRibbonGeometry(line.points, width, line.elevations),
         pedestrian ? materials.walk : materials.road,
@@ -142,7 +146,14 @@ export function* buildTaipeiRiverBridgesInSlices(
         addAccentLight: (position) => accentLights.push({ position, color: SIGNATURE_COLOURS[style].emissive }),
       });
     }
-    root.userData.bridges.push({ name, style, pedestrian, existing, source, length: Math.round(deck.length) });
+    root.userData.bridges.push({
+      name,
+      style,
+      pedestrian,
+      existing: hasMappedDeck,
+      source,
+      length: Math.round(deck.length),
+    });
     yield;
   }
   for (const mesh of shapes.finish()) mesh.castShadow = false;
@@ -187,12 +198,12 @@ function offsetBesideLanes(deck: DeckLine, isLane: LaneTest, along: number, asid
 }
 
 function computeDeckLine(
-  { points, width, style, existing }: RiverBridge,
+  { points, width, style, existing: hasMappedDeck }: RiverBridge,
   kind: BridgeSite['kind'],
   height: BasinHeight,
 ): DrapedLine {
   const deckY = style === 'double-arch' ? DOUBLE_DECK_Y : kind.deckY;
-  if (existing) return drapeLine(points, width, deckY, height);
+  if (hasMappedDeck) return drapeLine(points, width, deckY, height);
   const line = resample(points, ROAD_STEP_M); // a deck of only two points would have none in the middle to raise
   const distances = distancesAlong(line);
   const length = distances[line.length - 1];
@@ -211,7 +222,7 @@ function addGirders({
   width,
   edge,
   style,
-  existing,
+  existing: hasMappedDeck,
   kind,
   materials,
   addBeam,
@@ -223,27 +234,28 @@ function addGirders({
   const middle = stations.map((along) => deck.at(along));
   const points = middle.map(([x, , z]): PlanPoint => [x, z]);
   const heights = middle.map(([, y]) => y);
-  const createUnderside = (drop: number) =>
+  const createSurfaceBelowDeck = (depth: number) =>
     buildRibbonGeometry(
       points,
       width,
-      heights.map((y) => y - drop),
+      heights.map((y) => y - depth),
     );
-  const drop = existing ? 0.07 : kind.girderM;
-  addGeometry(createUnderside(drop), existing ? road : concrete);
-  if (style === 'double-arch') addGeometry(createUnderside(drop + 2.6), concrete);
+  const hasLowerDeck = style === 'double-arch';
+  const undersideDepth = hasMappedDeck ? BELOW_MAPPED_ROAD_M : kind.girderM;
+  addGeometry(createSurfaceBelowDeck(undersideDepth), hasMappedDeck ? road : concrete);
+  if (hasLowerDeck) addGeometry(createSurfaceBelowDeck(undersideDepth + LOWER_DECK.belowUndersideM), concrete);
 
   for (let i = 1; i <= pieces; i++) {
     for (const side of BOTH_SIDES) {
       const from = (lift: number) => deck.at(stations[i - 1], side * edge, lift);
       const to = (lift: number) => deck.at(stations[i], side * edge, lift);
       addBeam(from(-kind.girderM / 2), to(-kind.girderM / 2), kind.girderM, 0.46, concrete);
-      if (style === 'double-arch') addBeam(from(-4), to(-4), 1, 0.72, concrete);
+      if (hasLowerDeck) addBeam(from(-LOWER_DECK.girderDepthM), to(-LOWER_DECK.girderDepthM), 1, 0.72, concrete);
       const [x, y, z] = deck.at((stations[i - 1] + stations[i]) / 2, side * edge);
       // Some mapped carriageways are wider than their bridge. A railing would stand on them.
       if (isLane(x, z, y)) continue;
-      addBeam(from(0.6), to(0.6), 0.15, 0.18, steel);
-      addBeam(from(0.05), from(0.6), 0.15, 0.18, steel);
+      addBeam(from(RAILING.topM), to(RAILING.topM), 0.15, 0.18, steel);
+      addBeam(from(RAILING.footM), from(RAILING.topM), 0.15, 0.18, steel);
     }
   }
   return { points, heights };

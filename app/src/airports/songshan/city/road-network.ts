@@ -152,8 +152,9 @@ function* createFlyoverDistanceInSlices(
 ): SlicedBuild<(point: PlanPoint) => number> {
   const flyovers = createProximity(RAMP_M, flyoverEnds);
   const isNearFlyover = ([x, z]: PlanPoint) => flyovers.isNear(x, z);
-  // Distances are measured from each end of a flyover, and only along the parts of streets that are near one.
-  const searchedRoads: RoadSegment[] = flyoverEnds.map((end) => ({ points: [end], bridge: true }));
+  // Distances are measured from bridges. A bridge of a single point stands for each end of a flyover.
+  const flyoverEndMarkers: RoadSegment[] = flyoverEnds.map((end) => ({ points: [end], bridge: true }));
+  const groundPartsNearFlyovers: RoadSegment[] = [];
   for (const { points } of groundPaths) {
     let nearbyPart: PlanPoint[] | undefined;
     for (const point of points) {
@@ -163,12 +164,12 @@ function* createFlyoverDistanceInSlices(
         nearbyPart.push(point);
       } else {
         nearbyPart = [point];
-        searchedRoads.push({ points: nearbyPart });
+        groundPartsNearFlyovers.push({ points: nearbyPart });
       }
     }
     yield;
   }
-  return yield* measureFromBridgesInSlices(searchedRoads);
+  return yield* measureFromBridgesInSlices([...flyoverEndMarkers, ...groundPartsNearFlyovers]);
 }
 
 const rampHeight = (distanceToFlyover: number) => heightOnRamp(distanceToFlyover, LEVEL_M);

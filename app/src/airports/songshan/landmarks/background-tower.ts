@@ -31,6 +31,17 @@ type FacadeStyle = {
   fins?: { spacingM: number; outM: number; thickM: number; surface: Surface };
 };
 
+/** Panels between some storeys. `bay` is longer than any wall, so that each wall gets a single panel. */
+const SPANDREL = {
+  firstM: 11,
+  spacingM: 12,
+  heightM: 1.25,
+  frame: null,
+  bay: 200,
+  opening: 0.99,
+  inset: 0.04,
+  detail: BODY,
+};
 const SILVER_BAND = { heightM: 0.48, glass: 'silver', bay: 25, opening: 0.995 } as const;
 const WINDOW_BAND = { heightM: 1.75, glass: 'mallGlass', bay: 6, opening: 0.84 } as const;
 const FINS = { spacingM: 8.5, outM: 0.16, thickM: 0.45, surface: 'silver' } as const;
@@ -76,7 +87,7 @@ export function buildBackgroundTower(
       tier.top - tier.bottom,
       tier.holes,
     );
-    addBands(builder, tier, style);
+    addFacadeBands(builder, tier, style);
     if (isTall && tier.top - tier.bottom > 20) addFins(builder, tier, style);
   }
   if (id === 'farglory-finance')
@@ -91,28 +102,25 @@ export function buildBackgroundTower(
   if (walkway) addWalkway(builder, ringToFrame(frame, walkway));
 }
 
-function addBands(
+function addFacadeBands(
   builder: LandmarkShapeBuilder,
-  { ring, holes, bottom, top }: Tier,
-  { storeyM, band, maxBandY = Infinity, spandrels }: FacadeStyle,
+  tier: Tier,
+  { storeyM, band: windowBand, maxBandY = Infinity, spandrels }: FacadeStyle,
 ): void {
-  if (spandrels && top - bottom > 30) {
-    for (const y of range(bottom + 11, top - 1.25, 12)) {
-      addWindowBand(builder, ring, y, 1.25, {
-        glass: spandrels,
-        frame: null,
-        bay: 200,
-        opening: 0.99,
-        inset: 0.04,
-        detail: BODY,
-      });
-    }
-  }
+  const { ring, holes, bottom, top } = tier;
+  if (spandrels && top - bottom > 30) addSpandrels(builder, tier, spandrels);
   if (top - bottom > 0.9) builder.prism('roofSteel', ring, top - 0.19, 0.2, holes, DETAIL);
   // The storeys of all tiers are counted from the ground, so that their window bands line up.
-  const first = Math.ceil((bottom + 0.8) / storeyM) * storeyM;
-  for (const y of rangeInclusive(first, Math.min(maxBandY, top - 0.2 - band.heightM), storeyM))
-    addWindowBand(builder, ring, y, band.heightM, { ...band, frame: null });
+  const firstBandY = Math.ceil((bottom + 0.8) / storeyM) * storeyM;
+  const lastBandY = Math.min(maxBandY, top - 0.2 - windowBand.heightM);
+  for (const y of rangeInclusive(firstBandY, lastBandY, storeyM))
+    addWindowBand(builder, ring, y, windowBand.heightM, { ...windowBand, frame: null });
+}
+
+function addSpandrels(builder: LandmarkShapeBuilder, { ring, bottom, top }: Tier, surface: Surface): void {
+  const { firstM, spacingM, heightM, ...look } = SPANDREL;
+  for (const y of range(bottom + firstM, top - heightM, spacingM))
+    addWindowBand(builder, ring, y, heightM, { ...look, glass: surface });
 }
 
 function addFins(builder: LandmarkShapeBuilder, { ring, bottom, top }: Tier, { fins = FINS }: FacadeStyle): void {
@@ -151,18 +159,24 @@ function addSigns(
   width: number,
   [bottom, top]: readonly number[],
 ): void {
-  const groundTier = bestOf(tiers, (tier) => (tier.bottom === 0 ? tier.ring.length : 0));
-  const wall = bestOf(wallsOf(groundTier.ring), ({ from, to }) => {
-    const lengthAlongX = Math.abs(to[0] - from[0]);
-    const middleZ = (from[1] + to[1]) / 2;
-    return lengthAlongX + 0.96 * middleZ;
-  });
+  const wall = findLongFrontWall(findMostDetailedGroundTier(tiers).ring);
   for (const [k, surface] of panels.entries()) {
     const start = 0.16 + 0.21 * k;
     addPanel(builder, 'shade', wall, [start, start + width], [bottom, top], 0.28);
     addPanel(builder, surface, wall, [start + 0.007, start + width - 0.007], [bottom + 0.3, top - 0.3], 0.31);
   }
 }
+
+const findMostDetailedGroundTier = (tiers: readonly Tier[]): Tier =>
+  bestOf(tiers, ({ bottom, ring }) => (bottom === 0 ? ring.length : 0));
+
+/** Weighs a wall's length against its distance from the back of the site: +z is the front. */
+const findLongFrontWall = (ring: Ring) =>
+  bestOf(wallsOf(ring), ({ from, to }) => {
+    const length = Math.abs(to[0] - from[0]);
+    const nearnessToFront = (from[1] + to[1]) / 2;
+    return length + 0.96 * nearnessToFront;
+  });
 
 function addGlazedBase(builder: LandmarkShapeBuilder, { ring, bottom, top }: Tier): void {
   const [from, to] = [Math.max(bottom, 15), Math.min(top, 26)];

@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { midpoint, type PlanPoint, range } from '../../../core/plan';
+import { midpoint, range } from '../../../core/plan';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import {
@@ -24,6 +24,17 @@ const BACKDROP_TOWERS = [
 const BACKDROP = { angle: 0.39, lobbyM: 5.5, storeyM: 3.8 };
 const LETTERED_WALL_Z = 38; // the sign is mounted on a wall that lies beyond this z
 
+const WAIST = { narrowing: 0.26, lengthShare: 0.23 };
+const OUTLINE_SKEW = 0.075; // how far an outline shifts along z per metre of x
+const DETAILS_VISIBLE_M = { officeTowers: 900, linkBridge: 650 };
+
+/** Returns a rounded rectangle that is narrower in the middle. */
+const createWaistedOutline = (width: number, depth: number): Ring =>
+  roundedRectRing(width, depth, 0.43 * depth, 8).map(([x, z]) => {
+    const narrowing = WAIST.narrowing * Math.exp(-((x / (WAIST.lengthShare * width)) ** 2));
+    return [x, z * (1 - narrowing) + OUTLINE_SKEW * x];
+  });
+
 /** Adds the two office blocks opposite the airport, which are narrower in the middle. */
 export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit, terrainHeight: GroundHeight): void {
   const { angle, lobbyM, storeyM } = BACKDROP;
@@ -32,10 +43,7 @@ export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit
       addFrameGroup(parent, { center, angle }, terrainHeight(center[0], center[1]), '全球人壽總部背景'),
     );
     const top = lobbyM + storeyM * floors;
-    const outline = roundedRectRing(width, depth, 0.43 * depth, 8).map(([x, z]): PlanPoint => {
-      const narrowing = 0.26 * Math.exp(-((x / (0.23 * width)) ** 2));
-      return [x, z * (1 - narrowing) + 0.075 * x];
-    });
+    const outline = createWaistedOutline(width, depth);
     builder.prism('darkGlass', scaleRing(outline, 0.82), 0, lobbyM);
     builder.prism('curtainBlue', outline, lobbyM, top - lobbyM);
     for (const y of range(lobbyM, top, storeyM))
@@ -45,7 +53,7 @@ export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit
         addPost(builder, 'hotelStone', face, share, [lobbyM, top], 0, 0.4);
     }
     builder.prism('roofSteel', scaleRing(outline, 0.98), top, 0.35);
-    builder.flush(900);
+    builder.flush(DETAILS_VISIBLE_M.officeTowers);
   }
 }
 
@@ -53,10 +61,10 @@ export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit
 export function addLinkBridge(
   siteGroup: Object3D,
   kit: TaipeiLandmarkKit,
-  [, west, east]: readonly Ring[],
+  [westTower, eastTower]: readonly [Ring, Ring],
   terrainHeight: GroundHeight,
 ): void {
-  const [westEnd, eastEnd] = [bestOf(west, ([x]) => x), bestOf(east, ([x]) => -x)];
+  const [westEnd, eastEnd] = [bestOf(westTower, ([x]) => x), bestOf(eastTower, ([x]) => -x)];
   const center = midpoint(westEnd, eastEnd);
   const angle = Math.atan2(eastEnd[1] - westEnd[1], eastEnd[0] - westEnd[0]);
   const builder = kit.createBuilder(addFrameGroup(siteGroup, { center, angle }, terrainHeight(...center)));
@@ -64,7 +72,7 @@ export function addLinkBridge(
   builder.block('glass', length, 4.6, 5.3, 0, 8.7, 0);
   builder.block('silver', length + 0.4, 0.65, 5.6, 0, 8.2, 0);
   builder.block('silver', length + 0.4, 0.45, 5.6, 0, 13.3, 0);
-  builder.flush(650);
+  builder.flush(DETAILS_VISIBLE_M.linkBridge);
 }
 
 export function addBreezeLettering(ringGroup: Object3D, ring: Ring): void {

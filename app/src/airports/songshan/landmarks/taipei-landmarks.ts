@@ -60,7 +60,10 @@ export function* buildTaipeiLandmarksInSlices(
       ringGroups.push(ringGroup);
       yield;
     }
-    if (id === 'songshan-station') addLinkBridge(group, kit, rings, terrainHeight);
+    if (id === 'songshan-station') {
+      const [, westTower, eastTower] = rings;
+      addLinkBridge(group, kit, [westTower, eastTower], terrainHeight);
+    }
     if (!isBackground && site.selectable !== false) buildings.set(id, group);
   }
   yield* batchGlassInSlices(root, ringGroups);

@@ -129,6 +129,9 @@ function addDrive({ addStrip, road, white }: ForecourtTools, line: Polyline, wid
   addStrip(line, 0.18, Y.line, white);
 }
 
+/** Leaves some bays without a car, always the same ones. */
+const isEmptyBay = (along: number, across: number): boolean => (Math.round(10 * along) + Math.round(across)) % 4 === 0;
+
 /** Builds a car park and returns the positions of its cars. */
 function addCarPark(ground: ForecourtTools, { id, bounds, rows_axis, entry }: CarPark): ParkedCarSpot[] {
   const { shapes, addArea, addStrip, road } = ground;
@@ -147,7 +150,7 @@ function addCarPark(ground: ForecourtTools, { id, bounds, rows_axis, entry }: Ca
   for (const across of rows) {
     for (const along of range(BAYS.firstM, length - 5.5, BAYS.widthM)) {
       addStrip([toPlan(along, across), toPlan(along, across + BAYS.depthM)], 0.12, 0.2, ground.white);
-      if ((Math.round(10 * along) + Math.round(across)) % 4 === 0) continue;
+      if (isEmptyBay(along, across)) continue;
       const [x, z] = toPlan(along + BAYS.widthM / 2, across + BAYS.depthM / 2);
       cars.push({ x, z, angle: alongZ ? Math.PI / 2 : 0 });
     }
@@ -204,16 +207,22 @@ function addBusLanes(ground: ForecourtTools, { bus_lanes: lanes, bus_extent: ext
 }
 
 function addGarden(ground: ForecourtTools, garden: HalfEllipse): void {
-  const { shapes, addArea } = ground;
+  const { addArea } = ground;
   const [x, z] = garden.center;
   addArea(halfEllipse(garden, 'larger-z'), 0.13, ground.grass);
   addArea(halfEllipse(garden, 'larger-z', [-10, -6]), 0.18, ground.paving);
   addDrive(ground, halfEllipse(garden, 'larger-z', [7, 5]), 6);
-  shapes.column(x, 0.3, z + 13, 0.6, 2.5, 2.8, 32, ground.kerb);
-  shapes.column(x, 0.9, z + 13, 0.04, 2.2, 2.2, 32, ground.glass);
+  addRoundBasin(ground, x, z + 13);
   for (const side of BOTH_SIDES) {
     for (let k = 0; k < 4; k++) addTree(ground, [x + side * (garden.radii[0] - 6 - 3 * k), z + 3 + 3 * k]);
   }
+}
+
+function addRoundBasin({ shapes, kerb, glass }: ForecourtTools, x: number, z: number): void {
+  const [footY, height, sides] = [0.3, 0.6, 32];
+  shapes.column(x, footY, z, height, 2.5, 2.8, sides, kerb);
+  const water = { thickness: 0.04, radius: 2.2 };
+  shapes.column(x, footY + height, z, water.thickness, water.radius, water.radius, sides, glass);
 }
 
 function addDomesticDrive(ground: ForecourtTools, { points, width }: Forecourt['domestic_drive']): void {

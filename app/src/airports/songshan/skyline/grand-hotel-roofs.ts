@@ -1,4 +1,4 @@
-import { range } from '../../../core/plan';
+import { evenlySpaced, range } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { closedRow, indices, raiseRow, unitSquareRing } from '../landmarks/kit';
@@ -8,6 +8,10 @@ import { addQuadRows } from './solids';
 const ROWS = 30;
 /** In this row the hips end and the gables begin. */
 const GABLE_ROW = 9;
+const LOWER_CORNER_RISE_M = 2.6;
+const UPPER_CORNER_RISE_M = 3.1;
+const OVERHANG_M = 7; // of the upper roof's eaves beyond the walls
+const EAVE_UPTURN_M = 1.2;
 const UPPER = { eaveM: 58.5, riseM: 22, power: 1.8, ridgeM: 80.8 };
 /**
  * Cross-sections of the lower roof from its edge inward: how much wider and deeper they are than the walls, and their
@@ -20,13 +24,15 @@ const LOWER_SECTIONS = [
   [-2, -2, 53.4],
 ];
 
-/** Returns evenly spaced numbers from −1 to 1. */
-const spreadEvenly = (steps: number) => indices(steps + 1).map((k) => (2 * k) / steps - 1);
+/** Returns 1 at the corners of a roof and almost 0 elsewhere. The shares run from −1 to 1 across the roof. */
+const nearnessToCorner = (xShare: number, zShare: number): number => Math.abs(xShare * zShare) ** 12;
 
 export function addLowerRoof({ shapes, tiles, width, depth }: Hotel): void {
+  const [[outermost], [innermost]] = [LOWER_SECTIONS[0], LOWER_SECTIONS[LOWER_SECTIONS.length - 1]];
   const rows = LOWER_SECTIONS.map(([wider, deeper, y]) =>
     unitSquareRing(32).map(([xShare, zShare]): Point => {
-      const cornerRise = (2.6 * Math.abs(xShare * zShare) ** 12 * (wider + 2)) / 23;
+      const nearnessToEdge = (wider - innermost) / (outermost - innermost);
+      const cornerRise = LOWER_CORNER_RISE_M * nearnessToCorner(xShare, zShare) * nearnessToEdge;
       return [(xShare * (width + wider)) / 2, y + cornerRise, (zShare * (depth + deeper)) / 2];
     }),
   );
@@ -36,11 +42,13 @@ export function addLowerRoof({ shapes, tiles, width, depth }: Hotel): void {
 /** Returns half the width, half the depth and the height of the upper roof in each row, from the eaves to the ridge. */
 export function upperRoofSection({ width, depth }: Pick<Hotel, 'width' | 'depth'>) {
   return indices(ROWS + 1).map((row) => {
-    const share = row / ROWS;
+    const shareToRidge = row / ROWS;
+    const shareToGable = Math.min(row / GABLE_ROW, 1); // the gables stand above the walls, without an overhang
+    const upturn = EAVE_UPTURN_M * (1 - shareToRidge) ** 24; // the exponent limits it to the lowest rows
     return {
-      x: (width + 14) / 2 - 7 * Math.min(row / GABLE_ROW, 1),
-      z: ((depth + 14) / 2) * (1 - share),
-      y: UPPER.eaveM + UPPER.riseM * share ** UPPER.power + 1.2 * (1 - share) ** 24,
+      x: width / 2 + OVERHANG_M * (1 - shareToGable),
+      z: (depth / 2 + OVERHANG_M) * (1 - shareToRidge),
+      y: UPPER.eaveM + UPPER.riseM * shareToRidge ** UPPER.power + upturn,
     };
   });
 }
@@ -53,17 +61,18 @@ export function addUpperRoof(hotel: Hotel): void {
    */
   const pointOnRoof = (row: number, xShare: number, zShare: number, lift = 0): Point => {
     const { x, y, z } = section[row];
-    const cornerRise = 3.1 * Math.abs(xShare * zShare) ** 12 * (1 - row / ROWS) ** 8;
+    const nearnessToEaves = (1 - row / ROWS) ** 8;
+    const cornerRise = UPPER_CORNER_RISE_M * nearnessToCorner(xShare, zShare) * nearnessToEaves;
     return [xShare * x, y + lift + cornerRise, zShare * z];
   };
   for (const side of BOTH_SIDES) {
     const longSlope = (xShares: number[], lift?: number) =>
       indices(ROWS + 1).map((row) => xShares.map((xShare) => pointOnRoof(row, -side * xShare, side, lift)));
-    addQuadRows(shapes, longSlope(spreadEvenly(40)), tiles);
-    for (const course of spreadEvenly(48).slice(1, -1))
+    addQuadRows(shapes, longSlope(evenlySpaced(-1, 1, 40)), tiles);
+    for (const course of evenlySpaced(-1, 1, 48).slice(1, -1))
       addQuadRows(shapes, longSlope([course - 8e-4, course + 8e-4], 0.07), courses);
     const hipSlope = indices(GABLE_ROW + 1).map((row) =>
-      spreadEvenly(24).map((zShare) => pointOnRoof(row, side, side * zShare)),
+      evenlySpaced(-1, 1, 24).map((zShare) => pointOnRoof(row, side, side * zShare)),
     );
     addQuadRows(shapes, hipSlope, tiles);
     addGable(hotel, side);
@@ -93,7 +102,7 @@ function addGable(hotel: Hotel, end: number): void {
   const latticeX = end * (x + 0.12);
   for (const y of range(sill + 2, 77, 2.4)) {
     const roofShare = ((y - UPPER.eaveM) / UPPER.riseM) ** (1 / UPPER.power);
-    const halfSpan = 0.72 * ((depth + 14) / 2) * (1 - roofShare);
+    const halfSpan = 0.72 * (depth / 2 + OVERHANG_M) * (1 - roofShare);
     for (const z of range(-halfSpan, halfSpan, 3.2)) {
       shapes.rail(
         closedRow([

@@ -2,14 +2,14 @@ import { DoubleSide, type Group, MathUtils, type Object3D, SpotLight } from 'thr
 import { range } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { addGroup, BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
-import { addFrameGroup, closedRow, indices, pointInRows, raiseRow, rectRing, ringAtHeight } from '../landmarks/kit';
+import { addFrameGroup, closedRow, columnOfPoints, indices, raiseRow, rectRing, ringAtHeight } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
 import { fitMinAreaRectangle } from './min-area-rectangle';
 import { addQuadRows, createLightStripMaterial, createMaterial, wallsOfBlock } from './solids';
 import { buildStationPlazas, type StationPlazaModel } from './station-plazas';
 
 // Sizes of the hall and the roof's two edges as shares of the building's width and depth.
-const [HALL, EAVE, ROOF_TOP] = [0.5, 1.075, 0.6];
+const [HALL_SHARE, EAVE_SCALE, ROOF_TOP_SCALE] = [0.5, 1.075, 0.6];
 const SKYLIGHT = { eave: 27, ridge: 29 };
 const FLOOR_TILE_M = 7;
 const STRUT_SIDES = 5;
@@ -56,7 +56,7 @@ export function buildTaipeiMainStation(
     frame,
     architecturalEstimate: true,
     roofType: 'curved terracotta hip around recessed glazed atrium',
-    skylight: { width: HALL * width, depth: HALL * depth, ...SKYLIGHT },
+    skylight: { width: HALL_SHARE * width, depth: HALL_SHARE * depth, ...SKYLIGHT },
     sources: [
       'OSM way 23641610',
       'TRA Magnificent 2016',
@@ -91,8 +91,8 @@ export function buildTaipeiMainStation(
 function addStoreys({ shapes, materials: { stone, ivory, windows }, width, depth }: Station): void {
   shapes.box(width, 0.24, depth, 0, 0.12, 0, stone);
   for (const { isFront, length, box } of wallsOfBlock(shapes, width, depth)) {
-    const wing = ((1 - HALL) * (isFront ? depth : width)) / 2;
-    box(0, 13.2, -wing / 2, isFront ? HALL * length : length, 12.6, wing, stone);
+    const wingDepth = ((1 - HALL_SHARE) * (isFront ? depth : width)) / 2;
+    box(0, 13.2, -wingDepth / 2, isFront ? HALL_SHARE * length : length, 12.6, wingDepth, stone);
     for (const y of [10.5, 15.5]) {
       box(0, y, 0.08, length - 2, 3.6, 0.14, windows);
       for (const side of BOTH_SIDES) box(0, y + 0.9 * side, 0.22, length - 2, 0.16, 0.3, ivory);
@@ -105,7 +105,7 @@ function addStoreys({ shapes, materials: { stone, ivory, windows }, width, depth
 }
 
 function addHall({ shapes, materials, width, depth }: Station): void {
-  const [w, d] = [HALL * width, HALL * depth];
+  const [w, d] = [HALL_SHARE * width, HALL_SHARE * depth];
   for (const { length, box } of wallsOfBlock(shapes, w, d)) {
     box(0, 13.8, 0.08, length, 19, 0.18, materials.stone);
     for (const y of [9, 12.4, 15.8, 19.2, 22.6]) {
@@ -131,7 +131,7 @@ function addHall({ shapes, materials, width, depth }: Station): void {
 
 function addRoof({ shapes, materials: { roof, ivory }, width, depth }: Station): void {
   const sections = indices(11).map((i) => ({
-    scale: MathUtils.lerp(EAVE, ROOF_TOP, i / 10),
+    scale: MathUtils.lerp(EAVE_SCALE, ROOF_TOP_SCALE, i / 10),
     y: 20.7 + 10.2 * (i / 10) ** 2.5,
   }));
   const rows = sections.map(({ scale, y }) => ringAtHeight(rectRing(width, depth), y, scale));
@@ -141,15 +141,15 @@ function addRoof({ shapes, materials: { roof, ivory }, width, depth }: Station):
       box(0, y + 0.3, 0, length + 1, 1, 0.8, ivory);
   }
   for (const corner of indices(4)) {
-    const hip = raiseRow(pointInRows(rows, corner), 0.2);
+    const hip = raiseRow(columnOfPoints(rows, corner), 0.2);
     for (let i = 1; i < hip.length; i++) shapes.strut(hip[i - 1], hip[i], 0.22, ivory, STRUT_SIDES);
   }
-  for (const { length, box } of wallsOfBlock(shapes, ROOF_TOP * width, ROOF_TOP * depth))
+  for (const { length, box } of wallsOfBlock(shapes, ROOF_TOP_SCALE * width, ROOF_TOP_SCALE * depth))
     box(0, 31.7, 0, length + 1, 1.6, 1.1, ivory);
 }
 
 function addSkylight({ shapes, materials: { skylight, steel, ivory }, width, depth }: Station): void {
-  const [halfW, halfD] = [(HALL * width) / 2, (HALL * depth) / 2];
+  const [halfW, halfD] = [(HALL_SHARE * width) / 2, (HALL_SHARE * depth) / 2];
   const pointOnGlass = (x: number, z: number, lift = 0) =>
     [x, MathUtils.lerp(SKYLIGHT.ridge, SKYLIGHT.eave, Math.abs(x) / halfW) + lift, z] as const;
   addQuadRows(
@@ -168,8 +168,11 @@ function addSkylight({ shapes, materials: { skylight, steel, ivory }, width, dep
 }
 
 function addUplights({ shapes, materials: { uplights }, width, depth }: Station): void {
-  for (const { length, box } of wallsOfBlock(shapes, EAVE * width, EAVE * depth))
-    box(0, 20.65, 0, (1.055 * length) / EAVE, 0.14, 0.32, uplights);
+  for (const { length: eaveLength, box } of wallsOfBlock(shapes, EAVE_SCALE * width, EAVE_SCALE * depth)) {
+    const wallLength = eaveLength / EAVE_SCALE;
+    const lightStripLength = 1.055 * wallLength;
+    box(0, 20.65, 0, lightStripLength, 0.14, 0.32, uplights);
+  }
   for (const { length, box } of wallsOfBlock(shapes, width, depth)) {
     for (const share of [-0.34, 0, 0.34]) box(share * length, 19.65, 2, 0.7, 0.25, 0.8, uplights);
   }
@@ -182,8 +185,8 @@ function addUplights({ shapes, materials: { uplights }, width, depth }: Station)
 function addFloodlights(parent: Object3D, { shapes, width, depth }: Station) {
   const group = addGroup(parent, 'Taipei station warm roof floodlights');
   group.userData.runtimeLighting = true;
-  const tops = wallsOfBlock(shapes, ROOF_TOP * width, ROOF_TOP * depth);
-  const lights = wallsOfBlock(shapes, EAVE * width, EAVE * depth).map(({ point }, side) => {
+  const tops = wallsOfBlock(shapes, ROOF_TOP_SCALE * width, ROOF_TOP_SCALE * depth);
+  const lights = wallsOfBlock(shapes, EAVE_SCALE * width, EAVE_SCALE * depth).map(({ point }, side) => {
     const light = new SpotLight(FLOODLIGHT.color, FLOODLIGHT.intensity, FLOODLIGHT.rangeM, FLOODLIGHT.coneRad, 1, 2);
     light.position.set(...point(0, 27, 25));
     light.target.position.set(...tops[side].point(0, 30, 0));

@@ -74,7 +74,7 @@ export function buildStationPlazas(parent: Object3D): StationPlazaModel {
     buildPolygonGeometry([[scaleAbout(fountain.points, meanPoint(fountain.points), 0.83)]], 0.22),
     plaza.water,
   );
-  for (const { points } of utilities) addUtility(plaza, points);
+  for (const { points } of utilities) addServiceBuilding(plaza, points);
 
   const isPaved = ([x, z]: PlanPoint) => pointInPolygonSet(paving, x, z);
   const isClearOfWalks = ([x, z]: PlanPoint) =>
@@ -126,7 +126,7 @@ function addCanopyRoof({ shapes, roofs, steel }: Plaza, ring: Ring): void {
   for (const [x, z] of posts) if (pointInPolygon(ring, x, z)) shapes.box(0.28, 4.1, 0.28, x, 2.05, z, steel);
 }
 
-function addUtility({ shapes, stone, steel }: Plaza, ring: Ring): void {
+function addServiceBuilding({ shapes, stone, steel }: Plaza, ring: Ring): void {
   shapes.slab(ring, 0.075, 3.175, stone);
   const [minX, maxX, minZ, maxZ] = boundsOf(ring);
   for (const z of [minZ - 0.03, maxZ + 0.03]) {

@@ -22,15 +22,15 @@ export function buildPlannedTower(
 ) {
   const { points = [], height = 0 } = record;
   extrudeTapered(group, points, ground, ground + 0.4, materials.sitePad);
-  const snapshot = buildTwinsSnapshot(group, record, ground);
+  const constructionSite = buildTwinsSnapshot(group, record, ground);
 
-  const massing = addGroup(group, 'Planned completion massing');
-  const [podium, shoulder] = [ground + PLANNED.podiumM, ground + height - PLANNED.crownM];
-  extrudeTapered(massing, points, ground, podium, materials.lightGrey, 1, 0.94);
-  extrudeTapered(massing, points, podium, shoulder, materials.plannedShaft, 0.39, 0.36);
-  extrudeTapered(massing, points, shoulder, ground + height, materials.lightGrey, 0.36, 0.31);
-  mergeByMaterial(massing);
-  return { snapshot, massing };
+  const finishedTower = addGroup(group, 'Planned completion massing');
+  const [podiumTop, crownFoot, top] = [ground + PLANNED.podiumM, ground + height - PLANNED.crownM, ground + height];
+  extrudeTapered(finishedTower, points, ground, podiumTop, materials.lightGrey, 1, 0.94);
+  extrudeTapered(finishedTower, points, podiumTop, crownFoot, materials.plannedShaft, 0.39, 0.36);
+  extrudeTapered(finishedTower, points, crownFoot, top, materials.lightGrey, 0.36, 0.31);
+  mergeByMaterial(finishedTower);
+  return { snapshot: constructionSite, massing: finishedTower };
 }
 
 function buildTwinsSnapshot(parent: Object3D, { name = '', points = [] }: CityLandmarkRecord, ground = 0): Group {

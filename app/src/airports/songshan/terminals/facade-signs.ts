@@ -56,7 +56,7 @@ export function addFacadeSign(group: Object3D, sign: FacadeSign): void {
 }
 
 /** Returns a function that switches all signs and mosaics under `root` between day and night. */
-export function collectFacadeLights(root: Object3D): (on: boolean) => void {
+export function createFacadeLightSwitch(root: Object3D): (isNight: boolean) => void {
   const signs: Mesh<PlaneGeometry, MeshBasicMaterial>[] = [];
   const mosaics: MeshStandardMaterial[] = [];
   root.traverse((object) => {
@@ -64,9 +64,9 @@ export function collectFacadeLights(root: Object3D): (on: boolean) => void {
     if (object.userData.facadeSign) signs.push(object);
     if (object.userData.domesticMosaic) mosaics.push(object.material);
   });
-  return (on) => {
+  return (isNight) => {
     for (const { material, userData } of signs)
-      material.color.setHex(on ? userData.signNightColor : userData.signDayColor);
-    for (const material of mosaics) material.emissiveIntensity = on ? MOSAIC_GLOW : 0;
+      material.color.setHex(isNight ? userData.signNightColor : userData.signDayColor);
+    for (const material of mosaics) material.emissiveIntensity = isNight ? MOSAIC_GLOW : 0;
   };
 }

@@ -52,6 +52,8 @@ export function buildAirportHeadquarters(
     height: feature.height ?? 0,
   };
   buildPodium(block);
+  buildCore(block);
+  buildRoofEdge(block);
   for (const side of BOTH_SIDES) buildWing(block, side);
 }
 
@@ -66,9 +68,8 @@ function createHeadquartersMaterials() {
   };
 }
 
-/** Adds the podium on columns, the dark core between the wings, and the edge of the roof. */
-function buildPodium({ box, mats, width, depth, height }: Block): void {
-  const upperHeight = height - PODIUM_HEIGHT - ROOF_GAP;
+/** Adds the glazed ground floor and the columns along its front and back. */
+function buildPodium({ box, mats, width, depth }: Block): void {
   box(width - 9, PODIUM_HEIGHT, depth - 10, 0, PODIUM_HEIGHT / 2, 0, mats.greyGlass);
   for (let i = 0; i <= 8; i++) {
     for (const side of BOTH_SIDES) {
@@ -76,7 +77,15 @@ function buildPodium({ box, mats, width, depth, height }: Block): void {
       box(0.85, PODIUM_HEIGHT, 0.85, x, PODIUM_HEIGHT / 2, side * (depth / 2 - 2.1), mats.silver);
     }
   }
+}
+
+/** Adds the dark part of the upper floors between the two wings. */
+function buildCore({ box, mats, depth, height }: Block): void {
+  const upperHeight = height - PODIUM_HEIGHT - ROOF_GAP;
   box(CORE_WIDTH, upperHeight, depth - 9, 0, PODIUM_HEIGHT + upperHeight / 2, 0, mats.dark);
+}
+
+function buildRoofEdge({ box, mats, width, depth, height }: Block): void {
   box(width + 0.32, 0.36, depth - WING_SETBACK + 0.3, 0, height - 0.17, 0, mats.silver);
 }
 

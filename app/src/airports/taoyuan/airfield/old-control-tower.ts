@@ -6,19 +6,20 @@ import { paletteMaterial, tagForNight } from '../palette';
 
 export const OLD_TOWER_NAME = '舊塔台';
 
-// Only the outline of the tower's head is mapped; the rest is estimated. Heights are shares of the tower's height.
-const SHAFT = { width: 0.52, to: 0.74 };
+// Only the outline of the tower's head is mapped; the rest is estimated. `from` and `to`
+// are shares of the tower's height, and scales apply to that outline.
+const SHAFT = { scale: 0.52, to: 0.74 };
 const COLLAR = { from: 0.7, to: 0.76 };
 const GALLERY = { from: 0.76, to: 0.8 };
-const CAB = { from: 0.82, to: 0.93, footWidth: 0.72, topWidth: 0.86 };
-const ROOF = { to: 0.96, width: 0.92 };
+const CAB = { from: 0.82, to: 0.93, footScale: 0.72, topScale: 0.86 };
+const ROOF = { to: 0.96, scale: 0.92 };
 const WINDOW_STRIP = { width: 1.1, from: 0.06, to: 0.68 };
 const MAST = { width: 0.3, above: 5 };
 
 /** Builds the previous control tower: a slim shaft below a wide head with a glazed control room. */
 export function buildOldControlTower(group: Object3D, { id, points = [], center, height = 0 }: SceneFeature): void {
   const [x, z] = center;
-  const scaleOutline = (width: number) => scaleAbout(points, center, width);
+  const scaleOutline = (scale: number) => scaleAbout(points, center, scale);
   const shapes = createMergedShapes(group);
   const { box, quad } = shapes;
   const wall = paletteMaterial(0xd3d2ca, { roughness: 0.92 });
@@ -28,16 +29,16 @@ export function buildOldControlTower(group: Object3D, { id, points = [], center,
     glazingOpacity: 0.8,
   });
 
-  const addSlab = (width: number, from: number, to: number) =>
-    shapes.slab(scaleOutline(width), from * height, to * height, wall);
-  addSlab(SHAFT.width, 0, SHAFT.to);
-  addSlab((SHAFT.width + 1) / 2, COLLAR.from, COLLAR.to);
+  const addSlab = (scale: number, from: number, to: number) =>
+    shapes.slab(scaleOutline(scale), from * height, to * height, wall);
+  addSlab(SHAFT.scale, 0, SHAFT.to);
+  addSlab((SHAFT.scale + 1) / 2, COLLAR.from, COLLAR.to);
   addSlab(1, GALLERY.from, GALLERY.to);
-  addSlab(CAB.footWidth, GALLERY.to, CAB.from);
-  addSlab(CAB.topWidth * 0.3, CAB.from, CAB.to); // the core in the middle of the control room
-  addSlab(ROOF.width, CAB.to, ROOF.to);
+  addSlab(CAB.footScale, GALLERY.to, CAB.from);
+  addSlab(CAB.topScale * 0.3, CAB.from, CAB.to); // the core in the middle of the control room
+  addSlab(ROOF.scale, CAB.to, ROOF.to);
 
-  const [foot, top] = [scaleOutline(CAB.footWidth), scaleOutline(CAB.topWidth)];
+  const [foot, top] = [scaleOutline(CAB.footScale), scaleOutline(CAB.topScale)];
   const [low, high] = [CAB.from * height, CAB.to * height];
   const atHeight = ([px, pz]: PlanPoint, y: number): Point => [px, y, pz];
   foot.forEach((corner, i) => {
@@ -45,7 +46,7 @@ export function buildOldControlTower(group: Object3D, { id, points = [], center,
     quad(atHeight(corner, low), atHeight(foot[next]!, low), atHeight(top[next]!, high), atHeight(top[i]!, high), glass);
   });
 
-  const radius = (SHAFT.width * distance(points[0]!, center)) / 1.02;
+  const radius = (SHAFT.scale * distance(points[0]!, center)) / 1.02;
   const strip = (WINDOW_STRIP.to - WINDOW_STRIP.from) * height;
   for (let side = 0; side < 4; side++) {
     const turn = (side * Math.PI) / 2;

@@ -24,7 +24,7 @@ type CompoundTools = MergedShapes & { mats: CompoundMaterials };
 /** Additional parts of single buildings, by their id. `roof` is the height of the roof. Positions are scene metres. */
 const ADDITIONAL_PARTS: Readonly<Record<string, (tools: CompoundTools, roof: number) => void>> = {
   'OSM-758856661': buildForecourt,
-  'OSM-758856662': buildRoofPlant,
+  'OSM-758856662': buildRoofEquipment,
 };
 const GREEN_ROOF_ID = 'OSM-758856661';
 
@@ -71,14 +71,18 @@ function buildGlassBand({ quad, box, mats }: CompoundTools, outline: Polyline, f
   }
 }
 
-function buildRoofPlant({ box, column, mats }: CompoundTools, roof: number): void {
+function buildRoofEquipment(tools: CompoundTools, roof: number): void {
+  const { box, mats } = tools;
   box(21, 0.5, 19, 297, roof + 0.6, -109, mats.roof, COMPOUND_YAW);
   box(6, 1.1, 6, 295, roof + 1.3, -109, mats.trim, COMPOUND_YAW);
-  for (let unit = 0; unit < 3; unit++) {
-    const [x, z] = [275 + 6 * unit, -108.5 - 0.44 * unit];
-    box(4.8, 0.7, 5, x, roof + 0.7, z, mats.trim, COMPOUND_YAW);
-    column(x, roof + 1.2 - 0.175, z, 0.35, 1.5, 1.5, 20, mats.glass);
-  }
+  for (let unit = 0; unit < 3; unit++) addVentilationUnit(tools, 275 + 6 * unit, roof, -108.5 - 0.44 * unit);
+}
+
+/** Adds a flat casing with a round fan on top. */
+function addVentilationUnit({ box, column, mats }: CompoundTools, x: number, roof: number, z: number): void {
+  const fan = { y: roof + 1.025, height: 0.35, radius: 1.5, sides: 20 };
+  box(4.8, 0.7, 5, x, roof + 0.7, z, mats.trim, COMPOUND_YAW);
+  column(x, fan.y, z, fan.height, fan.radius, fan.radius, fan.sides, mats.glass);
 }
 
 const FORECOURT: Polyline = [

@@ -15,23 +15,32 @@ const CLEARANCE_M = { building: 8, link: 5, frontage: 2 };
 const MIN_X_FROM_T3 = 456;
 
 /**
- * Returns a function that tells whether cars must keep off a position: the building inside a car park, its link, its
- * frontage and the planted strips.
+ * Returns a function that tells whether a position in a car park with an annex is unusable for cars: at the annex, its
+ * link, its frontage or a planted strip, or too close to Terminal 3.
  */
-export function createAnnexExclusion({ annex }: ParkingArea, strips: Polyline): (x: number, z: number) => boolean {
+export function createAnnexObstacleTest(
+  { annex }: ParkingArea,
+  plantedStrips: Polyline,
+): (x: number, z: number) => boolean {
   if (!annex) return () => false;
   const building = resolveCenter(annex.center, annex.local_center);
   const link = resolveCenter(annex.link_center, annex.local_link_center);
-  const { frontage_bar: bar } = annex;
+  const { frontage_bar: frontage } = annex;
+
+  const isAtAnnex = (place: PlanPoint) =>
+    isWithin(place, building, annex.width, annex.depth, CLEARANCE_M.building) ||
+    isWithin(place, link, annex.link_width, annex.link_depth, CLEARANCE_M.link);
+  const isAtFrontage = (place: PlanPoint) =>
+    frontage !== undefined &&
+    isWithin(place, frontage.local_center, frontage.width, frontage.depth, CLEARANCE_M.frontage);
+  const isOnPlantedStrip = (scenePlace: PlanPoint) =>
+    plantedStrips.some((strip) => isWithin(scenePlace, strip, STRIPS.width, STRIPS.depth, 0));
+
   return (sceneX, sceneZ) => {
-    if (sceneToTerminal('T3', sceneX, sceneZ)[0] < MIN_X_FROM_T3) return true;
+    const isTooCloseToT3 = sceneToTerminal('T3', sceneX, sceneZ)[0] < MIN_X_FROM_T3;
+    if (isTooCloseToT3) return true;
     const place = sceneToTerminal('T2', sceneX, sceneZ);
-    return (
-      (bar !== undefined && isWithin(place, bar.local_center, bar.width, bar.depth, CLEARANCE_M.frontage)) ||
-      isWithin(place, building, annex.width, annex.depth, CLEARANCE_M.building) ||
-      isWithin(place, link, annex.link_width, annex.link_depth, CLEARANCE_M.link) ||
-      strips.some((strip) => isWithin([sceneX, sceneZ], strip, STRIPS.width, STRIPS.depth, 0))
-    );
+    return isAtFrontage(place) || isAtAnnex(place) || isOnPlantedStrip([sceneX, sceneZ]);
   };
 }
 

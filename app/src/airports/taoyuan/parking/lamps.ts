@@ -164,7 +164,8 @@ function planRoadLamps(site: LampSite): Pick<ParkingLampLayout, 'road' | 'roofed
 function planLampBelowRoof(road: RoadSegment, [x, z]: PlanPoint, y: number): ParkingLamp | undefined {
   const { height, reach } = ROAD_LAMP;
   const lamp = { x, y, z, dx: 0, dz: 0, height, reach, road: road.id };
-  return clashesWith(T2_ROOFS, lamp) ? lamp : undefined;
+  const isBelowRoof = overlapsAny(T2_ROOFS, lamp);
+  return isBelowRoof ? lamp : undefined;
 }
 
 function isLitRoad([x, z]: PlanPoint, y: number, { insideAirportBuilding }: LampSite): boolean {
@@ -187,14 +188,14 @@ function planLampBesideRoad(
     const [x, z] = [poolX + outX * aside, poolZ + outZ * aside];
     if (site.insideAirportBuilding(x, z) || site.nearGroundRoad(x, z, fromRoad)) continue;
     const lamp = { x, y, z, dx: -outX, dz: -outZ, height, reach, road: road.id, poolX, poolZ };
-    if (!clashesWithT2Annex(lamp) && !clashesWith(T2_ROOFS, lamp)) return lamp;
+    if (!clashesWithT2Annex(lamp) && !overlapsAny(T2_ROOFS, lamp)) return lamp;
   }
   return undefined;
 }
 
-export const clashesWithT2Annex = (lamp: LampPost): boolean => clashesWith(t2AnnexVolumes, lamp);
+export const clashesWithT2Annex = (lamp: LampPost): boolean => overlapsAny(t2AnnexVolumes, lamp);
 
-function clashesWith(volumes: readonly Volume[], { x, y, z, dx, dz, height }: LampPost): boolean {
+function overlapsAny(volumes: readonly Volume[], { x, y, z, dx, dz, height }: LampPost): boolean {
   const foot = sceneToTerminal('T2', x, z);
   const tip = sceneToTerminal('T2', x + dx * ARM.length, z + dz * ARM.length);
   const [middleX, middleZ] = midpoint(foot, tip);

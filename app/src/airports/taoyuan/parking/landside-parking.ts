@@ -12,7 +12,7 @@ import type { TaoyuanSite } from '../build-operations';
 import { paletteMaterial } from '../palette';
 import { createRoadProximity, type RoadProximity } from '../roads/proximity';
 import { sceneToTerminal } from '../terminals/terminal-frames';
-import { createAnnexExclusion, plantParkingStrips } from './annex';
+import { createAnnexObstacleTest, plantParkingStrips } from './annex';
 import { addCoachBays, inCoachParking, P3_ID } from './coach-parking';
 import { chooseCarSpots, drawStallLines, parkingAngle, planStalls } from './stalls';
 
@@ -119,8 +119,8 @@ function* buildCarPark(park: CarPark): SlicedBuild<void> {
   const { data, parking, group, groups, materials, nearAnyRoad, nearThroughRoad } = park;
   group.add(createPaving(park));
   const strips = parking.annex ? plantParkingStrips(groups.roads, parking, park) : [];
-  const isExcluded = createAnnexExclusion(parking, strips);
-  const isInside = (x: number, z: number) => pointInPolygon(parking.points, x, z) && !isExcluded(x, z);
+  const isObstacle = createAnnexObstacleTest(parking, strips);
+  const isInside = (x: number, z: number) => pointInPolygon(parking.points, x, z) && !isObstacle(x, z);
 
   const coachBays = addCoachBays(group, parking, {
     insideParking: isInside,
@@ -140,7 +140,7 @@ function* buildCarPark(park: CarPark): SlicedBuild<void> {
     ({ x, z, corners }) =>
       corners.every((corner) => isInside(...corner) && !isTaken(corner)) &&
       !isTaken([x, z]) &&
-      !isExcluded(x, z) &&
+      !isObstacle(x, z) &&
       (isBuilding || !nearAnyRoad(x, z, ROAD_CLEARANCE_M)),
   );
   yield;

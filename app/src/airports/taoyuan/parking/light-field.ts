@@ -23,7 +23,7 @@ const HIGHEST_GROUND_LAMP_M = 1.3;
  * Draws the pools of all lamps into one texture. A texture lookup is much cheaper than a light source for each lamp.
  */
 export function bakeParkingLightField(lamps: readonly ParkingLamp[]): ParkingLightField {
-  const bounds = computeFieldBounds(lamps);
+  const bounds = computeFieldRectangle(lamps);
   const [originX, originZ, width, depth] = bounds;
   const [cellX, cellZ] = [width / (COLUMNS - 1), depth / (ROWS - 1)];
   const layers = [new Float32Array(COLUMNS * ROWS), new Float32Array(COLUMNS * ROWS)];
@@ -54,7 +54,8 @@ export function bakeParkingLightField(lamps: readonly ParkingLamp[]): ParkingLig
   return { texture, bounds, bytes: pixels.byteLength };
 }
 
-function computeFieldBounds(lamps: readonly ParkingLamp[]): ParkingLightField['bounds'] {
+/** Returns the rectangle around all pools of light: minimum x and z, width and depth. */
+function computeFieldRectangle(lamps: readonly ParkingLamp[]): ParkingLightField['bounds'] {
   if (lamps.length === 0) return [0, 0, 1, 1];
   let [minX, maxX, minZ, maxZ] = [Infinity, -Infinity, Infinity, -Infinity];
   for (const { x, z, reach, poolX = x, poolZ = z } of lamps) {
@@ -63,7 +64,9 @@ function computeFieldBounds(lamps: readonly ParkingLamp[]): ParkingLightField['b
     minZ = Math.min(minZ, z - reach, poolZ - reach);
     maxZ = Math.max(maxZ, z + reach, poolZ + reach);
   }
-  return [minX - MARGIN_M, minZ - MARGIN_M, maxX - minX + 2 * MARGIN_M, maxZ - minZ + 2 * MARGIN_M];
+  const width = maxX - minX + 2 * MARGIN_M;
+  const depth = maxZ - minZ + 2 * MARGIN_M;
+  return [minX - MARGIN_M, minZ - MARGIN_M, width, depth];
 }
 
 const cellRange = (center: number, reach: number, cell: number, count: number): [first: number, last: number] => [

@@ -71,7 +71,8 @@ export function drawStallLines(stalls: readonly Stall[], material: Material, y: 
     for (const [a, b] of [corners.slice(0, 2), corners.slice(1, 3)]) {
       const { length, toWorld } = planLine(a, b);
       const offsetEdge = (metres: number) => [toWorld(0, metres), toWorld(length, metres)];
-      strips.add({ right: offsetEdge(STALL_M.line / 2), left: offsetEdge(-STALL_M.line / 2) }, 1, 0, 1, y, y);
+      const lineSides = { right: offsetEdge(STALL_M.line / 2), left: offsetEdge(-STALL_M.line / 2) };
+      strips.addPiece(lineSides, { segment: 1, fromShare: 0, toShare: 1, startY: y, endY: y });
     }
   }
   return new Mesh(strips.toGeometry(), material);

@@ -7,6 +7,17 @@ const INITIAL_CAPACITY = 64; // number of strips
 /** The two sides of a painted line. They have the same number of points. */
 export type StripSides = { left: Polyline; right: Polyline };
 
+/** A part of one segment of a painted line. Segment i leads from point i − 1 to point i of its sides. */
+export type StripPiece = {
+  segment: number;
+  /** Where the piece begins and ends, as shares of the segment's length. */
+  fromShare: number;
+  toShare: number;
+  /** Heights of the segment's two ends, not of the piece's. */
+  startY: number;
+  endY: number;
+};
+
 /**
  * Creates a collector for flat, upward-facing strips, which become one geometry. Consecutive strips share their
  * corners.
@@ -19,29 +30,25 @@ export function createFlatStrips() {
   let lastSides: StripSides | undefined; // sides of the last strip, if the next one may continue it
   let lastSegment = 0;
 
-  function addCorners({ right, left }: StripSides, i: number, share: number, y: number): void {
+  function addCorners({ right, left }: StripSides, segment: number, share: number, y: number): void {
     if (positionLength === positions.length) {
       const larger = new Float32Array(positions.length * 2);
       larger.set(positions);
       positions = larger;
     }
-    positions[positionLength] = MathUtils.lerp(right[i - 1][0], right[i][0], share);
+    positions[positionLength] = MathUtils.lerp(right[segment - 1][0], right[segment][0], share);
     positions[positionLength + 1] = y;
-    positions[positionLength + 2] = MathUtils.lerp(right[i - 1][1], right[i][1], share);
-    positions[positionLength + 3] = MathUtils.lerp(left[i - 1][0], left[i][0], share);
+    positions[positionLength + 2] = MathUtils.lerp(right[segment - 1][1], right[segment][1], share);
+    positions[positionLength + 3] = MathUtils.lerp(left[segment - 1][0], left[segment][0], share);
     positions[positionLength + 4] = y;
-    positions[positionLength + 5] = MathUtils.lerp(left[i - 1][1], left[i][1], share);
+    positions[positionLength + 5] = MathUtils.lerp(left[segment - 1][1], left[segment][1], share);
     positionLength += 6;
   }
 
-  /**
-   * Adds the part of a strip between the points i − 1 and i, from one share of that segment to another. `startY` and
-   * `endY` are the heights of the two points.
-   */
-  function add(sides: StripSides, i: number, from: number, to: number, startY: number, endY: number): void {
-    const continuesLast = from === 0 && lastSides === sides && lastSegment === i - 1;
-    if (!continuesLast) addCorners(sides, i, from, MathUtils.lerp(startY, endY, from));
-    addCorners(sides, i, to, MathUtils.lerp(startY, endY, to));
+  function addPiece(sides: StripSides, { segment, fromShare, toShare, startY, endY }: StripPiece): void {
+    const continuesLastPiece = fromShare === 0 && lastSides === sides && lastSegment === segment - 1;
+    if (!continuesLastPiece) addCorners(sides, segment, fromShare, MathUtils.lerp(startY, endY, fromShare));
+    addCorners(sides, segment, toShare, MathUtils.lerp(startY, endY, toShare));
     if (indexLength === index.length) {
       const larger = new Uint32Array(index.length * 2);
       larger.set(index);
@@ -53,8 +60,8 @@ export function createFlatStrips() {
     index[indexLength + 2] = index[indexLength + 4] = last;
     index[indexLength + 5] = last - 2;
     indexLength += 6;
-    lastSides = to === 1 ? sides : undefined;
-    lastSegment = i;
+    lastSides = toShare === 1 ? sides : undefined;
+    lastSegment = segment;
   }
 
   function toGeometry(): BufferGeometry {
@@ -67,7 +74,7 @@ export function createFlatStrips() {
     return geometry;
   }
 
-  return { add, toGeometry };
+  return { addPiece, toGeometry };
 }
 
 export type FlatStrips = ReturnType<typeof createFlatStrips>;

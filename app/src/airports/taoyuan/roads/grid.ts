@@ -17,6 +17,7 @@ const MARGIN_M = { covered: 0.25, beside: 0.3, roof: 1.5 };
 const SAME_PAVEMENT_M = 0.08;
 const ROOF_OVERHANG_M = 1.2; // additional width of an underground road's roof
 const PARALLEL = 0.98;
+const SUNKEN_Y = -1; // any height below `SUNKEN_BELOW_M`
 
 /**
  * Finds the roads at a position. (x, z) is a plan point, and `y` the height of `road` there; `road` itself doesn't
@@ -55,14 +56,15 @@ export function* createRoadGridInSlices(roads: readonly RoadSegment[]): SlicedBu
 
   function clearOfSunkenCrossings(road: RoadSegment, a: PlanPoint, b: PlanPoint): Interval[] {
     const roofWidth = roadWidth(road) + ROOF_OVERHANG_M;
-    const crossings: RoadSpan[] = [];
-    for (const span of index.spansNear(a, b, roofWidth / 2 + MARGIN_M.roof)) {
-      if (span.road === road || span.road.buried || Math.min(span.ya, span.yb) >= SUNKEN_BELOW_M) continue;
-      if ((span.continuesAtA && isEndOfRoad(road, span.a)) || (span.continuesAtB && isEndOfRoad(road, span.b)))
-        continue; // the cutting through which this road itself surfaces
-      crossings.push({ ...span, width: span.width + roofWidth, ya: -1, yb: -1 });
+    const openCuttings: RoadSpan[] = [];
+    for (const crossing of index.spansNear(a, b, roofWidth / 2 + MARGIN_M.roof)) {
+      const isAtGround = Math.min(crossing.ya, crossing.yb) >= SUNKEN_BELOW_M;
+      if (crossing.road === road || crossing.road.buried || isAtGround) continue;
+      if (isCuttingWhereRoadSurfaces(crossing, road)) continue;
+      openCuttings.push({ ...crossing, width: crossing.width + roofWidth, ya: SUNKEN_Y, yb: SUNKEN_Y });
     }
-    return freeSunkenIntervals(a, b, -1, -1, crossings);
+    // All heights are equal here, so that every cutting interrupts the line, no matter how deep it is.
+    return freeSunkenIntervals(a, b, SUNKEN_Y, SUNKEN_Y, openCuttings);
   }
 
   return {
@@ -74,3 +76,7 @@ export function* createRoadGridInSlices(roads: readonly RoadSegment[]): SlicedBu
     findJoiningSpans: (road, a, b) => [...index.spansNear(a, b, 0)].filter((span) => span.road !== road),
   };
 }
+
+/** Whether a cutting continues an underground road at one of its ends, where it comes to the surface. */
+const isCuttingWhereRoadSurfaces = ({ a, b, continuesAtA, continuesAtB }: RoadSpan, road: RoadSegment): boolean =>
+  (continuesAtA === true && isEndOfRoad(road, a)) || (continuesAtB === true && isEndOfRoad(road, b));

@@ -26,8 +26,8 @@ import { buildRoadStructures } from './structures';
 
 const ROAD_Y = surfaceLayerHeights.road;
 /**
- * Maximum difference from the usual height at which a surface counts as flat. Flat surfaces are part of the prepared
- * polygons.
+ * Maximum difference from the usual height at which a surface counts as flat. The surface layout contains all flat
+ * surfaces.
  */
 const FLAT_M = 0.08;
 const SAME_HEIGHT_M = 2e-5;
@@ -78,15 +78,15 @@ export function* buildTaoyuanRoadsInSlices({
   const layout = data.surfaceLayout;
   if (layout) {
     const { t3_roof: roof, parkingAisles } = layout;
-    const prepared: BufferGeometry[] = [];
+    const layoutSurfaces: BufferGeometry[] = [];
     for (let first = 0; first < layout.roads.length; first += POLYGONS_PER_SLICE) {
-      prepared.push(buildPreparedSurface(layout.roads.slice(first, first + POLYGONS_PER_SLICE), ROAD_Y));
+      layoutSurfaces.push(buildLayoutSurface(layout.roads.slice(first, first + POLYGONS_PER_SLICE), ROAD_Y));
       yield;
     }
-    if (roof?.polygons.length) prepared.push(buildPreparedSurface(roof.polygons, roof.elevation + ROAD_Y));
-    for (const surface of prepared) registerDrivingSurface(groups.roads, surface);
-    surfaces.push(...prepared);
-    parkingSurfaces.push(buildPreparedSurface(parkingAisles, ROAD_Y));
+    if (roof?.polygons.length) layoutSurfaces.push(buildLayoutSurface(roof.polygons, roof.elevation + ROAD_Y));
+    for (const surface of layoutSurfaces) registerDrivingSurface(groups.roads, surface);
+    surfaces.push(...layoutSurfaces);
+    parkingSurfaces.push(buildLayoutSurface(parkingAisles, ROAD_Y));
   }
 
   const grid = yield* createRoadGridInSlices(data.roads);
@@ -127,14 +127,14 @@ export function* buildTaoyuanRoadsInSlices({
   yield;
 }
 
-function buildPreparedSurface(polygons: PolygonSet, height: number): BufferGeometry {
+function buildLayoutSurface(polygons: PolygonSet, height: number): BufferGeometry {
   return buildPolygonGeometry(polygons, height).deleteAttribute('uv');
 }
 
-/** Builds a road's surface. If there are prepared polygons, it leaves out the flat parts, which they contain. */
+/** Builds a road's surface. The flat parts are left out if there is a surface layout, which contains them already. */
 function buildRoadSurface({ road, edges }: RoadGeometry, layout: SurfaceLayout | undefined): BufferGeometry {
   const whole = createRibbonIndex(edges.length / 6);
-  const drawn = layout ? removePreparedTriangles(edges, whole, road, layout) : whole;
+  const drawn = layout ? removeTrianglesDrawnByLayout(edges, whole, road, layout) : whole;
   const surface = new BufferGeometry();
   surface.setAttribute('position', new BufferAttribute(edges, 3));
   surface.setIndex(compactIndex(drawn, edges.length / 3));
@@ -142,7 +142,7 @@ function buildRoadSurface({ road, edges }: RoadGeometry, layout: SurfaceLayout |
   return surface;
 }
 
-function removePreparedTriangles(
+function removeTrianglesDrawnByLayout(
   edges: Float32Array,
   corners: Uint32Array,
   road: RoadSegment,
@@ -155,7 +155,8 @@ function removePreparedTriangles(
     const [low, high] = [Math.min(a, b, c), Math.max(a, b, c)];
     const isFlat = ROAD_Y - low <= FLAT_M && high - ROAD_Y <= FLAT_M;
     const isOnRoof = roofY - low < SAME_HEIGHT_M && high - roofY < SAME_HEIGHT_M;
-    if (!isFlat && !isOnRoof) kept.push(corners[i], corners[i + 1], corners[i + 2]);
+    const isDrawnByLayout = isFlat || isOnRoof;
+    if (!isDrawnByLayout) kept.push(corners[i], corners[i + 1], corners[i + 2]);
   }
   return kept;
 }

@@ -25,8 +25,9 @@ export function paintEdgeLines(
       const [startY, endY] = [elevations[i - 1], elevations[i]];
       const isFree = (share: number) =>
         !grid.coveredByOtherRoad(road, ...lerpPlanPoint(start, end, share), MathUtils.lerp(startY, endY, share));
-      for (const [from, to] of findFreeIntervals(distance(start, end), isFree)) {
-        paint.add(sides, i, from, to, startY + EDGE_LINE.above, endY + EDGE_LINE.above);
+      const lineHeights = { startY: startY + EDGE_LINE.above, endY: endY + EDGE_LINE.above };
+      for (const [fromShare, toShare] of findFreeIntervals(distance(start, end), isFree)) {
+        paint.addPiece(sides, { segment: i, fromShare, toShare, ...lineHeights });
       }
     }
   }
@@ -113,11 +114,12 @@ function paintDashes(
   const { left, right } = sides;
   for (let i = 1; i < left.length; i++) {
     const [startY, endY] = [elevations[i - 1], elevations[i]];
-    for (const [from, to] of planDashes(distances[i - 1], distances[i])) {
-      const share = (from + to) / 2;
+    const dashHeights = { startY: startY + DASH.above, endY: endY + DASH.above };
+    for (const [fromShare, toShare] of planDashes(distances[i - 1], distances[i])) {
+      const share = (fromShare + toShare) / 2;
       const middle = midpoint(lerpPlanPoint(left[i - 1], left[i], share), lerpPlanPoint(right[i - 1], right[i], share));
       if (!shouldPaint(...middle, MathUtils.lerp(startY, endY, share), i)) continue;
-      paint.add(sides, i, from, to, startY + DASH.above, endY + DASH.above);
+      paint.addPiece(sides, { segment: i, fromShare, toShare, ...dashHeights });
     }
   }
 }
@@ -127,7 +129,8 @@ function paintDashedLine(line: Polyline, paint: FlatStrips): void {
   let startM = 0;
   for (let i = 1; i < sides.left.length; i++) {
     const endM = startM + distance(line[i - 1], line[i]);
-    for (const [from, to] of planDashes(startM, endM)) paint.add(sides, i, from, to, DASH.above, DASH.above);
+    for (const [fromShare, toShare] of planDashes(startM, endM))
+      paint.addPiece(sides, { segment: i, fromShare, toShare, startY: DASH.above, endY: DASH.above });
     startM = endM;
   }
 }

@@ -7,10 +7,10 @@ import type { TerrainHeight } from './terrain';
 const BELOW_GROUND_M = 0.01; // below the roads, above the terrain's mesh
 // The terrain folds where x, z or x + z is a multiple of its grid's step: along the grid's lines and one diagonal of
 // each cell.
-const FOLDS = [
-  [1, 0],
-  [0, 1],
-  [1, 1],
+const GRID_LINE_NORMALS = [
+  [1, 0], // lines of equal x
+  [0, 1], // lines of equal z
+  [1, 1], // diagonals
 ] as const;
 
 /** Corners of a convex polygon: x, z, x, z … */
@@ -26,9 +26,10 @@ export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHe
   for (let at = 0; at < corners.length; at += 3) {
     const [a, b, c] = [corners[at] * 3, corners[at + 1] * 3, corners[at + 2] * 3];
     let pieces: Outline[] = [[source[a], source[a + 2], source[b], source[b + 2], source[c], source[c + 2]]];
-    for (const [factorX, factorZ] of isLevel(pieces[0]) ? [] : FOLDS) {
-      const origin = factorX * left + factorZ * top;
-      pieces = pieces.flatMap((piece) => cutAtFolds(piece, factorX, factorZ, origin, step));
+    const normalsToCut = isLevel(pieces[0]) ? [] : GRID_LINE_NORMALS;
+    for (const [normalX, normalZ] of normalsToCut) {
+      const origin = normalX * left + normalZ * top;
+      pieces = pieces.flatMap((piece) => cutAlongGridLines(piece, normalX, normalZ, origin, step));
     }
     for (const piece of pieces) {
       for (let i = 2; i + 3 < piece.length; i += 2) {
@@ -62,28 +63,37 @@ export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHe
   }
 }
 
-/** Cuts a polygon along the lines where `factorX * x + factorZ * z - origin` is a multiple of `step`. */
-function cutAtFolds(outline: Outline, factorX: number, factorZ: number, origin: number, step: number): Outline[] {
-  const gridPositions: number[] = [];
+/**
+ * Cuts a polygon along parallel lines of the terrain's grid: those where `normalX * x + normalZ * z - origin` is a
+ * multiple of `step`.
+ */
+function cutAlongGridLines(
+  outline: Outline,
+  normalX: number,
+  normalZ: number,
+  origin: number,
+  step: number,
+): Outline[] {
+  const distancesInSteps: number[] = [];
   for (let i = 0; i < outline.length; i += 2) {
-    gridPositions.push((factorX * outline[i] + factorZ * outline[i + 1] - origin) / step);
+    distancesInSteps.push((normalX * outline[i] + normalZ * outline[i + 1] - origin) / step);
   }
-  const first = Math.floor(Math.min(...gridPositions)) + 1;
-  const last = Math.ceil(Math.max(...gridPositions)) - 1;
+  const first = Math.floor(Math.min(...distancesInSteps)) + 1;
+  const last = Math.ceil(Math.max(...distancesInSteps)) - 1;
   if (first > last) return [outline];
   const pieces: Outline[] = [];
   for (let band = first; band <= last + 1; band++) {
-    const piece = clipToBand(outline, gridPositions, band - 1, band);
+    const piece = clipToBand(outline, distancesInSteps, band - 1, band);
     if (piece.length >= 6) pieces.push(piece);
   }
   return pieces;
 }
 
-function clipToBand(outline: Outline, gridPositions: readonly number[], from: number, to: number): number[] {
+function clipToBand(outline: Outline, distancesInSteps: readonly number[], from: number, to: number): number[] {
   const piece: number[] = [];
-  for (let i = 0; i < gridPositions.length; i++) {
-    const next = (i + 1) % gridPositions.length;
-    const [start, end] = [gridPositions[i], gridPositions[next]];
+  for (let i = 0; i < distancesInSteps.length; i++) {
+    const next = (i + 1) % distancesInSteps.length;
+    const [start, end] = [distancesInSteps[i], distancesInSteps[next]];
     if (start >= from && start <= to) piece.push(outline[2 * i], outline[2 * i + 1]);
     for (const line of start < end ? [from, to] : [to, from]) {
       if ((start - line) * (end - line) >= 0) continue;

@@ -169,25 +169,25 @@ function buildTerrainGeometry(
   const positions = createTripleBuffer(Float32Array);
   const colors = createTripleBuffer(Float32Array);
   const index = createTripleBuffer(Uint32Array);
-  let corners = 0;
+  let vertexCount = 0;
   const shade = new Color();
-  const corner = new Float64Array(4);
+  const cornerHeights = new Float64Array(4);
 
   function addQuad(x0: number, x1: number, z0: number, z1: number): void {
     if (hole && isInside(hole, (x0 + x1) / 2, (z0 + z1) / 2)) return;
-    corner[0] = heightAt(x0, z0);
-    corner[1] = heightAt(x1, z0);
-    corner[2] = heightAt(x0, z1);
-    corner[3] = heightAt(x1, z1);
-    if (Math.max(corner[0], corner[1], corner[2], corner[3]) <= FLAT_M) return;
+    cornerHeights[0] = heightAt(x0, z0);
+    cornerHeights[1] = heightAt(x1, z0);
+    cornerHeights[2] = heightAt(x0, z1);
+    cornerHeights[3] = heightAt(x1, z1);
+    if (Math.max(cornerHeights[0], cornerHeights[1], cornerHeights[2], cornerHeights[3]) <= FLAT_M) return;
     for (let i = 0; i < 4; i++) {
-      positions.add(i & 1 ? x1 : x0, corner[i] + MESH_Y, i & 2 ? z1 : z0);
-      shade.lerpColors(GREENS.low, GREENS.high, smoothstep(GREENS.lowM, GREENS.highM, corner[i]));
+      positions.add(i & 1 ? x1 : x0, cornerHeights[i] + MESH_Y, i & 2 ? z1 : z0);
+      shade.lerpColors(GREENS.low, GREENS.high, smoothstep(GREENS.lowM, GREENS.highM, cornerHeights[i]));
       colors.add(shade.r, shade.g, shade.b);
     }
-    index.add(corners, corners + 2, corners + 1);
-    index.add(corners + 1, corners + 2, corners + 3);
-    corners += 4;
+    index.add(vertexCount, vertexCount + 2, vertexCount + 1);
+    index.add(vertexCount + 1, vertexCount + 2, vertexCount + 3);
+    vertexCount += 4;
   }
 
   const columnEdges = cellEdges(columns, minX, step, hole?.[0], hole?.[1]);

@@ -6,48 +6,54 @@ import { sceneToTerminal } from './terminal-frames';
 
 export type ConcourseEdge = OutlineEdge & {
   /** Whether this is a short edge on the outer side of Terminal 1's concourses, where the waiting rooms project. */
-  isOnBaySide: boolean;
+  isOnWaitingRoomSide: boolean;
   /** Whether the edge belongs to a round waiting room. */
-  isRoundBay: boolean;
+  isRoundWaitingRoom: boolean;
 };
 
-const BAY_CONCOURSES = new Set(['A', 'B']);
+const CONCOURSES_WITH_WAITING_ROOMS = new Set(['A', 'B']);
 const FAR_SHARE = 0.4;
-const MAX_BAY_EDGE_M = 18;
+const MAX_WAITING_ROOM_EDGE_M = 18;
 const BEND_RADIUS_M = { min: 14, max: 45 };
-const BAY_RUN = { minEdges: 4, minRound: 2 };
+const WAITING_ROOM = { minEdges: 4, minRound: 2 };
 
 /** Finds the round waiting rooms of a concourse. Returns one record for each edge of its outline, in order. */
 export function classifyConcourseEdges({ id, points = [] }: SceneFeature): ConcourseEdge[] {
   const count = points.length;
-  const distances = points.map(([x, z]) => Math.abs(sceneToTerminal('T1', x, z)[1]));
-  const minBayDistance = MathUtils.lerp(Math.min(...distances), Math.max(...distances), FAR_SHARE);
+  // The waiting rooms project from the side that faces away from Terminal 1.
+  const distancesFromT1 = points.map(([x, z]) => Math.abs(sceneToTerminal('T1', x, z)[1]));
+  const [nearest, farthest] = [Math.min(...distancesFromT1), Math.max(...distancesFromT1)];
+  const minWaitingRoomDistance = MathUtils.lerp(nearest, farthest, FAR_SHARE);
   const edges = outlineEdges(points).map((edge, i): ConcourseEdge => {
     const { from, to, length } = edge;
     const bendRadius = Math.min(
       circumradius(points[(i + count - 1) % count], from, to),
       circumradius(from, to, points[(i + 2) % count]),
     );
-    const distance = (distances[i] + distances[(i + 1) % count]) / 2;
-    const isOnBaySide = BAY_CONCOURSES.has(id) && distance > minBayDistance && length < MAX_BAY_EDGE_M;
+    const distanceFromT1 = (distancesFromT1[i] + distancesFromT1[(i + 1) % count]) / 2;
+    const isOnFarSide = distanceFromT1 > minWaitingRoomDistance;
+    const isOnWaitingRoomSide =
+      CONCOURSES_WITH_WAITING_ROOMS.has(id) && isOnFarSide && length < MAX_WAITING_ROOM_EDGE_M;
     const isRound = bendRadius > BEND_RADIUS_M.min && bendRadius < BEND_RADIUS_M.max;
-    return { ...edge, isOnBaySide, isRoundBay: isOnBaySide && isRound };
+    return { ...edge, isOnWaitingRoomSide, isRoundWaitingRoom: isOnWaitingRoomSide && isRound };
   });
-  markWholeBays(edges);
+  markWholeWaitingRooms(edges);
   return edges;
 }
 
-/** Marks all edges of a row on the bay side as round if enough of them are, because some bend only slightly. */
-function markWholeBays(edges: readonly ConcourseEdge[]): void {
+/**
+ * Marks all edges of a row on the waiting rooms' side as round if enough of them are, because some bend only slightly.
+ */
+function markWholeWaitingRooms(edges: readonly ConcourseEdge[]): void {
   const count = edges.length;
   edges.forEach((edge, first) => {
-    const isStartOfRow = edge.isOnBaySide && !edges[(first + count - 1) % count].isOnBaySide;
+    const isStartOfRow = edge.isOnWaitingRoomSide && !edges[(first + count - 1) % count].isOnWaitingRoomSide;
     if (!isStartOfRow) return;
     const row: ConcourseEdge[] = [];
-    for (let i = first; row.length < count && edges[i % count].isOnBaySide; i++) row.push(edges[i % count]);
-    const roundCount = row.filter(({ isRoundBay }) => isRoundBay).length;
-    if (row.length < BAY_RUN.minEdges || roundCount < BAY_RUN.minRound) return;
-    for (const baySideEdge of row) baySideEdge.isRoundBay = true;
+    for (let i = first; row.length < count && edges[i % count].isOnWaitingRoomSide; i++) row.push(edges[i % count]);
+    const roundCount = row.filter(({ isRoundWaitingRoom }) => isRoundWaitingRoom).length;
+    if (row.length < WAITING_ROOM.minEdges || roundCount < WAITING_ROOM.minRound) return;
+    for (const waitingRoomEdge of row) waitingRoomEdge.isRoundWaitingRoom = true;
   });
 }
 

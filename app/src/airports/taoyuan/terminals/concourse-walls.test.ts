@@ -11,7 +11,7 @@ import { buildRolledEaveGeometry } from './rolled-eaves';
 import { terminalToScene } from './terminal-frames';
 
 /** A straight concourse with a round waiting room of `steps` edges on its outer side, in Terminal 1's coordinates. */
-function concourseWithBay(id: string, side: 1 | -1, steps: number): SceneFeature {
+function concourseWithWaitingRoom(id: string, side: 1 | -1, steps: number): SceneFeature {
   const arc = Array.from({ length: steps + 1 }, (_, i): PlanPoint => {
     const turn = (Math.PI * i) / steps;
     return [250 - 22 * Math.cos(turn), side * (192 + 22 * Math.sin(turn))];
@@ -26,8 +26,8 @@ test.each([
   ['B', 8, 8],
   ['C', 8, 0],
 ])('concourse %s with a projecting room of %d edges has %d round ones', (id, steps, round) => {
-  const edges = classifyConcourseEdges(concourseWithBay(id, 1, steps));
-  expect(edges.filter(({ isRoundBay }) => isRoundBay)).toHaveLength(round);
+  const edges = classifyConcourseEdges(concourseWithWaitingRoom(id, 1, steps));
+  expect(edges.filter(({ isRoundWaitingRoom }) => isRoundWaitingRoom)).toHaveLength(round);
 });
 
 test.each([
@@ -35,7 +35,7 @@ test.each([
   ['B', 1, 6],
 ] as const)('the flag of concourse %s hangs before its outer wall and faces the aircraft', (id, side, flagX) => {
   const group = new Group();
-  buildLegacyConcourseGlazing(group, concourseWithBay(id, side, 8), createTaoyuanMaterials());
+  buildLegacyConcourseGlazing(group, concourseWithWaitingRoom(id, side, 8), createTaoyuanMaterials());
   const flag = group.getObjectByName(`${id} 廊廳空側國旗板`) as Mesh;
   const [x, z] = terminalToScene('T1', flagX, side * 192.8);
   expect([flag.position.x, flag.position.z]).toEqual([expect.closeTo(x, 1), expect.closeTo(z, 1)]);

@@ -1,4 +1,4 @@
-import { BoxGeometry, DoubleSide, Mesh, type MeshStandardMaterial, type Object3D } from 'three';
+import { BoxGeometry, type BufferGeometry, DoubleSide, Mesh, type MeshStandardMaterial, type Object3D } from 'three';
 import type { Polyline } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
@@ -26,7 +26,7 @@ export type InteriorFloorOptions = {
 
 /**
  * Adds the interior that is visible through the glazing: floors at the given heights, a ceiling below the roof, and
- * strip lights along the walls.
+ * strip lights along the walls. Returns the mesh of all floors, whose vertices are in the order of the floors.
  */
 export function addInteriorFloors(
   group: Object3D,
@@ -35,7 +35,7 @@ export function addInteriorFloors(
   ceilingHeight: number,
   extraFloors: readonly number[] = [],
   { ceiling = true, floorGlow = 0.3, ceilingGlow = 0.23, lampGlow = 0.9 }: InteriorFloorOptions = {},
-): void {
+): Mesh<BufferGeometry, MeshStandardMaterial> {
   const inset = insetOutline(outline, INSET_M);
   const floorMaterial = createInteriorLightMaterial(0xffe5bb, floorGlow);
   floorMaterial.color.setHex(0xc4c1b9);
@@ -43,7 +43,8 @@ export function addInteriorFloors(
   const lampMaterial = createInteriorLightMaterial(0xffefda, lampGlow);
 
   const slabs = [floorHeight, ...extraFloors].map((level) => extrudeOutline(inset, SLAB_M, level));
-  group.add(new Mesh(mergeAndDispose(slabs), floorMaterial));
+  const floors = new Mesh(mergeAndDispose(slabs), floorMaterial);
+  group.add(floors);
   if (ceiling) group.add(new Mesh(buildPolygonGeometry([[inset]], ceilingHeight - 0.8), ceilingMaterial));
 
   const lampLevels = ceiling ? [...extraFloors, ceilingHeight - 0.7] : extraFloors;
@@ -53,8 +54,9 @@ export function addInteriorFloors(
     const createBar = () => new BoxGeometry(edge.length - LAMP.endGapM, LAMP.height, LAMP.depth).rotateY(edge.yaw);
     return lampLevels.map((level) => createBar().translate(x, level - LAMP.belowM, z));
   });
-  if (lamps.length === 0) return;
+  if (lamps.length === 0) return floors;
   const bars = new Mesh(mergeAndDispose(lamps), lampMaterial);
   Object.assign(bars.userData, { maxCameraDistance: LAMP.visibleM } satisfies DistanceFlags);
   group.add(bars);
+  return floors;
 }

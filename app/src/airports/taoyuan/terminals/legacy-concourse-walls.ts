@@ -16,8 +16,8 @@ const ROOF_BELOW = 0.5;
 const MIN_EDGE = 0.05;
 const LOWER_WINDOWS = [6.8, 9.4] as const;
 const UPPER_WINDOWS = { from: 11.2, belowTop: 1.1 };
-const BAY_BANDS = { fixed: [5.6, 10.7], belowTop: [2.5, 1.15], height: 0.15 };
-const FRAME_MEMBER = { width: 0.23, depth: 0.28, everyInBay: 2.8, everyInWindow: 3.8 };
+const WAITING_ROOM_BANDS = { fixed: [5.6, 10.7], belowTop: [2.5, 1.15], height: 0.15 };
+const FRAME_MEMBER = { width: 0.23, depth: 0.28, everyInWaitingRoom: 2.8, everyInWindow: 3.8 };
 const FRAMES_VISIBLE_M = 2500;
 const PILASTER = { width: 0.65, depth: 0.14, every: 12 };
 
@@ -26,7 +26,7 @@ type WallTools = {
   addWall: ReturnType<typeof createWallBuilder>;
   solid: Material;
   window: Material;
-  bayGlass: Material;
+  waitingRoomGlass: Material;
   frame: Material;
   top: number;
   /** Distance from the wall to the front of its pilasters, in the direction (−dz, dx) of an edge. */
@@ -49,8 +49,8 @@ export function buildLegacyConcourseGlazing(
 
   const window = tagForNight(glass.clone(), { nightGlow: 0.28 });
   window.name = `${feature.id} corridor window bands`;
-  const bayGlass = window.clone();
-  bayGlass.name = `${feature.id} semicircular waiting room full-height glass`;
+  const waitingRoomGlass = window.clone();
+  waitingRoomGlass.name = `${feature.id} semicircular waiting room full-height glass`;
   const frame = steel.clone();
   frame.color.setHex(0x45627a);
   frame.name = 'Legacy concourse blue-grey window frames';
@@ -63,11 +63,11 @@ export function buildLegacyConcourseGlazing(
   const addWall = createWallBuilder(shapes, feature.points ?? []);
   const top = (feature.height ?? 0) - ROOF_BELOW;
   const outward = signedArea(feature.points ?? []) > 0 ? -PILASTER.depth : PILASTER.depth;
-  const tools: WallTools = { shapes, addWall, solid, window, bayGlass, frame, top, outward };
+  const tools: WallTools = { shapes, addWall, solid, window, waitingRoomGlass, frame, top, outward };
   const edges = classifyConcourseEdges(feature);
   for (const edge of edges) {
     if (edge.length < MIN_EDGE) continue;
-    if (edge.isRoundBay) buildBayWall(tools, edge);
+    if (edge.isRoundWaitingRoom) buildWaitingRoomWall(tools, edge);
     else buildBandedWall(tools, edge);
   }
   for (const mesh of shapes.finish()) {
@@ -81,17 +81,17 @@ export function buildLegacyConcourseGlazing(
   return true;
 }
 
-function buildBayWall(tools: WallTools, edge: ConcourseEdge): void {
-  const { addWall, solid, bayGlass, frame, top } = tools;
+function buildWaitingRoomWall(tools: WallTools, edge: ConcourseEdge): void {
+  const { addWall, solid, waitingRoomGlass, frame, top } = tools;
   const { from, to, length } = edge;
   let foot = FOOT;
-  for (const band of [...BAY_BANDS.fixed, ...BAY_BANDS.belowTop.map((below) => top - below)]) {
-    addWall(from, to, foot, band, bayGlass);
-    foot = band + BAY_BANDS.height;
+  for (const band of [...WAITING_ROOM_BANDS.fixed, ...WAITING_ROOM_BANDS.belowTop.map((below) => top - below)]) {
+    addWall(from, to, foot, band, waitingRoomGlass);
+    foot = band + WAITING_ROOM_BANDS.height;
     addWall(from, to, band, foot, frame);
   }
   addWall(from, to, foot, top, solid);
-  for (let at = 0; at < length; at += FRAME_MEMBER.everyInBay)
+  for (let at = 0; at < length; at += FRAME_MEMBER.everyInWaitingRoom)
     addFrameMember(tools, edge, at, FRAME_MEMBER.width, FOOT, top, frame);
 }
 

@@ -37,13 +37,20 @@ const PARKING_PODIUM_ID = 'MFB';
 const DECK_TOPS = [4.2, 8.4];
 const DECK_M = 0.5;
 const SAMPLE_EVERY_M = 1.5;
-const MIN_RUN_M = 0.01;
+const MIN_PIECE_M = 0.01;
 const WALL = { height: 3.65, thickness: 0.25, inset: 3, lowY: 2, highY: 6.2 };
 const ROAD_CLEARANCE_M = 0.8;
+const VEHICLE_ROOM_M = { below: 0.5, above: 5 }; // free space below and above the road in a corridor
 const SAME_LEVEL_M = 0.08;
 // In Terminal 3's coordinates: the centre line of the podium, and the entries from the road beside it.
 const MIDDLE = { x: 320, halfWidth: 7 };
 const ENTRY_X = [256, 398];
+/** Gaps of the lower wall for the entries. */
+const ENTRY_GAPS_X = [
+  [249, 263],
+  [391, 405],
+] as const;
+const MIDDLE_GAP_X = [[MIDDLE.x - MIDDLE.halfWidth, MIDDLE.x + MIDDLE.halfWidth]] as const;
 const ENTRY = { fromZ: 94, toZ: 106, fromX: 250, toX: 404, halfWidth: 6 };
 
 export function parkingPodiumOf(data: Pick<AirportSceneData, 'parkingPodium'>): ParkingPodium | undefined {
@@ -94,9 +101,9 @@ function localBounds({ points }: ParkingPodium): Bounds {
 /** Tests for positions where no column, wall or beam may stand. They are in Terminal 3's coordinates. */
 type Clearance = {
   hasRoofRoad: boolean;
-  isInCorridor(x: number, y: number, z: number): boolean;
+  isInVehicleCorridor(x: number, y: number, z: number): boolean;
   isInEntry(x: number, z: number): boolean;
-  isInMiddle(x: number): boolean;
+  isInMiddleGap(x: number): boolean;
   isOnRoofRoad(x: number, z: number): boolean;
   roofHeight: number;
 };
@@ -117,20 +124,23 @@ function planClearance(podium: ParkingPodium, roads: readonly RoadSegment[]): Cl
     return points.slice(1).map((b, i) => ({ a: points[i], b, ya: heights[i], yb: heights[i + 1], reach }));
   });
 
-  const isInCorridor = (x: number, y: number, z: number) =>
+  const hasMiddleGap = !circulation; // the podium is one piece if there is a road on its roof
+
+  const isInVehicleCorridor = (x: number, y: number, z: number) =>
     corridors.some(
-      ({ a, b, low, high, radius }) => y > low - 0.5 && y < high + 5 && distanceToSegment(a, b, x, z) < radius,
+      ({ a, b, low, high, radius }) =>
+        y > low - VEHICLE_ROOM_M.below && y < high + VEHICLE_ROOM_M.above && distanceToSegment(a, b, x, z) < radius,
     );
   return {
     hasRoofRoad: circulation !== undefined,
     roofHeight: podium.height,
-    isInCorridor,
+    isInVehicleCorridor,
     isInEntry: (x, z) =>
-      isInCorridor(x, 4, z) ||
+      isInVehicleCorridor(x, 4, z) ||
       (z > ENTRY.fromZ &&
         ((z < ENTRY.toZ && x > ENTRY.fromX && x < ENTRY.toX) ||
           ENTRY_X.some((entry) => Math.abs(x - entry) < ENTRY.halfWidth))),
-    isInMiddle: (x) => !circulation && Math.abs(x - MIDDLE.x) < MIDDLE.halfWidth,
+    isInMiddleGap: (x) => hasMiddleGap && Math.abs(x - MIDDLE.x) < MIDDLE.halfWidth,
     isOnRoofRoad: (x, z) =>
       roofSpans.some(({ a, b, ya, yb, reach }) => {
         const height = ya + (yb - ya) * projectOntoSegment(a, b, x, z);
@@ -143,7 +153,7 @@ type StructureTools = Bounds &
   Clearance &
   Pick<BuildOperations, 'box' | 'batchBox'> & { structure: Object3D; frame: Material; wall: Material };
 /** A beam or wall along x or z. It is centred at the height `y`, and at `cross` on the other axis. */
-type WallRun = {
+type Bar = {
   along: 'x' | 'z';
   from: number;
   to: number;
@@ -161,38 +171,37 @@ function buildStructure(tools: StructureTools): void {
   buildDeckStripes(tools);
 }
 
-function buildColumns({ structure, frame, batchBox, x0, x1, z0, z1, isInEntry, isInMiddle }: StructureTools): void {
+function buildColumns({ structure, frame, batchBox, x0, x1, z0, z1, isInEntry, isInMiddleGap }: StructureTools): void {
   const addEdgeColumn = (x: number, z: number) => batchBox(structure, 0.9, 8, 0.9, frame, x, 4, z);
   for (let x = x0 + 5; x <= x1 - 4; x += 12) {
     for (let z = z0 + 5; z <= z1 - 4; z += 12) {
-      if (!isInEntry(x, z) && !isInMiddle(x)) batchBox(structure, 0.8, 8.1, 0.8, frame, x, 4.05, z);
+      if (!isInEntry(x, z) && !isInMiddleGap(x)) batchBox(structure, 0.8, 8.1, 0.8, frame, x, 4.05, z);
     }
   }
   for (const x of [x0 + 1, x1 - 1]) {
     for (let z = z0 + 3; z < z1 - 2; z += 10) if (!isInEntry(x, z)) addEdgeColumn(x, z);
   }
   for (const z of [z0 + 1, z1 - 1]) {
-    for (let x = x0 + 3; x < x1 - 2; x += 10) if (!isInEntry(x, z) && !isInMiddle(x)) addEdgeColumn(x, z);
+    for (let x = x0 + 3; x < x1 - 2; x += 10) if (!isInEntry(x, z) && !isInMiddleGap(x)) addEdgeColumn(x, z);
   }
 }
 
 /** Adds walls slightly inside the edges, with gaps at the entries. */
 function buildWallPanels(tools: StructureTools): void {
   const { wall, x0, x1, z0, z1, hasRoofRoad } = tools;
-  const addPanel = (along: WallRun['along'], cross: number, y: number, from: number, to: number) =>
-    buildRun(tools, { along, from, to, cross, y, height: WALL.height, thickness: WALL.thickness }, wall);
-  for (const x of [x0 + 1, x1 - 1]) {
-    const inside = x + (x < 300 ? WALL.inset : -WALL.inset);
-    for (const y of [WALL.lowY, WALL.highY]) addPanel('z', inside, y, z0 + 3, z1 - 3);
+  const addPanel = (along: Bar['along'], cross: number, y: number, from: number, to: number) =>
+    addBarWithGaps(tools, { along, from, to, cross, y, height: WALL.height, thickness: WALL.thickness }, wall);
+  const inset = 1 + WALL.inset;
+  for (const x of [x0 + inset, x1 - inset]) {
+    for (const y of [WALL.lowY, WALL.highY]) addPanel('z', x, y, z0 + 3, z1 - 3);
   }
   const [from, to] = [x0 + 3, x1 - 3];
-  const upperSections = hasRoofRoad ? [[from, to]] : splitAtMiddle(from, to);
-  for (const z of [z0 + 1, z1 - 1]) {
-    const inside = z + (z < 0 ? WALL.inset : -WALL.inset);
-    for (const [start, end] of upperSections) addPanel('x', inside, WALL.highY, start, end);
-    // biome-ignore format: a row of gaps
-    const lowerSections = z > 0 ? [[from, 249], [263, 391], [405, to]] : [[from, to]];
-    for (const [start, end] of lowerSections) addPanel('x', inside, WALL.lowY, start, end);
+  const [closedSideZ, entrySideZ] = [z0 + inset, z1 - inset];
+  for (const z of [closedSideZ, entrySideZ]) {
+    const upperSections = splitAtGaps(from, to, hasRoofRoad ? [] : MIDDLE_GAP_X);
+    for (const [start, end] of upperSections) addPanel('x', z, WALL.highY, start, end);
+    const lowerSections = splitAtGaps(from, to, z === entrySideZ ? ENTRY_GAPS_X : []);
+    for (const [start, end] of lowerSections) addPanel('x', z, WALL.lowY, start, end);
   }
 }
 
@@ -200,10 +209,10 @@ function buildEdgeBeams(tools: StructureTools): void {
   const { frame, x0, x1, z0, z1, hasRoofRoad } = tools;
   for (const level of DECK_TOPS) {
     const beam = { y: level - 0.3, height: 0.9, thickness: 0.65 };
-    for (const cross of [x0, x1]) buildRun(tools, { along: 'z', from: z0, to: z1, cross, ...beam }, frame);
-    const isWhole = hasRoofRoad || level !== DECK_TOPS[0];
-    for (const [from, to] of isWhole ? [[x0, x1]] : splitAtMiddle(x0, x1)) {
-      for (const cross of [z0, z1]) buildRun(tools, { along: 'x', from, to, cross, ...beam }, frame);
+    for (const cross of [x0, x1]) addBarWithGaps(tools, { along: 'z', from: z0, to: z1, cross, ...beam }, frame);
+    const hasMiddleGap = !hasRoofRoad && level === DECK_TOPS[0];
+    for (const [from, to] of splitAtGaps(x0, x1, hasMiddleGap ? MIDDLE_GAP_X : [])) {
+      for (const cross of [z0, z1]) addBarWithGaps(tools, { along: 'x', from, to, cross, ...beam }, frame);
     }
   }
 }
@@ -211,13 +220,13 @@ function buildEdgeBeams(tools: StructureTools): void {
 function buildParapets(tools: StructureTools): void {
   const { frame, x0, x1, z0, z1, hasRoofRoad } = tools;
   const parapet = { y: 8.85, height: 0.95, thickness: 0.4 };
-  const runs: WallRun[] = [
+  const parapets: Bar[] = [
     ...[x0, x1].map((cross) => ({ along: 'z' as const, from: z0, to: z1, cross, ...parapet })),
     ...[z0, z1].map((cross) => ({ along: 'x' as const, from: x0, to: x1, cross, ...parapet })),
   ];
-  for (const run of runs) {
-    if (hasRoofRoad) buildRun(tools, run, frame);
-    else addBar(tools, run, run.from, run.to, frame);
+  for (const bar of parapets) {
+    if (hasRoofRoad) addBarWithGaps(tools, bar, frame);
+    else addUninterruptedBar(tools, bar, bar.from, bar.to, frame);
   }
 }
 
@@ -225,26 +234,34 @@ function buildDeckStripes(tools: StructureTools): void {
   const { frame, x0, x1, z0, z1 } = tools;
   for (const y of DECK_TOPS.map((top) => top + 0.05)) {
     for (let cross = z0 + 12; cross < z1 - 10; cross += 24) {
-      buildRun(tools, { along: 'x', from: x0 + 6, to: x1 - 6, cross, y, height: 0.08, thickness: 0.16 }, frame);
+      addBarWithGaps(tools, { along: 'x', from: x0 + 6, to: x1 - 6, cross, y, height: 0.08, thickness: 0.16 }, frame);
     }
   }
 }
 
-function splitAtMiddle(from: number, to: number): [number, number][] {
-  return [
-    [from, MIDDLE.x - MIDDLE.halfWidth],
-    [MIDDLE.x + MIDDLE.halfWidth, to],
-  ];
+/** Returns the sections between `from` and `to` that remain beside the gaps, which are in ascending order. */
+function splitAtGaps(
+  from: number,
+  to: number,
+  gaps: readonly (readonly [start: number, end: number])[],
+): [number, number][] {
+  const sections: [number, number][] = [];
+  let sectionStart = from;
+  for (const [gapStart, gapEnd] of gaps) {
+    sections.push([sectionStart, gapStart]);
+    sectionStart = gapEnd;
+  }
+  return [...sections, [sectionStart, to]];
 }
 
 /** Builds the parts of a beam or wall that are clear of corridors and of the road on the roof. */
-function buildRun(tools: StructureTools, run: WallRun, material: Material): void {
-  const { along, from, to, cross, y, height } = run;
+function addBarWithGaps(tools: StructureTools, bar: Bar, material: Material): void {
+  const { along, from, to, cross, y, height } = bar;
   if (to <= from) return;
   const [bottom, top] = [y - height / 2, y + height / 2];
   const isClear = (at: number) => {
     const [x, z] = along === 'x' ? [at, cross] : [cross, at];
-    if (tools.isInCorridor(x, bottom, z)) return false;
+    if (tools.isInVehicleCorridor(x, bottom, z)) return false;
     return top <= tools.roofHeight - 0.1 || !tools.isOnRoofRoad(x, z);
   };
   const samples = Math.ceil((to - from) / SAMPLE_EVERY_M);
@@ -254,14 +271,20 @@ function buildRun(tools: StructureTools, run: WallRun, material: Material): void
     if (i < samples && isClear(at)) {
       start ??= at;
     } else if (start !== undefined) {
-      if (at - start > MIN_RUN_M) addBar(tools, run, start, at, material);
+      if (at - start > MIN_PIECE_M) addUninterruptedBar(tools, bar, start, at, material);
       start = undefined;
     }
   }
 }
 
-function addBar({ box, structure }: StructureTools, run: WallRun, from: number, to: number, material: Material): void {
-  const { along, cross, y, height, thickness } = run;
+function addUninterruptedBar(
+  { box, structure }: StructureTools,
+  bar: Bar,
+  from: number,
+  to: number,
+  material: Material,
+): void {
+  const { along, cross, y, height, thickness } = bar;
   const middle = (from + to) / 2;
   if (along === 'x') box(structure, to - from, height, thickness, material, middle, y, cross);
   else box(structure, thickness, height, to - from, material, cross, y, middle);

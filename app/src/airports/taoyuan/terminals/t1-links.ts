@@ -81,13 +81,22 @@ function createLinkMaterials() {
 function buildRoof(
   shapes: MergedShapes,
   outline: Polyline,
-  notch: Polyline | undefined,
-  { roof, notch: notchMaterial }: LinkMaterials,
+  fork: Polyline | undefined,
+  { roof, notch: forkMaterial }: LinkMaterials,
 ): void {
   const top = ROOF.y + ROOF.thickness;
-  const notchCorners = notch && notch.length >= 3 ? [notch[1], notch[2], notch[0]] : [];
-  shapes.slab([...outline.slice(0, 4), ...notchCorners, ...outline.slice(4)], ROOF.y, top, roof);
-  if (notchCorners.length > 0) shapes.slab(notch!, ROOF.y, top, notchMaterial);
+  const hasFork = fork !== undefined && fork.length >= 3;
+  shapes.slab(hasFork ? cutFork(outline, fork) : outline, ROOF.y, top, roof);
+  if (hasFork) shapes.slab(fork, ROOF.y, top, forkMaterial);
+}
+
+/**
+ * Cuts a triangle out of an outline. It opens in the edge towards the concourse, which begins at the outline's fourth
+ * corner.
+ */
+function cutFork(outline: Polyline, [openingEnd, openingStart, tip]: Polyline): Polyline {
+  const [beforeFork, afterFork] = [outline.slice(0, 4), outline.slice(4)];
+  return [...beforeFork, openingStart, tip, openingEnd, ...afterFork];
 }
 
 /** Divides an edge where it enters and leaves the people mover's track. */

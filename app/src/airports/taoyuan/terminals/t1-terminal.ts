@@ -1,4 +1,4 @@
-import { DoubleSide, ExtrudeGeometry, Group, type Mesh, Shape } from 'three';
+import { DoubleSide, ExtrudeGeometry, Group, MathUtils, type Mesh, Shape } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
@@ -11,7 +11,7 @@ import { addWarpedSheet } from './warped-sheets';
 
 // Terminal 1 in its own coordinates, metres: x runs across the hanging roof, z along its ridges. All sizes are
 // estimated from photographs.
-const ROOF = { middleY: 19.5, edgeX: 43, edgeY: 31.3, sag: 1.2, eaveX: 86, eaveY: 8.2, fall: 2.1 };
+const ROOF = { middleY: 19.5, edgeX: 43, edgeY: 31.3, sag: 1.2, eaveX: 86, eaveY: 8.2, canopyCurve: 2.1 };
 const ROOF_HALF_LENGTH = 108;
 const PODIUM_TOP = 6.6;
 const END_WALL = { z: 105.5, halfWidth: 84, belowRoof: 0.7, finEvery: 2 };
@@ -26,13 +26,15 @@ type Side = (typeof BOTH_SIDES)[number];
  * Returns the roof's height at a distance from its centre line: a hanging roof up to 43 m, descending canopies beyond.
  */
 export function t1RoofHeight(x: number): number {
-  const t = Math.abs(x);
-  if (t > ROOF.edgeX) {
-    const down = Math.max(0, 1 - (t - ROOF.edgeX) / (ROOF.eaveX - ROOF.edgeX));
-    return ROOF.eaveY + (ROOF.edgeY - ROOF.eaveY) * down ** ROOF.fall;
+  const distanceFromMiddle = Math.abs(x);
+  if (distanceFromMiddle > ROOF.edgeX) {
+    const shareOfCanopy = (distanceFromMiddle - ROOF.edgeX) / (ROOF.eaveX - ROOF.edgeX);
+    const shareToEave = Math.min(1, shareOfCanopy);
+    return MathUtils.lerp(ROOF.eaveY, ROOF.edgeY, (1 - shareToEave) ** ROOF.canopyCurve);
   }
-  const rise = (Math.cosh((ROOF.sag * t) / ROOF.edgeX) - 1) / (Math.cosh(ROOF.sag) - 1);
-  return ROOF.middleY + (ROOF.edgeY - ROOF.middleY) * rise;
+  const sagShape = Math.cosh((ROOF.sag * distanceFromMiddle) / ROOF.edgeX);
+  const shareOfRise = (sagShape - 1) / (Math.cosh(ROOF.sag) - 1); // 0 in the middle, 1 at the edge
+  return ROOF.middleY + (ROOF.edgeY - ROOF.middleY) * shareOfRise;
 }
 
 type T1Materials = ReturnType<typeof createT1Materials>;

@@ -88,23 +88,26 @@ function hideFromAfar(distance: number, objects: readonly Object3D[]): LOD {
 }
 
 /**
- * Makes emitted light brightest below each lamp and fade around it. A larger `falloff` (m²) makes a wider pool of
- * light.
+ * Draws the light that the ceiling's lamps throw on a surface: brightest below each lamp, and fading around it. A
+ * larger `poolSize` (m²) makes a wider pool of light.
  */
-export function applyCloudBounceShader(material: Material, instanced: boolean, falloff: number): void {
-  const place = instanced ? 'instanceMatrix[3].xz' : 'position.xz';
-  const [x, z] = FIRST_LAMP.map((at) => (LAMP_SPACING / 2 - at).toFixed(1));
-  const [spacing, half] = [LAMP_SPACING.toFixed(1), (LAMP_SPACING / 2).toFixed(1)];
-  addShaderPatch(material, `t3-cloud-bounce-${instanced}-${falloff}`, (shader) => {
+export function applyCloudBounceShader(material: Material, instanced: boolean, poolSize: number): void {
+  const surfaceXZ = instanced ? 'instanceMatrix[3].xz' : 'position.xz';
+  const [spacing, halfSpacing] = [LAMP_SPACING.toFixed(1), (LAMP_SPACING / 2).toFixed(1)];
+  // Shifts the lamps to the middle of the cells into which mod() divides the plan.
+  const [shiftX, shiftZ] = FIRST_LAMP.map((lampAt) => (LAMP_SPACING / 2 - lampAt).toFixed(1));
+  const fromNearestLamp = `mod(t3CloudXZ + vec2(${shiftX}, ${shiftZ}), ${spacing}) - ${halfSpacing}`;
+  addShaderPatch(material, `t3-cloud-bounce-${instanced}-${poolSize}`, (shader) => {
     shader.vertexShader = `varying vec2 t3CloudXZ;\n${shader.vertexShader}`.replace(
       '#include <project_vertex>',
-      `t3CloudXZ = ${place};\n#include <project_vertex>`,
+      `t3CloudXZ = ${surfaceXZ};\n#include <project_vertex>`,
     );
     shader.fragmentShader = `varying vec2 t3CloudXZ;\n${shader.fragmentShader}`.replace(
       '#include <emissivemap_fragment>',
       `#include <emissivemap_fragment>
-      vec2 fromLamp = mod(t3CloudXZ + vec2(${x}, ${z}), ${spacing}) - ${half};
-      totalEmissiveRadiance *= ${BETWEEN_LAMPS} + ${1 - BETWEEN_LAMPS} * exp(-dot(fromLamp, fromLamp) / ${falloff.toFixed(1)});`,
+      vec2 fromLamp = ${fromNearestLamp};
+      float lampLight = exp(-dot(fromLamp, fromLamp) / ${poolSize.toFixed(1)});
+      totalEmissiveRadiance *= mix(${BETWEEN_LAMPS}, 1.0, lampLight);`,
     );
   });
 }

@@ -1,4 +1,4 @@
-import { DoubleSide, Group, type Mesh, type MeshStandardMaterial, type Object3D } from 'three';
+import { type BufferGeometry, DoubleSide, Group, type Mesh, type MeshStandardMaterial, type Object3D } from 'three';
 import { evenlySpaced, type PlanPoint, type Polyline } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
@@ -84,18 +84,26 @@ function buildFloors(hall: Group): void {
     [-227, 125],
   ];
   const glow = { ceiling: false, floorGlow: 0.035, lampGlow: 0 };
-  addInteriorFloors(hall, outline, FLOORS.ground, FLOORS.ceiling, FLOORS.upper, glow);
+  const floors = addInteriorFloors(hall, outline, FLOORS.ground, FLOORS.ceiling, FLOORS.upper, glow);
 
-  const slabs = hall.children[0] as Mesh<Mesh['geometry'], MeshStandardMaterial | MeshStandardMaterial[]>;
-  const floor = slabs.material as MeshStandardMaterial;
-  const topFloor = tagForNight(floor.clone(), { nightGlow: 0.19 });
-  applyCloudBounceShader(topFloor, false, 100);
-  // all slabs have the same number of vertices, in the order of the floors
-  const corners = slabs.geometry.attributes.position.count;
-  const below = corners - corners / (1 + FLOORS.upper.length);
-  slabs.geometry.addGroup(0, below, 0);
-  slabs.geometry.addGroup(below, corners - below, 1);
-  slabs.material = [floor, topFloor];
+  const topFloorMaterial = tagForNight(floors.material.clone(), { nightGlow: 0.19 });
+  applyCloudBounceShader(topFloorMaterial, false, 100);
+  setTopFloorMaterial(floors, 1 + FLOORS.upper.length, topFloorMaterial);
+}
+
+/** Gives the last floor of a mesh a material of its own. All floors have the same number of vertices. */
+function setTopFloorMaterial(
+  floors: Mesh<BufferGeometry, MeshStandardMaterial>,
+  floorCount: number,
+  topFloorMaterial: MeshStandardMaterial,
+): void {
+  const { geometry, material: lowerFloorMaterial } = floors;
+  const vertexCount = geometry.attributes.position.count;
+  const verticesPerFloor = vertexCount / floorCount;
+  const topFloorStart = vertexCount - verticesPerFloor;
+  geometry.addGroup(0, topFloorStart, 0);
+  geometry.addGroup(topFloorStart, verticesPerFloor, 1);
+  (floors as Mesh).material = [lowerFloorMaterial, topFloorMaterial];
 }
 
 /** Adds a thin roof surface and raised ribs above it. The surface is visible between the ribs. */

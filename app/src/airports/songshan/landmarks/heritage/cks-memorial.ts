@@ -7,11 +7,11 @@ import {
   BODY,
   chamferedRing,
   closedRow,
+  columnOfPoints,
   DETAIL,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
-  pointInRows,
   raiseRow,
   rectRing,
   ringAtHeight,
@@ -75,26 +75,24 @@ function addPlatform(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
 }
 
 function addStair(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
-  const [foot, head] = [0.493 * d, z + 0.297 * d + 0.36];
+  const [stairFootZ, stairHeadZ] = [0.493 * d, z + 0.297 * d + 0.36];
   /** Returns a line across the stair: `stepsUp` steps high, and `stepsBack` steps behind its foot. */
   const lineAcrossStair = (stepsUp: number, stepsBack: number, x = 0, width = 0.32 * w): Point[] =>
     [1, -1].map((side) => [
       x + (side * width) / 2,
       (PLATFORM_M * stepsUp) / STEPS,
-      MathUtils.lerp(foot, head, stepsBack / STEPS),
+      MathUtils.lerp(stairFootZ, stairHeadZ, stepsBack / STEPS),
     ]);
   for (const k of indices(STEPS)) {
     builder.sheet('stone', [lineAcrossStair(k, k), lineAcrossStair(k + 1, k)]);
     builder.sheet('limestone', [lineAcrossStair(k + 1, k), lineAcrossStair(k + 1, k + 1)]);
   }
-  for (const [x, width, lift] of [
-    [0, 0.044 * w, 0.27],
-    [-0.16 * w, 0.8, 0.83],
-    [0.16 * w, 0.8, 0.83],
-  ]) {
+  const centralRamp = { x: 0, width: 0.044 * w, lift: 0.27 };
+  const sideWalls = BOTH_SIDES.map((side) => ({ x: side * 0.16 * w, width: 0.8, lift: 0.83 }));
+  for (const { x, width, lift } of [centralRamp, ...sideWalls]) {
     const strip = [0, STEPS].map((step) => raiseRow(lineAcrossStair(step, step, x, width), lift));
     builder.sheet('white', strip);
-    for (const edge of [0, 1]) builder.rail('limestone', pointInRows(strip, edge), 0.32);
+    for (const edge of [0, 1]) builder.rail('limestone', columnOfPoints(strip, edge), 0.32);
     // Closes the sides of the strip. Otherwise one could see below the steps from the side.
     const top = [strip[0][0], strip[0][1], strip[1][1], strip[1][0]];
     builder.loft('limestone', [top.map(([px, , pz]) => [px, 0, pz]), top]);
@@ -102,23 +100,54 @@ function addStair(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
 }
 
 function addHall(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
-  const [width, depth, height] = [0.55 * w, 0.49 * d, HALL_TOP_M - PLATFORM_M];
-  const front = z + depth / 2;
-  builder.block('white', width, height, depth - 2.4, 0, PLATFORM_M, z - 1.2);
-  builder.arch('white', width, height, 2.4, 0, PLATFORM_M, front - 1.2, 0.15 * w, 16, BODY);
-  builder.block('shade', 0.15 * w, 16.1, 0.18, 0, PLATFORM_M, front - 2.25);
-  const shoulders = ringAtHeight(chamferedRing(0.97 * width, 0.97 * depth, 10, 0, z), 38.5);
-  builder.loft('white', [ringAtHeight(chamferedRing(width, depth, 0.1, 0, z), HALL_TOP_M), shoulders]);
-  builder.cap('white', shoulders);
+  const hall = { width: 0.55 * w, depth: 0.49 * d, z };
+  addHallBody(builder, hall, 0.15 * w);
+  addHallShoulders(builder, hall);
   for (const side of BOTH_SIDES) {
-    const head = ringAtHeight(rectRing(0.13 * width, 0.97 * depth, 0.435 * side * width, z), HALL_TOP_M);
-    builder.loft('white', [ringAtHeight(rectRing(0.21 * width, depth, 0.427 * side * width, z), PLATFORM_M), head]);
-    builder.cap('white', head);
-    for (const share of [0.22, 0.32, 0.42]) {
-      builder.block('limestone', 1.2, 18, 0.4, side * share * width, 15, front + 0.1, DETAIL);
-      builder.block('white', 2, 1, 0.8, side * share * width, 32.8, front + 0.1, DETAIL);
-    }
+    addCornerPier(builder, hall, side);
+    addFrontPilasters(builder, hall, side);
   }
+  addNamePlaque(builder, frontOf(hall));
+}
+
+type MemorialHall = { width: number; depth: number; z: number };
+const frontOf = ({ z, depth }: MemorialHall): number => z + depth / 2;
+
+/** Adds the hall with its arched gate. The front wall stands 2.4 m before the solid body. */
+function addHallBody(builder: LandmarkShapeBuilder, hall: MemorialHall, gateWidth: number): void {
+  const { width, depth, z } = hall;
+  const [height, frontWallM] = [HALL_TOP_M - PLATFORM_M, 2.4];
+  const front = frontOf(hall);
+  builder.block('white', width, height, depth - frontWallM, 0, PLATFORM_M, z - frontWallM / 2);
+  builder.arch('white', width, height, frontWallM, 0, PLATFORM_M, front - frontWallM / 2, gateWidth, 16, BODY);
+  builder.block('shade', gateWidth, 16.1, 0.18, 0, PLATFORM_M, front - 2.25); // the dark interior
+}
+
+/** Adds the slopes between the square walls and the octagonal roof. */
+function addHallShoulders(builder: LandmarkShapeBuilder, { width, depth, z }: MemorialHall): void {
+  const foot = ringAtHeight(chamferedRing(width, depth, 0.1, 0, z), HALL_TOP_M);
+  const top = ringAtHeight(chamferedRing(0.97 * width, 0.97 * depth, 10, 0, z), 38.5);
+  builder.loft('white', [foot, top]);
+  builder.cap('white', top);
+}
+
+function addCornerPier(builder: LandmarkShapeBuilder, { width, depth, z }: MemorialHall, side: number): void {
+  const foot = ringAtHeight(rectRing(0.21 * width, depth, 0.427 * side * width, z), PLATFORM_M);
+  const top = ringAtHeight(rectRing(0.13 * width, 0.97 * depth, 0.435 * side * width, z), HALL_TOP_M);
+  builder.loft('white', [foot, top]);
+  builder.cap('white', top);
+}
+
+function addFrontPilasters(builder: LandmarkShapeBuilder, hall: MemorialHall, side: number): void {
+  const faceZ = frontOf(hall) + 0.1;
+  for (const share of [0.22, 0.32, 0.42]) {
+    const x = side * share * hall.width;
+    builder.block('limestone', 1.2, 18, 0.4, x, 15, faceZ, DETAIL);
+    builder.block('white', 2, 1, 0.8, x, 32.8, faceZ, DETAIL); // its capital
+  }
+}
+
+function addNamePlaque(builder: LandmarkShapeBuilder, front: number): void {
   builder.block('limestone', 3.05, 4.55, 0.42, 0, 32.5, front + 0.12);
   builder.block('red', 2.25, 3.85, 0.25, 0, 32.85, front + 0.38);
 }
@@ -140,7 +169,7 @@ function addRoofs(builder: LandmarkShapeBuilder, { w, d, z }: Plan): void {
     builder.loft('memorialTile', rows);
     builder.cap('memorialTile', rows.at(-1)!);
     addEaves(builder, rows[0], 0.85, 'memorialTrim', 'memorialTrim');
-    for (const k of indices(8)) builder.rail('memorialTrim', pointInRows(rows, k * POINTS_PER_SIDE), 0.52);
+    for (const k of indices(8)) builder.rail('memorialTrim', columnOfPoints(rows, k * POINTS_PER_SIDE), 0.52);
   }
   builder.loft('white', [createOctagon(0.68, 43.8), createOctagon(0.68, 49.8)]);
   for (const [scale, y] of [

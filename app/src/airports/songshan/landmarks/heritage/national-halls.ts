@@ -7,11 +7,11 @@ import {
   addStepFlight,
   BODY,
   closedRow,
+  columnOfPoints,
   type FootprintFrame,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
-  pointInRows,
   type Row,
   ringAtHeight,
   type Surface,
@@ -96,7 +96,7 @@ const selectRoofSide = (row: Row, side: number) => closedRow(row).slice(side * P
 
 function addRoofTrim(builder: LandmarkShapeBuilder, rows: readonly Row[]): void {
   addEaves(builder, rows[0], 0.65, 'gold', 'brick');
-  for (const corner of indices(4)) builder.rail('gold', pointInRows(rows, corner * PER_SIDE), 0.46);
+  for (const corner of indices(4)) builder.rail('gold', columnOfPoints(rows, corner * PER_SIDE), 0.46);
   for (const side of [0, 2]) {
     const slope = rows.map((row) => selectRoofSide(row, side));
     for (const position of range(0.25, PER_SIDE, 0.25)) {

@@ -127,16 +127,17 @@ function addArmRoof(builder: LandmarkShapeBuilder, arm: Ring, centre: PlanPoint)
     distanceOut,
   );
   const armLength = distanceOut(outerEnd) - distanceOut(innerEnd) || 1;
-  const ridge = arm.map((point) => {
-    const share = (distanceOut(point) - distanceOut(innerEnd)) / armLength;
+  const ridgePointBeside = (corner: PlanPoint): PlanPoint => {
+    const share = (distanceOut(corner) - distanceOut(innerEnd)) / armLength;
     return lerpPlanPoint(innerEnd, outerEnd, MathUtils.clamp(share, 0, 1));
-  });
-  const [atCentre, atEnd] = ringAtHeight([centre, outerEnd], WING.ridgeM);
+  };
   const eaves = ringAtHeight(arm, WING.eavesM);
-  // The first and last points are repeated to close the valleys of the roof up to the centre.
-  builder.sheet('tile', [
-    [eaves[0], ...eaves, eaves.at(-1)!],
-    [atCentre, ...ringAtHeight(ridge, WING.ridgeM), atCentre],
-  ]);
-  builder.bar('darkStone', atCentre, atEnd, 0.16);
+  const ridge = ringAtHeight(arm.map(ridgePointBeside), WING.ridgeM);
+  const [ridgeAtCentre, ridgeAtEnd] = ringAtHeight([centre, outerEnd], WING.ridgeM);
+  const [firstValleyFoot, lastValleyFoot] = [eaves[0], eaves.at(-1)!];
+  // The valleys between two arms run from the inner corners up to the centre.
+  const slopeFoot = [firstValleyFoot, ...eaves, lastValleyFoot];
+  const slopeTop = [ridgeAtCentre, ...ridge, ridgeAtCentre];
+  builder.sheet('tile', [slopeFoot, slopeTop]);
+  builder.bar('darkStone', ridgeAtCentre, ridgeAtEnd, 0.16);
 }

@@ -5,10 +5,10 @@ import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   addStepFlight,
   BODY,
+  columnOfPoints,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
-  pointInRows,
   raiseRow,
   unitSquareRing,
 } from '../kit';
@@ -24,6 +24,10 @@ const ROOF = [
   [0.52, 0.17, 25.4],
   [0.44, 0.014, 29.8],
 ];
+
+/** How far the eaves bend up and outward. All but the heights are shares of half the roof's size. */
+const CORNER = { riseM: 4.8, outwardX: 0.052, outwardZ: 0.06 };
+const ENTRANCE = { riseM: 9.3, outwardZ: 0.1, halfWidth: 0.34, flank: 0.085 };
 
 export const sunYatSen: LandmarkModel = (builder, { ring, width, depth }) => {
   const size = Math.min(MAX_SIZE_M, width, depth);
@@ -53,12 +57,15 @@ function addRoof(builder: LandmarkShapeBuilder, size: number): void {
   const square = unitSquareRing(32);
   const rows = ROOF.map(([scaleX, scaleZ, y]) =>
     square.map(([x, z]): Point => {
-      const cornerRise = Math.abs(x * z) ** 8;
-      const entranceRise = z > 0 ? MathUtils.clamp((0.34 - Math.abs(x)) / 0.085, 0, 1) : 0;
+      const nearnessToCorner = Math.abs(x * z) ** 8; // 1 at the corners, almost 0 elsewhere
+      const nearnessToEntrance = z > 0 ? MathUtils.clamp((ENTRANCE.halfWidth - Math.abs(x)) / ENTRANCE.flank, 0, 1) : 0;
+      const bendShare = scaleZ; // the roof is bent most at the eaves, and straight at the ridge
+      const rise = CORNER.riseM * nearnessToCorner + ENTRANCE.riseM * nearnessToEntrance;
+      const outwardZ = CORNER.outwardZ * nearnessToCorner + ENTRANCE.outwardZ * nearnessToEntrance;
       return [
-        (size / 2) * x * (scaleX + 0.052 * scaleZ * cornerRise),
-        y + scaleZ * (4.8 * cornerRise + 9.3 * entranceRise),
-        (size / 2) * z * scaleZ * (1 + 0.06 * cornerRise + 0.1 * entranceRise),
+        (size / 2) * x * (scaleX + CORNER.outwardX * bendShare * nearnessToCorner),
+        y + bendShare * rise,
+        (size / 2) * z * scaleZ * (1 + outwardZ),
       ];
     }),
   );
@@ -67,6 +74,6 @@ function addRoof(builder: LandmarkShapeBuilder, size: number): void {
   const soffit = rows.slice(0, 4).map((row) => raiseRow(row, -0.65));
   builder.loft('stone', [soffit[0], rows[0]]);
   builder.loft('warmWhite', soffit.toReversed());
-  for (const i of range(0, square.length, 2)) builder.rail('gold', pointInRows(rows, i), 0.15);
+  for (const i of range(0, square.length, 2)) builder.rail('gold', columnOfPoints(rows, i), 0.15);
   builder.block('stone', 0.445 * size, 0.6, 1.45, 0, 29.8, 0);
 }

@@ -56,9 +56,11 @@ export const ximenWannian: LandmarkModel = (builder, frame, _, ringGroup) => {
       addPost(builder, 'silver', face, share, [5.4, 34.48], 0.05, 0.18);
       if (!isOnStreet) continue;
       addPost(builder, 'silver', face, share, [0, 3.2], 0.04, 0.12);
-      const y = k % 2 ? 18.6 : 10.2;
-      if (k % 5 === 2)
-        addPanel(builder, 'shade', face, wallSpan(face, (share - 0.5) * face.length, 0.86), [y, y + 0.7], 0.12);
+      const hasSmallDarkPanel = k % 5 === 2;
+      if (!hasSmallDarkPanel) continue;
+      const panelFoot = k % 2 ? 18.6 : 10.2;
+      const panelSpan = wallSpan(face, (share - 0.5) * face.length, 0.86);
+      addPanel(builder, 'shade', face, panelSpan, [panelFoot, panelFoot + 0.7], 0.12);
     }
   }
   addNameBoard(ringGroup, corner, '萬年商業大樓', 0.82 * corner.length, 19, 19, 0.12, true);

@@ -6,6 +6,7 @@ import { BODY, DETAIL, type LandmarkShapeBuilder } from './shape-builder';
 
 /** Distance of glazing from the wall behind it. */
 const GLAZING_OFFSET_M = 0.11;
+const DEFAULT_BAY_M = 4.5;
 
 type Span = readonly [from: number, to: number];
 
@@ -128,9 +129,34 @@ export function addWindowBand(
   }
 }
 
+type FacadeGrid = { rows: number; bayWidthM: number; mullions: Surface; rails: Surface };
+
+/** Adds upright mullions and horizontal rails to all walls of a building. */
+function addFacadeGrid(
+  builder: LandmarkShapeBuilder,
+  ring: Ring,
+  y: number,
+  height: number,
+  { rows, bayWidthM, mullions, rails }: FacadeGrid,
+): void {
+  const rowHeight = height / rows;
+  const railThickness = Math.min(0.65, 0.15 * rowHeight);
+  const mullionHeights: Span = [y + 0.22, y + height - 0.22];
+  for (const wall of wallsOf(ring, 0.3)) {
+    for (let row = 1; row < rows; row++) {
+      const railY = y + row * rowHeight;
+      const [start, end] = [wall.atShare(0, railY, GLAZING_OFFSET_M), wall.atShare(1, railY, GLAZING_OFFSET_M)];
+      builder.bar(rails, start, end, railThickness);
+    }
+    const bayCount = countDivisions(wall.length, bayWidthM);
+    for (const bay of indices(bayCount))
+      addPost(builder, mullions, wall, bay / bayCount, mullionHeights, GLAZING_OFFSET_M, 0.3);
+  }
+}
+
 /**
  * Adds upright mullions and horizontal rails to all walls of a building. `glass` is the surface of the mullions, `trim`
- * that of the rails.
+ * that of the rails, and `bays` the width of a bay in metres.
  */
 export function addMullionGrid(
   builder: LandmarkShapeBuilder,
@@ -139,24 +165,11 @@ export function addMullionGrid(
   height: number,
   options: { rows: number; glass?: Surface; trim?: Surface; bays?: number },
 ): void {
-  const { rows, glass = 'glass', trim = 'silver', bays = 4.5 } = options;
-  const storey = height / rows;
-  for (const edge of wallsOf(ring, 0.3)) {
-    for (let row = 1; row < rows; row++) {
-      const at = y + row * storey;
-      builder.bar(
-        trim,
-        edge.atShare(0, at, GLAZING_OFFSET_M),
-        edge.atShare(1, at, GLAZING_OFFSET_M),
-        Math.min(0.65, 0.15 * storey),
-      );
-    }
-    const count = countDivisions(edge.length, bays);
-    for (const k of indices(count))
-      addPost(builder, glass, edge, k / count, [y + 0.22, y + height - 0.22], GLAZING_OFFSET_M, 0.3);
-  }
+  const { rows, glass: mullions = 'glass', trim: rails = 'silver', bays: bayWidthM = DEFAULT_BAY_M } = options;
+  addFacadeGrid(builder, ring, y, height, { rows, bayWidthM, mullions, rails });
 }
 
+/** Adds a glazed storey or tower. Its mullions and rails have the surface `trim`, and `bays` is the width of a bay. */
 export function addCurtainPrism(
   builder: LandmarkShapeBuilder,
   ring: Ring,
@@ -164,9 +177,9 @@ export function addCurtainPrism(
   height: number,
   options: { material?: Surface; trim?: Surface; rows: number; bays?: number },
 ): void {
-  const { material = 'glass', trim = 'silver', ...grid } = options;
-  builder.prism(material, ring, y, height);
-  addMullionGrid(builder, ring, y, height, { ...grid, trim, glass: trim });
+  const { material: wall = 'glass', trim = 'silver', rows, bays: bayWidthM = DEFAULT_BAY_M } = options;
+  builder.prism(wall, ring, y, height);
+  addFacadeGrid(builder, ring, y, height, { rows, bayWidthM, mullions: trim, rails: trim });
 }
 
 /** Adds rows of windows to the front and back of a block, which face ±z. */
@@ -212,12 +225,23 @@ function addArchedTop(
 
 /** Adds the darker courses and the upright joints of a tiled wall. */
 export function addTileJoints(builder: LandmarkShapeBuilder, ring: Ring, top: number, base = 0): void {
-  const out = 0.06;
-  for (const edge of wallsOf(ring, 1.5)) {
-    for (const y of range(base + 2.7, top - 0.6, 7.1))
-      addPanel(builder, 'roseTrim', edge, [0, 1], [y, Math.min(top, y + 2.3)], out, BODY);
-    const count = Math.ceil(edge.length / 3.1);
-    for (let k = 1; k < count; k++)
-      addPost(builder, 'tileJoint', edge, k / count, [base + 0.15, top - 0.15], out, 0.07);
+  for (const wall of wallsOf(ring, 1.5)) {
+    addDarkerCourses(builder, wall, top, base);
+    addUprightJoints(builder, wall, top, base);
   }
+}
+
+const TILE_OFFSET_M = 0.06; // distance of courses and joints from the wall
+const DARKER_COURSE = { firstM: 2.7, spacingM: 7.1, heightM: 2.3 };
+
+function addDarkerCourses(builder: LandmarkShapeBuilder, wall: EdgeFrame, top: number, base: number): void {
+  const { firstM, spacingM, heightM } = DARKER_COURSE;
+  for (const y of range(base + firstM, top - 0.6, spacingM))
+    addPanel(builder, 'roseTrim', wall, [0, 1], [y, Math.min(top, y + heightM)], TILE_OFFSET_M, BODY);
+}
+
+function addUprightJoints(builder: LandmarkShapeBuilder, wall: EdgeFrame, top: number, base: number): void {
+  const count = Math.ceil(wall.length / 3.1);
+  for (let k = 1; k < count; k++)
+    addPost(builder, 'tileJoint', wall, k / count, [base + 0.15, top - 0.15], TILE_OFFSET_M, 0.07);
 }

@@ -48,9 +48,11 @@ export function fitFootprintFrame(ring: Ring, facing: PlanPoint = [0, 1]): Footp
     .flatMap((angle) => QUARTER_TURNS.map((turn) => boundsAtAngle(ring, angle + turn)))
     .map((frame) => {
       const agreement = dot(facing, [-Math.sin(frame.angle), Math.cos(frame.angle)]);
-      return { ...frame, score: frame.width * frame.depth * (1 + FACING_WEIGHT * (1 - agreement)) };
+      const wrongFacingPenalty = FACING_WEIGHT * (1 - agreement);
+      const penalizedArea = frame.width * frame.depth * (1 + wrongFacingPenalty);
+      return { ...frame, score: penalizedArea };
     });
-  const best = bestOf(candidates, ({ score }) => -score);
+  const best = bestOf(candidates, ({ score: penalizedArea }) => -penalizedArea);
   return { ...best, ring: ringToFrame(best, ring), holes: [] };
 }
 

@@ -34,13 +34,19 @@ export function createTaipeiLandmarkKit(): TaipeiLandmarkKit {
     if (windowUse) updaters.push(applyWindowLighting(materials[name], { ...WINDOWS, windowUse }));
   }
 
-  const lighting: LandmarkLighting = (state = 0) => {
-    const known = typeof state === 'number' ? { darkness: state } : state;
-    const darkness = known.darkness ?? 1 - (known.daylight ?? 1);
-    const windows = known.windows ?? (DEFAULT_WINDOWS.map((lit) => lit * darkness) as CityLightingState['windows']);
-    const levels = { darkness, windows };
-    for (const update of updaters) update(levels);
+  const lighting: LandmarkLighting = (darknessOrState = 0) => {
+    const state = typeof darknessOrState === 'number' ? { darkness: darknessOrState } : darknessOrState;
+    const completeState = completeLightingState(state);
+    for (const update of updaters) update(completeState);
   };
 
   return { createBuilder: (parent) => createShapeBuilder(parent, materials), lighting };
+}
+
+/** Derives missing darkness from the daylight, and missing window lights from the darkness. */
+function completeLightingState(state: Partial<CityLightingState>): Pick<CityLightingState, 'darkness' | 'windows'> {
+  const daylight = state.daylight ?? 1;
+  const darkness = state.darkness ?? 1 - daylight;
+  const defaultWindows = DEFAULT_WINDOWS.map((litShare) => litShare * darkness) as CityLightingState['windows'];
+  return { darkness, windows: state.windows ?? defaultWindows };
 }

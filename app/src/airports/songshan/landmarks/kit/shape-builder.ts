@@ -163,15 +163,15 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     );
   }
 
-  /** Creates the meshes; call it once, at the end. Detail is hidden beyond `distance` metres from the camera. */
-  function flush(distance: number): void {
+  /** Creates the meshes; call it once, at the end. Detail is hidden beyond `detailsVisibleWithinM` from the camera. */
+  function flush(detailsVisibleWithinM: number): void {
     bodyShapes.finish();
     for (const mesh of detailShapes.finish()) mesh.castShadow = false;
     if (details.children.length === 0) return;
     const hiddenLevel = new Group();
     // otherwise the first frame would treat it as already visible, and the hysteresis would apply
     hiddenLevel.visible = false;
-    parent.add(new LOD().addLevel(details, 0).addLevel(hiddenLevel, distance, LOD_HYSTERESIS));
+    parent.add(new LOD().addLevel(details, 0).addLevel(hiddenLevel, detailsVisibleWithinM, LOD_HYSTERESIS));
   }
 
   return { block, cylinder, sphere, bar, rail, prism, loft, sheet, cap, level: ringAtHeight, arch, flush };
@@ -185,7 +185,7 @@ export function ringAtHeight(ring: Ring, y: number, scaleX = 1, scaleZ = scaleX,
 export const raiseRow = (row: Row, by: number): Point[] => row.map(([x, y, z]) => [x, y + by, z]);
 
 /** Returns the point with this index from every row, which is the line of a rib along a loft. */
-export const pointInRows = (rows: readonly Row[], index: number): Point[] => rows.map((row) => row[index]);
+export const columnOfPoints = (rows: readonly Row[], index: number): Point[] => rows.map((row) => row[index]);
 
 export const closedRow = (row: Row): Point[] => [...row, row[0]];
 

@@ -12,6 +12,8 @@ import {
   shiftRing,
 } from '../kit';
 
+const LONG_BLOCK = { x: -0.35, z: -5, length: 200, depth: 19.8, footY: 6.4, height: 34.2 };
+
 /**
  * The site's first outline is the base, which also carries the long block. The long block's sizes are in metres and do
  * not depend on the outline. The other outlines are the wings that cross it.
@@ -20,15 +22,22 @@ export const cityHall: LandmarkModel = (builder, frame, ringIndex) =>
   (ringIndex === 0 ? addLongBlock : addWing)(builder, frame);
 
 function addLongBlock(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {
-  const [x, z] = [-0.35, -5];
-  builder.prism('warmConcrete', ring, 0, 6.5);
+  const { x, z, length, depth, footY, height } = LONG_BLOCK;
+  builder.prism('warmConcrete', ring, 0, 6.5); // the base
   builder.block('limestone', 0.186 * w, 1.1, 0.157 * d, 0, 0, 0.435 * d);
-  builder.block('warmWhite', 200, 34.2, 19.8, x, 6.4, z);
-  builder.block('limestone', 200, 0.82, 19.8, x, 40.6, z);
-  builder.block('paleGlass', 175, 0.7, 12.9, x, 41.42, z);
-  for (const k of rangeInclusive(-24, 24, 1)) builder.block('silver', 0.2, 0.2, 13, x + 3.61 * k, 42.1, z, DETAIL);
-  for (const at of [-11.49, -5, 1.49]) builder.block('silver', 175, 0.24, 0.2, x, 42.1, at, DETAIL);
-  for (const end of [-100.3, 99.65]) builder.block('darkGlass', 0.28, 9.9, 11.5, end, 28.2, z);
+  builder.block('warmWhite', length, height, depth, x, footY, z);
+  builder.block('limestone', length, 0.82, depth, x, footY + height, z);
+  addRoofSkylight(builder);
+  for (const endX of [-100.3, 99.65]) builder.block('darkGlass', 0.28, 9.9, 11.5, endX, 28.2, z);
+}
+
+/** Adds the skylight along the long block's roof, with bars across and along it. */
+function addRoofSkylight(builder: LandmarkShapeBuilder): void {
+  const { x, z } = LONG_BLOCK;
+  const [length, depth, barY] = [175, 12.9, 42.1];
+  builder.block('paleGlass', length, 0.7, depth, x, 41.42, z);
+  for (const k of rangeInclusive(-24, 24, 1)) builder.block('silver', 0.2, 0.2, 13, x + 3.61 * k, barY, z, DETAIL);
+  for (const barZ of [-11.49, -5, 1.49]) builder.block('silver', length, 0.24, 0.2, x, barY, barZ, DETAIL);
 }
 
 function addWing(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }: FootprintFrame): void {

@@ -15,8 +15,8 @@ import {
 
 // All sizes are metres, not shares of the site's size. The site's outline is drawn to match them.
 const ROOF_M = 25.4;
-const ATRIUM = { x: 22, width: 69, depth: 81 };
-const VAULT = { springingM: 26.5, riseM: 6.1, across: 28, along: 32 };
+const ATRIUM = { x: 22, width: 69, depth: 81, wallTopM: 26.2 };
+const VAULT = { springingM: 26.5, riseM: 6.1, panesAcross: 28, panesAlong: 32 };
 const GREEN_ROOF: Ring = [
   [-54, -32],
   [-24, -65],
@@ -54,26 +54,29 @@ export const twtcOne: LandmarkModel = (builder, { ring, depth }, ringIndex) => {
 };
 
 function addVault(builder: LandmarkShapeBuilder): void {
-  const { springingM, riseM, across, along } = VAULT;
-  const arches = indices(along + 1).map((j) =>
-    indices(across + 1).map((i): Point => {
-      const aside = (2 * i) / across - 1;
+  const { springingM, riseM, panesAcross, panesAlong } = VAULT;
+  const arches = indices(panesAlong + 1).map((row) =>
+    indices(panesAcross + 1).map((column): Point => {
+      const aside = (2 * column) / panesAcross - 1; // −1 and 1 at the sides
       return [
         ATRIUM.x + (aside * ATRIUM.width) / 2,
         springingM + riseM * (1 - aside ** 2),
-        ATRIUM.depth * (j / along - 0.5),
+        ATRIUM.depth * (row / panesAlong - 0.5),
       ];
     }),
   );
+  const [firstArch, lastArch] = [arches[0], arches[panesAlong]];
   builder.sheet('atriumGlass', arches);
-  for (const end of [arches[0], arches[along]])
-    builder.sheet('atriumGlass', [end.map(([x, , z]) => [x, 26.2, z]), end]);
-  for (const i of indices(across + 1)) {
-    const isMain = i % (across / 2) === 0;
-    builder.bar('skylightFrame', arches[0][i], arches[along][i], isMain ? 0.39 : 0.105, !isMain);
+  for (const arch of [firstArch, lastArch]) {
+    const foot = arch.map(([x, , z]): Point => [x, ATRIUM.wallTopM, z]);
+    builder.sheet('atriumGlass', [foot, arch]);
   }
-  for (const [j, arch] of arches.entries()) {
-    const isMain = j % 8 === 0;
+  for (const column of indices(panesAcross + 1)) {
+    const isMain = column % (panesAcross / 2) === 0;
+    builder.bar('skylightFrame', firstArch[column], lastArch[column], isMain ? 0.39 : 0.105, !isMain);
+  }
+  for (const [row, arch] of arches.entries()) {
+    const isMain = row % 8 === 0;
     builder.rail('skylightFrame', arch, isMain ? 0.28 : 0.095, !isMain);
   }
 }

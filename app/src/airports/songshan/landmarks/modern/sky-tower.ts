@@ -4,10 +4,10 @@ import {
   addMullionGrid,
   BODY,
   closedRow,
+  columnOfPoints,
   directionToFrame,
   dot,
   type LandmarkModel,
-  pointInRows,
   ringAtHeight,
   roundedRectRing,
   scaleRing,
@@ -54,7 +54,7 @@ export const skyTower: LandmarkModel = (builder, frame, ringIndex) => {
   for (const progress of [0.84, 1]) builder.rail('roofSteel', closedRow(crownOutline(progress)), 0.28, BODY);
   const rims = [crownOutline(0), crownOutline(1)];
   for (const i of range(0, fluted.length, 2)) {
-    builder.rail('paleGlass', pointInRows(rows, i), 0.22);
-    builder.rail('darkStone', pointInRows(rims, i), 0.22, BODY); // these posts carry the rims
+    builder.rail('paleGlass', columnOfPoints(rows, i), 0.22);
+    builder.rail('darkStone', columnOfPoints(rims, i), 0.22, BODY); // these posts carry the rims
   }
 };

@@ -2,13 +2,13 @@ import { rangeInclusive } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import {
   BODY,
+  columnOfPoints,
   DETAIL,
   ellipseRing,
   type FootprintFrame,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
-  pointInRows,
   ringAtHeight,
   scaleRing,
 } from '../kit';
@@ -30,7 +30,7 @@ export const smallArena: LandmarkModel = (builder, frame) => {
   for (const y of [4.6, 8.1, 11.65, 15.1])
     builder.loft('silver', [wallOutline(y, 0.002), wallOutline(y + 0.24, 0.002)], DETAIL);
   const ribs = [wallOutline(1.1, 0.002), wallOutline(15.4, 0.002)];
-  for (const i of oval.keys()) builder.rail('silver', pointInRows(ribs, i), 0.39);
+  for (const i of oval.keys()) builder.rail('silver', columnOfPoints(ribs, i), 0.39);
   builder.prism('darkStone', scaleRing(oval, 0.93, 0.945), 14.9, 1.8);
   addRoof(builder, frame);
   for (const [radius, x, z] of [

@@ -4,12 +4,12 @@ import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import {
   BODY,
+  columnOfPoints,
   DETAIL,
   ellipseRing,
   indices,
   type LandmarkModel,
   type LandmarkShapeBuilder,
-  pointInRows,
   type Ring,
   raiseRow,
   rectRing,
@@ -110,6 +110,6 @@ function addCanopy(
     const [x, y, z] = rows[0][k];
     // posts start at the ground, because the outermost ones stand beside the stands
     builder.bar('silver', [x, 0, z], [x, y, z], 0.68, BODY);
-    builder.rail('silver', pointInRows(rows, k), 0.2);
+    builder.rail('silver', columnOfPoints(rows, k), 0.2);
   }
 }

@@ -22,7 +22,12 @@ import {
   wallsOf,
 } from '../kit';
 
-const SHELL = { rings: 33, points: 96 };
+const SHELL = { rings: 33, points: 96, rimY: 13.15, riseM: 50.85, frontRiseM: 2.9 };
+/** How far the top is shifted from the middle, as shares of the dome's width and depth. */
+const TOP_SHIFT = { x: 0.055, z: -0.028 };
+const FRONT_WIDENING = 0.035;
+const SEAM_SHARE = 0.021; // width of a seam as a share of the distance between the rows above and below it
+type Row = readonly Point[];
 const [LOW_OFFICES, HIGH_OFFICES] = [
   { height: 17.4, floors: 4 },
   { height: 25, floors: 5 },
@@ -51,15 +56,22 @@ function addBallpark(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }
   builder.cap('titanium', rows.at(-1)!);
   // closes the gap below the raised part of the rim
   builder.loft('titanium', [ringAtHeight(drum, 13.15, 0.98), rows[0]]);
-  for (const k of rangeInclusive(2, 28, 2)) {
-    const seam = raiseRow(rows[k], 0.075);
-    const inward = (i: number, axis: number) => 0.021 * (rows[k + 1][i][axis] - rows[k - 1][i][axis]);
-    builder.loft('titaniumSeam', [seam, seam.map(([x, y, z], i) => [x + inward(i, 0), y, z + inward(i, 2)])], DETAIL);
-  }
+  for (const k of rangeInclusive(2, 28, 2)) addSeam(builder, rows[k], rows[k - 1], rows[k + 1]);
   for (const x of [-0.246 * w, 0.246 * w]) {
     builder.block('darkGlass', 0.23 * w, 7.4, 0.58, x, 1.4, 0.426 * d);
     builder.block('titanium', 0.28 * w, 0.75, 5.6, x, 8.4, 0.446 * d);
   }
+}
+
+/** Adds a thin band around the dome, along a row of its shell. */
+function addSeam(builder: LandmarkShapeBuilder, row: Row, rowBelow: Row, rowAbove: Row): void {
+  const lowerEdge = raiseRow(row, 0.075);
+  const upperEdge = lowerEdge.map(([x, y, z], i): Point => {
+    const [belowX, , belowZ] = rowBelow[i];
+    const [aboveX, , aboveZ] = rowAbove[i];
+    return [x + SEAM_SHARE * (aboveX - belowX), y, z + SEAM_SHARE * (aboveZ - belowZ)];
+  });
+  builder.loft('titaniumSeam', [lowerEdge, upperEdge], DETAIL);
 }
 
 /**
@@ -68,17 +80,20 @@ function addBallpark(builder: LandmarkShapeBuilder, { ring, width: w, depth: d }
  */
 function createShellRows(width: number, depth: number): Point[][] {
   const circle = ellipseRing(2, 2, SHELL.points);
-  return indices(SHELL.rings).map((k) => {
-    const radius = Math.cos(((k / SHELL.rings) * Math.PI) / 2); // 1 at the rim
-    const height = 13.15 + 50.85 * (1 - radius ** 2.08) ** 0.55;
-    const [shiftX, shiftZ] = [(1 - radius) * 0.055 * width, (radius - 1) * 0.028 * depth];
-    return circle.map(([cos, sin]) => [
-      (cos * radius * width * (1 + 0.035 * sin)) / 2 + shiftX,
-      height + 2.9 * sin * radius,
-      (sin * radius * depth) / 2 + shiftZ,
+  return indices(SHELL.rings).map((ring) => {
+    const radius = Math.cos(((ring / SHELL.rings) * Math.PI) / 2); // 1 at the rim, almost 0 at the top
+    const height = shellHeightAt(radius);
+    const [shiftX, shiftZ] = [(1 - radius) * TOP_SHIFT.x * width, (1 - radius) * TOP_SHIFT.z * depth];
+    return circle.map(([right, front]) => [
+      (right * radius * width * (1 + FRONT_WIDENING * front)) / 2 + shiftX,
+      height + SHELL.frontRiseM * front * radius,
+      (front * radius * depth) / 2 + shiftZ,
     ]);
   });
 }
+
+/** The exponents make the shell steep at the rim and flat at the top. */
+const shellHeightAt = (radius: number): number => SHELL.rimY + SHELL.riseM * (1 - radius ** 2.08) ** 0.55;
 
 /** Varies the panes as if by chance, but always in the same way. */
 function choosePaneSurface(face: number, panel: number): Surface {

@@ -66,7 +66,7 @@ const CORNER_TERRACE: FaceOutline = [
   [75.7, 82],
 ];
 
-export function buildP3Face({ box, mappedPolygon, mats }: T2Tools): void {
+export function buildFacadeTowardsP3({ box, mappedPolygon, mats }: T2Tools): void {
   box(0.55, 13.4, 169.5, 73.4, 6.7, 0, mats.backWall);
   box(0.55, 12, 169.5, 71.3, 19.3, 0, mats.backWall);
   for (const end of BOTH_SIDES) {
@@ -260,17 +260,41 @@ function buildCornerTerrace({ box, mappedPolygon, quad, strut, mats }: StationTo
   }
 }
 
-function buildStop({ box, column, mats, station }: StationTools, addLetteringPlane: AddLetteringPlane, stop: number) {
+function buildStop(tools: StationTools, addLetteringPlane: AddLetteringPlane, stop: number): void {
   const z = stopZ(stop);
   const signX = kerbX(z) - 4.1;
-  for (const side of BOTH_SIDES) box(0.83, 3.8, 0.3, 75.62, 2.04, z + side * 1.85, mats.wood);
-  box(0.83, 0.48, 4, 75.62, 3.72, z, mats.wood);
-  column(77.5, 0.18, z - 5, 5.27, 0.55, 0.55, 12, mats.podium);
-  box(0.55, 3.45, 0.82, signX, 1.905, z, station.signBlue);
-  addLetteringPlane(LETTERING.stop(stop), 0.53, 0.86, 'approach', signX, 3.04, z - 0.419);
-  addLetteringPlane(LETTERING.stop(stop), 0.77, 0.86, 'kerb', signX + 0.285, 3.04, z);
-  for (const dz of [-7, -5, 4, 6]) {
-    column(signX + 0.21, 0.18, z + dz, 0.85, 0.082, 0.082, 8, mats.steel);
-    column(signX + 0.21, 0.85, z + dz, 0.11, 0.085, 0.085, 8, mats.redRail);
-  }
+  addDoorFrame(tools, z);
+  addPlatformColumn(tools, z - 5);
+  addStopSign(tools, addLetteringPlane, stop, signX, z);
+  for (const fromSign of [-7, -5, 4, 6]) addBollard(tools, signX + 0.21, z + fromSign);
+}
+
+function addDoorFrame({ box, mats }: StationTools, z: number): void {
+  const x = 75.62;
+  for (const side of BOTH_SIDES) box(0.83, 3.8, 0.3, x, 2.04, z + side * 1.85, mats.wood);
+  box(0.83, 0.48, 4, x, 3.72, z, mats.wood);
+}
+
+function addPlatformColumn({ column, mats }: StationTools, z: number): void {
+  column(77.5, 0.18, z, 5.27, 0.55, 0.55, 12, mats.podium);
+}
+
+/** Adds a blue sign with the stop's number on two sides. */
+function addStopSign(
+  { box, station }: StationTools,
+  addLetteringPlane: AddLetteringPlane,
+  stop: number,
+  x: number,
+  z: number,
+): void {
+  const numberY = 3.04;
+  box(0.55, 3.45, 0.82, x, 1.905, z, station.signBlue);
+  addLetteringPlane(LETTERING.stop(stop), 0.53, 0.86, 'approach', x, numberY, z - 0.419);
+  addLetteringPlane(LETTERING.stop(stop), 0.77, 0.86, 'kerb', x + 0.285, numberY, z);
+}
+
+/** Adds a steel bollard with a red band at its top. */
+function addBollard({ column, mats }: StationTools, x: number, z: number): void {
+  column(x, 0.18, z, 0.85, 0.082, 0.082, 8, mats.steel);
+  column(x, 0.85, z, 0.11, 0.085, 0.085, 8, mats.redRail);
 }

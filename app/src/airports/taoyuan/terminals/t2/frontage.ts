@@ -38,8 +38,10 @@ const END_LEAN = 3.2 / 8.65; // how far the end faces lean back per metre of hei
 const zFromCentre = (end: Side, distance: number): number => CENTRE_Z + end * distance;
 
 const PAVILION = { height: 8.65, from: 52.8, to: DEPTH_M / 2, width: 14, endWidth: 11.6 };
-const UPPER_STOREY = { middleX: CENTRE_X - 0.55, width: 9, from: 7.5, to: 16.3 };
-const upperFaceDistance = (y: number): number => 56 - END_LEAN * (y - UPPER_STOREY.from);
+const UPPER_STOREY = { middleX: CENTRE_X - 0.55, width: 9, from: 7.5, to: 16.3, halfLengthAtFoot: 56 };
+/** Returns the distance from the block's centre to the upper storey's end face, which leans back. */
+const upperStoreyEndDistance = (y: number): number =>
+  UPPER_STOREY.halfLengthAtFoot - END_LEAN * (y - UPPER_STOREY.from);
 
 /** The lanes of the roads below the extension wings. They are 4 m wide and counted from z = `from`. */
 const CROSS_LANES = [
@@ -140,15 +142,15 @@ function buildUpperStorey(tools: FrontageTools, end: Side): void {
   const { middleX, width, from, to } = UPPER_STOREY;
   const body: FaceOutline = [
     [46, from],
-    [upperFaceDistance(from), from],
-    [upperFaceDistance(to), to],
+    [upperStoreyEndDistance(from), from],
+    [upperStoreyEndDistance(to), to],
     [48, to],
   ];
   extrudeSide(tools, end, body, middleX, width);
 
   const createFaceMapping =
     (outwardM: number): FaceMapping =>
-    (across, y) => [middleX + end * across * width, y, zFromCentre(end, upperFaceDistance(y) + outwardM)];
+    (across, y) => [middleX + end * across * width, y, zFromCentre(end, upperStoreyEndDistance(y) + outwardM)];
   mappedQuad(createFaceMapping(0.035), -0.5, 0.5, from, to, mats.upperPanels);
   const grid = createFaceMapping(0.065);
   for (let k = 0; k <= 4; k++) {
@@ -162,13 +164,13 @@ function buildUpperStorey(tools: FrontageTools, end: Side): void {
 
   const finTop = 16.42;
   const fin: FaceOutline = [
-    [upperFaceDistance(from) + 0.1 - 1.15, from],
-    [upperFaceDistance(from) + 0.1, from],
-    [upperFaceDistance(finTop) + 0.1, finTop],
-    [upperFaceDistance(finTop) + 0.1 - 1.15, finTop],
+    [upperStoreyEndDistance(from) + 0.1 - 1.15, from],
+    [upperStoreyEndDistance(from) + 0.1, from],
+    [upperStoreyEndDistance(finTop) + 0.1, finTop],
+    [upperStoreyEndDistance(finTop) + 0.1 - 1.15, finTop],
   ];
   for (const x of [CENTRE_X - 5.2, CENTRE_X + 4.1]) extrudeSide(tools, end, fin, x, 0.32);
-  box(9.7, 0.28, 5.8, middleX, 16.44, zFromCentre(end, upperFaceDistance(to) - 2.5), mats.wall);
+  box(9.7, 0.28, 5.8, middleX, 16.44, zFromCentre(end, upperStoreyEndDistance(to) - 2.5), mats.wall);
 }
 
 /** Extrudes a side view, [distance along the block, y], to a solid of the given thickness, centred on x. */

@@ -6,8 +6,8 @@ import { p4AnnexLayout } from '../terminal-frames';
 
 /** A direction along x, towards P4 or P3, or along z, towards one of the two wings. */
 export type Side = -1 | 1;
-export const P4: Side = -1;
-export const P3: Side = 1;
+export const TOWARDS_P4: Side = -1;
+export const TOWARDS_P3: Side = 1;
 
 export const t2Layout = Object.freeze({
   roofHeight: 34,
@@ -62,18 +62,27 @@ export const t2Layout = Object.freeze({
 
 /** The sloping glass façade begins at this height at the roof's edge, and descends from there at 45 degrees. */
 export const SLOPE_TOP_Y = 25.3;
-export const slopingFacadeX = (side: Side, y: number): number =>
-  (side === P4 ? t2Layout.lowerFaceTopX : 72) + SLOPE_TOP_Y - y;
+export function slopingFacadeX(side: Side, y: number): number {
+  const roofEdgeX = side === TOWARDS_P4 ? t2Layout.lowerFaceTopX : P3_ROOF_EDGE_X;
+  const depthBelowTop = SLOPE_TOP_Y - y;
+  return roofEdgeX + depthBelowTop;
+}
+const P3_ROOF_EDGE_X = 72;
+
 /**
  * Returns the height at which a point of `toothProfile` lies on the façade of this side. The profile is drawn for the
  * P4 side. The P3 façade is shorter, so its teeth are compressed towards the top.
  */
-export const slopingFacadeY = (side: Side, profileY: number): number =>
-  side === P4 ? profileY : SLOPE_TOP_Y - ((SLOPE_TOP_Y - profileY) * 10) / 18;
+export function slopingFacadeY(side: Side, profileY: number): number {
+  if (side === TOWARDS_P4) return profileY;
+  const depthBelowTop = SLOPE_TOP_Y - profileY;
+  return SLOPE_TOP_Y - depthBelowTop * P3_TOOTH_SCALE;
+}
+const P3_TOOTH_SCALE = 10 / 18; // length of the teeth on the P3 side compared with those on the P4 side
 
 /** The long façades of the extension wings, which meet the cross arms of the main body. */
 export const wingFacade = { footP4: 13.45, footP3: 18.1, shaftFoot: 8.85, top: 24.9, leanAtTop: 1.904 } as const;
-const WING_END = { foot: 23, top: 27.096 };
+export const WING_END = { foot: 23, top: 27.096 };
 
 /** Returns how far a wing's long side leans inward at a height. */
 export function leanAt(y: number, foot: number): number {

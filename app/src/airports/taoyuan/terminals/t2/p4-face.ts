@@ -1,5 +1,6 @@
 import { segmentsOf } from '../../../../core/plan';
 import type { FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import type { T2Tools } from './tools';
 
 // The façade towards the P4 car park: the kerb at ground level, the departures deck above it, and three storeys of
@@ -9,9 +10,9 @@ const FACE_X = -70;
 const BAYS_Z = [-83, -55, -47, -19, -11, 11, 19, 47, 55, 83];
 const ENTRANCE_BAY_M = 8;
 const STOREYS = [
-  { from: 0.16, to: 3.55, entrances: 'steel' },
-  { from: 8.55, to: 12.2, entrances: 'wood' },
-  { from: 16.4, to: 20.5, entrances: null },
+  { from: 0.16, to: 3.55, portalMaterial: 'steel', hasLetters: false },
+  { from: 8.55, to: 12.2, portalMaterial: 'wood', hasLetters: true },
+  { from: 16.4, to: 20.5, portalMaterial: null }, // no entrances
 ] as const;
 const SPANDRELS = [
   [3.55, 8.55],
@@ -124,37 +125,49 @@ const SLOW: readonly FaceOutline[] = [
 ];
 const SLOW_GRID = { strokeWidth: 0.46, x: 0.17, z: 0.32 };
 
-export function buildP4Face(tools: T2Tools): void {
-  const { box, mats } = tools;
-  box(0.4, 25.3, 169.9, -62.55, 12.65, 0, mats.backWall);
-  for (const end of [-1, 1]) {
-    box(8, 25.3, 0.4, -66, 12.65, end * 84.8, mats.podium);
-    box(0.28, 25.3, 2, FACE_X, 12.65, end * 84, mats.podium);
-  }
-  box(14.94, 0.16, 170, -69.47, 0.08, 0, mats.base);
-  box(7.5, 0.36, 166, -65.75, 8.37, 0, mats.base);
-
+export function buildFacadeTowardsP4(tools: T2Tools): void {
+  addBackAndEndWalls(tools);
   for (const storey of STOREYS) {
     BAYS_Z.slice(1).forEach((end, i) => {
       const start = BAYS_Z[i];
-      if (storey.entrances && end - start === ENTRANCE_BAY_M) addEntrance(tools, start, end, storey);
+      const isEntranceBay = storey.portalMaterial !== null && end - start === ENTRANCE_BAY_M;
+      if (isEntranceBay) addEntrance(tools, start, end, storey);
       else addWindowBand(tools, start, end, storey);
     });
   }
+  const { box, mats } = tools;
   for (const [from, to] of SPANDRELS) {
     box(0.28, to - from, 166, FACE_X, (from + to) / 2, 0, mats.podium);
     box(0.36, 0.18, 166, FACE_X, from + 0.09, 0, mats.base);
   }
-  for (const z of [-69, -34, 0, 34, 69]) {
-    box(0.1, 0.78, 5.8, FACE_X - 0.19, 15.7, z, mats.backWall);
-    for (let k = 0; k < 4; k++) box(0.06, 0.05, 5.8, FACE_X - 0.25, 15.4 + 0.19 * k, z, mats.steel);
-  }
+  for (const z of [-69, -34, 0, 34, 69]) addVentilationGrille(tools, z);
 }
 
-function addEntrance({ box, rail, mats }: T2Tools, start: number, end: number, storey: (typeof STOREYS)[0 | 1]): void {
+/** Adds the walls behind and beside the windows, the pavement at their foot and the floor of the departures level. */
+function addBackAndEndWalls({ box, mats }: T2Tools): void {
+  const [height, middleY] = [25.3, 12.65];
+  box(0.4, height, 169.9, -62.55, middleY, 0, mats.backWall);
+  for (const end of BOTH_SIDES) {
+    box(8, height, 0.4, -66, middleY, end * 84.8, mats.podium);
+    box(0.28, height, 2, FACE_X, middleY, end * 84, mats.podium);
+  }
+  const [pavementY, departuresFloorY] = [0.08, 8.37];
+  box(14.94, 0.16, 170, -69.47, pavementY, 0, mats.base);
+  box(7.5, 0.36, 166, -65.75, departuresFloorY, 0, mats.base);
+}
+
+function addVentilationGrille({ box, mats }: T2Tools, z: number): void {
+  const width = 5.8;
+  box(0.1, 0.78, width, FACE_X - 0.19, 15.7, z, mats.backWall);
+  for (let slat = 0; slat < 4; slat++) box(0.06, 0.05, width, FACE_X - 0.25, 15.4 + 0.19 * slat, z, mats.steel);
+}
+
+type StoreyWithEntrances = Extract<(typeof STOREYS)[number], { hasLetters: boolean }>;
+
+function addEntrance({ box, rail, mats }: T2Tools, start: number, end: number, storey: StoreyWithEntrances): void {
   const { from, to } = storey;
   const height = to - from;
-  const portal = mats[storey.entrances];
+  const portal = mats[storey.portalMaterial];
   const x = -69.5;
   for (const z of [start, end]) box(1.8, height, 0.32, x, (from + to) / 2, z, portal);
   box(1.8, 0.32, end - start, x, to - 0.16, (start + end) / 2, portal);
@@ -162,7 +175,7 @@ function addEntrance({ box, rail, mats }: T2Tools, start: number, end: number, s
     box(0.1, height - 0.3, 2.1, -65.6, from + (height - 0.3) / 2, z, mats.windowBand);
     box(0.14, height - 0.3, 0.08, -65.6, from + (height - 0.3) / 2, z, mats.steel);
   }
-  if (storey.entrances !== 'wood') return;
+  if (!storey.hasLetters) return;
   for (const stroke of ENTRANCE_LETTERS[start] ?? []) {
     const pointsOnPost = stroke.map(([u, v]): Point => [x + u, 9.65 + v, start + 0.18]);
     rail(pointsOnPost, 0.038, mats.roof);

@@ -4,23 +4,23 @@ import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { addGroup, BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
 import type { SlicedBuild } from '../../../../scene/blocks/geometry/sliced-build';
 import type { DistanceFlags } from '../../../../scene/contracts/drawing';
-import { buildCoachStation, buildP3Face } from './coach-station';
+import { buildCoachStation, buildFacadeTowardsP3 } from './coach-station';
 import { buildT2Frontage } from './frontage';
 import {
   endFaceDistance,
   leanAt,
-  P3,
-  P4,
   type Side,
   SLOPE_TOP_Y,
   slopingFacadeX,
   slopingFacadeY,
+  TOWARDS_P3,
+  TOWARDS_P4,
   t2Layout,
   wingFacade,
 } from './layout';
 import { createT2Materials } from './materials';
 import { buildP4Annex, buildP4Link, p4Link } from './p4-annex';
-import { buildDepartureDeck, buildP4Face, entrancePlatform } from './p4-face';
+import { buildDepartureDeck, buildFacadeTowardsP4, entrancePlatform } from './p4-face';
 import { createT2Tools, rectangle, type T2Tools } from './tools';
 import { buildT2Wings } from './wings';
 
@@ -68,11 +68,11 @@ export function* buildT2TerminalInSlices(): SlicedBuild<T2Terminal> {
   }
   for (const side of BOTH_SIDES) buildCrossArm(body, side);
   yield;
-  buildP3Face(body);
+  buildFacadeTowardsP3(body);
   yield;
   buildCoachStation(body);
   yield;
-  buildP4Face(body);
+  buildFacadeTowardsP4(body);
   buildDepartureDeck(body);
   yield;
   buildShoulderTrusses(body);
@@ -107,8 +107,14 @@ export function* buildT2TerminalInSlices(): SlicedBuild<T2Terminal> {
   return { root, original, expansion };
 }
 
-/** The wing's inner end face on both sides: its z, and how far it leans towards the wing per metre of height. */
-const WING_INNER_END = { p4Z: 85.81, p3Z: 111, p3Lean: 0.28 };
+/** Returns the z of a wing's inner end face on the P4 side. The face is parallel to the wing's outer end. */
+const p4WingEndZ = (y: number): number => 85.81 + endFaceDistance(y);
+
+/** Returns the z of a wing's inner end face on the P3 side. It leans towards the wing by 0.28 m per metre of height. */
+function p3WingEndZ(y: number): number {
+  const heightAboveFoot = Math.min(y, wingFacade.top) - wingFacade.footP3;
+  return 111 + 0.28 * heightAboveFoot;
+}
 
 function buildMainRoof({ addSkylitRoofSlab }: T2Tools): void {
   const [width, depth] = t2Layout.shoulderWindowSize;
@@ -168,11 +174,11 @@ type FacadeSupport = { paths: Point[][]; base: Point };
 function buildSlopingFacadeSupports({ box, rail, strut, mats }: T2Tools, side: Side): FacadeSupport[] {
   const tipY = slopingFacadeY(side, Math.min(...t2Layout.toothProfile.map(([, y]) => y)));
   const tipX = side * slopingFacadeX(side, tipY);
-  const baseX = tipX - side * (side === P4 ? 1.65 : 2.4);
+  const baseX = tipX - side * (side === TOWARDS_P4 ? 1.65 : 2.4);
   return findToothTips().map(([startZ, endZ]) => {
     const z = (startZ + endZ) / 2;
     const base: Point = [baseX, 0.325, z];
-    box(side === P4 ? 2.35 : 5, 0.65, 5, ...base, mats.base);
+    box(side === TOWARDS_P4 ? 2.35 : 5, 0.65, 5, ...base, mats.base);
     const createLeg = (tipZ: number): [tip: Point, knee: Point, foot: Point] => [
       [tipX, tipY, tipZ],
       [(tipX + baseX) / 2, 3.3, z + 1.1 * Math.sign(tipZ - z)],
@@ -218,7 +224,7 @@ function buildCrossArm(tools: T2Tools, end: Side): void {
   if (end === 1) box(124, 12.6, 26, 0, 6.3, 98, mats.podium);
   else buildDriveway(tools);
 
-  const slopeFoot = slopingFacadeY(P3, 13);
+  const slopeFoot = slopingFacadeY(TOWARDS_P3, 13);
   mappedPolygon(
     [
       [85, 13],
@@ -236,12 +242,9 @@ function buildCrossArm(tools: T2Tools, end: Side): void {
 function buildArmCorner({ addLatticeGlass, mappedPolygon, mats }: T2Tools, side: Side, end: Side): void {
   const foot = slopingFacadeY(side, 13);
   const mainFacadeZAt = (y: number) => 85 + SLOPE_TOP_Y - y;
-  const wingEndZAt = (y: number) =>
-    side === P4
-      ? WING_INNER_END.p4Z + endFaceDistance(y)
-      : WING_INNER_END.p3Z + WING_INNER_END.p3Lean * (Math.min(y, wingFacade.top) - wingFacade.footP3);
-  const wingSideXAt = (y: number) => 56 - leanAt(y, side === P4 ? wingFacade.footP4 : wingFacade.footP3);
-  const levels = side === P4 ? [foot, wingFacade.footP4, wingFacade.top] : [foot, wingFacade.top];
+  const wingEndZAt = side === TOWARDS_P4 ? p4WingEndZ : p3WingEndZ;
+  const wingSideXAt = (y: number) => 56 - leanAt(y, side === TOWARDS_P4 ? wingFacade.footP4 : wingFacade.footP3);
+  const levels = side === TOWARDS_P4 ? [foot, wingFacade.footP4, wingFacade.top] : [foot, wingFacade.top];
   levels.push(SLOPE_TOP_Y);
 
   addLatticeGlass(

@@ -1,6 +1,6 @@
 import type { FaceMapping, FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
-import { endFaceDistance, innerEndFaceDistance, P3, type Side, wingFacade } from './layout';
+import { endFaceDistance, innerEndFaceDistance, type Side, TOWARDS_P3, wingFacade } from './layout';
 import type { WingTools } from './wings';
 
 const { footP4: FOOT, shaftFoot: SHAFT_FOOT, top: TOP } = wingFacade;
@@ -34,7 +34,7 @@ export function buildWingLiftFacade(tools: WingTools, wingZ: number, side: Side,
     [endFaceDistance(TOP), TOP],
     [SHAFT.to, TOP],
   ];
-  addDoubleGlass(glass, face, P3);
+  addDoubleGlass(glass, face, TOWARDS_P3);
   for (const quarter of [1, 2, 3]) {
     const y = FOOT + ((TOP - FOOT) * quarter) / 4;
     strut(face(SHAFT.to, y), face(endFaceDistance(y), y), 0.12, mats.frame);

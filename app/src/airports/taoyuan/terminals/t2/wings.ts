@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import type { FaceMapping, FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../../scene/blocks/geometry/scene-objects';
-import { innerEndFaceDistance, leanAt, P3, P4, type Side, wingFacade } from './layout';
+import { innerEndFaceDistance, leanAt, type Side, TOWARDS_P3, TOWARDS_P4, WING_END, wingFacade } from './layout';
 import { createMaterials, type MaterialEntry } from './materials';
 import { rectangle, type T2Tools } from './tools';
 import { buildWingAnnex } from './wing-annex';
@@ -87,7 +87,7 @@ export function buildT2Wings(tools: T2Tools): {
       return { side, from, to, clearHeight, xRange, kind: kind as PortalKind };
     });
     podiumPortals.push(...portals);
-    observationFacades.push(buildLongSide(wingTools, side, P4), buildLongSide(wingTools, side, P3));
+    observationFacades.push(buildLongSide(wingTools, side, TOWARDS_P4), buildLongSide(wingTools, side, TOWARDS_P3));
     for (const end of BOTH_SIDES) buildEndWall(wingTools, side, end);
     buildRoof(wingTools, side);
     buildPodium(wingTools, side, portals);
@@ -101,7 +101,7 @@ export function buildT2Wings(tools: T2Tools): {
 function buildLongSide(tools: WingTools, side: Side, face: Side): ObservationFacade {
   const { addDoubleGlass, rail, strut, mats } = tools;
   const { top, leanAtTop, footP3, footP4 } = wingFacade;
-  const foot = face === P4 ? footP4 : footP3;
+  const foot = face === TOWARDS_P4 ? footP4 : footP3;
   const centreZ = WING_CENTRE_Z * side;
   const outline: FaceOutline = [
     [-29, foot],
@@ -115,7 +115,7 @@ function buildLongSide(tools: WingTools, side: Side, face: Side): ObservationFac
   };
   const vertices = outline.map(([u, y]) => mapping(u, y));
 
-  if (face === P4) buildWingLiftFacade(tools, centreZ, side, mapping);
+  if (face === TOWARDS_P4) buildWingLiftFacade(tools, centreZ, side, mapping);
   else {
     addDoubleGlass(outline, mapping, -1);
     for (const y of [19.8, 21.5, 23.2]) {
@@ -129,6 +129,16 @@ function buildLongSide(tools: WingTools, side: Side, face: Side): ObservationFac
     rail([...vertices, vertices[0]], 0.35, mats.gold);
   }
   return { x: face * 56, inwardTopInset: leanAtTop, vertices };
+}
+
+const END_WALL = { halfWidth: 56, descendsFromX: -11, descentLengthM: 20 };
+
+const outerEndU = (shareOfHeight: number): number => MathUtils.lerp(WING_END.foot, WING_END.top, shareOfHeight);
+
+/** Returns the position of the inner end wall, which joins the long façades on the P3 and P4 sides. */
+function innerEndU(lean: number, y: number, nearnessToP4: number): number {
+  const [atP3, atP4] = [-29 + lean, innerEndFaceDistance(y)];
+  return MathUtils.lerp(atP3, atP4, nearnessToP4);
 }
 
 const END_WALL_PANELS: Record<'inner' | 'outer', readonly { from: number; to: number; top: number }[]> = {
@@ -152,14 +162,16 @@ const END_WALL_PANELS: Record<'inner' | 'outer', readonly { from: number; to: nu
 function buildEndWall({ mappedPolygon, strut, mats }: WingTools, side: Side, end: Side): void {
   const { footP3: foot, footP4, top: facadeTop } = wingFacade;
   const isOuter = end === 1;
+  /** Bends a flat panel. Its sides lean inward, and its foot descends towards P4. */
   const mapping: FaceMapping = (x, y) => {
-    const rise = (y - foot) / (facadeTop - foot);
-    const towardsP4 = MathUtils.clamp((-11 - x) / 20, 0, 1);
+    const shareOfHeight = (y - foot) / (facadeTop - foot);
+    const nearnessToP4 = MathUtils.clamp((END_WALL.descendsFromX - x) / END_WALL.descentLengthM, 0, 1);
+    const descent = (foot - footP4) * nearnessToP4 * (1 - shareOfHeight);
     const lean = leanAt(y, foot);
-    const loweredY = y - (foot - footP4) * towardsP4 * (1 - rise);
-    const outerEndU = MathUtils.lerp(23, 27.096, rise);
-    const innerEndU = MathUtils.lerp(-29 + lean, innerEndFaceDistance(loweredY), towardsP4);
-    return [x * (1 - lean / 56), loweredY, side * (WING_CENTRE_Z + (isOuter ? outerEndU : innerEndU))];
+    const bentX = x * (1 - lean / END_WALL.halfWidth);
+    const bentY = y - descent;
+    const endU = isOuter ? outerEndU(shareOfHeight) : innerEndU(lean, bentY, nearnessToP4);
+    return [bentX, bentY, side * (WING_CENTRE_Z + endU)];
   };
   for (const { from, to, top } of END_WALL_PANELS[isOuter ? 'outer' : 'inner']) {
     const panel: FaceOutline = [
