@@ -26,7 +26,7 @@ const EXCLUDING_FLAGS = [
  */
 export function* mergeKaohsiungMeshesInSlices({ groups }: Pick<SceneModel, 'groups'>): SlicedBuild<void> {
   for (const layer of [groups.airfield, groups.roads, groups.buildings, groups.gates]) {
-    const meshes = listStaticMeshes(layer).flatMap(splitByMaterial);
+    const meshes = listStaticMeshes(layer).flatMap(replaceBySingleMaterialMeshes);
     for (const similarMeshes of groupBy(meshes, batchKey).values()) {
       for (let first = 0; first < similarMeshes.length; first += MAX_BATCH_SIZE) {
         yield;
@@ -48,7 +48,7 @@ function listStaticMeshes(object: Object3D): Mesh[] {
 }
 
 /** Returns the mesh itself, or, if it has several materials, a mesh in world coordinates for each of them. */
-function splitByMaterial(mesh: Mesh): Mesh[] {
+function replaceBySingleMaterialMeshes(mesh: Mesh): Mesh[] {
   const { geometry, material } = mesh;
   if (!Array.isArray(material)) return [mesh];
   mesh.layers.set(TAP_LAYER);

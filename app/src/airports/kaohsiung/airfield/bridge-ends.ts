@@ -4,7 +4,7 @@ import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { createPlainMaterial, type KaohsiungMaterials } from '../materials';
 import { type BridgeNode, type BridgeVisualDetails, type KaohsiungBridge, VISUAL_ESTIMATE } from '../scene-data';
-import { type EnclosedBridge, isEnclosed, isPositive } from './enclosed-bridge';
+import { type EnclosedBridge, isDrawnAsTube, isPositive } from './enclosed-bridge';
 
 const SEAL = { color: 0x4c5556, roughness: 0.95 };
 const MIN_DIRECTION_LENGTH = 0.01;
@@ -72,7 +72,7 @@ function createBridgeFinder(bridges: readonly KaohsiungBridge[]) {
   return ({ node, point, bridge_ids: ids = [] }: BridgeNode): EnclosedBridge | undefined => {
     if (!Number.isInteger(node) || usedNodes.has(node) || !isPlanPoint(point) || ids.length === 0) return undefined;
     const bridgesAtNode = ids.map((id) => bridges.find((bridge) => bridge.id === id));
-    if (!bridgesAtNode.every(isEnclosed)) return undefined;
+    if (!bridgesAtNode.every(isDrawnAsTube)) return undefined;
     const [first] = bridgesAtNode;
     if (bridgesAtNode.some(({ height, base_height }) => height !== first.height || base_height !== first.base_height))
       return undefined;

@@ -7,7 +7,7 @@ export type EnclosedBridge = KaohsiungBridge & { width: number; height: number; 
 
 export const isPositive = (value: number | undefined): boolean => Number.isFinite(value) && value! > 0;
 
-export function isEnclosed(bridge: KaohsiungBridge | undefined): bridge is EnclosedBridge {
+export function isDrawnAsTube(bridge: KaohsiungBridge | undefined): bridge is EnclosedBridge {
   return (
     bridge?.geometry === ENCLOSED_GEOMETRY &&
     bridge.height_status === VISUAL_ESTIMATE &&

@@ -25,7 +25,7 @@ export function* addKaohsiungCityStreetLightsInSlices(
   patchedRoads: readonly RoadSegment[],
 ): SlicedBuild<RoadLampNetwork> {
   const stadium = features.find(({ id }) => id === STADIUM.id);
-  const stadiumRoads = stadium ? listFurtherStadiumRoads(stadium.center, city, patchedRoads) : [];
+  const stadiumRoads = stadium ? listStadiumRoadsToLight(stadium.center, city, patchedRoads) : [];
   const litArea = { meta: { bounds: cityBounds(city) }, roads: [...city.roads, ...stadiumRoads] };
   return yield* addRegionalRoadLightsInSlices(model, airport, litArea, height, {
     houses: [
@@ -40,19 +40,19 @@ export function* addKaohsiungCityStreetLightsInSlices(
  * Returns the wide roads near the stadium that would otherwise get no lamps: those that the city's file lacks, and its
  * service and pedestrian roads.
  */
-function listFurtherStadiumRoads(
+function listStadiumRoadsToLight(
   stadiumCentre: PlanPoint,
   city: KaohsiungCityData,
   allRoads: readonly RoadSegment[],
 ): RoadSegment[] {
   const cityRoadIds = new Set(city.roads.map(({ id }) => id));
-  const furtherRoads: RoadSegment[] = [];
+  const roadsToLight: RoadSegment[] = [];
   for (const road of allRoads) {
     const { id, kind, width = 0, points } = road;
     const isNearStadium = points.some((point) => distance(point, stadiumCentre) <= STADIUM.radiusM);
     if (width < STADIUM.minRoadWidthM || !isNearStadium) continue;
-    if (!cityRoadIds.has(id)) furtherRoads.push(road);
-    else if (UNLIT_KINDS.has(kind)) furtherRoads.push({ ...road, kind: 'unclassified' }); // this kind gets lamps
+    if (!cityRoadIds.has(id)) roadsToLight.push(road);
+    else if (UNLIT_KINDS.has(kind)) roadsToLight.push({ ...road, kind: 'unclassified' }); // this kind gets lamps
   }
-  return furtherRoads;
+  return roadsToLight;
 }

@@ -7,7 +7,7 @@ import { addSolid } from '../kit/meshes';
 import { evenlySpacedAtMost, extrudeAlongX, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
-import { addFrameBox, addFrameGroup } from './detail-frame';
+import { addAlignedBox, addFrameGroup } from './detail-frame';
 import { concourseGlass } from './materials';
 import type { ConcourseDetail, ConcourseWing, WingShellRevision } from './records';
 import { buildEllipticalWingShells } from './wing-shells';
@@ -60,8 +60,14 @@ function addSideGlazing(group: Object3D, wing: ConcourseWing, materials: Kaohsiu
   const mullions: Matrix4[] = [];
   for (const sign of BOTH_SIDES) {
     const faceU = ({ out }: { out: number }) => (sign < 0 ? wing.u_min : wing.u_max) + sign * out;
-    addFrameBox(group, `glazing-${name}-${sign}`, [GLASS.thickness, height, length], [faceU(GLASS), y, middle], glass);
-    addFrameBox(group, '', [TRANSOM.across, TRANSOM.height, length], [faceU(TRANSOM), y, middle], materials.building);
+    addAlignedBox(
+      group,
+      `glazing-${name}-${sign}`,
+      [GLASS.thickness, height, length],
+      [faceU(GLASS), y, middle],
+      glass,
+    );
+    addAlignedBox(group, '', [TRANSOM.across, TRANSOM.height, length], [faceU(TRANSOM), y, middle], materials.building);
     for (const v of evenlySpacedAtMost(v_min, v_max, wing.mullion_spacing)) {
       mullions.push(boxInstanceMatrix(faceU(MULLION), y, v, MULLION.across, height, MULLION.along));
     }

@@ -15,7 +15,7 @@ export function withDomesticHallHeight(part: FeaturePart): FeaturePart {
 }
 
 /** Whether the revision replaces the international terminal's upper hall and frieze. */
-export function replacesUpperHall(revision: TerminalFacadeRevision | undefined): revision is TerminalFacadeRevision {
+export function hasCentralArchFacade(revision: TerminalFacadeRevision | undefined): revision is TerminalFacadeRevision {
   return (
     revision?.status === VISUAL_ESTIMATE && revision.profile === 'central-arch-four-per-side' && revision.face === 'S'
   );

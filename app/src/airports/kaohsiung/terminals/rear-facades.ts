@@ -5,7 +5,7 @@ import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { createPlainMaterial } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
-import { addFrameBox, addFrameGroup, sceneToFrame } from './detail-frame';
+import { addAlignedBox, addFrameGroup, sceneToFrame } from './detail-frame';
 import { frontageEnds } from './hall-dimensions';
 import type { TerminalDetail } from './records';
 
@@ -145,7 +145,7 @@ function addAnnexes(group: Object3D, { glass, frame, wall }: FacadeMaterials): v
   for (const { name, u_min, u_max, v_min, v_max, height } of rearAnnexes) {
     const [width, depth, u, v] = [u_max - u_min, v_max - v_min, (u_min + u_max) / 2, (v_min + v_max) / 2];
     const addPart = (part: string, size: Point, centre: Point, material: Material) =>
-      addFrameBox(group, `${part}-${name}`, size, centre, material);
+      addAlignedBox(group, `${part}-${name}`, size, centre, material);
     addPart('rear-low-annex', [width, height, depth], [u, height / 2, v], wall);
     addPart('rear-annex-roof', [width + 0.5, 0.28, depth + 0.5], [u, height + 0.14, v], frame);
     addPart('rear-annex-front-glass', [width - 2, 1.7, 0.16], [u, height / 2, v_max + 0.13], glass);
@@ -155,6 +155,6 @@ function addAnnexes(group: Object3D, { glass, frame, wall }: FacadeMaterials): v
   }
   for (const [side, base] of Object.entries(ANNEX_SIDES)) {
     const centre: Point = [base + SETBACK.fromBase, SETBACK.y, SETBACK.v];
-    addFrameBox(group, `rear-setback-upper-volume-${side}`, SETBACK.size, centre, wall);
+    addAlignedBox(group, `rear-setback-upper-volume-${side}`, SETBACK.size, centre, wall);
   }
 }

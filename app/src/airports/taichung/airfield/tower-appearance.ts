@@ -74,7 +74,11 @@ export function buildTaichungTowerAppearance() {
 }
 
 /** Merges meshes of different colours into one with vertex colours. */
-export function mergeByColour(meshes: readonly PlainMesh[], material: MeshStandardMaterial, name: string): PlainMesh {
+export function mergeWithVertexColors(
+  meshes: readonly PlainMesh[],
+  material: MeshStandardMaterial,
+  name: string,
+): PlainMesh {
   for (const mesh of meshes) {
     const { geometry, material: ownMaterial } = mesh;
     geometry.deleteAttribute('uv');
@@ -148,7 +152,7 @@ function addFittings(root: Group): PlainMesh {
   for (const y of [5, 10.5, 16]) box(0.035, 1.05, 0.26, 4.025, y, 0.9, paints.louvre);
   for (const x of [-3, -1, 1, 3]) box(0.65, 0.5, 0.15, x, 23, -3.78, paints.panel);
 
-  const fittings = mergeByColour(
+  const fittings = mergeWithVertexColors(
     shapes.finish() as PlainMesh[],
     new MeshStandardMaterial({ vertexColors: true, roughness: 0.83 }),
     'Merged exterior platforms frames railings and antenna silhouettes',

@@ -3,7 +3,7 @@ import { boundsRing, type PlanPoint, type Polyline, segmentsOf } from '../../../
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstances, atHeight, createSheet, lowerPoint, placementMatrix, toPlanPoint } from '../sheets';
 import type { TerminalBuild } from '../terminals/terminal-build';
-import { LONG_ROAD, MOUTH, planLongRoad, planUphillRoad } from './elevated-course';
+import { MOUTH, planRoadToStreet, planUphillRoad, ROAD_TO_STREET } from './elevated-course';
 import { addLaneSurface, extrudeLaneEdge, LANE_SIDES, type LaneSection, laneEdge, laneOutline } from './lanes';
 import { FORECOURT_Y, isOnCarriageway } from './layout';
 import type { ForecourtLayout } from './outlines';
@@ -30,22 +30,22 @@ const FACADE_SHARE_OF_WIDTH = 0.48;
 export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLayout, platform: EntrancePlatform) {
   const { root, parameters, materials } = build;
   const uphillRoad = planUphillRoad(parameters, forecourt, platform);
-  const longRoad = planLongRoad(parameters, platform);
+  const roadToStreet = planRoadToStreet(parameters, platform);
   const road = createSheet(root, 'Estimated uphill vehicle carriageway', materials.road);
   const deck = createSheet(root, 'Estimated uphill deck underside and fascia', materials.portico);
   const parapets = createSheet(root, 'Estimated uphill vehicle parapets', materials.portico);
-  for (const [from, to] of [uphillRoad, longRoad].flatMap(segmentsOf)) {
+  for (const [from, to] of [uphillRoad, roadToStreet].flatMap(segmentsOf)) {
     addLaneSurface(road, from, to);
     const lowerEdge = (section: LaneSection, side: 1 | -1) => lowerPoint(laneEdge(section, side), SLAB_M);
     deck.quad(lowerEdge(from, -1), lowerEdge(to, -1), lowerEdge(to, 1), lowerEdge(from, 1));
-    const isMerging = from.point[0] <= LONG_ROAD.groundX && Math.max(from.point[1], to.point[1]) < ON_GROUND_M;
+    const isMerging = from.point[0] <= ROAD_TO_STREET.groundX && Math.max(from.point[1], to.point[1]) < ON_GROUND_M;
     for (const side of LANE_SIDES) {
       extrudeLaneEdge(deck, from, to, side, fasciaProfile);
       if (!isMerging) extrudeLaneEdge(parapets, from, to, side, parapetProfile);
     }
   }
   for (const sheet of [road, deck, parapets]) sheet.finish();
-  const supports = [uphillRoad, longRoad].flatMap((course) => placeSupports(course, forecourt));
+  const supports = [uphillRoad, roadToStreet].flatMap((course) => placeSupports(course, forecourt));
   addInstances(root, 'Estimated elevated entry supports', new BoxGeometry(), materials.frame, supports);
   addWalkway(build, platform);
 
@@ -53,7 +53,7 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
   const shared = { estimated: true, operationalNetwork: false, platformContact: [exitX, top, exitZ] };
   return {
     /** Outlines of the parts of both roads that are above the ground. */
-    decks: [uphillRoad, longRoad].map((course) =>
+    decks: [uphillRoad, roadToStreet].map((course) =>
       laneOutline(
         course.filter(({ point }) => point[1] > MIN_DECK_HEIGHT_M),
         0,
@@ -71,10 +71,10 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
     },
     longElevatedRoad: {
       ...shared,
-      samples: longRoad.map(({ point }) => point),
+      samples: roadToStreet.map(({ point }) => point),
       northExitDirection: 'tangent-near-carriageway',
       northMergeSource: '491706490',
-      northMergePoint: atHeight(LONG_ROAD.mergeAt, FORECOURT_Y.road),
+      northMergePoint: atHeight(ROAD_TO_STREET.mergeAt, FORECOURT_Y.road),
       northEndHeightStatus: 'estimated; not surveyed',
     },
   };
@@ -134,7 +134,7 @@ function addWalkway({ root, parameters, materials }: TerminalBuild, platform: En
   // biome-ignore format: round the outline
   walkway.slab([
     [exitX, hallZ], [parameters.roof_start_road_m, hallZ], [parameters.rear_deck_road_m, domesticZ],
-    [LONG_ROAD.levelEndX, domesticZ], [LONG_ROAD.levelEndX, kerbZ], [exitX, kerbZ],
+    [ROAD_TO_STREET.levelEndX, domesticZ], [ROAD_TO_STREET.levelEndX, kerbZ], [exitX, kerbZ],
   ], underside, top);
   walkway.finish();
 }

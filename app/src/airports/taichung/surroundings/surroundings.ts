@@ -48,7 +48,7 @@ export function* buildTaichungSurroundingsInSlices(
   airport: AirportSceneData,
   data: TaichungSurroundingsData,
 ) {
-  checkFrames(airport, data);
+  checkCoordinatesMatch(airport, data);
   const { groups, groundLook } = site;
   const terrain = createTaichungTerrain(data);
   const { height } = terrain;
@@ -125,7 +125,7 @@ export function* buildTaichungSurroundingsInSlices(
   };
 }
 
-function checkFrames({ meta: airport }: AirportSceneData, { meta }: TaichungSurroundingsData): void {
+function checkCoordinatesMatch({ meta: airport }: AirportSceneData, { meta }: TaichungSurroundingsData): void {
   const isSameAirport = airport.icao === 'RCMQ' && meta?.airport === 'RCMQ' && isSameFrame(meta, airport);
   if (!isSameAirport || meta.traffic_eligible !== false || meta.terrain_accepted !== false) {
     throw new Error('台中周邊座標或外觀範圍不符');

@@ -33,8 +33,8 @@ export function createTaichungTerrain({ meta, elevation, horizon_elevation, land
   }
 
   const fineCells = createMeshCells(elevation, core, 1, blendedHeight);
-  const borderPieces = Math.round(horizon_elevation.step / elevation.step);
-  const farCells = createMeshCells(horizon_elevation, elevation.bounds, borderPieces, blendedHeight);
+  const piecesAtBorder = Math.round(horizon_elevation.step / elevation.step);
+  const farCells = createMeshCells(horizon_elevation, elevation.bounds, piecesAtBorder, blendedHeight);
 
   /** Follows the drawn triangles, so that nothing floats above the ground or sinks into it. */
   const height: GroundHeight = (x, z) => {

@@ -70,12 +70,12 @@ function addRoof(
    */
   function addTube(
     material: Material,
-    from: number,
-    to: number,
+    acrossAtStart: number,
+    acrossAtEnd: number,
     tube: { lift: number; radius: number; pieces: number },
   ): void {
     const centreLine = evenlySpaced(0, 1, tube.pieces).map((share) =>
-      roofPoint(share, MathUtils.lerp(from, to, share), tube.lift),
+      roofPoint(share, MathUtils.lerp(acrossAtStart, acrossAtEnd, share), tube.lift),
     );
     for (const [a, b] of segmentsOf(centreLine)) addLandmarkStrut(group, material, a, b, tube.radius);
   }
