@@ -68,11 +68,14 @@ function buildPlainVolumes(group: Object3D, feature: KaohsiungFeature, site: Kao
       (part.render_profile === 'bowed-louver-block' && hasCentralArchFacade(site.data.terminal_facade_revision));
     if (isDrawnElsewhere) continue;
     const mesh = addVolume(group, isRebuiltTerminal ? withDomesticHallHeight(part) : part, feature, site);
-    // Buildings with this flag get the windows that the plain buildings of all airports have.
-    if (mesh?.castShadow && !feature.parts && feature.kind === 'facility') {
-      Object.assign(mesh.userData, { featureId: feature.id, genericFacadeCandidate: true });
-    }
+    const isSolid = mesh?.castShadow; // flat areas cast no shadow
+    if (isSolid && !feature.parts && feature.kind === 'facility') requestGenericWindows(mesh, feature.id);
   }
+}
+
+/** Lets `facility-facades.ts` add the windows that the plain buildings of all airports have. */
+function requestGenericWindows(building: Mesh, featureId: string): void {
+  Object.assign(building.userData, { featureId, genericFacadeCandidate: true });
 }
 
 function addVolume(

@@ -26,7 +26,7 @@ const nascComplexSpec = Object.freeze({
 });
 
 export type NascSection = {
-  name: 'warehouse' | 'hangar' | 'duty';
+  name: 'warehouse' | 'hangar' | 'office';
   /** The outline in coordinates of `frame`: along and across the side that faces the apron. */
   points: Polyline;
   heightAt(along: number): number;
@@ -52,30 +52,34 @@ const APRON_SIDE: readonly ApronSideBox[] = [
     (along): ApronSideBox => ['nasc-red-door-jamb', [along, 5.2, -0.12], [1.2, 10.4, 0.35], 'nascRed'],
   ),
   ...[3, 6.5, 10, 13.5].map(
-    (y): ApronSideBox => ['nasc-duty-apron-window-band', [108.2, y, -0.08], [22.5, 1.5, 0.18], 'nascGlass'],
+    (y): ApronSideBox => ['nasc-office-apron-window-band', [108.2, y, -0.08], [22.5, 1.5, 0.18], 'nascGlass'],
   ),
 ];
 
 /** Returns the coordinates along the footprint's first edge, which faces the apron. */
-const nascBaseFrame = ({ points = [] }: KaohsiungFeature): PlanLine => planLine(points[0], points[1]);
+function nascBaseFrame({ points: outline = [] }: KaohsiungFeature): PlanLine {
+  const [apronSideStart, apronSideEnd] = outline;
+  return planLine(apronSideStart, apronSideEnd);
+}
 
 function splitNascSections(feature: KaohsiungFeature): NascSection[] {
-  const { warehouseEnd, hangarEnd, warehouseLow, warehouseHigh, hangarTop, officeLow, officeTop } = nascComplexSpec;
-  const frame = nascBaseFrame(feature);
-  const outline = feature.points!.map(frame.toLocal);
-  const distances = outline.map(([along]) => along);
-  const [start, end] = [Math.min(...distances), Math.max(...distances)];
+  const { warehouseLow, warehouseHigh, hangarTop, officeLow, officeTop } = nascComplexSpec;
+  const { warehouseEnd: warehouseEndAlong, hangarEnd: hangarEndAlong } = nascComplexSpec;
+  const apronSide = nascBaseFrame(feature);
+  const outline = feature.points!.map(apronSide.toLocal);
+  const distancesAlong = outline.map(([along]) => along);
+  const [startAlong, endAlong] = [Math.min(...distancesAlong), Math.max(...distancesAlong)];
   const sections = [
-    { name: 'warehouse', from: start, to: warehouseEnd, heightAtStart: warehouseLow, heightAtEnd: warehouseHigh },
-    { name: 'hangar', from: warehouseEnd, to: hangarEnd, heightAtStart: hangarTop, heightAtEnd: hangarTop },
-    { name: 'duty', from: hangarEnd, to: end, heightAtStart: officeLow, heightAtEnd: officeTop },
+    { name: 'warehouse', from: startAlong, to: warehouseEndAlong, roofHeights: [warehouseLow, warehouseHigh] },
+    { name: 'hangar', from: warehouseEndAlong, to: hangarEndAlong, roofHeights: [hangarTop, hangarTop] },
+    { name: 'office', from: hangarEndAlong, to: endAlong, roofHeights: [officeLow, officeTop] },
   ] as const;
-  return sections.map(({ name, from, to, heightAtStart, heightAtEnd }) => ({
+  return sections.map(({ name, from, to, roofHeights: [heightAtStart, heightAtEnd] }) => ({
     name,
     points: clipAlong(outline, from, to),
     heightAt: (along) =>
       MathUtils.lerp(heightAtStart, heightAtEnd, MathUtils.clamp((along - from) / (to - from), 0, 1)),
-    frame,
+    frame: apronSide,
   }));
 }
 

@@ -23,24 +23,24 @@ const FRIEZE = { thickness: 0.35, out: 0.19, glass: 0.08, side: 0.5, sill: 0.2, 
 const PROJECTION = { out: 1.95, width: 4.1, splitGap: 0.05, windowWidth: 4, windowOut: 0.12 };
 
 /**
- * Builds the hall's glazing and its upper part. With a suitable `revision`, the upper part follows photographs;
- * otherwise it is a plain volume with a frieze.
+ * Builds the hall's glazing and its upper part. If `photographedFacade` has a central arch, the upper part follows the
+ * photographs; otherwise it is a plain volume with a frieze.
  */
 export function buildCentralHallDetail(
   parent: Object3D,
   detail: HallDetail,
   materials: KaohsiungMaterials,
-  revision?: TerminalFacadeRevision,
+  photographedFacade?: TerminalFacadeRevision,
 ): Group | undefined {
   if (detail.status !== VISUAL_ESTIMATE) return undefined;
   const group = addFrameGroup(parent, 'central-hall-detail', detail.frame);
   addConnectorGlazing(group, detail, materials);
   addFrontageGlazing(group, detail, materials);
-  if (hasCentralArchFacade(revision)) {
-    buildLandsidePhotoCorrection(group, detail, revision, materials);
+  if (hasCentralArchFacade(photographedFacade)) {
+    buildLandsidePhotoCorrection(group, detail, photographedFacade, materials);
   } else {
     addPlainUpperVolume(group, detail, materials);
-    addFrieze(group, detail, materials, revision);
+    addFrieze(group, detail, materials, photographedFacade);
   }
   return group;
 }

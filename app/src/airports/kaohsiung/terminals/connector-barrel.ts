@@ -82,9 +82,10 @@ function planTowerFootprints(
   concourse?: ConcourseDetail,
 ): FrameRectangle[] {
   const wingMiddles = concourse?.wings.map((wing) => (wing.u_min + wing.u_max) / 2) ?? [];
-  const middles = wingMiddles.length > 0 ? wingMiddles : [u_min + TOWER_FROM_END_M, u_max - TOWER_FROM_END_M];
+  const middlesWithoutWings = [u_min + TOWER_FROM_END_M, u_max - TOWER_FROM_END_M];
+  const towerMiddles = wingMiddles.length > 0 ? wingMiddles : middlesWithoutWings;
   const [v, half] = [(v_min + v_max) / 2, NODE_TOWER.squareSide / 2];
-  return middles.map((u) => ({ u_min: u - half, u_max: u + half, v_min: v - half, v_max: v + half }));
+  return towerMiddles.map((u) => ({ u_min: u - half, u_max: u + half, v_min: v - half, v_max: v + half }));
 }
 
 /** Returns the arch of the barrel roof in (v, height). `inset` makes it smaller on all sides. */

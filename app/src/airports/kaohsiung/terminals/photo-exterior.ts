@@ -48,16 +48,16 @@ export function buildTerminalPhotoExterior(
   if (!concourse || !connector || !dimensions?.revision) return undefined;
   const group = addFrameGroup(parent, 'international-terminal-photo-exterior', concourse.frame);
   const beams = createBeamBatch(group, createPlainMaterial(0x7f9293, 0.82));
-  const exterior = {
+  const airsideExterior = {
     group,
     beams,
     cladding: createPlainMaterial(0xd4d4c8, 0.82),
     glazing: createPlainMaterial(0x294553, 0.36),
   };
-  for (const wing of concourse.wings) addRidge(exterior, wing);
-  const [west, east] = concourse.wings;
-  const wallV = Math.min(connector.v_min, dimensions.detail.connector_glazing.v) - WALL_OUT_M;
-  if (east) addAirsideCentre(exterior, west.u_max, east.u_min, wallV, connector);
+  for (const wing of concourse.wings) addRoofRidge(airsideExterior, wing);
+  const [westWing, eastWing] = concourse.wings;
+  const airsideWallV = Math.min(connector.v_min, dimensions.detail.connector_glazing.v) - WALL_OUT_M;
+  if (eastWing) addWallBetweenWings(airsideExterior, westWing.u_max, eastWing.u_min, airsideWallV, connector);
   addNameSigns(group, beams, dimensions.detail, dimensions.revision);
   beams.finish('exterior-mullions-and-sign-mounts');
   return group;
@@ -67,7 +67,7 @@ export function buildTerminalPhotoExterior(
  * Adds the raised ridge on a pier's roof. At the pier's end it continues downwards as a spine with a diamond-shaped
  * window and two portholes.
  */
-function addRidge({ group, beams, cladding, glazing }: Exterior, wing: ConcourseWing): void {
+function addRoofRidge({ group, beams, cladding, glazing }: Exterior, wing: ConcourseWing): void {
   const { name, u_min, u_max, v_min, v_max } = wing;
   const [u, halfWidth] = [(u_min + u_max) / 2, RIDGE.halfWidthShare * (u_max - u_min)];
   const [left, right] = [u - halfWidth, u + halfWidth];
@@ -98,7 +98,7 @@ function addRidge({ group, beams, cladding, glazing }: Exterior, wing: Concourse
 }
 
 /** Adds the wall between the piers. It lies in the plane v = `wallV`, from u = `west` to u = `east`. */
-function addAirsideCentre(
+function addWallBetweenWings(
   { group, beams, cladding, glazing }: Exterior,
   west: number,
   east: number,
