@@ -26,7 +26,8 @@ const nascComplexSpec = Object.freeze({
 });
 
 export type NascSection = {
-  name: 'warehouse' | 'hangar' | 'office';
+  /** "duty" is the office building. */
+  name: 'warehouse' | 'hangar' | 'duty';
   /** The outline in coordinates of `frame`: along and across the side that faces the apron. */
   points: Polyline;
   heightAt(along: number): number;
@@ -52,7 +53,7 @@ const APRON_SIDE: readonly ApronSideBox[] = [
     (along): ApronSideBox => ['nasc-red-door-jamb', [along, 5.2, -0.12], [1.2, 10.4, 0.35], 'nascRed'],
   ),
   ...[3, 6.5, 10, 13.5].map(
-    (y): ApronSideBox => ['nasc-office-apron-window-band', [108.2, y, -0.08], [22.5, 1.5, 0.18], 'nascGlass'],
+    (y): ApronSideBox => ['nasc-duty-apron-window-band', [108.2, y, -0.08], [22.5, 1.5, 0.18], 'nascGlass'],
   ),
 ];
 
@@ -63,7 +64,7 @@ function nascBaseFrame({ points: outline = [] }: KaohsiungFeature): PlanLine {
 }
 
 function splitNascSections(feature: KaohsiungFeature): NascSection[] {
-  const { warehouseLow, warehouseHigh, hangarTop, officeLow, officeTop } = nascComplexSpec;
+  const { warehouseLow, warehouseHigh, hangarTop, officeLow: dutyLow, officeTop: dutyTop } = nascComplexSpec;
   const { warehouseEnd: warehouseEndAlong, hangarEnd: hangarEndAlong } = nascComplexSpec;
   const apronSide = nascBaseFrame(feature);
   const outline = feature.points!.map(apronSide.toLocal);
@@ -72,7 +73,7 @@ function splitNascSections(feature: KaohsiungFeature): NascSection[] {
   const sections = [
     { name: 'warehouse', from: startAlong, to: warehouseEndAlong, roofHeights: [warehouseLow, warehouseHigh] },
     { name: 'hangar', from: warehouseEndAlong, to: hangarEndAlong, roofHeights: [hangarTop, hangarTop] },
-    { name: 'office', from: hangarEndAlong, to: endAlong, roofHeights: [officeLow, officeTop] },
+    { name: 'duty', from: hangarEndAlong, to: endAlong, roofHeights: [dutyLow, dutyTop] },
   ] as const;
   return sections.map(({ name, from, to, roofHeights: [heightAtStart, heightAtEnd] }) => ({
     name,
