@@ -6,9 +6,11 @@ import { edgesOf, meanPoint, offsetPoint, type PlanPoint, type Polyline, planLin
  */
 export function createRectangleFrame(corners: Polyline, endSideIndex?: number) {
   const sides = edgesOf(corners).map(([from, to]) => planLine(from, to));
-  const [longest, , , shortest] = sides.toSorted((one, other) => other.length - one.length);
-  const [sideAhead, sideAcross] =
-    endSideIndex === undefined ? [longest, shortest] : [sides[(endSideIndex + 1) % sides.length], sides[endSideIndex]];
+  let [sideAhead, , , sideAcross] = sides.toSorted((one, other) => other.length - one.length);
+  if (endSideIndex !== undefined) {
+    sideAcross = sides[endSideIndex];
+    sideAhead = sides[(endSideIndex + 1) % sides.length];
+  }
   const centre = meanPoint(corners);
   const direction: PlanPoint = [sideAhead.ux, sideAhead.uz];
   const pointAt = (ahead: number, right: number) => offsetPoint(centre, direction, ahead, right);

@@ -3,11 +3,12 @@ import { TAICHUNG_FRAME } from '../frame';
 
 export type ChartTaxiwayOverlay = typeof taichungChartTaxiways;
 
-const createChartTaxiway = (id: string, ref: string, vectors: number[], points: Polyline) => ({
+/** `chartStrokeIds` are the numbers of the strokes in the chart's drawing from which the taxiway was traced. */
+const createChartTaxiway = (id: string, designator: string, chartStrokeIds: number[], points: Polyline) => ({
   id,
-  ref,
+  ref: designator,
   points,
-  source_vectors: vectors,
+  source_vectors: chartStrokeIds,
   width: 18,
   surface: 'CONC',
   source_way: null,
@@ -15,19 +16,31 @@ const createChartTaxiway = (id: string, ref: string, vectors: number[], points: 
   operational: false,
 });
 
+/** Maximum distance at which a taxiway from the chart counts as connected to another one, metres. */
+const MAX_GAP_M = { toChartTaxiway: 0.6, toMappedTaxiway: 12 };
+
 /**
- * Records how close an end of a path comes to another taxiway. `endpoint` is 0 for the path's first point and −1 for
+ * Records how close an end of a chart taxiway comes to another taxiway. `endIndex` is 0 for its first point and −1 for
  * its last.
  */
-const createTaxiwayConnection = (from: string, endpoint: 0 | -1, ref: string, target: string, distanceM: number) => ({
-  path: from,
-  endpoint,
-  target_ref: ref,
-  target_path: target,
-  distance_m: distanceM,
-  maximum_m: target.startsWith('AIP-') ? 0.6 : 12,
-  kind: 'estimated-visual-join-not-source-node-identity',
-});
+function recordTaxiwayConnection(
+  taxiwayId: string,
+  endIndex: 0 | -1,
+  otherDesignator: string,
+  otherId: string,
+  gapM: number,
+) {
+  const isOtherFromChart = otherId.startsWith('AIP-');
+  return {
+    path: taxiwayId,
+    endpoint: endIndex,
+    target_ref: otherDesignator,
+    target_path: otherId,
+    distance_m: gapM,
+    maximum_m: isOtherFromChart ? MAX_GAP_M.toChartTaxiway : MAX_GAP_M.toMappedTaxiway,
+    kind: 'estimated-visual-join-not-source-node-identity',
+  };
+}
 
 /** Taxiways D, D1 and D2, which the map lacks. Their course is schematic, and no aircraft is routed along them. */
 export const taichungChartTaxiways = {
@@ -63,11 +76,11 @@ export const taichungChartTaxiways = {
     ]),
   ],
   visual_joins: [
-    createTaxiwayConnection('AIP-D2-A', -1, 'D', 'AIP-D', 0.14389503820682945),
-    createTaxiwayConnection('AIP-D2-B', 0, 'D', 'AIP-D', 0.32537956114713784),
-    createTaxiwayConnection('AIP-D', -1, 'W3', '460161393:0', 1.5145365404614242),
-    createTaxiwayConnection('AIP-D1', 0, 'W', '1468130608:0', 10.302444582332388),
-    createTaxiwayConnection('AIP-D2-A', 0, 'W', '1468130608:0', 9.650160681962978),
-    createTaxiwayConnection('AIP-D2-B', -1, 'W', '1468130608:0', 9.693969666316718),
+    recordTaxiwayConnection('AIP-D2-A', -1, 'D', 'AIP-D', 0.14389503820682945),
+    recordTaxiwayConnection('AIP-D2-B', 0, 'D', 'AIP-D', 0.32537956114713784),
+    recordTaxiwayConnection('AIP-D', -1, 'W3', '460161393:0', 1.5145365404614242),
+    recordTaxiwayConnection('AIP-D1', 0, 'W', '1468130608:0', 10.302444582332388),
+    recordTaxiwayConnection('AIP-D2-A', 0, 'W', '1468130608:0', 9.650160681962978),
+    recordTaxiwayConnection('AIP-D2-B', -1, 'W', '1468130608:0', 9.693969666316718),
   ],
 };

@@ -1,5 +1,6 @@
 import {
   type BufferGeometry,
+  type Color,
   DoubleSide,
   Float32BufferAttribute,
   Group,
@@ -47,17 +48,20 @@ const ANTENNAS = [
 const [HALF_WIDTH_M, HALF_DEPTH_M] = [profile.shaft_width_m / 2, profile.shaft_depth_m / 2];
 export const towerFootprint = boundsRing([-HALF_WIDTH_M, HALF_WIDTH_M, -HALF_DEPTH_M, HALF_DEPTH_M]);
 
+/** The tower was first modelled without a position on the map. `control-tower.ts` places it. */
+const MODEL_NAME = 'RCMQ unplaced control tower appearance study';
+const MODEL_STATUS = {
+  privateAcceptanceOnly: true,
+  published: false,
+  units: 'estimated metres',
+  accuracy: '依使用者照片的外觀估計；未定位、未實測，不含運行或天線功能推定。',
+};
+
 /** Builds the tower at the origin: a camouflaged shaft, and on it a glazed cab whose walls lean outwards. */
 export function buildTaichungTowerAppearance() {
   const root = new Group();
-  root.name = 'RCMQ unplaced control tower appearance study';
-  root.userData = {
-    ...profile,
-    privateAcceptanceOnly: true,
-    published: false,
-    units: 'estimated metres',
-    accuracy: '依使用者照片的外觀估計；未定位、未實測，不含運行或天線功能推定。',
-  };
+  root.name = MODEL_NAME;
+  root.userData = { ...profile, ...MODEL_STATUS };
   const shaft = addShaft(root);
   const glazing = addGlazing(root);
   const fittings = addFittings(root);
@@ -73,7 +77,7 @@ export function buildTaichungTowerAppearance() {
   return { root, profile, shaft, glazing, fittings, dispose };
 }
 
-/** Merges meshes of different colours into one with vertex colours. */
+/** Merges meshes of different colours into one, which keeps the colours in its vertices. */
 export function mergeWithVertexColors(
   meshes: readonly PlainMesh[],
   material: MeshStandardMaterial,
@@ -82,11 +86,7 @@ export function mergeWithVertexColors(
   for (const mesh of meshes) {
     const { geometry, material: ownMaterial } = mesh;
     geometry.deleteAttribute('uv');
-    if (!ownMaterial.vertexColors) {
-      const colors = new Float32Array(geometry.getAttribute('position').count * 3);
-      for (let i = 0; i < colors.length; i += 3) ownMaterial.color.toArray(colors, i);
-      geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
-    }
+    if (!ownMaterial.vertexColors) setColorOfAllVertices(geometry, ownMaterial.color);
     if (ownMaterial !== material) ownMaterial.dispose();
     mesh.removeFromParent();
   }
@@ -94,6 +94,12 @@ export function mergeWithVertexColors(
   merged.name = name;
   merged.castShadow = merged.receiveShadow = true;
   return merged;
+}
+
+function setColorOfAllVertices(geometry: BufferGeometry, color: Color): void {
+  const colors = new Float32Array(geometry.getAttribute('position').count * 3);
+  for (let i = 0; i < colors.length; i += 3) color.toArray(colors, i);
+  geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
 }
 
 function addShaft(root: Group): PlainMesh {

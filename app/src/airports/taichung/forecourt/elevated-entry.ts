@@ -24,8 +24,8 @@ const MIN_DECK_HEIGHT_M = 0.08;
 const FACADE_SHARE_OF_WIDTH = 0.48;
 
 /**
- * Builds the road up to the entrance level, the long road along both terminals, and the walkway between this road and
- * the terminals.
+ * Builds the road up to the entrance level, the road from there past both terminals to the street, and the walkway
+ * between this road and the terminals.
  */
 export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLayout, platform: EntrancePlatform) {
   const { root, parameters, materials } = build;
@@ -128,13 +128,16 @@ function placeSupports(course: readonly LaneSection[], forecourt: ForecourtLayou
 
 function addWalkway({ root, parameters, materials }: TerminalBuild, platform: EntrancePlatform): void {
   const { top, underside, exitX, exitZ } = platform.elevatedEntrancePlatform;
-  const [hallZ, domesticZ] = [FACADE_SHARE_OF_WIDTH * parameters.roof_plan_width_m, parameters.roof_plan_width_m / 2];
-  const kerbZ = exitZ - parameters.forecourt_lane_width_m / 2;
+  const { roof_plan_width_m: roofWidth, forecourt_lane_width_m: laneWidth } = parameters;
+  const { roof_start_road_m: hallEndX, rear_deck_road_m: domesticStartX } = parameters;
+  const [platformX, walkwayEndX] = [exitX, ROAD_TO_STREET.levelEndX];
+  const [hallFrontZ, domesticFrontZ] = [FACADE_SHARE_OF_WIDTH * roofWidth, roofWidth / 2];
+  const kerbZ = exitZ - laneWidth / 2;
   const walkway = createSheet(root, 'Estimated elevated frontage walkway', materials.portico);
   // biome-ignore format: round the outline
   walkway.slab([
-    [exitX, hallZ], [parameters.roof_start_road_m, hallZ], [parameters.rear_deck_road_m, domesticZ],
-    [ROAD_TO_STREET.levelEndX, domesticZ], [ROAD_TO_STREET.levelEndX, kerbZ], [exitX, kerbZ],
+    [platformX, hallFrontZ], [hallEndX, hallFrontZ], [domesticStartX, domesticFrontZ], [walkwayEndX, domesticFrontZ],
+    [walkwayEndX, kerbZ], [platformX, kerbZ],
   ], underside, top);
   walkway.finish();
 }

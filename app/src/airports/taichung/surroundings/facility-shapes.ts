@@ -52,7 +52,8 @@ export function drawPillbox(shapes: MergedShapes, plot: FacilityPlot, { roof, wa
 
   const [sill, lintel] = [highestGround + EMBRASURE.from * height, highestGround + EMBRASURE.to * height];
   edgesOf(scaleFootprint(EMBRASURE.scale)).forEach((edge, i) => {
-    if (i % 2 === 0) addWall(shapes, edge, signedArea(points), sill, lintel, dark);
+    const hasEmbrasure = i % 2 === 0; // every second wall
+    if (hasEmbrasure) addWall(shapes, edge, signedArea(points), sill, lintel, dark);
   });
 }
 

@@ -8,9 +8,9 @@ type Lattice = Pick<ElevationGrid, 'columns' | 'rows' | 'step' | 'bounds'>;
 type DividedCell = { xs: number[]; zs: number[]; heights: number[] };
 
 /**
- * Divides a grid into cells around an `hole` region, which a finer mesh covers. Cells are cut along the region's
- * border. Those that touch it are divided into `piecesAtHoleBorder` × `piecesAtHoleBorder` parts, so that both meshes have the same
- * corners there.
+ * Divides a grid into cells around a hole, which another mesh fills. Cells are cut along the hole's border. Those that
+ * touch it are divided into `piecesAtHoleBorder` × `piecesAtHoleBorder` parts, so that both meshes have the same corners
+ * there.
  */
 export function createMeshCells<Grid extends Lattice>(
   grid: Grid,
@@ -33,10 +33,11 @@ export function createMeshCells<Grid extends Lattice>(
   }
 
   function divideCell(column: number, row: number): DividedCell {
-    const [x0, z0] = [bounds[0] + column * step, bounds[2] + row * step];
-    const onBorder = (touches(x0, holeX) && overlaps(z0, holeZ)) || (touches(z0, holeZ) && overlaps(x0, holeX));
-    const pieces = onBorder ? piecesAtHoleBorder : 1;
-    const [xs, zs] = [dividingLines(x0, pieces, holeX), dividingLines(z0, pieces, holeZ)];
+    const [cellX, cellZ] = [bounds[0] + column * step, bounds[2] + row * step];
+    const touchesHoleBorder =
+      (touches(cellX, holeX) && overlaps(cellZ, holeZ)) || (touches(cellZ, holeZ) && overlaps(cellX, holeX));
+    const pieces = touchesHoleBorder ? piecesAtHoleBorder : 1;
+    const [xs, zs] = [dividingLines(cellX, pieces, holeX), dividingLines(cellZ, pieces, holeZ)];
     const heights: number[] = [];
     for (const z of zs) for (const x of xs) heights.push(cornerHeight(x, z));
     return { xs, zs, heights };
@@ -56,16 +57,16 @@ export function createMeshCells<Grid extends Lattice>(
     return interpolateOnTriangles(heights, j * xs.length + i, xs.length, u, (z - zs[j]) / (zs[j + 1] - zs[j]));
   }
 
-  /** Returns the parts of one row of the grid that lie outside the inner region. */
+  /** Returns the parts of one row of the grid that lie outside the hole. */
   function listPiecesOutsideHole(row: number): PlanBounds[] {
     const pieces: PlanBounds[] = [];
-    const isInHole = (middle: number, [low, high]: number[]) => middle > low && middle < high;
+    const isBetween = (middle: number, [low, high]: number[]) => middle > low && middle < high;
     for (let column = 0; column < columns - 1; column++) {
       const { xs, zs } = cellAt(column, row);
       for (let i = 1; i < xs.length; i++) {
         for (let j = 1; j < zs.length; j++) {
-          if (isInHole((xs[i - 1] + xs[i]) / 2, holeX) && isInHole((zs[j - 1] + zs[j]) / 2, holeZ)) continue;
-          pieces.push([xs[i - 1], xs[i], zs[j - 1], zs[j]]);
+          const isInHole = isBetween((xs[i - 1] + xs[i]) / 2, holeX) && isBetween((zs[j - 1] + zs[j]) / 2, holeZ);
+          if (!isInHole) pieces.push([xs[i - 1], xs[i], zs[j - 1], zs[j]]);
         }
       }
     }

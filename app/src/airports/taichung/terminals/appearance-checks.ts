@@ -22,12 +22,15 @@ function assert(condition: unknown, message: string): void {
   if (!condition) throw new Error(message);
 }
 
+/** Throws unless the terminals' position is marked as an estimate, and moves and turns them without scaling. */
 export function checkIsEstimatedPlacement(record: TerminalAppearance): void {
+  const flagsOfMeasuredPlacements = [record.surveyed, record.traffic_eligible, record.terrain_accepted];
+  const isMarkedAsEstimate =
+    record.status === 'approximate-visual-placement-v1' && flagsOfMeasuredPlacements.every((flag) => flag === false);
+  const keepsSizeAndHeight = record.scale === 1 && record.vertical_offset_m === 0;
   assert(
-    record.status === 'approximate-visual-placement-v1' &&
-      [record.surveyed, record.traffic_eligible, record.terrain_accepted].every((flag) => flag === false) &&
-      record.scale === 1 &&
-      record.vertical_offset_m === 0 &&
+    isMarkedAsEstimate &&
+      keepsSizeAndHeight &&
       isWithin(record.yaw_radians, -Math.PI, Math.PI) &&
       isPlanPoint(record.translation_xz) &&
       record.translation_xz.every((metres) => Math.abs(metres) < 10_000) &&
