@@ -73,7 +73,7 @@ export function createMeshCells<Grid extends Lattice>(
     return pieces;
   }
 
-  return { grid, height, listParts: listPiecesOutsideHole };
+  return { grid, height, listPiecesOutsideHole };
 }
 
 function findSpan(lines: readonly number[], value: number): number {
