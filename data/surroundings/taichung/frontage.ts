@@ -1,4 +1,4 @@
-import { planLongRoad, planUphillRoad } from '../../../app/src/airports/taichung/forecourt/elevated-course';
+import { planRoadToStreet, planUphillRoad } from '../../../app/src/airports/taichung/forecourt/elevated-course';
 import { layoutForecourt } from '../../../app/src/airports/taichung/forecourt/outlines';
 import { planEntrancePlatform } from '../../../app/src/airports/taichung/forecourt/platform';
 import { planParkingLane } from '../../../app/src/airports/taichung/forecourt/ramps';
@@ -123,7 +123,7 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
   const platform = planEntrancePlatform(parameters);
   const [uphill, long, parking] = [
     planUphillRoad(parameters, forecourt, platform),
-    planLongRoad(parameters, platform),
+    planRoadToStreet(parameters, platform),
     planParkingLane(parameters, forecourt),
   ];
   const outlinesToScene = (outlines: PolygonSet): PolygonSet =>

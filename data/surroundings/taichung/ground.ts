@@ -38,11 +38,11 @@ export function buildGround() {
     const heightAt = (point: PlanPoint) => (isLand(point) ? Math.max(MIN_LAND_M, groundAt(point)) : 0);
     const { columns, rows, heights } = sampleGrid(bounds, step, heightAt, { airport_elevation: origin, source: '' });
     const grid = { columns, rows, step, bounds, heights, sea_mask: heights.map((height) => Number(height === 0)) };
-    const { listParts } = createMeshCells(grid, inner, borderPieces, () => 0);
+    const { listPiecesOutsideHole } = createMeshCells(grid, inner, borderPieces, () => 0);
     const sea: string[] = [];
     const coastal: Record<string, PolygonSet[]> = {};
     for (let row = 0; row < rows - 1; row++) {
-      for (const piece of listParts(row)) {
+      for (const piece of listPiecesOutsideHole(row)) {
         const [minX, maxX, minZ, maxZ] = piece;
         if (shore.search(minX, minZ, maxX, maxZ).length)
           coastal[cellKey(piece)] = [intersectPolygons(coast, rectangle(piece))];

@@ -26,7 +26,7 @@ const EXCLUDING_FLAGS = [
  */
 export function* mergeKaohsiungMeshesInSlices({ groups }: Pick<SceneModel, 'groups'>): SlicedBuild<void> {
   for (const layer of [groups.airfield, groups.roads, groups.buildings, groups.gates]) {
-    const meshes = listStaticMeshes(layer).flatMap(splitByMaterial);
+    const meshes = listStaticMeshes(layer).flatMap(replaceBySingleMaterialMeshes);
     for (const similarMeshes of groupBy(meshes, batchKey).values()) {
       for (let first = 0; first < similarMeshes.length; first += MAX_BATCH_SIZE) {
         yield;
@@ -47,11 +47,14 @@ function listStaticMeshes(object: Object3D): Mesh[] {
   return [...(isStatic ? [object] : []), ...object.children.flatMap(listStaticMeshes)];
 }
 
-/** Returns the mesh itself, or, if it has several materials, a mesh in world coordinates for each of them. */
-function splitByMaterial(mesh: Mesh): Mesh[] {
+/**
+ * Returns the mesh itself, or, if it has several materials, a mesh in world coordinates for each of them. These are
+ * drawn in place of the original mesh, which can still be tapped.
+ */
+function replaceBySingleMaterialMeshes(mesh: Mesh): Mesh[] {
   const { geometry, material } = mesh;
   if (!Array.isArray(material)) return [mesh];
-  mesh.layers.set(TAP_LAYER);
+  hideButKeepTappable(mesh);
   mesh.updateWorldMatrix(true, false);
   return geometry.groups.map(({ start, count, materialIndex = 0 }) => {
     const part = new Mesh(
@@ -63,6 +66,8 @@ function splitByMaterial(mesh: Mesh): Mesh[] {
     return part;
   });
 }
+
+const hideButKeepTappable = (mesh: Mesh): void => mesh.layers.set(TAP_LAYER);
 
 function copyIndexRange(geometry: BufferGeometry, start: number, count: number): BufferGeometry {
   const index = Array.from({ length: count }, (_, i) => geometry.index?.getX(start + i) ?? start + i);

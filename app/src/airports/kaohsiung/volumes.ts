@@ -20,7 +20,7 @@ import type { KaohsiungSite } from './site';
 import { buildDomesticLandsideDetail } from './terminals/domestic-frontage';
 import { buildDomesticTerminalDetailsInSlices } from './terminals/domestic-rebuild';
 import { buildInternationalDetailsInSlices } from './terminals/international-details';
-import { replacesUpperHall, WALKWAY_PROFILE, withDomesticHallHeight } from './terminals/parts';
+import { hasCentralArchFacade, WALKWAY_PROFILE, withDomesticHallHeight } from './terminals/parts';
 
 /**
  * Builds a building, car park or building site: first its own model or plain volumes, then the details that belong to
@@ -65,14 +65,17 @@ function buildPlainVolumes(group: Object3D, feature: KaohsiungFeature, site: Kao
     const isDrawnElsewhere =
       (isRebuiltTerminal && part.render_profile === WALKWAY_PROFILE) ||
       (feature.id === 'INT' && part.name === 'departure-portico') ||
-      (part.render_profile === 'bowed-louver-block' && replacesUpperHall(site.data.terminal_facade_revision));
+      (part.render_profile === 'bowed-louver-block' && hasCentralArchFacade(site.data.terminal_facade_revision));
     if (isDrawnElsewhere) continue;
     const mesh = addVolume(group, isRebuiltTerminal ? withDomesticHallHeight(part) : part, feature, site);
-    // Buildings with this flag get the windows that the plain buildings of all airports have.
-    if (mesh?.castShadow && !feature.parts && feature.kind === 'facility') {
-      Object.assign(mesh.userData, { featureId: feature.id, genericFacadeCandidate: true });
-    }
+    const isSolid = mesh?.castShadow; // flat areas cast no shadow
+    if (isSolid && !feature.parts && feature.kind === 'facility') requestGenericWindows(mesh, feature.id);
   }
+}
+
+/** Lets `facility-facades.ts` add the windows that the plain buildings of all airports have. */
+function requestGenericWindows(building: Mesh, featureId: string): void {
+  Object.assign(building.userData, { featureId, genericFacadeCandidate: true });
 }
 
 function addVolume(

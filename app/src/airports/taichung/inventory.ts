@@ -1,13 +1,13 @@
 import { InstancedMesh, type Material, type Mesh, type Object3D, Texture } from 'three';
 
 /**
- * Returns a function that disposes of everything `root` contains now, and of the `spare` materials. Objects that are
- * added later must be disposed of separately.
+ * Returns a function that disposes of everything `root` contains now, and of `unattachedMaterials`, which no object may
+ * use. Objects that are added later must be disposed of separately.
  */
-export function createDisposer(root: Object3D, spare: readonly Material[] = []): () => void {
+export function createDisposer(root: Object3D, unattachedMaterials: readonly Material[] = []): () => void {
   const instanced = new Set<InstancedMesh>();
   const geometries = new Set<Mesh['geometry']>();
-  const materials = new Set(spare);
+  const materials = new Set(unattachedMaterials);
   root.traverse((object: Object3D & Partial<Pick<Mesh, 'geometry' | 'material'>>) => {
     if (object instanceof InstancedMesh) instanced.add(object);
     if (object.geometry) geometries.add(object.geometry);

@@ -2,13 +2,15 @@ import { edgesOf, meanPoint, offsetPoint, type PlanPoint, type Polyline, planLin
 
 /**
  * Returns a coordinate system with its origin at the centre of a rectangle. `ahead` is the direction of the longest
- * side. If `end` is the index of a side, `ahead` points away from that side instead.
+ * side. If `endSideIndex` is the index of a side, `ahead` points away from that side instead.
  */
-export function createRectangleFrame(corners: Polyline, end?: number) {
+export function createRectangleFrame(corners: Polyline, endSideIndex?: number) {
   const sides = edgesOf(corners).map(([from, to]) => planLine(from, to));
-  const [longest, , , shortest] = sides.toSorted((one, other) => other.length - one.length);
-  const [sideAhead, sideAcross] =
-    end === undefined ? [longest, shortest] : [sides[(end + 1) % sides.length], sides[end]];
+  let [sideAhead, , , sideAcross] = sides.toSorted((one, other) => other.length - one.length);
+  if (endSideIndex !== undefined) {
+    sideAcross = sides[endSideIndex];
+    sideAhead = sides[(endSideIndex + 1) % sides.length];
+  }
   const centre = meanPoint(corners);
   const direction: PlanPoint = [sideAhead.ux, sideAhead.uz];
   const pointAt = (ahead: number, right: number) => offsetPoint(centre, direction, ahead, right);

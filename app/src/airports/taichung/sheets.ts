@@ -23,6 +23,7 @@ export type FrameMember = { a: Point; b: Point; thickness: number };
 
 export const atHeight = ([x, z]: PlanPoint, y: number): Point => [x, y, z];
 export const lowerPoint = ([x, y, z]: Point, by: number): Point => [x, y - by, z];
+export const raisePoint = ([x, y, z]: Point, by: number): Point => [x, y + by, z];
 export const toPlanPoint = ([x, , z]: Point): PlanPoint => [x, z];
 
 /**

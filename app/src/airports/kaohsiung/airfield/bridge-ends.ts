@@ -4,7 +4,7 @@ import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { createPlainMaterial, type KaohsiungMaterials } from '../materials';
 import { type BridgeNode, type BridgeVisualDetails, type KaohsiungBridge, VISUAL_ESTIMATE } from '../scene-data';
-import { type EnclosedBridge, isEnclosed, isPositive } from './enclosed-bridge';
+import { type EnclosedBridge, isDrawnAsTube, isPositive } from './enclosed-bridge';
 
 const SEAL = { color: 0x4c5556, roughness: 0.95 };
 const MIN_DIRECTION_LENGTH = 0.01;
@@ -21,16 +21,18 @@ export function buildBridgeEndDetails(
   if (details?.status !== VISUAL_ESTIMATE || details.model?.status !== VISUAL_ESTIMATE) return;
   const { seal_depth: depth, frame_width: frameWidth, junction_width: coverWidth } = details.model;
   if (![depth, frameWidth, coverWidth].every(isPositive)) return;
-  const findBridgeAt = createBridgeFinder(bridges);
   const [seals, frames, covers]: Matrix4[][] = [[], [], []];
   const [endNodes, branchNodes]: number[][] = [[], []];
+  const usedNodes = new Set<number>(); // each node gets one detail
 
   for (const end of details.free_ends ?? []) {
     const { role, direction, point } = end;
     if (role !== 'unassigned-free-path-end' || !isPlanPoint(direction)) continue;
     if (Math.hypot(...direction) < MIN_DIRECTION_LENGTH) continue;
-    const bridge = findBridgeAt(end);
-    if (!bridge || 2 * frameWidth >= Math.min(bridge.width, bridge.height)) continue;
+    const bridge = findBridgeAtNode(end, bridges);
+    if (!bridge || usedNodes.has(end.node)) continue;
+    usedNodes.add(end.node);
+    if (2 * frameWidth >= Math.min(bridge.width, bridge.height)) continue;
     const { width, height, base_height: base } = bridge;
     const yaw = Math.atan2(...direction);
     const endMatrix = boxInstanceMatrix(point[0], base + height / 2, point[1], 1, 1, 1, yaw);
@@ -45,8 +47,9 @@ export function buildBridgeEndDetails(
   }
 
   for (const junction of details.junctions ?? []) {
-    const bridge = junction.role === 'source-branch' && findBridgeAt(junction);
-    if (!bridge) continue;
+    const bridge = junction.role === 'source-branch' && findBridgeAtNode(junction, bridges);
+    if (!bridge || usedNodes.has(junction.node)) continue;
+    usedNodes.add(junction.node);
     const [x, z] = junction.point;
     covers.push(boxInstanceMatrix(x, bridge.base_height + bridge.height / 2, z, coverWidth, bridge.height, coverWidth));
     branchNodes.push(junction.node);
@@ -64,19 +67,19 @@ export function buildBridgeEndDetails(
 }
 
 /**
- * Returns a function that finds the bridge at a node, whose width and height apply there. It finds none if bridges of
- * different heights or floor levels meet, and it answers only the first call for a node.
+ * Returns the bridge whose width and height apply at a node. Returns undefined if bridges of different heights or floor
+ * levels meet there.
  */
-function createBridgeFinder(bridges: readonly KaohsiungBridge[]) {
-  const usedNodes = new Set<number>();
-  return ({ node, point, bridge_ids: ids = [] }: BridgeNode): EnclosedBridge | undefined => {
-    if (!Number.isInteger(node) || usedNodes.has(node) || !isPlanPoint(point) || ids.length === 0) return undefined;
-    const bridgesAtNode = ids.map((id) => bridges.find((bridge) => bridge.id === id));
-    if (!bridgesAtNode.every(isEnclosed)) return undefined;
-    const [first] = bridgesAtNode;
-    if (bridgesAtNode.some(({ height, base_height }) => height !== first.height || base_height !== first.base_height))
-      return undefined;
-    usedNodes.add(node);
-    return first;
-  };
+function findBridgeAtNode(
+  { node, point, bridge_ids: ids = [] }: BridgeNode,
+  bridges: readonly KaohsiungBridge[],
+): EnclosedBridge | undefined {
+  if (!Number.isInteger(node) || !isPlanPoint(point) || ids.length === 0) return undefined;
+  const bridgesAtNode = ids.map((id) => bridges.find((bridge) => bridge.id === id));
+  if (!bridgesAtNode.every(isDrawnAsTube)) return undefined;
+  const [firstBridge] = bridgesAtNode;
+  const haveSameHeights = bridgesAtNode.every(
+    ({ height, base_height }) => height === firstBridge.height && base_height === firstBridge.base_height,
+  );
+  return haveSameHeights ? firstBridge : undefined;
 }

@@ -6,7 +6,7 @@ import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geom
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { createPlainMaterial, type KaohsiungMaterials } from '../materials';
 import { type KaohsiungBridge, VISUAL_ESTIMATE } from '../scene-data';
-import { type EnclosedBridge, isEnclosed } from './enclosed-bridge';
+import { type EnclosedBridge, isDrawnAsTube } from './enclosed-bridge';
 
 // Metres, estimated from photographs.
 const GROUND_Y = surfaceLayerHeights.apron;
@@ -31,7 +31,7 @@ export function buildBridgeGroundSupports(
 ): Group {
   const parts: SupportParts = { fixed: [], mobile: [], pistons: [], chassis: [], wheels: [] };
   const [fixedPositions, mobilePositions]: PlanPoint[][] = [[], []];
-  for (const bridge of bridges.filter(isEnclosed)) {
+  for (const bridge of bridges.filter(isDrawnAsTube)) {
     const { points, base_height: base } = bridge;
     if (base <= MIN_SUPPORTED_Y || points.length < 2 || !points.every(isPlanPoint)) continue;
     const segments = planLinesOf(points);

@@ -7,11 +7,9 @@ export type EnclosedBridge = KaohsiungBridge & { width: number; height: number; 
 
 export const isPositive = (value: number | undefined): boolean => Number.isFinite(value) && value! > 0;
 
-export function isEnclosed(bridge: KaohsiungBridge | undefined): bridge is EnclosedBridge {
-  return (
-    bridge?.geometry === ENCLOSED_GEOMETRY &&
-    bridge.height_status === VISUAL_ESTIMATE &&
-    bridge.width_status === VISUAL_ESTIMATE &&
-    [bridge.width, bridge.height, bridge.base_height].every(isPositive)
-  );
+export function isDrawnAsTube(bridge: KaohsiungBridge | undefined): bridge is EnclosedBridge {
+  if (bridge?.geometry !== ENCLOSED_GEOMETRY) return false;
+  const { width, height, base_height, width_status, height_status } = bridge;
+  const hasEstimatedSize = width_status === VISUAL_ESTIMATE && height_status === VISUAL_ESTIMATE;
+  return hasEstimatedSize && [width, height, base_height].every(isPositive);
 }

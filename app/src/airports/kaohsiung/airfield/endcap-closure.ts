@@ -28,7 +28,7 @@ const jhEndcapReview = Object.freeze({
 
 export type EndcapFootprint = { caps: Polyline; polygon: Polyline; method: string };
 type Airfield = Pick<AirportSceneData, 'meta' | 'taxiways'>;
-type CheckedTaxiway = (typeof jhEndcapReview.paths)[number];
+type ExpectedTaxiway = (typeof jhEndcapReview.paths)[number];
 const ABOVE_TAXIWAYS_M = 0.001;
 const METHOD =
   'convex hull of the two actual rendered end cross-sections at one original shared coordinate;no width or source-point change';
@@ -38,28 +38,30 @@ const METHOD =
  */
 function computeEndcapFootprint({ meta, taxiways }: Airfield): EndcapFootprint | null {
   if (meta.icao !== 'RCKH') return null;
-  const endCorners: PlanPoint[] = [];
-  for (const checked of jhEndcapReview.paths) {
-    const taxiway = taxiways.find(({ id }) => id === checked.id);
-    if (!taxiway || !isUnchanged(taxiway, checked) || !isPaved(taxiway)) return null;
-    endCorners.push(...stripCornersAtEnd(taxiway.points, checked));
+  const { paths: taxiwaysThatMeet } = jhEndcapReview;
+  const pavementCorners: PlanPoint[] = [];
+  for (const expectedTaxiway of taxiwaysThatMeet) {
+    const taxiway = taxiways.find(({ id }) => id === expectedTaxiway.id);
+    if (!taxiway || !isUnchanged(taxiway, expectedTaxiway) || !isPaved(taxiway)) return null;
+    pavementCorners.push(...pavementCornersAtEnd(taxiway.points, expectedTaxiway));
   }
-  return { caps: endCorners, polygon: convexHull(endCorners), method: METHOD };
+  const outlineOfGap = convexHull(pavementCorners);
+  return { caps: pavementCorners, polygon: outlineOfGap, method: METHOD };
 }
 
-function isUnchanged({ points, ref, width }: Taxiway, checked: CheckedTaxiway): boolean {
+function isUnchanged({ points, ref, width }: Taxiway, expected: ExpectedTaxiway): boolean {
   if (!Array.isArray(points) || points.length < 2 || !points.every(isPlanPoint)) return false;
-  const [tip, neighbour] = checked.end ? points.toReversed() : points;
+  const [tip, neighbour] = expected.end ? points.toReversed() : points;
   return (
-    ref === checked.ref &&
-    width === checked.width &&
+    ref === expected.ref &&
+    width === expected.width &&
     isSame(tip, jhEndcapReview.point) &&
-    isSame(neighbour, checked.adjacent)
+    isSame(neighbour, expected.adjacent)
   );
 }
 
 /** Returns both corners of a taxiway's paved strip where it meets the other taxiway. */
-function stripCornersAtEnd(points: Polyline, { width, end: isLastPoint }: CheckedTaxiway): PlanPoint[] {
+function pavementCornersAtEnd(points: Polyline, { width, end: isLastPoint }: ExpectedTaxiway): PlanPoint[] {
   const corners = ribbonCorners(points, width, surfaceLayerHeights.taxiway);
   const [rightX, , rightZ, leftX, , leftZ] = isLastPoint ? corners.subarray(-6) : corners;
   return [
@@ -69,13 +71,15 @@ function stripCornersAtEnd(points: Polyline, { width, end: isLastPoint }: Checke
 }
 
 /** Paves the wedge between the ends of taxiways J and H. Returns null if one of the taxiways has changed. */
-export function buildEndcapClosure(airfield: Object3D, data: Airfield, material: Material): Mesh | null {
-  const footprint = computeEndcapFootprint(data);
+export function buildEndcapClosure(airfield: Object3D, data: Airfield, pavement: Material): Mesh | null {
+  const gapBetweenTaxiways = computeEndcapFootprint(data);
+  if (!gapBetweenTaxiways) return null;
+  const { polygon } = gapBetweenTaxiways;
   const height = surfaceLayerHeights.taxiway + ABOVE_TAXIWAYS_M;
-  const mesh = footprint && addFlatRing(airfield, 'reviewed-J-H-endcap-closure', footprint.polygon, height, material);
-  if (!mesh) return null;
-  mesh.userData = { review: jhEndcapReview, footprint };
-  return mesh;
+  const pavedGap = addFlatRing(airfield, 'reviewed-J-H-endcap-closure', polygon, height, pavement);
+  if (!pavedGap) return null;
+  pavedGap.userData = { review: jhEndcapReview, footprint: gapBetweenTaxiways };
+  return pavedGap;
 }
 
 const isSame = (a: PlanPoint, b: PlanPoint): boolean => a[0] === b[0] && a[1] === b[1];

@@ -39,10 +39,11 @@ const SEAM_M = { width: 0.07, depth: 0.16 };
 const MIN_RUN_M = 0.00001;
 
 /**
- * The arched roof. `span` runs across the hall, from eave to eave. `outline` is the building's outline in the
- * coordinates of `span`, and `stripEdges` are the distances along it at which the arch is divided into flat strips.
+ * The arched roof. `gableLine` runs across the hall, from eave to eave. `outline` is the building's outline in the
+ * coordinates of `gableLine`, and `stripEdges` are the distances along this line at which the arch is divided into flat
+ * strips.
  */
-type Vault = { span: PlanLine; outline: Polyline; stripEdges: number[]; heightAlong(along: number): number };
+type Vault = { gableLine: PlanLine; outline: Polyline; stripEdges: number[]; heightAlong(along: number): number };
 
 /**
  * Builds the white vaulted hangar west of the terminals. Returns null unless the feature has exactly the outline that
@@ -57,7 +58,7 @@ export function buildMaintenanceHangar(
   if (id !== featureId || source?.way !== way || height !== crest || points.length !== CORNERS) return null;
   const vault = createVault(points);
   const group = addGroup(parent, 'maintenance-hangar-exterior', {
-    heightAt: (x: number, z: number) => vault.heightAlong(vault.span.toLocal([x, z])[0]),
+    heightAt: (x: number, z: number) => vault.heightAlong(vault.gableLine.toLocal([x, z])[0]),
   });
   const { roughness } = materials.roof;
   const roof = sharedMaterial(materials, 'maintenanceRoof', { color: ROOF_COLOR, roughness, side: DoubleSide });
@@ -71,13 +72,14 @@ export function buildMaintenanceHangar(
 
 function createVault(points: Polyline): Vault {
   const { eave, crest } = maintenanceHangarSpec;
-  const span = planLine(points[5], points[4]); // a wall in the direction of the arch
-  const outline = points.map(span.toLocal);
+  const [gableStart, gableEnd] = [points[5], points[4]];
+  const gableLine = planLine(gableStart, gableEnd);
+  const outline = points.map(gableLine.toLocal);
   const distances = outline.map(([along]) => along);
-  const [start, end] = [Math.min(...distances), Math.max(...distances)];
-  const [middle, halfSpan] = [(start + end) / 2, (end - start) / 2];
+  const [firstEave, secondEave] = [Math.min(...distances), Math.max(...distances)];
+  const [middle, halfSpan] = [(firstEave + secondEave) / 2, (secondEave - firstEave) / 2];
   return {
-    span,
+    gableLine,
     outline,
     // closer together towards the eaves, where the arch is steep
     stripEdges: Array.from({ length: STRIPS + 1 }, (_, k) => middle - halfSpan * Math.cos((Math.PI * k) / STRIPS)),
@@ -91,10 +93,10 @@ function createVault(points: Polyline): Vault {
  * Returns the outer and the inner surface of the roof, cut to the outline strip by strip. Strips share their corners,
  * so that the arch is shaded smoothly.
  */
-function roofGeometry({ span, outline, stripEdges, heightAlong }: Vault): BufferGeometry {
+function roofGeometry({ gableLine, outline, stripEdges, heightAlong }: Vault): BufferGeometry {
   const surface = createSurfaceBuilder();
   const roofPoint = ([along, across]: PlanPoint, depth: number): Point => {
-    const [x, z] = span.toWorld(along, across);
+    const [x, z] = gableLine.toWorld(along, across);
     return [x, heightAlong(along) - depth, z];
   };
   for (const [from, to] of segmentsOf(stripEdges)) {
@@ -116,9 +118,9 @@ function roofGeometry({ span, outline, stripEdges, heightAlong }: Vault): Buffer
  * Returns the walls from the ground up to the arch. They are divided where the strips of the roof meet, so that their
  * top follows the curve.
  */
-function wallGeometry({ span, outline, stripEdges, heightAlong }: Vault): BufferGeometry {
+function wallGeometry({ gableLine, outline, stripEdges, heightAlong }: Vault): BufferGeometry {
   const wallPoint = ([along, across]: PlanPoint, y: number): Point => {
-    const [x, z] = span.toWorld(along, across);
+    const [x, z] = gableLine.toWorld(along, across);
     return [x, y, z];
   };
   const wallTop = (corner: PlanPoint) => wallPoint(corner, heightAlong(corner[0]));

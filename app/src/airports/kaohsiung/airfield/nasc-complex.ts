@@ -26,6 +26,7 @@ const nascComplexSpec = Object.freeze({
 });
 
 export type NascSection = {
+  /** "duty" is the office building. */
   name: 'warehouse' | 'hangar' | 'duty';
   /** The outline in coordinates of `frame`: along and across the side that faces the apron. */
   points: Polyline;
@@ -57,25 +58,29 @@ const APRON_SIDE: readonly ApronSideBox[] = [
 ];
 
 /** Returns the coordinates along the footprint's first edge, which faces the apron. */
-const nascBaseFrame = ({ points = [] }: KaohsiungFeature): PlanLine => planLine(points[0], points[1]);
+function nascBaseFrame({ points: outline = [] }: KaohsiungFeature): PlanLine {
+  const [apronSideStart, apronSideEnd] = outline;
+  return planLine(apronSideStart, apronSideEnd);
+}
 
 function splitNascSections(feature: KaohsiungFeature): NascSection[] {
-  const { warehouseEnd, hangarEnd, warehouseLow, warehouseHigh, hangarTop, officeLow, officeTop } = nascComplexSpec;
-  const frame = nascBaseFrame(feature);
-  const outline = feature.points!.map(frame.toLocal);
-  const distances = outline.map(([along]) => along);
-  const [start, end] = [Math.min(...distances), Math.max(...distances)];
+  const { warehouseLow, warehouseHigh, hangarTop, officeLow: dutyLow, officeTop: dutyTop } = nascComplexSpec;
+  const { warehouseEnd: warehouseEndAlong, hangarEnd: hangarEndAlong } = nascComplexSpec;
+  const apronSide = nascBaseFrame(feature);
+  const outline = feature.points!.map(apronSide.toLocal);
+  const distancesAlong = outline.map(([along]) => along);
+  const [startAlong, endAlong] = [Math.min(...distancesAlong), Math.max(...distancesAlong)];
   const sections = [
-    { name: 'warehouse', from: start, to: warehouseEnd, heightAtStart: warehouseLow, heightAtEnd: warehouseHigh },
-    { name: 'hangar', from: warehouseEnd, to: hangarEnd, heightAtStart: hangarTop, heightAtEnd: hangarTop },
-    { name: 'duty', from: hangarEnd, to: end, heightAtStart: officeLow, heightAtEnd: officeTop },
+    { name: 'warehouse', from: startAlong, to: warehouseEndAlong, roofHeights: [warehouseLow, warehouseHigh] },
+    { name: 'hangar', from: warehouseEndAlong, to: hangarEndAlong, roofHeights: [hangarTop, hangarTop] },
+    { name: 'duty', from: hangarEndAlong, to: endAlong, roofHeights: [dutyLow, dutyTop] },
   ] as const;
-  return sections.map(({ name, from, to, heightAtStart, heightAtEnd }) => ({
+  return sections.map(({ name, from, to, roofHeights: [heightAtStart, heightAtEnd] }) => ({
     name,
     points: clipAlong(outline, from, to),
     heightAt: (along) =>
       MathUtils.lerp(heightAtStart, heightAtEnd, MathUtils.clamp((along - from) / (to - from), 0, 1)),
-    frame,
+    frame: apronSide,
   }));
 }
 

@@ -102,20 +102,18 @@ export function* attachKaohsiungCityInSlices(
  * at night, in place of the many lanes that are not drawn.
  */
 function* markBuiltUpGroundInSlices(
-  { groundLook, contextReviewLights = [] }: SceneModel,
+  { groundLook, contextReviewLights: roadLampNetworks = [] }: SceneModel,
   airport: AirportSceneData,
   city: KaohsiungCityData,
 ): SlicedBuild<void> {
   if (!groundLook) return;
-  const lamps = [
-    ...contextReviewLights.flatMap((network) => network.lamps.map(({ center }) => center)),
-    ...city.buildings.map(({ center: [x, z] }) => [x, 0, z] as const),
-  ];
+  const roadLamps = roadLampNetworks.flatMap(({ lamps }) => lamps.map(({ center }) => center));
+  const buildingCentres = city.buildings.map(({ center: [x, z] }) => [x, 0, z] as const);
   yield;
   const surroundings = {
     bounds: cityBounds(city),
     water: [city.waterSurface],
-    lamps,
+    lamps: [...roadLamps, ...buildingCentres], // buildings light the ground around them, too
     yards: city.yardSurface,
     cellM: GROUND_TEXTURE_CELL_M,
   };

@@ -29,20 +29,25 @@ export function listCityRoads(mappedRoads: readonly RoadSegment[]): RoadSegment[
   const patchedWays = new Set(kaohsiungRoadPatch.add.map(({ source_way }) => source_way));
   const featureRoads = kaohsiungCityFeatures
     .filter(({ kind }) => kind === 'road')
-    .map(
-      ({ id = '', name, points, height: width }): RoadSegment => ({
-        id,
-        name,
-        width,
-        source_way: Number(id.slice(1)),
-        points: points as PlanPoint[],
-        kind: 'unclassified',
-        bridge: false,
-        tunnel: false,
-      }),
-    )
+    .map(convertFeatureToRoad)
     .filter(({ source_way }) => !patchedWays.has(source_way));
   return applyRoadPatch([...mappedRoads, ...featureRoads], kaohsiungRoadPatch);
+}
+
+/** In the feature table, the `height` of a road is its width, and its ID is "w" with the number of its OSM way. */
+function convertFeatureToRoad(feature: (typeof kaohsiungCityFeatures)[number]): RoadSegment {
+  const { id = '', name, points, height: roadWidth } = feature;
+  const osmWayNumber = Number(id.replace('w', ''));
+  return {
+    id,
+    name,
+    width: roadWidth,
+    source_way: osmWayNumber,
+    points: points as PlanPoint[],
+    kind: 'unclassified',
+    bridge: false,
+    tunnel: false,
+  };
 }
 
 /**

@@ -14,24 +14,27 @@ import { kaohsiungTowers } from './towers-table';
 const STADIUM = { id: 'KHH-WORLD-GAMES-STADIUM', radiusM: 780, minRoadWidthM: 6 };
 /** Roads of these kinds have no lamps, except around the stadium. */
 const UNLIT_KINDS = new Set<string | undefined>(['service', 'pedestrian']);
+const LIT_KIND = 'unclassified';
 
 /** Adds lamps along the roads of the city's file, and along all wide roads around the World Games stadium. */
 export function* addKaohsiungCityStreetLightsInSlices(
   model: SceneModel,
   airport: AirportSceneData,
   city: KaohsiungCityData,
-  height: GroundHeight,
+  groundHeight: GroundHeight,
   features: readonly SceneFeature[],
   patchedRoads: readonly RoadSegment[],
 ): SlicedBuild<RoadLampNetwork> {
   const stadium = features.find(({ id }) => id === STADIUM.id);
-  const stadiumRoads = stadium ? listFurtherStadiumRoads(stadium.center, city, patchedRoads) : [];
+  const stadiumRoads = stadium ? listStadiumRoadsToLight(stadium.center, city, patchedRoads) : [];
+  const buildingOutlines = [...city.buildings, ...kaohsiungSurroundingsData.buildings].map(({ points }) => points);
+  // A tower's part is an outline, or the ID of one of the city's buildings.
+  const outlinesOfOtherTowers = kaohsiungTowers
+    .flatMap(({ parts }) => parts)
+    .filter((outlineOrBuildingId) => typeof outlineOrBuildingId !== 'string');
   const litArea = { meta: { bounds: cityBounds(city) }, roads: [...city.roads, ...stadiumRoads] };
-  return yield* addRegionalRoadLightsInSlices(model, airport, litArea, height, {
-    houses: [
-      ...[...city.buildings, ...kaohsiungSurroundingsData.buildings].map(({ points }) => points),
-      ...kaohsiungTowers.flatMap(({ parts }) => parts.filter((part) => typeof part !== 'string')),
-    ],
+  return yield* addRegionalRoadLightsInSlices(model, airport, litArea, groundHeight, {
+    houses: [...buildingOutlines, ...outlinesOfOtherTowers],
     name: 'Kaohsiung city, stadium and harbour public roads',
   });
 }
@@ -40,19 +43,20 @@ export function* addKaohsiungCityStreetLightsInSlices(
  * Returns the wide roads near the stadium that would otherwise get no lamps: those that the city's file lacks, and its
  * service and pedestrian roads.
  */
-function listFurtherStadiumRoads(
+function listStadiumRoadsToLight(
   stadiumCentre: PlanPoint,
   city: KaohsiungCityData,
   allRoads: readonly RoadSegment[],
 ): RoadSegment[] {
   const cityRoadIds = new Set(city.roads.map(({ id }) => id));
-  const furtherRoads: RoadSegment[] = [];
+  const roadsToLight: RoadSegment[] = [];
   for (const road of allRoads) {
     const { id, kind, width = 0, points } = road;
     const isNearStadium = points.some((point) => distance(point, stadiumCentre) <= STADIUM.radiusM);
     if (width < STADIUM.minRoadWidthM || !isNearStadium) continue;
-    if (!cityRoadIds.has(id)) furtherRoads.push(road);
-    else if (UNLIT_KINDS.has(kind)) furtherRoads.push({ ...road, kind: 'unclassified' }); // this kind gets lamps
+    const isMissingInCity = !cityRoadIds.has(id);
+    if (isMissingInCity) roadsToLight.push(road);
+    else if (UNLIT_KINDS.has(kind)) roadsToLight.push({ ...road, kind: LIT_KIND });
   }
-  return furtherRoads;
+  return roadsToLight;
 }

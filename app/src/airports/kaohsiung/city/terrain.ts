@@ -53,11 +53,15 @@ export function* calibrateKaohsiungHeightsInSlices(grid: ElevationGrid): SlicedB
   const heightsAboveAirport = new Float32Array(grid.heights).map((height) =>
     Math.max(0, height - grid.airport_elevation),
   );
-  if (grid.step > MAX_FILTERED_STEP_M) return heightsAboveAirport;
-  const heightsWithoutPeaks = yield* filterInSlices(heightsAboveAirport, grid, medianOf);
-  return yield* filterInSlices(heightsWithoutPeaks, grid, (heights, weights) => {
-    const height = weightedMean(heights, weights);
-    return height * MathUtils.smoothstep(height, LOWLAND_M.flatBelow, LOWLAND_M.unchangedAbove);
+  const isCoarseGrid = grid.step > MAX_FILTERED_STEP_M;
+  return isCoarseGrid ? heightsAboveAirport : yield* smoothAndFlattenLowlandInSlices(heightsAboveAirport, grid);
+}
+
+function* smoothAndFlattenLowlandInSlices(heights: Float32Array, grid: ElevationGrid): SlicedBuild<Float32Array> {
+  const heightsWithoutPeaks = yield* filterInSlices(heights, grid, medianOf);
+  return yield* filterInSlices(heightsWithoutPeaks, grid, (nearbyHeights, weights) => {
+    const smoothHeight = weightedMean(nearbyHeights, weights);
+    return smoothHeight * MathUtils.smoothstep(smoothHeight, LOWLAND_M.flatBelow, LOWLAND_M.unchangedAbove);
   });
 }
 

@@ -70,17 +70,17 @@ function buildElevatedRoadStructure(
     const { point, width, line } = locateOnDeck(deck, along);
     return BOTH_SIDES.map((side) => offsetPoint(point, [line.ux, line.uz], 0, side * offsetShare * width));
   }
-  function findPierNear(dueAlong: number) {
-    const stretch = [dueAlong - PIER.spacing / 2, dueAlong + PIER.spacing / 2] as const;
+  function findPierNear(idealAlong: number) {
+    const stretch = [idealAlong - PIER.spacing / 2, idealAlong + PIER.spacing / 2] as const;
     for (const offsetShare of PIER_OFFSET_SHARES) {
       const shaftsAt = (along: number) => shaftPositionsAt(along, offsetShare);
-      const along = findPierPosition(dueAlong, stretch, FOOTING.side, shaftsAt);
+      const along = findPierPosition(idealAlong, stretch, FOOTING.side, shaftsAt);
       if (along !== undefined) return { ...locateOnDeck(deck, along), shaftPositions: shaftsAt(along) };
     }
     return undefined;
   }
-  for (const dueAlong of range(PIER.first, deck.distances.at(-1)!, PIER.spacing)) {
-    const pier = findPierNear(dueAlong);
+  for (const idealAlong of range(PIER.first, deck.distances.at(-1)!, PIER.spacing)) {
+    const pier = findPierNear(idealAlong);
     if (!pier || pier.height <= PIER.minHeight) continue;
     const shaftTop = pier.height - DECK.depth - CROSSHEAD.height;
     for (const [x, z] of pier.shaftPositions) {

@@ -7,18 +7,18 @@ const STEP_M = 0.5;
 const ROW_M = 4;
 
 /**
- * Finds a position for a pier, in metres along its road, as close as possible to `dueAlong`. The pier's footings, which
- * are squares along the scene's axes, must not stand in the lanes below. Returns undefined if lanes fill the whole
- * stretch.
+ * Finds a position for a pier, in metres along its road, as close as possible to `idealAlong`. The pier's footings,
+ * which are squares along the scene's axes, must not stand in the lanes below. Returns undefined if lanes fill the
+ * whole stretch.
  */
 export function findPierPosition(
-  dueAlong: number,
+  idealAlong: number,
   [from, to]: readonly [from: number, to: number],
   footingM: number,
   footingsAt: (along: number) => readonly PlanPoint[],
 ): number | undefined {
-  const distancesFromDue = rangeInclusive(0, to - from, STEP_M);
-  const positions = distancesFromDue.flatMap((metres) => [dueAlong + metres, dueAlong - metres]);
+  const offsetsFromIdeal = rangeInclusive(0, to - from, STEP_M);
+  const positions = offsetsFromIdeal.flatMap((metres) => [idealAlong + metres, idealAlong - metres]);
   return positions.find((along) => {
     const isOnStretch = along >= from && along <= to;
     return isOnStretch && footingsAt(along).every((footing) => isClearOfLanes(footing, footingM / 2));

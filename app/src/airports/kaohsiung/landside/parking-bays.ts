@@ -24,7 +24,7 @@ import type { KaohsiungLandsideLayout, ParkingIsland } from './layout';
 import { kaohsiungLandsideLayout } from './layout-table';
 
 const PLANTING = { parkingGreen: 0x638052, treeGreen: 0x3d6747, treeTrunk: 0x766758 };
-const ENTRANCE_CLEAR_M = { always: 5, stall: 3, tree: 2.25 };
+const ENTRANCE_CLEARANCE_M = { minimum: 5, extraForStall: 3, extraForTree: 2.25 };
 const STRIPE = { y: 0.06, widthM: 0.105, visibleWithinM: 900, tileM: 100 };
 const EMPTY_STALL_INTERVAL = 5;
 const CAR_Y = -0.1;
@@ -55,15 +55,15 @@ export function* buildParkingBaysInSlices(
   const [green, leaves, bark] = Object.entries(PLANTING).map(([key, color]) =>
     sharedMaterial(materials, key, { color, roughness: 1 }),
   );
-  const isAtEntrance = ([x, z]: PlanPoint, margin: number) =>
+  const isAtEntrance = ([x, z]: PlanPoint, extraM: number) =>
     metroEntrances.some(
-      ({ position }) => Math.hypot(position[0] - x, position[2] - z) < ENTRANCE_CLEAR_M.always + margin,
+      ({ position }) => Math.hypot(position[0] - x, position[2] - z) < ENTRANCE_CLEARANCE_M.minimum + extraM,
     );
 
   const stripes: Matrix4[] = [];
   const cars: ParkedCarSpot[] = [];
   layout.stalls.forEach(({ center, points, yaw }, stallIndex) => {
-    if (!pointInPolygon(outline, ...center) || isAtEntrance(center, ENTRANCE_CLEAR_M.stall)) return;
+    if (!pointInPolygon(outline, ...center) || isAtEntrance(center, ENTRANCE_CLEARANCE_M.extraForStall)) return;
     for (const [from, to] of edgesOf(points)) pushPaintStrip(stripes, from, to, STRIPE.y, STRIPE.widthM);
     if (stallIndex % EMPTY_STALL_INTERVAL !== 0) cars.push({ x: center[0], y: CAR_Y, z: center[1], angle: yaw });
   });
@@ -75,7 +75,9 @@ export function* buildParkingBaysInSlices(
     const planted = island.points.map((corner) => lerpPlanPoint(middle, corner, ISLAND.plantedShare));
     addFlatRing(group, 'parking-raised-island-curb', island.points, ISLAND.curbY, materials.concrete);
     addFlatRing(group, 'parking-planted-island', planted, ISLAND.plantedY, green);
-    trees.push(...listTreePositions(island, middle).filter((spot) => !isAtEntrance(spot, ENTRANCE_CLEAR_M.tree)));
+    trees.push(
+      ...listTreePositions(island, middle).filter((spot) => !isAtEntrance(spot, ENTRANCE_CLEARANCE_M.extraForTree)),
+    );
   }
 
   const treeMatrices = ({ y, size: [sx, sy, sz] }: typeof TRUNK | typeof CROWN) =>

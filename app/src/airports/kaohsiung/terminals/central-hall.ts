@@ -7,11 +7,11 @@ import { addBox, addSolid } from '../kit/meshes';
 import { addBeamsAround, evenlySpacedAtMost, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
-import { addFrameBox, addFrameGroup } from './detail-frame';
+import { addAlignedBox, addFrameGroup } from './detail-frame';
 import { frontageEnds, type HallDetail } from './hall-dimensions';
 import { buildLandsidePhotoCorrection } from './landside-correction';
 import { terminalGlass } from './materials';
-import { replacesUpperHall } from './parts';
+import { hasCentralArchFacade } from './parts';
 import type { TerminalDetail, TerminalFacadeRevision } from './records';
 
 // Metres. `out` is measured from the wall that carries the part.
@@ -23,24 +23,24 @@ const FRIEZE = { thickness: 0.35, out: 0.19, glass: 0.08, side: 0.5, sill: 0.2, 
 const PROJECTION = { out: 1.95, width: 4.1, splitGap: 0.05, windowWidth: 4, windowOut: 0.12 };
 
 /**
- * Builds the hall's glazing and its upper part. With a suitable `revision`, the upper part follows photographs;
- * otherwise it is a plain volume with a frieze.
+ * Builds the hall's glazing and its upper part. If `photographedFacade` has a central arch, the upper part follows the
+ * photographs; otherwise it is a plain volume with a frieze.
  */
 export function buildCentralHallDetail(
   parent: Object3D,
   detail: HallDetail,
   materials: KaohsiungMaterials,
-  revision?: TerminalFacadeRevision,
+  photographedFacade?: TerminalFacadeRevision,
 ): Group | undefined {
   if (detail.status !== VISUAL_ESTIMATE) return undefined;
   const group = addFrameGroup(parent, 'central-hall-detail', detail.frame);
   addConnectorGlazing(group, detail, materials);
   addFrontageGlazing(group, detail, materials);
-  if (replacesUpperHall(revision)) {
-    buildLandsidePhotoCorrection(group, detail, revision, materials);
+  if (hasCentralArchFacade(photographedFacade)) {
+    buildLandsidePhotoCorrection(group, detail, photographedFacade, materials);
   } else {
     addPlainUpperVolume(group, detail, materials);
-    addFrieze(group, detail, materials, revision);
+    addFrieze(group, detail, materials, photographedFacade);
   }
   return group;
 }
@@ -55,8 +55,8 @@ function addPlainUpperVolume(group: Object3D, detail: HallDetail, materials: Kao
   for (const sign of BOTH_SIDES) {
     const frontOrRearV = ({ out }: { out: number }) => v + sign * (depth / 2 + out);
     const sideU = ({ out }: { out: number }) => u + sign * (width / 2 + out);
-    addFrameBox(group, `upper-glass-${sign}`, [width, height, GLASS.thickness], [u, y, frontOrRearV(GLASS)], glass);
-    addFrameBox(group, `upper-side-glass-${sign}`, [GLASS.thickness, height, depth], [sideU(GLASS), y, v], glass);
+    addAlignedBox(group, `upper-glass-${sign}`, [width, height, GLASS.thickness], [u, y, frontOrRearV(GLASS)], glass);
+    addAlignedBox(group, `upper-side-glass-${sign}`, [GLASS.thickness, height, depth], [sideU(GLASS), y, v], glass);
     for (let row = 0; row < rows; row++) {
       const louverY = base + LOUVER.height / 2 + row * detail.upper_louver_spacing;
       louversAndFins.push(
@@ -75,7 +75,13 @@ function addConnectorGlazing(group: Object3D, detail: HallDetail, materials: Kao
   const { u_min, u_max, v, bottom, top } = detail.connector_glazing;
   const [height, y] = [top - bottom, (top + bottom) / 2];
   const glass = terminalGlass(materials);
-  addFrameBox(group, 'connector-glazing', [u_max - u_min, height, GLASS.thickness], [(u_min + u_max) / 2, y, v], glass);
+  addAlignedBox(
+    group,
+    'connector-glazing',
+    [u_max - u_min, height, GLASS.thickness],
+    [(u_min + u_max) / 2, y, v],
+    glass,
+  );
   const { out, width, depth, spacing } = CONNECTOR_POST;
   const posts = evenlySpacedAtMost(u_min, u_max, spacing).map((u) =>
     boxInstanceMatrix(u, y, v - out, width, height, depth),
@@ -109,7 +115,7 @@ function addFrieze(
   revision: TerminalFacadeRevision | undefined,
 ): void {
   const centre = [(from + to) / 2, base + height / 2, v] as const;
-  addFrameBox(group, 'landside-frieze-backing', [to - from, height, FRIEZE.thickness], centre, materials.building);
+  addAlignedBox(group, 'landside-frieze-backing', [to - from, height, FRIEZE.thickness], centre, materials.building);
   const triangles = segmentsOf(evenlySpaced(from, to, frieze_bays)).map(
     ([left, right]): FaceOutline => [
       [left + FRIEZE.side, base + FRIEZE.sill],
@@ -148,11 +154,11 @@ export function buildHallSideProjections(
     const sign = BOTH_SIDES[i];
     const u = endU + sign * out;
     const centre = [u, height / 2, (rear + frontV) / 2] as const;
-    addFrameBox(group, `hall-side-extension-${sign}`, [width, height, frontV - rear], centre, materials.building);
+    addAlignedBox(group, `hall-side-extension-${sign}`, [width, height, frontV - rear], centre, materials.building);
     for (const { bottom, top } of detail.frontage_glazing) {
       const size = [windowWidth, top - bottom, GLASS.thickness] as const;
       const windowCentre = [u, (top + bottom) / 2, frontV + windowOut] as const;
-      addFrameBox(group, `hall-side-front-window-${sign}`, size, windowCentre, terminalGlass(materials));
+      addAlignedBox(group, `hall-side-front-window-${sign}`, size, windowCentre, terminalGlass(materials));
     }
   });
   return group;

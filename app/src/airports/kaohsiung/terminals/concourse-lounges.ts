@@ -3,7 +3,7 @@ import { evenlySpaced } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BridgeLine } from '../../../scene/contracts/scene-data';
 import type { KaohsiungMaterials } from '../materials';
-import { addFrameBox, addFrameGroup } from './detail-frame';
+import { addAlignedBox, addFrameGroup } from './detail-frame';
 import { LOUNGE, planLounges } from './lounge-plan';
 import { concourseGlass } from './materials';
 import type { ConcourseDetail } from './records';
@@ -28,7 +28,7 @@ export function buildConcourseLounges(
   const { acrossM, heightM, alongM } = LOUNGE;
   for (const { bridgeId, sideU, sign, u, v } of planLounges(detail, bridges)) {
     const addPart = (part: string, size: Point, centre: Point, material: Material) =>
-      addFrameBox(group, `lounge-${part}-${bridgeId}`, size, centre, material);
+      addAlignedBox(group, `lounge-${part}-${bridgeId}`, size, centre, material);
     addPart('body', [acrossM, heightM, alongM], [u, heightM / 2, v], building).userData.sourceBridge = bridgeId;
     const roofSize: Point = [acrossM + 2 * ROOF.overhang, ROOF.thickness, alongM + 2 * ROOF.overhang];
     addPart('roof', roofSize, [u, heightM + ROOF.thickness / 2, v], roof);

@@ -1,4 +1,4 @@
-import type { Group, Matrix4, Object3D } from 'three';
+import type { Matrix4, Object3D } from 'three';
 import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { FaceOutline } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOTH_SIDES } from '../../../scene/blocks/geometry/scene-objects';
@@ -7,7 +7,7 @@ import { addSolid } from '../kit/meshes';
 import { evenlySpacedAtMost, extrudeAlongX, extrudeAlongZ } from '../kit/profiles';
 import type { KaohsiungMaterials } from '../materials';
 import { VISUAL_ESTIMATE } from '../scene-data';
-import { addFrameBox, addFrameGroup } from './detail-frame';
+import { addAlignedBox, addFrameGroup } from './detail-frame';
 import { concourseGlass } from './materials';
 import type { ConcourseDetail, ConcourseWing, WingShellRevision } from './records';
 import { buildEllipticalWingShells } from './wing-shells';
@@ -18,23 +18,23 @@ const GLASS = { out: 0.1, thickness: 0.2 };
 const TRANSOM = { out: 0.13, across: 0.28, height: 0.12 };
 const MULLION = { out: 0.14, across: 0.28, along: 0.16 };
 
-/** Builds the piers. `revision` may ask for elliptical shells; otherwise they get vaulted roofs over glazed walls. */
+/** Builds the piers. With `wingShells` they get elliptical shells, otherwise vaulted roofs over glazed walls. */
 export function buildConcourseWings(
   parent: Object3D,
   detail: ConcourseDetail | undefined,
   materials: KaohsiungMaterials,
-  revision?: WingShellRevision,
-): Group | undefined {
-  if (detail?.status !== VISUAL_ESTIMATE) return undefined;
-  if (revision?.status === VISUAL_ESTIMATE && revision.profile === 'photo-informed-elliptical-shell') {
-    return buildEllipticalWingShells(parent, detail, revision, materials);
+  wingShells?: WingShellRevision,
+): void {
+  if (detail?.status !== VISUAL_ESTIMATE) return;
+  if (wingShells?.status === VISUAL_ESTIMATE && wingShells.profile === 'photo-informed-elliptical-shell') {
+    buildEllipticalWingShells(parent, detail, wingShells, materials);
+    return;
   }
   for (const wing of detail.wings) {
     const group = addFrameGroup(parent, `concourse-${wing.name}`, detail.frame);
     addVaults(group, wing, materials);
     addSideGlazing(group, wing, materials);
   }
-  return undefined;
 }
 
 function addVaults(group: Object3D, wing: ConcourseWing, { roof }: KaohsiungMaterials): void {
@@ -60,8 +60,14 @@ function addSideGlazing(group: Object3D, wing: ConcourseWing, materials: Kaohsiu
   const mullions: Matrix4[] = [];
   for (const sign of BOTH_SIDES) {
     const faceU = ({ out }: { out: number }) => (sign < 0 ? wing.u_min : wing.u_max) + sign * out;
-    addFrameBox(group, `glazing-${name}-${sign}`, [GLASS.thickness, height, length], [faceU(GLASS), y, middle], glass);
-    addFrameBox(group, '', [TRANSOM.across, TRANSOM.height, length], [faceU(TRANSOM), y, middle], materials.building);
+    addAlignedBox(
+      group,
+      `glazing-${name}-${sign}`,
+      [GLASS.thickness, height, length],
+      [faceU(GLASS), y, middle],
+      glass,
+    );
+    addAlignedBox(group, '', [TRANSOM.across, TRANSOM.height, length], [faceU(TRANSOM), y, middle], materials.building);
     for (const v of evenlySpacedAtMost(v_min, v_max, wing.mullion_spacing)) {
       mullions.push(boxInstanceMatrix(faceU(MULLION), y, v, MULLION.across, height, MULLION.along));
     }

@@ -81,10 +81,11 @@ function planTowerFootprints(
   { u_min, u_max, v_min, v_max }: ConnectorRevision,
   concourse?: ConcourseDetail,
 ): FrameRectangle[] {
-  const behindPiers = concourse?.wings.map((wing) => (wing.u_min + wing.u_max) / 2) ?? [];
-  const middles = behindPiers.length > 0 ? behindPiers : [u_min + TOWER_FROM_END_M, u_max - TOWER_FROM_END_M];
+  const wingMiddles = concourse?.wings.map((wing) => (wing.u_min + wing.u_max) / 2) ?? [];
+  const middlesWithoutWings = [u_min + TOWER_FROM_END_M, u_max - TOWER_FROM_END_M];
+  const towerMiddles = wingMiddles.length > 0 ? wingMiddles : middlesWithoutWings;
   const [v, half] = [(v_min + v_max) / 2, NODE_TOWER.squareSide / 2];
-  return middles.map((u) => ({ u_min: u - half, u_max: u + half, v_min: v - half, v_max: v + half }));
+  return towerMiddles.map((u) => ({ u_min: u - half, u_max: u + half, v_min: v - half, v_max: v + half }));
 }
 
 /** Returns the arch of the barrel roof in (v, height). `inset` makes it smaller on all sides. */

@@ -28,7 +28,7 @@ export function addFrameGroup(
 }
 
 /** Adds a box to a group with (u, height, v) coordinates. Its width lies along u and its depth along v. */
-export const addFrameBox = (group: Object3D, name: string, size: Point, centre: Point, material: Material): Mesh =>
+export const addAlignedBox = (group: Object3D, name: string, size: Point, centre: Point, material: Material): Mesh =>
   addBox(group, name, size, centre, 0, material);
 
 export type FrameRectangle = { u_min: number; u_max: number; v_min: number; v_max: number };
@@ -43,5 +43,5 @@ export function addBlock(
   material: Material,
 ): Mesh {
   const centre: Point = [(u_min + u_max) / 2, (bottom + top) / 2, (v_min + v_max) / 2];
-  return addFrameBox(group, name, [u_max - u_min, top - bottom, v_max - v_min], centre, material);
+  return addAlignedBox(group, name, [u_max - u_min, top - bottom, v_max - v_min], centre, material);
 }

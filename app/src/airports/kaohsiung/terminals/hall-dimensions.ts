@@ -11,8 +11,11 @@ export const ROUNDED_NOSE = 'flat-roof-rounded-nose';
 const PROPORTIONS = { body: 3 / 4, shoulder: 2 / 3 };
 const SKYLIGHTS = { atShares: [0.3, 0.7], widthM: 3, fromEndM: 2 };
 
-export const rearRoofV = (detail: HallDetail): number =>
-  Math.min(detail.upper_v_min, detail.rear_roof_v ?? detail.hall_split_v);
+/** Returns the v at which the hall's roof ends towards the runway. */
+export function rearRoofV(detail: HallDetail): number {
+  const { upper_v_min: upperHallRearV, rear_roof_v: connectorEdgeV, hall_split_v: lowerHallRearV } = detail;
+  return Math.min(upperHallRearV, connectorEdgeV ?? lowerHallRearV);
+}
 
 /**
  * Returns the dimensions with which the hall is drawn. If it has a rounded nose, the widths of the upper hall and of
@@ -25,11 +28,11 @@ export function resolveHallDimensions(
 ): HallDimensions {
   const detail = { ...mappedDetail, rear_roof_v: connectorRearV };
   if (revision?.upper_profile !== ROUNDED_NOSE) return { detail, revision };
-  const depth = revision.upper_front_v - rearRoofV(detail);
+  const upperHallDepth = revision.upper_front_v - rearRoofV(detail);
   const middle = (detail.upper_u_min + detail.upper_u_max) / 2;
-  const halfWidth = (PROPORTIONS.body * depth) / 2;
+  const halfWidth = (PROPORTIONS.body * upperHallDepth) / 2;
   const upperHall = { upper_u_min: middle - halfWidth, upper_u_max: middle + halfWidth };
-  const shoulderWidth = PROPORTIONS.shoulder * depth;
+  const shoulderWidth = PROPORTIONS.shoulder * upperHallDepth;
   const regions = revision.regions.map((region) => {
     const u_min = region.side === 'left' ? upperHall.upper_u_min - shoulderWidth : upperHall.upper_u_max;
     return { ...region, u_min, u_max: u_min + shoulderWidth };

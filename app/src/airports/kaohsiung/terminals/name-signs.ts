@@ -3,7 +3,7 @@ import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BeamBatch } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
 import { createPlainMaterial } from '../materials';
-import { addFrameBox } from './detail-frame';
+import { addAlignedBox } from './detail-frame';
 import type { HallDetail } from './hall-dimensions';
 import type { TerminalFacadeRevision } from './records';
 
@@ -67,8 +67,8 @@ function addRoofSign(
 /** Adds a plinth with the terminal's name on it at (u, v). */
 function addEntranceSign(group: Object3D, u: number, v: number): void {
   const stone = createPlainMaterial(PLINTH.color, PLINTH.roughness);
-  addFrameBox(group, 'entrance-name-plinth', PLINTH.size, [u, PLINTH.y, v], stone);
-  addFrameBox(group, 'entrance-name-plinth-foot', PLINTH_FOOT, [u, PLINTH_FOOT[1] / 2, v], stone);
+  addAlignedBox(group, 'entrance-name-plinth', PLINTH.size, [u, PLINTH.y, v], stone);
+  addAlignedBox(group, 'entrance-name-plinth-foot', PLINTH_FOOT, [u, PLINTH_FOOT[1] / 2, v], stone);
   const { width, height, y, out } = ENTRANCE_SIGN;
   addLetters(group, ENTRANCE_LETTERS, width, height, [u, y, v + out]);
 }

@@ -14,9 +14,13 @@ export function withDomesticHallHeight(part: FeaturePart): FeaturePart {
   return part.name === DOMESTIC_HALL.name ? { ...part, height: DOMESTIC_HALL.heightM } : part;
 }
 
-/** Whether the revision replaces the international terminal's upper hall and frieze. */
-export function replacesUpperHall(revision: TerminalFacadeRevision | undefined): revision is TerminalFacadeRevision {
-  return (
-    revision?.status === VISUAL_ESTIMATE && revision.profile === 'central-arch-four-per-side' && revision.face === 'S'
-  );
+const SOUTH_FACADE_WITH_CENTRAL_ARCH = { face: 'S', profile: 'central-arch-four-per-side' };
+
+/**
+ * Whether the facade is the international terminal's southern one, with an arch in the middle and four windows on each
+ * side. It replaces the upper hall and its frieze.
+ */
+export function hasCentralArchFacade(facade: TerminalFacadeRevision | undefined): facade is TerminalFacadeRevision {
+  const { face, profile } = SOUTH_FACADE_WITH_CENTRAL_ARCH;
+  return facade?.status === VISUAL_ESTIMATE && facade.face === face && facade.profile === profile;
 }

@@ -8,7 +8,7 @@ import { extrudeAlongZ, faceAtZ, halfEllipse } from '../kit/profiles';
 import { createPlainMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 import { barrelSection } from './connector-barrel';
-import { addFrameBox, addFrameGroup } from './detail-frame';
+import { addAlignedBox, addFrameGroup } from './detail-frame';
 import type { HallDimensions } from './hall-dimensions';
 import { addNameSigns } from './name-signs';
 import type { ConcourseWing, ConnectorRevision } from './records';
@@ -18,7 +18,7 @@ const RIDGE = { halfWidthShare: 0.133, belowCrown: 0.26, riseShare: 0.78, skirt:
 const SPINE = { out: 0.19, thickness: 0.32, foot: 1.8, trimOut: 0.38, postFoot: 2, post: 0.13 };
 const DIAMOND = { y: 9.6, reachShare: 0.79 };
 const PORTHOLE = { y: 5.3, radius: 0.62, sides: 16, offsetShare: 0.56 };
-const FACE_OUT_M = 0.48;
+const WALL_OUT_M = 0.48;
 const BAY = { halfWidthShare: 0.124, foot: 1, spring: 18.8, bend: 22.5, top: 24.1, corner: 3.4, depth: 10 };
 const SHOULDER = { height: 12, y: 6.4, thickness: 0.32, out: -0.12, bayWidth: 6.4 };
 const SHOULDER_TRIANGLE = { halfWidthShare: 0.39, foot: 7.3, apex: 12, out: 0.08 };
@@ -48,16 +48,16 @@ export function buildTerminalPhotoExterior(
   if (!concourse || !connector || !dimensions?.revision) return undefined;
   const group = addFrameGroup(parent, 'international-terminal-photo-exterior', concourse.frame);
   const beams = createBeamBatch(group, createPlainMaterial(0x7f9293, 0.82));
-  const exterior = {
+  const airsideExterior = {
     group,
     beams,
     cladding: createPlainMaterial(0xd4d4c8, 0.82),
     glazing: createPlainMaterial(0x294553, 0.36),
   };
-  for (const wing of concourse.wings) addRidge(exterior, wing);
-  const [west, east] = concourse.wings;
-  const face = Math.min(connector.v_min, dimensions.detail.connector_glazing.v) - FACE_OUT_M;
-  if (east) addAirsideCentre(exterior, west.u_max, east.u_min, face, connector);
+  for (const wing of concourse.wings) addRoofRidge(airsideExterior, wing);
+  const [westWing, eastWing] = concourse.wings;
+  const airsideWallV = Math.min(connector.v_min, dimensions.detail.connector_glazing.v) - WALL_OUT_M;
+  if (eastWing) addWallBetweenWings(airsideExterior, westWing.u_max, eastWing.u_min, airsideWallV, connector);
   addNameSigns(group, beams, dimensions.detail, dimensions.revision);
   beams.finish('exterior-mullions-and-sign-mounts');
   return group;
@@ -67,7 +67,7 @@ export function buildTerminalPhotoExterior(
  * Adds the raised ridge on a pier's roof. At the pier's end it continues downwards as a spine with a diamond-shaped
  * window and two portholes.
  */
-function addRidge({ group, beams, cladding, glazing }: Exterior, wing: ConcourseWing): void {
+function addRoofRidge({ group, beams, cladding, glazing }: Exterior, wing: ConcourseWing): void {
   const { name, u_min, u_max, v_min, v_max } = wing;
   const [u, halfWidth] = [(u_min + u_max) / 2, RIDGE.halfWidthShare * (u_max - u_min)];
   const [left, right] = [u - halfWidth, u + halfWidth];
@@ -78,7 +78,7 @@ function addRidge({ group, beams, cladding, glazing }: Exterior, wing: Concourse
   addSolid(group, `raised-longitudinal-ridge-${name}`, ridge, cladding);
   const spineSize: Point = [2 * halfWidth, springY - SPINE.foot, SPINE.thickness];
   const spineCentre: Point = [u, (springY + SPINE.foot) / 2, v_min - SPINE.out];
-  addFrameBox(group, `ridge-end-spine-${name}`, spineSize, spineCentre, cladding);
+  addAlignedBox(group, `ridge-end-spine-${name}`, spineSize, spineCentre, cladding);
 
   const [windowV, halfDiagonal] = [v_min - SPINE.trimOut, DIAMOND.reachShare * halfWidth];
   const diamond: FaceOutline = [
@@ -97,12 +97,12 @@ function addRidge({ group, beams, cladding, glazing }: Exterior, wing: Concourse
   }
 }
 
-/** Adds the wall between the piers. It lies in the plane v = `face`, from u = `west` to u = `east`. */
-function addAirsideCentre(
+/** Adds the wall between the piers. It lies in the plane v = `wallV`, from u = `west` to u = `east`. */
+function addWallBetweenWings(
   { group, beams, cladding, glazing }: Exterior,
   west: number,
   east: number,
-  face: number,
+  wallV: number,
   connector: ConnectorRevision,
 ): void {
   const [middle, half] = [(west + east) / 2, BAY.halfWidthShare * (east - west)];
@@ -114,20 +114,20 @@ function addAirsideCentre(
     .quadraticCurveTo(right, BAY.bend, right - BAY.corner, BAY.top)
     .lineTo(left + BAY.corner, BAY.top)
     .quadraticCurveTo(left, BAY.bend, left, BAY.spring);
-  addSolid(group, 'airside-raised-central-bay', extrudeAlongZ(bay, face, BAY.depth), cladding);
+  addSolid(group, 'airside-raised-central-bay', extrudeAlongZ(bay, wallV, BAY.depth), cladding);
 
-  const panes = [...buildTallWindows(beams, middle, half, face), ...buildGroundWindows(beams, west, east, face)];
+  const panes = [...buildTallWindows(beams, middle, half, wallV), ...buildGroundWindows(beams, west, east, wallV)];
   for (const [from, to] of [
     [west, left],
     [right, east],
   ]) {
-    const centre: Point = [(from + to) / 2, SHOULDER.y, face - SHOULDER.out];
-    addFrameBox(group, 'airside-shoulder', [to - from, SHOULDER.height, SHOULDER.thickness], centre, cladding);
+    const centre: Point = [(from + to) / 2, SHOULDER.y, wallV - SHOULDER.out];
+    addAlignedBox(group, 'airside-shoulder', [to - from, SHOULDER.height, SHOULDER.thickness], centre, cladding);
     const { halfWidthShare, foot, apex, out } = SHOULDER_TRIANGLE;
     for (const [a, b] of segmentsOf(evenlySpaced(from, to, Math.round((to - from) / SHOULDER.bayWidth)))) {
       const u = (a + b) / 2;
       panes.push(
-        ...triangleCorners(u, halfWidthShare * (b - a), foot, apex, face - out),
+        ...triangleCorners(u, halfWidthShare * (b - a), foot, apex, wallV - out),
         ...barrelStripCorners(u, connector),
       );
     }

@@ -1,11 +1,20 @@
 import { type Group, type Material, type Matrix4, MeshStandardMaterial, type Object3D } from 'three';
-import { edgesOf, evenlySpaced, type PlanLine, planLine, segmentsOf, signedArea } from '../../../core/plan';
+import {
+  edgesOf,
+  evenlySpaced,
+  type PlanLine,
+  type PlanPoint,
+  type Polyline,
+  planLine,
+  segmentsOf,
+  signedArea,
+} from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { hideBeyond } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { createPlainMaterial } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
-import { addFrameBox, addFrameGroup, sceneToFrame } from './detail-frame';
+import { addAlignedBox, addFrameGroup, sceneToFrame } from './detail-frame';
 import { frontageEnds } from './hall-dimensions';
 import type { TerminalDetail } from './records';
 
@@ -21,24 +30,25 @@ const BAR = { section: 0.12, extraHeight: 0.14, out: 0.09 };
 const FLOOR_LINE = { height: 0.14, depth: 0.16, fromBand: 0.12, out: 0.08 };
 const FASCIA = { height: 0.5, depth: 0.16, belowRoof: 0.5, out: -0.09 };
 const PILASTER = { width: 0.1, depth: 0.12, out: -0.08 };
-const ANNEX_SIDES = { west: 5, east: 238 };
+/** The u at which the annexes of each side begin. */
+const ANNEXES_START_U = { west: 5, east: 238 };
 const ANNEX_WALL_V = 216;
 const ANNEXES = [
   { from: 0, width: 17, depth: 8, height: 4.3 },
   { from: 26, width: 14, depth: 5, height: 5.2 },
 ];
 /** The low annexes in front of the connector's wall towards the road, in (u, v) coordinates of the terminal. */
-export const rearAnnexes = Object.entries(ANNEX_SIDES).flatMap(([side, base]) =>
+export const rearAnnexes = Object.entries(ANNEXES_START_U).flatMap(([side, startU]) =>
   ANNEXES.map(({ from, width, depth, height }, i) => ({
     name: `${side}-${i}`,
-    u_min: base + from,
-    u_max: base + from + width,
+    u_min: startU + from,
+    u_max: startU + from + width,
     v_min: ANNEX_WALL_V,
     v_max: ANNEX_WALL_V + depth,
     height,
   })),
 );
-const SETBACK = { size: [12, 1.6, 7], fromBase: 20, y: 12.8, v: 208 } as const;
+const UPPER_FLOOR = { size: [12, 1.6, 7], offsetU: 20, y: 12.8, v: 208 } as const;
 
 /**
  * A wall that the photograph shows. Its panes lie `out` metres outside `line`, on the side where the line's across
@@ -88,28 +98,46 @@ export function buildRearSideFacades(
 }
 
 /** Returns those walls of a part that have windows: the connector's wall towards the road, and the hall's sides. */
-function listGlazedFaces({ name, points, height = 0 }: FeaturePart, detail: TerminalDetail): Face[] {
-  if (name !== 'transverse-connector' && name !== 'central-hall') return [];
-  const outline = points.map((point) => sceneToFrame(detail.frame, point));
+function listGlazedFaces(part: FeaturePart, detail: TerminalDetail): Face[] {
+  if (part.name === 'transverse-connector') return listConnectorFaces(part, detail);
+  return part.name === 'central-hall' ? listHallSideFaces(part, detail) : [];
+}
+
+function listConnectorFaces({ points, height = 0 }: FeaturePart, { frame }: TerminalDetail): Face[] {
+  const wallsTowardsRoad = listLongWalls(points, frame).filter(({ normal: [, v] }) => v >= FACE.minFacing);
+  return wallsTowardsRoad.map(({ line, outwardSign }) => ({
+    line,
+    outwardSign,
+    height,
+    out: FACE.out,
+    bands: CONNECTOR_BANDS,
+  }));
+}
+
+/**
+ * Returns the windows at the hall's sides. The side projections hide the hall's own walls. They end a little beyond the
+ * hall's front, and the windows are in their outer walls.
+ */
+function listHallSideFaces({ points, height = 0 }: FeaturePart, detail: TerminalDetail): Face[] {
+  const [[frontWestU], [frontEastU]] = frontageEnds(detail);
+  const sideWalls = listLongWalls(points, detail.frame).filter(({ normal: [u] }) => Math.abs(u) >= FACE.minFacing);
+  return sideWalls.map(({ line, outwardSign, startU, normal: [normalU] }) => {
+    const distanceToFrontEnd = normalU < 0 ? startU - frontWestU : frontEastU - startU;
+    const distanceToOuterWall = Math.max(0, distanceToFrontEnd + FACE.sideProjection);
+    return { line, outwardSign, height, out: FACE.out + distanceToOuterWall, bands: detail.frontage_glazing };
+  });
+}
+
+/** Returns the walls that are long enough for windows, in (u, v). `normal` is the direction that a wall faces. */
+function listLongWalls(points: Polyline, frame: TerminalDetail['frame']) {
+  const outline = points.map((point) => sceneToFrame(frame, point));
   const outwardSign = -Math.sign(signedArea(outline));
-  const [[frontageWestEnd], [frontageEastEnd]] = frontageEnds(detail);
-  const faces: Face[] = [];
-  for (const [from, to] of edgesOf(outline)) {
+  const walls = edgesOf(outline).map(([from, to]) => {
     const line = planLine(from, to);
-    if (line.length < FACE.minLength) continue;
-    const [outwardU, outwardV] = [-outwardSign * line.uz, outwardSign * line.ux];
-    if (name === 'transverse-connector') {
-      const facesRoad = outwardV >= FACE.minFacing;
-      if (facesRoad) faces.push({ line, outwardSign, height, out: FACE.out, bands: CONNECTOR_BANDS });
-    } else if (Math.abs(outwardU) >= FACE.minFacing) {
-      // Side projections hide this wall. They end a little beyond the hall's front, and the windows belong to them.
-      const distanceToFrontageEnd = outwardU < 0 ? from[0] - frontageWestEnd : frontageEastEnd - from[0];
-      const distanceToProjection = Math.max(0, distanceToFrontageEnd + FACE.sideProjection);
-      const out = FACE.out + distanceToProjection;
-      faces.push({ line, outwardSign, height, out, bands: detail.frontage_glazing });
-    }
-  }
-  return faces;
+    const normal: PlanPoint = [-outwardSign * line.uz, outwardSign * line.ux];
+    return { line, outwardSign, startU: from[0], normal };
+  });
+  return walls.filter(({ line }) => line.length >= FACE.minLength);
 }
 
 function addFaceParts({ panes, frames, fascias }: FacadeParts, face: Face): void {
@@ -145,7 +173,7 @@ function addAnnexes(group: Object3D, { glass, frame, wall }: FacadeMaterials): v
   for (const { name, u_min, u_max, v_min, v_max, height } of rearAnnexes) {
     const [width, depth, u, v] = [u_max - u_min, v_max - v_min, (u_min + u_max) / 2, (v_min + v_max) / 2];
     const addPart = (part: string, size: Point, centre: Point, material: Material) =>
-      addFrameBox(group, `${part}-${name}`, size, centre, material);
+      addAlignedBox(group, `${part}-${name}`, size, centre, material);
     addPart('rear-low-annex', [width, height, depth], [u, height / 2, v], wall);
     addPart('rear-annex-roof', [width + 0.5, 0.28, depth + 0.5], [u, height + 0.14, v], frame);
     addPart('rear-annex-front-glass', [width - 2, 1.7, 0.16], [u, height / 2, v_max + 0.13], glass);
@@ -153,8 +181,8 @@ function addAnnexes(group: Object3D, { glass, frame, wall }: FacadeMaterials): v
       addPart('rear-annex-parapet', [0.18, 0.6, depth], [end, height + 0.45, v], frame);
     }
   }
-  for (const [side, base] of Object.entries(ANNEX_SIDES)) {
-    const centre: Point = [base + SETBACK.fromBase, SETBACK.y, SETBACK.v];
-    addFrameBox(group, `rear-setback-upper-volume-${side}`, SETBACK.size, centre, wall);
+  for (const [side, startU] of Object.entries(ANNEXES_START_U)) {
+    const upperFloorCentre: Point = [startU + UPPER_FLOOR.offsetU, UPPER_FLOOR.y, UPPER_FLOOR.v];
+    addAlignedBox(group, `rear-setback-upper-volume-${side}`, UPPER_FLOOR.size, upperFloorCentre, wall);
   }
 }

@@ -1,5 +1,5 @@
 import { type Material, MathUtils, Mesh, ShapeUtils, Vector2 } from 'three';
-import { edgesOf, midpoint, type PlanPoint, planLine, segmentsOf, signedArea } from '../../../core/plan';
+import { edgesOf, midpoint, type PlanLine, type PlanPoint, planLine, segmentsOf, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { createSurfaceBuilder, evenlySpacedAtMost, semicircleHeight } from '../kit/profiles';
 import type { FeaturePart } from '../scene-data';
@@ -56,11 +56,18 @@ function subdivideTriangle([a, b, c]: PlanPoint[], levels: number): PlanPoint[][
   ].flatMap((triangle) => subdivideTriangle(triangle, levels - 1));
 }
 
+/** Returns the line along a walkway. Fingers lead away from the terminal, other walkways run along its front. */
+function findWalkwayAxis({ name, points }: FeaturePart, frontage: DomesticDetail['frontage']): PlanLine {
+  const isFinger = name?.includes('finger');
+  if (!isFinger) return planLine(...frontage);
+  const [rootLeft, tipLeft, tipRight, rootRight] = points;
+  return planLine(midpoint(rootLeft, rootRight), midpoint(tipLeft, tipRight));
+}
+
 /** Returns a function that computes the height of a walkway's roof at a point of the scene. */
-function createRoofHeight({ name, points }: FeaturePart, frontage: DomesticDetail['frontage']) {
-  const { toLocal } = name?.includes('finger')
-    ? planLine(midpoint(points[0], points.at(-1)!), midpoint(points[1], points[2]))
-    : planLine(...frontage);
+function createRoofHeight(walkway: FeaturePart, frontage: DomesticDetail['frontage']) {
+  const { points } = walkway;
+  const { toLocal } = findWalkwayAxis(walkway, frontage);
   const edges = edgesOf(points.map(toLocal));
   /** Returns where both long sides of the walkway are, at a distance along it. */
   function sidesAt(along: number): [left: number, right: number] {
@@ -72,10 +79,11 @@ function createRoofHeight({ name, points }: FeaturePart, frontage: DomesticDetai
   // The ends are cut obliquely, so near them a cross-section meets only one long side. Distances are therefore clamped
   // to the part where it meets both.
   const cornerDistances = points.map((corner) => toLocal(corner)[0]).sort((a, b) => a - b);
-  const [first, last] = [cornerDistances[1] + END_TOLERANCE_M, cornerDistances.at(-2)! - END_TOLERANCE_M];
+  const fullWidthStart = cornerDistances[1] + END_TOLERANCE_M;
+  const fullWidthEnd = cornerDistances.at(-2)! - END_TOLERANCE_M;
   return (x: number, z: number): number => {
     const [along, across] = toLocal([x, z]);
-    const [left, right] = sidesAt(MathUtils.clamp(along, first, last));
+    const [left, right] = sidesAt(MathUtils.clamp(along, fullWidthStart, fullWidthEnd));
     if (!(right > left)) return ROOF_M.eaves;
     return ROOF_M.eaves + ROOF_M.rise * semicircleHeight((2 * across - left - right) / (right - left));
   };

@@ -17,6 +17,8 @@ import { type RunwayFrame, runwayFrame } from './runway-frame';
 export type AirfieldVisual = ReturnType<typeof buildTaichungAirfieldVisual>;
 type AirfieldSurroundings = { data: Pick<TaichungSurroundingsData, 'taxiways'>; terrain: { height: GroundHeight } };
 
+type Taxiway = TaichungSurroundingsData['taxiways'][number];
+
 const RUNWAY_PAINT = { height: 0.075, centerlineStart: 155 };
 const TAXI_PAINT = { width: 0.16, liftM: 0.045, pieceM: 5, minLengthM: 0.01, visibleWithinM: 2000 };
 const LAMP_LOOK = { size: 4.3, minPixels: 3.2, maxPixels: 11, brightness: 2.3 };
@@ -41,13 +43,16 @@ export function buildTaichungAirfieldVisual(
   const frame = runwayFrame(runway);
   const paint = (color: number) => groundLook.addGroundDetail(createPlainMaterial(color, 0.95), 'paint');
   const runwayPaint = buildRunwayMarkings(root, runway, paint(0xe9e9df), RUNWAY_PAINT);
-  const { paths } = taichungChartTaxiways;
-  const taxiwayPaint = buildCentrePaint([...data.taxiways, ...paths], frame, terrain.height, paint(0xe0bb45));
+  const { taxiways: mappedTaxiways } = data;
+  const { paths: chartTaxiways } = taichungChartTaxiways;
+  const allTaxiways = [...mappedTaxiways, ...chartTaxiways];
+  const taxiwayPaint = buildCentrePaint(allTaxiways, frame, terrain.height, paint(0xe0bb45));
 
-  const listedTaxiways = data.taxiways.filter(({ source_way: way }) => way !== undefined && way in aipTaxiwayWays);
-  const chartedTaxiways = paths.filter(({ id, visual_estimate }) => visual_estimate && id.startsWith('AIP-'));
+  const hasEdgeLights = ({ source_way: way }: Taxiway) => way !== undefined && way in aipTaxiwayWays;
+  const mappedTaxiwaysWithLights = mappedTaxiways.filter(hasEdgeLights);
+  const taxiwaysWithLights = [...mappedTaxiwaysWithLights, ...chartTaxiways];
   const runwayLamps = layoutRunwayLamps(frame);
-  const taxiLamps = layoutTaxiLamps([...listedTaxiways, ...chartedTaxiways], frame, terrain.height);
+  const taxiLamps = layoutTaxiLamps(taxiwaysWithLights, frame, terrain.height);
   const navigation = createSoftLights([...runwayLamps, ...taxiLamps], LAMP_LOOK);
   navigation.name = 'RCMQ runway and AIP-listed taxiway edge lights';
   root.add(taxiwayPaint, navigation);
@@ -65,8 +70,8 @@ export function buildTaichungAirfieldVisual(
     navigation,
     runwayLamps,
     taxiLamps,
-    bluePaths: listedTaxiways.length,
-    chartBluePaths: chartedTaxiways.length,
+    bluePaths: mappedTaxiwaysWithLights.length,
+    chartBluePaths: chartTaxiways.length,
     approach,
     // According to the aeronautical publication (AIP), the runway has no lights on its centre line or touchdown zones.
     centrelineLights: 0,

@@ -3,7 +3,7 @@ import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/sc
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { isSameFrame } from '../frame';
 import { addSelectable, type TaichungSite, tagFeature } from '../site';
-import { buildTaichungTowerAppearance, mergeByColour, towerFootprint } from './tower-appearance';
+import { buildTaichungTowerAppearance, mergeWithVertexColors, towerFootprint } from './tower-appearance';
 import { type TowerPlacementRecord, taichungTowerPlacement } from './tower-records';
 
 export type TaichungTower = {
@@ -26,7 +26,7 @@ export function placeTaichungTower(
   const placement = taichungTowerPlacement;
   if (!isSameFrame(meta, placement)) throw new Error('塔台約略落位契約不符');
   const { root: tower, glazing, fittings, profile } = buildTaichungTowerAppearance();
-  tower.add(mergeByColour([glazing, fittings], fittings.material, 'Merged control room and exterior fittings'));
+  tower.add(mergeWithVertexColors([glazing, fittings], fittings.material, 'Merged control room and exterior fittings'));
 
   const [x, z] = placement.translation_xz;
   const groundHeights = [...towerFootprint, [0, 0]].map(([dx, dz]) => surroundings.terrainHeight(x + dx, z + dz));

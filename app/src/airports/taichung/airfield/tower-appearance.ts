@@ -1,5 +1,6 @@
 import {
   type BufferGeometry,
+  type Color,
   DoubleSide,
   Float32BufferAttribute,
   Group,
@@ -47,17 +48,20 @@ const ANTENNAS = [
 const [HALF_WIDTH_M, HALF_DEPTH_M] = [profile.shaft_width_m / 2, profile.shaft_depth_m / 2];
 export const towerFootprint = boundsRing([-HALF_WIDTH_M, HALF_WIDTH_M, -HALF_DEPTH_M, HALF_DEPTH_M]);
 
+/** The tower was first modelled without a position on the map. `control-tower.ts` places it. */
+const MODEL_NAME = 'RCMQ unplaced control tower appearance study';
+const MODEL_STATUS = {
+  privateAcceptanceOnly: true,
+  published: false,
+  units: 'estimated metres',
+  accuracy: '依使用者照片的外觀估計；未定位、未實測，不含運行或天線功能推定。',
+};
+
 /** Builds the tower at the origin: a camouflaged shaft, and on it a glazed cab whose walls lean outwards. */
 export function buildTaichungTowerAppearance() {
   const root = new Group();
-  root.name = 'RCMQ unplaced control tower appearance study';
-  root.userData = {
-    ...profile,
-    privateAcceptanceOnly: true,
-    published: false,
-    units: 'estimated metres',
-    accuracy: '依使用者照片的外觀估計；未定位、未實測，不含運行或天線功能推定。',
-  };
+  root.name = MODEL_NAME;
+  root.userData = { ...profile, ...MODEL_STATUS };
   const shaft = addShaft(root);
   const glazing = addGlazing(root);
   const fittings = addFittings(root);
@@ -73,16 +77,16 @@ export function buildTaichungTowerAppearance() {
   return { root, profile, shaft, glazing, fittings, dispose };
 }
 
-/** Merges meshes of different colours into one with vertex colours. */
-export function mergeByColour(meshes: readonly PlainMesh[], material: MeshStandardMaterial, name: string): PlainMesh {
+/** Merges meshes of different colours into one, which keeps the colours in its vertices. */
+export function mergeWithVertexColors(
+  meshes: readonly PlainMesh[],
+  material: MeshStandardMaterial,
+  name: string,
+): PlainMesh {
   for (const mesh of meshes) {
     const { geometry, material: ownMaterial } = mesh;
     geometry.deleteAttribute('uv');
-    if (!ownMaterial.vertexColors) {
-      const colors = new Float32Array(geometry.getAttribute('position').count * 3);
-      for (let i = 0; i < colors.length; i += 3) ownMaterial.color.toArray(colors, i);
-      geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
-    }
+    if (!ownMaterial.vertexColors) setColorOfAllVertices(geometry, ownMaterial.color);
     if (ownMaterial !== material) ownMaterial.dispose();
     mesh.removeFromParent();
   }
@@ -90,6 +94,12 @@ export function mergeByColour(meshes: readonly PlainMesh[], material: MeshStanda
   merged.name = name;
   merged.castShadow = merged.receiveShadow = true;
   return merged;
+}
+
+function setColorOfAllVertices(geometry: BufferGeometry, color: Color): void {
+  const colors = new Float32Array(geometry.getAttribute('position').count * 3);
+  for (let i = 0; i < colors.length; i += 3) color.toArray(colors, i);
+  geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
 }
 
 function addShaft(root: Group): PlainMesh {
@@ -148,7 +158,7 @@ function addFittings(root: Group): PlainMesh {
   for (const y of [5, 10.5, 16]) box(0.035, 1.05, 0.26, 4.025, y, 0.9, paints.louvre);
   for (const x of [-3, -1, 1, 3]) box(0.65, 0.5, 0.15, x, 23, -3.78, paints.panel);
 
-  const fittings = mergeByColour(
+  const fittings = mergeWithVertexColors(
     shapes.finish() as PlainMesh[],
     new MeshStandardMaterial({ vertexColors: true, roughness: 0.83 }),
     'Merged exterior platforms frames railings and antenna silhouettes',

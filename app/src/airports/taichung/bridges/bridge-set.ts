@@ -8,6 +8,7 @@ import {
   Vector3,
 } from 'three';
 import type { PlanPoint } from '../../../core/plan';
+import type { BoardingBridgeHooks } from '../../../scene/blocks/airfield/boarding-bridges';
 import { type BridgeTipMotion, createBridgeTipMotion } from '../../../scene/blocks/airfield/bridge-motion';
 import {
   BRIDGE_COLORS,
@@ -78,10 +79,12 @@ export function buildTaichungBridges(
       aircraft.filter(({ object }) => object.visible).map((parked) => [parked.pose.bridgeId, parked]),
     );
     for (const record of allRecords) {
+      const { owner: servedAircraft, blockedOwner: departingAircraft, motion } = record;
       const parked = aircraftByBridge.get(record.bridge.id);
-      const mayDock = parked && parked.object !== record.blockedOwner;
-      const isAvailable = parked?.object === record.owner || record.motion.ready;
-      if (mayDock && isAvailable) dock(record, parked);
+      const mayDock = parked && parked.object !== departingAircraft;
+      const isAlreadyServed = parked?.object === servedAircraft;
+      const isRetracted = motion.ready;
+      if (mayDock && (isAlreadyServed || isRetracted)) dock(record, parked);
       else retract(record);
     }
   }
@@ -94,19 +97,24 @@ export function buildTaichungBridges(
   return { root, count: allRecords.length, records, ...createStandFitting(placement), sync, update: updateBridges };
 }
 
-function dock(record: TaichungBridgeRecord, { object, model, pose }: ParkedAircraft): void {
+/** Moves the bridge to the aircraft's door, and gives the aircraft the functions that its departure calls. */
+function dock(record: TaichungBridgeRecord, { object: aircraft, model, pose }: ParkedAircraft): void {
   if (pose.bridgeId === undefined) return;
   const [x, z] = cabinAtDoor(model, pose);
-  const sill = object.position.y + pose.bridgeDoor.y - pose.bridgeDoor.height / 2;
-  record.owner = object;
-  record.motion.set({ x: x + CABIN.gapM, y: Math.max(CABIN.minHeightM, sill), z, yaw: Math.PI / 2 }, true);
-  /** Retracts the bridge. Returns true once it is back in its rest position and the aircraft may move. */
-  object.userData.releaseBoardingBridge = () => {
-    record.blockedOwner = object;
+  const doorSillY = aircraft.position.y + pose.bridgeDoor.y - pose.bridgeDoor.height / 2;
+  const poseAtDoor = { x: x + CABIN.gapM, y: Math.max(CABIN.minHeightM, doorSillY), z, yaw: Math.PI / 2 };
+  const isDocking = true;
+  record.owner = aircraft;
+  record.motion.set(poseAtDoor, isDocking);
+
+  const departureHooks = aircraft.userData as BoardingBridgeHooks;
+  departureHooks.releaseBoardingBridge = () => {
+    record.blockedOwner = aircraft;
     retract(record);
-    return record.motion.ready;
+    const isRetracted = record.motion.ready;
+    return isRetracted;
   };
-  object.userData.allowBoardingBridge = () => {
+  departureHooks.allowBoardingBridge = () => {
     record.blockedOwner = null;
   };
 }

@@ -11,10 +11,12 @@ type CoursePoint = { point: PlanPoint; tangent: PlanPoint };
 
 export const MOUTH = { extraWidthM: 1.2, lengthM: 12 };
 /**
- * The long road passes both terminals at the entrance level, descends to the ground and joins the street. Values are x
- * in terminal coordinates, that of `mergeAt` is [x, z].
+ * The road from the entrance platform to the street passes both terminals at the entrance level, descends to the ground
+ * and joins the street. Values are x in terminal coordinates, that of `mergeAt` is [x, z].
  */
-export const LONG_ROAD = { levelEndX: -266, groundX: -314, mergeAt: [-370, 45.897] as const };
+export const ROAD_TO_STREET = { levelEndX: -266, groundX: -314, mergeAt: [-370, 45.897] as const };
+/** Control points of the curve on which the road joins the street. The first one lies straight ahead of the road. */
+const MERGE_CURVE = { firstControlX: -334, secondControl: [-350, 44.9206] as const };
 const STEPS = { approach: 96, straight: 8, level: 70, descent: 24, merge: 32 };
 
 /**
@@ -54,12 +56,14 @@ export function planUphillRoad(
   });
 }
 
-export function planLongRoad(parameters: TerminalParameters, platform: EntrancePlatform): LaneSection[] {
+export function planRoadToStreet(parameters: TerminalParameters, platform: EntrancePlatform): LaneSection[] {
   const { top, exitX, exitZ } = platform.elevatedEntrancePlatform;
-  const { levelEndX, groundX, mergeAt } = LONG_ROAD;
+  const { levelEndX, groundX, mergeAt } = ROAD_TO_STREET;
   const width = parameters.forecourt_lane_width_m;
   const straightSection = (x: number, y: number): LaneSection => ({ point: [x, y, exitZ], tangent: [-1, 0], width });
-  const mergeCurve = new Path().moveTo(groundX, exitZ).bezierCurveTo(-334, exitZ, -350, 44.9206, ...mergeAt).curves[0];
+  const { firstControlX, secondControl } = MERGE_CURVE;
+  const mergePath = new Path().moveTo(groundX, exitZ);
+  const [mergeCurve] = mergePath.bezierCurveTo(firstControlX, exitZ, ...secondControl, ...mergeAt).curves;
   const level = evenlySpaced(exitX, levelEndX, STEPS.level).map((x) => straightSection(x, top));
   const descent = evenlySpaced(0, 1, STEPS.descent).map((share) => {
     const drop = parameters.elevated_entry_height_m * MathUtils.smoothstep(share, 0, 1);

@@ -3,7 +3,7 @@ import { boundsRing, type PlanPoint, type Polyline, segmentsOf } from '../../../
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstances, atHeight, createSheet, lowerPoint, placementMatrix, toPlanPoint } from '../sheets';
 import type { TerminalBuild } from '../terminals/terminal-build';
-import { LONG_ROAD, MOUTH, planLongRoad, planUphillRoad } from './elevated-course';
+import { MOUTH, planRoadToStreet, planUphillRoad, ROAD_TO_STREET } from './elevated-course';
 import { addLaneSurface, extrudeLaneEdge, LANE_SIDES, type LaneSection, laneEdge, laneOutline } from './lanes';
 import { FORECOURT_Y, isOnCarriageway } from './layout';
 import type { ForecourtLayout } from './outlines';
@@ -24,28 +24,28 @@ const MIN_DECK_HEIGHT_M = 0.08;
 const FACADE_SHARE_OF_WIDTH = 0.48;
 
 /**
- * Builds the road up to the entrance level, the long road along both terminals, and the walkway between this road and
- * the terminals.
+ * Builds the road up to the entrance level, the road from there past both terminals to the street, and the walkway
+ * between this road and the terminals.
  */
 export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLayout, platform: EntrancePlatform) {
   const { root, parameters, materials } = build;
   const uphillRoad = planUphillRoad(parameters, forecourt, platform);
-  const longRoad = planLongRoad(parameters, platform);
+  const roadToStreet = planRoadToStreet(parameters, platform);
   const road = createSheet(root, 'Estimated uphill vehicle carriageway', materials.road);
   const deck = createSheet(root, 'Estimated uphill deck underside and fascia', materials.portico);
   const parapets = createSheet(root, 'Estimated uphill vehicle parapets', materials.portico);
-  for (const [from, to] of [uphillRoad, longRoad].flatMap(segmentsOf)) {
+  for (const [from, to] of [uphillRoad, roadToStreet].flatMap(segmentsOf)) {
     addLaneSurface(road, from, to);
     const lowerEdge = (section: LaneSection, side: 1 | -1) => lowerPoint(laneEdge(section, side), SLAB_M);
     deck.quad(lowerEdge(from, -1), lowerEdge(to, -1), lowerEdge(to, 1), lowerEdge(from, 1));
-    const isMerging = from.point[0] <= LONG_ROAD.groundX && Math.max(from.point[1], to.point[1]) < ON_GROUND_M;
+    const isMerging = from.point[0] <= ROAD_TO_STREET.groundX && Math.max(from.point[1], to.point[1]) < ON_GROUND_M;
     for (const side of LANE_SIDES) {
       extrudeLaneEdge(deck, from, to, side, fasciaProfile);
       if (!isMerging) extrudeLaneEdge(parapets, from, to, side, parapetProfile);
     }
   }
   for (const sheet of [road, deck, parapets]) sheet.finish();
-  const supports = [uphillRoad, longRoad].flatMap((course) => placeSupports(course, forecourt));
+  const supports = [uphillRoad, roadToStreet].flatMap((course) => placeSupports(course, forecourt));
   addInstances(root, 'Estimated elevated entry supports', new BoxGeometry(), materials.frame, supports);
   addWalkway(build, platform);
 
@@ -53,7 +53,7 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
   const shared = { estimated: true, operationalNetwork: false, platformContact: [exitX, top, exitZ] };
   return {
     /** Outlines of the parts of both roads that are above the ground. */
-    decks: [uphillRoad, longRoad].map((course) =>
+    decks: [uphillRoad, roadToStreet].map((course) =>
       laneOutline(
         course.filter(({ point }) => point[1] > MIN_DECK_HEIGHT_M),
         0,
@@ -71,10 +71,10 @@ export function buildElevatedEntry(build: TerminalBuild, forecourt: ForecourtLay
     },
     longElevatedRoad: {
       ...shared,
-      samples: longRoad.map(({ point }) => point),
+      samples: roadToStreet.map(({ point }) => point),
       northExitDirection: 'tangent-near-carriageway',
       northMergeSource: '491706490',
-      northMergePoint: atHeight(LONG_ROAD.mergeAt, FORECOURT_Y.road),
+      northMergePoint: atHeight(ROAD_TO_STREET.mergeAt, FORECOURT_Y.road),
       northEndHeightStatus: 'estimated; not surveyed',
     },
   };
@@ -128,13 +128,16 @@ function placeSupports(course: readonly LaneSection[], forecourt: ForecourtLayou
 
 function addWalkway({ root, parameters, materials }: TerminalBuild, platform: EntrancePlatform): void {
   const { top, underside, exitX, exitZ } = platform.elevatedEntrancePlatform;
-  const [hallZ, domesticZ] = [FACADE_SHARE_OF_WIDTH * parameters.roof_plan_width_m, parameters.roof_plan_width_m / 2];
-  const kerbZ = exitZ - parameters.forecourt_lane_width_m / 2;
+  const { roof_plan_width_m: roofWidth, forecourt_lane_width_m: laneWidth } = parameters;
+  const { roof_start_road_m: hallEndX, rear_deck_road_m: domesticStartX } = parameters;
+  const [platformX, walkwayEndX] = [exitX, ROAD_TO_STREET.levelEndX];
+  const [hallFrontZ, domesticFrontZ] = [FACADE_SHARE_OF_WIDTH * roofWidth, roofWidth / 2];
+  const kerbZ = exitZ - laneWidth / 2;
   const walkway = createSheet(root, 'Estimated elevated frontage walkway', materials.portico);
   // biome-ignore format: round the outline
   walkway.slab([
-    [exitX, hallZ], [parameters.roof_start_road_m, hallZ], [parameters.rear_deck_road_m, domesticZ],
-    [LONG_ROAD.levelEndX, domesticZ], [LONG_ROAD.levelEndX, kerbZ], [exitX, kerbZ],
+    [platformX, hallFrontZ], [hallEndX, hallFrontZ], [domesticStartX, domesticFrontZ], [walkwayEndX, domesticFrontZ],
+    [walkwayEndX, kerbZ], [platformX, kerbZ],
   ], underside, top);
   walkway.finish();
 }

@@ -11,6 +11,24 @@ const CURVE_STEPS = 12;
 // runs along z = 36.
 // biome-ignore format: round the outline
 const WAITING_ISLAND: Polyline = [[179, -27], [189, -28], [191.5, -24], [191.5, 1], [189, 4], [179, 3]];
+/** A corner of the drawing, and the direction in which it moves when the carriageway is widened. */
+type CarriagewayCorner = Record<'x' | 'z' | 'outwardX' | 'outwardZ', number>;
+const CORNERS_BEFORE_ARCADE: readonly CarriagewayCorner[] = [
+  { x: 140, z: 33, outwardX: -1, outwardZ: -1 },
+  { x: 140, z: 7, outwardX: -1, outwardZ: -1 },
+  { x: 157, z: 7, outwardX: 0, outwardZ: -1 },
+  { x: 166, z: 4, outwardX: 0, outwardZ: -1 },
+];
+const CORNERS_OF_LOOP: readonly CarriagewayCorner[] = [
+  { x: 174, z: -29, outwardX: -1, outwardZ: -1 },
+  { x: 185, z: -31, outwardX: 0, outwardZ: -1 },
+  { x: 199, z: -30, outwardX: 0, outwardZ: -1 },
+  { x: 210, z: -24, outwardX: 1, outwardZ: -1 },
+  { x: 219, z: -13, outwardX: 1, outwardZ: 0 },
+  { x: 223, z: 1, outwardX: 1, outwardZ: 0 },
+  { x: 222, z: 14, outwardX: 1, outwardZ: 0 },
+  { x: 217, z: 26, outwardX: 1, outwardZ: 1 },
+];
 /** A start for each island, then two control points and an end for each curve. */
 // biome-ignore format: one curve a line
 const PLANTED_ISLANDS: Polyline[] = [
@@ -45,23 +63,26 @@ export function layoutForecourt(parameters: TerminalParameters) {
   const toX = (drawingX: number) => end - 180 + drawingX;
   const toZ = (drawingZ: number) => feederZ - 36 + drawingZ;
   const fromDrawing = ([x, z]: PlanPoint): PlanPoint => [toX(x), toZ(z)];
-  /** Returns the outline of the carriageway, widened by `out` metres on all sides. */
-  function outlineCarriageway(out: number): PlanPoint[] {
-    /** Returns a corner of the drawing. `signX` and `signZ` are the directions in which it moves when `out` grows. */
-    const corner = (x: number, z: number, signX: number, signZ: number): PlanPoint => [
-      toX(x) + signX * out,
-      toZ(z) + signZ * out,
+  /** Returns the outline of the carriageway, widened by `margin` metres on all sides. */
+  function outlineCarriageway(margin: number): PlanPoint[] {
+    const moveOutward = ({ x, z, outwardX, outwardZ }: CarriagewayCorner): PlanPoint => [
+      toX(x) + outwardX * margin,
+      toZ(z) + outwardZ * margin,
     ];
-    const [feederInnerZ, feederOuterZ] = [feederZ - lane / 2 - out, feederZ + lane / 2 + out];
-    const arcadeX = underArcadeLaneX - lane / 2 - out;
-    // biome-ignore format: round the outline
-    return roundPolygonCorners([
-      [feederStartX - out, feederInnerZ], corner(140, 33, -1, -1), corner(140, 7, -1, -1), corner(157, 7, 0, -1),
-      corner(166, 4, 0, -1), [arcadeX, toZ(-1)], [arcadeX, toZ(-25)], corner(174, -29, -1, -1), corner(185, -31, 0, -1),
-      corner(199, -30, 0, -1), corner(210, -24, 1, -1), corner(219, -13, 1, 0), corner(223, 1, 1, 0), corner(222, 14, 1, 0),
-      corner(217, 26, 1, 1), [toX(209), feederInnerZ], [feederEndX, feederInnerZ], [feederEndX, feederOuterZ],
-      [feederStartX - out, feederOuterZ],
-    ], CORNER_M);
+    const [feederInnerZ, feederOuterZ] = [feederZ - lane / 2 - margin, feederZ + lane / 2 + margin];
+    const arcadeX = underArcadeLaneX - lane / 2 - margin;
+    const outline: PlanPoint[] = [
+      [feederStartX - margin, feederInnerZ],
+      ...CORNERS_BEFORE_ARCADE.map(moveOutward),
+      [arcadeX, toZ(-1)],
+      [arcadeX, toZ(-25)],
+      ...CORNERS_OF_LOOP.map(moveOutward),
+      [toX(209), feederInnerZ],
+      [feederEndX, feederInnerZ],
+      [feederEndX, feederOuterZ],
+      [feederStartX - margin, feederOuterZ],
+    ];
+    return roundPolygonCorners(outline, CORNER_M);
   }
   const outer = outlineCarriageway(0);
   const waiting = roundPolygonCorners(WAITING_ISLAND.map(fromDrawing), CORNER_M);

@@ -34,13 +34,14 @@ function quarterArcLane(exitX: number, entryX: number, exitZ: number, width: num
 }
 
 export function planEntrancePlatform(parameters: TerminalParameters) {
-  const lane = parameters.forecourt_lane_width_m;
+  const laneWidth = parameters.forecourt_lane_width_m;
   const top = FORECOURT_Y.road + parameters.elevated_entry_height_m;
   const exitX = parameters.length_m / 2 - 1;
-  const exitZ = parameters.forecourt_straight_half_m + parameters.forecourt_loop_radius_m + 4 - lane;
+  const exitZ = parameters.forecourt_straight_half_m + parameters.forecourt_loop_radius_m + 4 - laneWidth;
   const [entryX, entryZ] = [exitX + TURN.radiusM, exitZ - TURN.radiusM];
+  const laneOntoPlatform = quarterArcLane(exitX, entryX, exitZ, laneWidth);
   return {
-    platformRoadChannel: quarterArcLane(exitX, entryX, exitZ, lane),
+    platformRoadChannel: laneOntoPlatform,
     elevatedEntrancePlatform: { top, underside: top - SLAB_M, entryX, entryZ, exitX, exitZ, estimated: true },
   };
 }

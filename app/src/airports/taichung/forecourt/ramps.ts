@@ -1,6 +1,6 @@
 import { CatmullRomCurve3, MathUtils, Vector3 } from 'three';
 import { evenlySpaced, type Polyline, segmentsOf } from '../../../core/plan';
-import { addMembers, createSheet, type FrameMember, lowerPoint } from '../sheets';
+import { addMembers, createSheet, type FrameMember, lowerPoint, raisePoint } from '../sheets';
 import type { TerminalParameters } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
 import {
@@ -99,7 +99,7 @@ export function buildForecourtRamps({ root, parameters, materials }: TerminalBui
 /** Returns the rail on one side of the pedestrian ramp, and its posts. */
 function planRail(walkway: readonly LaneSection[], side: Side): FrameMember[] {
   const { height, thickness, postInterval } = RAIL;
-  const railPoints = walkway.map((section) => lowerPoint(laneEdge(section, side), -height));
+  const railPoints = walkway.map((section) => raisePoint(laneEdge(section, side), height));
   const rail = segmentsOf(railPoints).map(([a, b]) => ({ a, b, thickness }));
   const postTops = railPoints.filter((_, i) => i % postInterval === 0);
   const posts = postTops.map((top) => ({ a: lowerPoint(top, height), b: top, thickness }));

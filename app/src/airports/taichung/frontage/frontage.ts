@@ -1,6 +1,5 @@
-import { Group, type Material, type Mesh, type MeshStandardMaterial } from 'three';
+import { type BufferGeometry, Group, type Material, type Mesh, type MeshStandardMaterial } from 'three';
 import { distanceToSegment, meanPoint, type Polyline, segmentsOf } from '../../../core/plan';
-import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import { mergeAndDispose } from '../../../scene/blocks/geometry/join-geometries';
 import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import type { BuildResult } from '../../../scene/blocks/geometry/sliced-build';
@@ -77,7 +76,14 @@ export function* buildTaichungFrontageInSlices(
     drapePolygons(geometry.median, heightAt, STREET_Y.median),
     materials.planting,
   );
-  const forecourt = matchForecourt(street, asphalt, groundLook);
+  const forecourtMaterials = [FORECOURT_CARRIAGEWAY, FORECOURT_MARKINGS, FORECOURT_PAVING].map(
+    (name) => findForecourtMesh(terminals, name).material,
+  );
+  const [forecourtAsphalt, forecourtPaint] = forecourtMaterials;
+  groundLook.addGroundDetail(forecourtAsphalt, 'paving');
+  groundLook.addGroundDetail(forecourtPaint, 'paint');
+  asphalt.color.copy(forecourtAsphalt.color);
+  extendForecourtPaving(street);
   yield;
 
   for (const road of mainRoads) yield* paintLanesInSlices(street, road);
@@ -92,7 +98,7 @@ export function* buildTaichungFrontageInSlices(
   const lines = groundLook.addGroundDetail(createPlainMaterial(0xe8e4d3), 'paint');
   addSurface(root, 'Estimated lane, parking and sheltered waiting markings', mergeAndDispose(street.paint), lines);
   const carParks = landside.parking_areas.map(({ rectangle }) => rectangle);
-  const ground = [...new Set([asphalt, materials.stone, lines, carParkPaving, ...forecourt])];
+  const ground = [...new Set([asphalt, materials.stone, lines, carParkPaving, ...forecourtMaterials])];
   const switchGroundLight = lightGround(ground, lampPositions, carParks);
   return {
     root,
@@ -124,24 +130,15 @@ function createDeckTest({ study: { records }, toScene }: PlacedTerminalStudy): S
   return ([x, z]) => spans.some((span) => distanceToSegment(span[0], span[1], x, z) < halfWidth);
 }
 
-/**
- * Gives the street and the forecourt the same asphalt, and continuous paving from the kerb to the doors. Returns the
- * forecourt's materials.
- */
-function matchForecourt(
-  { terminals: { roads }, geometry }: Street,
-  asphalt: MeshStandardMaterial,
-  { addGroundDetail }: GroundLook,
-): Material[] {
-  const materialOf = (name: string) => (roads.getObjectByName(name) as Mesh).material as MeshStandardMaterial;
-  asphalt.color.copy(addGroundDetail(materialOf(FORECOURT_CARRIAGEWAY), 'paving').color);
-  addGroundDetail(materialOf(FORECOURT_MARKINGS), 'paint');
-  const paving = roads.getObjectByName(FORECOURT_PAVING) as Mesh;
+const findForecourtMesh = ({ roads }: PlacedTerminalStudy, name: string) =>
+  roads.getObjectByName(name) as Mesh<BufferGeometry, MeshStandardMaterial>;
+
+/** Replaces the paving of the forecourt by one that also covers the ground between the street's kerb and the doors. */
+function extendForecourtPaving({ terminals, geometry }: Street): void {
+  const paving = findForecourtMesh(terminals, FORECOURT_PAVING);
+  const sceneToForecourt = terminals.roads.matrixWorld.clone().invert();
   paving.geometry.dispose();
-  paving.geometry = buildPolygonGeometry(geometry.forecourt_paving, FORECOURT_Y.paving).applyMatrix4(
-    roads.matrixWorld.clone().invert(),
-  );
-  return [FORECOURT_CARRIAGEWAY, FORECOURT_MARKINGS, FORECOURT_PAVING].map(materialOf);
+  paving.geometry = buildPolygonGeometry(geometry.forecourt_paving, FORECOURT_Y.paving).applyMatrix4(sceneToForecourt);
 }
 
 function describeStreet(points: Polyline, { main_way_ids, main_length_m }: TaichungLandsideRecord) {

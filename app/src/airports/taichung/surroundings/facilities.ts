@@ -51,7 +51,7 @@ export function* buildTaichungFacilitiesInSlices(
     const model = MODELS.get(record.kind);
     if (!model) continue;
     const ground = record.points.map(([x, z]) => heightAt(x, z));
-    const plot = { record, lowest: Math.min(...ground), highest: Math.max(...ground), heightAt };
+    const plot = { record, lowestGround: Math.min(...ground), highestGround: Math.max(...ground), heightAt };
     const group = new Group();
     group.name = model.name;
     const shapes = createMergedShapes(group);
@@ -72,7 +72,7 @@ export function* buildTaichungFacilitiesInSlices(
   return { root, context, objects, features };
 }
 
-function createFeature({ record, highest }: FacilityPlot, label: string, bounds: Box3): SceneFeature {
+function createFeature({ record, highestGround }: FacilityPlot, label: string, bounds: Box3): SceneFeature {
   const { id, name, points, center, height, timestamp, version, kind_estimated: isKindEstimated } = record;
   return {
     id: `RCMQ-FACILITY-${id}`,
@@ -81,9 +81,9 @@ function createFeature({ record, highest }: FacilityPlot, label: string, bounds:
     ref: label,
     points,
     center,
-    height: Math.round((bounds.max.y - highest) * 10) / 10,
+    height: Math.round((bounds.max.y - highestGround) * 10) / 10,
     height_status: 'visual-estimate',
-    focus_height: highest + height / 2,
+    focus_height: highestGround + height / 2,
     focus_distance: Math.max(MIN_FOCUS_M, 2 * bounds.getSize(new Vector3()).length()),
     base_height: 0,
     status: 'source-snapshot',

@@ -9,8 +9,13 @@ import { GROUND_BELOW_M } from '../site';
 import type { FacilityRecord } from './data';
 
 export type FacilityMaterials = Record<'roof' | 'wall' | 'dark' | 'seam', Material>;
-/** `lowest` and `highest` are the heights of the terrain below the corners of the footprint. */
-export type FacilityPlot = { record: FacilityRecord; lowest: number; highest: number; heightAt: GroundHeight };
+/** `lowestGround` and `highestGround` are the heights of the terrain below the corners of the footprint. */
+export type FacilityPlot = {
+  record: FacilityRecord;
+  lowestGround: number;
+  highestGround: number;
+  heightAt: GroundHeight;
+};
 
 // Estimated by eye. Shares are of the building's height or span.
 const VAULT = { minCoverage: 0.9, eaveShare: 0.75, riseOfHeight: 0.25, riseOfSpan: 0.18, strips: 12 };
@@ -25,29 +30,30 @@ export const isVaulted = ({ kind, rectangle_coverage: coverage = 0 }: FacilityRe
   kind === 'hangar' && coverage > VAULT.minCoverage;
 
 export function drawHangar(shapes: MergedShapes, plot: FacilityPlot, materials: FacilityMaterials): void {
-  const { record, lowest, highest } = plot;
-  const eave = highest + record.height * (isVaulted(record) ? VAULT.eaveShare : 1);
-  addWalls(shapes, record.points, lowest - GROUND_BELOW_M, eave, materials.wall);
+  const { record, lowestGround, highestGround } = plot;
+  const eave = highestGround + record.height * (isVaulted(record) ? VAULT.eaveShare : 1);
+  addWalls(shapes, record.points, lowestGround - GROUND_BELOW_M, eave, materials.wall);
   if (isVaulted(record)) addVault(shapes, plot, eave, materials);
   else shapes.surface(record.points, eave, materials.roof);
 }
 
 export function drawPillbox(shapes: MergedShapes, plot: FacilityPlot, { roof, wall, dark }: FacilityMaterials): void {
-  const { record, lowest, highest, heightAt } = plot;
+  const { record, lowestGround, highestGround, heightAt } = plot;
   const { points, center, height } = record;
-  const top = highest + height;
+  const top = highestGround + height;
   const scaleFootprint = (factor: number) => scaleAbout(points, center, factor);
-  addWalls(shapes, points, lowest, top, wall);
+  addWalls(shapes, points, lowestGround, top, wall);
 
   const plinth = scaleFootprint(PLINTH.scale);
-  addWalls(shapes, plinth, ([x, z]) => heightAt(x, z) - PLINTH.sunkM, highest + PLINTH.topM, wall);
-  shapes.surface(plinth, highest + PLINTH.topM, wall);
+  addWalls(shapes, plinth, ([x, z]) => heightAt(x, z) - PLINTH.sunkM, highestGround + PLINTH.topM, wall);
+  shapes.surface(plinth, highestGround + PLINTH.topM, wall);
 
   shapes.slab(scaleFootprint(SLAB.scale), top - SLAB.thickM, top, roof);
 
-  const [sill, lintel] = [highest + EMBRASURE.from * height, highest + EMBRASURE.to * height];
+  const [sill, lintel] = [highestGround + EMBRASURE.from * height, highestGround + EMBRASURE.to * height];
   edgesOf(scaleFootprint(EMBRASURE.scale)).forEach((edge, i) => {
-    if (i % 2 === 0) addWall(shapes, edge, signedArea(points), sill, lintel, dark);
+    const hasEmbrasure = i % 2 === 0; // every second wall
+    if (hasEmbrasure) addWall(shapes, edge, signedArea(points), sill, lintel, dark);
   });
 }
 
@@ -65,7 +71,7 @@ function addWalls(
 /** Adds a barrel roof with ribs over the hangar's rectangle, and closed doors in both gables. */
 function addVault(
   { quad }: MergedShapes,
-  { record: { rectangle = [], door_side, height }, highest }: FacilityPlot,
+  { record: { rectangle = [], door_side, height }, highestGround }: FacilityPlot,
   eave: number,
   { roof, dark, seam }: FacilityMaterials,
 ): void {
@@ -94,7 +100,7 @@ function addVault(
     addArchedStrip(along - RIBS.widthM / 2, along + RIBS.widthM / 2, RIBS.aboveM, seam);
   }
 
-  const [halfDoor, sill, lintel] = [DOORS.halfShare * span, highest + DOORS.sillM, eave - DOORS.belowEaveM];
+  const [halfDoor, sill, lintel] = [DOORS.halfShare * span, highestGround + DOORS.sillM, eave - DOORS.belowEaveM];
   for (const end of BOTH_SIDES) {
     const gablePoint = (out: number, across: number, y: number) => pointAt(end * (length / 2 + out), end * across, y);
     const addPanel = (out: number, from: number, to: number, low: number, high: number, material: Material) =>

@@ -21,7 +21,7 @@ const COVER_COLORS: Record<string, Color> = {
  * its own.
  */
 export function* buildLandMesh(
-  { grid, listParts }: MeshCells,
+  { grid, listPiecesOutsideHole }: MeshCells,
   { height, cover }: Ground,
   name: string,
 ): SlicedBuild<Mesh<BufferGeometry, MeshStandardMaterial>> {
@@ -56,7 +56,7 @@ export function* buildLandMesh(
   }
 
   for (let row = 0; row < grid.rows - 1; row++) {
-    for (const piece of listParts(row)) {
+    for (const piece of listPiecesOutsideHole(row)) {
       const key = cellKey(piece);
       if (sea.has(key)) continue;
       const first = positions.length / 3;

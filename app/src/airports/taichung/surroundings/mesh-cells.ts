@@ -5,43 +5,44 @@ import type { ElevationGrid } from './data';
 export type MeshCells = ReturnType<typeof createMeshCells<ElevationGrid>>;
 type Lattice = Pick<ElevationGrid, 'columns' | 'rows' | 'step' | 'bounds'>;
 /** The lines that divide a cell of the grid, and the heights where they cross, row by row. */
-type CutCell = { xs: number[]; zs: number[]; heights: number[] };
+type DividedCell = { xs: number[]; zs: number[]; heights: number[] };
 
 /**
- * Divides a grid into cells around an `inner` region, which a finer mesh covers. Cells are cut along the region's
- * border. Those that touch it are divided into `borderPieces` × `borderPieces` parts, so that both meshes have the same
- * corners there.
+ * Divides a grid into cells around a hole, which another mesh fills. Cells are cut along the hole's border. Those that
+ * touch it are divided into `piecesAtHoleBorder` × `piecesAtHoleBorder` parts, so that both meshes have the same corners
+ * there.
  */
 export function createMeshCells<Grid extends Lattice>(
   grid: Grid,
-  inner: PlanBounds,
-  borderPieces: number,
+  hole: PlanBounds,
+  piecesAtHoleBorder: number,
   cornerHeight: GroundHeight,
 ) {
   const { columns, rows, step, bounds } = grid;
-  const [innerX, innerZ] = [inner.slice(0, 2), inner.slice(2)];
-  const cellCache = new Array<CutCell | undefined>(columns * rows);
+  const [holeX, holeZ] = [hole.slice(0, 2), hole.slice(2)];
+  const cellCache = new Array<DividedCell | undefined>(columns * rows);
 
   const touches = (from: number, borders: number[]) =>
     borders.some((border) => border >= from && border <= from + step);
   const overlaps = (from: number, [low, high]: number[]) => from <= high && from + step >= low;
-  function cutLines(from: number, pieces: number, borders: number[]): number[] {
+  function dividingLines(from: number, pieces: number, borders: number[]): number[] {
     const lines = borders.filter((border) => border > from && border < from + step);
     for (let k = 0; k <= pieces; k++) lines.push(from + (step * k) / pieces);
     const isUncut = lines.length === 2; // as most cells are
     return isUncut ? lines : [...new Set(lines)].sort((a, b) => a - b);
   }
 
-  function cutCell(column: number, row: number): CutCell {
-    const [x0, z0] = [bounds[0] + column * step, bounds[2] + row * step];
-    const onBorder = (touches(x0, innerX) && overlaps(z0, innerZ)) || (touches(z0, innerZ) && overlaps(x0, innerX));
-    const pieces = onBorder ? borderPieces : 1;
-    const [xs, zs] = [cutLines(x0, pieces, innerX), cutLines(z0, pieces, innerZ)];
+  function divideCell(column: number, row: number): DividedCell {
+    const [cellX, cellZ] = [bounds[0] + column * step, bounds[2] + row * step];
+    const touchesHoleBorder =
+      (touches(cellX, holeX) && overlaps(cellZ, holeZ)) || (touches(cellZ, holeZ) && overlaps(cellX, holeX));
+    const pieces = touchesHoleBorder ? piecesAtHoleBorder : 1;
+    const [xs, zs] = [dividingLines(cellX, pieces, holeX), dividingLines(cellZ, pieces, holeZ)];
     const heights: number[] = [];
     for (const z of zs) for (const x of xs) heights.push(cornerHeight(x, z));
     return { xs, zs, heights };
   }
-  const cellAt = (column: number, row: number) => (cellCache[row * columns + column] ??= cutCell(column, row));
+  const cellAt = (column: number, row: number) => (cellCache[row * columns + column] ??= divideCell(column, row));
 
   /**
    * Returns the height at a point within the grid's bounds. Allocates nothing, because it is called for every corner of
@@ -56,23 +57,23 @@ export function createMeshCells<Grid extends Lattice>(
     return interpolateOnTriangles(heights, j * xs.length + i, xs.length, u, (z - zs[j]) / (zs[j + 1] - zs[j]));
   }
 
-  /** Returns the parts of one row of the grid that lie outside the inner region. */
-  function listParts(row: number): PlanBounds[] {
+  /** Returns the parts of one row of the grid that lie outside the hole. */
+  function listPiecesOutsideHole(row: number): PlanBounds[] {
     const pieces: PlanBounds[] = [];
-    const isInner = (middle: number, [low, high]: number[]) => middle > low && middle < high;
+    const isBetween = (middle: number, [low, high]: number[]) => middle > low && middle < high;
     for (let column = 0; column < columns - 1; column++) {
       const { xs, zs } = cellAt(column, row);
       for (let i = 1; i < xs.length; i++) {
         for (let j = 1; j < zs.length; j++) {
-          if (isInner((xs[i - 1] + xs[i]) / 2, innerX) && isInner((zs[j - 1] + zs[j]) / 2, innerZ)) continue;
-          pieces.push([xs[i - 1], xs[i], zs[j - 1], zs[j]]);
+          const isInHole = isBetween((xs[i - 1] + xs[i]) / 2, holeX) && isBetween((zs[j - 1] + zs[j]) / 2, holeZ);
+          if (!isInHole) pieces.push([xs[i - 1], xs[i], zs[j - 1], zs[j]]);
         }
       }
     }
     return pieces;
   }
 
-  return { grid, height, listParts };
+  return { grid, height, listPiecesOutsideHole };
 }
 
 function findSpan(lines: readonly number[], value: number): number {

@@ -48,7 +48,7 @@ export function* buildTaichungSurroundingsInSlices(
   airport: AirportSceneData,
   data: TaichungSurroundingsData,
 ) {
-  checkFrames(airport, data);
+  checkCoordinatesMatch(airport, data);
   const { groups, groundLook } = site;
   const terrain = createTaichungTerrain(data);
   const { height } = terrain;
@@ -125,9 +125,10 @@ export function* buildTaichungSurroundingsInSlices(
   };
 }
 
-function checkFrames({ meta: airport }: AirportSceneData, { meta }: TaichungSurroundingsData): void {
+function checkCoordinatesMatch({ meta: airport }: AirportSceneData, { meta }: TaichungSurroundingsData): void {
   const isSameAirport = airport.icao === 'RCMQ' && meta?.airport === 'RCMQ' && isSameFrame(meta, airport);
-  if (!isSameAirport || meta.traffic_eligible !== false || meta.terrain_accepted !== false) {
+  const isForLooksOnly = meta?.traffic_eligible === false && meta.terrain_accepted === false;
+  if (!isSameAirport || !isForLooksOnly) {
     throw new Error('台中周邊座標或外觀範圍不符');
   }
   if (!isSameFrame(taichungChartTaxiways.frame, meta)) throw new Error('台中圖面滑行道座標範圍不符');
@@ -150,13 +151,13 @@ function* addWaterInSlices(
   { groundLook }: TaichungSite,
   root: Group,
   { coastal_water, inland_water = [], streams }: TaichungSurroundingsData,
-  { height, origin }: TaichungTerrain,
+  { height, origin: airportElevationM }: TaichungTerrain,
 ): SlicedBuild<void> {
   const water = groundLook.addGroundDetail(
     new MeshStandardMaterial({ color: 0x4b7b8e, roughness: 0.42, metalness: 0.06 }),
     'water',
   );
-  const sea = new Mesh(buildPolygonGeometry(coastal_water, LIFT_M.sea - origin), water);
+  const sea = new Mesh(buildPolygonGeometry(coastal_water, LIFT_M.sea - airportElevationM), water);
   sea.name = 'Mapped Taiwan Strait near Taichung';
   root.add(sea);
   yield;

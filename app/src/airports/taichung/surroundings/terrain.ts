@@ -33,8 +33,8 @@ export function createTaichungTerrain({ meta, elevation, horizon_elevation, land
   }
 
   const fineCells = createMeshCells(elevation, core, 1, blendedHeight);
-  const borderPieces = Math.round(horizon_elevation.step / elevation.step);
-  const farCells = createMeshCells(horizon_elevation, elevation.bounds, borderPieces, blendedHeight);
+  const piecesAtBorder = Math.round(horizon_elevation.step / elevation.step);
+  const farCells = createMeshCells(horizon_elevation, elevation.bounds, piecesAtBorder, blendedHeight);
 
   /** Follows the drawn triangles, so that nothing floats above the ground or sinks into it. */
   const height: GroundHeight = (x, z) => {
@@ -62,23 +62,32 @@ export function createTaichungTerrain({ meta, elevation, horizon_elevation, land
 export const depthInside = (bounds: PlanBounds, x: number, z: number): number =>
   Math.min(x - bounds[0], bounds[1] - x, z - bounds[2], bounds[3] - z);
 
+const nearbyHeights = new Float64Array(9); // reused, because the grids have many thousand nodes
+
+/** Returns the median of a node's height and those of its neighbours. */
+function medianHeightAround({ columns, rows, heights }: ElevationGrid, column: number, row: number): number {
+  let count = 0;
+  for (let j = Math.max(0, row - 1); j <= Math.min(rows - 1, row + 1); j++) {
+    for (let i = Math.max(0, column - 1); i <= Math.min(columns - 1, column + 1); i++) {
+      nearbyHeights[count++] = heights[j * columns + i];
+    }
+  }
+  nearbyHeights.fill(Infinity, count); // at the border, unused places are sorted to the end
+  nearbyHeights.sort();
+  return nearbyHeights[count >> 1];
+}
+
 /**
  * Returns the grid with each height replaced by the median of those around it. This removes spikes and keeps slopes.
  */
-function prepareGrid(grid: ElevationGrid, origin: number) {
+function prepareGrid(grid: ElevationGrid, airportElevationM: number) {
   const { columns, rows, step, bounds, heights, sea_mask: sea } = grid;
   if (heights.length !== columns * rows || sea.length !== columns * rows) throw new Error('台中地形格網不完整');
   const values = new Float32Array(columns * rows);
-  const neighbours = new Float64Array(9);
   for (let row = 0, node = 0; row < rows; row++) {
     for (let column = 0; column < columns; column++, node++) {
-      let count = 0;
-      for (let j = Math.max(0, row - 1); j <= Math.min(rows - 1, row + 1); j++) {
-        for (let i = Math.max(0, column - 1); i <= Math.min(columns - 1, column + 1); i++) {
-          neighbours[count++] = heights[j * columns + i];
-        }
-      }
-      values[node] = (sea[node] ? 0 : neighbours.fill(Infinity, count).sort()[count >> 1]) - origin;
+      const heightAboveSea = sea[node] ? 0 : medianHeightAround(grid, column, row);
+      values[node] = heightAboveSea - airportElevationM;
     }
   }
 

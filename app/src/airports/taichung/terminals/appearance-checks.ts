@@ -22,12 +22,15 @@ function assert(condition: unknown, message: string): void {
   if (!condition) throw new Error(message);
 }
 
-export function checkPlacement(record: TerminalAppearance): void {
+/** Throws unless the terminals' position is marked as an estimate, and moves and turns them without scaling. */
+export function checkIsEstimatedPlacement(record: TerminalAppearance): void {
+  const flagsOfMeasuredPlacements = [record.surveyed, record.traffic_eligible, record.terrain_accepted];
+  const isMarkedAsEstimate =
+    record.status === 'approximate-visual-placement-v1' && flagsOfMeasuredPlacements.every((flag) => flag === false);
+  const keepsSizeAndHeight = record.scale === 1 && record.vertical_offset_m === 0;
   assert(
-    record.status === 'approximate-visual-placement-v1' &&
-      [record.surveyed, record.traffic_eligible, record.terrain_accepted].every((flag) => flag === false) &&
-      record.scale === 1 &&
-      record.vertical_offset_m === 0 &&
+    isMarkedAsEstimate &&
+      keepsSizeAndHeight &&
       isWithin(record.yaw_radians, -Math.PI, Math.PI) &&
       isPlanPoint(record.translation_xz) &&
       record.translation_xz.every((metres) => Math.abs(metres) < 10_000) &&
@@ -36,7 +39,7 @@ export function checkPlacement(record: TerminalAppearance): void {
   );
 }
 
-const isUnlocatedStudy = (record: StudyFlags | undefined) =>
+const isEstimateWithoutMapPosition = (record: StudyFlags | undefined) =>
   record?.airport === 'RCMQ' &&
   record.status === 'local-appearance-study' &&
   record.georeferenced === false &&
@@ -47,7 +50,7 @@ export function checkComplex(complex: ComplexRecord, international: Internationa
   const p = international?.estimated_parameters;
   const [edge, points] = [complex?.join_edge_m, complex?.domestic?.points];
   assert(
-    isUnlocatedStudy(complex) &&
+    isEstimateWithoutMapPosition(complex) &&
       complex.alignment_basis === 'user-annotated-parallel-sides-v2' &&
       p &&
       Array.isArray(edge) &&
@@ -100,7 +103,7 @@ export function checkDomesticRoof({ id, height, height_status, roof_study: roof,
   );
 }
 
-const UNBOUNDED = 'International appearance requires bounded unlocated model estimates';
+const INVALID_ESTIMATES = 'International appearance requires bounded unlocated model estimates';
 const ANNEX = ['annex_length_m', 'annex_width_m', 'annex_height_m', 'annex_chamfer_m'];
 const ARCADE = [
   'annex_clearance_m',
@@ -114,7 +117,7 @@ const hasAny = (p: TerminalParameters, names: string[]) => names.some((name) => 
 
 /** The rules by their error messages, in the order in which they are checked. */
 const PARAMETER_RULES: Record<string, (p: TerminalParameters) => boolean> = {
-  [UNBOUNDED]: (p) =>
+  [INVALID_ESTIMATES]: (p) =>
     Object.values(p).every(Number.isFinite) &&
     isWithin(p.length_m, 100, 400) &&
     isWithin(p.width_m, 30, 100) &&
@@ -188,7 +191,7 @@ const PARAMETER_RULES: Record<string, (p: TerminalParameters) => boolean> = {
 };
 
 export function checkInternational(record: InternationalRecord): void {
-  assert(isUnlocatedStudy(record) && record.estimated_parameters, UNBOUNDED);
+  assert(isEstimateWithoutMapPosition(record) && record.estimated_parameters, INVALID_ESTIMATES);
   for (const [message, isValid] of Object.entries(PARAMETER_RULES))
     assert(isValid(record.estimated_parameters), message);
 }

@@ -58,7 +58,7 @@ export type DomesticExtension = { status: string } & Record<
 export type InternationalRecord = StudyFlags & { estimated_parameters: TerminalParameters };
 
 /** Lines across the roof. Each is given by its x on the road edge and on the apron edge. */
-export type RoofCut = 'rear_deck' | 'roof_start' | 'roof_seam' | 'roof_end';
+type RoofCut = 'rear_deck' | 'roof_start' | 'roof_seam' | 'roof_end';
 
 export type TerminalParameters = Record<
   | `${'length' | 'width' | 'eave_height' | 'column_spacing' | 'rear_deck_height' | 'approach_start_x'}_m`

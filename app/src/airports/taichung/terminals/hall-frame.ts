@@ -1,7 +1,7 @@
 import { evenlySpaced, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { atHeight, lowerPoint, toPlanPoint } from '../sheets';
-import type { RoofForm } from './roof-form';
+import { APRON_SIDE, ROAD_SIDE, type RoofForm } from './roof-form';
 import type { TerminalBuild } from './terminal-build';
 
 // Metres, estimated by eye.
@@ -25,16 +25,16 @@ export function addHallFrame({ parameters, members }: TerminalBuild, form: RoofF
   const addColumn = (top: Point, foot = 0) => addMember(atHeight(toPlanPoint(top), foot), top, THICKNESS.column);
 
   for (const share of evenlySpaced(0, 1, Math.ceil(parameters.length_m / parameters.column_spacing_m))) {
-    for (const across of [0, 1]) addColumn(form.facadeTopAlong(share, across));
+    for (const across of [APRON_SIDE, ROAD_SIDE]) addColumn(form.facadeTopAlong(share, across));
   }
   for (const across of evenlySpaced(0, 1, END_BAYS).slice(1, -1)) {
-    addColumn(form.facadeTop('first', 0, across));
+    addColumn(form.facadeTop('beforeSeam', 0, across));
     const top = form.endWallTop(across);
     addColumn(top, form.isOverAnnex(top[2]) ? parameters.annex_height_m : 0);
   }
 
   const joints = evenlySpaced(0, 1, TRUSS.bays).map((across) => {
-    const top = lowerPoint(roofPoint('second', 1, across), TRUSS.belowRoof);
+    const top = lowerPoint(roofPoint('afterSeam', 1, across), TRUSS.belowRoof);
     const bottomY = Math.max(top[1] - TRUSS.depth, parameters.annex_height_m + TRUSS.overAnnex);
     return { top, bottom: atHeight(toPlanPoint(top), bottomY) };
   });
@@ -50,12 +50,12 @@ export function addHallFrame({ parameters, members }: TerminalBuild, form: RoofF
   const ribPositions = evenlySpaced(0, 1, parameters.width_segments).map((share) => 0.5 + (share - 0.5) * RIBS.share);
   /** Returns a point below the roof, from the end wall (`outward` 0) to the roof's edge (1). */
   function ribPoint(across: number, outward: number): Point {
-    const [edgeX, , z] = roofPoint('second', 1, across);
+    const [edgeX, , z] = roofPoint('afterSeam', 1, across);
     const x = endWallX + (edgeX - endWallX) * outward;
     return [x, underside(x, across) - RIBS.innerDrop, z];
   }
   for (const across of ribPositions) {
-    const roofEdge = lowerPoint(roofPoint('second', 1, across), RIBS.outerDrop);
+    const roofEdge = lowerPoint(roofPoint('afterSeam', 1, across), RIBS.outerDrop);
     addMember(ribPoint(across, 0), roofEdge, THICKNESS.rib);
   }
   for (const outward of RIBS.purlinsAt) {

@@ -3,7 +3,7 @@ import { edgesOf, evenlySpaced, type PlanPoint, segmentsOf } from '../../../core
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addSurface } from '../../../scene/blocks/geometry/scene-objects';
 import { atHeight, createSheet, lowerPoint } from '../sheets';
-import { FACADE_SHARE, type RoofForm } from './roof-form';
+import { APRON_SIDE, FACADE_SHARE, ROAD_SIDE, type RoofForm } from './roof-form';
 import type { TerminalBuild } from './terminal-build';
 
 export const REAR_END_WALL = 'Rear flat-roof end wall';
@@ -68,43 +68,48 @@ export function addFacades({ parameters, walls }: TerminalBuild, form: RoofForm)
 
   for (const { part, steps } of form.parts) {
     for (const [from, to] of segmentsOf(evenlySpaced(0, 1, steps))) {
-      addBandedWall(facadeTop(part, from, 0), facadeTop(part, to, 0));
-      addBandedWall(facadeTop(part, to, 1), facadeTop(part, from, 1));
+      addBandedWall(facadeTop(part, from, APRON_SIDE), facadeTop(part, to, APRON_SIDE));
+      addBandedWall(facadeTop(part, to, ROAD_SIDE), facadeTop(part, from, ROAD_SIDE));
     }
   }
-  const across = evenlySpaced(0, 1, parameters.width_segments);
-  const upperEdge = (share: number) => lowerPoint(roofPoint('first', 1, share), parameters.roof_shell_thickness_m);
-  for (const [from, to] of segmentsOf(across)) {
-    addBandedWall(facadeTop('first', 0, to), facadeTop('first', 0, from), parameters.rear_deck_height_m);
-    walls.glazing.quad(roofPoint('second', 0, from), upperEdge(from), upperEdge(to), roofPoint('second', 0, to));
-  }
 
-  for (const [from, to] of segmentsOf(across)) addBandedWall(form.endWallTop(from), form.endWallTop(to));
+  const rearWallTop = (across: number) => facadeTop('beforeSeam', 0, across);
+  const seamGlassTop = (across: number) =>
+    lowerPoint(roofPoint('beforeSeam', 1, across), parameters.roof_shell_thickness_m);
+  const seamGlassFoot = (across: number) => roofPoint('afterSeam', 0, across);
+  const segmentsAcross = segmentsOf(evenlySpaced(APRON_SIDE, ROAD_SIDE, parameters.width_segments));
+  for (const [from, to] of segmentsAcross) {
+    addBandedWall(rearWallTop(to), rearWallTop(from), parameters.rear_deck_height_m);
+    walls.glazing.quad(seamGlassFoot(from), seamGlassTop(from), seamGlassTop(to), seamGlassFoot(to));
+  }
+  for (const [from, to] of segmentsAcross) addBandedWall(form.endWallTop(from), form.endWallTop(to));
 }
 
 /** Adds the low flat roof between the hall and the domestic terminal. */
 export function addRearDeck({ root, parameters, materials, walls }: TerminalBuild): void {
-  const half = parameters.roof_plan_width_m / 2;
-  const facade = FACADE_SHARE * half;
+  const { rear_deck_apron_m: domesticXAtApron, rear_deck_road_m: domesticXAtRoad } = parameters;
+  const { roof_start_apron_m: hallXAtApron, roof_start_road_m: hallXAtRoad, rear_deck_height_m: height } = parameters;
+  const halfDeckWidth = parameters.roof_plan_width_m / 2;
+  const halfHallWidth = FACADE_SHARE * halfDeckWidth;
   const outline: PlanPoint[] = [
-    [parameters.rear_deck_apron_m, -half],
-    [parameters.roof_start_apron_m, -half],
-    [parameters.roof_start_road_m, half],
-    [parameters.rear_deck_road_m, half],
+    [domesticXAtApron, -halfDeckWidth],
+    [hallXAtApron, -halfDeckWidth],
+    [hallXAtRoad, halfDeckWidth],
+    [domesticXAtRoad, halfDeckWidth],
   ];
   const deck = createSheet(root, 'Exposed lower flat roof', materials.rearDeck);
-  deck.addHorizontalFace(outline, parameters.rear_deck_height_m);
+  deck.addHorizontalFace(outline, height);
   deck.finish();
-  const [apron, , road, rear] = edgesOf(outline.map((corner) => atHeight(corner, parameters.rear_deck_height_m)));
-  walls.wall.addVerticalFace(...apron, 0);
-  walls.wall.addVerticalFace(...road, 0);
+  const [apronEdge, , roadEdge, domesticEdge] = edgesOf(outline.map((corner) => atHeight(corner, height)));
+  walls.wall.addVerticalFace(...apronEdge, 0);
+  walls.wall.addVerticalFace(...roadEdge, 0);
   // Closes the deck where it is wider than the hall.
-  for (const [x, from, to] of [
-    [parameters.roof_start_apron_m, -half, -facade],
-    [parameters.roof_start_road_m, facade, half],
+  for (const [x, fromZ, toZ] of [
+    [hallXAtApron, -halfDeckWidth, -halfHallWidth],
+    [hallXAtRoad, halfHallWidth, halfDeckWidth],
   ])
-    walls.wall.addVerticalFace([x, parameters.rear_deck_height_m, from], [x, parameters.rear_deck_height_m, to], 0);
+    walls.wall.addVerticalFace([x, height, fromZ], [x, height, toZ], 0);
   const endWall = createSheet(root, REAR_END_WALL, materials.wall);
-  endWall.addVerticalFace(...rear, 0);
+  endWall.addVerticalFace(...domesticEdge, 0);
   endWall.finish();
 }

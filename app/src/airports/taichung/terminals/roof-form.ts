@@ -1,14 +1,19 @@
 import { MathUtils } from 'three';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import type { RoofCut, TerminalParameters } from './appearance';
+import type { TerminalParameters } from './appearance';
 
-/** The roof has two parts. The first ends at the seam, where the second continues a step lower to the swept end. */
-export type RoofPart = 'first' | 'second';
+/** The roof has two parts. They meet at a seam across the hall, where the roof steps down. */
+export type RoofPart = 'beforeSeam' | 'afterSeam';
 export type RoofForm = ReturnType<typeof createRoofForm>;
+
+/** Values of `across` at the edges of the roof. */
+export const [APRON_SIDE, ROAD_SIDE] = [0, 1];
 
 /** Distance between the facades, as a share of the roof's width. */
 export const FACADE_SHARE = 0.96;
 const SHELL_OVERLAP_M = 0.03;
+/** Height of the arch as a share of its height at the seam. */
+const CROWN_RISE_SHARES = { atStart: 0.62, growthToSeam: 0.38, growthAfterSeam: 0.08 };
 
 /**
  * Returns the shape of the international terminal's roof, and of the walls below it. `t` runs along a part of the roof
@@ -16,47 +21,65 @@ const SHELL_OVERLAP_M = 0.03;
  */
 export function createRoofForm(parameters: TerminalParameters) {
   const { roof_shell_thickness_m: shell, roof_crown_v: crown, roof_split_ratio: split } = parameters;
+  const { roof_longitudinal_rise_m: risePerPart, roof_seam_drop_m: seamDrop } = parameters;
   const endWallX = parameters.length_m / 2;
-  const cutX = (line: RoofCut, across: number) =>
-    MathUtils.lerp(parameters[`${line}_apron_m`], parameters[`${line}_road_m`], across);
+  /** The lines across the roof at which its parts begin and end, by their x on both sides. */
+  const lines = {
+    start: { apronX: parameters.roof_start_apron_m, roadX: parameters.roof_start_road_m },
+    seam: { apronX: parameters.roof_seam_apron_m, roadX: parameters.roof_seam_road_m },
+    end: { apronX: parameters.roof_end_apron_m, roadX: parameters.roof_end_road_m },
+  };
+  const lineXAt = ({ apronX, roadX }: typeof lines.start, across: number) => MathUtils.lerp(apronX, roadX, across);
   const facadeAcross = (across: number) => 0.5 + (across - 0.5) * FACADE_SHARE;
 
+  /** Returns the height of the roof without its arch. Each part rises evenly, and the roof steps down at the seam. */
+  function baseHeightAt(part: RoofPart, t: number): number {
+    const riseBeforePart = part === 'beforeSeam' ? 0 : risePerPart - seamDrop;
+    return parameters.eave_height_m + riseBeforePart + risePerPart * t;
+  }
+  /** Returns the height of the arch at its crown. */
+  function crownRiseAt(part: RoofPart, t: number): number {
+    const { atStart, growthToSeam, growthAfterSeam } = CROWN_RISE_SHARES;
+    const share =
+      part === 'beforeSeam' ? atStart + growthToSeam * Math.sin((Math.PI * t) / 2) : 1 + growthAfterSeam * t;
+    return parameters.roof_rise_m * share;
+  }
+  /** Returns the height of the arch as a share of its height at the crown. */
+  function archShareAt(across: number): number {
+    const shareOfWayToCrown = across <= crown ? across / crown : (1 - across) / (1 - crown);
+    return Math.sin((Math.PI / 2) * shareOfWayToCrown);
+  }
+
   function internationalRoofPoint(part: RoofPart, t: number, across: number): Point {
-    const isFirst = part === 'first';
-    const [startCut, endCut]: RoofCut[] = isFirst ? ['roof_start', 'roof_seam'] : ['roof_seam', 'roof_end'];
-    const x = MathUtils.lerp(cutX(startCut, across), cutX(endCut, across), t);
-    const startHeight =
-      parameters.eave_height_m + (isFirst ? 0 : parameters.roof_longitudinal_rise_m - parameters.roof_seam_drop_m);
-    const crownRise = parameters.roof_rise_m * (isFirst ? 0.62 + 0.38 * Math.sin((Math.PI * t) / 2) : 1 + 0.08 * t);
-    const shareOfCrownRise = Math.sin((Math.PI / 2) * (across <= crown ? across / crown : (1 - across) / (1 - crown)));
-    const y =
-      startHeight +
-      parameters.roof_longitudinal_rise_m * t +
-      crownRise * shareOfCrownRise +
-      parameters.roof_airside_lift_m * (1 - across);
-    return [x, y, (across - 0.5) * parameters.roof_plan_width_m];
+    const [from, to] = part === 'beforeSeam' ? [lines.start, lines.seam] : [lines.seam, lines.end];
+    const x = MathUtils.lerp(lineXAt(from, across), lineXAt(to, across), t);
+    const archHeight = crownRiseAt(part, t) * archShareAt(across);
+    const apronSideLift = parameters.roof_airside_lift_m * (1 - across);
+    const z = (across - 0.5) * parameters.roof_plan_width_m;
+    return [x, baseHeightAt(part, t) + archHeight + apronSideLift, z];
   }
 
   /** Returns a point on the top of a facade. The facades bend back to the end wall, while the roof sweeps on. */
   function facadeTop(part: RoofPart, t: number, across: number): Point {
     const [roofX, , roofZ] = internationalRoofPoint(part, t, across);
     const [, roofY] = internationalRoofPoint(part, t, facadeAcross(across));
-    const distanceFromRoofEnd = part === 'second' ? (cutX('roof_end', across) - endWallX) * t ** 4 : 0;
-    return [roofX - distanceFromRoofEnd, roofY - shell + SHELL_OVERLAP_M, roofZ * FACADE_SHARE];
+    const roofOverhang = lineXAt(lines.end, across) - endWallX;
+    const distanceBehindRoof = part === 'afterSeam' ? roofOverhang * t ** 4 : 0; // the whole overhang at t = 1
+    return [roofX - distanceBehindRoof, roofY - shell + SHELL_OVERLAP_M, roofZ * FACADE_SHARE];
   }
 
-  /** Returns the height of the underside of the roof's second part. */
+  /** Returns the height of the roof's underside after the seam. */
   function underside(x: number, across: number): number {
-    const t = MathUtils.inverseLerp(cutX('roof_seam', across), cutX('roof_end', across), x);
-    return internationalRoofPoint('second', MathUtils.clamp(t, 0, 1), across)[1] - shell;
+    const t = MathUtils.inverseLerp(lineXAt(lines.seam, across), lineXAt(lines.end, across), x);
+    return internationalRoofPoint('afterSeam', MathUtils.clamp(t, 0, 1), across)[1] - shell;
   }
 
-  const firstSteps = Math.round(parameters.length_segments * split);
+  const stepsBeforeSeam = Math.round(parameters.length_segments * split);
   return {
     endWallX,
     parts: [
-      { part: 'first', steps: firstSteps, firstU: 0.02 },
-      { part: 'second', steps: parameters.length_segments - firstSteps, firstU: 0.52 },
+      { part: 'beforeSeam', steps: stepsBeforeSeam, firstU: 0.02 },
+      { part: 'afterSeam', steps: parameters.length_segments - stepsBeforeSeam, firstU: 0.52 },
     ] as const,
     roofPoint: internationalRoofPoint,
     facadeTop,
@@ -64,12 +87,12 @@ export function createRoofForm(parameters: TerminalParameters) {
     /** Returns a point on the top of a facade, at a share of the whole roof's length. */
     facadeTopAlong: (share: number, across: number): Point =>
       share <= split
-        ? facadeTop('first', share / split, across)
-        : facadeTop('second', (share - split) / (1 - split), across),
+        ? facadeTop('beforeSeam', share / split, across)
+        : facadeTop('afterSeam', (share - split) / (1 - split), across),
     endWallTop: (across: number): Point => [
       endWallX,
       underside(endWallX, facadeAcross(across)),
-      facadeTop('second', 1, across)[2],
+      facadeTop('afterSeam', 1, across)[2],
     ],
     /** Whether the end wall stands on the annex's roof at this z. */
     isOverAnnex: (z: number) => Math.abs(z - parameters.annex_z_offset_m) <= parameters.annex_width_m / 2,

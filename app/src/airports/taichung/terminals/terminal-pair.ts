@@ -6,7 +6,7 @@ import { createDisposer } from '../inventory';
 import { atHeight, toPlanPoint } from '../sheets';
 import { createPlainMaterial, tagFeature } from '../site';
 import { type ComplexRecord, type InternationalRecord, type TerminalAppearance, terminalFrame } from './appearance';
-import { checkComplex, checkPlacement } from './appearance-checks';
+import { checkComplex, checkIsEstimatedPlacement } from './appearance-checks';
 import { addEndExtension, addShortRoof } from './domestic-ends';
 import { buildDomesticCurvedRoof } from './domestic-roof';
 import { REAR_END_WALL } from './hall';
@@ -67,7 +67,7 @@ export function* assembleTerminalComplexInSlices(internationalRecord: Internatio
  * limits.
  */
 export function* placeTerminalAppearanceInSlices(appearance: TerminalAppearance) {
-  checkPlacement(appearance);
+  checkIsEstimatedPlacement(appearance);
   const study = yield* assembleTerminalComplexInSlices(appearance.international, appearance.complex);
   const { root, internationalRoot, domesticRoot } = study;
   const roads = new Group();

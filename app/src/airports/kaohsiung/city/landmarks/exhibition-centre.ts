@@ -15,7 +15,11 @@ import {
 
 // Metres, estimated by eye.
 const HALL_HEIGHT_M = 9;
-const PASSAGE = { halfWidth: 8, paving: [14, 0.25], pavingY: 0.2, lightWall: [0.3, 8], lightWallY: 4.5 } as const;
+const PASSAGE = {
+  halfWidth: 8,
+  paving: { width: 14, height: 0.25, y: 0.2 },
+  lightWall: { width: 0.3, height: 8, y: 4.5 },
+};
 const ROOF = { lengthShare: 0.92, depthShare: 0.94, eaves: 10, rise: 17, undulation: 0.12, stepsX: 20, stepsZ: 24 };
 const RIBS = { spacing: 12, lift: 0.15, radius: 0.18, pieces: 20 };
 const BRACING = { bands: 8, lift: 0.24, radius: 0.18, pieces: 20 };
@@ -33,12 +37,15 @@ export function buildExhibitionCentre(
   const { spanX, spanZ } = extentsOf(points);
   const [x, z] = boundsCentre(points);
   const [length, depth] = [ROOF.lengthShare * spanX, ROOF.depthShare * spanZ];
+  const { paving, lightWall } = PASSAGE;
+  const addBox = (material: Material, size: Point, centre: Point) =>
+    addLandmarkBox(group, material, ...size, ...centre);
   palette.silver.side = DoubleSide;
   for (const side of BOTH_SIDES) {
     const [inner, outer] = [x + side * PASSAGE.halfWidth, x + (side * length) / 2];
     const hall = side < 0 ? clipAlong(points, -Infinity, inner) : clipAlong(points, inner, Infinity);
     addLandmarkPrism(group, palette.glass, hall, center, HALL_HEIGHT_M);
-    addLandmarkBox(group, palette.warm, ...PASSAGE.lightWall, depth, inner, PASSAGE.lightWallY, z);
+    addBox(palette.warm, [lightWall.width, lightWall.height, depth], [inner, lightWall.y, z]);
     const roofPoint: RoofPoint = (share, across, lift = 0) => {
       const wave = 1 - ROOF.undulation + ROOF.undulation * Math.cos((2 * Math.PI * across) / depth);
       const y = ROOF.eaves + ROOF.rise * Math.sin(Math.PI * share) * wave + lift;
@@ -46,7 +53,7 @@ export function buildExhibitionCentre(
     };
     addRoof(group, roofPoint, depth / 2, palette);
   }
-  addLandmarkBox(group, palette.stone, ...PASSAGE.paving, depth, x, PASSAGE.pavingY, z);
+  addBox(palette.stone, [paving.width, paving.height, depth], [x, paving.y, z]);
 }
 
 function addRoof(
@@ -65,17 +72,17 @@ function addRoof(
   addLandmarkShape(group, silver, smoothGeometry(quads));
 
   /**
-   * Adds a tube that follows the roof's arch from one end to the other. `from` and `to` are the distances of its ends
-   * from the roof's centre line.
+   * Adds a tube that follows the roof's arch from one end to the other. `acrossAtStart` and `acrossAtEnd` are the
+   * distances of its ends from the roof's centre line.
    */
   function addTube(
     material: Material,
-    from: number,
-    to: number,
+    acrossAtStart: number,
+    acrossAtEnd: number,
     tube: { lift: number; radius: number; pieces: number },
   ): void {
     const centreLine = evenlySpaced(0, 1, tube.pieces).map((share) =>
-      roofPoint(share, MathUtils.lerp(from, to, share), tube.lift),
+      roofPoint(share, MathUtils.lerp(acrossAtStart, acrossAtEnd, share), tube.lift),
     );
     for (const [a, b] of segmentsOf(centreLine)) addLandmarkStrut(group, material, a, b, tube.radius);
   }

@@ -18,25 +18,25 @@ export function build85SkyTower(group: Object3D, { points, center }: LandmarkPla
   const { stone, steel, glass, cyan } = palette;
   const box = (material: Material, size: Point, centre: Point) => addLandmarkBox(group, material, ...size, ...centre);
   addLandmarkPrism(group, stone, points, center, PODIUM_M);
-  const [leg, legHead]: Point[] = [
+  const [legSize, legHeadSize]: Point[] = [
     [31, 150, 46],
     [35, 9, 50],
   ];
   for (const x of BOTH_SIDES.map((side) => side * LEG_X_M)) {
-    box(glass, leg, [x, 105, 0]);
-    box(stone, legHead, [x, 184, 0]);
+    box(glass, legSize, [x, 105, 0]);
+    box(stone, legHeadSize, [x, 184, 0]);
     for (const fin of [-15, 0, 15]) box(steel, [0.8, 151, 47], [x + fin, 105, 0]);
     for (const floor of range(34, 180, STOREY_M)) box(steel, [31.35, 0.25, 46.35], [x, floor, 0]);
   }
-  const skyLobby: Point = [84, 24, 47];
-  box(glass, skyLobby, [0, 193, 0]);
+  const skyLobbySize: Point = [84, 24, 47];
+  box(glass, skyLobbySize, [0, 193, 0]);
 
-  const shaft: Point = [43, 127, 44];
-  box(glass, shaft, [0, 268.5, 0]);
+  const shaftSize: Point = [43, 127, 44];
+  box(glass, shaftSize, [0, 268.5, 0]);
   for (const floor of range(208, 333, STOREY_M)) box(steel, [44, 0.28, 45], [0, floor, 0]);
   for (const fin of [-21.5, -10.75, 0, 10.75, 21.5]) box(steel, [0.45, 129, 44.5], [fin, 269, 0]);
-  const lightStrip: Point = [0.5, 151, 0.5];
-  for (const side of BOTH_SIDES) box(cyan, lightStrip, [20 * side, 269, 22.5]);
+  const lightStripSize: Point = [0.5, 151, 0.5];
+  for (const side of BOTH_SIDES) box(cyan, lightStripSize, [20 * side, 269, 22.5]);
   for (const crownTier of [0, 1, 2]) {
     box(stone, [47 - 10 * crownTier, 8, 48 - 9 * crownTier], [0, 336 + 8 * crownTier, 0]);
   }

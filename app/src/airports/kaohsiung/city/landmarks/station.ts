@@ -25,6 +25,12 @@ const BRANCHES = {
   ],
 };
 const LAMP = { y: 13.65, radii: [5, 0.3, 2.5] } as const;
+const OLD_STATION = {
+  wallHeight: 8,
+  eaves: { size: [60, 2, 25], y: 9 },
+  centralBlock: { size: [18, 5, 13], y: 12 },
+  pyramidRoof: { radius: 14, height: 7, depthShare: 0.75, y: 17 },
+} as const;
 
 /**
  * Builds the planted canopy with its light wells, the branching pillars that carry it, and the old station in front.
@@ -63,13 +69,14 @@ function addPillar(group: Object3D, [x, z]: PlanPoint, { stone, warm }: Landmark
 /** Builds the walls, the wide eaves, and the central block with its pyramid roof. */
 function addOldStation(group: Object3D, outline: Polyline, { ochre, darkGreen, stone }: LandmarkPalette): void {
   const [x, z] = boundsCentre(outline);
-  addLandmarkPrism(group, ochre, outline, [0, 0], 8);
-  addLandmarkBox(group, darkGreen, 60, 2, 25, x, 9, z);
-  addLandmarkBox(group, stone, 18, 5, 13, x, 12, z);
-  const pyramid = new ConeGeometry(14, 7, 4)
+  const { wallHeight, eaves, centralBlock, pyramidRoof } = OLD_STATION;
+  addLandmarkPrism(group, ochre, outline, [0, 0], wallHeight);
+  addLandmarkBox(group, darkGreen, ...eaves.size, x, eaves.y, z);
+  addLandmarkBox(group, stone, ...centralBlock.size, x, centralBlock.y, z);
+  const pyramid = new ConeGeometry(pyramidRoof.radius, pyramidRoof.height, 4)
     .rotateY(Math.PI / 4)
-    .scale(1, 1, 0.75)
+    .scale(1, 1, pyramidRoof.depthShare)
     .toNonIndexed();
   pyramid.computeVertexNormals();
-  addLandmarkShape(group, darkGreen, pyramid.translate(x, 17, z));
+  addLandmarkShape(group, darkGreen, pyramid.translate(x, pyramidRoof.y, z));
 }
