@@ -43,12 +43,9 @@ export function benchApron(): [title: string, value: string][] {
   const distanceToServedAircraft = (point: PlanPoint) => distanceToAircraft(point, servedAircraft, profile);
 
   const aircraftPose = groundPoseOf(servedAircraft);
-  const {
-    wing: [wingWalkerSpot],
-    fleet: {
-      fuel: [fuelTruckSpot],
-    },
-  } = serviceSpotsOf(profile);
+  const serviceSpots = serviceSpotsOf(profile);
+  const [fuelTruckSpot] = serviceSpots.fleet.fuel;
+  const [wingWalkerSpot] = serviceSpots.wing;
   const fuelTruckPose = offsetPose(aircraftPose, ...fuelTruckSpot, Math.PI);
   const wingWalkerPose = offsetPose(aircraftPose, ...wingWalkerSpot);
   const fuelTruckBay = sites.bays.find(({ kind, zone }) => kind === 'fuel' && zone === SERVED_GATE.zone)!;
