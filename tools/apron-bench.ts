@@ -12,7 +12,7 @@ import { openTaoyuanApron } from '../app/src/ground/taoyuan-apron.node.js';
 import type { ServiceVehicleKind } from '../app/src/ground/vehicles/kinds';
 import { groundPoseOf, offsetPose } from '../app/src/ground/vehicles/motion';
 
-const SERVED_GATE = 'C6';
+const SERVED_GATE = { ref: 'C6', zone: 'C' };
 const ROUNDS = 3; // only the last round is reported, because the first ones also compile the code
 
 /**
@@ -22,7 +22,7 @@ const ROUNDS = 3; // only the last round is reported, because the first ones als
 export function benchApron(): [title: string, value: string][] {
   const { data, pavement, gates, sites, parkAt } = openTaoyuanApron();
   const aircraft = gates.map((gate) => ({ object: parkAt(gate) }));
-  const servedAircraft = aircraft[gates.findIndex(({ ref }) => ref === SERVED_GATE)].object;
+  const servedAircraft = aircraft[gates.findIndex(({ ref }) => ref === SERVED_GATE.ref)].object;
   const { profile } = servedAircraft.userData;
   const isPlaceFree = createPlacementTest({
     pavement,
@@ -37,25 +37,31 @@ export function benchApron(): [title: string, value: string][] {
     (point, yaw) =>
       isPlaceFree(point, yaw, kind, null, servedAircraft, STRICT);
   const canFuelTruckMove = createMoveTest('fuel');
-  const canPersonMove = createMoveTest('marshal');
-  const clearance = (point: PlanPoint) => distanceToAircraft(point, servedAircraft, profile);
+  const canWingWalkerMove = createMoveTest('wing');
+  const canMarshallerMove = createMoveTest('marshal');
+  const canPersonStandAt = (point: PlanPoint) => canMarshallerMove(point, 0);
+  const distanceToServedAircraft = (point: PlanPoint) => distanceToAircraft(point, servedAircraft, profile);
 
   const aircraftPose = groundPoseOf(servedAircraft);
   const serviceSpots = serviceSpotsOf(profile);
-  const fuelingPose = offsetPose(aircraftPose, ...serviceSpots.fleet.fuel[0], Math.PI);
-  const wingWalkerPose = offsetPose(aircraftPose, ...serviceSpots.wing[0]);
-  const fuelTruckBay = sites.bays.find(({ kind, zone }) => kind === 'fuel' && zone === SERVED_GATE[0])!;
+  const [fuelTruckSpot] = serviceSpots.fleet.fuel;
+  const [wingWalkerSpot] = serviceSpots.wing;
+  const fuelTruckPose = offsetPose(aircraftPose, ...fuelTruckSpot, Math.PI);
+  const wingWalkerPose = offsetPose(aircraftPose, ...wingWalkerSpot);
+  const fuelTruckBay = sites.bays.find(({ kind, zone }) => kind === 'fuel' && zone === SERVED_GATE.zone)!;
 
   const searches: Record<string, () => PathSearch> = {
     'fuel truck arrives': () =>
       createFleetRouteSearch({
         ...fuelTruckBay,
-        target: fuelingPose,
+        target: fuelTruckPose,
         canMove: canFuelTruckMove,
-        canPoint: (point) => canPersonMove(point, 0),
+        canPoint: canPersonStandAt,
       }),
-    'fuel truck leaves': () => createSteeringSearch({ ...fuelingPose, canMove: canFuelTruckMove, clearance }),
-    'wing walker leaves': () => createEscapeSearch({ ...wingWalkerPose, canMove: createMoveTest('wing'), clearance }),
+    'fuel truck leaves': () =>
+      createSteeringSearch({ ...fuelTruckPose, canMove: canFuelTruckMove, clearance: distanceToServedAircraft }),
+    'wing walker leaves': () =>
+      createEscapeSearch({ ...wingWalkerPose, canMove: canWingWalkerMove, clearance: distanceToServedAircraft }),
   };
   const slowestSteps = Object.entries(searches).map(
     ([name, startSearch]) => `${name} ${measureLastRound(() => measureSlowestStepMs(startSearch()))} ms`,

@@ -4,7 +4,7 @@ import { AIRPORT_CODES } from '../app/src/core/capabilities';
 import { benchApron } from './apron-bench';
 import { describeGroundTimes, measureGround } from './ground-bench';
 import { meterPage } from './page-meter';
-import { openSession, readSession, SESSION_HELP } from './page-session';
+import { openSession, readSessionArguments, SESSION_HELP } from './page-session';
 import { preparePages } from './prepare';
 import { setAircraftCount } from './traffic-density';
 
@@ -23,7 +23,7 @@ const CLICK_TIMEOUT_MS = 15_000;
 const SETTLE_MS = 20_000;
 const MAX_LISTED_FILES = 12;
 
-const { name, values } = readSession(HELP, {
+const { name, values } = readSessionArguments(HELP, {
   frames: { type: 'string', default: '120' },
   click: { type: 'string', multiple: true, default: [] },
   aircraft: { type: 'string' },

@@ -58,23 +58,24 @@ export function measureGround(icao: AirportCode): GroundTimes {
   measureRouteSearches();
   const { arrivalRoutesMs, departureRoutesMs } = measureRouteSearches();
 
-  const isClear = (model: string, [x, z]: PlanPoint, yaw: number, occupants?: readonly Footprint[]) =>
-    planner.clearLanding(model, [x, z], yaw, occupants);
+  const { locate: findPoseOnRoute, clearLanding } = planner;
+  const isPoseFree = (model: string, [x, z]: PlanPoint, yaw: number, otherAircraft?: readonly Footprint[]) =>
+    clearLanding(model, [x, z], yaw, otherAircraft);
   const taxiingAircraft = stands.slice(0, MAX_TAXIING_AIRCRAFT).flatMap(({ model, placement }, index) => {
     const standRoute = planner.estimatedRoute(model, landings[index % landings.length], placement);
     if (!standRoute) return [];
     const route = { ...standRoute, model };
     const { length, span } = aircraftProfileFor(model);
-    const { locate } = planner;
-    const blockedAt = createRouteBlockScanner(route, {
-      locate,
-      clear: isClear,
+    const routeTests = { locate: findPoseOnRoute, clear: isPoseFree };
+    const findBlockedDistance = createRouteBlockScanner(route, {
+      ...routeTests,
       radius: Math.hypot(length, span) / 2 + 2,
     });
-    const motion = createTaxiMotion(route, { locate, clear: isClear, blockedAt });
+    const motion = createTaxiMotion(route, { ...routeTests, blockedAt: findBlockedDistance });
     let { point, yaw } = motion.sample(0);
     for (let elapsedS = 0; elapsedS < index * HEAD_START_S; elapsedS += 0.1) ({ point, yaw } = motion.sample(0.1));
-    return [{ owner: `flight:${index}`, model, motion, layout: aircraftFootprint(model, point, directionOf(yaw)) }];
+    const footprint = aircraftFootprint(model, point, directionOf(yaw));
+    return [{ owner: `flight:${index}`, model, motion, layout: footprint }];
   });
   const occupancy = createGroundOccupancy({ clear: standLayout.clear, protect: inflateFootprint });
   occupancy.track('taxiing', () => taxiingAircraft);

@@ -1,7 +1,7 @@
 import type { Browser, Page } from 'playwright-core';
 import { AIRPORT_CODES } from '../app/src/core/capabilities';
 import { drawOnDemand } from './draw-on-demand';
-import { openAsPreview } from './preview-page';
+import { replaceCapabilitiesWithPreview } from './preview-page';
 import { withTimeout } from './with-timeout';
 
 const CLOSE_TIMEOUT_MS = 60_000;
@@ -67,7 +67,7 @@ export async function openPage(options: PageOptions) {
     if (response.status() >= 400) faults.push(`request: ${response.status()} ${response.url()}`);
   });
 
-  if (preview) await openAsPreview(page);
+  if (preview) await replaceCapabilitiesWithPreview(page);
   await prepare?.(page);
   const startedAt = performance.now();
   await page.goto(url, { timeout: timeoutMs });

@@ -45,23 +45,31 @@ type SessionValues = Parsed<typeof SESSION_OPTIONS>;
  * Reads a tool's command line: the page to open, the options of all tools, and the tool's own `toolOptions`. With
  * `--help` or a wrong option, prints an explanation and ends the command before anything is built.
  */
-export function readSession<const ToolOptions extends NonNullable<ParseArgsConfig['options']>>(
+export function readSessionArguments<const ToolOptions extends NonNullable<ParseArgsConfig['options']>>(
   help: string,
   toolOptions: ToolOptions,
   defaultPage?: string,
 ) {
   const options = { ...SESSION_OPTIONS, ...toolOptions };
   const { values, positionals } = readArguments({ allowPositionals: true, options });
-  const session = values as SessionValues;
+  const sessionValues = values as SessionValues;
   const [name = defaultPage, ...extraPages] = positionals;
-  if (session.help || !name) {
+  if (sessionValues.help || !name) {
     console.log(help);
-    process.exit(session.help ? 0 : 1);
+    process.exit(sessionValues.help ? 0 : 1);
   }
   if (extraPages.length) exitWithError(`Only one page at a time: use a separate command for ${extraPages.join(', ')}`);
-  resultOrExit(() => parsePageOptions(name, session));
-  resultOrExit(chromiumPath);
+  exitIfSessionCannotOpen(name, sessionValues);
   return { name, values: values as Parsed<typeof SESSION_OPTIONS & ToolOptions> };
+}
+
+/** Ends the command with an explanation if the page does not exist, a value is invalid, or the browser is missing. */
+function exitIfSessionCannotOpen(name: string, values: SessionValues): void {
+  function throwIfInvalid(): void {
+    parsePageOptions(name, values);
+    chromiumPath();
+  }
+  resultOrExit(throwIfInvalid);
 }
 
 /** Throws if there is no such page, or a value is invalid. */

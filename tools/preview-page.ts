@@ -16,14 +16,14 @@ export const toPreviewCapabilities = <Record extends Pick<SceneCapabilities, 'pr
 const SCENE_DATA_URL = /\/map-package-files\/.*\?path=airport\.json$/;
 
 /**
- * Opens an airport's page as its preview page, by changing the capabilities in the page and in its scene data: the two
- * must agree. Those in the page are changed after it has been parsed, because a document that comes from a route
+ * Turns the airport's page that is loaded next into its preview page. To do so, changes the capabilities in the page and
+ * in its scene data: the two must agree. Those in the page are changed after it has been parsed, because a document that comes from a route
  * handler cannot connect to the host.
  */
-export async function openAsPreview(page: Page): Promise<void> {
+export async function replaceCapabilitiesWithPreview(page: Page): Promise<void> {
   await page.addInitScript(`document.addEventListener('readystatechange', () => {
-    const record = document.getElementById('scene-capabilities');
-    if (record) record.textContent = JSON.stringify((${toPreviewCapabilities})(JSON.parse(record.textContent)));
+    const script = document.getElementById('scene-capabilities');
+    if (script) script.textContent = JSON.stringify((${toPreviewCapabilities})(JSON.parse(script.textContent)));
   }, { once: true });`);
   await page.route(SCENE_DATA_URL, async (route) => {
     const response = await route.fetch();

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
-import { openSession, readSession, SESSION_HELP } from './page-session';
+import { openSession, readSessionArguments, SESSION_HELP } from './page-session';
 import { preparePages } from './prepare';
 
 const HELP = `npm run -s shot -- <page> [options]    saves a screenshot of a page, straight from its sources
@@ -12,7 +12,7 @@ ${SESSION_HELP}; the screenshot is taken in any case
 --eval JS        prints the value of an expression after the screenshot; repeatable
 --built          opens the built page, which uses packaged vehicle shapes`;
 
-const { name, values } = readSession(HELP, {
+const { name, values } = readSessionArguments(HELP, {
   out: { type: 'string' },
   click: { type: 'string', multiple: true, default: [] },
   wait: { type: 'string', multiple: true, default: [] },

@@ -1,5 +1,5 @@
 import type { SceneDiagnostics } from '../app/src/scene/start/scene-diagnostics';
-import { openSession, readSession, SESSION_HELP } from './page-session';
+import { openSession, readSessionArguments, SESSION_HELP } from './page-session';
 import { preparePages } from './prepare';
 
 const HELP = `npm run -s soak -- <page> [options]    runs a page in fast motion, and finds what it never releases
@@ -22,7 +22,7 @@ const MAX_GROWTH = 0.15;
 /** Growth that is always allowed, because a few more kinds of trains and vehicles may still appear. */
 const MAX_SMALL_GROWTH = 30;
 
-const { name, values } = readSession(HELP, {
+const { name, values } = readSessionArguments(HELP, {
   minutes: { type: 'string', default: '150' },
   speed: { type: 'string', default: '20' },
   hour: { type: 'string', default: '10' },

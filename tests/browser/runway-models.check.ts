@@ -26,7 +26,7 @@ const LAST_REPORT_AFTER_TOUCHDOWN_S = [-10, 140, 0];
 
 export async function run({ open, advanceUntilDone, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('RCTP', {
-    clock: { hour: findBusiestHour() },
+    clock: { hour: findOpeningHourBeforeLandings() },
     usesSharedTime: true,
   });
   await loseLandedAircraft(page);
@@ -50,20 +50,20 @@ export async function run({ open, advanceUntilDone, optionalScreenshot }: CheckT
   expectThat(!labels.some((text) => text.includes('模型推估')), `the mark stands in front of the phase: ${labels}`);
 }
 
-/** Returns the hour just before the shortest period in which `MIN_LANDINGS` aircraft land. */
-function findBusiestHour(): number {
+/** Returns the hour at which the page must be opened to see `MIN_LANDINGS` landings in the shortest time. */
+function findOpeningHourBeforeLandings(): number {
   const landingHours = flightsOf(CHECKED_DATE)
     .filter(({ arrival, goAround }) => arrival?.airport === 'RCTP' && !goAround)
     .map(({ landing }) => (landing - midnightOf(CHECKED_DATE)) / HOUR)
     .filter((hour) => hour > 8 && hour < 22)
     .sort((left, right) => left - right);
-  let busiest = { firstLandingHour: NaN, durationH: Infinity };
+  let shortestPeriod = { firstLandingHour: NaN, durationH: Infinity };
   landingHours.forEach((firstLandingHour, index) => {
     const lastLandingHour = landingHours[index + MIN_LANDINGS - 1] ?? Infinity;
     const durationH = lastLandingHour - firstLandingHour;
-    if (durationH < busiest.durationH) busiest = { firstLandingHour, durationH };
+    if (durationH < shortestPeriod.durationH) shortestPeriod = { firstLandingHour, durationH };
   });
-  return busiest.firstLandingHour - OPENED_BEFORE_LANDING_S / HOUR;
+  return shortestPeriod.firstLandingHour - OPENED_BEFORE_LANDING_S / HOUR;
 }
 
 type Position = { observed_at: number; on_ground: boolean };

@@ -6,6 +6,7 @@ import { CHECKED_DATE, type CheckTools, expectThat } from './check';
 export const name =
   'Without reports, Taichung simulates the arrival that is due: it taxies in, can be followed, and is on the board';
 
+const WITHOUT_AIRCRAFT_REPORTS = { unheard: true };
 const TAXI_DELAY_S = 240;
 const SIZE = { width: 900, height: 1000 }; // high enough for the label above a followed aircraft
 const TAXI_PHASE = '離開跑道・滑行至機坪';
@@ -27,7 +28,7 @@ function findLastArrival(): { code: string; hour: number } {
 
 export async function run({ open, screenshot }: CheckTools): Promise<void> {
   const { code, hour } = findLastArrival();
-  const page = await open('RCMQ', { clock: { hour, weather: 'clear', unheard: true }, size: SIZE });
+  const page = await open('RCMQ', { clock: { hour, weather: 'clear', ...WITHOUT_AIRCRAFT_REPORTS }, size: SIZE });
   const operationsEntry = page.locator('[data-operation-simulation]').filter({ hasText: TAXI_PHASE }).first();
   await operationsEntry.waitFor({ state: 'attached' });
   await operationsEntry.dispatchEvent('click'); // not a real click, because the operations bar may be folded

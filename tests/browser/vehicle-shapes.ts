@@ -2,6 +2,8 @@ import type { Page } from 'playwright-core';
 import type { Mesh, Object3D } from 'three';
 import { expectThat } from './check';
 
+const SHAPE_PACKAGE_URL = '/map-package-files/VEHICLES/';
+
 type WatchedWindow = Window & { scenes: Object3D[] };
 
 /** Runs in the page before its own scripts. Keeps the scenes that three.js announces. */
@@ -18,19 +20,20 @@ export function collectScenes(): void {
 /**
  * Checks that aircraft, cars and apron vehicles use the packaged shapes, which take two requests and share one buffer.
  */
-export async function checkVehicleShapes(page: Page): Promise<void> {
+export async function checkVehiclesUseShapePackage(page: Page): Promise<void> {
   await page.waitForFunction(inspectVehicles, undefined, { polling: 1000 });
-  const { aircraft, cars, otherShapes } = (await page.evaluate(inspectVehicles))!;
+  const { aircraft, cars, unpackagedShapes } = (await page.evaluate(inspectVehicles))!;
   expectThat(aircraft > 0 && cars > 0, `there are ${aircraft} aircraft and ${cars} kinds of car parts`);
-  expectThat(!otherShapes.length, `all their shapes use the package's buffer, except ${otherShapes.slice(0, 5)}`);
-  const requests = await page.evaluate(() =>
-    performance.getEntriesByType('resource').filter(({ name: url }) => url.includes('/map-package-files/VEHICLES/')),
+  expectThat(!unpackagedShapes.length, `all shapes use the package's buffer, except ${unpackagedShapes.slice(0, 5)}`);
+  const packageRequests = await page.evaluate(
+    (packageUrl) => performance.getEntriesByType('resource').filter(({ name: url }) => url.includes(packageUrl)),
+    SHAPE_PACKAGE_URL,
   );
-  expectThat(requests.length === 2, `the package takes two requests, not ${requests.length}`);
+  expectThat(packageRequests.length === 2, `the package takes two requests, not ${packageRequests.length}`);
 }
 
 /** Runs in the page. Returns null until there is an aircraft. */
-function inspectVehicles(): { aircraft: number; cars: number; otherShapes: string[] } | null {
+function inspectVehicles(): { aircraft: number; cars: number; unpackagedShapes: string[] } | null {
   const vehiclePackage = globalThis.airportVehicleGeometry;
   if (!vehiclePackage) throw new Error('the page has no vehicle package');
   const vehicles: Object3D[] = [];
@@ -40,13 +43,13 @@ function inspectVehicles(): { aircraft: number; cars: number; otherShapes: strin
         vehicles.push(part);
     });
 
-  const otherShapes: string[] = [];
+  const unpackagedShapes: string[] = [];
   const parts = vehicles.map((part) => ({ part, vehicle: part }));
   for (const { part, vehicle } of parts) {
     const { geometry } = part as Mesh;
     const arrays = geometry ? [...Object.values(geometry.attributes), geometry.index] : [];
     if (arrays.some((view) => view && (view.array as Float32Array).buffer !== vehiclePackage.blob))
-      otherShapes.push(`${vehicle.userData['model'] ?? vehicle.name}: ${part.name || part.type}`);
+      unpackagedShapes.push(`${vehicle.userData['model'] ?? vehicle.name}: ${part.name || part.type}`);
     for (const child of part.children) {
       const { runtimeLighting, runtimeEngineFans, visualLODProxy } = child.userData;
       const hasOwnShape =
@@ -59,5 +62,5 @@ function inspectVehicles(): { aircraft: number; cars: number; otherShapes: strin
     }
   }
   const aircraft = vehicles.filter((vehicle) => vehicle.userData['gearLayout']).length;
-  return aircraft ? { aircraft, cars: vehicles.length - aircraft, otherShapes } : null;
+  return aircraft ? { aircraft, cars: vehicles.length - aircraft, unpackagedShapes } : null;
 }

@@ -31,7 +31,7 @@ type ServedFlight = {
   /** Ground crew and vehicles that have come to the aircraft. */
   presentRoles: Set<ServiceRole>;
   /** Seconds for which the aircraft has needed each kind of ground crew and vehicle so far. */
-  requiredS: Record<ServiceRole, number>;
+  requiredSeconds: Record<ServiceRole, number>;
 };
 type Departure = { name: string; phase: string; phaseSinceS: number; hasPushedBack: boolean; isReleased: boolean };
 type PresentVehicle = { object: Object3D; kind: ServiceVehicleKind; footprint: Footprint };
@@ -73,11 +73,11 @@ export function createApronWatch({
     { positionKey: string; unchangedSinceS: number; contacts: Set<unknown> }
   >();
   const lastShuttlePhases = new Map<string, string>();
-  const poolsEmptySince = new Map<string, number>();
+  const poolsLastAvailableAt = new Map<string, number>();
   /** Keys of the scheduled departures whose aircraft have been drawn at a stand. */
-  const everParked = new Set<string>();
+  const everParkedDepartures = new Set<string>();
   /** For each scheduled departure, what the page last said about its stand. */
-  const standNotes = new Map<string, string>();
+  const lastStatusTexts = new Map<string, string>();
   let checkedAt = -Infinity;
 
   /** Number of path searches that were started, by their purpose. */
@@ -94,14 +94,16 @@ export function createApronWatch({
         isDeparture: row.kind === 'departure',
         isAtGate: false,
         presentRoles: new Set(),
-        requiredS: { tug: 0, fuel: 0, baggage: 0, marshal: 0, wing: 0 },
+        requiredSeconds: { tug: 0, fuel: 0, baggage: 0, marshal: 0, wing: 0 },
       };
       flights.set(id, flight);
       flight.isAtGate ||= gates.some(({ ref }) => ref === row.gate);
-      const requiredServices = turnaroundPhase(expectedTimeMs(row) / 1000 - (entry.lastTime ?? Number.NaN));
+      const secondsToDeparture = expectedTimeMs(row) / 1000 - (entry.lastTime ?? Number.NaN);
+      const { tug, fuel, baggage, marshal } = turnaroundPhase(secondsToDeparture);
+      const isRequired: Record<ServiceRole, boolean> = { tug, fuel, baggage, marshal, wing: marshal };
       for (const role of SERVICE_ROLES) {
         if (entry[role].object?.visible) flight.presentRoles.add(role);
-        if (requiredServices[role === 'wing' ? 'marshal' : role]) flight.requiredS[role] += CHECK_INTERVAL_S;
+        if (isRequired[role]) flight.requiredSeconds[role] += CHECK_INTERVAL_S;
       }
     }
   }
@@ -166,10 +168,10 @@ export function createApronWatch({
     }
   }
 
-  function recordStandNotes(): void {
-    for (const [key, { short: note }] of layer.parkingStates) {
-      standNotes.set(key, note);
-      if (layer.parked.has(key)) everParked.add(key);
+  function recordParkingStatuses(): void {
+    for (const [departureKey, { short: statusText }] of layer.parkingStates) {
+      lastStatusTexts.set(departureKey, statusText);
+      if (layer.parked.has(departureKey)) everParkedDepartures.add(departureKey);
     }
   }
 
@@ -179,9 +181,12 @@ export function createApronWatch({
 
   /** Returns the aircraft that a vehicle serves, or is driving away from. */
   function findServedAircraft(vehicle: Object3D): unknown {
-    for (const entry of services.entries.values()) if (vehicle.parent === entry.root) return entry.aircraft;
-    for (const record of services.retirement.records) if (record.object === vehicle) return record.reference;
-    return services.fleet?.units.find((unit) => unit.object === vehicle)?.reference;
+    const { entries: servedAircraft, retirement: leavingVehicles, fleet } = services;
+    for (const { root: vehicleGroup, aircraft } of servedAircraft.values())
+      if (vehicle.parent === vehicleGroup) return aircraft;
+    for (const { object, reference: aircraft } of leavingVehicles.records) if (object === vehicle) return aircraft;
+    for (const { object, reference: aircraft } of fleet?.units ?? []) if (object === vehicle) return aircraft;
+    return undefined;
   }
 
   function listVehicles(): PresentVehicle[] {
@@ -272,13 +277,15 @@ export function createApronWatch({
         addFault(`${id} is stuck ${state} at ${groundPoseOf(object).point.map(Math.round)}`, time);
       }
     }
-    for (const { object, kind, travel } of services.retirement.records) {
-      if (Math.min(travel, stationaryS(object)) > MAX_STUCK_S)
+    const { retirement: leavingVehicles } = services;
+    for (const { object, kind, travel: travelTimeS } of leavingVehicles.records) {
+      if (travelTimeS > MAX_STUCK_S && stationaryS(object) > MAX_STUCK_S)
         addFault(`a leaving ${kind} is stuck at ${groundPoseOf(object).point.map(Math.round)}`, time);
     }
     for (const [name, { stats }] of Object.entries({ ...services.vehiclePools, crew: services.crew })) {
-      if (stats.returning < stats.capacity) poolsEmptySince.set(name, time);
-      else if (time - poolsEmptySince.get(name)! > MAX_STUCK_S) addFault(`the pool of ${name} stays empty`, time);
+      const areAllReturning = stats.returning >= stats.capacity;
+      if (!areAllReturning) poolsLastAvailableAt.set(name, time);
+      else if (time - poolsLastAvailableAt.get(name)! > MAX_STUCK_S) addFault(`the pool of ${name} stays empty`, time);
     }
   }
 
@@ -291,7 +298,7 @@ export function createApronWatch({
       countServices();
       countShuttleLaps();
       trackDepartures(time);
-      recordStandNotes();
+      recordParkingStatuses();
       findCollisions(time);
       findStuckVehicles(time);
     },
@@ -307,9 +314,9 @@ export function createApronWatch({
         ...totals,
         departures: countServed(all.filter(({ isDeparture }) => isDeparture)),
         departuresAtGates: countServed(all.filter(({ isDeparture, isAtGate }) => isDeparture && isAtGate)),
-        unserved: [...flights].flatMap(([id, { isDeparture, isAtGate, presentRoles, requiredS }]) => {
-          const missingRoles = SERVICE_ROLES.filter((role) => requiredS[role] > 0 && !presentRoles.has(role));
-          const absences = missingRoles.map((role) => `no ${role} in ${Math.round(requiredS[role])} s`);
+        unserved: [...flights].flatMap(([id, { isDeparture, isAtGate, presentRoles, requiredSeconds }]) => {
+          const missingRoles = SERVICE_ROLES.filter((role) => requiredSeconds[role] > 0 && !presentRoles.has(role));
+          const absences = missingRoles.map((role) => `no ${role} in ${Math.round(requiredSeconds[role])} s`);
           return isDeparture && isAtGate && absences.length ? [`${id}: ${absences.join(', ')}`] : [];
         }),
         arrivals: countServed(all.filter(({ isDeparture }) => !isDeparture)),
@@ -320,7 +327,9 @@ export function createApronWatch({
           ([phase, { seconds, name }]) => `${phase}: ${Math.round(seconds)} s (${name})`,
         ),
         removedWhileWaiting,
-        placements: countEach([...standNotes].map(([key, note]) => (everParked.has(key) ? 'at a stand' : note))),
+        placements: countEach(
+          [...lastStatusTexts].map(([key, text]) => (everParkedDepartures.has(key) ? 'at a stand' : text)),
+        ),
         appearedOverVehicle: [...appearedOverVehicle],
         faults: [...faults].map(([text, time]) => `${Math.round(time)} s: ${text}`),
       };

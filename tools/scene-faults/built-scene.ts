@@ -82,13 +82,15 @@ async function addSurroundings(inputs: SceneInputs, model: SceneModel): Promise<
   if (inputs.airport !== 'RCMQ') await addPerimeterWall(inputs.airport, model);
   model.scenario(inputs.capabilities.default_scenario);
 
-  const taoyuanInputs = await inputs.arriving.taoyuanSurroundings;
+  const { arriving: pendingDownloads } = inputs;
+  const taoyuanInputs = await pendingDownloads.taoyuanSurroundings;
   if (!taoyuanInputs) return;
   const unusedContext = { layers: {}, searchItems: [], selection: { addMapLabel() {} } };
   const sceneContext = { ...builderInputs, ...unusedContext } as unknown as SceneContext;
-  const terrainPair = taoyuanInputs.taoyuanTerrainPair(taoyuanInputs.data);
-  const surroundings = { inputs: taoyuanInputs, terrainPair };
-  await buildTaoyuanSurroundings(sceneContext, inputs.arriving.contextView, surroundings, SILENT_STATUS);
+  const { taoyuanTerrainPair: createNearAndFarTerrain, data } = taoyuanInputs;
+  const surroundings = { inputs: taoyuanInputs, terrainPair: createNearAndFarTerrain(data) };
+  const { contextView: buildingsResponse } = pendingDownloads;
+  await buildTaoyuanSurroundings(sceneContext, buildingsResponse, surroundings, SILENT_STATUS);
 }
 
 async function addPerimeterWall(airport: AirportCode, model: SceneModel): Promise<void> {
@@ -116,8 +118,9 @@ function addMetro({ capabilities, metroData }: SceneInputs, model: SceneModel, s
 }
 
 /** Adds the railways to the scene. Returns their tracks outside tunnels. */
-async function addRailways({ arriving }: SceneInputs, model: SceneModel, scene: Scene): Promise<CentreLine[]> {
-  const rail = await arriving.nationalRail;
+async function addRailways(inputs: SceneInputs, model: SceneModel, scene: Scene): Promise<CentreLine[]> {
+  const { arriving: pendingDownloads } = inputs;
+  const rail = await pendingDownloads.nationalRail;
   if (!rail) return [];
   scene.add(finishNow(rail.buildNationalRailInSlices(rail.data, terrainHeightOf(model))).root);
   const { buildPath } = createPathBuilder(rail.data, terrainHeightOf(model));
@@ -144,12 +147,13 @@ function findRoads(model: SceneModel): CentreLine[] {
 
 /** Returns Taichung's elevated roads. They are not among the driving surfaces, because no coach uses them. */
 function findElevatedRoads(model: SceneModel): CentreLine[] {
-  const { terminalAppearance } = model as { terminalAppearance?: PlacedTerminalStudy };
-  if (!terminalAppearance) return [];
-  const { uphillVehicleEntry, longElevatedRoad } = terminalAppearance.study.records;
-  return [uphillVehicleEntry, longElevatedRoad].map(({ samples }) => ({
-    points: samples.map(terminalAppearance.toScene),
-    width: uphillVehicleEntry.width,
+  const { terminalAppearance: terminals } = model as { terminalAppearance?: PlacedTerminalStudy };
+  if (!terminals) return [];
+  const { study: terminalModel, toScene: toSceneCoordinates } = terminals;
+  const { uphillVehicleEntry: accessRamp, longElevatedRoad: elevatedRoad } = terminalModel.records;
+  return [accessRamp, elevatedRoad].map(({ samples: centreLine }) => ({
+    points: centreLine.map(toSceneCoordinates),
+    width: accessRamp.width,
     isOneWay: true,
   }));
 }

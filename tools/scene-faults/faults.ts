@@ -249,31 +249,49 @@ function excludeSupportedAtSide(floating: Fault[], solids: Solid[]): Fault[] {
 }
 
 /**
+ * A lane near a post. `depth` is how far the post stands in the lane and its margin, metres. `centreToPost` leads from
+ * the road's centre line to the post.
+ */
+type LaneNearPost = { depth: number; roadHeight: number; centreToPost: PlanPoint; containsPost: boolean };
+
+/**
  * Returns how deep a post stands in the lanes, metres. Where two carriageways overlap, it may stand in the middle
  * between them.
  */
-function measureDepthInLanes({ foot: [x, y, z], top }: Post, pieces: RoadPieceIndex, surfaces: Surface[]): number {
-  const nearbyLanes: { depth: number; roadHeight: number; fromCentreLine: PlanPoint; isOccupied: boolean }[] = [];
+function measureDepthInLanes(post: Post, pieces: RoadPieceIndex, surfaces: Surface[]): number {
+  const nearbyLanes = findLanesNearPost(post, pieces, surfaces);
+  const depths = nearbyLanes
+    .filter(({ containsPost }) => containsPost)
+    .map((lane) => Math.min(lane.depth, distanceFromMedian(lane, nearbyLanes)));
+  const maxDepth = Math.max(0, ...depths);
+  const isInMargin = maxDepth <= EDGE_MARGIN_M.others;
+  return isInMargin ? 0 : maxDepth;
+}
+
+/**
+ * Returns how far the post is from the middle between this lane and the lanes on its other side, metres. Infinity if
+ * there are none.
+ */
+function distanceFromMedian(lane: LaneNearPost, nearbyLanes: readonly LaneNearPost[]): number {
+  const [dx, dz] = lane.centreToPost;
+  const lanesBeyondPost = nearbyLanes.filter(({ roadHeight, centreToPost }) => {
+    const isBeyondPost = centreToPost[0] * dx + centreToPost[1] * dz < 0;
+    return isBeyondPost && Math.abs(roadHeight - lane.roadHeight) < 1;
+  });
+  return Math.min(...lanesBeyondPost.map(({ depth }) => Math.abs(lane.depth - depth) / 2));
+}
+
+function findLanesNearPost({ foot: [x, y, z], top }: Post, pieces: RoadPieceIndex, surfaces: Surface[]) {
+  const nearbyLanes: LaneNearPost[] = [];
   pieces.visit(boxAround([x, y, z], EDGE_MARGIN_M.others), (piece) => {
     const lane = findLane(piece, x, z, EDGE_MARGIN_M.others);
     const { right, roadHeight } = locateOnPiece(piece, x, z);
     if (!lane || roadHeight < y - 1 || roadHeight + BUMPER_HEIGHT_M > top || hasKerb(surfaces, roadHeight)) return;
     const depth = EDGE_MARGIN_M.others + Math.min(right - lane[0], lane[1] - right);
-    const isOccupied = findLane(piece, x, z) !== undefined;
-    nearbyLanes.push({ depth, roadHeight, fromCentreLine: [-piece.uz * right, piece.ux * right], isOccupied });
+    const containsPost = findLane(piece, x, z) !== undefined;
+    nearbyLanes.push({ depth, roadHeight, centreToPost: [-piece.uz * right, piece.ux * right], containsPost });
   });
-  const occupiedLanes = nearbyLanes.filter(({ isOccupied }) => isOccupied);
-  const depths = occupiedLanes.map((lane) => {
-    const [dx, dz] = lane.fromCentreLine;
-    const lanesBeyondPost = nearbyLanes.filter(({ roadHeight, fromCentreLine }) => {
-      const isBeyondPost = fromCentreLine[0] * dx + fromCentreLine[1] * dz < 0;
-      return isBeyondPost && Math.abs(roadHeight - lane.roadHeight) < 1;
-    });
-    const distancesFromMiddle = lanesBeyondPost.map(({ depth }) => Math.abs(lane.depth - depth) / 2);
-    return Math.min(lane.depth, ...distancesFromMiddle);
-  });
-  const depth = Math.max(0, ...depths);
-  return depth > EDGE_MARGIN_M.others ? depth : 0;
+  return nearbyLanes;
 }
 
 // ── Along roads and tracks ──
@@ -290,11 +308,15 @@ function samplePoints({ points }: CentreLine): TrackPoint[] {
  * building. Stations have a ceiling, which faces downwards.
  */
 function findBuildingsOnTracks(solids: Solid[], tracks: CentreLine[]): Fault[] {
-  const points = tracks.flatMap(samplePoints);
-  return surfacesAt(points, solids).flatMap((surfaces, i) => {
-    const cover = surfaces.find(({ y }) => y > points[i][1] + 1);
-    if (!cover?.isUpward || cover.solid.kind !== 'building') return [];
-    return [{ title: 'building on a track', name: cover.solid.name, position: points[i], size: SAMPLE_SPACING_M }];
+  const trackPoints = tracks.flatMap(samplePoints);
+  return surfacesAt(trackPoints, solids).flatMap((surfaces, i) => {
+    const position = trackPoints[i];
+    const [, trackHeight] = position;
+    const surfaceAbove = surfaces.find(({ y }) => y > trackHeight + 1);
+    if (surfaceAbove?.solid.kind !== 'building') return [];
+    const isStationCeiling = !surfaceAbove.isUpward;
+    if (isStationCeiling) return [];
+    return [{ title: 'building on a track', name: surfaceAbove.solid.name, position, size: SAMPLE_SPACING_M }];
   });
 }
 
@@ -391,10 +413,10 @@ function pickBestInCells(edges: WallEdge[], cellM: number, isBetter: typeof isLo
 }
 
 /**
- * Merges faults that lie close together into the worst one. Faults along a wall get the length of the whole wall as
- * their size.
+ * Merges faults that lie close together into the worst one. If their sizes are lengths along a wall, track or road, the
+ * merged fault gets the length of them all.
  */
-function mergeNearbyFaults(faults: Fault[], isWall: boolean): Fault[] {
+function mergeNearbyFaults(faults: Fault[], areSizesLengths: boolean): Fault[] {
   const index = createPlanIndex<Fault>();
   for (const fault of faults) index.add(fault, boxAround(fault.position, 0));
   const merged = new Set<Fault>();
@@ -402,12 +424,12 @@ function mergeNearbyFaults(faults: Fault[], isWall: boolean): Fault[] {
   for (const worst of faults.sort((a, b) => b.size - a.size)) {
     if (merged.has(worst)) continue;
     merged.add(worst);
-    let wallLength = worst.size;
+    let totalLength = worst.size;
     const queue = [worst];
     while (queue.length) {
       const { position, size } = queue.pop()!;
-      wallLength = Math.max(wallLength, distanceBetween(position, worst.position));
-      const maxDistance = MERGE_DISTANCE_M + (isWall ? size : 0);
+      totalLength = Math.max(totalLength, distanceBetween(position, worst.position));
+      const maxDistance = MERGE_DISTANCE_M + (areSizesLengths ? size : 0);
       index.visit(boxAround(position, maxDistance), (neighbour) => {
         if (merged.has(neighbour) || neighbour.title !== worst.title) return;
         if (distanceBetween(position, neighbour.position) > maxDistance) return;
@@ -415,7 +437,7 @@ function mergeNearbyFaults(faults: Fault[], isWall: boolean): Fault[] {
         queue.push(neighbour);
       });
     }
-    worstFaults.push(isWall ? { ...worst, size: wallLength } : worst);
+    worstFaults.push(areSizesLengths ? { ...worst, size: totalLength } : worst);
   }
   return worstFaults;
 }

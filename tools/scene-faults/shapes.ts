@@ -7,9 +7,12 @@ import type { TrackPoint } from '../../app/src/transit/kit/network-data';
  * New kinds of objects need a matching name.
  */
 const KINDS = [
-  // Ignored: objects that are flat or fixed to others, and simplified copies for large distances.
-  ['', /^([^<]*(marking|stripe|dash|paint|lens|light p|LED |railing posts|Parked|列車|toll-gate|T3 cloud)|Distant)/],
-  ['', /gates$|station plazas/],
+  // Objects that are flat or fixed to others, and simplified copies for large distances.
+  [
+    'ignored',
+    /^([^<]*(marking|stripe|dash|paint|lens|light p|LED |railing posts|Parked|列車|toll-gate|T3 cloud)|Distant)/,
+  ],
+  ['ignored', /gates$|station plazas/],
   ['mast', /high-mast|floodlight masts/],
   ['lamp', /(lamp|light).* < roads$/i],
   ['tree', /\btrees?\b|landscaping|shrubs/i],
@@ -23,9 +26,11 @@ const KINDS = [
   ['bus stop', /Bus waiting areas$/],
   ['railway', /./],
 ] as const satisfies [kind: string, names: RegExp][];
-export type Kind = Exclude<(typeof KINDS)[number][0], ''>;
+export type Kind = Exclude<(typeof KINDS)[number][0], 'ignored'>;
 
 const POSTS: readonly Kind[] = ['mast', 'lamp', 'tree', 'pier'];
+/** Name of the meshes that contain all buildings of a map tile. Other buildings have a group of their own. */
+const BUILDINGS_TILE = /^White/;
 const MAX_ARM_M = 2.6; // arms of lamps and crowns of trees extend this far from the post or trunk
 const MIN_POST_HEIGHT_M = 1;
 
@@ -42,13 +47,13 @@ export function collectShapes(scene: Object3D, root: Object3D): { solids: Solid[
   const solids: Solid[] = [];
   scene.traverseVisible((object) => {
     const mesh = object as Mesh;
-    if (!mesh.isMesh || object.userData['drawnTogether'] || !mesh.geometry.attributes['position']) return;
+    const isMergedCopy = object.userData['drawnTogether'];
+    if (!mesh.isMesh || isMergedCopy || !mesh.geometry.attributes['position']) return;
     const names = listNamesUpTo(root, object);
     const [kind] = KINDS.find(([, pattern]) => pattern.test(names.join(' < ')))!;
-    if (!kind) return;
-    const corners = cornersOf(mesh, POSTS.includes(kind));
-    const isTileOfBuildings = names[0].startsWith('White');
-    const owner = isTileOfBuildings ? object : object.parent!;
+    if (kind === 'ignored') return;
+    const corners = POSTS.includes(kind) && isInstanced(mesh) ? listPostEnds(mesh) : listTriangleCorners(mesh);
+    const owner = BUILDINGS_TILE.test(names[0]) ? object : object.parent!;
     solids.push({ kind, name: names.slice(0, 2).join(', '), owner, corners });
   });
   const posts = POSTS.flatMap((kind) => assemblePosts(solids.filter((solid) => solid.kind === kind)));
@@ -62,30 +67,45 @@ function listNamesUpTo(root: Object3D, object: Object3D): string[] {
   return names;
 }
 
-/** Returns the corners of a mesh's triangles. For posts that are drawn as instances, returns only the ends of each. */
-function cornersOf(mesh: Mesh, isPost: boolean): Float32Array {
-  const instances = (mesh as InstancedMesh).isInstancedMesh ? (mesh as InstancedMesh) : undefined;
-  const hasInstancedPosts = instances !== undefined && isPost;
-  const { position } = mesh.geometry.attributes;
-  const vertices = hasInstancedPosts ? findEnds(mesh.geometry) : listVertices(mesh.geometry);
+const isInstanced = (mesh: Mesh): mesh is InstancedMesh => (mesh as InstancedMesh).isInstancedMesh;
 
-  const instanceCount = instances?.count ?? 1;
-  const corners = new Float32Array(instanceCount * vertices.length * 3);
-  const matrix = new Matrix4();
+/** Returns the corners of a mesh's triangles, in all its instances, scene metres. */
+function listTriangleCorners(mesh: Mesh): Float32Array {
+  const { position } = mesh.geometry.attributes;
+  const vertices = listVertices(mesh.geometry);
+  const matrices = listSceneMatrices(mesh);
+  const corners = new Float32Array(matrices.length * vertices.length * 3);
   const corner = new Vector3();
   let offset = 0;
-  for (let instance = 0; instance < instanceCount; instance++) {
-    instances?.getMatrixAt(instance, matrix);
-    matrix.premultiply(mesh.matrixWorld);
-    const axis = new Vector3().setFromMatrixPosition(matrix);
+  for (const matrix of matrices)
     for (const vertex of vertices) {
-      corner.fromBufferAttribute(position, vertex).applyMatrix4(matrix);
-      if (hasInstancedPosts) corner.setX(axis.x).setZ(axis.z);
-      corner.toArray(corners, offset);
+      corner.fromBufferAttribute(position, vertex).applyMatrix4(matrix).toArray(corners, offset);
       offset += 3;
     }
-  }
   return corners;
+}
+
+/** Returns the lower and the upper end of each post, both on its axis, scene metres. */
+function listPostEnds(posts: InstancedMesh): Float32Array {
+  const { position } = posts.geometry.attributes;
+  const [lowestVertex, highestVertex] = findEnds(posts.geometry);
+  const ends = listSceneMatrices(posts).flatMap((matrix) => {
+    const { x, z } = new Vector3().setFromMatrixPosition(matrix);
+    const bottom = new Vector3().fromBufferAttribute(position, lowestVertex).applyMatrix4(matrix);
+    const top = new Vector3().fromBufferAttribute(position, highestVertex).applyMatrix4(matrix);
+    return [x, bottom.y, z, x, top.y, z];
+  });
+  return new Float32Array(ends);
+}
+
+/** Returns the matrix that places the mesh in the scene, or one for each of its instances. */
+function listSceneMatrices(mesh: Mesh): Matrix4[] {
+  if (!isInstanced(mesh)) return [mesh.matrixWorld];
+  return Array.from({ length: mesh.count }, (_, instance) => {
+    const matrix = new Matrix4();
+    mesh.getMatrixAt(instance, matrix);
+    return matrix.premultiply(mesh.matrixWorld);
+  });
 }
 
 /** Returns the indexes of the vertices of all triangles that are drawn, three for each triangle. */

@@ -23,6 +23,16 @@ const VIEWS: Record<string, Omit<StageView, 'name'>> = {
   park: { position: [-7520, 150, 5130], target: [-7660, 0, 4850] },
 };
 
+const fetchJson = async (path: string) => (await fetch(path)).json();
+
+/** Returns the data of the land around the airport. Adds facts about single buildings that the map data lack. */
+async function fetchSurroundings() {
+  const surroundings = await fetchJson('/build/static/data/taoyuan-surroundings.json');
+  const missingBuildingTags = await fetchJson('/build/static/data/context-facade-tags-taoyuan.json');
+  applyBuildingReview(surroundings.buildings, missingBuildingTags);
+  return surroundings;
+}
+
 export default async function surroundingsStage({
   night,
   query,
@@ -30,10 +40,8 @@ export default async function surroundingsStage({
   night: boolean;
   query: URLSearchParams;
 }): Promise<StageScene> {
-  const fetchJson = async (path: string) => (await fetch(path)).json();
   const airport = (await fetchJson('/build/packages/RCTP/airport.json')) as AirportSceneData;
-  const data = await fetchJson('/build/static/data/taoyuan-surroundings.json');
-  applyBuildingReview(data.buildings, await fetchJson('/build/static/data/context-facade-tags-taoyuan.json'));
+  const data = await fetchSurroundings();
   const model = buildTaoyuan({ ...airport, context: [] });
   if (query.get('airport') === '0') {
     for (const group of Object.values(model.groups)) for (const part of group.children) part.visible = false;

@@ -16,7 +16,7 @@ import {
   findMisplaced,
   MAX_COACH_ERROR_M,
   SAME_ENTITY_M,
-  type TrueLine,
+  type TruePositionRange,
 } from './misplaced';
 import type { SharedTime } from './shared-time';
 
@@ -80,11 +80,20 @@ type OpenedPage = Awaited<ReturnType<Session['openAnotherPage']>>;
  */
 type PageState = { entities: Map<string, VisibleEntity>; card: string | null; lists: Record<string, number> };
 
-type AbsenceOptions = {
+type ParkingWaitOptions = {
+  page: Page;
+  state: PageState;
+  /** What the other page shows. */
+  expectedState: PageState;
+  stateBeforeAbsence: PageState;
+  waitMs: number;
+};
+
+type InterruptionOptions = {
   session: Session;
   time: SharedTime;
   icao: AirportCode;
-  rounds: number;
+  interruptionCount: number;
   seed: number;
   /**
    * Whether responses contain earlier positions of each aircraft. They are optional, and without them a page must
@@ -97,7 +106,14 @@ type AbsenceOptions = {
  * Hides an airport's page again and again, as people do on a phone, or disturbs its responses. Afterwards compares it
  * with a reference page, which was visible all the time. Returns the faults that it finds.
  */
-export async function compareAfterAbsences({ session, time, icao, rounds, seed, hasSamples }: AbsenceOptions) {
+export async function compareAfterInterruptions({
+  session,
+  time,
+  icao,
+  interruptionCount,
+  seed,
+  hasSamples,
+}: InterruptionOptions) {
   const { page, clock } = session;
   const faults: string[] = [];
 
@@ -179,24 +195,25 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
     }, icao);
 
   /**
-   * Gives a page `ms` to place newly parked aircraft that the other page already shows, and adds them to `lateState`. A
-   * page places such aircraft one after the other, a little in every frame.
+   * If a page lacks newly parked aircraft that the other page already shows, gives it `waitMs` to place them, and adds
+   * them to `state`. A page places such aircraft one after the other, a little in every frame.
    */
-  async function addLateParkedAircraft(
-    latePage: Page,
-    lateState: PageState,
-    otherState: PageState,
-    before: PageState,
-    ms: number,
-  ): Promise<void> {
-    const isNewlyParked = (entity: FollowTarget) => entity.kind === 'parked' && !before.entities.has(keyOf(entity));
-    const expectedEntities = [...otherState.entities.values()];
-    if (!expectedEntities.some((entity) => isNewlyParked(entity) && !lateState.entities.has(keyOf(entity)))) return;
-    await time.advanceBy(ms);
-    const { entities: laterEntities } = await readPage(latePage, expectedEntities);
-    for (const key of otherState.entities.keys()) {
-      const entity = laterEntities.get(key);
-      if (entity && isNewlyParked(entity)) lateState.entities.set(key, entity);
+  async function waitForNewlyParkedAircraft({
+    page: slowPage,
+    state,
+    expectedState,
+    stateBeforeAbsence,
+    waitMs,
+  }: ParkingWaitOptions): Promise<void> {
+    const newlyParkedKeys = [...expectedState.entities]
+      .filter(([key, { kind }]) => kind === 'parked' && !stateBeforeAbsence.entities.has(key))
+      .map(([key]) => key);
+    if (newlyParkedKeys.every((key) => state.entities.has(key))) return;
+    await time.advanceBy(waitMs);
+    const laterState = await readPage(slowPage, [...expectedState.entities.values()]);
+    for (const key of newlyParkedKeys) {
+      const parkedAircraft = laterState.entities.get(key);
+      if (parkedAircraft) state.entities.set(key, parkedAircraft);
     }
   }
 
@@ -205,24 +222,29 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
    * when the page learns that boarding has ended. This waits until the other page shows the aircraft at the same
    * position, and then removes the difference from `state`.
    */
-  async function acceptLateDepartures(referencePage: Page, state: PageState, referenceState: PageState): Promise<void> {
-    const isAt = (entity: VisibleEntity | undefined, position: VisibleEntity) =>
-      entity !== undefined && distanceBetween(entity, position) < SAME_ENTITY_M;
-    let unequalDepartures = [...state.entities].flatMap(([key, position]) => {
-      const referencePosition = position.kind === 'parked' && referenceState.entities.get(key);
-      if (!referencePosition || distanceBetween(position, referencePosition) <= SAME_ENTITY_M) return [];
-      return [{ key, position, referencePosition }];
+  async function ignoreDepartureLag(referencePage: Page, state: PageState, referenceState: PageState): Promise<void> {
+    const isAtSamePlace = (entity: VisibleEntity | undefined, other: VisibleEntity) =>
+      entity !== undefined && distanceBetween(entity, other) < SAME_ENTITY_M;
+    const ignoreDifference = (key: string, referenceAircraft: VisibleEntity) =>
+      state.entities.set(key, referenceAircraft);
+
+    let differentlyPlaced = [...state.entities].flatMap(([key, aircraft]) => {
+      const referenceAircraft = aircraft.kind === 'parked' && referenceState.entities.get(key);
+      if (!referenceAircraft || distanceBetween(aircraft, referenceAircraft) <= SAME_ENTITY_M) return [];
+      return [{ key, aircraft, referenceAircraft }];
     });
-    for (let second = 0; unequalDepartures.length && second < MAX_DEPARTURE_LAG_S; second++) {
+    for (let second = 0; differentlyPlaced.length && second < MAX_DEPARTURE_LAG_S; second++) {
       await time.advanceBy(1000);
       const [laterState, laterReferenceState] = await readBothPages(page, referencePage);
-      unequalDepartures = unequalDepartures.filter(({ key, position, referencePosition }) => {
-        const hasPageCaughtUp = isAt(laterState.entities.get(key), referencePosition);
-        const hasReferenceCaughtUp = isAt(laterReferenceState.entities.get(key), position);
-        if (!hasPageCaughtUp && !hasReferenceCaughtUp) return true;
-        state.entities.set(key, referencePosition);
-        return false;
-      });
+      const stillDifferent: typeof differentlyPlaced = [];
+      for (const difference of differentlyPlaced) {
+        const { key, aircraft, referenceAircraft } = difference;
+        const hasPageCaughtUp = isAtSamePlace(laterState.entities.get(key), referenceAircraft);
+        const hasReferenceCaughtUp = isAtSamePlace(laterReferenceState.entities.get(key), aircraft);
+        if (hasPageCaughtUp || hasReferenceCaughtUp) ignoreDifference(key, referenceAircraft);
+        else stillDifferent.push(difference);
+      }
+      differentlyPlaced = stillDifferent;
     }
   }
 
@@ -237,9 +259,21 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
     const reportedIds = await readReportedIds();
     await time.advanceBy(CLOCK_TOLERANCE_S * 1000);
     const laterReferenceState = await readPage(referencePage, [...referenceState.entities.values()]);
-    await addLateParkedAircraft(page, after, referenceState, before, NEW_PAGE_MS);
-    await addLateParkedAircraft(referencePage, referenceState, after, before, ALL_PLACED_MS);
-    await acceptLateDepartures(referencePage, after, referenceState);
+    await waitForNewlyParkedAircraft({
+      page,
+      state: after,
+      expectedState: referenceState,
+      stateBeforeAbsence: before,
+      waitMs: NEW_PAGE_MS,
+    });
+    await waitForNewlyParkedAircraft({
+      page: referencePage,
+      state: referenceState,
+      expectedState: after,
+      stateBeforeAbsence: before,
+      waitMs: ALL_PLACED_MS,
+    });
+    await ignoreDepartureLag(referencePage, after, referenceState);
 
     function isComparable({ kind, id }: FollowTarget): boolean {
       // Each page simulates these flights by a clock of its own, which stops while a real aircraft is in the way.
@@ -249,21 +283,24 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
     }
     // Where the schedule names no stands, a page chooses a stand for each parked aircraft, and keeps it. The reference
     // page may have chosen another stand, or found none.
-    const hasKeptChosenStand = (entity: FollowTarget) =>
-      entity.kind === 'parked' &&
-      !AIRPORT_FACTS[icao].traffic.parksAtGates &&
-      !hasMoved(entity, before, after) &&
-      !hasMoved(entity, referenceState, laterReferenceState);
+    const { parksAtGates: hasStandsInSchedule } = AIRPORT_FACTS[icao].traffic;
+    function hasStayedAtGuessedStand(entity: FollowTarget): boolean {
+      if (entity.kind !== 'parked' || hasStandsInSchedule) return false;
+      return !hasMoved(entity, before, after) && !hasMoved(entity, referenceState, laterReferenceState);
+    }
     // After boarding has ended, a page simulates the aircraft's way to the runway, but only if it has shown the
     // aircraft at its stand before. So the reference page may not show the aircraft.
-    const isSimulatedDeparture = (entity: FollowTarget) =>
-      entity.kind === 'parked' && before.entities.has(keyOf(entity)) && !referenceState.entities.has(keyOf(entity));
+    function isDepartureUnknownToReferencePage(entity: FollowTarget): boolean {
+      const wasShownBefore = before.entities.has(keyOf(entity));
+      const isOnReferencePage = referenceState.entities.has(keyOf(entity));
+      return entity.kind === 'parked' && wasShownBefore && !isOnReferencePage;
+    }
 
     return findMisplaced(after.entities, referenceState.entities, {
-      trueLineOf: (entity) => trueLineOf(icao, entity, now),
-      mayBeOnOnePage: (entity) => isSimulatedDeparture(entity) || isCoachAtEdge(icao, entity, now),
+      truePositionRangeOf: (entity) => findTruePositionRange(icao, entity, now),
+      mayBeMissingOnOnePage: (entity) => isDepartureUnknownToReferencePage(entity) || isCoachAtEdge(icao, entity, now),
     })
-      .filter(({ entity }) => isComparable(entity) && !hasKeptChosenStand(entity))
+      .filter(({ entity }) => isComparable(entity) && !hasStayedAtGuessedStand(entity))
       .map(({ entity, fault }) => `${keyOf(entity)} ${entity.name} ${fault}`);
   }
 
@@ -272,7 +309,7 @@ export async function compareAfterAbsences({ session, time, icao, rounds, seed, 
   }
 
   let knownEntities: VisibleEntity[] = [];
-  for (let round = 0; round < rounds; round++) {
+  for (let round = 0; round < interruptionCount; round++) {
     const randomShare = (n: number) => seededRandom(seed, round * 10 + n);
     const disturbance =
       randomShare(0) < 0.3 ? pick(Object.keys(DISTURBANCES) as Disturbance[], seed, round * 10 + 1) : undefined;
@@ -432,10 +469,14 @@ function findLostContent(
 }
 
 /**
- * Returns a line that contains the entity's true position at the moment that a page shows, by the host's simulation.
+ * Returns the line on which the entity's true position lies at the moment that a page shows, by the host's simulation.
  * Returns undefined if the simulation does not know the position.
  */
-function trueLineOf(icao: AirportCode, { kind, id }: FollowTarget, now: number): TrueLine | undefined {
+function findTruePositionRange(
+  icao: AirportCode,
+  { kind, id }: FollowTarget,
+  now: number,
+): TruePositionRange | undefined {
   if (kind === 'bus') {
     const coach = trueCoachPosition(icao, id, now);
     return coach && [coach.point, coach.point];
@@ -443,15 +484,13 @@ function trueLineOf(icao: AirportCode, { kind, id }: FollowTarget, now: number):
   if (kind !== 'flight' && kind !== 'observation') return undefined;
   const shownTime = now - OBSERVATION_DISPLAY_DELAY;
   const toleranceS = kind === 'observation' ? CLOCK_TOLERANCE_S : 0;
-  const from = truePositionOf(icao, id, shownTime - toleranceS);
-  const to = truePositionOf(icao, id, shownTime + toleranceS);
-  return (
-    from &&
-    to && [
-      [from.x, from.z],
-      [to.x, to.z],
-    ]
-  );
+  const earliest = truePositionOf(icao, id, shownTime - toleranceS);
+  const latest = truePositionOf(icao, id, shownTime + toleranceS);
+  if (!earliest || !latest) return undefined;
+  return [
+    [earliest.x, earliest.z],
+    [latest.x, latest.z],
+  ];
 }
 
 /**

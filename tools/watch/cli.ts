@@ -5,16 +5,16 @@ import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities
 import { dateAt } from '../../host/world/taipei';
 import { standMarksOf } from '../../host/world/true-places';
 import { exitWithError } from '../arguments';
-import { openSession, readSession } from '../page-session';
+import { openSession, readSessionArguments } from '../page-session';
 import { bundleClassicScript } from '../pages/classic-scripts';
 import { preparePages } from '../prepare';
 import { measureAccuracy } from './accuracy';
-import { compareAfterAbsences } from './away';
+import { compareAfterInterruptions } from './away';
 import { watchFlights, watchIsland } from './home-watch';
 import type { MovementCounts } from './movements';
 import type { WatchedScene } from './scene-script';
 import { createSharedTime } from './shared-time';
-import { countTrueMovements, findBusiestHour } from './true-movements';
+import { countTrueMovements, findHourWithMostMovements } from './true-movements';
 
 const HELP = `npm run -s watch -- [airport] [options]    compares an airport's traffic on several pages with the host's simulation
 
@@ -35,6 +35,7 @@ The time of the pages waits for the machine. A busy machine only takes longer.
 
 // Time between two checks of the island map and the flights tab. The scene is checked in every frame.
 const CHECK_INTERVAL_MS = 1000;
+const INTERRUPTIONS_PER_MINUTE = 1;
 const SCREENSHOTS_FOLDER = resolve(import.meta.dirname, '../../build/pictures');
 
 const toolOptions = {
@@ -44,12 +45,12 @@ const toolOptions = {
   sparse: { type: 'boolean', default: false },
   seed: { type: 'string', default: String(Date.now() % 10_000) },
 } as const;
-const { name, values } = readSession(HELP, toolOptions, 'RCTP');
+const { name, values } = readSessionArguments(HELP, toolOptions, 'RCTP');
 const icao =
   AIRPORT_CODES.find((code) => code === name) ??
   exitWithError(`An airport is one of ${AIRPORT_CODES.join(', ')}, not ${name}`);
 const minutes = Number(values.minutes);
-values.hour ??= String(findBusiestHour(icao, values.date ?? dateAt(Date.now() / 1000), minutes));
+values.hour ??= String(findHourWithMostMovements(icao, values.date ?? dateAt(Date.now() / 1000), minutes));
 
 type Session = Awaited<ReturnType<typeof openSession>>;
 type WatchResult = { faults: string[]; pages: Record<string, Pick<Session, 'page' | 'faults'>> };
@@ -130,10 +131,16 @@ async function watchTraffic(session: Session, icao: AirportCode): Promise<WatchR
   return { faults, pages };
 }
 
-async function watchAbsences(session: Session, icao: AirportCode): Promise<WatchResult> {
+async function checkPageAfterInterruptions(session: Session, icao: AirportCode): Promise<WatchResult> {
   console.log(`${icao}: --seed ${values.seed}`);
-  const [seed, hasSamples] = [Number(values.seed), !values.sparse];
-  const faults = await compareAfterAbsences({ session, time, icao, rounds: minutes, seed, hasSamples });
+  const faults = await compareAfterInterruptions({
+    session,
+    time,
+    icao,
+    interruptionCount: minutes * INTERRUPTIONS_PER_MINUTE,
+    seed: Number(values.seed),
+    hasSamples: !values.sparse,
+  });
   return { faults, pages: { away: session } };
 }
 
@@ -142,7 +149,7 @@ await preparePages(console.error);
 const session = await openScene();
 try {
   if (session.notReadyReason) throw new Error([session.notReadyReason, ...session.faults].join('\n'));
-  const { faults, pages } = await (values.away ? watchAbsences : watchTraffic)(session, icao);
+  const { faults, pages } = await (values.away ? checkPageAfterInterruptions : watchTraffic)(session, icao);
   await time.resumeRealTime();
   mkdirSync(SCREENSHOTS_FOLDER, { recursive: true });
   for (const [name, { page, faults: pageFaults }] of Object.entries(pages)) {

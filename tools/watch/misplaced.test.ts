@@ -42,7 +42,7 @@ test.each<[string, VisibleEntity | undefined, VisibleEntity | undefined, string[
     ['is missing', 'is only on the tested page'],
   ],
 ])('compares an entity that is %s', (_what, testedEntity, otherEntity, faults) => {
-  const trueLineOf = ({ kind }: FollowTarget) =>
+  const truePositionRangeOf = ({ kind }: FollowTarget) =>
     kind === 'bus'
       ? ([
           [0, 0],
@@ -50,9 +50,9 @@ test.each<[string, VisibleEntity | undefined, VisibleEntity | undefined, string[
         ] as const)
       : undefined;
   const [tested, other] = [testedEntity, otherEntity].map((entity) => entitiesOf(...(entity ? [entity] : [])));
-  expect(findMisplaced(tested, other, { trueLineOf, mayBeOnOnePage: () => false }).map(({ fault }) => fault)).toEqual(
-    faults,
-  );
+  expect(
+    findMisplaced(tested, other, { truePositionRangeOf, mayBeMissingOnOnePage: () => false }).map(({ fault }) => fault),
+  ).toEqual(faults);
 });
 
 test('steady movement is no jump, however long the time between two checks', () => {

@@ -31,7 +31,7 @@ export const SAME_ENTITY_M = 30;
 /** Everything that a page draws. The keys are "kind:id". */
 export type EntityMap = ReadonlyMap<string, VisibleEntity>;
 /** A line on which the true position of an entity lies, scene metres. */
-export type TrueLine = readonly [from: PlanPoint, to: PlanPoint];
+export type TruePositionRange = readonly [from: PlanPoint, to: PlanPoint];
 type Misplaced = { entity: VisibleEntity; fault: string };
 
 export const distanceBetween = ({ place }: VisibleEntity, other: VisibleEntity): number =>
@@ -39,9 +39,9 @@ export const distanceBetween = ({ place }: VisibleEntity, other: VisibleEntity):
 
 type KnownTruth = {
   /** Returns undefined if the true position is unknown. */
-  trueLineOf(entity: FollowTarget): TrueLine | undefined;
+  truePositionRangeOf(entity: FollowTarget): TruePositionRange | undefined;
   /** Whether it can be right that only one of the two pages shows this entity. */
-  mayBeOnOnePage(entity: FollowTarget): boolean;
+  mayBeMissingOnOnePage(entity: FollowTarget): boolean;
 };
 
 /**
@@ -52,18 +52,18 @@ type KnownTruth = {
 export function findMisplaced(
   testedEntities: EntityMap,
   otherEntities: EntityMap,
-  { trueLineOf, mayBeOnOnePage }: KnownTruth,
+  { truePositionRangeOf, mayBeMissingOnOnePage }: KnownTruth,
 ): Misplaced[] {
   const faults: Misplaced[] = [];
   for (const entity of otherEntities.values()) {
     const sameEntity = findSameEntity(entity, testedEntities);
     const fault = sameEntity
-      ? describeMisplacement(sameEntity, entity, trueLineOf(entity))
-      : !mayBeOnOnePage(entity) && 'is missing';
+      ? describeMisplacement(sameEntity, entity, truePositionRangeOf(entity))
+      : !mayBeMissingOnOnePage(entity) && 'is missing';
     if (fault) faults.push({ entity, fault });
   }
   for (const entity of testedEntities.values())
-    if (!findSameEntity(entity, otherEntities) && !mayBeOnOnePage(entity))
+    if (!findSameEntity(entity, otherEntities) && !mayBeMissingOnOnePage(entity))
       faults.push({ entity, fault: 'is only on the tested page' });
   return faults;
 }
@@ -71,14 +71,14 @@ export function findMisplaced(
 function describeMisplacement(
   testedEntity: VisibleEntity,
   otherEntity: VisibleEntity,
-  trueLine: TrueLine | undefined,
+  truePositionRange: TruePositionRange | undefined,
 ): string | undefined {
   const maxErrorM = MAX_ERROR_M[otherEntity.kind as keyof typeof MAX_ERROR_M];
   const distanceM = distanceBetween(testedEntity, otherEntity);
-  if (!trueLine)
+  if (!truePositionRange)
     return distanceM > maxErrorM ? `is ${Math.round(distanceM)} m from its position on the other page` : undefined;
   const [testedErrorM, otherErrorM] = [testedEntity, otherEntity].map(({ place: [x, , z] }) =>
-    distanceToSegment(...trueLine, x, z),
+    distanceToSegment(...truePositionRange, x, z),
   );
   if (testedErrorM <= Math.max(maxErrorM, otherErrorM + SAME_ENTITY_M)) return undefined;
   return `is ${Math.round(testedErrorM)} m from its true position, and only ${Math.round(otherErrorM)} m on the other page`;

@@ -22,28 +22,38 @@ const page = Object.assign(window, {
 }) as WatchedScene;
 let startedAt = 0;
 
-function flightCodeOf({ userData, parent, id }: Object3D): string | undefined {
-  if (userData['flightId']) return page.flightCodes[userData['flightId']];
-  // Scheduled aircraft and their labels are added and removed together, so they have the same index.
-  const index = parent!.children.findIndex((model) => model.id === id);
-  const label = document.querySelectorAll('.map-label.parked:not(.apron-shuttle)')[index];
-  return label?.textContent?.split(' · ')[0];
+function flightCodeOf(aircraft: Object3D): string | undefined {
+  const { flightId: reportedFlightId } = aircraft.userData;
+  return reportedFlightId ? page.flightCodes[reportedFlightId] : readFlightCodeFromLabel(aircraft);
 }
 
+/** Returns the flight code of a parked aircraft that only the schedule knows. */
+function readFlightCodeFromLabel(parkedAircraft: Object3D): string | undefined {
+  const allParkedAircraft = parkedAircraft.parent!.children;
+  const allLabels = document.querySelectorAll('.map-label.parked:not(.apron-shuttle)');
+  // Parked aircraft and their labels are added and removed together, so they have the same index.
+  const labelIndex = allParkedAircraft.indexOf(parkedAircraft);
+  const labelText = allLabels[labelIndex]?.textContent;
+  return labelText?.split(' · ')[0];
+}
+
+// The page sets the quality of effects only on the group of the aircraft.
+const isAircraftGroup = ({ userData }: Object3D): boolean => 'effectQuality' in userData;
+
 /**
- * Checks the aircraft in each frame, and skips the drawing. Without a graphics card, drawing would stop the page for a
+ * Makes the renderer check the aircraft in each frame, and skip the drawing. Without a graphics card, drawing would stop the page for a
  * second in every frame.
  */
-function checkFrames(renderer: Renderer): void {
+function checkSceneInsteadOfDrawing(renderer: Renderer): void {
   const draw = renderer.render?.bind(renderer);
   if (!draw) return;
   renderer.render = (scene, camera) => {
-    const group = scene.children.find(({ userData }) => 'effectQuality' in userData);
-    const isReady = group && document.querySelector('[data-scene-ready]');
+    const aircraftGroup = scene.children.find(isAircraftGroup);
+    const isReady = aircraftGroup && document.querySelector('[data-scene-ready]');
     if (!isReady || page.isDrawing) draw(scene, camera);
     if (!isReady) return;
     startedAt ||= performance.now();
-    page.sceneWatch ??= createSceneWatch({ group, flightCodeOf, stands: page.stands });
+    page.sceneWatch ??= createSceneWatch({ group: aircraftGroup, flightCodeOf, stands: page.stands });
     page.sceneWatch.check((performance.now() - startedAt) / 1000);
     page.checkedFrames += 1;
   };
@@ -54,5 +64,5 @@ function checkFrames(renderer: Renderer): void {
 const devtools = window as { __THREE_DEVTOOLS__?: EventTarget };
 devtools.__THREE_DEVTOOLS__ ??= new EventTarget();
 devtools.__THREE_DEVTOOLS__.addEventListener('observe', (event) =>
-  checkFrames((event as CustomEvent<Renderer>).detail),
+  checkSceneInsteadOfDrawing((event as CustomEvent<Renderer>).detail),
 );

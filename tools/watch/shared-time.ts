@@ -24,30 +24,32 @@ const INSTALLATION_MS = 120_000;
  */
 export function createSharedTime() {
   let now = Date.now();
-  const requestsByPage = new Map<Page, Set<Request>>();
+  const openRequestsByPage = new Map<Page, Set<Request>>();
   const delayedRequests = new Set<Request>();
   let lastPageAdded = Promise.resolve();
 
-  const hasAllResponses = () =>
-    [...requestsByPage.values()].every((requests) => [...requests].every((request) => delayedRequests.has(request)));
+  function areOnlyDelayedRequestsOpen(): boolean {
+    const openRequests = [...openRequestsByPage.values()].flatMap((requests) => [...requests]);
+    return openRequests.every((request) => delayedRequests.has(request));
+  }
 
   async function waitForResponses(): Promise<void> {
-    while (!hasAllResponses()) await sleep();
+    while (!areOnlyDelayedRequestsOpen()) await sleep();
   }
 
   async function advance(ms: number): Promise<void> {
     await lastPageAdded;
     now += ms;
-    await Promise.all([...requestsByPage.keys()].map((page) => page.clock.runFor(ms)));
+    await Promise.all([...openRequestsByPage.keys()].map((page) => page.clock.runFor(ms)));
     await waitForResponses();
   }
 
-  async function installClock(page: Page, pageRequests: Set<Request>): Promise<void> {
+  async function installClock(page: Page, openRequests: Set<Request>): Promise<void> {
     await page.clock.install({ time: now - INSTALLATION_MS });
     await page.clock.pauseAt(now);
     await page.addInitScript(limitFrameRate, FRAME_MS);
     await page.addInitScript(makeSyncQueriesWait);
-    requestsByPage.set(page, pageRequests);
+    openRequestsByPage.set(page, openRequests);
   }
 
   return {
@@ -58,7 +60,7 @@ export function createSharedTime() {
       page.on('request', (request) => requests.add(request));
       page.on('requestfinished', (request) => requests.delete(request));
       page.on('requestfailed', (request) => requests.delete(request));
-      page.on('close', () => requestsByPage.delete(page));
+      page.on('close', () => openRequestsByPage.delete(page));
       const opened = page.waitForEvent('framenavigated', { timeout: 0 });
       const added = installClock(page, requests);
       // No step may run while the new document loads, because it would advance the page's time twice.
@@ -80,7 +82,7 @@ export function createSharedTime() {
         while (!isDone) {
           await sleep();
           // without a page, time would run ahead while the browser is still starting
-          const hasPages = requestsByPage.size > 0;
+          const hasPages = openRequestsByPage.size > 0;
           if (hasPages) await advance(STEP_MS);
         }
         return work;
@@ -98,12 +100,12 @@ export function createSharedTime() {
     /** Advances the time as if the pages had been suspended: each timer that was due meanwhile runs once. */
     async suspendPagesFor(ms: number): Promise<void> {
       now += ms;
-      await Promise.all([...requestsByPage.keys()].map((page) => page.clock.fastForward(ms)));
+      await Promise.all([...openRequestsByPage.keys()].map((page) => page.clock.fastForward(ms)));
       await waitForResponses();
     },
     /** Lets the pages use the real time from now on. */
     async resumeRealTime(): Promise<void> {
-      await Promise.all([...requestsByPage.keys()].map((page) => page.clock.resume()));
+      await Promise.all([...openRequestsByPage.keys()].map((page) => page.clock.resume()));
     },
   };
 }

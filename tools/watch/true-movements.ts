@@ -11,7 +11,7 @@ const LOADING_S = 1.5 * MINUTE; // time until a page that was opened shows anyth
  * Seconds for which the page must be watched before and after a movement to recognise it. A pushback is recognised by
  * its first metres, and parking by standing still.
  */
-const WATCHED_S = { after: 40, before: 20 };
+const MIN_WATCHED_S = { before: 20, after: 40 };
 
 function listMovements(icao: AirportCode, flights: ReturnType<typeof flightsOf>): Movement[] {
   const movements: Movement[] = [];
@@ -24,10 +24,17 @@ function listMovements(icao: AirportCode, flights: ReturnType<typeof flightsOf>)
   return movements;
 }
 
-function countBetween(movements: readonly Movement[], from: number, to: number): MovementCounts {
+function countRecognizable(
+  movements: readonly Movement[],
+  watchStartedAt: number,
+  watchEndedAt: number,
+): MovementCounts {
   const counts: MovementCounts = { landed: 0, parked: 0, pushedBack: 0, tookOff: 0 };
-  for (const { kind, at } of movements)
-    if (at > from + WATCHED_S.before && at < to - WATCHED_S.after) counts[kind] += 1;
+  for (const { kind, at } of movements) {
+    const isWatchedLongEnoughBefore = at - watchStartedAt > MIN_WATCHED_S.before;
+    const isWatchedLongEnoughAfter = watchEndedAt - at > MIN_WATCHED_S.after;
+    if (isWatchedLongEnoughBefore && isWatchedLongEnoughAfter) counts[kind] += 1;
+  }
   return counts;
 }
 
@@ -36,19 +43,19 @@ function countBetween(movements: readonly Movement[], from: number, to: number):
  * Leaves out those that were too close to either to be recognised.
  */
 export const countTrueMovements = (icao: AirportCode, from: number, to: number): MovementCounts =>
-  countBetween(listMovements(icao, flightsAround(from)), from, to);
+  countRecognizable(listMovements(icao, flightsAround(from)), from, to);
 
 /**
  * Returns the hour at which a watch of `minutes` should begin, to see as many kinds of movements as possible. Among
  * equal hours, the one with the most movements wins.
  */
-export function findBusiestHour(icao: AirportCode, date: string, minutes: number): number {
+export function findHourWithMostMovements(icao: AirportCode, date: string, minutes: number): number {
   const movements = listMovements(icao, flightsOf(date));
   const midnight = midnightOf(date);
   let busiest = { hour: DAYTIME_H.from, score: -1 };
   for (let hour = DAYTIME_H.from; hour < DAYTIME_H.to; hour += 1 / 60) {
     const from = midnight + hour * HOUR + LOADING_S;
-    const counts = Object.values(countBetween(movements, from, from + minutes * MINUTE));
+    const counts = Object.values(countRecognizable(movements, from, from + minutes * MINUTE));
     const kindCount = counts.filter((count) => count > 0).length;
     const movementCount = counts.reduce((sum, count) => sum + count, 0);
     const score = 100 * kindCount + movementCount;
