@@ -14,10 +14,10 @@ import { type MappedTrack, mappedRailOf } from './mapped-rail';
 
 export const SAMPLE_M = 5;
 
-// Mapped tracks are searched within `preferred` metres of the operator's line, and within `max` where there are none so
-// near.
+// How far from the operator's line the map's tracks are searched, metres. Tracks beyond `preferred` are used only where
+// there are none within it.
 const SEARCH_M = { preferred: 55, max: 80 };
-// Minimum cosine of the angle between a mapped track and the line; steeper ones only cross it.
+// Mapped tracks at a larger angle to the line only cross it. This is the angle's cosine.
 const MIN_PARALLEL_COS = 0.8;
 const CELL_M = 100;
 const HALF_GAPS_M = { min: 2.1, max: 9 }; // limits for the distance from the centre line to each track
@@ -90,8 +90,8 @@ export function alignLine(
 }
 
 /**
- * Sets the values around a sample to `value`: fully within `plateauM`, and blended into the present ones over `fadeM`
- * beyond.
+ * Changes the values around a sample: up to `plateauM` from it they become `value`, and over the next `fadeM` the
+ * change fades out.
  */
 export function setAround(values: number[], sample: number, value: number, plateauM: number, fadeM: number): void {
   const reach = Math.ceil((plateauM + fadeM) / SAMPLE_M);
@@ -159,8 +159,8 @@ function smoothLine(line: Polyline, reachM: number): Polyline {
 type Crossing = { offset: number; tunnel: boolean };
 
 /**
- * Returns a function that intersects the mapped tracks with a line across the railway at a point, and returns the two
- * nearest intersections. `offset` is their distance to the right of the point.
+ * Returns a function that draws a line across the railway at a point, and returns the two mapped tracks that it crosses
+ * nearest to that point. `offset` is their distance to the right of the point, negative to the left.
  */
 function createCrossingSearch(tracks: readonly MappedTrack[]) {
   const cells = new Map<string, { a: PlanPoint; b: PlanPoint; tunnel: boolean }[]>();
@@ -199,8 +199,8 @@ function createCrossingSearch(tracks: readonly MappedTrack[]) {
 }
 
 /**
- * Whether each sample lies in a tunnel. Samples without mapped tracks continue the state before them. Tunnels shorter
- * than `MIN_TUNNEL_M` are ignored: they are only bridges of roads over the railway.
+ * Returns for each sample whether it lies in a tunnel. Samples without mapped tracks are like the sample before them.
+ * Tunnels shorter than `MIN_TUNNEL_M` are ignored, because they are only road bridges over the railway.
  */
 function findTunnels(crossings: readonly Crossing[][]): boolean[] {
   let isBelow = crossings.find((found) => found.length)?.[0].tunnel ?? false;

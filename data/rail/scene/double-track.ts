@@ -1,3 +1,6 @@
+// The map's tracks in tunnels are guesses, rounded to half a metre. These functions correct them, so that the two tracks
+// of a line are connected and far enough apart for trains to pass each other. The results are estimates.
+
 import {
   distance,
   nearestPointOnPolyline,
@@ -9,14 +12,11 @@ import {
 import { roundPoint } from '../../lib/plan';
 import { joinTracks, type RailwayTrack } from './railway-tracks';
 
-// In tunnels the map's tracks are guesses, rounded to half a metre. These functions keep the two tracks of a line far
-// enough apart for trains to pass each other. The corrected positions are estimates.
-
 const MAX_LOOSE_END_M = 40;
 const MAX_STUB_M = 600;
 const SPACING = { minM: 4.2, fromJunctionM: 80, stepM: 80, passes: 4 };
 
-/** For each end point of a track, the tracks that end there, with their points in order away from it. */
+/** For each point at which tracks end: these tracks, each with its points in order from there. */
 function branchesByEnd(tracks: readonly RailwayTrack[]) {
   const branches = new Map<string, { track: RailwayTrack; line: Polyline }[]>();
   for (const track of tracks) {
@@ -27,8 +27,9 @@ function branchesByEnd(tracks: readonly RailwayTrack[]) {
 }
 
 /**
- * Mends junctions where the map joins both tracks to only one, while the other ends loose close by. The track on the
- * loose end's side is connected to that instead.
+ * Corrects junctions at which a double-track line is mapped wrongly: both tracks beyond the junction are connected to
+ * the same track before it, and the other track before it ends a few metres away. Connects this loose end to the track
+ * beyond the junction on its side.
  */
 export function joinLooseEnds(tracks: readonly RailwayTrack[]): RailwayTrack[] {
   const ends = [...branchesByEnd(tracks).values()];
@@ -59,7 +60,7 @@ export function joinLooseEnds(tracks: readonly RailwayTrack[]): RailwayTrack[] {
 }
 
 /**
- * Before a terminus each running track branches into several platform tracks. Trains use only one of them; the others
+ * Before a terminus, each main track branches into several platform tracks. Trains use only one of these. The others
  * are returned as `stubs`.
  */
 export function separateStubs(tracks: readonly RailwayTrack[]): { running: RailwayTrack[]; stubs: RailwayTrack[] } {
@@ -74,7 +75,7 @@ export function separateStubs(tracks: readonly RailwayTrack[]): { running: Railw
   return { running, stubs: [stub, ...stubs] };
 }
 
-/** Moves parallel tracks apart until trains fit side by side. Tracks that share an end point stay connected. */
+/** Moves parallel tracks apart, so that trains can pass each other. Tracks that share an end point stay connected. */
 export function spreadTracks(tracks: readonly RailwayTrack[]): RailwayTrack[] {
   const endsOf = (points: Polyline) => [points[0], points.at(-1)!];
   let spacedTracks = tracks.map((track) => ({

@@ -18,9 +18,7 @@ import { indexRings } from '../../surroundings/land-use';
 import { readCityRoadLines } from '../../surroundings/roads';
 
 const ROAD_CLEARANCE_M = 2; // half the width of a pier, plus the map's inaccuracy
-/**
- * Distances by which a pier may be moved along the track to get clear of a road, in the order in which they are tried.
- */
+/** How far a pier may be moved along the track to stand clear of a road, metres. The shifts are tried in this order. */
 const SHIFTS_M = [0, 3, -3, 6, -6, 9, -9, 12, -12, 15, -15, 18, -18];
 const MIN_PARALLEL_COS = 0.9;
 
@@ -28,8 +26,8 @@ export type FindPiers = (line: Polyline, everyM: number, range?: TrackRange) => 
 
 /**
  * Returns a function that finds positions for a viaduct's piers, in metres along its track. Piers stand clear of the
- * roads that cross below, and on the medians of roads that run parallel, if the road's centre line is at least
- * `minOffsetM` away.
+ * roads that cross below. They may stand on the median of a road that runs parallel to the track, if its centre line is
+ * at least `minOffsetM` away.
  */
 export function createPierFinder(roads: readonly { points: Polyline; width: number }[], minOffsetM = 0): FindPiers {
   const index = indexRings(
@@ -55,7 +53,7 @@ export function createPierFinder(roads: readonly { points: Polyline; width: numb
   };
 }
 
-/** Places piers by the mapped roads around an airport. */
+/** Returns a function that finds piers' positions clear of the mapped roads around an airport. */
 export const pierFinderOf = memoize((icao: AirportCode) =>
   createPierFinder(readCityRoadLines(icao).filter(({ road }) => road.level !== 'tunnel')),
 );

@@ -20,8 +20,8 @@ export function splitAtJunctions(tracks: readonly RailwayTrack[]): RailwayTrack[
 }
 
 /**
- * Joins two tracks of the same kind where only they meet. A platform cannot be longer than its track, so tracks must
- * not end needlessly.
+ * Joins tracks of the same railway and level where exactly two meet. Platforms cannot be longer than their track, so
+ * tracks must not end without need.
  */
 export function joinTracks(tracks: readonly RailwayTrack[]): RailwayTrack[] {
   const joined = new Set(tracks);

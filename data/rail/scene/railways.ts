@@ -32,11 +32,11 @@ const BOUNDS: Record<AirportCode, PlanBounds> = {
 const MAX_STATION_OFFSET_M = 250;
 const STATION_TRACKS_M = 350;
 /**
- * A passing loop lies within `maxOffsetM` of its station and is longer than `minLengthM`. Tracks further apart than
- * `minSpacingM` are two.
+ * A passing loop is longer than `minLengthM` and lies within `maxOffsetM` of its station. Tracks at a station that are
+ * no more than `minSpacingM` apart are pieces of the same one.
  */
 const PASSING_LOOP = { maxOffsetM: 40, minSpacingM: 3, minLengthM: 400 };
-const YARD_TRACKS_M = 45; // larger, because some platform tracks are mapped as tracks of a yard
+const YARD_TRACKS_M = 45; // small, to include only the platform tracks that are mapped as part of a yard
 const MIN_PLATFORM_M: Record<string, number> = { THSR: 250, TRA: 80 }; // smaller outlines are only parts of a platform
 const MIN_VIADUCT_M = 400; // shorter bridges stay at ground level, because the scene has no ramps for them
 const GROUND_BEFORE_TUNNEL_M = 700; // length of high-speed track at ground level before a tunnel
@@ -149,7 +149,10 @@ function findPassingLoops(icao: AirportCode, tracks: readonly MappedTrack[]): Se
   );
 }
 
-/** Compares the nearest points of all tracks, because consecutive pieces of a single track meet there. */
+/**
+ * Whether the railway has two tracks at a position. The pieces of a single track meet there, so their nearest points
+ * are the same.
+ */
 function hasTwoTracks(tracks: readonly MappedTrack[], position: PlanPoint): boolean {
   const points = tracks.map((track) => nearestPointOnPolyline(track.points, position).point);
   return points.some((point) => distance(point, points[0]) > PASSING_LOOP.minSpacingM);
@@ -161,7 +164,7 @@ const asRailwayTrack = ({ line, level, points }: MappedTrack): RailwayTrack => (
   points,
 });
 
-/** Unnamed tracks that are connected to the high-speed line belong to it. */
+/** Assigns unnamed tracks to the high-speed line if they are connected to it. */
 function assignUnnamedTracks(tracks: readonly MappedTrack[]): MappedTrack[] {
   const assigned = tracks.map((track) => ({ ...track }));
   const highSpeedPoints = new Set(
@@ -205,8 +208,8 @@ function assignLevels(icao: AirportCode, tracks: readonly RailwayTrack[]): Railw
 }
 
 /**
- * Puts the high-speed line at ground level near tunnel entrances: the scene can ramp a tunnel up to the ground, but not
- * to a viaduct.
+ * Puts the high-speed line at ground level near tunnel entrances, because the scene can connect a tunnel to the ground
+ * by a ramp, but not to a viaduct.
  */
 function lowerNearTunnels(track: RailwayTrack, tunnelEnds: ReadonlySet<string>): RailwayTrack[] {
   const length = polylineLength(track.points);
@@ -231,13 +234,16 @@ function nearestTrack(position: PlanPoint, tracks: readonly RailwayTrack[], syst
     .sort((left, right) => left.distance - right.distance)[0];
 }
 
-/** The system or line of the track nearest to a platform, because the map does not assign platforms to railways. */
+/**
+ * Returns the line of the track nearest to a platform, because the map does not tell which railway a platform belongs
+ * to.
+ */
 function findPlatformSystem(ring: Polyline, railways: readonly MappedTrack[], mapped: readonly MappedTrack[]): string {
   const centre = centroid(ring);
   const metros = mapped.filter(({ line }) => line.includes(':'));
   const [longest] = edgesOf(ring).sort(([a, b], [c, d]) => distance(c, d) - distance(a, b));
-  // Measured from the platform's centre and both ends of its longest side, so that a line that only crosses below is
-  // not the nearest.
+  // The sum of three distances, from the platform's centre and from both ends of its longest side. Otherwise a line
+  // that only crosses below the platform could be the nearest.
   const gapTo = ({ points }: MappedTrack) =>
     [centre, ...longest].reduce((sum, point) => sum + nearestPointOnPolyline(points, point).distance, 0);
   return [...railways, ...metros]

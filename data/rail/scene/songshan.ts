@@ -19,7 +19,7 @@ const WENHU_LINE = 'TRTC:BR-1:0:all';
 const VIADUCT_M = 11;
 const TUNNEL_M = -18;
 const FUZHOU_TUNNEL_ENTRANCE: PlanPoint = [790, 6106];
-// South of 福州山 the valley floor, and with it the viaduct, is much higher than the airport.
+// South of 福州山 the ground, and with it the viaduct, is much higher than at the airport.
 const VALLEY = { fromZ: 6800, airportElevationM: 5, clearanceM: 7, smoothingM: 300 };
 const PORTAL = { width: 4, height: 4.8, halfGapM: 2.7, plateauM: 60, fadeM: 100 };
 const HALF_GAPS_M = { side: 2.1, island: 5.2 };
@@ -32,7 +32,7 @@ const EXIT_DESTINATIONS: Record<string, string> = {
   2: '第二航廈（國內線）',
   3: '敦化北路、站前廣場',
 };
-/** Exits that the airport's own scene already contains. They take the position of its stairs. */
+/** Exits that the airport's own model contains already. The network places them at the model's stairs. */
 const MODELLED_EXITS: Record<string, typeof METRO_EXIT_3 | undefined> = { 3: METRO_EXIT_3 };
 
 const wenhu = once(() => {
@@ -58,18 +58,24 @@ const wenhu = once(() => {
   return { line, heights, entrance };
 });
 
-/** The two tracks of the Wenhu line. S runs towards 南港展覽館. Heights are scene heights, not above the local ground. */
+/**
+ * The two tracks of the Wenhu line. Trains on track "S" run towards 南港展覽館. Heights are in scene coordinates, not above
+ * the local ground.
+ */
 export const wenhuTracks = once(() =>
   addMetroPiers(pierFinderOf('RCSS'), buildTrackPair('', wenhu().line, wenhu().heights), TAIPEI_PIER_SPACING_M),
 );
 
-/** The north entrance of the tunnel through 福州山. The terrain has a cutting there. */
+/** The north entrance of the tunnel through 福州山. The scene's terrain has a cutting in front of it. */
 export function fuzhouPortal(): { center: PlanPoint; railY: number } {
   const { line, heights, entrance } = wenhu();
   return { center: roundPoint(line.centreLine[entrance]), railY: round2(heights[entrance]) };
 }
 
-/** Marks a station where passengers can change to another line of the Taipei Metro. */
+/**
+ * Returns the fields that mark a station where passengers can change to another line of the Taipei Metro. Other
+ * stations have none.
+ */
 export function transferOf(code: string): { transfer?: true; transfer_codes?: string[] } {
   const codes = railNetwork()
     .transfers.filter(({ from, to }) => from === `TRTC:${code}` && to.startsWith('TRTC:') && to !== from)
@@ -107,8 +113,8 @@ export function songshanMetroNetwork() {
 const layoutOf = (code: string) => (ISLAND_STATIONS.includes(code) ? 'island' : 'side');
 
 /**
- * Estimates: stations of the older section have a concourse beside the platforms, those of the newer section one at
- * street level.
+ * Estimated buildings of the elevated stations. On the older section the concourse lies beside the platforms, on the
+ * newer one at street level.
  */
 function structureOf(code: string, heightM: number): StationStructure {
   const length = 65;

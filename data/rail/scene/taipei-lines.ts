@@ -16,7 +16,7 @@ import { type BuiltTrack, buildTrack, buildTrackPair, spacePoint, trackHeights }
 /** The city around Songshan Airport, extended east to 南港. */
 export const TAIPEI_BOUNDS: PlanBounds = [-6000, 7200, -5400, 5700];
 
-// Estimated depths. They differ, so that crossing lines do not collide.
+// Estimated depths. They differ, so that lines do not meet where they cross.
 const LINES = [
   { pattern: 'TRTC:R-1:0:all', tunnelM: -24 },
   { pattern: 'TRTC:G-1:0:all', tunnelM: -17 },
@@ -25,8 +25,8 @@ const LINES = [
 ];
 const VIADUCT_M = 9;
 const OVERRUN_M = 160;
-// The scene's platforms stand 5.1 m to each side of track S, so track N needs this distance to clear the platform
-// between them.
+// Distance between the centre line and each track at stations. The scene puts platforms 5.1 m to the left and to the
+// right of track "S". With these values, track "N" is clear of the platform between the tracks.
 const STATION_SPREAD = { halfGapM: 4.1, plateauM: 90, fadeM: 120 };
 
 const TERMINUS = { code: 'A1', tunnelM: -22, overrunM: 110, plateauM: 115, fadeM: 215, hallsWithinM: 150 };
@@ -42,12 +42,14 @@ function stationCodesInBounds(pattern: RailPattern): string[] {
   return pattern.stations.filter((id) => isWithin(project(stationOf(id).position), TAIPEI_BOUNDS)).map(codeOf);
 }
 
-/** Codes of the scene's stations on lines R, G, O and BL. */
+/** Codes of the scene's stations on the metro lines R, G, O and BL. */
 export const taipeiSceneStations = once(
   () => new Set(LINES.flatMap(({ pattern }) => stationCodesInBounds(patternOf(pattern)))),
 );
 
-/** Taipei's other metro lines and the end of the Airport MRT near Songshan Airport. Heights are scene heights. */
+/**
+ * Taipei's other metro lines and the end of the Airport MRT near Songshan Airport. Heights are in scene coordinates.
+ */
 export function taipeiRegionalRail() {
   const lines = [...LINES.map(({ pattern, tunnelM }) => cityLine(patternOf(pattern), tunnelM)), airportLine()];
   const terminus = projectorOf('RCSS')(stationOf(`TYMC:${TERMINUS.code}`).position);
@@ -101,7 +103,8 @@ function airportLine() {
     const offsets = line.halfGaps.map((gap) => (id.endsWith('S') ? gap : -gap));
     setAround(offsets, Number(line.stations.get(TERMINUS.code)), offsetM, TERMINUS.plateauM, TERMINUS.fadeM);
     const track = buildTrack(id, line, heights, offsets);
-    // Distances of the stations beyond the scene. Trains to them need these to run at their true speed.
+    // Where the stations beyond the scene are, as distances along this track. Trains on their way there need these to
+    // run at their true speed.
     const end = track.stations[LAST_AIRPORT_LINE_STATION].distance;
     const distances = pattern.stations.map(
       (station, index) => [codeOf(station), { distance: Math.round(end + pattern.metres[index] - lastM) }] as const,

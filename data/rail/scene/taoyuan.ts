@@ -15,8 +15,8 @@ const SHOWN_BEYOND_M = 1200;
 const TERMINAL_3: PlanPoint = [-727, 42];
 const FUTURE_STATION = { id: 'A14', name: '機場第三航廈' };
 
-// Distance from the centre line to the running tracks at each kind of station, and how far to both sides of the station
-// it applies.
+// Distance from the centre line to each main track at the kinds of stations. It applies up to `plateauM` from the
+// station.
 const STATION_SPREAD: Record<PlatformLayoutKind, { halfGapM: number; plateauM: number }> = {
   side: { halfGapM: 2.2, plateauM: 80 },
   island: { halfGapM: 5.9, plateauM: 80 },
@@ -101,7 +101,8 @@ export function taoyuanMetroNetwork() {
 }
 
 /**
- * Sidings beside the running tracks. The map lacks them, so their shape is estimated: they branch off and join again.
+ * Sidings that branch off the main tracks before a station and join them again behind it. The map lacks them, so their
+ * shape is estimated.
  */
 function buildSidings(code: string, line: Alignment, heights: readonly number[]): MetroSiding[] {
   const sample = Number(line.stations.get(code));

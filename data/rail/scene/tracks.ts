@@ -7,16 +7,16 @@ const GRADIENT = 0.04;
 const RAMP_SMOOTHING_M = 40;
 const LEVEL_AT_STATION = { plateauM: 65, fadeM: 240 };
 const TOLERANCE_M = 0.05;
-// Maximum distance between points. The scene adds the terrain's height at each point, so longer pieces would not follow
-// the ground.
+// Maximum distance between points. The scene adds the terrain's height at each point, so tracks with fewer points would
+// not follow the ground.
 const MAX_STEP_M = 40;
 
-/** Estimated heights of tracks in tunnels and in the open. The map only tells where the tunnels are. */
+/** Estimated track heights in tunnels and in the open. The map only tells where the tunnels are. */
 export type Levels = { tunnelM: number; openM: number | readonly number[] };
 
 /**
- * Track heights for each sample of a line. At the entrances of a tunnel with stations the track is at ground level. A
- * tunnel without stations only passes through a hill, so the track keeps its height.
+ * Returns the track's height at each sample of a line. If a tunnel has stations, the track is at ground level at its
+ * entrances. A tunnel without stations only passes through a hill, so the track keeps its height there.
  */
 export function trackHeights({ centreLine, tunnel, stations }: Alignment, { tunnelM, openM }: Levels): number[] {
   const levels = typeof openM === 'number' ? centreLine.map(() => openM) : openM;
@@ -41,7 +41,7 @@ export type BuiltTrack = MetroTrack & { visible_range: TrackRange; tunnel_ranges
 
 /**
  * Builds one track of an alignment, `offsets` metres to the right of the centre line. The scene draws it only between
- * the two samples of `shown`.
+ * the two samples of `visible`.
  */
 export function buildTrack(
   id: string,
@@ -68,8 +68,8 @@ export function buildTrack(
 }
 
 /**
- * Builds both tracks with their points in the same order. Trains keep right: those on track S run with the points,
- * those on N against them.
+ * Builds both tracks of a line with their points in the same order. Trains run in the order of the points on track "S",
+ * and against it on track "N".
  */
 export function buildTrackPair(prefix: string, line: Alignment, heights: readonly number[], shown?: [number, number]) {
   return [
@@ -84,7 +84,10 @@ export function buildTrackPair(prefix: string, line: Alignment, heights: readonl
   ];
 }
 
-/** The indices of the samples that are needed to keep a track's shape within `exactM`, including all of `needed`. */
+/**
+ * Chooses the samples that a track needs to keep its shape within `toleranceM`. Returns their indices, which include
+ * all of `needed`.
+ */
 export function simplifySamples(
   samples: readonly TrackPoint[],
   needed: readonly number[] = [],

@@ -3,8 +3,8 @@ import { type RailPattern, railNetwork } from '../network';
 import { publishedTimes, type StationTimes } from './published';
 import { type Call, findPattern, metroTrip } from './trip';
 
-// How much earlier and later than its running time allows a train may depart from the next station. Local trains can be
-// late because they let an express pass.
+// A departure can belong to a train from the previous station if it is at most this much earlier or later than the
+// running time predicts. Local trains can be late, because they let express trains pass.
 const MAX_EARLY_MIN = 1;
 const MAX_LATE_MIN = 8;
 const MAX_SKIPPED_STATIONS = 4; // maximum number of stations that a rush-hour train skips in a row

@@ -3,13 +3,13 @@ import { patternOf, type RailPattern } from '../network';
 import { type Headways, publishedTimes } from './published';
 import { type Call, metroTrip, RUNNING } from './trip';
 
-/** The published headways of a pattern on a kind of day. Undefined for patterns with a timetable. */
+/** Returns the published headways of a pattern on a kind of day. Undefined for patterns with a timetable. */
 export const headwaysOf = (patternId: string, day: DayKind): Headways | undefined =>
   publishedTimes().headways.find(({ pattern, days }) => pattern === patternId && days.includes(day));
 
 /**
- * Estimates trips for lines that publish only headways. Trains run at the mean headway between the first and the last
- * train.
+ * Estimates trips for lines that publish only headways. Between the first and the last train, all run at the mean of
+ * the shortest and the longest headway.
  */
 export function estimateHeadwayTrips(system: string, day: DayKind) {
   return publishedTimes()
@@ -39,8 +39,8 @@ function callsByTrip(pattern: RailPattern, { periods, first, last }: Headways): 
       basis: 'estimated',
     }));
 
-  // In the morning the first trains start at stations all along the line, as if they had left the terminus before
-  // service began.
+  // In the morning, the first trains start at stations all along the line. They are computed as trains that left the
+  // terminus before `opening`, without the stations that they would leave before the first published departure there.
   const trips: Call[][] = [];
   const firstTrainLead = Math.floor(offsets[offsets.length - 2] / headwayAt(opening)) * headwayAt(opening);
   for (let start = opening - firstTrainLead; start < closing - headwayAt(start) / 2; start += headwayAt(start)) {
