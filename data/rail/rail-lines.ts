@@ -30,21 +30,21 @@ export function traceLine(pieces: readonly Polyline[], from: PlanPoint, to: Plan
 }
 
 function shortestPath(points: Polyline, neighbours: readonly number[][], from: number, to: number): Polyline {
-  const lengths = new Float64Array(points.length).fill(Infinity);
+  const pathLengths = new Float64Array(points.length).fill(Infinity);
   const previous = new Int32Array(points.length).fill(-1);
-  lengths[from] = 0;
+  pathLengths[from] = 0;
   const queue = [from];
   for (let next = 0; next < queue.length; next++) {
     const point = queue[next];
     for (const other of neighbours[point]) {
-      const length = lengths[point] + distance(points[point], points[other]);
-      if (length >= lengths[other] - 1e-6) continue;
-      lengths[other] = length;
+      const length = pathLengths[point] + distance(points[point], points[other]);
+      if (length >= pathLengths[other] - 1e-6) continue;
+      pathLengths[other] = length;
       previous[other] = point;
       queue.push(other);
     }
   }
-  if (!Number.isFinite(lengths[to])) return [];
+  if (!Number.isFinite(pathLengths[to])) return [];
   const path: PlanPoint[] = [];
   for (let point = to; point >= 0; point = previous[point]) path.unshift(points[point]);
   return path.filter((point, index) => !index || distance(point, path[index - 1]) > SAME_POINT_M);

@@ -93,7 +93,7 @@ export function alignLine(
  * Changes the values around a sample: up to `plateauM` from it they become `value`, and over the next `fadeM` the
  * change fades out.
  */
-export function setAround(values: number[], sample: number, value: number, plateauM: number, fadeM: number): void {
+export function blendAround(values: number[], sample: number, value: number, plateauM: number, fadeM: number): void {
   const reach = Math.ceil((plateauM + fadeM) / SAMPLE_M);
   for (let index = Math.max(sample - reach, 0); index <= Math.min(sample + reach, values.length - 1); index++) {
     const share = Math.min(Math.max((plateauM + fadeM - Math.abs(index - sample) * SAMPLE_M) / fadeM, 0), 1);
@@ -121,12 +121,12 @@ export function movingAverage(values: readonly number[], reachM: number): number
 
 /** The first and last index of each unbroken sequence of true values. */
 export function findTrueRanges(flags: readonly boolean[]): [number, number][] {
-  const runs: [number, number][] = [];
+  const ranges: [number, number][] = [];
   flags.forEach((flag, index) => {
-    if (flag && flags[index - 1]) runs[runs.length - 1][1] = index;
-    else if (flag) runs.push([index, index]);
+    if (flag && flags[index - 1]) ranges[ranges.length - 1][1] = index;
+    else if (flag) ranges.push([index, index]);
   });
-  return runs;
+  return ranges;
 }
 
 function rightNormalAt(line: Polyline, index: number): PlanPoint {

@@ -17,7 +17,7 @@ const MAX_STUB_M = 600;
 const SPACING = { minM: 4.2, fromJunctionM: 80, stepM: 80, passes: 4 };
 
 /** For each point at which tracks end: these tracks, each with its points in order from there. */
-function branchesByEnd(tracks: readonly RailwayTrack[]) {
+function branchesByEndPoint(tracks: readonly RailwayTrack[]) {
   const branches = new Map<string, { track: RailwayTrack; line: Polyline }[]>();
   for (const track of tracks) {
     for (const line of [track.points, track.points.toReversed()])
@@ -32,7 +32,7 @@ function branchesByEnd(tracks: readonly RailwayTrack[]) {
  * beyond the junction on its side.
  */
 export function joinLooseEnds(tracks: readonly RailwayTrack[]): RailwayTrack[] {
-  const ends = [...branchesByEnd(tracks).values()];
+  const ends = [...branchesByEndPoint(tracks).values()];
   const mended = new Map<RailwayTrack, RailwayTrack>();
   for (const [loose] of ends.filter(({ length }) => length === 1)) {
     const [end, beforeEnd] = loose.line;
@@ -64,7 +64,7 @@ export function joinLooseEnds(tracks: readonly RailwayTrack[]): RailwayTrack[] {
  * are returned as `stubs`.
  */
 export function separateStubs(tracks: readonly RailwayTrack[]): { running: RailwayTrack[]; stubs: RailwayTrack[] } {
-  const branches = branchesByEnd(tracks);
+  const branches = branchesByEndPoint(tracks);
   const isStub = ({ line }: { line: Polyline }) =>
     branches.get(String(line.at(-1)))!.length === 1 && polylineLength(line) < MAX_STUB_M;
   const stub = [...branches.values()]

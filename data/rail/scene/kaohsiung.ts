@@ -27,7 +27,7 @@ export const sceneCodeOf = (code: string): string => (code === 'O5' ? 'R10' : co
 const HEIGHTS_M = { tunnel: -18, orangeTunnel: -11, surface: 0.28, bridge: 5 };
 const MAX_BRIDGE_OFFSET_M = 8;
 const MIN_VIADUCT_SAMPLES = 30; // bridges with fewer samples stay at street level
-const SIMPLIFICATION = { exactM: 0.4, maxLengthM: 400 }; // coarse, because the scene rounds the corners itself
+const SIMPLIFY_OPTIONS = { exactM: 0.4, maxLengthM: 400 }; // coarse, because the scene rounds the corners itself
 const AIRPORT_SECTION = { from: 'R4A', to: 'R3', overrunM: 180, halfGapM: 2.1 };
 const AIRPORT_STATION = { depth_status: 'not-surveyed', structure: { length: 130, estimated_concourse_y_m: -9 } };
 
@@ -71,7 +71,7 @@ export const kaohsiungLinePaths = once(
     Object.fromEntries(
       sceneLines().map(({ code, samples }) => [
         code,
-        simplifySamples(samples, [], SIMPLIFICATION).map((index) => samples[index]),
+        simplifySamples(samples, [], SIMPLIFY_OPTIONS).map((index) => samples[index]),
       ]),
     ) as Record<KaohsiungLine, TrackPoint[]>,
 );

@@ -30,14 +30,14 @@ const BOUNDS: Record<AirportCode, PlanBounds> = {
 };
 
 const MAX_STATION_OFFSET_M = 250;
-const STATION_TRACKS_M = 350;
+const MAX_SIDING_OFFSET_M = 350;
 /**
  * A passing loop is longer than `minLengthM` and lies within `maxOffsetM` of its station. Tracks at a station that are
  * no more than `minSpacingM` apart are pieces of the same one.
  */
 const PASSING_LOOP = { maxOffsetM: 40, minSpacingM: 3, minLengthM: 400 };
-const YARD_TRACKS_M = 45; // small, to include only the platform tracks that are mapped as part of a yard
-const MIN_PLATFORM_M: Record<string, number> = { THSR: 250, TRA: 80 }; // smaller outlines are only parts of a platform
+const MAX_YARD_TRACK_OFFSET_M = 45; // small, to include only the platform tracks that are mapped as part of a yard
+const MIN_PLATFORM_LENGTH_M: Record<string, number> = { THSR: 250, TRA: 80 }; // smaller outlines are only parts of a platform
 const MIN_VIADUCT_M = 400; // shorter bridges stay at ground level, because the scene has no ramps for them
 const GROUND_BEFORE_TUNNEL_M = 700; // length of high-speed track at ground level before a tunnel
 // The high-speed line runs at ground level near its southern terminus.
@@ -63,7 +63,7 @@ export const railwayStationsAround = memoize((icao: AirportCode) => {
 export const railwaysAround = memoize((icao: AirportCode) => {
   const mapped = mappedRailOf(icao);
   const project = projectorOf(icao);
-  const mappedTracks = assignUnnamedTracks(
+  const mappedTracks = assignUnnamedToHighSpeed(
     mapped.tracks.filter(({ line }) => line === 'THSR' || line === 'TRA'),
   ).flatMap((track) =>
     splitLineAtBounds(track.points, BOUNDS[icao]).inside.map((points) => ({
@@ -85,7 +85,7 @@ export const railwaysAround = memoize((icao: AirportCode) => {
       .filter(
         ({ near: ids, ring }) => ids.includes(id) && findPlatformSystem(ring, mappedTracks, mapped.tracks) === system,
       )
-      .filter(({ ring }) => polylineLength([...ring, ring[0]]) / 2 > MIN_PLATFORM_M[system])
+      .filter(({ ring }) => polylineLength([...ring, ring[0]]) / 2 > MIN_PLATFORM_LENGTH_M[system])
       .map(({ ring }) => ({ ref: '', ring: [...ring, ring[0]] }));
     const [longitude, latitude] = position;
     const station = {
@@ -104,7 +104,8 @@ export const railwaysAround = memoize((icao: AirportCode) => {
     .filter((track) => track.service && !loops.has(track))
     .flatMap((siding) => {
       const track = asRailwayTrack(siding);
-      const reachM = siding.service === 'siding' || siding.service === 'crossover' ? STATION_TRACKS_M : YARD_TRACKS_M;
+      const reachM =
+        siding.service === 'siding' || siding.service === 'crossover' ? MAX_SIDING_OFFSET_M : MAX_YARD_TRACK_OFFSET_M;
       const station = stations.find(
         ({ system, point }) => system === track.system && nearestPointOnPolyline(track.points, point).distance < reachM,
       );
@@ -165,7 +166,7 @@ const asRailwayTrack = ({ line, level, points }: MappedTrack): RailwayTrack => (
 });
 
 /** Assigns unnamed tracks to the high-speed line if they are connected to it. */
-function assignUnnamedTracks(tracks: readonly MappedTrack[]): MappedTrack[] {
+function assignUnnamedToHighSpeed(tracks: readonly MappedTrack[]): MappedTrack[] {
   const assigned = tracks.map((track) => ({ ...track }));
   const highSpeedPoints = new Set(
     assigned.filter(({ line }) => line === 'THSR').flatMap(({ points }) => points.map(String)),

@@ -10,7 +10,7 @@ import { createHeightLookup } from '../../lib/terrain';
 import { CALENDAR_RECORD } from '../calendar';
 import { codeOf, NETWORK_RECORD, patternOf, railNetwork, shortNameOf } from '../network';
 import { SONGSHAN_STATION_MAP } from '../operator-pages';
-import { alignLine, findTrueRanges, movingAverage, offsetSamples, setAround } from './alignment';
+import { alignLine, blendAround, findTrueRanges, movingAverage, offsetSamples } from './alignment';
 import { addMetroPiers, pierFinderOf } from './pier-places';
 import { buildTrackPair, spacePoint, trackHeights } from './tracks';
 
@@ -38,7 +38,7 @@ const MODELLED_EXITS: Record<string, typeof METRO_EXIT_3 | undefined> = { 3: MET
 const wenhu = once(() => {
   const line = alignLine('RCSS', patternOf(WENHU_LINE), { overrunM: 40 });
   for (const [code, sample] of line.stations) {
-    setAround(line.halfGaps, sample, HALF_GAPS_M[layoutOf(code)], STATION_SPREAD.plateauM, STATION_SPREAD.fadeM);
+    blendAround(line.halfGaps, sample, HALF_GAPS_M[layoutOf(code)], STATION_SPREAD.plateauM, STATION_SPREAD.fadeM);
   }
   const [entrance] = findTrueRanges(line.tunnel)
     .flat()
@@ -47,7 +47,7 @@ const wenhu = once(() => {
         distance(line.centreLine[left], FUZHOU_TUNNEL_ENTRANCE) -
         distance(line.centreLine[right], FUZHOU_TUNNEL_ENTRANCE),
     );
-  setAround(line.halfGaps, entrance, PORTAL.halfGapM, PORTAL.plateauM, PORTAL.fadeM);
+  blendAround(line.halfGaps, entrance, PORTAL.halfGapM, PORTAL.plateauM, PORTAL.fadeM);
 
   const groundAt = createHeightLookup('RCSS');
   const valleyViaductHeight = (point: PlanPoint) => groundAt(point) - VALLEY.airportElevationM + VALLEY.clearanceM;
@@ -105,7 +105,7 @@ export function songshanMetroNetwork() {
     stations,
     tracks: wenhuTracks(),
     entrances: exitsOfAirportStation(),
-    portals: portals(),
+    portals: buildPortals(),
     sources: sourceLinks(NETWORK_RECORD, CALENDAR_RECORD),
   };
 }
@@ -139,7 +139,7 @@ function exitsOfAirportStation() {
     }));
 }
 
-function portals(): { track: string; position: TrackPoint; outward: PlanPoint; width: number; height: number }[] {
+function buildPortals(): { track: string; position: TrackPoint; outward: PlanPoint; width: number; height: number }[] {
   const { line, heights, entrance } = wenhu();
   const [inner, outer] = line.tunnel[entrance + 1] ? [entrance + 1, entrance - 1] : [entrance - 1, entrance + 1];
   const length = distance(line.centreLine[inner], line.centreLine[outer]);

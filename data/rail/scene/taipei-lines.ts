@@ -6,7 +6,7 @@ import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';
 import { codeOf, NETWORK_RECORD, patternOf, type RailPattern, shortNameOf, stationOf } from '../network';
 import { OPERATOR_PAGES } from '../operator-pages';
-import { type Alignment, alignLine, setAround } from './alignment';
+import { type Alignment, alignLine, blendAround } from './alignment';
 import { mappedRailOf } from './mapped-rail';
 import { addMetroPiers, pierFinderOf } from './pier-places';
 import { transferOf } from './songshan';
@@ -51,7 +51,10 @@ export const taipeiSceneStations = once(
  * Taipei's other metro lines and the end of the Airport MRT near Songshan Airport. Heights are in scene coordinates.
  */
 export function taipeiRegionalRail() {
-  const lines = [...LINES.map(({ pattern, tunnelM }) => cityLine(patternOf(pattern), tunnelM)), airportLine()];
+  const lines = [
+    ...LINES.map(({ pattern, tunnelM }) => buildCityLine(patternOf(pattern), tunnelM)),
+    buildAirportLine(),
+  ];
   const terminus = projectorOf('RCSS')(stationOf(`TYMC:${TERMINUS.code}`).position);
   return {
     tracks: addMetroPiers(
@@ -67,7 +70,7 @@ export function taipeiRegionalRail() {
   };
 }
 
-function stationsOf({ system, line: code }: RailPattern, line: Alignment, heights: readonly number[]) {
+function buildStations({ system, line: code }: RailPattern, line: Alignment, heights: readonly number[]) {
   return [...line.stations].map(([id, at]) => ({
     id,
     name: shortNameOf(`${system}:${id}`),
@@ -81,18 +84,18 @@ function stationsOf({ system, line: code }: RailPattern, line: Alignment, height
 
 function widenAtStations(line: Alignment): Alignment {
   const { halfGapM, plateauM, fadeM } = STATION_SPREAD;
-  for (const sample of line.stations.values()) setAround(line.halfGaps, sample, halfGapM, plateauM, fadeM);
+  for (const sample of line.stations.values()) blendAround(line.halfGaps, sample, halfGapM, plateauM, fadeM);
   return line;
 }
 
-function cityLine(pattern: RailPattern, tunnelM: number) {
+function buildCityLine(pattern: RailPattern, tunnelM: number) {
   const codes = stationCodesInBounds(pattern);
   const line = widenAtStations(alignLine('RCSS', pattern, { from: codes[0], to: codes.at(-1), overrunM: OVERRUN_M }));
   const heights = trackHeights(line, { tunnelM, openM: VIADUCT_M });
-  return { tracks: buildTrackPair(`${pattern.line}-`, line, heights), stations: stationsOf(pattern, line, heights) };
+  return { tracks: buildTrackPair(`${pattern.line}-`, line, heights), stations: buildStations(pattern, line, heights) };
 }
 
-function airportLine() {
+function buildAirportLine() {
   const pattern = patternOf(AIRPORT_MRT_LINE);
   const line = widenAtStations(
     alignLine('RCSS', pattern, { to: LAST_AIRPORT_LINE_STATION, overrunM: TERMINUS.overrunM }),
@@ -101,7 +104,7 @@ function airportLine() {
   const lastM = pattern.metres[line.stations.size - 1];
   const tracks = Object.entries(TERMINUS_TRACKS).map(([id, offsetM]) => {
     const offsets = line.halfGaps.map((gap) => (id.endsWith('S') ? gap : -gap));
-    setAround(offsets, Number(line.stations.get(TERMINUS.code)), offsetM, TERMINUS.plateauM, TERMINUS.fadeM);
+    blendAround(offsets, Number(line.stations.get(TERMINUS.code)), offsetM, TERMINUS.plateauM, TERMINUS.fadeM);
     const track = buildTrack(id, line, heights, offsets);
     // Where the stations beyond the scene are, as distances along this track. Trains on their way there need these to
     // run at their true speed.
@@ -119,7 +122,7 @@ function airportLine() {
     ],
     platform_source: OPERATOR_PAGES.TYMC,
   };
-  const stations = stationsOf(pattern, line, heights).map((station) =>
+  const stations = buildStations(pattern, line, heights).map((station) =>
     station.id === TERMINUS.code ? { ...station, ...islands } : station,
   );
   return { tracks, stations };

@@ -3,7 +3,7 @@ import type { MetroSiding, MetroStation, PlatformLayoutKind } from '../../../app
 import { sourceLinks } from '../../lib/credits';
 import { CALENDAR_RECORD } from '../calendar';
 import { NETWORK_RECORD, patternOf, shortNameOf } from '../network';
-import { type Alignment, alignLine, offsetSamples, SAMPLE_M, setAround } from './alignment';
+import { type Alignment, alignLine, blendAround, offsetSamples, SAMPLE_M } from './alignment';
 import { buildTrackPair, spacePoint, trackHeights } from './tracks';
 
 export const AIRPORT_MRT_LINE = 'TYMC:A-1:0:SP1';
@@ -55,7 +55,7 @@ export function taoyuanMetroNetwork() {
   line.stations.set(FUTURE_STATION.id, nearestPointOnPolyline(line.centreLine, TERMINAL_3).segment);
   const sampleOf = (code: string) => Number(line.stations.get(code));
   for (const [code, { layout }] of Object.entries(STATIONS)) {
-    setAround(
+    blendAround(
       line.halfGaps,
       sampleOf(code),
       STATION_SPREAD[layout].halfGapM,
@@ -108,7 +108,7 @@ function buildSidings(code: string, line: Alignment, heights: readonly number[])
   const sample = Number(line.stations.get(code));
   const reach = (SIDING.plateauM + SIDING.fadeM) / SAMPLE_M;
   const offsets = [...line.halfGaps];
-  setAround(offsets, sample, SIDING.offsetM, SIDING.plateauM, SIDING.fadeM);
+  blendAround(offsets, sample, SIDING.offsetM, SIDING.plateauM, SIDING.fadeM);
   return Object.entries({ S: 1, N: -1 }).map(([direction, side]) => ({
     id: `${code}-${direction}`,
     points: offsetSamples(

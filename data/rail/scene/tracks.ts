@@ -1,7 +1,7 @@
 import { distancesAlong, nearestPointOnPolyline, type PlanPoint } from '../../../app/src/core/plan';
 import type { MetroTrack, TrackPoint, TrackRange } from '../../../app/src/transit/kit/network-data';
 import { round2 } from '../../lib/plan';
-import { type Alignment, findTrueRanges, movingAverage, offsetSamples, SAMPLE_M, setAround } from './alignment';
+import { type Alignment, blendAround, findTrueRanges, movingAverage, offsetSamples, SAMPLE_M } from './alignment';
 
 const GRADIENT = 0.04;
 const RAMP_SMOOTHING_M = 40;
@@ -31,7 +31,7 @@ export function trackHeights({ centreLine, tunnel, stations }: Alignment, { tunn
   });
   const heights = movingAverage(ramped, RAMP_SMOOTHING_M);
   for (const sample of stations.values())
-    setAround(heights, sample, heights[sample], LEVEL_AT_STATION.plateauM, LEVEL_AT_STATION.fadeM);
+    blendAround(heights, sample, heights[sample], LEVEL_AT_STATION.plateauM, LEVEL_AT_STATION.fadeM);
   return heights;
 }
 

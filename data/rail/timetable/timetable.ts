@@ -99,19 +99,19 @@ export function* iterateDepartures(
     const midnight = midnightOf(date);
     const calls = timetables(system)(dayKindOf(system, date)).calls.get(stationId) ?? [];
     const first = calls.findIndex(({ trip, stopIndex }) => midnight + trip.stops[stopIndex].departure >= from);
-    return { date, midnight, calls, next: first < 0 ? calls.length : first };
+    return { date, midnight, calls, nextIndex: first < 0 ? calls.length : first };
   });
   for (;;) {
     let departure = Number.POSITIVE_INFINITY;
     let day = days[0];
     for (const candidate of days) {
-      if (candidate.next === candidate.calls.length) continue;
-      const { trip, stopIndex } = candidate.calls[candidate.next];
+      if (candidate.nextIndex === candidate.calls.length) continue;
+      const { trip, stopIndex } = candidate.calls[candidate.nextIndex];
       const candidateDeparture = candidate.midnight + trip.stops[stopIndex].departure;
       if (candidateDeparture < departure) [departure, day] = [candidateDeparture, candidate];
     }
     if (departure > to) return;
-    const { trip, stopIndex } = day.calls[day.next++];
+    const { trip, stopIndex } = day.calls[day.nextIndex++];
     if (pattern && trip.pattern !== pattern) continue;
     const { date, midnight } = day;
     yield {
