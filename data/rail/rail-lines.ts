@@ -14,14 +14,15 @@ export function traceLine(pieces: readonly Polyline[], from: PlanPoint, to: Plan
     neighbours[a].push(b);
     neighbours[b].push(a);
   };
-  const ends: number[] = [];
-  let start = 0;
+  const pieceEnds: number[] = [];
+  let first = 0;
   for (const piece of pieces) {
-    for (let index = 1; index < piece.length; index++) connect(start + index - 1, start + index);
-    ends.push(start, start + piece.length - 1);
-    start += piece.length;
+    const last = first + piece.length - 1;
+    for (let index = first; index < last; index++) connect(index, index + 1);
+    pieceEnds.push(first, last);
+    first = last + 1;
   }
-  for (const end of ends) {
+  for (const end of pieceEnds) {
     for (let other = 0; other < points.length; other++) {
       if (other !== end && distance(points[end], points[other]) < MAX_JOINT_M) connect(end, other);
     }
@@ -29,6 +30,7 @@ export function traceLine(pieces: readonly Polyline[], from: PlanPoint, to: Plan
   return shortestPath(points, neighbours, nearestIndex(points, from), nearestIndex(points, to));
 }
 
+/** Finds the shortest path between two points. `neighbours` are the indices of the points connected to each point. */
 function shortestPath(points: Polyline, neighbours: readonly number[][], from: number, to: number): Polyline {
   const pathLengths = new Float64Array(points.length).fill(Infinity);
   const previous = new Int32Array(points.length).fill(-1);

@@ -1,11 +1,16 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import {
+  boundsOf,
   distancesAlong,
   nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
+  planLine,
   pointAlongPolyline,
   polylineLength,
+  rangeInclusive,
+  segmentsOf,
+  smoothstep,
 } from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
 import { codeOf, type RailPattern, stationOf } from '../network';
@@ -94,10 +99,13 @@ export function alignLine(
  * change fades out.
  */
 export function blendAround(values: number[], sample: number, value: number, plateauM: number, fadeM: number): void {
-  const reach = Math.ceil((plateauM + fadeM) / SAMPLE_M);
-  for (let index = Math.max(sample - reach, 0); index <= Math.min(sample + reach, values.length - 1); index++) {
-    const share = Math.min(Math.max((plateauM + fadeM - Math.abs(index - sample) * SAMPLE_M) / fadeM, 0), 1);
-    values[index] += (value - values[index]) * share * share * (3 - 2 * share);
+  const reachSamples = Math.ceil((plateauM + fadeM) / SAMPLE_M);
+  const first = Math.max(sample - reachSamples, 0);
+  const last = Math.min(sample + reachSamples, values.length - 1);
+  for (let index = first; index <= last; index++) {
+    const metresAway = Math.abs(index - sample) * SAMPLE_M;
+    const weight = 1 - smoothstep(plateauM, plateauM + fadeM, metresAway);
+    values[index] += (value - values[index]) * weight;
   }
 }
 
@@ -113,9 +121,13 @@ export function offsetSamples(line: Polyline, offsets: readonly number[]): Polyl
 export function movingAverage(values: readonly number[], reachM: number): number[] {
   return values.map((_, index) => {
     const reach = Math.min(Math.round(reachM / SAMPLE_M), index, values.length - 1 - index);
-    let sum = 0;
-    for (let step = -reach; step <= reach; step++) sum += values[index + step] * (reach + 1 - Math.abs(step));
-    return sum / (reach + 1) ** 2;
+    let weightedSum = 0;
+    for (let offset = -reach; offset <= reach; offset++) {
+      const weight = reach + 1 - Math.abs(offset);
+      weightedSum += values[index + offset] * weight;
+    }
+    const sumOfWeights = (reach + 1) ** 2;
+    return weightedSum / sumOfWeights;
   });
 }
 
@@ -129,11 +141,10 @@ export function findTrueRanges(flags: readonly boolean[]): [number, number][] {
   return ranges;
 }
 
+/** The unit vector to the right of the line at one of its points. */
 function rightNormalAt(line: Polyline, index: number): PlanPoint {
-  const [ax, az] = line[Math.max(index - 2, 0)];
-  const [bx, bz] = line[Math.min(index + 2, line.length - 1)];
-  const length = Math.hypot(bx - ax, bz - az);
-  return [-(bz - az) / length, (bx - ax) / length];
+  const { ux, uz } = planLine(line[Math.max(index - 2, 0)], line[Math.min(index + 2, line.length - 1)]);
+  return [-uz, ux];
 }
 
 function sampleEvenly(line: Polyline): Polyline {
@@ -163,26 +174,23 @@ type Crossing = { offset: number; tunnel: boolean };
  * nearest to that point. `offset` is their distance to the right of the point, negative to the left.
  */
 function createCrossingSearch(tracks: readonly MappedTrack[]) {
-  const cells = new Map<string, { a: PlanPoint; b: PlanPoint; tunnel: boolean }[]>();
+  type Segment = { a: PlanPoint; b: PlanPoint; tunnel: boolean };
+  const segmentsByCell = new Map<string, Segment[]>();
   const cellOf = (metres: number) => Math.floor(metres / CELL_M);
   for (const { points, level } of tracks) {
-    points.slice(1).forEach((b, index) => {
-      const a = points[index];
-      for (let x = cellOf(Math.min(a[0], b[0]) - SEARCH_M.max); x <= cellOf(Math.max(a[0], b[0]) + SEARCH_M.max); x++) {
-        for (
-          let z = cellOf(Math.min(a[1], b[1]) - SEARCH_M.max);
-          z <= cellOf(Math.max(a[1], b[1]) + SEARCH_M.max);
-          z++
-        ) {
-          const key = `${x} ${z}`;
-          if (!cells.has(key)) cells.set(key, []);
-          cells.get(key)?.push({ a, b, tunnel: level === 'tunnel' });
+    for (const [a, b] of segmentsOf(points)) {
+      const [minX, maxX, minZ, maxZ] = boundsOf([a, b], SEARCH_M.max).map(cellOf);
+      for (const x of rangeInclusive(minX, maxX)) {
+        for (const z of rangeInclusive(minZ, maxZ)) {
+          const cell = `${x} ${z}`;
+          if (!segmentsByCell.has(cell)) segmentsByCell.set(cell, []);
+          segmentsByCell.get(cell)!.push({ a, b, tunnel: level === 'tunnel' });
         }
       }
-    });
+    }
   }
   return ([x, z]: PlanPoint, [rightX, rightZ]: PlanPoint): Crossing[] => {
-    const nearestTwo = (cells.get(`${cellOf(x)} ${cellOf(z)}`) ?? [])
+    const nearestTwo = (segmentsByCell.get(`${cellOf(x)} ${cellOf(z)}`) ?? [])
       .flatMap(({ a, b, tunnel }) => {
         const [dx, dz] = [b[0] - a[0], b[1] - a[1]];
         const across = rightX * dz - rightZ * dx;
@@ -202,14 +210,15 @@ function createCrossingSearch(tracks: readonly MappedTrack[]) {
  * Returns for each sample whether it lies in a tunnel. Samples without mapped tracks are like the sample before them.
  * Tunnels shorter than `MIN_TUNNEL_M` are ignored, because they are only road bridges over the railway.
  */
-function findTunnels(crossings: readonly Crossing[][]): boolean[] {
-  let isBelow = crossings.find((found) => found.length)?.[0].tunnel ?? false;
-  const tunnel = crossings.map((found) => {
-    if (found.length) isBelow = found.some((crossing) => crossing.tunnel);
-    return isBelow;
+function findTunnels(crossingsBySample: readonly Crossing[][]): boolean[] {
+  let isUnderground = crossingsBySample.find((crossings) => crossings.length)?.[0].tunnel ?? false;
+  const undergroundSamples = crossingsBySample.map((crossings) => {
+    if (crossings.length) isUnderground = crossings.some(({ tunnel }) => tunnel);
+    return isUnderground;
   });
-  for (const [first, last] of findTrueRanges(tunnel)) {
-    if ((last - first) * SAMPLE_M < MIN_TUNNEL_M) tunnel.fill(false, first, last + 1);
+  for (const [first, last] of findTrueRanges(undergroundSamples)) {
+    const lengthM = (last - first) * SAMPLE_M;
+    if (lengthM < MIN_TUNNEL_M) undergroundSamples.fill(false, first, last + 1);
   }
-  return tunnel;
+  return undergroundSamples;
 }

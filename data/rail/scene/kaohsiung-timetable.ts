@@ -46,6 +46,7 @@ export function kaohsiungTimetable() {
   };
 }
 
+/** Codes of the line's stations that the scene shows, in running order. */
 function sceneCodesOf(line: KaohsiungLine): string[] {
   const { patterns, to } = KAOHSIUNG_LINES[line];
   const codes = patternOf(patterns[0]).stations.map(codeOf);

@@ -27,7 +27,7 @@ export const sceneCodeOf = (code: string): string => (code === 'O5' ? 'R10' : co
 const HEIGHTS_M = { tunnel: -18, orangeTunnel: -11, surface: 0.28, bridge: 5 };
 const MAX_BRIDGE_OFFSET_M = 8;
 const MIN_VIADUCT_SAMPLES = 30; // bridges with fewer samples stay at street level
-const SIMPLIFY_OPTIONS = { exactM: 0.4, maxLengthM: 400 }; // coarse, because the scene rounds the corners itself
+const SIMPLIFY_OPTIONS = { toleranceM: 0.4, maxLengthM: 400 }; // coarse, because the scene rounds the corners itself
 const AIRPORT_SECTION = { from: 'R4A', to: 'R3', overrunM: 180, halfGapM: 2.1 };
 const AIRPORT_STATION = { depth_status: 'not-surveyed', structure: { length: 130, estimated_concourse_y_m: -9 } };
 
@@ -101,12 +101,13 @@ export const kaohsiungTransit = once(() => {
 
 /** Index of the Red line's sample where it crosses the Orange line at their common station. */
 function findCrossingSample(): number {
-  const [red, orange] = sceneLines().map(({ line }) => line);
-  const platform = orange.centreLine[Number(orange.stations.get('O5'))];
-  const gaps = red.centreLine.map((point) =>
-    distance(point, platform) < 400 ? nearestPointOnPolyline(orange.centreLine, point).distance : Infinity,
-  );
-  return gaps.indexOf(Math.min(...gaps));
+  const [redLine, orangeLine] = sceneLines().map(({ line }) => line);
+  const orangeStation = orangeLine.centreLine[orangeLine.stations.get('O5')!];
+  const metresToOrangeLine = redLine.centreLine.map((point) => {
+    const isNearStation = distance(point, orangeStation) < 400;
+    return isNearStation ? nearestPointOnPolyline(orangeLine.centreLine, point).distance : Infinity;
+  });
+  return metresToOrangeLine.indexOf(Math.min(...metresToOrangeLine));
 }
 
 /** The Red line near the airport. The points of its tracks run towards R3. */

@@ -7,6 +7,7 @@ import {
   planLine,
   pointAlongPolyline,
   polylineLength,
+  range,
 } from '../../../app/src/core/plan';
 import { PIER_SPACING_M } from '../../../app/src/transit/kit/network/track-parts';
 import type { TrackRange } from '../../../app/src/transit/kit/network-data';
@@ -30,25 +31,27 @@ export type FindPiers = (line: Polyline, everyM: number, range?: TrackRange) => 
  * at least `minOffsetM` away.
  */
 export function createPierFinder(roads: readonly { points: Polyline; width: number }[], minOffsetM = 0): FindPiers {
-  const index = indexRings(
+  const roadBounds = indexRings(
     roads.map(({ points, width }) => boundsRing(boundsOf(points, width / 2 + ROAD_CLEARANCE_M))),
   );
   return (line, everyM, [from, to] = [0, polylineLength(line)]) => {
-    const isFree = (along: number) => {
+    const canStandAt = (along: number) => {
       const { point, segment } = pointAlongPolyline(line, along);
       const track = planLine(line[segment], line[segment + 1]);
-      return index.search(...point, ...point).every((roadIndex) => {
+      return roadBounds.search(...point, ...point).every((roadIndex) => {
         const { points, width } = roads[roadIndex];
         const nearest = nearestPointOnPolyline(points, point);
         if (nearest.distance > width / 2 + ROAD_CLEARANCE_M) return true;
         const road = planLine(points[nearest.segment], points[nearest.segment + 1]);
-        return nearest.distance >= minOffsetM && Math.abs(road.ux * track.ux + road.uz * track.uz) > MIN_PARALLEL_COS;
+        const isParallel = Math.abs(road.ux * track.ux + road.uz * track.uz) > MIN_PARALLEL_COS;
+        return isParallel && nearest.distance >= minOffsetM;
       });
     };
-    return Array.from({ length: Math.ceil((to - from) / everyM) }, (_, i) => {
-      const regular = from + i * everyM;
-      const candidates = SHIFTS_M.map((shift) => regular + shift).filter((along) => along >= from && along <= to);
-      return round2(candidates.find(isFree) ?? regular);
+    return range(from, to, everyM).map((regularPosition) => {
+      const positions = SHIFTS_M.map((shift) => regularPosition + shift).filter(
+        (along) => along >= from && along <= to,
+      );
+      return round2(positions.find(canStandAt) ?? regularPosition);
     });
   };
 }

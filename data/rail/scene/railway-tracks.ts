@@ -26,9 +26,9 @@ export function splitAtJunctions(tracks: readonly RailwayTrack[]): RailwayTrack[
 export function joinTracks(tracks: readonly RailwayTrack[]): RailwayTrack[] {
   const joined = new Set(tracks);
   for (const end of new Set(tracks.flatMap(endsOf))) {
-    const meeting = [...joined].filter((track) => endsOf(track).includes(end));
-    const [first, second] = meeting;
-    if (meeting.length !== 2 || first.system !== second.system || first.level !== second.level) continue;
+    const tracksAtEnd = [...joined].filter((track) => endsOf(track).includes(end));
+    const [first, second] = tracksAtEnd;
+    if (tracksAtEnd.length !== 2 || first.system !== second.system || first.level !== second.level) continue;
     const intoJoint = endsOf(first)[1] === end ? first.points : first.points.toReversed();
     const outOfJoint = endsOf(second)[0] === end ? second.points : second.points.toReversed();
     joined.delete(first);

@@ -1,4 +1,4 @@
-import { distance, type PlanPoint } from '../../../app/src/core/plan';
+import { distance, type PlanPoint, planLine } from '../../../app/src/core/plan';
 import type { MetroStation, StationStructure, TrackPoint } from '../../../app/src/transit/kit/network-data';
 import { TAIPEI_PIER_SPACING_M } from '../../../app/src/transit/taipei-metro/wenhu-line';
 import { METRO_EXIT_3 } from '../../airports/songshan/metro-exit';
@@ -139,24 +139,15 @@ function exitsOfAirportStation() {
     }));
 }
 
+/** The entrances of the tunnel through 福州山, one for each track. */
 function buildPortals(): { track: string; position: TrackPoint; outward: PlanPoint; width: number; height: number }[] {
   const { line, heights, entrance } = wenhu();
-  const [inner, outer] = line.tunnel[entrance + 1] ? [entrance + 1, entrance - 1] : [entrance - 1, entrance + 1];
-  const length = distance(line.centreLine[inner], line.centreLine[outer]);
-  const outward = roundPoint(
-    line.centreLine[outer].map((value, axis) => (value - line.centreLine[inner][axis]) / length),
-  );
-  return Object.entries({ S: 1, N: -1 }).map(([track, side]) => ({
-    track,
-    position: spacePoint(
-      offsetSamples(
-        line.centreLine,
-        line.halfGaps.map((gap) => gap * side),
-      )[entrance],
-      heights[entrance],
-    ),
-    outward,
-    width: PORTAL.width,
-    height: PORTAL.height,
-  }));
+  const [before, after] = [line.centreLine[entrance - 1], line.centreLine[entrance + 1]];
+  const outwardLine = line.tunnel[entrance + 1] ? planLine(after, before) : planLine(before, after);
+  const outward = roundPoint([outwardLine.ux, outwardLine.uz]);
+  return Object.entries({ S: 1, N: -1 }).map(([track, side]) => {
+    const trackOffsets = line.halfGaps.map((halfGap) => halfGap * side);
+    const position = spacePoint(offsetSamples(line.centreLine, trackOffsets)[entrance], heights[entrance]);
+    return { track, position, outward, width: PORTAL.width, height: PORTAL.height };
+  });
 }

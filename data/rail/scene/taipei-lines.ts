@@ -71,12 +71,12 @@ export function taipeiRegionalRail() {
 }
 
 function buildStations({ system, line: code }: RailPattern, line: Alignment, heights: readonly number[]) {
-  return [...line.stations].map(([id, at]) => ({
+  return [...line.stations].map(([id, sample]) => ({
     id,
     name: shortNameOf(`${system}:${id}`),
     line: code,
-    position: spacePoint(line.centreLine[at], heights[at]),
-    underground: line.tunnel[at],
+    position: spacePoint(line.centreLine[sample], heights[sample]),
+    underground: line.tunnel[sample],
     platform_layout: 'side',
     ...transferOf(id),
   }));

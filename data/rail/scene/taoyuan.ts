@@ -105,17 +105,16 @@ export function taoyuanMetroNetwork() {
  * shape is estimated.
  */
 function buildSidings(code: string, line: Alignment, heights: readonly number[]): MetroSiding[] {
-  const sample = Number(line.stations.get(code));
-  const reach = (SIDING.plateauM + SIDING.fadeM) / SAMPLE_M;
+  const stationSample = line.stations.get(code)!;
+  const halfLengthSamples = (SIDING.plateauM + SIDING.fadeM) / SAMPLE_M;
   const offsets = [...line.halfGaps];
-  blendAround(offsets, sample, SIDING.offsetM, SIDING.plateauM, SIDING.fadeM);
-  return Object.entries({ S: 1, N: -1 }).map(([direction, side]) => ({
-    id: `${code}-${direction}`,
-    points: offsetSamples(
-      line.centreLine,
-      offsets.map((offset) => offset * side),
-    )
-      .map((point, index) => spacePoint(point, heights[index]))
-      .slice(sample - reach, sample + reach + 1),
-  }));
+  blendAround(offsets, stationSample, SIDING.offsetM, SIDING.plateauM, SIDING.fadeM);
+  return Object.entries({ S: 1, N: -1 }).map(([track, side]) => {
+    const sideOffsets = offsets.map((offset) => offset * side);
+    const points = offsetSamples(line.centreLine, sideOffsets).map((point, index) => spacePoint(point, heights[index]));
+    return {
+      id: `${code}-${track}`,
+      points: points.slice(stationSample - halfLengthSamples, stationSample + halfLengthSamples + 1),
+    };
+  });
 }

@@ -19,17 +19,18 @@ export type Levels = { tunnelM: number; openM: number | readonly number[] };
  * entrances. A tunnel without stations only passes through a hill, so the track keeps its height there.
  */
 export function trackHeights({ centreLine, tunnel, stations }: Alignment, { tunnelM, openM }: Levels): number[] {
-  const levels = typeof openM === 'number' ? centreLine.map(() => openM) : openM;
+  const openHeights = typeof openM === 'number' ? centreLine.map(() => openM) : openM;
   const undergroundRanges = findTrueRanges(tunnel).filter(([first, last]) =>
     [...stations.values()].some((sample) => sample >= first && sample <= last),
   );
   const entrances = undergroundRanges.flat().filter((sample) => sample > 0 && sample < centreLine.length - 1);
-  const ramped = levels.map((level, index) => {
-    const rampHeight = Math.min(...entrances.map((mouth) => Math.abs(index - mouth))) * SAMPLE_M * GRADIENT;
-    const isBelow = undergroundRanges.some(([first, last]) => index >= first && index <= last);
-    return isBelow ? Math.max(tunnelM, -rampHeight) : Math.min(level, rampHeight);
+  const heightsWithRamps = openHeights.map((openHeight, sample) => {
+    const metresToEntrance = Math.min(...entrances.map((entrance) => Math.abs(sample - entrance))) * SAMPLE_M;
+    const rampHeight = metresToEntrance * GRADIENT;
+    const isUnderground = undergroundRanges.some(([first, last]) => sample >= first && sample <= last);
+    return isUnderground ? Math.max(tunnelM, -rampHeight) : Math.min(openHeight, rampHeight);
   });
-  const heights = movingAverage(ramped, RAMP_SMOOTHING_M);
+  const heights = movingAverage(heightsWithRamps, RAMP_SMOOTHING_M);
   for (const sample of stations.values())
     blendAround(heights, sample, heights[sample], LEVEL_AT_STATION.plateauM, LEVEL_AT_STATION.fadeM);
   return heights;
@@ -55,15 +56,15 @@ export function buildTrack(
   const kept = simplifySamples(samples, [...stations.values(), ...tunnels.flat(), ...visible]);
   const distances = distancesAlong(kept.map((index): PlanPoint => [samples[index][0], samples[index][2]]));
   // Rounded down, so that a range never ends beyond the track.
-  const along = (sample: number) => Math.floor(distances[kept.indexOf(sample)] * 100) / 100;
+  const metresAlong = (sample: number) => Math.floor(distances[kept.indexOf(sample)] * 100) / 100;
   return {
     id,
     points: kept.map((index) => samples[index]),
     stations: Object.fromEntries(
-      [...stations].map(([code, sample]) => [code, { distance: along(sample), position: samples[sample] }]),
+      [...stations].map(([code, sample]) => [code, { distance: metresAlong(sample), position: samples[sample] }]),
     ),
-    visible_range: [along(visible[0]), along(visible[1])],
-    tunnel_ranges: tunnels.map(([first, last]) => [along(first), along(last)]),
+    visible_range: [metresAlong(visible[0]), metresAlong(visible[1])],
+    tunnel_ranges: tunnels.map(([first, last]) => [metresAlong(first), metresAlong(last)]),
   };
 }
 
@@ -71,16 +72,17 @@ export function buildTrack(
  * Builds both tracks of a line with their points in the same order. Trains run in the order of the points on track "S",
  * and against it on track "N".
  */
-export function buildTrackPair(prefix: string, line: Alignment, heights: readonly number[], shown?: [number, number]) {
+export function buildTrackPair(
+  idPrefix: string,
+  line: Alignment,
+  heights: readonly number[],
+  visible?: [number, number],
+): BuiltTrack[] {
+  const rightOffsets = line.halfGaps;
+  const leftOffsets = line.halfGaps.map((halfGap) => -halfGap);
   return [
-    buildTrack(`${prefix}S`, line, heights, line.halfGaps, shown),
-    buildTrack(
-      `${prefix}N`,
-      line,
-      heights,
-      line.halfGaps.map((gap) => -gap),
-      shown,
-    ),
+    buildTrack(`${idPrefix}S`, line, heights, rightOffsets, visible),
+    buildTrack(`${idPrefix}N`, line, heights, leftOffsets, visible),
   ];
 }
 
@@ -91,13 +93,13 @@ export function buildTrackPair(prefix: string, line: Alignment, heights: readonl
 export function simplifySamples(
   samples: readonly TrackPoint[],
   needed: readonly number[] = [],
-  { exactM: toleranceM = TOLERANCE_M, maxLengthM = MAX_STEP_M } = {},
+  { toleranceM = TOLERANCE_M, maxLengthM = MAX_STEP_M } = {},
 ): number[] {
   const planPointAt = (index: number): PlanPoint => [samples[index][0], samples[index][2]];
   const canSkipBetween = (from: number, to: number): boolean => {
     for (let index = from + 1; index < to; index++) {
-      const height = samples[from][1] + ((samples[to][1] - samples[from][1]) * (index - from)) / (to - from);
-      if (Math.abs(samples[index][1] - height) > toleranceM) return false;
+      const interpolatedY = samples[from][1] + ((samples[to][1] - samples[from][1]) * (index - from)) / (to - from);
+      if (Math.abs(samples[index][1] - interpolatedY) > toleranceM) return false;
       if (nearestPointOnPolyline([planPointAt(from), planPointAt(to)], planPointAt(index)).distance > toleranceM)
         return false;
     }

@@ -69,8 +69,9 @@ const createRun = (trip: Trip, date: string, midnight = midnightOf(date)): Run =
  * trains run after midnight.
  */
 export function serviceDaysBetween(from: number, to: number): string[] {
-  const dates = [nextDate(dateAt(from), -1)];
-  for (const last = dateAt(to); dates[dates.length - 1] < last; ) dates.push(nextDate(dates[dates.length - 1]));
+  const dates: string[] = [];
+  const lastDate = dateAt(to);
+  for (let date = nextDate(dateAt(from), -1); date <= lastDate; date = nextDate(date)) dates.push(date);
   return dates;
 }
 
@@ -102,6 +103,7 @@ export function* iterateDepartures(
     return { date, midnight, calls, nextIndex: first < 0 ? calls.length : first };
   });
   for (;;) {
+    // The service days overlap after midnight, so the next departure can be one of either.
     let departure = Number.POSITIVE_INFINITY;
     let day = days[0];
     for (const candidate of days) {

@@ -107,8 +107,13 @@ export function metroTrip(pattern: RailPattern, calls: readonly Call[]): Omit<Tr
 /** The pattern with the fewest stations that calls at all the given ones in their order. */
 export function findPattern(patterns: readonly RailPattern[], stations: readonly string[]): RailPattern {
   const candidates = patterns.filter((pattern) => {
-    const indices = stations.map((station) => pattern.stations.indexOf(station));
-    return indices.every((stationIndex, index) => stationIndex > (index ? indices[index - 1] : -1));
+    let previousIndex = -1;
+    for (const station of stations) {
+      const index = pattern.stations.indexOf(station);
+      if (index <= previousIndex) return false;
+      previousIndex = index;
+    }
+    return true;
   });
   if (!candidates.length) throw new Error(`data/records/rail has no pattern for the trip ${stations.join(' ')}`);
   return candidates.reduce((best, pattern) => (pattern.stations.length < best.stations.length ? pattern : best));
