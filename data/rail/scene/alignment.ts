@@ -27,7 +27,7 @@ const MIN_PARALLEL_COS = 0.8;
 const CELL_M = 100;
 const HALF_GAPS_M = { min: 2.1, max: 9 }; // limits for the distance from the centre line to each track
 const MIN_TUNNEL_M = 60;
-const GUIDE_SMOOTHING_M = 15;
+const OPERATOR_LINE_SMOOTHING_M = 15;
 const OFFSET_SMOOTHING_M = 40;
 
 /** A double-track line in samples `SAMPLE_M` apart. Each list has one value for each sample. */
@@ -54,37 +54,37 @@ export function alignLine(
 ): Alignment {
   const project = projectorOf(icao);
   const codes = pattern.stations.map(codeOf);
-  const [first, last] = [from ? codes.indexOf(from) : 0, to ? codes.lastIndexOf(to) : codes.length - 1];
+  const firstStation = from ? codes.indexOf(from) : 0;
+  const lastStation = to ? codes.lastIndexOf(to) : codes.length - 1;
   const shape = pattern.shape.map(project);
   const scale = polylineLength(shape) / pattern.metres[pattern.metres.length - 1];
-  const [start, end] = [pattern.metres[first] * scale - overrunM, pattern.metres[last] * scale + overrunM];
-  const guide = smoothLine(sampleEvenly(lineBetween(shape, start, end)), GUIDE_SMOOTHING_M);
+  const startM = pattern.metres[firstStation] * scale - overrunM;
+  const endM = pattern.metres[lastStation] * scale + overrunM;
+  const operatorLine = smoothLine(sampleEvenly(lineBetween(shape, startM, endM)), OPERATOR_LINE_SMOOTHING_M);
 
-  const mapped = mappedRailOf(icao).tracks.filter(
+  const mappedTracks = mappedRailOf(icao).tracks.filter(
     ({ line, service }) => line === `${pattern.system}:${pattern.line}` && !service,
   );
-  const crossingsAt = createCrossingSearch(mapped);
-  const crossings = guide.map((point, index) => crossingsAt(point, rightNormalAt(guide, index)));
-  const pairs = crossings.map((found) => (found.length === 2 ? found.map(({ offset }) => offset) : null));
-  const offsets = movingAverage(
-    pairs.map((pair, index) => (pair ? (pair[0] + pair[1]) / 2 : (crossings[index][0]?.offset ?? 0))),
-    OFFSET_SMOOTHING_M,
-  );
-  const halfGaps = pairs.map((pair) =>
-    Math.min(Math.max(pair ? Math.abs(pair[0] - pair[1]) / 2 : 0, HALF_GAPS_M.min), HALF_GAPS_M.max),
-  );
-  const centreLine = offsetSamples(guide, offsets);
+  const findCrossings = createCrossingSearch(mappedTracks);
+  const crossings = operatorLine.map((point, index) => findCrossings(point, rightNormalAt(operatorLine, index)));
+  const centreOffsets = crossings.map(([one, other]) => (other ? (one.offset + other.offset) / 2 : (one?.offset ?? 0)));
+  const centreLine = offsetSamples(operatorLine, movingAverage(centreOffsets, OFFSET_SMOOTHING_M));
+  const halfGaps = crossings.map(([one, other]) => {
+    const halfGap = other ? Math.abs(one.offset - other.offset) / 2 : 0;
+    return Math.min(Math.max(halfGap, HALF_GAPS_M.min), HALF_GAPS_M.max);
+  });
 
   const stations = new Map<string, number>();
-  for (let stationIndex = first; stationIndex <= last; stationIndex++) {
+  for (let index = firstStation; index <= lastStation; index++) {
+    if (stations.has(codes[index])) continue;
     // Searched only near the expected position, because a circular line passes its first station twice.
-    const expected = Math.round((pattern.metres[stationIndex] * scale - start) / SAMPLE_M);
-    const searchFrom = Math.max(expected - 30, 0);
+    const expectedSample = Math.round((pattern.metres[index] * scale - startM) / SAMPLE_M);
+    const searchFrom = Math.max(expectedSample - 30, 0);
     const { segment } = nearestPointOnPolyline(
-      centreLine.slice(searchFrom, expected + 30),
-      project(stationOf(pattern.stations[stationIndex]).position),
+      centreLine.slice(searchFrom, expectedSample + 30),
+      project(stationOf(pattern.stations[index]).position),
     );
-    if (!stations.has(codes[stationIndex])) stations.set(codes[stationIndex], searchFrom + segment);
+    stations.set(codes[index], searchFrom + segment);
   }
   return {
     centreLine,
