@@ -35,11 +35,11 @@ export const CITY_CONTEXT_NOTE =
 const FLOOR_HEIGHT_M = { mapped: 3.3, addressed: 3.45 };
 const GRAND_HOTEL_M = 87;
 const UNDERGROUND = /地下|^誠品站前店$/;
-/** Landmarks that the skyline draws, but whose mapped buildings the scene does not remove by itself. */
+/** Landmarks that the skyline draws. The scene does not remove their mapped buildings by itself. */
 const SKYLINE_SITES = ['taipei-101', 'shinkong', 'taipei-station', 'twins-c1', 'twins-d1', 'nanshan-plaza'];
 /** Sites of the two office towers opposite the airport. They are newer than the map. */
 export const OFFICE_TOWER_SITES = [boundsRing([-150, -70, 922, 982]), boundsRing([-180, -92, 982, 1050])];
-/** The site of the tower that stands across a mapped alley, as a line with a width. The alley is cut there. */
+/** Site of the tower that stands across a mapped alley: a line with a width. The alley is cut off there. */
 export const ALLEY_TOWER_SITE: { points: Polyline; width: number } = {
   points: [
     [-164, 1004],
@@ -47,12 +47,12 @@ export const ALLEY_TOWER_SITE: { points: Polyline; width: number } = {
   ],
   width: 42,
 };
-/** Buildings of the map that made way for the southern carriageway of 信義路六段. */
+/** Mapped buildings that were demolished for the southern carriageway of 信義路六段. */
 const CLEARED_IDS = ['588113391', '588109980', '588110312', '588109825'];
 const OMITTED_IDS = new Set([...PLAZA_ROOF_IDS, ...CLEARED_IDS]);
 const PAVEMENT_M = 1;
 const MIN_HOUSE_WIDTH_M = 5; // minimum width of a house
-const MAX_OVERLAP_M = 1; // overlap allowed between neighbours, which share their walls
+const MAX_OVERLAP_M = 1; // overlap allowed between neighbours, because they share their walls
 /**
  * Only buildings of a minimum bulk are drawn (ground area times the square root of the height). The minimum increases
  * with the distance from the airport, and steeply near the edge of the map, so that the city has no visible border.
@@ -61,8 +61,8 @@ const MIN_BULK = { nearM: 1300, nearBulk: 120, bulkPerKm: 400, edgeM: 900, edgeF
 const OUTLINE_TOLERANCE = { nearM: 0.7, perKm: 0.5 };
 
 /**
- * The buildings of the city. None stands on `reservedAreas`, on a metro viaduct or inside a landmark, except for the
- * mapped buildings that a landmark replaces.
+ * The buildings of the city. None stands on `reservedAreas`, on a metro viaduct or inside a landmark. Mapped buildings
+ * that a landmark replaces stay in the data: the scene removes them itself.
  */
 export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly RoadSegment[]): ContextBuilding[] {
   const inCity = ({ points }: { points: Polyline }) => isWithin(points[0], CITY_BOUNDS);
@@ -112,8 +112,8 @@ export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly Roa
 }
 
 /**
- * Cuts the surveyed buildings along the streets. The survey has only boxes along its grid, some as large as a whole
- * block.
+ * Cuts the surveyed buildings along the streets, because the survey has only boxes along its grid, and some are as
+ * large as a whole block.
  */
 function cutAlongStreets(boxes: readonly MappedBuilding[], streets: readonly RoadSegment[]): MappedBuilding[] {
   const paved = streets
@@ -166,7 +166,10 @@ function createAreaSearch(areas: PolygonSet) {
   const index = indexRings(areas.map(([outline]) => outline));
   const findContaining = (point: PlanPoint) =>
     index.search(...point, ...point).find((areaIndex) => pointInPolygonSet([areas[areaIndex]], ...point)) ?? -1;
-  /** Whether the centre or a corner of a building lies in one of the areas, or a corner of an area in the building. */
+  /**
+   * Whether a building overlaps one of the areas: its centre or a corner lies in the area, or a corner of the area lies
+   * in the building.
+   */
   function overlapsAny({ points, center }: Pick<MappedBuilding, 'points' | 'center'>): boolean {
     const box = boundsOf(points);
     return index

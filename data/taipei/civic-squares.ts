@@ -11,9 +11,9 @@ import { outlinesOf, tidyRing } from './outlines';
 type SquarePlan = {
   name: string;
   extent: PlanBounds;
-  /** Key of the mapped site whose grounds the square belongs to. Without one, only its paths are drawn. */
+  /** Key of the mapped site to which the square belongs. Without it, only the square's paths are drawn. */
   grounds?: string;
-  /** Paving that the map lacks, estimated. */
+  /** Estimated paving, which the map lacks. */
   paved?: PlanBounds;
   pools?: true;
 };

@@ -13,7 +13,7 @@ import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { cutLineAt } from '../lib/lines';
 import { indexRings } from '../surroundings/land-use';
 
-// The scene raises all bridges to one deck height. Streets that touch the end of a bridge climb to it over this length.
+// Length of the ramps at the ends of a bridge, because the scene raises all bridges to the same height.
 const RAMP_M = 100;
 const MIN_FLYOVER_M = 90;
 
@@ -32,7 +32,7 @@ function createStreetLookup(streets: readonly RoadSegment[]): (point: PlanPoint)
   return (point) => byPoint.get(String(point))?.map(({ street }) => street) ?? [];
 }
 
-/** Turns bridges shorter than `MIN_FLYOVER_M` into ordinary streets: they only cross ditches. */
+/** Turns bridges shorter than `MIN_FLYOVER_M` into ordinary streets, because these only cross ditches. */
 export function convertShortBridges(streets: readonly RoadSegment[]): RoadSegment[] {
   const bridgesAt = createStreetLookup(streets.filter(({ bridge }) => bridge));
   function isShort(bridge: RoadSegment): boolean {
@@ -49,9 +49,9 @@ export function convertShortBridges(streets: readonly RoadSegment[]): RoadSegmen
 }
 
 /**
- * Turns the last `RAMP_M` of each flyover into an ordinary street, which the scene lets climb. The map shows flyovers
- * as bridges as far as the junction at their foot, so the scene would raise the whole junction. The same is done where
- * a flyover ends at a deck that the scene builds itself.
+ * Turns the last `RAMP_M` of each flyover into an ordinary street, which the scene can let climb. Otherwise the scene
+ * would raise the whole junction at the flyover's foot, because the map shows flyovers as bridges as far as there. A
+ * flyover that ends at a river bridge from `decks` also gets a ramp.
  */
 export function addFlyoverRamps(streets: readonly RoadSegment[], decks: readonly RiverBridge[]): RoadSegment[] {
   const streetsAt = createStreetLookup(streets);
@@ -67,7 +67,7 @@ export function addFlyoverRamps(streets: readonly RoadSegment[], decks: readonly
   function needsRamp(flyover: RoadSegment, end: PlanPoint): boolean {
     const others = streetsAt(end).filter((street) => street !== flyover);
     if (others.some(({ bridge }) => bridge)) return false;
-    // A single street that continues far enough is the ramp itself.
+    // If a single street continues from here and is long enough, that street climbs instead.
     const [next] = others;
     const hasRamp =
       others.length === 1 &&

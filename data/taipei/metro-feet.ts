@@ -22,7 +22,7 @@ import { songshanMetroNetwork } from '../rail/scene/songshan';
 import type { MetroBody } from '../surroundings/street-courses';
 import { metroTracks } from './terrain';
 
-const MAX_STREET_LEVEL_M = 1.5; // above the foot of walls, and below parts that cars can pass under
+const MAX_STREET_LEVEL_M = 1.5; // cars can pass under structures above this height; walls and columns begin below it
 
 const COLUMN_M = 0.7;
 const WALL_M = 0.3;
@@ -35,7 +35,7 @@ const raisedStations = once(() => {
   };
 });
 
-/** The viaducts' rows of columns and the elevated stations, as strips that streets must avoid. */
+/** Returns the viaducts' rows of columns and the elevated stations as strips that streets must avoid. */
 export function findMetroObstacles(): MetroBody[] {
   const columnRows = metroTracks().flatMap(({ points }) =>
     segmentsOf(points)
@@ -53,7 +53,7 @@ export function findMetroObstacles(): MetroBody[] {
   return [...columnRows, ...halls, ...halls.flatMap((hall, i) => findStairs(hall, stationGroundEdges()[i]))];
 }
 
-/** The stairs on both sides of a station's hall. */
+/** Returns the strips covered by the stairs on both sides of a station's hall. */
 function findStairs({ from, to, halfWidth }: MetroBody, edges: readonly { points: Polyline }[]): MetroBody[] {
   return [planLine(from, to), planLine(to, from)].flatMap((line) => {
     const feet = edges.flatMap(({ points }) => points.map(line.toLocal)).filter(([, right]) => right > halfWidth);
@@ -63,7 +63,10 @@ function findStairs({ from, to, halfWidth }: MetroBody, edges: readonly { points
   });
 }
 
-/** What the metro occupies at street level: the columns of viaducts, and the columns, walls and stairs of stations. */
+/**
+ * Returns what the metro occupies at street level: the columns of its viaducts, and the columns, walls and stairs of
+ * its stations.
+ */
 export function metroGroundOutlines(): { points: Polyline }[] {
   const columns = metroTracks()
     .flatMap((track) => buildPiersUnder(createTrackPath(track)))

@@ -16,8 +16,8 @@ import { isOnRiver } from './rivers';
 
 type Row = readonly [name: string, width: number, style: RiverBridge['style'], existing: boolean, ...source: number[]];
 
-// The bridges over the Keelung River from its mouth upstream, then those over the Tamsui upstream. Some of the map ways
-// are newer than our copy of the map.
+// The bridges over the Keelung River from its mouth upstream, then those over the Tamsui upstream. The numbers at the
+// end of each row are the ids of mapped ways. Some of these are newer than our copy of the map.
 const BRIDGES: readonly Row[] = [
   ['社子大橋', 26, 'beam', false, 241272981],
   ['百齡橋', 27, 'beam', true, 25976437],
@@ -48,14 +48,20 @@ const DAZHI: BridgeLine = {
   points: [[-820.84, -1063.13], [-824.77, -844.42], [-826.89, -779.58], [-830.16, -592.1], [-829.23, -531.7], [-832.3, -366.71]],
   water: [[-826.02, -806.28], [-828.84, -667.89]]
 };
-/** Newer than our copy of the map: estimated, from the park on one bank to the park on the other. */
+/**
+ * This bridge is newer than our copy of the map. The line is estimated: from the park on one bank to the park on the
+ * other.
+ */
 // biome-ignore format: points
 const SKYLINE_EYE: PlanPoint[] = [[1745, 1182], [1965, 1122]];
-/** For bridges whose mapped line is a slip road beside all carriageways: metres from it to the centre line. */
+/**
+ * For bridges whose mapped line is a slip road beside all carriageways: distance from that line to the bridge's centre
+ * line.
+ */
 const OFFSET_TO_CENTRE_LINE_M: Record<string, number | undefined> = { 麥帥一橋: -9.2 };
 /**
- * Minimum and maximum length of a deck beyond the river bank. It needs room for its ramp, and what lies further from
- * the water is a viaduct or a street.
+ * How far a deck may extend beyond the river bank. It needs the minimum for its ramp. Beyond the maximum, the bridge is
+ * mapped as a viaduct or a street.
  */
 const BEYOND_BANKS_M = { road: { min: 75, max: 110 }, foot: { min: 30, max: 34 } };
 
@@ -94,7 +100,8 @@ function findBanks(line: Polyline): BridgeLine['water'] {
 }
 
 /**
- * Metres from the mapped line, which is only one carriageway, to the middle between it and the farthest parallel one.
+ * Returns the distance from the mapped line to the bridge's centre line. The mapped line is only one carriageway, and
+ * the centre line lies in the middle between this one and the farthest parallel one.
  */
 function findOffsetToCentreLine(
   line: Polyline,
@@ -112,7 +119,10 @@ function findOffsetToCentreLine(
   return (Math.min(0, ...offsets) + Math.max(0, ...offsets)) / 2;
 }
 
-/** Cuts a line off `maxM` beyond the last bank, or extends it straight if it ends less than `minM` beyond. */
+/**
+ * Makes a line end between `minBeyondM` and `maxBeyondM` beyond the last river bank: cuts it off, or extends it
+ * straight.
+ */
 function adjustEnd(line: Polyline, banks: Polyline, minM: number, maxM: number): Polyline {
   const bank = Math.max(...banks.map((point) => nearestPointOnPolyline(line, point).along));
   const missing = bank + minM - polylineLength(line);

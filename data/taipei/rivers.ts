@@ -39,7 +39,10 @@ export function cityRivers(): PolygonSet {
 }
 
 const EAST_RIVER_BOUNDS: PlanBounds = [4200, 7200, 500, 1700];
-/** Points where the river east of the city meets the city's own river, from the northern bank to the southern. */
+/**
+ * First and last points of the outline below. There this part of the river meets the river within the city's bounds.
+ * From the northern bank to the southern.
+ */
 // biome-ignore format: points
 const EAST_RIVER_CONNECTION = {
   last: [[4200, 1030.23], [4200, 1135.35], [4266.65, 1122.9]],

@@ -2,8 +2,8 @@ import type { CityRoad } from '../lib/city-map';
 import { classifyRoad } from '../lib/road-classes';
 
 const ARTERIAL_NAME = /路|大道|橋/;
-// Estimated widths of Taipei's arterial roads where one line stands for both directions. They are wider than the usual
-// widths of their classes.
+// Estimated widths of Taipei's arterial roads where one line stands for both directions. They are wider than other
+// roads of their classes.
 const BOTH_WAYS_M: Record<string, number | undefined> = { trunk: 20, primary: 20, secondary: 16, tertiary: 12 };
 const CARRIAGEWAY_M = 12;
 

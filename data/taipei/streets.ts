@@ -23,7 +23,7 @@ import { addFlyoverRamps, convertShortBridges } from './flyovers';
 import { CITY_BOUNDS, distanceFromAirport, mapNumberOf } from './outlines';
 import { streetWidth } from './street-widths';
 
-/** For each class of road, the distance from the airport up to which it is drawn. Larger roads are drawn everywhere. */
+/** Maximum distance from the airport at which a road of each class is drawn. Larger roads are drawn everywhere. */
 const MAX_DISTANCE_M: Record<string, number | undefined> = {
   parking_aisle: 0,
   driveway: 900,
@@ -34,8 +34,8 @@ const MAX_DISTANCE_M: Record<string, number | undefined> = {
   unclassified: 3600,
 };
 /**
- * Longer streets are drawn further away, so that the small streets do not all end at the same distance from the
- * airport. At this length the distance is 1.7 times as large.
+ * Long streets are drawn even farther away, so that the small streets do not all end at the same distance from the
+ * airport. Streets of this length may be 1.7 times as far away.
  */
 const LONG_STREET_M = 700;
 /** Large roads are also drawn in Nangang, where the scene has a station and a bridge. */
@@ -95,8 +95,8 @@ function toSegments(road: CityRoad): RoadSegment[] {
 }
 
 /**
- * The boulevard in front of the airport has three carriageways. The map shows it as two to four lines, so it is redrawn
- * with estimated distances.
+ * The boulevard in front of the airport has three carriageways. The map shows between two and four lines there, so all
+ * are redrawn, with estimated distances between them.
  */
 const DUNHUA = { name: '敦化北路', fromZ: 960, toZ: 2420, stepM: 146, spacingM: 22, widthM: 12 };
 
@@ -117,7 +117,7 @@ function redrawDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
     points: centreLine.map(([x, z]) => roundPoint([x + side * DUNHUA.spacingM, z])),
   }));
   const isRedrawn = ([, z]: PlanPoint) => z > DUNHUA.fromZ && z < DUNHUA.toZ;
-  // The remaining part of a mapped line ends where the nearest carriageway begins, so that cars can continue.
+  // Where a mapped line is cut off, it must meet the nearest of the new carriageways, so that cars can continue.
   const ends = carriageways.flatMap(({ points }) => [points[0], points.at(-1)!]);
   const snapToCarriageway = (point: PlanPoint): PlanPoint => {
     const [nearest] = ends.toSorted((a, b) => distance(a, point) - distance(b, point));
@@ -133,14 +133,15 @@ function redrawDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
 }
 
 /**
- * The map has both carriageways of this bridge east of its pylon. The stay cables come down 10 m from the centre line.
+ * The map shows both carriageways of this bridge east of its pylon. They belong on both sides of the pylon, but within
+ * the stay cables, which end 10 m from the centre line.
  */
 const PYLON_BRIDGE = { name: '大直橋', spacingM: 12.8, widthM: 7, leadInM: 60 };
 const pylonBridge = taipeiRiverBridges.find(({ name }) => name === PYLON_BRIDGE.name)!;
 
 /**
- * Moves a carriageway of this bridge to the right of the pylon in its driving direction. Its ends stay connected to the
- * streets.
+ * Moves a carriageway of this bridge to the right of the pylon, as seen in its driving direction. Its ends stay
+ * connected to the streets.
  */
 function movePastPylon(street: RoadSegment): RoadSegment {
   const { points, name, bridge } = street;

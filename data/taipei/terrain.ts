@@ -28,14 +28,17 @@ import { CITY_BOUNDS, tidyRing } from './outlines';
 
 /** Extended north to include the summits of Yangmingshan. */
 const GRID = { bounds: [-12_000, 12_000, -15_600, 10_200] as PlanBounds, stepM: 120 };
-/** The city and the grid cells around it. Only hills that touch this area are protected. */
+/**
+ * The city and the grid cells around it. The scene flattens low hills between buildings unless they are protected, so
+ * the hills that touch this area are.
+ */
 const BUILT_UP: PlanBounds = [-6800, 5000, -6200, 6500];
 const HILL = { minM2: 15_000, reliefM: 25, toleranceM: 25 };
 const SLOPE = { radius: 120, fade: 160 };
 const CUTTING = { halfWidth: 8, approach: 80, inside: 20 };
 /**
- * The coarse grid flattens the foot of 福州山. Above the tunnel entrance the terrain is raised to this height above the
- * airport.
+ * The grid is too coarse for the foot of 福州山. Above the tunnel's entrance, the terrain is raised to this height above
+ * the airport.
  */
 const TUNNEL_HILL = { reliefM: 39, besideM: 130, behindM: 250 };
 
@@ -78,8 +81,8 @@ export function taipeiTerrain(): BasinElevation {
 }
 
 /**
- * Terraces for the landmarks on hills. Each covers all grid cells that the landmark touches, at the height of its
- * centre.
+ * Makes the ground level at landmarks on hills. Each level area covers all grid cells that the landmark touches, at the
+ * height of its centre.
  */
 function landmarkTerraces(measuredHeightAt: (point: PlanPoint) => number): { area: PlanBounds; height: number }[] {
   const { bounds, stepM } = GRID;
@@ -100,8 +103,8 @@ function landmarkTerraces(measuredHeightAt: (point: PlanPoint) => number): { are
 }
 
 /**
- * Lowers the terrain below the metro's viaducts, because slopes of the coarse grid would cover the tracks. The terrain
- * near the tunnel entrance is left as it is: it has a cutting.
+ * Lowers the terrain below the metro's viaducts, because the grid is so coarse that slopes would cover the tracks. The
+ * terrain near the tunnel's entrance stays as it is, because the scene makes a cutting there.
  */
 function lowerBelowViaducts(grid: ElevationGrid, tunnelEntrance: PlanPoint): ElevationGrid {
   const { bounds, columns, rows, step, airport_elevation } = grid;
@@ -130,7 +133,8 @@ export const metroTracks = () => [...wenhuTracks(), ...taipeiRegionalRail().trac
 const VIADUCT = { minM: 3, pointEveryM: 8, deckM: 2, fromMouthM: 300 };
 
 /**
- * Points along the metro's viaducts in the city, so close together that no street lamp is placed between two of them.
+ * Points along the metro's viaducts in the city. The scene places no street lamp close to a point, so the points are
+ * close together.
  */
 export function viaductTracks(): RoadLightingTrack[] {
   return metroTracks()
