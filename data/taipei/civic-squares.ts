@@ -52,15 +52,15 @@ export function civicSquareTable(): CivicSquare[] {
     const gardens = splitAtHoles(subtractPolygons(lawns, paths, pools)).map((ring) => [ring]);
     return {
       name,
-      paving: closeRings(paving),
-      paths: closeRings(paths),
-      gardens: closeRings(gardens),
-      pools: closeRings(pools),
+      paving: tidyAndCloseRings(paving),
+      paths: tidyAndCloseRings(paths),
+      gardens: tidyAndCloseRings(gardens),
+      pools: tidyAndCloseRings(pools),
     };
   });
 }
 
-function closeRings(polygons: PolygonSet): PolygonSet {
+function tidyAndCloseRings(polygons: PolygonSet): PolygonSet {
   const isLargeEnough = (ring: Polyline) => Math.abs(signedArea(ring)) > MIN_AREA_M2;
   return polygons
     .filter(([outline]) => isLargeEnough(outline))

@@ -33,7 +33,7 @@ function createStreetLookup(streets: readonly RoadSegment[]): (point: PlanPoint)
 }
 
 /** Turns bridges shorter than `MIN_FLYOVER_M` into ordinary streets, because these only cross ditches. */
-export function convertShortBridges(streets: readonly RoadSegment[]): RoadSegment[] {
+export function lowerShortBridges(streets: readonly RoadSegment[]): RoadSegment[] {
   const bridgesAt = createStreetLookup(streets.filter(({ bridge }) => bridge));
   function isShort(bridge: RoadSegment): boolean {
     const joined = new Set([bridge]);

@@ -104,12 +104,12 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
 
 /** All modelled landmarks, followed by the towers in the background. */
 export const taipeiLandmarkSites = once((): LandmarkSite[] => {
-  const sites = [...Object.entries(SITES).map(([id, plan]) => modelledSite(id, plan)), ...backgroundTowers()];
-  checkLandmarkSites(sites);
+  const sites = [...Object.entries(SITES).map(([id, plan]) => createModelledSite(id, plan)), ...backgroundTowers()];
+  assertLandmarksHaveModels(sites);
   return sites;
 });
 
-function modelledSite(
+function createModelledSite(
   id: string,
   { outlines: count, courtyards, removedIds = [], divide, ...fields }: SitePlan,
 ): LandmarkSite {
@@ -131,7 +131,7 @@ function modelledSite(
 }
 
 /** Throws if a site has no model in the app, because the airport page could not open then. */
-export function checkLandmarkSites(sites: readonly Pick<LandmarkSite, 'id' | 'name' | 'status'>[]): void {
+export function assertLandmarksHaveModels(sites: readonly Pick<LandmarkSite, 'id' | 'name' | 'status'>[]): void {
   const modelled = new Set<string>(MODELLED_LANDMARKS);
   const unknown = sites.find(({ id, status }) => status !== 'background-exterior' && !modelled.has(id));
   if (unknown) throw new Error(`Missing Taipei landmark model for ${unknown.id}: ${unknown.name} cannot be shipped`);

@@ -27,7 +27,7 @@ const MAX_STREET_LEVEL_M = 1.5; // cars can pass under structures above this hei
 const COLUMN_M = 0.7;
 const WALL_M = 0.3;
 
-const raisedStations = once(() => {
+const elevatedStations = once(() => {
   const { tracks, stations } = orientMetroNetwork(songshanMetroNetwork());
   return {
     trackPair: tracks.map((track) => createTrackPath(track)),
@@ -42,7 +42,7 @@ export function findMetroObstacles(): MetroBody[] {
       .filter((step) => step.every(([, y]) => y > ELEVATED_FROM_M))
       .map(([from, to]): MetroBody => ({ from: [from[0], from[2]], to: [to[0], to[2]], halfWidth: COLUMN_M })),
   );
-  const { trackPair, stations } = raisedStations();
+  const { trackPair, stations } = elevatedStations();
   const halls = stations.map((record): MetroBody => {
     const { station, length, yaw, layout } = layoutWenhuStation(record, trackPair);
     const [x, , z] = station.position;
@@ -50,11 +50,11 @@ export function findMetroObstacles(): MetroBody[] {
     const end = (side: number) => offsetPoint([x, z], ahead, (side * length) / 2);
     return { from: end(-1), to: end(1), halfWidth: layout.width / 2 + WALL_M };
   });
-  return [...columnRows, ...halls, ...halls.flatMap((hall, i) => findStairs(hall, stationGroundEdges()[i]))];
+  return [...columnRows, ...halls, ...halls.flatMap((hall, i) => findStairStrips(hall, stationGroundEdges()[i]))];
 }
 
 /** Returns the strips covered by the stairs on both sides of a station's hall. */
-function findStairs({ from, to, halfWidth }: MetroBody, edges: readonly { points: Polyline }[]): MetroBody[] {
+function findStairStrips({ from, to, halfWidth }: MetroBody, edges: readonly { points: Polyline }[]): MetroBody[] {
   return [planLine(from, to), planLine(to, from)].flatMap((line) => {
     const feet = edges.flatMap(({ points }) => points.map(line.toLocal)).filter(([, right]) => right > halfWidth);
     if (feet.length === 0) return [];
@@ -77,7 +77,7 @@ export function metroGroundOutlines(): { points: Polyline }[] {
 
 /** For each elevated station, the edges of its structure at street level. */
 const stationGroundEdges = once(() => {
-  const { trackPair, stations } = raisedStations();
+  const { trackPair, stations } = elevatedStations();
   const materials = createNetworkMaterials();
   return stations.map((station) => findStreetLevelEdges(buildWenhuStation(station, trackPair, materials)));
 });

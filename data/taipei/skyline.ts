@@ -29,7 +29,7 @@ const NOTCH_M = 2.8;
  * The outline of Taipei 101. The map shows a plain square, to which this adds two notches at each corner. The first
  * point is the tip of a corner, because the corner lights expect that.
  */
-function notchedOutline(mapped: Polyline): Polyline {
+function addCornerNotches(mapped: Polyline): Polyline {
   const frame = fitMinAreaRectangle(mapped);
   const half = Math.min(frame.width, frame.depth) / 2;
   const corner = [
@@ -68,7 +68,7 @@ export function grandHotelOutline(): Polyline {
 /** The tall buildings that the skyline draws individually. */
 export function taipeiSkylineRecords(): CityLandmarkRecord[] {
   const [mappedTower, mall, wing] = outlinesOf('taipei-101').map(({ points }) => points);
-  const tower = notchedOutline(mappedTower);
+  const tower = addCornerNotches(mappedTower);
   // The heights of the mall and its glass roofs are estimates.
   const atrium = clipToBox(wing, ATRIUM_101);
   const podium = [

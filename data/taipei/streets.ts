@@ -19,7 +19,7 @@ import { roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
 import { indexRings } from '../surroundings/land-use';
 import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
-import { addFlyoverRamps, convertShortBridges } from './flyovers';
+import { addFlyoverRamps, lowerShortBridges } from './flyovers';
 import { CITY_BOUNDS, distanceFromAirport, mapNumberOf } from './outlines';
 import { streetWidth } from './street-widths';
 
@@ -49,10 +49,10 @@ const MIN_REMNANT_M = 12;
  */
 export function taipeiStreets(reservedAreas: PolygonSet): RoadSegment[] {
   const decks = taipeiRiverBridges.filter(({ existing }) => !existing);
-  let streets = readCityRoads('RCSS').filter(isDrawn).flatMap(toSegments);
+  let streets = readCityRoads('RCSS').filter(shouldDraw).flatMap(toSegments);
   streets = cutAtAreas(redrawDunhua(streets).map(movePastPylon), reservedAreas);
   for (const deck of decks) streets = removeMappedDeck(streets, deck);
-  streets = addFlyoverRamps(convertShortBridges(streets), decks);
+  streets = addFlyoverRamps(lowerShortBridges(streets), decks);
   streets.push(...decks.flatMap((deck) => createDeckApproaches(deck, streets)));
   const isJunction = createJunctionTest(streets);
   return streets.map((street) => {
@@ -67,7 +67,7 @@ export function taipeiStreets(reservedAreas: PolygonSet): RoadSegment[] {
   });
 }
 
-function isDrawn(road: CityRoad): boolean {
+function shouldDraw(road: CityRoad): boolean {
   if (road.level === 'tunnel' || !classifyRoad(road)) return false;
   const maxDistance = MAX_DISTANCE_M[road.service ?? ''] ?? MAX_DISTANCE_M[road.kind];
   if (maxDistance === undefined) return true;

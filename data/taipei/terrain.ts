@@ -47,7 +47,7 @@ export function taipeiTerrain(): BasinElevation {
   const measuredHeightAt = createHeightLookup('RCSS');
   const airport_elevation = round2(measuredHeightAt([0, 0]));
   const isHill = (height: number) => height - airport_elevation > HILL.reliefM;
-  const terraces = landmarkTerraces(measuredHeightAt).filter(({ height }) => isHill(height));
+  const terraces = levelLandmarkSites(measuredHeightAt).filter(({ height }) => isHill(height));
   const portal: RailPortalCutting = { ...fuzhouPortal(), ...CUTTING };
   const [entranceX, entranceZ] = portal.center;
   const tunnelHillArea: PlanBounds = [
@@ -84,7 +84,7 @@ export function taipeiTerrain(): BasinElevation {
  * Makes the ground level at landmarks on hills. Each level area covers all grid cells that the landmark touches, at the
  * height of its centre.
  */
-function landmarkTerraces(measuredHeightAt: (point: PlanPoint) => number): { area: PlanBounds; height: number }[] {
+function levelLandmarkSites(measuredHeightAt: (point: PlanPoint) => number): { area: PlanBounds; height: number }[] {
   const { bounds, stepM } = GRID;
   const toGrid = (value: number, from: number, round: (cells: number) => number) =>
     from + round((value - from) / stepM) * stepM;
