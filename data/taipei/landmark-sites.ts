@@ -111,22 +111,22 @@ export const taipeiLandmarkSites = once((): LandmarkSite[] => {
 
 function createModelledSite(
   id: string,
-  { outlines: count, courtyards, removedIds = [], divide, ...fields }: SitePlan,
+  { outlines: outlineCount, courtyards, removedIds = [], divide, ...fields }: SitePlan,
 ): LandmarkSite {
-  const outlines = outlinesOf(id).slice(0, count);
+  const outlines = outlinesOf(id).slice(0, outlineCount);
   const [{ name, holes = [], estimate }] = outlines;
-  const mapped = outlines.map(({ points }) => points);
-  const parts = (divide?.(mapped) ?? mapped).map((ring) => tidyRing(ring));
-  const fitted = fittedOutlines(id, parts, fields.facing);
+  const mappedRings = outlines.map(({ points }) => points);
+  const parts = (divide?.(mappedRings) ?? mappedRings).map((ring) => tidyRing(ring));
+  const redrawnParts = fittedOutlines(id, parts, fields.facing);
   return {
     id,
     name,
     status: 'illustrated-exterior',
     ...fields,
-    rings: fitted?.map((ring) => tidyRing(ring)) ?? parts,
+    rings: redrawnParts?.map((ring) => tidyRing(ring)) ?? parts,
     holes: courtyards ? holes.map((ring) => tidyRing(ring)) : [],
     sourceIds: [...mapNumbersOf(outlines), ...removedIds],
-    ...((divide || fitted || estimate) && { estimate: true }),
+    ...((divide || redrawnParts || estimate) && { estimate: true }),
   };
 }
 

@@ -39,27 +39,35 @@ const elevatedStations = once(() => {
 export function findMetroObstacles(): MetroBody[] {
   const columnRows = metroTracks().flatMap(({ points }) =>
     segmentsOf(points)
-      .filter((step) => step.every(([, y]) => y > ELEVATED_FROM_M))
+      .filter((segment) => segment.every(([, y]) => y > ELEVATED_FROM_M))
       .map(([from, to]): MetroBody => ({ from: [from[0], from[2]], to: [to[0], to[2]], halfWidth: COLUMN_M })),
   );
   const { trackPair, stations } = elevatedStations();
   const halls = stations.map((record): MetroBody => {
     const { station, length, yaw, layout } = layoutWenhuStation(record, trackPair);
     const [x, , z] = station.position;
-    const ahead: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
-    const end = (side: number) => offsetPoint([x, z], ahead, (side * length) / 2);
-    return { from: end(-1), to: end(1), halfWidth: layout.width / 2 + WALL_M };
+    const direction: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
+    return {
+      from: offsetPoint([x, z], direction, -length / 2),
+      to: offsetPoint([x, z], direction, length / 2),
+      halfWidth: layout.width / 2 + WALL_M,
+    };
   });
-  return [...columnRows, ...halls, ...halls.flatMap((hall, i) => findStairStrips(hall, stationGroundEdges()[i]))];
+  const stairs = halls.flatMap((hall, i) => findStairStrips(hall, stationGroundEdges()[i]));
+  return [...columnRows, ...halls, ...stairs];
 }
 
 /** Returns the strips covered by the stairs on both sides of a station's hall. */
 function findStairStrips({ from, to, halfWidth }: MetroBody, edges: readonly { points: Polyline }[]): MetroBody[] {
-  return [planLine(from, to), planLine(to, from)].flatMap((line) => {
-    const feet = edges.flatMap(({ points }) => points.map(line.toLocal)).filter(([, right]) => right > halfWidth);
-    if (feet.length === 0) return [];
-    const [first, last, , max] = boundsOf(feet);
-    return [{ from: line.toWorld(first), to: line.toWorld(last), halfWidth: max + WALL_M, isOneSided: true }];
+  // Each direction along the hall finds the stairs to its right.
+  return [planLine(from, to), planLine(to, from)].flatMap((hall) => {
+    const points = edges.flatMap((edge) => edge.points.map(hall.toLocal)); // [along, right]
+    const stairPoints = points.filter(([, right]) => right > halfWidth);
+    if (stairPoints.length === 0) return [];
+    const [minAlong, maxAlong, , maxRight] = boundsOf(stairPoints);
+    return [
+      { from: hall.toWorld(minAlong), to: hall.toWorld(maxAlong), halfWidth: maxRight + WALL_M, isOneSided: true },
+    ];
   });
 }
 
@@ -88,12 +96,12 @@ function findStreetLevelEdges(station: Object3D): { points: Polyline }[] {
   station.traverse((part) => {
     if (!(part instanceof Mesh) || part.name !== 'station-structure') return;
     const { index, attributes } = part.geometry;
-    const corners = Array.from({ length: (index ?? attributes.position).count }, (_, i) =>
+    const triangleCorners = Array.from({ length: (index ?? attributes.position).count }, (_, i) =>
       new Vector3().fromBufferAttribute(attributes.position, index?.getX(i) ?? i).applyMatrix4(part.matrixWorld),
     );
-    for (let i = 0; i < corners.length; i += 3) {
-      const feet = corners.slice(i, i + 3).filter(({ y }) => y < MAX_STREET_LEVEL_M);
-      if (feet.length > 1) edges.push({ points: feet.map(({ x, z }): PlanPoint => [x, z]) });
+    for (let i = 0; i < triangleCorners.length; i += 3) {
+      const lowCorners = triangleCorners.slice(i, i + 3).filter(({ y }) => y < MAX_STREET_LEVEL_M);
+      if (lowCorners.length > 1) edges.push({ points: lowCorners.map(({ x, z }): PlanPoint => [x, z]) });
     }
   });
   return edges;

@@ -7,6 +7,7 @@ import {
   offsetPolyline,
   type PlanPoint,
   type Polyline,
+  planLine,
   polylineLength,
 } from '../../app/src/core/plan';
 import { type CityRoad, readCityRoads, readTaipeiRiverBridges } from '../lib/city-map';
@@ -80,9 +81,9 @@ export function riverBridgeTable(): RiverBridge[] {
     const line = offsetPolyline(simplifyLine(bridge.points, 0.9), offset).map(roundPoint);
     const { min, max } = width > 6 ? BEYOND_BANKS_M.road : BEYOND_BANKS_M.foot;
     const [firstBank, secondBank] = bridge.banks.map((bank) => roundPoint(nearestPointOnPolyline(line, bank).point));
-    const trimEnd = (points: Polyline) =>
-      adjustEnd(points, [firstBank, secondBank], existing ? 0 : min, max).toReversed();
-    return { points: trimEnd(trimEnd(line)), water: [firstBank, secondBank] };
+    const fitEnd = (points: Polyline) => fitEndBeyondBanks(points, [firstBank, secondBank], existing ? 0 : min, max);
+    const fitBothEnds = fitEnd(fitEnd(line).toReversed()).toReversed();
+    return { points: fitBothEnds, water: [firstBank, secondBank] };
   }
   return BRIDGES.map(([name, width, style, existing, ...source]) => ({
     name,
@@ -94,9 +95,12 @@ export function riverBridgeTable(): RiverBridge[] {
   }));
 }
 
+/** Returns the points at which a line reaches and leaves the river. */
 function findBanks(line: Polyline): BridgeLine['water'] {
-  const onLand = uncoveredPieces(line, isOnRiver);
-  return [onLand[0].at(-1)!, onLand.at(-1)![0]];
+  const piecesOnLand = uncoveredPieces(line, isOnRiver);
+  const firstBank = piecesOnLand[0].at(-1)!;
+  const secondBank = piecesOnLand.at(-1)![0];
+  return [firstBank, secondBank];
 }
 
 /**
@@ -110,23 +114,25 @@ function findOffsetToCentreLine(
   width: number,
 ): number {
   const { point: middle, along } = nearestPointOnPolyline(line, midpoint(banks[0], banks[1]));
-  const ahead = cutLineAt(line, along + 10)[0].at(-1)!;
-  const [dx, dz] = [0, 1].map((axis) => (ahead[axis] - middle[axis]) / distance(ahead, middle));
-  const offsets = carriageways
+  const pointAhead = cutLineAt(line, along + 10)[0].at(-1)!;
+  const directionAtMiddle = planLine(middle, pointAhead);
+  const carriagewayOffsets = carriageways
     .map(({ points }) => nearestPointOnPolyline(points, middle))
     .filter((nearest) => nearest.distance < width)
-    .map(({ point }) => (point[1] - middle[1]) * dx - (point[0] - middle[0]) * dz);
-  return (Math.min(0, ...offsets) + Math.max(0, ...offsets)) / 2;
+    .map(({ point }) => directionAtMiddle.toLocal(point)[1]);
+  const [leftmost, rightmost] = [Math.min(0, ...carriagewayOffsets), Math.max(0, ...carriagewayOffsets)];
+  return (leftmost + rightmost) / 2;
 }
 
 /**
  * Makes a line end between `minBeyondM` and `maxBeyondM` beyond the last river bank: cuts it off, or extends it
  * straight.
  */
-function adjustEnd(line: Polyline, banks: Polyline, minM: number, maxM: number): Polyline {
-  const bank = Math.max(...banks.map((point) => nearestPointOnPolyline(line, point).along));
-  const missing = bank + minM - polylineLength(line);
-  if (missing < 1) return cutLineAt(line, bank + maxM)[0];
-  const [before, last] = line.slice(-2);
-  return [...line, roundPoint(lerpPlanPoint(before, last, 1 + missing / distance(before, last)))];
+function fitEndBeyondBanks(line: Polyline, banks: Polyline, minBeyondM: number, maxBeyondM: number): Polyline {
+  const lastBankM = Math.max(...banks.map((bank) => nearestPointOnPolyline(line, bank).along));
+  const missingM = lastBankM + minBeyondM - polylineLength(line);
+  if (missingM < 1) return cutLineAt(line, lastBankM + maxBeyondM)[0];
+  const [secondLast, last] = line.slice(-2);
+  const newEnd = lerpPlanPoint(secondLast, last, 1 + missingM / distance(secondLast, last));
+  return [...line, roundPoint(newEnd)];
 }

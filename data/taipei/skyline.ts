@@ -31,19 +31,18 @@ const NOTCH_M = 2.8;
  */
 function addCornerNotches(mapped: Polyline): Polyline {
   const frame = fitMinAreaRectangle(mapped);
-  const half = Math.min(frame.width, frame.depth) / 2;
-  const corner = [
+  const halfWidth = Math.min(frame.width, frame.depth) / 2;
+  const cornerSteps = [
     [0, 2],
     [1, 2],
     [1, 1],
     [2, 1],
     [2, 0],
-  ].map(([x, z]): PlanPoint => [half - x * NOTCH_M, half - z * NOTCH_M]);
-  const ring = [0, 1, 2, 3].flatMap((quarter) =>
-    corner.map((point) =>
-      roundPoint([...pointToWorld({ ...frame, angle: frame.angle + (quarter * Math.PI) / 2 }, point)]),
-    ),
-  );
+  ].map(([x, z]): PlanPoint => [halfWidth - x * NOTCH_M, halfWidth - z * NOTCH_M]);
+  const ring = [0, 1, 2, 3].flatMap((quarterTurns) => {
+    const turnedFrame = { ...frame, angle: frame.angle + (quarterTurns * Math.PI) / 2 };
+    return cornerSteps.map((point) => roundPoint(pointToWorld(turnedFrame, point)));
+  });
   return [...ring.slice(2), ...ring.slice(0, 2)];
 }
 
@@ -137,12 +136,14 @@ export function shinkongSlabTable(): ShinkongSlabs {
   const parts = SHINKONG_TIERS.map(([top, width, depth], index) => {
     const isShaft = depth <= SHAFT_DEPTH_M;
     const shape = isShaft ? shaft : clipToBox(mapped, [minX, maxX, north, north + depth]);
-    const [left, right, front, back] = boundsOf(shape);
-    const from: PlanPoint = [centre[0] - width / 2, isShaft ? centre[1] - depth / 2 : north];
+    // Scales the shape to the tier's size.
+    const [shapeMinX, shapeMaxX, shapeMinZ, shapeMaxZ] = boundsOf(shape);
+    const tierMinX = centre[0] - width / 2;
+    const tierMinZ = isShaft ? centre[1] - depth / 2 : north;
     const points = shape.map(
       ([x, z]): PlanPoint => [
-        from[0] + ((x - left) * width) / (right - left),
-        from[1] + ((z - front) * depth) / (back - front),
+        tierMinX + ((x - shapeMinX) * width) / (shapeMaxX - shapeMinX),
+        tierMinZ + ((z - shapeMinZ) * depth) / (shapeMaxZ - shapeMinZ),
       ],
     );
     return { base: SHINKONG_TIERS[index - 1]?.[0] ?? 0, top, points: tidyRing(points, 0.02), holes: [] };

@@ -114,10 +114,12 @@ export function stationPlazaTable(): StationPlazas {
   };
 }
 
+/** Returns every second square of a checkerboard on the paving. */
 function cutCheckerboard(paving: PolygonSet): PolygonSet {
-  const cells = (from: number, to: number) => range(Math.floor(from / CHECKER_SIZE_M), to / CHECKER_SIZE_M, 1);
-  return cells(EXTENT[0], EXTENT[1]).flatMap((column) =>
-    cells(EXTENT[2], EXTENT[3])
+  const [minX, maxX, minZ, maxZ] = EXTENT;
+  const indicesBetween = (from: number, to: number) => range(Math.floor(from / CHECKER_SIZE_M), to / CHECKER_SIZE_M, 1);
+  return indicesBetween(minX, maxX).flatMap((column) =>
+    indicesBetween(minZ, maxZ)
       .filter((row) => (column + row) % 2 === 0)
       .flatMap((row) => {
         const [x, z] = [column * CHECKER_SIZE_M, row * CHECKER_SIZE_M];

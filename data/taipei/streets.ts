@@ -147,57 +147,60 @@ function movePastPylon(street: RoadSegment): RoadSegment {
   const { points, name, bridge } = street;
   const length = polylineLength(pylonBridge.points);
   if (!bridge || name !== PYLON_BRIDGE.name || polylineLength(points) < length) return street;
-  const isAlong = nearestPointOnPolyline(pylonBridge.points, points[0]).along < length / 2;
-  const ahead = isAlong ? pylonBridge.points : pylonBridge.points.toReversed();
-  const [, rest] = cutLineAt(ahead, PYLON_BRIDGE.leadInM);
-  const [beside] = cutLineAt(offsetPolyline(rest, PYLON_BRIDGE.spacingM / 2), length - 2 * PYLON_BRIDGE.leadInM);
-  return { ...street, width: PYLON_BRIDGE.widthM, points: [points[0], ...beside.map(roundPoint), points.at(-1)!] };
+  const startsAtBridgeStart = nearestPointOnPolyline(pylonBridge.points, points[0]).along < length / 2;
+  const centreLine = startsAtBridgeStart ? pylonBridge.points : pylonBridge.points.toReversed();
+  const [, afterLeadIn] = cutLineAt(centreLine, PYLON_BRIDGE.leadInM);
+  const rightOfPylon = offsetPolyline(afterLeadIn, PYLON_BRIDGE.spacingM / 2);
+  const [carriageway] = cutLineAt(rightOfPylon, length - 2 * PYLON_BRIDGE.leadInM);
+  return { ...street, width: PYLON_BRIDGE.widthM, points: [points[0], ...carriageway.map(roundPoint), points.at(-1)!] };
 }
 
+/** Removes the parts of streets that lie in these areas, and short remnants beside them. */
 function cutAtAreas(
   streets: readonly RoadSegment[],
   areas: PolygonSet,
   shouldCut = (_: RoadSegment) => true,
 ): RoadSegment[] {
-  const index = indexRings(areas.map(([outline]) => outline));
+  const areaSearch = indexRings(areas.map(([outline]) => outline));
   return streets.flatMap((street) => {
     const [minX, maxX, minZ, maxZ] = boundsOf(street.points);
-    const nearbyAreas = index.search(minX, minZ, maxX, maxZ).map((found) => areas[found]);
+    const nearbyAreas = areaSearch.search(minX, minZ, maxX, maxZ).map((index) => areas[index]);
     if (nearbyAreas.length === 0 || !shouldCut(street)) return [street];
-    const pieces = uncoveredPieces(street.points, (point) => pointInPolygonSet(nearbyAreas, ...point));
-    const isWhole = pieces.length === 1 && String(pieces[0]) === String(street.points);
-    return pieces
-      .filter((points) => isWhole || polylineLength(points) > MIN_REMNANT_M)
+    const remainingPieces = uncoveredPieces(street.points, (point) => pointInPolygonSet(nearbyAreas, ...point));
+    const isUncut = remainingPieces.length === 1 && String(remainingPieces[0]) === String(street.points);
+    return remainingPieces
+      .filter((points) => isUncut || polylineLength(points) > MIN_REMNANT_M)
       .map((points) => ({ ...street, points }));
   });
 }
 
 /** Removes the mapped carriageways of a bridge whose deck the scene builds itself. Streets that cross below it stay. */
 function removeMappedDeck(streets: readonly RoadSegment[], { points, width, water }: RiverBridge): RoadSegment[] {
-  const corridor = bufferLines([{ points, width: 2 * width }]);
-  const area = boundsOf(offsetPolygons(corridor, 300)[0][0]);
-  const runsAlong = (street: RoadSegment) => {
-    if (!street.points.some((point) => isWithin(point, area)) && !street.bridge) return false;
-    const inside = uncoveredPieces(street.points, (point) => !pointInPolygonSet([corridor[0]], ...point));
-    const positionsAlong = inside.flat().map((point) => nearestPointOnPolyline(points, point).along);
-    const coveredLength = Math.max(...positionsAlong) - Math.min(...positionsAlong);
-    const length = inside.reduce((sum, piece) => sum + polylineLength(piece), 0);
-    return (
-      coveredLength > 0.85 * length &&
-      (street.bridge === true || water.some((bank) => nearestPointOnPolyline(street.points, bank).distance < width))
-    );
+  const deckArea = bufferLines([{ points, width: 2 * width }]);
+  const surroundings = boundsOf(offsetPolygons(deckArea, 300)[0][0]);
+  const isCarriagewayOfBridge = (street: RoadSegment) => {
+    if (!street.bridge && !street.points.some((point) => isWithin(point, surroundings))) return false;
+    const piecesOnDeck = uncoveredPieces(street.points, (point) => !pointInPolygonSet([deckArea[0]], ...point));
+    const lengthOnDeck = piecesOnDeck.reduce((sum, piece) => sum + polylineLength(piece), 0);
+    const positionsAlongDeck = piecesOnDeck.flat().map((point) => nearestPointOnPolyline(points, point).along);
+    const progressAlongDeck = Math.max(...positionsAlongDeck) - Math.min(...positionsAlongDeck);
+    const isParallel = progressAlongDeck > 0.85 * lengthOnDeck;
+    const reachesBank = () => water.some((bank) => nearestPointOnPolyline(street.points, bank).distance < width);
+    return isParallel && (street.bridge === true || reachesBank());
   };
-  return cutAtAreas(streets, corridor, runsAlong);
+  return cutAtAreas(streets, deckArea, isCarriagewayOfBridge);
 }
 
 /** Adds an estimated street from the end of a deck to the nearest mapped street, if none reaches the deck. */
 function createDeckApproaches({ points, width }: RiverBridge, streets: readonly RoadSegment[]): RoadSegment[] {
-  const ground = streets.filter(({ bridge }) => !bridge);
-  return [points[0], points.at(-1)!].flatMap((end) => {
-    const nearest = ground
-      .map((street) => nearestPointOnPolyline(street.points, end))
+  const groundStreets = streets.filter(({ bridge }) => !bridge);
+  return [points[0], points.at(-1)!].flatMap((deckEnd) => {
+    const nearest = groundStreets
+      .map((street) => nearestPointOnPolyline(street.points, deckEnd))
       .reduce((best, candidate) => (candidate.distance < best.distance ? candidate : best));
-    if (nearest.distance < width / 2 + 2) return [];
-    return [{ points: [roundPoint(end), roundPoint(nearest.point)], highway: 'service', width: Math.min(width, 12) }];
+    const isConnected = nearest.distance < width / 2 + 2;
+    if (isConnected) return [];
+    const approach = [roundPoint(deckEnd), roundPoint(nearest.point)];
+    return [{ points: approach, highway: 'service', width: Math.min(width, 12) }];
   });
 }

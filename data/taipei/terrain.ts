@@ -12,6 +12,8 @@ import {
   type PlanBounds,
   type PlanPoint,
   type Polyline,
+  range,
+  segmentsOf,
   signedArea,
 } from '../../app/src/core/plan';
 import { type ElevationGrid, heightOnTriangles } from '../../app/src/scene/blocks/geometry/height-grid';
@@ -85,17 +87,18 @@ export function taipeiTerrain(): BasinElevation {
  * height of its centre.
  */
 function levelLandmarkSites(measuredHeightAt: (point: PlanPoint) => number): { area: PlanBounds; height: number }[] {
-  const { bounds, stepM } = GRID;
-  const toGrid = (value: number, from: number, round: (cells: number) => number) =>
-    from + round((value - from) / stepM) * stepM;
+  const { stepM } = GRID;
+  const [gridX, , gridZ] = GRID.bounds;
+  const snapToGrid = (value: number, gridStart: number, round: (cells: number) => number) =>
+    gridStart + round((value - gridStart) / stepM) * stepM;
   return taipeiLandmarkSites().map(({ rings }) => {
     const [minX, maxX, minZ, maxZ] = boundsOf(rings.flat());
     return {
       area: [
-        toGrid(minX, bounds[0], Math.floor),
-        toGrid(maxX, bounds[0], Math.ceil),
-        toGrid(minZ, bounds[2], Math.floor),
-        toGrid(maxZ, bounds[2], Math.ceil),
+        snapToGrid(minX, gridX, Math.floor),
+        snapToGrid(maxX, gridX, Math.ceil),
+        snapToGrid(minZ, gridZ, Math.floor),
+        snapToGrid(maxZ, gridZ, Math.ceil),
       ],
       height: measuredHeightAt([(minX + maxX) / 2, (minZ + maxZ) / 2]),
     };
@@ -113,24 +116,21 @@ function lowerBelowViaducts(grid: ElevationGrid, tunnelEntrance: PlanPoint): Ele
   for (const { points, distances, tunnel_ranges } of metroTracks().map(createTrackPath)) {
     for (const [i, [x, y, z]] of points.entries()) {
       const isInTunnel = tunnel_ranges.some(([from, to]) => distances[i] >= from && distances[i] <= to);
-      const ground = heightOnTriangles(grid.heights, { left, top, step, columns, rows }, x, z) - airport_elevation;
-      if (
-        isInTunnel ||
-        distance(tunnelEntrance, [x, z]) < VIADUCT.fromMouthM ||
-        y <= VIADUCT.minM ||
-        !(ground > y - VIADUCT.deckM)
-      )
-        continue;
-      const first = Math.floor((z - top) / step) * columns + Math.floor((x - left) / step);
-      for (const corner of [first, first + 1, first + columns, first + columns + 1])
-        heights[corner] = Math.min(heights[corner], round2(airport_elevation + y - VIADUCT.deckM));
+      const isNearTunnelEntrance = distance(tunnelEntrance, [x, z]) < VIADUCT.minFromTunnelM;
+      const deckY = y - VIADUCT.deckM;
+      const groundY = heightOnTriangles(grid.heights, { left, top, step, columns, rows }, x, z) - airport_elevation;
+      if (isInTunnel || isNearTunnelEntrance || y <= VIADUCT.minM || !(groundY > deckY)) continue;
+      const cellCorner = Math.floor((z - top) / step) * columns + Math.floor((x - left) / step);
+      for (const corner of [cellCorner, cellCorner + 1, cellCorner + columns, cellCorner + columns + 1])
+        heights[corner] = Math.min(heights[corner], round2(airport_elevation + deckY));
     }
   }
   return { ...grid, heights };
 }
 
 export const metroTracks = () => [...wenhuTracks(), ...taipeiRegionalRail().tracks];
-const VIADUCT = { minM: 3, pointEveryM: 8, deckM: 2, fromMouthM: 300 };
+// Tracks are on a viaduct if they lie higher than `minM`. The deck below them is `deckM` thick.
+const VIADUCT = { minM: 3, pointEveryM: 8, deckM: 2, minFromTunnelM: 300 };
 
 /**
  * Points along the metro's viaducts in the city. The scene places no street lamp close to a point, so the points are
@@ -139,13 +139,15 @@ const VIADUCT = { minM: 3, pointEveryM: 8, deckM: 2, fromMouthM: 300 };
 export function viaductTracks(): RoadLightingTrack[] {
   return metroTracks()
     .map(({ points }) => ({
-      points: points.slice(1).flatMap((to, i) => {
-        const from = points[i];
+      points: segmentsOf(points).flatMap(([from, to]) => {
         if (from[1] <= VIADUCT.minM || !isWithin([from[0], from[2]], CITY_BOUNDS)) return [];
-        const count = Math.ceil(distance([from[0], from[2]], [to[0], to[2]]) / VIADUCT.pointEveryM);
-        return Array.from({ length: count }, (_, k) => {
-          const [x, y, z] = from.map((value, axis) => Math.round((value + ((to[axis] - value) * k) / count) * 10) / 10);
-          return [x, y, z] as const;
+        const pieces = Math.ceil(distance([from[0], from[2]], [to[0], to[2]]) / VIADUCT.pointEveryM);
+        return range(0, pieces, 1).map((piece) => {
+          const interpolate = (axis: 0 | 1 | 2) => {
+            const value = from[axis] + ((to[axis] - from[axis]) * piece) / pieces;
+            return Math.round(value * 10) / 10;
+          };
+          return [interpolate(0), interpolate(1), interpolate(2)] as const;
         });
       }),
     }))
