@@ -11,8 +11,8 @@ const drawSymbol = (colour: string, water = colour) => `
   <path d="M12 91Q19 81 27 72" stroke="${colour}" stroke-width="3.6" fill="none" stroke-linecap="round"/>
   <path d="${BAY}" stroke="${water}" stroke-width="4.4" fill="none" stroke-linecap="round"/>`;
 
-// The app's name, drawn with lines of equal width. Letters consist of circles with radius R on the baseline at y = 0. y
-// increases downwards.
+// The app's name, drawn with lines of equal width. Letters stand on the baseline at y = 0 and consist of circles with
+// radius R. y increases downwards.
 const R = 100;
 const LINE = 40;
 const GAP = 80;

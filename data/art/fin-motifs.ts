@@ -1,8 +1,8 @@
-// Simple motifs for the fins of aircraft, in a box of 100 × 80. The fin's leading edge runs from (2, 78) to (60, 10),
-// and its centre is at (62, 39). None of the motifs is an airline's own logo.
+// Simple motifs for the tail fins of aircraft, as SVG elements in a box of 100 × 80. The fin's leading edge runs from
+// (2, 78) to (60, 10), and its centre is at (62, 39). None of the motifs is an airline's own logo.
 
 const MIDDLE = [62, 39] as const;
-const LEAN_DEG = 49.5; // angle of the leading edge
+const LEAN_DEG = 49.5; // angle between the fin's leading edge and the horizontal
 
 const drawPath = (d: string, fill: string) => `<path d="${d}" fill="${fill}"/>`;
 const drawLine = (d: string, colour: string, width: number) =>
@@ -10,7 +10,7 @@ const drawLine = (d: string, colour: string, width: number) =>
 const rotateAroundCentre = (degrees: number, inner: string) =>
   `<g transform="translate(${MIDDLE.join(' ')}) rotate(${degrees})">${inner}</g>`;
 
-/** Stripes parallel to the leading edge, the rearmost first. */
+/** Stripes parallel to the fin's leading edge. The first colour is the rearmost stripe. */
 function bands(...colours: string[]): string {
   const stripes = colours.map(
     (colour, i) => `<rect x="-70" y="${16 - i * 12}" width="140" height="7.5" fill="${colour}"/>`,
@@ -85,7 +85,7 @@ function fan(...colours: string[]): string {
     .join('');
 }
 
-/** A gliding bird. */
+/** A gliding bird, seen from the side. */
 function glider(colour: string): string {
   return drawPath('M26 50Q46 28 60 42Q70 22 95 16Q80 28 72 46Q66 58 56 56Q48 44 26 50Z', colour);
 }
@@ -104,7 +104,7 @@ function facets(...[first = '', second = first, third = second]: string[]): stri
   );
 }
 
-/** A ring with an arrowhead that climbs through it. */
+/** A ring and an arrowhead that flies up through it. */
 function ascent(ring: string, dart: string): string {
   const circle = `<circle r="18" fill="none" stroke="${ring}" stroke-width="3.6"/>`;
   return rotateAroundCentre(0, circle) + drawPath('M46 51 80 24 64 50 60 42Z', dart);

@@ -2,7 +2,7 @@ import { CylinderGeometry, LatheGeometry, Mesh, MeshStandardMaterial, SphereGeom
 import type { AircraftModel } from '../../../app/src/aircraft/aircraft-model';
 import { meshesOf, transformVertices } from './reshape';
 
-// Parts that some aircraft types have, but not the model that is photographed in their place. Sizes in metres,
+// Parts that some aircraft types have, although the model that is photographed for them lacks these. Sizes in metres,
 // estimated from photographs.
 
 const TAIL_ENGINE = { length: 11.4, radius: 1.5, y: 4.7, aft: 2.9 };

@@ -28,7 +28,7 @@ export function flattenHierarchy(model: AircraftModel): void {
   for (const mesh of meshes) mesh.geometry = mesh.geometry.clone().applyMatrix4(mesh.matrixWorld);
   for (const mesh of meshes) {
     mesh.removeFromParent();
-    if (!mesh.visible) continue; // such as doors, which only appear when they are used
+    if (!mesh.visible) continue; // such as doors that only appear when they are used
     const flat = new Mesh(mesh.geometry, mesh.material);
     flat.userData.isGear = mesh.userData.isGear;
     model.add(flat);
@@ -45,7 +45,7 @@ export function transformVertices({ geometry }: Mesh, change: (point: Point) => 
   position.needsUpdate = true;
 }
 
-const FORWARD_SHARE = 0.55; // the share of the added length that goes ahead of the wing
+const FORWARD_SHARE = 0.55; // share of the added length that goes ahead of the wing
 
 /** Lengthens or shortens the fuselage ahead of and behind the wing, as manufacturers do for their variants. */
 export function stretchFuselage(model: AircraftModel, extraLengthM: number): void {

@@ -26,13 +26,15 @@ const HEIGHTS: Partial<Record<IllustrationKey, number>> = {
   '757-200PCF': 538,
   '767-200ER': 538,
 };
-const FIRST_KEYS = 36; // the first keys of the catalogue; later ones are marked as supplemental
+// the first keys of the catalogue are the original ones, and later ones are marked as supplemental
+const FIRST_KEYS = 36;
 
 const FRONT_SHARE = 0.3;
 const MIN_ALPHA = 40; // minimum alpha of 255; pixels below it belong to the soft edge
 
 /**
- * Renders the aircraft of the flight cards, and measures their position in the images. `only` can name some of them.
+ * Renders the aircraft of the flight cards, and measures where they are in the images. With `only`, renders just the
+ * aircraft with these keys.
  */
 export async function renderSideViews(log: (line: string) => void, only: readonly string[] = []): Promise<void> {
   const keys = illustrationKeys.filter((key) => !only.length || only.includes(key));

@@ -28,10 +28,10 @@ import { paintFin } from './fin-paint';
 
 export type AirportScene = { root: Object3D; night(on: boolean): void };
 
-/** Builds an airport's scene as its page does. `night` switches the lamps. */
+/** Builds an airport's scene as its page does. The returned `night` switches the lamps on or off. */
 export async function buildAirportScene(icao: AirportCode): Promise<AirportScene & { data: AirportSceneData }> {
   const data = (await fetchJson(`/build/packages/${icao}/airport.json`)) as AirportSceneData;
-  // The tags give the buildings their colours and windows. Taoyuan's get theirs in `addHouses`.
+  // The facade tags give the buildings their colours and windows. Taoyuan's buildings get theirs in `addHouses`.
   const review = icao === 'RCTP' ? undefined : await fetchJson(`/build/static/data/context-facade-tags-${icao}.json`);
   setBuildingReview(review as BuildingReview | undefined);
   const model = await BUILDERS[icao](data);
@@ -113,8 +113,8 @@ async function addKaohsiungCity(model: SceneModel, data: AirportSceneData): Prom
 }
 
 type Airliner = readonly [type: string, iata: string];
-// Aircraft types and airlines that are common in Taiwan. Each stand uses one of these lists in turn, and gets the first
-// aircraft that fits. The largest come first.
+// Aircraft types and airlines that are common in Taiwan, the largest types first. Each stand takes the next list, and
+// gets the first aircraft of it that fits.
 const FLEETS: readonly (readonly Airliner[])[] = [
   [
     ['B77W', 'BR'],
@@ -195,8 +195,8 @@ export async function parkAircraft(data: AirportSceneData, { near, count }: Park
 const FLOODLIGHT = { color: 0xffe9c6, candela: 2200, reachM: 220, heightM: 28, asideM: 30, max: 11 };
 
 /**
- * Adds soft light on the parked aircraft, because the airport's own lamps are too dim for a photograph. Not needed for
- * Taoyuan.
+ * Adds soft light on the parked aircraft, because the airport's own lamps are too dim for a photograph. Taoyuan's lamps
+ * are bright enough.
  */
 function addFloodlights(parked: Group): void {
   const aircraft = [...parked.children];

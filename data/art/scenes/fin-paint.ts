@@ -1,7 +1,7 @@
 import { CanvasTexture, Mesh, type MeshStandardMaterial, type Object3D, SRGBColorSpace } from 'three';
 
-// The drawings of `data/art/fins.ts` show the fin with its slanted edges. In the texture of a model's fin, each row
-// runs from the leading to the trailing edge, so the rows are stretched.
+// The drawings of `data/art/fins.ts` show the fin with its slanted edges. In the texture of a model's fin, each row of
+// pixels runs from the leading to the trailing edge, so the drawing's rows must be stretched.
 const BOX = { width: 100, height: 80 };
 const OUTLINE = { top: 3, foot: 78, leading: [66, 2], trailing: [98, 72] } as const;
 const TEXTURE_PX = 256;

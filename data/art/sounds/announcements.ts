@@ -12,13 +12,13 @@ const CHIME = {
   ],
 };
 const SPEECH_BEGINS_S = 1.1;
-const PAUSE_S = 0.5; // between the two languages, and again at the end
+const PAUSE_S = 0.5; // between the two languages, and after the second one
 const SPEED_LIMITS = { min: 0.8, max: 1.5 };
 const MAX_TRIES = 6;
 
 /**
- * Makes an announcement of the people mover: a chime, then the text in Chinese and in English. The speed of speech is
- * adjusted until the text fills the clip's length.
+ * Makes an announcement of the people mover: a chime, then the text in Chinese and in English. Repeats the speech at
+ * other speeds until it fills the clip's length.
  */
 export async function makeAnnouncement(clip: ApmClip, log: (line: string) => void): Promise<Float32Array> {
   const availableS = clip.lengthS - SPEECH_BEGINS_S - 2 * PAUSE_S;
@@ -28,7 +28,7 @@ export async function makeAnnouncement(clip: ApmClip, log: (line: string) => voi
       await speak(clip.chinese, { ...CHINESE, wordsPerMinute: Math.round(CHINESE.wordsPerMinute * speed) }),
       await speak(clip.english, { ...ENGLISH, wordsPerMinute: Math.round(ENGLISH.wordsPerMinute * speed) }),
     ];
-    // The synthesiser marks words that it pronounces in another language with parentheses.
+    // The synthesiser puts parentheses around words that it pronounces in another language.
     if (chinese.phonemes.includes('('))
       throw new Error(`"${clip.chinese}" is not spoken as Chinese: ${chinese.phonemes}`);
     const [first, second] = [trimSpeech(chinese.wave, RATE_HZ), trimSpeech(english.wave, RATE_HZ)];

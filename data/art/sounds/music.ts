@@ -5,10 +5,13 @@ import { frequencyOf, notesOf } from './rail-sounds';
 import { writeSoundFolder } from './sound-folder';
 import { type Note, RATE_HZ, synthesise } from './synthesiser';
 
-// Loudness of each voice: the melody, the lowest tone of each chord, its tones one after another, and its tones held
-// together.
+// Loudness of the voices. `melody` and `bass` are the tune and the lowest tone of each chord. The other tones of the
+// chord sound twice: one after another, and held together.
 const GAINS = { melody: 1, bass: 0.5, broken: 0.24, held: 0.05 };
-/** For each half beat, the tone of the chord that is played, counted from the top. */
+/**
+ * Which tone of the chord is played at each half beat, counted from the highest tone. There is none at the first half
+ * beat.
+ */
 const BROKEN_CHORD = [undefined, 2, 1, 0, 1, 2, 1, 0];
 const HELD = { swellS: 0.9, detuning: 1.002 };
 const REVERB = { delaysS: [0.0797, 0.1013, 0.1271, 0.1499], feedback: 0.62, damping: 0.3, share: 0.11 };

@@ -1,8 +1,8 @@
 import type { Note, Sound } from './synthesiser';
 
 /**
- * The voices of a tune have one entry for each beat: a tone such as "F#4", "-" to hold the previous tone, or "." for a
- * rest.
+ * The melody has one entry for each beat, and the bass one for every four beats: a tone such as "F#4", "-" to hold the
+ * previous tone, or "." for a rest.
  */
 type Tune = { beatS: number; melody: string; bass: string };
 
@@ -55,7 +55,7 @@ const TUNES: Record<string, Tune> = {
   'hsr-departure': { beatS: 0.3, melody: 'B4 F#5 D#5 B5 G#5 - E5 C#5 F#5 - A#5 - B5 - - -', bass: 'B3 E3 F#3 B3' },
 };
 
-/** Buzzers with alternating tones, which cannot be mistaken for music. */
+/** Buzzers with one or two alternating tones, which cannot be mistaken for music. */
 const WARNINGS: Record<string, { tonesHz: number[]; everyS: number; holdS: number; count: number }> = {
   'metro/taoyuan-door-closing': { tonesHz: [1175], everyS: 0.36, holdS: 0.19, count: 12 },
   'metro/taipei-departure': { tonesHz: [1319, 988], everyS: 0.16, holdS: 0.14, count: 24 },

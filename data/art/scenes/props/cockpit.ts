@@ -11,7 +11,8 @@ import {
 } from 'three';
 import { createBox, createPaint } from './materials';
 
-// Seen from between the two pilots' seats, with the eye at the origin and +x ahead. Sizes in metres, estimated.
+// The cockpit is seen from between the two pilots' seats. The eye is at the origin and looks towards +x. All sizes are
+// estimates in metres.
 const PANE_AT = 1.05;
 const SCREENS = [-0.72, -0.37, 0, 0.37, 0.72];
 
@@ -20,7 +21,7 @@ export function buildCockpit(): Object3D {
   const dark = createPaint(0x1b1f24, { roughness: 0.9 });
   const trim = createPaint(0x3b4148, { roughness: 0.8 });
 
-  // The wall with holes for the window panes
+  // the wall around the window panes
   const wall = new Shape(
     [
       [-4, -2.2],
@@ -100,7 +101,7 @@ function createPane(corners: readonly (readonly [number, number])[], side: numbe
   return shape;
 }
 
-/** One of the cockpit's displays: attitude, map or engines. */
+/** Creates one of the cockpit's displays. */
 function createDisplay(kind: number): MeshStandardMaterial {
   const canvas = document.createElement('canvas');
   canvas.width = canvas.height = 256;

@@ -79,7 +79,7 @@ function buildCar(cab: -1 | 0 | 1, lit: boolean): Group {
 
 const POINTS_AROUND = 40;
 
-/** A rounded box. The end with a driver's cab slopes back towards the roof. */
+/** Creates a rounded box. The end with a driver's cab slopes back towards the roof. */
 function createCarBody(cab: -1 | 0 | 1): BufferGeometry {
   const halfLength = CAR.length / 2;
   const rows: { x: number; depth: number }[] = [];

@@ -2,14 +2,14 @@ import { Group, type Object3D } from 'three';
 import { createBox, createPaint } from './materials';
 import { buildTrain } from './train';
 
-// The straight section of the Airport MRT east of the airport, on the way to Terminal 1: [x, z] of its ends, and the
-// height of the rails.
+// The straight section of the Airport MRT east of the airport, on the way to Terminal 1. `FROM` and `TO` are [x, z] of
+// its ends, and the rails are at height `RAIL_Y`.
 const FROM = [3560, 1595] as const;
 const TO = [3130, 616] as const;
 const RAIL_Y = 12.4;
 const DECK = { width: 10.4, depth: 1.9, wall: 1.15 };
 const PIER_GAP_M = 35;
-const TRAIN_AT_M = 640; // distance of the train's front from `FROM`
+const TRAIN_AT_M = 640; // distance from `FROM` to the front of the train
 
 /** Builds the viaduct of the Airport MRT, with a train that leaves the airport. */
 export function buildViaduct(lit: boolean): Object3D {
