@@ -2,7 +2,7 @@
 // (2, 78) to (60, 10), and its centre is at (62, 39). None of the motifs is an airline's own logo.
 
 const MIDDLE = [62, 39] as const;
-const LEAN_DEG = 49.5; // angle between the fin's leading edge and the horizontal
+const LEADING_EDGE_DEG = 49.5; // angle between the fin's leading edge and the horizontal
 
 const drawPath = (d: string, fill: string) => `<path d="${d}" fill="${fill}"/>`;
 const drawLine = (d: string, colour: string, width: number) =>
@@ -15,7 +15,7 @@ function bands(...colours: string[]): string {
   const stripes = colours.map(
     (colour, i) => `<rect x="-70" y="${16 - i * 12}" width="140" height="7.5" fill="${colour}"/>`,
   );
-  return rotateAroundCentre(-LEAN_DEG, stripes.join(''));
+  return rotateAroundCentre(-LEADING_EDGE_DEG, stripes.join(''));
 }
 
 /** Crescents that curve upwards to the rear. */
@@ -32,7 +32,7 @@ function sweep(...colours: string[]): string {
 function sun(colour: string, cut = '#fff'): string {
   const disc = `<circle r="19" fill="${colour}"/>`;
   return rotateAroundCentre(
-    -LEAN_DEG,
+    -LEADING_EDGE_DEG,
     `${disc}<path d="M-22 4Q0-5 22 4" fill="none" stroke="${cut}" stroke-width="4"/>`,
   );
 }

@@ -31,13 +31,13 @@ export type AirportScene = { root: Object3D; night(on: boolean): void };
 /** Builds an airport's scene as its page does. The returned `night` switches the lamps on or off. */
 export async function buildAirportScene(icao: AirportCode): Promise<AirportScene & { data: AirportSceneData }> {
   const data = (await fetchJson(`/build/packages/${icao}/airport.json`)) as AirportSceneData;
-  // The facade tags give the buildings their colours and windows. Taoyuan's buildings get theirs in `addHouses`.
+  // The facade tags give the buildings their colours and windows. Taoyuan's buildings get theirs in `addTaoyuanBuildings`.
   const review = icao === 'RCTP' ? undefined : await fetchJson(`/build/static/data/context-facade-tags-${icao}.json`);
   setBuildingReview(review as BuildingReview | undefined);
-  const model = await BUILDERS[icao](data);
+  const model = await MODEL_BUILDERS[icao](data);
   applyFacilityFacades(model, data);
   if (icao === 'RCTP') {
-    await addHouses(model, data);
+    await addTaoyuanBuildings(model, data);
     await addTaoyuanSurroundings(model, data);
   } else {
     if (icao === 'RCKH') await addKaohsiungCity(model, data);
@@ -58,8 +58,8 @@ async function buildTaipei(data: AirportSceneData): Promise<SceneModel> {
   return buildSongshan(data, { landmarkSites: sites });
 }
 
-const BUILDERS: Record<AirportCode, (data: AirportSceneData) => SceneModel | Promise<SceneModel>> = {
-  RCTP: (data) => buildTaoyuan({ ...data, context: [] }), // `addHouses` adds the buildings, with windows
+const MODEL_BUILDERS: Record<AirportCode, (data: AirportSceneData) => SceneModel | Promise<SceneModel>> = {
+  RCTP: (data) => buildTaoyuan({ ...data, context: [] }), // `addTaoyuanBuildings` adds the buildings, with windows
   RCSS: buildTaipei,
   RCKH: (data) => buildKaohsiung(data, {}),
   async RCMQ(data) {
@@ -71,7 +71,10 @@ const BUILDERS: Record<AirportCode, (data: AirportSceneData) => SceneModel | Pro
 };
 
 /** Adds the mapped buildings around Taoyuan's airport, except where the airport's own buildings stand. */
-async function addHouses(model: SceneModel, { context, features, parking, meta }: AirportSceneData): Promise<void> {
+async function addTaoyuanBuildings(
+  model: SceneModel,
+  { context, features, parking, meta }: AirportSceneData,
+): Promise<void> {
   const built = features.filter(({ kind }) => !['runway', 'gate', 'stand'].includes(kind));
   const outlines = built.flatMap(({ parts, points }) => (parts ? parts.map((part) => part.points) : [points]));
   const houses = await buildContextBuildingsAsync(

@@ -7,13 +7,13 @@ import { type Note, RATE_HZ, synthesise } from './synthesiser';
 
 // Loudness of the voices. `melody` and `bass` are the tune and the lowest tone of each chord. The other tones of the
 // chord sound twice: one after another, and held together.
-const GAINS = { melody: 1, bass: 0.5, broken: 0.24, held: 0.05 };
+const GAINS = { melody: 1, bass: 0.5, arpeggio: 0.24, sustained: 0.05 };
 /**
  * Which tone of the chord is played at each half beat, counted from the highest tone. There is none at the first half
  * beat.
  */
-const BROKEN_CHORD = [undefined, 2, 1, 0, 1, 2, 1, 0];
-const HELD = { swellS: 0.9, detuning: 1.002 };
+const ARPEGGIO = [undefined, 2, 1, 0, 1, 2, 1, 0];
+const SUSTAINED = { swellS: 0.9, detuning: 1.002 };
 const REVERB = { delaysS: [0.0797, 0.1013, 0.1271, 0.1499], feedback: 0.62, damping: 0.3, share: 0.11 };
 const RING_OUT_S = 3.5;
 
@@ -29,29 +29,29 @@ function renderScore({ bars, beatS }: Score): Float32Array {
   const chords = bars.map(([chord]) => chord.split(' ').map(frequencyOf));
   const accompaniment = chords.flatMap((tones, bar): Note[] => {
     const atS = 0.02 + bar * barS;
-    const steps = BROKEN_CHORD.slice(0, bar === bars.length - 1 ? 4 : 2 * beats);
+    const steps = ARPEGGIO.slice(0, bar === bars.length - 1 ? 4 : 2 * beats);
     const broken = steps.flatMap((fromTop, step) =>
       fromTop === undefined
         ? []
-        : { atS: atS + (step * beatS) / 2, hz: tones.at(-1 - fromTop)!, decayS: 3 * beatS, gain: GAINS.broken },
+        : { atS: atS + (step * beatS) / 2, hz: tones.at(-1 - fromTop)!, decayS: 3 * beatS, gain: GAINS.arpeggio },
     );
     return [{ atS, hz: tones[0], decayS: 1.4 * barS, gain: GAINS.bass }, ...broken];
   });
   const melody = notesOf(bars.map(([, tune]) => tune).join(' '), beatS, GAINS.melody);
   const samples = synthesise({ lengthS: bars.length * barS + RING_OUT_S, notes: [...melody, ...accompaniment] });
   for (const [bar, tones] of chords.entries())
-    for (const hz of tones.slice(1)) addHeldTone(samples, hz, bar * barS, barS);
+    for (const hz of tones.slice(1)) addSustainedTone(samples, hz, bar * barS, barS);
   return fadeOut(addReverb(samples));
 }
 
 /** Adds a soft tone that fades in at the start of its bar and fades out during the next one. */
-function addHeldTone(samples: Float32Array, hz: number, atS: number, lengthS: number): void {
+function addSustainedTone(samples: Float32Array, hz: number, atS: number, lengthS: number): void {
   const first = Math.round(atS * RATE_HZ);
-  for (let i = 0; i < (lengthS + HELD.swellS) * RATE_HZ; i++) {
+  for (let i = 0; i < (lengthS + SUSTAINED.swellS) * RATE_HZ; i++) {
     const t = i / RATE_HZ;
-    const volume = Math.min(1, t / HELD.swellS, (lengthS + HELD.swellS - t) / HELD.swellS);
+    const volume = Math.min(1, t / SUSTAINED.swellS, (lengthS + SUSTAINED.swellS - t) / SUSTAINED.swellS);
     const phase = 2 * Math.PI * hz * t;
-    samples[first + i] += GAINS.held * volume * (Math.sin(phase) + Math.sin(phase * HELD.detuning));
+    samples[first + i] += GAINS.sustained * volume * (Math.sin(phase) + Math.sin(phase * SUSTAINED.detuning));
   }
 }
 

@@ -15,15 +15,15 @@ const FULL_SCALE = 32_767;
 export function measureLoudness(samples: Float32Array, rateHz: number): { loudness: number; peak: number } {
   const window = Math.min(Math.round(LOUDNESS_WINDOW_S * rateHz), samples.length);
   let power = 0;
-  let max = 0;
+  let maxPower = 0;
   let peak = 0;
   for (let i = 0; i < samples.length; i++) {
-    const leavingSample = i >= window ? samples[i - window] : 0;
-    power += samples[i] * samples[i] - leavingSample * leavingSample;
-    if (power > max) max = power;
+    const sampleBeforeWindow = i >= window ? samples[i - window] : 0;
+    power += samples[i] * samples[i] - sampleBeforeWindow * sampleBeforeWindow;
+    if (power > maxPower) maxPower = power;
     if (Math.abs(samples[i]) > peak) peak = Math.abs(samples[i]);
   }
-  return { loudness: Math.sqrt(max / window), peak };
+  return { loudness: Math.sqrt(maxPower / window), peak };
 }
 
 /** Scales a sound to the common loudness, or less if its peaks would be clipped. */
