@@ -1,4 +1,4 @@
-import { Group, MathUtils, type Object3D, SpotLight } from 'three';
+import { Color, Group, MathUtils, type Object3D, SpotLight } from 'three';
 import { updateAircraftLights } from '../../../app/src/aircraft/aircraft-lights';
 import { buildAircraftModel } from '../../../app/src/aircraft/aircraft-model';
 import { poseLandingGear } from '../../../app/src/aircraft/gear/motion';
@@ -32,8 +32,9 @@ export type AirportScene = { root: Object3D; night(on: boolean): void };
 export async function buildAirportScene(icao: AirportCode): Promise<AirportScene & { data: AirportSceneData }> {
   const data = (await fetchJson(`/build/packages/${icao}/airport.json`)) as AirportSceneData;
   // The facade tags give the buildings their colours and windows. Taoyuan's buildings get theirs in `addTaoyuanBuildings`.
-  const review = icao === 'RCTP' ? undefined : await fetchJson(`/build/static/data/context-facade-tags-${icao}.json`);
-  setBuildingReview(review as BuildingReview | undefined);
+  const facadeTags =
+    icao === 'RCTP' ? undefined : await fetchJson(`/build/static/data/context-facade-tags-${icao}.json`);
+  setBuildingReview(facadeTags as BuildingReview | undefined);
   const model = await MODEL_BUILDERS[icao](data);
   applyFacilityFacades(model, data);
   if (icao === 'RCTP') {
@@ -75,27 +76,29 @@ async function addTaoyuanBuildings(
   model: SceneModel,
   { context, features, parking, meta }: AirportSceneData,
 ): Promise<void> {
-  const built = features.filter(({ kind }) => !['runway', 'gate', 'stand'].includes(kind));
-  const outlines = built.flatMap(({ parts, points }) => (parts ? parts.map((part) => part.points) : [points]));
-  const houses = await buildContextBuildingsAsync(
+  const airportBuildings = features.filter(({ kind }) => !['runway', 'gate', 'stand'].includes(kind));
+  const occupiedAreas = airportBuildings
+    .flatMap(({ parts, points }) => (parts ? parts.map((part) => part.points) : [points]))
+    .filter((points) => points !== undefined);
+  const contextBuildings = await buildContextBuildingsAsync(
     model.groups.buildings,
     context,
     {
       facadePilot: { bounds: [-20_000, 20_000, -20_000, 20_000] },
       sparseLighting: true,
       unlitAreas: meta.airport_boundary ? [meta.airport_boundary.points] : [],
-      exclude: [...outlines.filter((points) => points !== undefined), ...parking.map(({ points }) => points)],
+      exclude: [...occupiedAreas, ...parking.map(({ points }) => points)],
     },
     { yieldControl: () => new Promise((resolve) => setTimeout(resolve)) },
   );
-  model.lights.add(houses.lighting);
+  model.lights.add(contextBuildings.lighting);
 }
 
+type TaoyuanSurroundings = Parameters<typeof attachTaoyuanSurroundingsAsync>[2] &
+  Parameters<typeof taoyuanTerrainPair>[0];
+
 async function addTaoyuanSurroundings(model: SceneModel, data: AirportSceneData): Promise<void> {
-  const surroundings = (await fetchJson('/build/static/data/taoyuan-surroundings.json')) as Parameters<
-    typeof attachTaoyuanSurroundingsAsync
-  >[2] &
-    Parameters<typeof taoyuanTerrainPair>[0];
+  const surroundings = (await fetchJson('/build/static/data/taoyuan-surroundings.json')) as TaoyuanSurroundings;
   await attachTaoyuanSurroundingsAsync(model, data, surroundings, {
     terrainPair: taoyuanTerrainPair(surroundings),
     yieldControl: () => new Promise((resolve) => setTimeout(resolve)),
@@ -166,7 +169,7 @@ export type Parking = { near: readonly [x: number, z: number]; count: number };
 /** Parks aircraft at the stands nearest to a point. */
 export async function parkAircraft(data: AirportSceneData, { near, count }: Parking, night: boolean): Promise<Group> {
   const placer = createStandPlacer(data);
-  const distance = ({ stand, center }: SceneFeature) => {
+  const metresAway = ({ stand, center }: SceneFeature) => {
     const [x, z] = stand ?? center;
     return Math.hypot(x - near[0], z - near[1]);
   };
@@ -174,7 +177,7 @@ export async function parkAircraft(data: AirportSceneData, { near, count }: Park
   const stands = data.features.filter(
     ({ kind, candidate_stands }) => kind === 'stand' || (kind === 'gate' && !candidate_stands),
   );
-  stands.sort((a, b) => distance(a) - distance(b));
+  stands.sort((a, b) => metresAway(a) - metresAway(b));
   const parked = new Group();
   const occupied: Footprint[] = [];
   for (const [index, stand] of stands.entries()) {
@@ -203,8 +206,8 @@ const FLOODLIGHT = { color: 0xffe9c6, candela: 2200, reachM: 220, heightM: 28, a
  */
 function addFloodlights(parked: Group): void {
   const aircraft = [...parked.children];
-  const interval = Math.ceil(aircraft.length / FLOODLIGHT.max);
-  for (const { position, rotation } of aircraft.filter((_, i) => i % interval === 0)) {
+  const aircraftPerLamp = Math.ceil(aircraft.length / FLOODLIGHT.max);
+  for (const { position, rotation } of aircraft.filter((_, i) => i % aircraftPerLamp === 0)) {
     const { color, candela, reachM, heightM, asideM } = FLOODLIGHT;
     const lamp = new SpotLight(color, candela, reachM, 1.1, 0.95, 1.8);
     lamp.position.set(position.x + Math.cos(rotation.y) * asideM, heightM, position.z - Math.sin(rotation.y) * asideM);
@@ -215,7 +218,8 @@ function addFloodlights(parked: Group): void {
 
 async function buildAirliner(type: string, iata: string) {
   const brand = airlineBrands.find((entry) => entry.iata === iata);
-  const model = buildAircraftModel(type, Number(`0x${(brand?.tail_colour ?? '#5c7897').slice(1)}`));
+  const finColour = new Color(brand?.tail_colour ?? '#5c7897').getHex();
+  const model = buildAircraftModel(type, finColour);
   if (brand?.tail) await paintFin(model, brand.tail);
   return model;
 }

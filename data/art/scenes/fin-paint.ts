@@ -32,13 +32,13 @@ async function drawTexture(url: string): Promise<CanvasTexture> {
   for (let row = 0; row < TEXTURE_PX; row++) {
     const share = row / (TEXTURE_PX - 1);
     const y = OUTLINE.top + share * (OUTLINE.foot - OUTLINE.top) - 0.5;
-    const [from, to] = [OUTLINE.leading, OUTLINE.trailing].map(([top, foot]) => top + share * (foot - top));
+    const [fromX, toX] = [OUTLINE.leading, OUTLINE.trailing].map(([topX, footX]) => topX + share * (footX - topX));
     const margin = 3; // keeps clear of the drawing's antialiased edges
     context.drawImage(
       image,
-      (from! + margin) * scale,
+      (fromX! + margin) * scale,
       y * scale,
-      (to! - from! - 2 * margin) * scale,
+      (toX! - fromX! - 2 * margin) * scale,
       scale,
       0,
       row,

@@ -24,23 +24,26 @@ export async function makeMusic(log: (line: string) => void): Promise<void> {
 }
 
 function renderScore({ bars, beatS }: Score): Float32Array {
-  const beats = bars[0][1].split(' ').length;
-  const barS = beats * beatS;
+  const [[, firstMelody]] = bars;
+  const beatsPerBar = firstMelody.split(' ').length;
+  const barS = beatsPerBar * beatS;
   const chords = bars.map(([chord]) => chord.split(' ').map(frequencyOf));
-  const accompaniment = chords.flatMap((tones, bar): Note[] => {
-    const atS = 0.02 + bar * barS;
-    const steps = ARPEGGIO.slice(0, bar === bars.length - 1 ? 4 : 2 * beats);
-    const broken = steps.flatMap((fromTop, step) =>
-      fromTop === undefined
-        ? []
-        : { atS: atS + (step * beatS) / 2, hz: tones.at(-1 - fromTop)!, decayS: 3 * beatS, gain: GAINS.arpeggio },
-    );
-    return [{ atS, hz: tones[0], decayS: 1.4 * barS, gain: GAINS.bass }, ...broken];
+  const accompaniment = chords.flatMap((tonesHz, bar): Note[] => {
+    const barAtS = 0.02 + bar * barS;
+    const bass: Note = { atS: barAtS, hz: tonesHz[0], decayS: 1.4 * barS, gain: GAINS.bass };
+    const isLastBar = bar === bars.length - 1;
+    const arpeggio = ARPEGGIO.slice(0, isLastBar ? 4 : 2 * beatsPerBar).flatMap((toneFromTop, halfBeat): Note[] => {
+      if (toneFromTop === undefined) return [];
+      const hz = tonesHz[tonesHz.length - 1 - toneFromTop];
+      return [{ atS: barAtS + (halfBeat * beatS) / 2, hz, decayS: 3 * beatS, gain: GAINS.arpeggio }];
+    });
+    return [bass, ...arpeggio];
   });
-  const melody = notesOf(bars.map(([, tune]) => tune).join(' '), beatS, GAINS.melody);
+  const melody = notesOf(bars.map(([, barMelody]) => barMelody).join(' '), beatS, GAINS.melody);
   const samples = synthesise({ lengthS: bars.length * barS + RING_OUT_S, notes: [...melody, ...accompaniment] });
-  for (const [bar, tones] of chords.entries())
-    for (const hz of tones.slice(1)) addSustainedTone(samples, hz, bar * barS, barS);
+  for (const [bar, tonesHz] of chords.entries()) {
+    for (const hz of tonesHz.slice(1)) addSustainedTone(samples, hz, bar * barS, barS);
+  }
   return fadeOut(addReverb(samples));
 }
 
@@ -59,10 +62,12 @@ function addSustainedTone(samples: Float32Array, hz: number, atS: number, length
 function addReverb(dry: Float32Array): Float32Array {
   const wet = dry.slice();
   for (const delayS of REVERB.delaysS) {
-    const line = new Float32Array(Math.round(delayS * RATE_HZ));
-    for (let i = 0, echo = 0; i < dry.length; i++) {
-      echo += REVERB.damping * (line[i % line.length] - echo);
-      line[i % line.length] = dry[i] + REVERB.feedback * echo;
+    const delayLine = new Float32Array(Math.round(delayS * RATE_HZ));
+    let echo = 0;
+    for (let i = 0; i < dry.length; i++) {
+      const position = i % delayLine.length;
+      echo += REVERB.damping * (delayLine[position] - echo);
+      delayLine[position] = dry[i] + REVERB.feedback * echo;
       wet[i] += REVERB.share * echo;
     }
   }

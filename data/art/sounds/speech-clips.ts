@@ -47,14 +47,14 @@ async function recordWord(word: Word) {
 
 /** Returns the names of airlines and destinations in both languages, the most frequent first. */
 function namesByFrequency(): Word[][] {
-  const counted = new Map<string, { words: Word[]; calls: number }>();
+  const namesByKey = new Map<string, { words: Word[]; count: number }>();
   const rows = CALLING_AIRPORTS.flatMap((icao) => boardRowsAt(icao, SAMPLE_DATE, midnightOf(nextDate(SAMPLE_DATE))));
   for (const row of rows) {
     if (row.kind !== 'departure' || !isAnnouncementEligible(row)) continue;
     for (const words of callNames(buildAnnouncement(row).spec)) {
       const key = words.map(idOf).join();
-      counted.set(key, { words, calls: (counted.get(key)?.calls ?? 0) + 1 });
+      namesByKey.set(key, { words, count: (namesByKey.get(key)?.count ?? 0) + 1 });
     }
   }
-  return [...counted.values()].sort((left, right) => right.calls - left.calls).map(({ words }) => words);
+  return [...namesByKey.values()].sort((left, right) => right.count - left.count).map(({ words }) => words);
 }

@@ -14,8 +14,7 @@ export const props = {
   departuresHall: buildDeparturesHall,
   shop: buildShop,
   spotters: buildSpotters,
-  viaduct: () => buildViaduct(false),
-  viaductLit: () => buildViaduct(true),
+  viaduct: buildViaduct,
 } satisfies Record<string, () => Object3D>;
 
 export type PropName = keyof typeof props;
