@@ -15,15 +15,15 @@ const BOARDS: RecordSource = {
 const AIRPORTS = { RCTP: 'TPE', RCSS: 'TSA', RCKH: 'KHH', RCMQ: 'RMQ' };
 type RecordedAirport = keyof typeof AIRPORTS;
 
-/** Taoyuan's board is missing on the Monday, because only some hours of it were recorded. */
+/** The recorded days. Monday lacks Taoyuan's board, because only some hours of it were recorded. */
 const DAYS: readonly { name: string; date: string; folder: string; airports: readonly RecordedAirport[] }[] = [
   { name: 'Tuesday', date: '2026-11-10', folder: 'boards', airports: ['RCTP', 'RCSS', 'RCKH', 'RCMQ'] },
   { name: 'Monday', date: '2026-11-16', folder: 'boards/2026-11-16', airports: ['RCSS', 'RCKH', 'RCMQ'] },
 ];
 
 /**
- * Aircraft types as Taoyuan's board writes them, with their ICAO designators. The last digits of an Airbus model tell
- * its engines.
+ * Aircraft types as Taoyuan's board writes them, with their ICAO designators. The digits after the hyphen of an Airbus
+ * are its version and its engines.
  */
 const TYPES: readonly (readonly [RegExp, string])[] = [
   [/^A320-2[57]/, 'A20N'],
@@ -45,8 +45,8 @@ const TYPES: readonly (readonly [RegExp, string])[] = [
 ];
 
 /**
- * Imports the passenger flights of two days, copied by hand from the airports' boards: route, time and aircraft type.
- * Delays and other events of the day are left out.
+ * Imports the passenger flights of two days, which were copied by hand from the airports' boards: route, time and
+ * aircraft type. Leaves out delays and other events of the day.
  */
 export const boardsSubject: Subject = {
   name: 'boards',

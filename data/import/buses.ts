@@ -7,10 +7,10 @@ import type { SourceFolder } from './source-folder';
 const AIRPORT_STOPS = 'bus/airport-stops.json';
 const ROUTES = 'bus/routes.json.gz';
 const SAME_STOP_M = 150;
-/** A route's title or name that contains both termini, such as "中和 - 民生社區". */
+/** Splits a route's title or name at its two termini, such as "中和 - 民生社區". */
 const BOTH_ENDS = /^(.+?) ?- ?(.+)$/;
 
-/** `operator_unchecked` comes from general knowledge, for routes whose operator is in no list. */
+/** `operator_unchecked` is for routes whose operator is in no list. It comes from general knowledge. */
 type Operators = { operator?: string; operator_unchecked?: string };
 type Call = Operators & { route: string; route_uid: string; direction: 0 | 1; sequence: number; to: string };
 type Place = { airport: BusLine['airport']; name: string; position: number[]; as_of: string; calls: Call[] };
@@ -23,7 +23,10 @@ type Route = Pick<Call, 'route' | 'route_uid' | keyof Operators> & {
   shape?: number[][];
 };
 
-/** Combines two sources: which routes call at the airports' stops, and the routes whose stops are known. */
+/**
+ * Combines two sources: the stops at the airports with the routes that call there, and the routes whose stops are
+ * known.
+ */
 export const busesSubject: Subject = {
   name: 'buses',
   run(files, write) {
@@ -57,7 +60,10 @@ const describeLine = ({ route, route_uid, operator, operator_unchecked }: Call |
   operator: operator ?? operator_unchecked,
 });
 
-/** Routes without a direction are left out, because their shape does not tell which half of it a bus drives. */
+/**
+ * Reads the routes whose stops are known. Leaves out routes without a direction, because their shape contains the way
+ * there and the way back.
+ */
 function readRoutes(files: SourceFolder): BusLine[] {
   return files.readJson<Route[]>(ROUTES).flatMap((route): BusLine[] => {
     const { airport, direction, as_of: date, shape } = route;
@@ -93,8 +99,8 @@ function addCall(lines: BusLine[], { airport, name, position, as_of: date }: Pla
 }
 
 /**
- * Finds the line's stop that corresponds to a stop at the airport: the nearest one within `SAME_STOP_M`. If the stops
- * have no positions, the one that names the same terminal.
+ * Finds the line's own entry for a stop at the airport: the nearest stop within `SAME_STOP_M`, or if the stops have no
+ * positions, the one that names the same terminal.
  */
 function findStop({ stops }: BusLine, name: string, target: number[]): BusLineStop | undefined {
   const distanceM = ({ position }: BusLineStop) => (position ? metresBetween(position, target) : Infinity);

@@ -24,7 +24,7 @@ type SiteTags = BuildingTags & { site: string; mapped_name?: string; kind?: stri
 
 const MAP = [OPEN_STREET_MAP];
 const MAP_WITH_FLOORS = [OPEN_STREET_MAP, HOUSE_NUMBERS];
-const ASSUMED_FLOOR_M = 3.66; // storey height from which the map extract derives heights
+const ASSUMED_FLOOR_M = 3.66; // storey height with which the map extract estimates the heights of some buildings
 
 /** Imports the whole city around each airport, for `lib/city-map.ts`. */
 export const citySubject: Subject = {
@@ -39,7 +39,7 @@ function importCity(icao: AirportCode, files: SourceFolder, write: RecordWriter)
   const code = icao.toLowerCase();
   const project = projectorOf(icao);
   const read = <Tags = RoadTags>(layer: string) => files.readMap<Tags>(`city/${code}-${layer}.geojson.gz`);
-  // A decimetre is enough, because the extract's points are rounded to half a metre.
+  // A decimetre is precise enough, because the points of the map extract are rounded to half a metre.
   const writeLayer = (layer: string, shapes: Shape[], sources = MAP, precision = STEPS_PER_UNIT.decimetre) =>
     writeShapes(write, `${code}/${layer}`, { about: `${layer} in metres of ${icao}`, sources }, shapes, precision);
 
@@ -69,7 +69,10 @@ function importCity(icao: AirportCode, files: SourceFolder, write: RecordWriter)
   writeLayer('surveyed-buildings', blocks, [TAIPEI_BUILDING_MODELS]);
 }
 
-/** Imports the few objects that were selected by hand. Their records are plain text. */
+/**
+ * Imports the few objects that were selected by hand. Their records are plain text, so that they can be read and
+ * corrected.
+ */
 function importSelectedObjects(files: SourceFolder, write: RecordWriter): void {
   function writeLayer<Tags>(
     icao: AirportCode,
@@ -125,8 +128,8 @@ function describeLand({ class: use, subclass: detail, name }: RoadTags) {
 }
 
 /**
- * Reads the house doors in the order of a space-filling curve. Neighbours are then next to each other in the list,
- * which halves the compressed record.
+ * Reads the house doors and sorts them along a space-filling curve. Neighbouring doors are then next to each other in
+ * the list, which halves the size of the compressed record.
  */
 function readDoors(files: SourceFolder, path: string, project: Projector): Shape[] {
   return files
@@ -141,7 +144,7 @@ function readDoors(files: SourceFolder, path: string, project: Projector): Shape
     .map(({ door }) => door);
 }
 
-/** The position of a point along a Hilbert curve that covers a square of 131 km in steps of a metre. */
+/** Returns the position of a point along a Hilbert curve, which covers a square of 131 km in steps of a metre. */
 function hilbertIndexOf(point: readonly number[]): number {
   const side = 2 ** 17;
   let [x, z] = point.map((metres) => Math.round(metres) + side / 2);

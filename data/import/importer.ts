@@ -13,7 +13,10 @@ export type Subject = { name: string; run(files: SourceFolder, write: RecordWrit
 export type RecordWriter = {
   /** Writes `NAME.json`, formatted with a row on each line. For records that people may want to read or correct. */
   text(name: string, head: RecordHead, content: unknown): void;
-  /** Writes `NAME.pack`, compressed. For large records. `body` holds binary data in a format of the record's own. */
+  /**
+   * Writes `NAME.pack`, compressed. For large records. `body` is binary data, in a format that the record's subject
+   * defines.
+   */
   packed(name: string, head: RecordHead, content: unknown, body?: Uint8Array): void;
 };
 
@@ -23,8 +26,8 @@ const LINE_LENGTH = 240;
 const BROTLI = { params: { [constants.BROTLI_PARAM_QUALITY]: 10, [constants.BROTLI_PARAM_LGWIN]: 24 } };
 
 /**
- * Runs the subjects, and replaces their records only after all of them have succeeded. A broken source file therefore
- * leaves the records unchanged.
+ * Runs the subjects. Their records are replaced only after all subjects have succeeded, so a broken source file leaves
+ * the records unchanged.
  */
 export async function importSubjects(subjects: readonly Subject[], { from, to, log }: ImportOptions): Promise<void> {
   const folder = openSourceFolder(from);
@@ -57,7 +60,9 @@ export async function importSubjects(subjects: readonly Subject[], { from, to, l
   writeCreditsPage(to);
 }
 
-/** Formats JSON so that values that fit on one line stay on one, and lists of plain values always do. */
+/**
+ * Formats JSON with one row to a line: a value goes on a single line if it fits. Lists of numbers and texts always do.
+ */
 function formatJson(value: unknown, indent: string): string {
   const line = JSON.stringify(value);
   if (typeof value !== 'object' || !value || line.length <= LINE_LENGTH) return line;

@@ -6,16 +6,14 @@ import type { RecordHead } from '../lib/records';
 import type { RecordWriter } from './importer';
 import { linesOf, type MapFeature, polygonsOf } from './source-folder';
 
-// Helpers for the subjects that import map extracts.
-
-/** Precision of stored coordinates, as steps per metre or per degree. */
+/** Precisions of stored coordinates, as steps per metre or per degree. */
 export const STEPS_PER_UNIT = { millimetre: 1000, centimetre: 100, decimetre: 10, halfMetre: 2, microdegree: 1e6 };
 
 export const UNPROJECTED: Projector = ([longitude, latitude]) => [longitude, latitude];
 
 /**
- * Returns the fields of a shape, or null to leave the shape out. `positions` are the longitudes and latitudes of its
- * line or outline.
+ * Converts the tags of a map feature to the fields of a shape. Returns null for shapes that are not needed. `positions`
+ * are the longitudes and latitudes of the feature's line or outline.
  */
 type Describe<Tags, Fields> = (tags: Tags, positions: number[][]) => Fields | null;
 
@@ -89,7 +87,7 @@ export function describeRoad(tags: RoadTags): Omit<CityRoad, keyof Shape> {
 }
 
 function kindOfRoad({ class: kind, subclass = '' }: RoadTags): string {
-  // "minor" is the extract's class for small streets. Without a more precise subclass they are unclassified roads.
+  // "minor" is the extract's class for small streets. Without a more precise subclass, they are unclassified roads.
   if (kind === 'minor') return SMALL_STREETS.has(subclass) ? subclass : 'unclassified';
   return (kind === 'path' && subclass) || kind;
 }

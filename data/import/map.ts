@@ -19,7 +19,7 @@ import type { SourceFolder } from './source-folder';
 
 type Tags = RoadTags & { height?: number };
 
-/** Imports each airfield and its immediate surroundings, for `lib/airport-map.ts`. */
+/** Imports each airfield and its immediate surroundings. `lib/airport-map.ts` reads them. */
 export const mapSubject: Subject = {
   name: 'map',
   run(files, write) {

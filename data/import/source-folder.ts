@@ -15,8 +15,8 @@ export type SourceFolder = ReturnType<typeof openSourceFolder>;
 const TAIWAN_BOUNDS = { west: 116, east: 124, south: 20, north: 28 };
 
 /**
- * Opens the folder with an import's source files. All read functions throw an error that names the file if it is
- * broken.
+ * Opens the folder with an import's source files. If a file is broken, the functions that read it throw an error with
+ * its name.
  */
 export function openSourceFolder(folder: string) {
   function createFileError(path: string, fault: string, cause?: unknown): Error {

@@ -21,8 +21,8 @@ const GRID_SOURCES: Record<GridName, GridSource> = {
 };
 
 /**
- * Imports the height grids unchanged, in longitude and latitude. Each build step samples them at its own resolution, so
- * that heights are interpolated only once.
+ * Imports the height grids unchanged, in longitude and latitude. Each data step then samples them at its own
+ * resolution, so that heights are interpolated only once.
  */
 export const terrainSubject: Subject = {
   name: 'terrain',

@@ -10,7 +10,7 @@ import type {
 } from '../../rail/timetable/published';
 import type { SourceFolder } from '../source-folder';
 
-const FIRST_MINUTE_OF_DAY = 3 * 60; // earlier times belong to the previous service day
+const FIRST_MINUTE_OF_DAY = 3 * 60; // departures before this minute belong to the previous service day
 const WORKING_DAYS: DayKind[] = ['weekday', 'before_holiday'];
 const DAYS_OFF: DayKind[] = ['saturday', 'sunday'];
 const TWO_KINDS: Record<string, DayKind[]> = { 平日: WORKING_DAYS, 假日: DAYS_OFF };
@@ -22,7 +22,7 @@ const FOUR_KINDS: Record<string, DayKind[]> = {
 };
 const WITHOUT_TIMETABLE = ['TRTC:BR', 'TMRT:G'];
 const AIRPORT_MRT_SERVICES = { 1: 'commuter', 2: 'express' } as const;
-// Stations whose names differ between the railway's timetable and the map.
+// Stations that have another name on the map than in the railway's timetable.
 const MAPPED_NAMES: Record<string, string> = { 左營: '左營(舊城)', 新城: '新城 (太魯閣)' };
 
 function minuteOf(clock: string): number {
@@ -153,7 +153,9 @@ export function readRailwayTrains(files: SourceFolder, { stations }: RailNetwork
   return [...highSpeed, ...conventional];
 }
 
-/** The train class as passengers know it, without the source's notes on the cars. */
+/**
+ * Returns the class of a train as passengers know it. The source names the type of train, and adds notes on its cars.
+ */
 function serviceClassOf(type: string, cars: string): string {
   if (type !== '自強') return cars.replace(/\(.*/, '');
   if (cars.includes('3000')) return '自強(3000)';
