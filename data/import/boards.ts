@@ -25,7 +25,7 @@ const DAYS: readonly { name: string; date: string; folder: string; airports: rea
  * Aircraft types as Taoyuan's board writes them, with their ICAO designators. The digits after the hyphen of an Airbus
  * are its version and its engines.
  */
-const TYPES: readonly (readonly [RegExp, string])[] = [
+const DESIGNATORS: readonly (readonly [RegExp, string])[] = [
   [/^A320-2[57]/, 'A20N'],
   [/^A320/, 'A320'],
   [/^A321-2[57]/, 'A21N'],
@@ -70,7 +70,7 @@ function readBoard(files: SourceFolder, path: string, airport: string): Recorded
     if (!/^\d{4}$/.test(clock)) throw files.createFileError(path, `has no time in "${line}"`);
     // Skips the flight's state and gate, and its estimated and actual times.
     const [, , model, terminal] = rest.filter((word) => !/^[ae]\d{4}$/.test(word));
-    const type = model && TYPES.find(([pattern]) => pattern.test(model))?.[1];
+    const type = model && DESIGNATORS.find(([pattern]) => pattern.test(model))?.[1];
     if (model && !type) throw files.createFileError(path, `names an unknown type, ${model}`);
     const partners = words.filter((word) => word.startsWith('+')).map((word) => word.slice(1));
     const time = `${clock.slice(0, 2)}:${clock.slice(2)}`;

@@ -8,13 +8,19 @@ const AIRPORT_STOPS = 'bus/airport-stops.json';
 const ROUTES = 'bus/routes.json.gz';
 const SAME_STOP_M = 150;
 /** Splits a route's title or name at its two termini, such as "中和 - 民生社區". */
-const BOTH_ENDS = /^(.+?) ?- ?(.+)$/;
+const BOTH_TERMINI = /^(.+?) ?- ?(.+)$/;
 
 /** `operator_unchecked` is for routes whose operator is in no list. It comes from general knowledge. */
 type Operators = { operator?: string; operator_unchecked?: string };
-type Call = Operators & { route: string; route_uid: string; direction: 0 | 1; sequence: number; to: string };
-type Place = { airport: BusLine['airport']; name: string; position: number[]; as_of: string; calls: Call[] };
-type Route = Pick<Call, 'route' | 'route_uid' | keyof Operators> & {
+type RouteAtStop = Operators & { route: string; route_uid: string; direction: 0 | 1; sequence: number; to: string };
+type AirportStop = {
+  airport: BusLine['airport'];
+  name: string;
+  position: number[];
+  as_of: string;
+  calls: RouteAtStop[];
+};
+type Route = Pick<RouteAtStop, 'route' | 'route_uid' | keyof Operators> & {
   airport: BusLine['airport'];
   direction: 0 | 1 | null;
   as_of: string;
@@ -31,11 +37,11 @@ export const busesSubject: Subject = {
   name: 'buses',
   run(files, write) {
     const lines = readRoutes(files);
-    const airportStops = files.readJson<Place[]>(AIRPORT_STOPS);
+    const airportStops = files.readJson<AirportStop[]>(AIRPORT_STOPS);
     if (!airportStops.length) throw files.createFileError(AIRPORT_STOPS, 'holds no stops');
     for (const airportStop of airportStops) {
       files.checkPosition(AIRPORT_STOPS, airportStop.position);
-      for (const call of airportStop.calls) addCall(lines, airportStop, call);
+      for (const call of airportStop.calls) markAirportStop(lines, airportStop, call);
     }
     const titles = new Map(files.readJson<Route[]>(ROUTES).map(({ route_uid: id, title }) => [id, title]));
     for (const line of lines) {
@@ -43,7 +49,7 @@ export const busesSubject: Subject = {
       const returnLine = lines.find(
         (other) => other.id === line.id && other.airport === line.airport && other !== line,
       );
-      const ends = BOTH_ENDS.exec(titles.get(line.routeId) ?? line.name);
+      const ends = BOTH_TERMINI.exec(titles.get(line.routeId) ?? line.name);
       line.origin =
         line.stops[0].sequence === 1 ? line.stops[0].name : (returnLine?.destination ?? ends?.[line.direction + 1]);
     }
@@ -53,7 +59,7 @@ export const busesSubject: Subject = {
   },
 };
 
-const describeLine = ({ route, route_uid, operator, operator_unchecked }: Call | Route) => ({
+const describeLine = ({ route, route_uid, operator, operator_unchecked }: RouteAtStop | Route) => ({
   id: `${route_uid}-${route}`,
   routeId: route_uid,
   name: route,
@@ -78,7 +84,11 @@ function readRoutes(files: SourceFolder): BusLine[] {
   });
 }
 
-function addCall(lines: BusLine[], { airport, name, position, as_of: date }: Place, call: Call): void {
+function markAirportStop(
+  lines: BusLine[],
+  { airport, name, position, as_of: date }: AirportStop,
+  call: RouteAtStop,
+): void {
   const { direction, sequence } = call;
   const sameDirection = lines.filter((line) => line.airport === airport && line.direction === direction);
   // Kaohsiung has renamed its routes since their shapes were recorded, but their ids are the same.

@@ -6,12 +6,12 @@ import { roundPoint } from '../lib/plan';
 import type { RecordSource } from '../lib/records';
 import type { RecordWriter, Subject } from './importer';
 import {
-  describeRoad,
   importAreas,
   importLines,
   levelOf,
   type RoadTags,
   STEPS_PER_UNIT,
+  toRoadFields,
   trueOrUndefined,
   writeShapes,
 } from './map-shapes';
@@ -46,16 +46,16 @@ function importCity(icao: AirportCode, files: SourceFolder, write: RecordWriter)
   const buildings = importAreas(read<BuildingTags>('buildings'), project, (tags) =>
     tags.underground
       ? null
-      : { id: tags.id, name: tags.name, use: tags.use, minHeight: tags.min_height, ...heightsOf(tags) },
+      : { id: tags.id, name: tags.name, use: tags.use, minHeight: tags.min_height, ...readHeights(tags) },
   );
   writeLayer('buildings', buildings, MAP_WITH_FLOORS);
-  writeLayer('roads', importLines(read('roads'), project, describeRoad));
-  writeLayer('paths', importLines(read('paths'), project, describeRoad));
-  writeLayer('tracks', importLines(read('tracks'), project, describeTrack));
+  writeLayer('roads', importLines(read('roads'), project, toRoadFields));
+  writeLayer('paths', importLines(read('paths'), project, toRoadFields));
+  writeLayer('tracks', importLines(read('tracks'), project, toTrackFields));
   const water = read('water');
-  writeLayer('water-areas', importAreas(water, project, describeWater));
-  writeLayer('water-lines', importLines(water, project, describeWater));
-  writeLayer('land', importAreas(read('land'), project, describeLand));
+  writeLayer('water-areas', importAreas(water, project, toWaterFields));
+  writeLayer('water-lines', importLines(water, project, toWaterFields));
+  writeLayer('land', importAreas(read('land'), project, toLandFields));
   writeLayer(
     'doors',
     readDoors(files, `doors/${code}-doors.csv.gz`, project),
@@ -97,7 +97,7 @@ function importSelectedObjects(files: SourceFolder, write: RecordWriter): void {
     mappedName: tags.mapped_name,
     kind: tags.kind,
     estimate: trueOrUndefined(tags.estimate),
-    ...heightsOf(tags),
+    ...readHeights(tags),
   });
   writeLayer('RCSS', 'landmarks', MAP_WITH_FLOORS, describeSite);
   writeLayer('RCKH', 'landmarks', MAP_WITH_FLOORS, describeSite);
@@ -110,20 +110,20 @@ function importSelectedObjects(files: SourceFolder, write: RecordWriter): void {
   }));
 }
 
-function heightsOf({ height, levels, floors }: HeightTags): Heights {
+function readHeights({ height, levels, floors }: HeightTags): Heights {
   const isAssumed = height && levels && Math.abs(height - levels * ASSUMED_FLOOR_M) < 0.1;
   return { height: isAssumed ? undefined : height, levels, floors };
 }
 
-function describeTrack(tags: RoadTags) {
+function toTrackFields(tags: RoadTags) {
   return { kind: tags.class, ref: tags.ref, service: tags.service, level: levelOf(tags) };
 }
 
-function describeWater(tags: RoadTags) {
+function toWaterFields(tags: RoadTags) {
   return { id: tags.id, kind: tags.class, detail: tags.subclass, name: tags.name, level: levelOf(tags) };
 }
 
-function describeLand({ class: use, subclass: detail, name }: RoadTags) {
+function toLandFields({ class: use, subclass: detail, name }: RoadTags) {
   return { use, detail, name };
 }
 

@@ -19,8 +19,8 @@ const TAIWAN_BOUNDS = { west: 116, east: 124, south: 20, north: 28 };
  * its name.
  */
 export function openSourceFolder(folder: string) {
-  function createFileError(path: string, fault: string, cause?: unknown): Error {
-    return new Error(`${join(folder, path)} ${fault}`, { cause });
+  function createFileError(path: string, problem: string, cause?: unknown): Error {
+    return new Error(`${join(folder, path)} ${problem}`, { cause });
   }
 
   /** Reads a file. Files ending in .gz are decompressed. */

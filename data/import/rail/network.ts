@@ -37,7 +37,8 @@ type PatternRow = {
 };
 type RailwayProperties = { line?: string; name_zh?: string; station?: string; lines?: string[] };
 
-const isKnown = (operator: string): operator is RailSystem => (RAIL_SYSTEMS as readonly string[]).includes(operator);
+const isRailSystem = (operator: string): operator is RailSystem =>
+  (RAIL_SYSTEMS as readonly string[]).includes(operator);
 
 export function readNetwork(files: SourceFolder): RailNetwork {
   const railway = readRailway(files);
@@ -51,7 +52,7 @@ export function readNetwork(files: SourceFolder): RailNetwork {
     .flatMap(({ properties: { stations: served, ref, accessible }, geometry }) =>
       served.map((station) => ({ station, ref, accessible, position: roundLonLat(geometry.coordinates as number[]) })),
     );
-  const patterns = files.readJson<PatternRow[]>(PATTERNS).map((row) => makePattern(files, row, stations, lines));
+  const patterns = files.readJson<PatternRow[]>(PATTERNS).map((row) => createPattern(files, row, stations, lines));
   return { stations, lines, patterns, transfers, exits };
 }
 
@@ -59,7 +60,7 @@ function readStations(files: SourceFolder): RailStation[] {
   type Properties = { operator: string; id: string; name_zh: string; name_en: string; lines: [string, number][] };
   return files.readMap<Properties>('rail/metro-hsr-stations.geojson').flatMap(({ properties, geometry }) => {
     const { operator: system, id: code, name_zh: name, name_en: nameEn, lines } = properties;
-    if (!isKnown(system)) return [];
+    if (!isRailSystem(system)) return [];
     const position = roundLonLat(geometry.coordinates as number[]);
     return [{ id: `${system}:${code}`, system, code, name, nameEn, position, lines: lines.map(([line]) => line) }];
   });
@@ -69,7 +70,9 @@ function readLines(files: SourceFolder): RailLine[] {
   return files
     .readMap<{ operator: string; line: string; name_zh: string; color?: string }>(LINES)
     .flatMap(({ properties: { operator: system, line, name_zh: name, color }, geometry }) =>
-      isKnown(system) ? [{ system, line, name, color, pieces: linesOf(geometry).map((p) => p.map(roundLonLat)) }] : [],
+      isRailSystem(system)
+        ? [{ system, line, name, color, pieces: linesOf(geometry).map((p) => p.map(roundLonLat)) }]
+        : [],
     );
 }
 
@@ -87,19 +90,19 @@ function readRailway(files: SourceFolder): { lines: RailLine[]; stations: RailSt
       const westCoastLine = lines.find(({ line }) => served.includes(line) && line in WEST_COAST_ORDER);
       const southing =
         westCoastLine &&
-        Number((WEST_COAST_ORDER[westCoastLine.line] + shareAlong(position, westCoastLine.pieces[0])).toFixed(4));
+        Number((WEST_COAST_ORDER[westCoastLine.line] + shareAlongLine(position, westCoastLine.pieces[0])).toFixed(4));
       return [{ id: `TRA:${name}`, system: 'TRA', code: name, name, position, lines: served, southing }];
     },
   );
   return { lines, stations };
 }
 
-function shareAlong(position: LonLat, line: readonly LonLat[]): number {
+function shareAlongLine(position: LonLat, line: readonly LonLat[]): number {
   const plan = line.map(createLocalProjection(position).toPlan);
   return nearestPointOnPolyline(plan, [0, 0]).along / polylineLength(plan);
 }
 
-function makePattern(
+function createPattern(
   files: SourceFolder,
   row: PatternRow,
   knownStations: RailStation[],

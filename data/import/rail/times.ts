@@ -13,8 +13,8 @@ import type { SourceFolder } from '../source-folder';
 const FIRST_MINUTE_OF_DAY = 3 * 60; // departures before this minute belong to the previous service day
 const WORKING_DAYS: DayKind[] = ['weekday', 'before_holiday'];
 const DAYS_OFF: DayKind[] = ['saturday', 'sunday'];
-const TWO_KINDS: Record<string, DayKind[]> = { 平日: WORKING_DAYS, 假日: DAYS_OFF };
-const FOUR_KINDS: Record<string, DayKind[]> = {
+const DAYS_BY_TWO_KINDS: Record<string, DayKind[]> = { 平日: WORKING_DAYS, 假日: DAYS_OFF };
+const DAYS_BY_FOUR_KINDS: Record<string, DayKind[]> = {
   平日: ['weekday'],
   假日前一天: ['before_holiday'],
   假日: ['saturday'],
@@ -47,7 +47,7 @@ function readStationTimes(files: SourceFolder): StationTimes[] {
   return rows.flatMap(({ station, direction, to, day, departures }) =>
     ([1, 2] as const)
       .map((type) => ({
-        days: TWO_KINDS[day],
+        days: DAYS_BY_TWO_KINDS[day],
         station: `TYMC:${station}`,
         direction,
         service: AIRPORT_MRT_SERVICES[type],
@@ -82,7 +82,7 @@ function readEvenTrips(files: SourceFolder, patterns: RailPattern[]): EvenTrips[
     const system = line === 'C' ? 'KLRT' : 'KRTC';
     const pattern = patterns.find((p) => p.system === system && p.stations.map(codeOf).join() === stations.join());
     if (!pattern) throw files.createFileError(file, `lists other stations for line ${line} than its pattern`);
-    return Object.entries(line === 'C' ? TWO_KINDS : FOUR_KINDS).map(([day, days]) => {
+    return Object.entries(line === 'C' ? DAYS_BY_TWO_KINDS : DAYS_BY_FOUR_KINDS).map(([day, days]) => {
       if (!departures[day]?.length) throw files.createFileError(file, `has no departures of line ${line} on ${day}`);
       return { days, pattern: pattern.id, offsetsS: offsets, minutes: departures[day] };
     });
@@ -104,7 +104,7 @@ function readHeadways(files: SourceFolder, patterns: RailPattern[]): Headways[] 
       return operators[system].frequency
         .filter((frequency) => frequency.line === line)
         .map(({ day, headways }) => ({
-          days: TWO_KINDS[day],
+          days: DAYS_BY_TWO_KINDS[day],
           pattern: id,
           periods: headways
             .map(([start, end, shortest, longest]) => ({ from: minuteOf(start), to: minuteOf(end), shortest, longest }))
@@ -142,7 +142,7 @@ export function readRailwayTrains(files: SourceFolder, { stations }: RailNetwork
     ({ train, typeName, carName, stops }): RailwayTrain => ({
       system: 'TRA',
       number: train,
-      serviceClass: serviceClassOf(typeName, carName),
+      serviceClass: trainClassOf(typeName, carName),
       stops: stops.map(({ name, arrSec, depSec }) => [
         checkStation(conventionalFile, `TRA:${MAPPED_NAMES[name] ?? name}`),
         arrSec,
@@ -156,7 +156,7 @@ export function readRailwayTrains(files: SourceFolder, { stations }: RailNetwork
 /**
  * Returns the class of a train as passengers know it. The source names the type of train, and adds notes on its cars.
  */
-function serviceClassOf(type: string, cars: string): string {
+function trainClassOf(type: string, cars: string): string {
   if (type !== '自強') return cars.replace(/\(.*/, '');
   if (cars.includes('3000')) return '自強(3000)';
   if (cars.includes('(普')) return '普悠瑪';
