@@ -22,8 +22,8 @@ const DAYS: readonly { name: string; date: string; folder: string; airports: rea
 ];
 
 /**
- * Aircraft types as Taoyuan's board writes them, with their ICAO designators. The digits after the hyphen of an Airbus
- * are its version and its engines.
+ * Aircraft types as Taoyuan's board writes them, with their ICAO designators. An A320 or A321 with 25 or 27 after the
+ * hyphen has newer engines, and therefore another designator.
  */
 const DESIGNATORS: readonly (readonly [RegExp, string])[] = [
   [/^A320-2[57]/, 'A20N'],
@@ -61,22 +61,24 @@ export const boardsSubject: Subject = {
 
 function readBoard(files: SourceFolder, path: string, airport: string): RecordedFlight[] {
   const flights: RecordedFlight[] = [];
-  let isArrivals = false;
+  let areArrivals = false;
   for (const line of files.readBytes(path).toString('utf8').split('\n')) {
-    if (line.startsWith('#')) isArrivals = line.includes('A');
-    if (!line || line.startsWith('#')) continue;
+    const isHeading = line.startsWith('#');
+    if (isHeading) areArrivals = line.includes('A');
+    if (!line || isHeading) continue;
     const words = line.split(' ');
-    const [code, otherAirport, clock, ...rest] = words.filter((word) => !word.startsWith('+'));
+    const isPartner = (word: string) => word.startsWith('+');
+    const partners = words.filter(isPartner).map((word) => word.slice(1));
+    const [code, otherAirport, clock, ...details] = words.filter((word) => !isPartner(word));
     if (!/^\d{4}$/.test(clock)) throw files.createFileError(path, `has no time in "${line}"`);
-    // Skips the flight's state and gate, and its estimated and actual times.
-    const [, , model, terminal] = rest.filter((word) => !/^[ae]\d{4}$/.test(word));
+    const isOtherTime = (word: string) => /^[ae]\d{4}$/.test(word); // actual or estimated
+    const [_state, _gate, model, terminal] = details.filter((word) => !isOtherTime(word));
     const type = model && DESIGNATORS.find(([pattern]) => pattern.test(model))?.[1];
     if (model && !type) throw files.createFileError(path, `names an unknown type, ${model}`);
-    const partners = words.filter((word) => word.startsWith('+')).map((word) => word.slice(1));
     const time = `${clock.slice(0, 2)}:${clock.slice(2)}`;
     flights.push({
       code,
-      ...(isArrivals
+      ...(areArrivals
         ? { from: otherAirport, to: airport, arrival: time }
         : { from: airport, to: otherAirport, departure: time }),
       ...(type && { type }),

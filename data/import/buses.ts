@@ -46,12 +46,7 @@ export const busesSubject: Subject = {
     const titles = new Map(files.readJson<Route[]>(ROUTES).map(({ route_uid: id, title }) => [id, title]));
     for (const line of lines) {
       line.stops.sort((left, right) => left.sequence - right.sequence);
-      const returnLine = lines.find(
-        (other) => other.id === line.id && other.airport === line.airport && other !== line,
-      );
-      const ends = BOTH_TERMINI.exec(titles.get(line.routeId) ?? line.name);
-      line.origin =
-        line.stops[0].sequence === 1 ? line.stops[0].name : (returnLine?.destination ?? ends?.[line.direction + 1]);
+      line.origin = findOrigin(line, lines, titles.get(line.routeId) ?? line.name);
     }
     const about =
       'Each direction of the bus routes at the airports, with the stops and the shape that are known. The operators at Taoyuan and of the coaches at Songshan are unchecked.';
@@ -59,7 +54,16 @@ export const busesSubject: Subject = {
   },
 };
 
-const describeLine = ({ route, route_uid, operator, operator_unchecked }: RouteAtStop | Route) => ({
+/** Finds the name of the line's first stop: by its stops, by the line in the other direction, or by the route's title. */
+function findOrigin(line: BusLine, lines: readonly BusLine[], routeTitle: string): string | undefined {
+  const [firstKnownStop] = line.stops;
+  if (firstKnownStop.sequence === 1) return firstKnownStop.name;
+  const returnLine = lines.find((other) => other.id === line.id && other.airport === line.airport && other !== line);
+  const [, ...termini] = BOTH_TERMINI.exec(routeTitle) ?? [];
+  return returnLine?.destination ?? termini[line.direction];
+}
+
+const toLineFields = ({ route, route_uid, operator, operator_unchecked }: RouteAtStop | Route) => ({
   id: `${route_uid}-${route}`,
   routeId: route_uid,
   name: route,
@@ -80,27 +84,29 @@ function readRoutes(files: SourceFolder): BusLine[] {
       return { name, sequence: index + 1, position: roundLonLat([longitude, latitude]) };
     });
     const destination = stops[stops.length - 1].name;
-    return [{ airport, ...describeLine(route), direction, destination, date, stops, shape: shape?.map(roundLonLat) }];
+    return [{ airport, ...toLineFields(route), direction, destination, date, stops, shape: shape?.map(roundLonLat) }];
   });
 }
 
+/** Marks the route's stop at the airport. If no source lists all stops of the route, adds this one to its line. */
 function markAirportStop(
   lines: BusLine[],
   { airport, name, position, as_of: date }: AirportStop,
-  call: RouteAtStop,
+  route: RouteAtStop,
 ): void {
-  const { direction, sequence } = call;
-  const sameDirection = lines.filter((line) => line.airport === airport && line.direction === direction);
+  const { direction, sequence } = route;
+  const linesInDirection = lines.filter((line) => line.airport === airport && line.direction === direction);
   // Kaohsiung has renamed its routes since their shapes were recorded, but their ids are the same.
   let line =
-    sameDirection.find((other) => other.name === call.route) ??
-    sameDirection.find((other) => other.shape && other.routeId === call.route_uid);
+    linesInDirection.find((other) => other.name === route.route) ??
+    linesInDirection.find((other) => other.shape && other.routeId === route.route_uid);
   if (!line) {
-    line = { airport, ...describeLine(call), direction, destination: call.to, date, stops: [] };
+    line = { airport, ...toLineFields(route), direction, destination: route.to, date, stops: [] };
     lines.push(line);
   }
-  line.operator ??= describeLine(call).operator;
-  if (line.stops.every(({ atAirport }) => atAirport)) {
+  line.operator ??= toLineFields(route).operator;
+  const hasOnlyAirportStops = line.stops.every(({ atAirport }) => atAirport);
+  if (hasOnlyAirportStops) {
     line.stops.push({ name, sequence, position: roundLonLat(position), atAirport: true });
     return;
   }
@@ -112,11 +118,11 @@ function markAirportStop(
  * Finds the line's own entry for a stop at the airport: the nearest stop within `SAME_STOP_M`, or if the stops have no
  * positions, the one that names the same terminal.
  */
-function findStop({ stops }: BusLine, name: string, target: number[]): BusLineStop | undefined {
-  const distanceM = ({ position }: BusLineStop) => (position ? metresBetween(position, target) : Infinity);
+function findStop({ stops }: BusLine, name: string, airportPosition: number[]): BusLineStop | undefined {
+  const metresAway = ({ position }: BusLineStop) => (position ? metresBetween(position, airportPosition) : Infinity);
   const [nearest] = stops
-    .filter((stop) => distanceM(stop) < SAME_STOP_M)
-    .sort((left, right) => distanceM(left) - distanceM(right));
+    .filter((stop) => metresAway(stop) < SAME_STOP_M)
+    .sort((left, right) => metresAway(left) - metresAway(right));
   const terminal = /第.航廈/.exec(name)?.[0];
   return nearest ?? stops.find((stop) => terminal && stop.name.includes(terminal));
 }

@@ -149,11 +149,13 @@ function hilbertIndexOf(point: readonly number[]): number {
   const side = 2 ** 17;
   let [x, z] = point.map((metres) => Math.round(metres) + side / 2);
   let hilbertIndex = 0;
-  for (let size = side / 2; size >= 1; size /= 2) {
-    const right = x & size ? 1 : 0;
-    const low = z & size ? 1 : 0;
-    hilbertIndex += size * size * ((3 * right) ^ low);
-    if (!low) [x, z] = right ? [side - 1 - z, side - 1 - x] : [z, x];
+  // Each step finds the quarter of the square that contains the point, and turns the curve to fit into it.
+  for (let quarterSide = side / 2; quarterSide >= 1; quarterSide /= 2) {
+    const isRight = (x & quarterSide) !== 0;
+    const isLower = (z & quarterSide) !== 0;
+    const quartersBefore = isRight ? (isLower ? 2 : 3) : isLower ? 1 : 0;
+    hilbertIndex += quarterSide * quarterSide * quartersBefore;
+    if (!isLower) [x, z] = isRight ? [side - 1 - z, side - 1 - x] : [z, x];
   }
   return hilbertIndex;
 }

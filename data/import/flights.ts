@@ -133,20 +133,16 @@ function readDomestic(files: SourceFolder): DomesticFlight[] {
  * in these are merged to one flight.
  */
 function readWeek(files: SourceFolder): WeeklyFlight[] {
-  const columns = ['flight', 'from', 'to', 'departure', 'arrival', 'terminal', 'codeshare'] as const;
+  const flightColumns = ['flight', 'from', 'to', 'departure', 'arrival', 'terminal', 'codeshare'] as const;
+  const columns = [...flightColumns, 'days', 'valid_from', 'valid_to'] as const;
   const flights = new Map<string, WeeklyFlight>();
-  for (const row of files.readTable('flights/international-schedule-2023-10.csv', [
-    ...columns,
-    'days',
-    'valid_from',
-    'valid_to',
-  ])) {
-    const key = columns.map((column) => row[column]).join(' ');
-    const previousDays = flights.get(key)?.days ?? '.......';
+  for (const row of files.readTable('flights/international-schedule-2023-10.csv', columns)) {
+    const key = flightColumns.map((column) => row[column]).join(' ');
+    const daysOfEarlierRows = flights.get(key)?.days ?? '.......';
     const operatesOn = (day: number) =>
       row.days[day] !== '.' && row.valid_from <= WEEK[day] && WEEK[day] <= row.valid_to;
-    const days = WEEK.map((_, day) => (operatesOn(day) ? day + 1 : previousDays[day])).join('');
-    if (days === previousDays) continue;
+    const days = WEEK.map((_, day) => (operatesOn(day) ? day + 1 : daysOfEarlierRows[day])).join('');
+    if (days === daysOfEarlierRows) continue;
     flights.set(key, {
       code: row.flight,
       from: row.from,

@@ -46,8 +46,8 @@ export async function importSubjects(subjects: readonly Subject[], { from, to, l
 
   const draftFolder = join(to, '.draft');
   rmSync(draftFolder, { recursive: true, force: true });
-  for (const [name, pending] of files) {
-    const bytes = await pending;
+  for (const [name, content] of files) {
+    const bytes = await content;
     mkdirSync(dirname(join(draftFolder, name)), { recursive: true });
     writeFileSync(join(draftFolder, name), bytes);
     log?.(`${name}: ${Math.ceil(bytes.length / 1000)} kB`);
@@ -61,17 +61,21 @@ export async function importSubjects(subjects: readonly Subject[], { from, to, l
 }
 
 /**
- * Formats JSON with one row to a line: a value goes on a single line if it fits. Lists of numbers and texts always do.
+ * Formats JSON so that people can read it and compare versions. A value stays on one line if it has at most
+ * `LINE_LENGTH` characters, or is a list of numbers, texts or positions.
  */
 function formatJson(value: unknown, indent: string): string {
-  const line = JSON.stringify(value);
-  if (typeof value !== 'object' || !value || line.length <= LINE_LENGTH) return line;
-  const inner = `${indent} `;
+  const singleLine = JSON.stringify(value);
+  if (typeof value !== 'object' || !value || singleLine.length <= LINE_LENGTH) return singleLine;
+  const innerIndent = `${indent} `;
   if (Array.isArray(value)) {
-    const isNumbers = (item: unknown) => Array.isArray(item) && item.every((part) => typeof part === 'number');
-    if (value.every((item) => typeof item !== 'object' || isNumbers(item))) return line;
-    return `[\n${value.map((item) => inner + formatJson(item, inner)).join(',\n')}\n${indent}]`;
+    const isPosition = (item: unknown) => Array.isArray(item) && item.every((part) => typeof part === 'number');
+    if (value.every((item) => typeof item !== 'object' || isPosition(item))) return singleLine;
+    const items = value.map((item) => innerIndent + formatJson(item, innerIndent));
+    return `[\n${items.join(',\n')}\n${indent}]`;
   }
-  const fields = Object.entries(value).filter(([, field]) => field !== undefined);
-  return `{\n${fields.map(([key, field]) => `${inner}${JSON.stringify(key)}: ${formatJson(field, inner)}`).join(',\n')}\n${indent}}`;
+  const fields = Object.entries(value)
+    .filter(([, field]) => field !== undefined)
+    .map(([key, field]) => `${innerIndent}${JSON.stringify(key)}: ${formatJson(field, innerIndent)}`);
+  return `{\n${fields.join(',\n')}\n${indent}}`;
 }

@@ -93,12 +93,14 @@ export function linesOf(geometry: Geometry): number[][][] {
   return geometry.type === 'MultiLineString' ? geometry.coordinates : [];
 }
 
+/** Returns the first position in the nested lists of a geometry. */
 function firstPosition(coordinates: unknown): number[] {
-  let inner: unknown = coordinates;
-  while (Array.isArray(inner) && Array.isArray(inner[0])) inner = inner[0];
-  return Array.isArray(inner) ? (inner as number[]) : [];
+  let innerList: unknown = coordinates;
+  while (Array.isArray(innerList) && Array.isArray(innerList[0])) innerList = innerList[0];
+  return Array.isArray(innerList) ? (innerList as number[]) : [];
 }
 
+/** Splits a row of a CSV file into its cells. Cells in quotation marks may contain commas. */
 function splitRow(row: string): string[] {
   if (!row.includes('"')) return row.split(',');
   return [...row.matchAll(/("(?:[^"]|"")*"|[^,]*)(?:,|$)/g)]

@@ -1,4 +1,4 @@
-import { distance, nearestPointOnPolyline, polylineLength, resample } from '../../../app/src/core/plan';
+import { distance, nearestPointOnPolyline, polylineLength, resample, segmentsOf } from '../../../app/src/core/plan';
 import { simplifyLine } from '../../lib/plan';
 import { createLocalProjection, roundLonLat } from '../../rail/lon-lat';
 import {
@@ -126,30 +126,31 @@ function createPattern(
   return { id, system, line, direction, service, stations, hops, ...track };
 }
 
+/** Finds the track through all stations of a pattern. Returns null if the line's pieces do not connect them. */
 function traceStations(pieces: LonLat[][], positions: LonLat[]): Pick<RailPattern, 'shape' | 'metres'> | null {
   if (!pieces.length) return null;
   const { toPlan, toLonLat } = createLocalProjection(positions[positions.length >> 1]);
-  const track = pieces.map((piece) => resample(piece.map(toPlan), TRACE_STEP_M));
-  const points = positions.map(toPlan);
-  const last = points.length - 1;
-  const isRing = distance(points[0], points[last]) === 0;
+  const tracks = pieces.map((piece) => resample(piece.map(toPlan), TRACE_STEP_M));
+  const stations = positions.map(toPlan);
+  const last = stations.length - 1;
+  const isCircular = distance(stations[0], stations[last]) === 0;
   // A circular line is traced in three parts, because the shortest path from a point to itself is empty.
-  const traceStops = isRing ? [0, Math.round(last / 3), Math.round((2 * last) / 3), last] : [0, last];
-  const parts = traceStops.slice(1).map((stop, index) => traceLine(track, points[traceStops[index]], points[stop]));
+  const partEnds = isCircular ? [0, Math.round(last / 3), Math.round((2 * last) / 3), last] : [0, last];
+  const parts = segmentsOf(partEnds).map(([from, to]) => traceLine(tracks, stations[from], stations[to]));
   if (parts.some((part) => !part.length)) return null;
   const line = simplifyLine(
     parts.flatMap((part, index) => (index ? part.slice(1) : part)),
     TOLERANCE_M,
   );
-  const nearestPoints = points.map((point) => nearestPointOnPolyline(line, point));
-  const along = nearestPoints.map((nearest) => nearest.along);
-  if (isRing) [along[0], along[last]] = [0, polylineLength(line)];
-  if (
-    nearestPoints.some((nearest, index) => nearest.distance > MAX_STATION_OFFSET_M || along[index] <= along[index - 1])
-  )
-    return null;
+
+  const nearestPoints = stations.map((station) => nearestPointOnPolyline(line, station));
+  const metresAlong = nearestPoints.map(({ along }) => along);
+  if (isCircular) [metresAlong[0], metresAlong[last]] = [0, polylineLength(line)];
+  const areNear = nearestPoints.every((nearest) => nearest.distance <= MAX_STATION_OFFSET_M);
+  const areInOrder = segmentsOf(metresAlong).every(([from, to]) => from < to);
+  if (!areNear || !areInOrder) return null;
   return {
-    shape: lineBetween(line, along[0], along[last]).map(toLonLat),
-    metres: along.map((metres) => Math.round(metres - along[0])),
+    shape: lineBetween(line, metresAlong[0], metresAlong[last]).map(toLonLat),
+    metres: metresAlong.map((metres) => Math.round(metres - metresAlong[0])),
   };
 }

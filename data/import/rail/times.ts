@@ -25,6 +25,7 @@ const AIRPORT_MRT_SERVICES = { 1: 'commuter', 2: 'express' } as const;
 // Stations that have another name on the map than in the railway's timetable.
 const MAPPED_NAMES: Record<string, string> = { 左營: '左營(舊城)', 新城: '新城 (太魯閣)' };
 
+/** Converts a time such as "06:30" to minutes of the service day, which ends after midnight. */
 function minuteOf(clock: string): number {
   const minute = Number(clock.slice(0, 2)) * 60 + Number(clock.slice(3, 5));
   return minute < FIRST_MINUTE_OF_DAY ? minute + 1440 : minute;
@@ -98,9 +99,10 @@ function readHeadways(files: SourceFolder, patterns: RailPattern[]): Headways[] 
     .filter(({ system, line }) => WITHOUT_TIMETABLE.includes(`${system}:${line}`))
     .flatMap(({ id, system, line, stations }) => {
       const codes = stations.map(codeOf);
-      const rows = codes
+      const terminus = codes.at(-1);
+      const firstAndLastTrains = codes
         .slice(0, -1)
-        .map((code) => firstAndLast[system].find(([at, to]) => at === code && to === codes.at(-1)));
+        .map((code) => firstAndLast[system].find(([station, to]) => station === code && to === terminus));
       return operators[system].frequency
         .filter((frequency) => frequency.line === line)
         .map(({ day, headways }) => ({
@@ -109,8 +111,8 @@ function readHeadways(files: SourceFolder, patterns: RailPattern[]): Headways[] 
           periods: headways
             .map(([start, end, shortest, longest]) => ({ from: minuteOf(start), to: minuteOf(end), shortest, longest }))
             .sort((left, right) => left.from - right.from),
-          first: rows.map((row) => (row ? minuteOf(row[4]) : null)),
-          last: rows.map((row) => (row ? minuteOf(row[5]) : null)),
+          first: firstAndLastTrains.map((row) => (row ? minuteOf(row[4]) : null)),
+          last: firstAndLastTrains.map((row) => (row ? minuteOf(row[5]) : null)),
         }));
     });
 }
@@ -156,9 +158,9 @@ export function readRailwayTrains(files: SourceFolder, { stations }: RailNetwork
 /**
  * Returns the class of a train as passengers know it. The source names the type of train, and adds notes on its cars.
  */
-function trainClassOf(type: string, cars: string): string {
-  if (type !== '自強') return cars.replace(/\(.*/, '');
-  if (cars.includes('3000')) return '自強(3000)';
-  if (cars.includes('(普')) return '普悠瑪';
-  return cars.includes('(太') ? '太魯閣' : type;
+function trainClassOf(category: string, nameWithNotes: string): string {
+  if (category !== '自強') return nameWithNotes.replace(/\(.*/, '');
+  if (nameWithNotes.includes('3000')) return '自強(3000)';
+  if (nameWithNotes.includes('(普')) return '普悠瑪';
+  return nameWithNotes.includes('(太') ? '太魯閣' : category;
 }
