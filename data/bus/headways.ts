@@ -4,7 +4,8 @@ import { type BusLine, callingLinesOf, isCoach } from './lines';
 // There is no data on bus timetables. All times here are estimates by rule, and the host's responses mark them as such.
 
 const HEADWAY_MIN = { route: 30, variant: 90, taipei: 20 };
-// From each of these hours, only one bus in `every` runs. Between midnight and 5:00 only coaches run.
+// How often buses run from each of these hours: every bus, every second, or every fourth. Between midnight and 5:00
+// only coaches run.
 const SERVICE_LEVELS = [
   { fromHour: 0, every: 4, coachesOnly: true },
   { fromHour: 5, every: 2 },
@@ -13,7 +14,7 @@ const SERVICE_LEVELS = [
 ];
 
 /**
- * Whether the line is a variant of another one at the airport: 1623A, 69繞 and 500延 are variants of 1623, 69 and 500.
+ * Whether the line is a variant of another line at the airport: 1623A, 69繞 and 500延 are variants of 1623, 69 and 500.
  */
 const isVariant = (line: BusLine, all: readonly BusLine[]): boolean =>
   all.some(({ name }) => name !== line.name && line.name.startsWith(name) && !/\d/.test(line.name[name.length]));
@@ -29,7 +30,7 @@ export const headwayMinutesOf = memoize((line: BusLine): number => {
  */
 export const airportTimesOf = memoize((line: BusLine): number[] => {
   const headwayS = headwayMinutesOf(line) * 60;
-  // The lines with the same headway are staggered, so that their buses do not arrive together.
+  // Lines with the same headway are staggered, so that their buses do not arrive at the same time.
   const sameHeadway = callingLinesOf(line.airport).filter((other) => headwayMinutesOf(other) * 60 === headwayS);
   const index = sameHeadway.indexOf(line);
   const firstS = Math.round((headwayS * (index + 0.5)) / sameHeadway.length);

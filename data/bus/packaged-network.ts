@@ -22,7 +22,7 @@ export function packagedBusNetwork(icao: AirportCode, shapes: readonly SceneShap
   ];
   return {
     airport: icao,
-    // Empty for Taichung, where the transport guide lists the stops.
+    // Empty for Taichung, because its transport guide lists the stops.
     stops:
       icao === 'RCMQ'
         ? []
@@ -38,7 +38,7 @@ export function packagedBusNetwork(icao: AirportCode, shapes: readonly SceneShap
 export const oldestDate = (lines: readonly BusLine[]): string => lines.map(({ date }) => date).sort()[0];
 
 /**
- * The path of each route through the scene. Variants with the same path are left out, because the scene matches every
+ * The path of each route through the scene. Leaves out variants with the same path, because the scene matches every
  * path to its roads, which takes time.
  */
 function listRoutePaths(icao: AirportCode, shapes: readonly SceneShape[]) {

@@ -20,8 +20,8 @@ import { GATEWAYS } from './stop-table';
 import { stopPlanAt } from './stops';
 
 /**
- * The path of a line through the scene, with the stops on it. `sequence` is that of the line's stop, `along` its
- * distance from the start of the path.
+ * The path of a line through the scene, with the stops on it. For each stop, `sequence` is the one of the line's stop,
+ * and `along` the distance from the start of the path.
  */
 export type SceneShape = {
   line: string;
@@ -34,18 +34,18 @@ export const shapesFile = (icao: AirportCode): string => `bus-shapes-${icao}.jso
 
 const MAX_SHOWN_M = 1100; // the scene draws coaches up to a kilometre from the airport's stops
 const STOP_REACH_M = 300;
-// Penalty for each metre between a stop at the airport and the bus's lane. It is high, so that the bus uses the nearest
-// lane, even by a detour.
+// At the airport, a bus must use the lane nearest to its stop, even if it takes a detour. So each metre between stop
+// and lane counts as this many seconds of driving.
 const AIRPORT_STOP_S_PER_M = 15;
 const LANES_TRIED = 12;
-const SUNKEN_LANE_X = -106; // x coordinate in Terminal 1's frame
+const SUNKEN_LANE_X = -106; // x of the coaches' sunken lane in Terminal 1's coordinates
 const EXACT_M = 0.3;
 
 type Waypoint = { point: PlanPoint; sequence?: number; atAirport?: true };
 
 /**
- * Finds each line's path on the mapped roads: from its last stop outside the scene, past the airport's stops, and out
- * again.
+ * Finds each line's path on the mapped roads: from the last stop outside the scene, past the airport's stops, to the
+ * first stop outside the scene.
  */
 export function routeSceneShapes(icao: AirportCode): SceneShape[] {
   const search = createStreetSearch(streetsOf(icao), COACH);
@@ -67,7 +67,7 @@ export function routeSceneShapes(icao: AirportCode): SceneShape[] {
 
 /**
  * Finds the fastest drive past all waypoints without a U-turn at any of them. The lane nearest to a stop may belong to
- * the opposite direction. So all lanes near each stop are tried, and the fastest drive as a whole wins.
+ * the opposite direction. So all lanes near each stop are tried, and the drive that is fastest as a whole is taken.
  */
 function findFastestDrive(search: StreetSearch, waypoints: readonly Waypoint[]): Polyline[] | null {
   const [origins, ...stages] = waypoints.map(({ point, atAirport }) =>
@@ -96,8 +96,8 @@ function findFastestDrive(search: StreetSearch, waypoints: readonly Waypoint[]):
 }
 
 /**
- * The position of a stop on the road. In Terminal 1 the map places the stops on the platform, so they are moved to the
- * sunken lane beside it.
+ * Returns the position on the road at which coaches stop. In Terminal 1 the map has the stops on the platform, so they
+ * are moved to the sunken lane beside it.
  */
 function coachPositionOf(icao: AirportCode, position: LonLat): PlanPoint {
   const { layout, kerb } = stopPlanAt(icao, position);
@@ -124,7 +124,7 @@ function waypointsOf(line: BusLine): Waypoint[] {
   let last = stops.indexOf(airportStops[airportStops.length - 1]);
   while (first > 0 && isShown(stops[first])) first--;
   while (last < stops.length - 1 && isShown(stops[last])) last++;
-  // A distant stop beyond the scene is only needed for the direction in which the bus leaves.
+  // A distant stop beyond the scene only tells in which direction the bus leaves, so a nearer waypoint replaces it.
   const shown = stops.slice(first, last + 1);
   const path = shown.map((stop, index): Waypoint => {
     const neighbour = shown[index ? index - 1 : 1];
@@ -132,7 +132,8 @@ function waypointsOf(line: BusLine): Waypoint[] {
       ? stop
       : findIntermediateWaypoint(line, neighbour.point, stop.point);
   });
-  // Buses that start or end at the airport arrive or leave empty by the same road.
+  // A bus that starts at the airport arrives empty, and one that ends there leaves empty. Both use the road of the rest
+  // of their route.
   const [start, end] = [path[0], path[path.length - 1]];
   return [
     ...(start.atAirport ? [{ point: end.point }] : []),
@@ -142,8 +143,8 @@ function waypointsOf(line: BusLine): Waypoint[] {
 }
 
 /**
- * Finds a waypoint for a bus that runs far without a stop: the other lines' stop that is nearest to the straight line
- * to its next stop.
+ * Finds a waypoint for a bus that runs far without a stop. Of the other lines' stops, this is the one nearest to the
+ * straight line to the bus's next stop.
  */
 function findIntermediateWaypoint(line: BusLine, from: PlanPoint, to: PlanPoint): Waypoint {
   const project = projectorOf(line.airport);

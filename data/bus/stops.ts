@@ -7,7 +7,7 @@ import { STOP_PLANS, type StopPlan } from './stop-table';
 
 export type AirportStop = StopPlan & { position: LonLat; calls: { line: BusLine; stop: BusLineStop }[] };
 
-/** The scene's stop that represents a mapped stopping position. */
+/** Returns the scene's stop that stands for a mapped stopping position. */
 export function stopPlanAt(icao: AirportCode, position: LonLat): StopPlan {
   const point = projectorOf(icao)(position);
   return STOP_PLANS[icao].reduce((best, plan) =>
@@ -16,8 +16,8 @@ export function stopPlanAt(icao: AirportCode, position: LonLat): StopPlan {
 }
 
 /**
- * The scene's stops at an airport, with the lines that call there. Each takes the mapped position nearest to its
- * `near`.
+ * Returns the scene's stops at an airport, with the lines that call there. The position of each is the mapped one that
+ * is nearest to its `near`.
  */
 export function airportStopsOf(icao: AirportCode): AirportStop[] {
   const project = projectorOf(icao);

@@ -3,7 +3,7 @@ import { BUS_RECORD, type BusLine, callingLinesOf } from './lines';
 import { oldestDate } from './packaged-network';
 import { airportStopsOf } from './stops';
 
-// The three platforms and the roadside stop, with their ids on the guide's page.
+// The three platforms of the bus station and the stop at the road, with the ids that they have on the guide's page.
 const BAYS = [
   { label: '1', stopId: '1117' },
   { label: '2', stopId: '1120' },
@@ -12,12 +12,12 @@ const BAYS = [
 ];
 const ROAD_BAY = 3;
 const KNOWN_BAYS: Record<string, number> = { 555: 0, '91延': 2 };
-// The platforms of the other routes are estimates: those to the city share 555's, those inland share 91延's, and those
-// to the coast use the one between.
+// Only two routes have a known platform. The others are estimates: routes to the city share the platform of 555, those
+// inland the one of 91延, and those to the coast use the platform in between.
 const TO_THE_CITY = /高鐵|臺中公園|圖書館|龍潭里|捷運/;
 const INLAND = /豐原|慈濟|大雅/;
 
-/** Destinations by group. Each has the text with which the names of its stops begin. */
+/** Destinations by group, each with the text with which the names of its bus stops begin. */
 const DESTINATIONS: Record<string, Record<string, string>> = {
   高鐵與捷運: { 高鐵臺中站: '高鐵臺中站', 捷運文華高中站: '捷運文華高中站', 捷運文心中清站: '捷運文心中清站' },
   臺鐵車站: {
@@ -39,7 +39,7 @@ function platformOf({ name, destination }: BusLine): number {
   return KNOWN_BAYS[name] ?? (TO_THE_CITY.test(destination) ? 0 : INLAND.test(destination) ? 2 : 1);
 }
 
-/** The guide to Taichung's airport buses: the platform of each route, and the destinations that it reaches. */
+/** The guide to Taichung's airport buses: the platform of each route, and the routes to each destination. */
 export function taichungGuide() {
   const lines = callingLinesOf('RCMQ').filter((line) => stopsAhead(line).length);
   const date = oldestDate(lines);

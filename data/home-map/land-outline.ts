@@ -4,18 +4,18 @@ import { ringsOf, type Shape } from '../lib/packing';
 import { simplifyRing } from '../lib/plan';
 import { toMap } from './map-frame';
 
-// Tolerances in map units. The smaller one is half a pixel on a phone. The larger one is for the corners of the map,
-// which few screens show.
+// How far simplified coasts may deviate, in map units. `NEAR_TOLERANCE` is half a pixel on a phone. `FAR_TOLERANCE` is
+// for the corners of the map, which few screens show.
 const NEAR_TOLERANCE = 0.3;
 const FAR_TOLERANCE = 1.5;
 const DETAILED_AREA = { left: -200, right: 950, top: -250, bottom: 1350 };
-// Minimum areas of islands, in square map units. A unit is about 700 m.
+// Smaller islands are left out. Areas are in square map units, and a map unit is about 700 m.
 const MIN_ISLAND_AREA = 0.05;
 const MIN_FOREIGN_ISLAND_AREA = 1.5;
 
 /**
- * Draws the coasts as one SVG path with the even-odd fill rule. Taiwan's come from the detailed map, those of its
- * neighbours from a small-scale one.
+ * Draws all coasts as one SVG path for the even-odd fill rule. Taiwan's coasts come from a detailed map, and those of
+ * its neighbours from a small-scale one.
  */
 export function drawLandOutline(): string {
   const islands = readIslands().flatMap(projectRings);
@@ -23,7 +23,8 @@ export function drawLandOutline(): string {
   const neighbours = readRegionLand()
     .flatMap(projectRings)
     .filter((ring) => {
-      // Leaves out Taiwan, which the small-scale map also contains. Larger areas are the continent or other countries.
+      // Drops Taiwan and its islands, which the small-scale map contains, too. Very large areas are kept even if their
+      // bounds overlap, because they are the continent or other countries.
       const box = boundsOf(ring);
       return Math.abs(signedArea(ring)) > 80_000 || !islandBoxes.some((other) => boxesOverlap(box, other));
     });
@@ -33,7 +34,10 @@ export function drawLandOutline(): string {
   ].join('');
 }
 
-/** Outlines and holes together, which is enough for the even-odd rule. */
+/**
+ * Returns the outline of a piece of land and of its lakes, in map units. The even-odd fill rule does not need to tell
+ * them apart.
+ */
 function projectRings(land: Shape): Polyline[] {
   return ringsOf(land).map((ring) => ring.map(toMap));
 }
@@ -59,7 +63,7 @@ function toPath(ring: Polyline, minArea: number): string {
   return `${path}z`;
 }
 
-/** Simplifies a coast, with more detail near Taiwan. */
+/** Simplifies a coast less near Taiwan than elsewhere. */
 function simplifyCoast(ring: Polyline): Polyline | null {
   const fine = simplifyRing(ring, NEAR_TOLERANCE);
   const coarse = new Set(simplifyRing(ring, FAR_TOLERANCE)?.map(String));

@@ -2,7 +2,8 @@ import { createRaster, type Raster } from './map-frame';
 import { gridWeight, meanOverArea, type ReliefGrid, shadeRelief } from './relief-grid';
 
 const PIXELS_PER_UNIT = 0.6;
-// Colours that are multiplied with the theme's land colour. Plains are nearly white, mountains greener and darker.
+// Colours that are multiplied with the theme's land colour, for plains and for mountains. Plains are nearly white, and
+// mountains greener and darker.
 const PLAIN = [246, 246, 240] as const;
 const HEIGHTS = [186, 204, 176] as const;
 const HIGH_M = 2600;

@@ -1,7 +1,4 @@
-/**
- * The extent of the home page's map, in map units. A degree of longitude is 140 units, a degree of latitude 150, and y
- * increases southwards.
- */
+/** The area of the home page's map, in map units. x increases eastwards and y southwards. */
 const MAP_EXTENT = { x: -1848, y: -2025, width: 4900, height: 4500 };
 
 export type MapPoint = [number, number];
@@ -10,7 +7,7 @@ export function toMap([longitude, latitude]: readonly number[]): MapPoint {
   return [(longitude - 118.2) * 140, (26.5 - latitude) * 150];
 }
 
-/** An image that covers the whole extent. */
+/** An image of the whole map. */
 export type Raster = {
   width: number;
   height: number;

@@ -6,8 +6,8 @@ import { createRaster, type Raster, toMap, toPixel } from './map-frame';
 const PIXELS_PER_UNIT = 0.5;
 const GLOW = [255, 211, 140] as const;
 const CORE = [255, 244, 214] as const;
-// Estimated amounts of light: per square map unit of residential area, per pixel of a main road, and for the centre of
-// a town.
+// Estimated amounts of light: for each square map unit of residential area, for each pixel of a main road, for the
+// centre of a town, and for a million people in a large city.
 const LIGHT_PER_RESIDENTIAL_AREA = 0.55;
 const LIGHT_PER_ROAD_PIXEL = { motorway: 0.05, trunk: 0.03, primary: 0.022 };
 const LIGHT_PER_TOWN = { city: 1.5, town: 0.9 };

@@ -13,12 +13,12 @@ const WATER_COLOURS: readonly (readonly [number, readonly [number, number, numbe
   [9000, [66, 122, 160]],
 ];
 const PIXELS_PER_UNIT = 0.6;
-const SMOOTHING = 130; // map units; with less, each sounding would be visible as a spot
+const SMOOTHING = 130; // map units; if smaller, each sounding would be visible as a spot
 const COARSE_STEP = 12; // distance in pixels between the points at which the depth of distant seas is calculated
 
 /**
- * Draws the sea: measured depths with shading around Taiwan, and a colour by approximate depth elsewhere. Land is drawn
- * as shallow water.
+ * Draws the sea. Around Taiwan its colours show measured depths with shading, and elsewhere only approximate depths.
+ * Land is drawn like shallow water.
  */
 export function drawOcean(grid: ReliefGrid): { raster: Raster; pixels: Buffer } {
   const raster = createRaster(PIXELS_PER_UNIT);
@@ -48,13 +48,14 @@ export function drawOcean(grid: ReliefGrid): { raster: Raster; pixels: Buffer } 
 }
 
 /**
- * Returns a function that estimates the depth outside the measured grid. It interpolates between approximate soundings
- * and the depths at the grid's border, weighted by distance.
+ * Returns a function that estimates the depth of the sea outside the measured grid. It interpolates between approximate
+ * soundings and the depths along the grid's border.
  */
 function createDepthEstimate(raster: Raster, grid: ReliefGrid): (column: number, row: number) => number {
   const soundings = [...SEA_DEPTHS, ...measureBorderDepths(grid)].map(([longitude, latitude, depth]) => {
     const [x, y] = toMap([longitude, latitude]);
-    return { x, y, depth: Math.sqrt(depth) }; // square roots, so that shelves stay shallow next to deep water
+    // square roots, so that the shallow sea near a coast does not become deeper because of deep water next to it
+    return { x, y, depth: Math.sqrt(depth) };
   });
   const columns = Math.ceil(raster.width / COARSE_STEP) + 2;
   const rows = Math.ceil(raster.height / COARSE_STEP) + 2;

@@ -18,8 +18,8 @@ export function readReliefGrid(): ReliefGrid {
 }
 
 /**
- * How much the grid's values count at a position: 1 inside, decreasing to 0 at its borders, so that the transition is
- * smooth.
+ * Returns how much the grid's values count at a position: 1 inside the grid, and decreasing smoothly to 0 towards its
+ * border. Otherwise the border would be visible on the map.
  */
 export function gridWeight(grid: ReliefGrid, longitude: number, latitude: number, marginDeg = 0.45): number {
   const inset = Math.min(longitude - grid.west, grid.east - longitude, latitude - grid.south, grid.north - latitude);
@@ -28,8 +28,8 @@ export function gridWeight(grid: ReliefGrid, longitude: number, latitude: number
 }
 
 /**
- * The brightness of each cell in light from the north-west. Flat ground has 1. `exaggeration` multiplies the heights,
- * because the relief would be invisible at this scale.
+ * Returns the brightness of each cell in light from the north-west. Flat ground has 1. `exaggeration` multiplies the
+ * heights, because the relief would be invisible at this scale.
  */
 export function shadeRelief(grid: ReliefGrid, exaggeration: number): Float32Array {
   const { rows, columns, heights, cell } = grid;
@@ -53,7 +53,7 @@ export function shadeRelief(grid: ReliefGrid, exaggeration: number): Float32Arra
   return brightnesses;
 }
 
-/** The mean value of the cells that a pixel covers. Single cells would give a noisy image. */
+/** Returns the mean value of the cells in an area, such as that of a pixel. Single cells would give a noisy image. */
 export function meanOverArea(
   grid: ReliefGrid,
   values: ArrayLike<number>,

@@ -10,9 +10,9 @@ import { readRecord } from '../lib/records';
 import { WORLD_AIRPORT_CODES } from './airport-codes';
 
 const FOLDER = new URL('../../app/src/journeys/route-card/', import.meta.url);
-const RETRIEVED = '2026-12-26'; // date on which the npm package was installed; update it together with the package
+const RETRIEVED = '2026-12-26'; // when the npm package was installed; update it together with the package
 
-/** Airports that no other source has. Their positions are approximate. */
+/** Airports that neither source has. Their positions are approximate. */
 const MANUAL_AIRPORTS: Record<string, WorldAirport> = {
   CMJ: { lat: 23.21, lon: 119.42, country: 'TW', icao: 'RCCM', name: 'Qimei Airport' },
   DSX: { lat: 20.7, lon: 116.72, country: 'TW', icao: 'RCLM', name: 'Dongsha Island Airport' },
@@ -20,8 +20,8 @@ const MANUAL_AIRPORTS: Record<string, WorldAirport> = {
 };
 
 /**
- * For each distance from Taiwan in degrees: how far a simplified coast may deviate, and the size of the smallest island
- * drawn. The map zooms in only around Taiwan.
+ * The level of detail of coasts, by their distance from Taiwan in degrees: how far a simplified coast may deviate, and
+ * the minimum size of islands. The map zooms in only around Taiwan.
  */
 const DETAIL = [
   { maxDegrees: 5, tolerance: 0.01, minIslandSize: 0 },
@@ -67,7 +67,7 @@ type Point = { x: number; y: number };
 const detailAt = ({ x, y }: Point) =>
   DETAIL.find(({ maxDegrees }) => Math.hypot(x - TAIWAN.x, y - TAIWAN.y) < maxDegrees)!;
 
-/** Simplifies each part of a coast by its own distance from Taiwan. */
+/** Simplifies each part of a coast by the level of detail at its own distance from Taiwan. */
 function simplifyCoast(ring: Point[]): Point[] {
   const thinned = [ring[0]];
   let from = 0;
@@ -87,7 +87,7 @@ function readCoasts(scale: '50m' | '10m'): Point[][] {
   return features[0].geometry.coordinates.flat().map((ring) => ring.map(([x, y]) => ({ x, y })));
 }
 
-/** Penghu, Lüdao and Lanyu have airports, but only the more detailed data set contains the islands. */
+/** Penghu, Lüdao and Lanyu have airports, but only the more detailed data set has these islands. */
 const isSmallIslandOfTaiwan = ([{ x, y }]: Point[]) => x > 119 && x < 122 && y > 21.9 && y < 23.7;
 
 function makeLand(): WorldLand {
@@ -95,7 +95,7 @@ function makeLand(): WorldLand {
   const polygons = coasts.flatMap((ring) => {
     const span = (values: number[]) => Math.max(...values) - Math.min(...values);
     const size = Math.max(span(ring.map(({ x }) => x)), span(ring.map(({ y }) => y)));
-    // Antarctica's coast encloses the pole, which a ring on a flat map cannot show. No route passes there.
+    // Antarctica encloses the pole, which an outline on a flat map cannot show. No route passes there.
     const isAntarctic = ring[0].y < -60;
     if (isAntarctic || size < detailAt(ring[0]).minIslandSize) return [];
     const thinned = simplifyCoast(ring).map(({ x, y }): [number, number] => [round(x, 2), round(y, 2)]);
