@@ -31,12 +31,16 @@ export const headwayMinutesOf = memoize((line: BusLine): number => {
 export const airportTimesOf = memoize((line: BusLine): number[] => {
   const headwayS = headwayMinutesOf(line) * 60;
   // Lines with the same headway are staggered, so that their buses do not arrive at the same time.
-  const sameHeadway = callingLinesOf(line.airport).filter((other) => headwayMinutesOf(other) * 60 === headwayS);
-  const index = sameHeadway.indexOf(line);
-  const firstS = Math.round((headwayS * (index + 0.5)) / sameHeadway.length);
-  return Array.from({ length: 86_400 / headwayS }, (_, count) => firstS + count * headwayS).filter((seconds, count) => {
+  const linesWithSameHeadway = callingLinesOf(line.airport).filter(
+    (other) => headwayMinutesOf(other) * 60 === headwayS,
+  );
+  const lineIndex = linesWithSameHeadway.indexOf(line);
+  const firstS = Math.round((headwayS * (lineIndex + 0.5)) / linesWithSameHeadway.length);
+  const busesPerDay = 86_400 / headwayS;
+  const times = Array.from({ length: busesPerDay }, (_, busIndex) => firstS + busIndex * headwayS);
+  return times.filter((seconds, busIndex) => {
     const { every, coachesOnly } =
       SERVICE_LEVELS.findLast(({ fromHour }) => fromHour * 3600 <= seconds) ?? SERVICE_LEVELS[0];
-    return (count + index) % every === 0 && (!coachesOnly || isCoach(line));
+    return (busIndex + lineIndex) % every === 0 && (!coachesOnly || isCoach(line));
   });
 });

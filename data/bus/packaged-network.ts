@@ -42,21 +42,21 @@ export const oldestDate = (lines: readonly BusLine[]): string => lines.map(({ da
  * path to its roads, which takes time.
  */
 function listRoutePaths(icao: AirportCode, shapes: readonly SceneShape[]) {
-  const toMap = unprojectorOf(icao);
-  const seen = new Set<string>();
+  const toLonLat = unprojectorOf(icao);
+  const listedPaths = new Set<string>();
   return callingLinesOf(icao).flatMap(({ id, routeId, direction }, index) => {
     const { points } = shapes[index];
-    const key = `${routeId} ${direction} ${points}`;
-    if (seen.has(key)) return [];
-    seen.add(key);
-    const path = points.map((point) => roundLonLat(toMap(point)));
-    return [{ route_uid: routeId, subroute_uid: id, direction, estimated: true, points: path }];
+    const path = `${routeId} ${direction} ${points}`;
+    if (listedPaths.has(path)) return [];
+    listedPaths.add(path);
+    const positions = points.map((point) => roundLonLat(toLonLat(point)));
+    return [{ route_uid: routeId, subroute_uid: id, direction, estimated: true, points: positions }];
   });
 }
 
 function describeStop(icao: AirportCode, { id, name, layout, floor, location, position, shelter, calls }: AirportStop) {
   const [longitude, latitude] = shelter ? unprojectorOf(icao)(shelter) : position;
-  const departing = calls.filter(({ line, stop }) => !endsAtAirport(line) || stop.sequence === 1);
+  const departures = calls.filter(({ line, stop }) => !endsAtAirport(line) || stop.sequence === 1);
   return {
     id,
     name,
@@ -67,7 +67,7 @@ function describeStop(icao: AirportCode, { id, name, layout, floor, location, po
     accuracy: '由公開資料的多個停靠點合併，月台與樓層為估計。',
     position_quality: 'schematic_area',
     live_stop_names: [name],
-    routes: (departing.length ? departing : calls)
+    routes: (departures.length ? departures : calls)
       .map(({ line }) => describeRoute(line))
       .sort((left, right) => left.number.localeCompare(right.number, 'en', { numeric: true })),
   };

@@ -25,13 +25,10 @@ export function airportStopsOf(icao: AirportCode): AirportStop[] {
     line.stops.flatMap((stop) => (stop.atAirport && stop.position ? [{ line, stop, position: stop.position }] : [])),
   );
   return STOP_PLANS[icao].map((plan) => {
-    const distanceM = ({ position }: { position: LonLat }) => distance(project(position), plan.near);
-    const ownCalls = calls.filter(({ position }) => stopPlanAt(icao, position) === plan);
-    if (!ownCalls.length) throw new Error(`data/records/buses has no route at the stop ${plan.id}`);
-    return {
-      ...plan,
-      position: ownCalls.reduce((best, call) => (distanceM(call) < distanceM(best) ? call : best)).position,
-      calls: ownCalls,
-    };
+    const metresAway = ({ position }: { position: LonLat }) => distance(project(position), plan.near);
+    const callsHere = calls.filter(({ position }) => stopPlanAt(icao, position) === plan);
+    if (!callsHere.length) throw new Error(`data/records/buses has no route at the stop ${plan.id}`);
+    const nearestCall = callsHere.reduce((best, call) => (metresAway(call) < metresAway(best) ? call : best));
+    return { ...plan, position: nearestCall.position, calls: callsHere };
   });
 }
