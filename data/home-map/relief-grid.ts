@@ -1,4 +1,6 @@
+import { smoothstep } from '../../app/src/core/plan';
 import { readHeightGrid } from '../lib/terrain';
+import type { GeoArea } from './map-frame';
 
 /** Heights on a grid of longitude and latitude, in metres above sea level. The sea floor is negative. */
 export type ReliefGrid = {
@@ -22,9 +24,13 @@ export function readReliefGrid(): ReliefGrid {
  * border. Otherwise the border would be visible on the map.
  */
 export function gridWeight(grid: ReliefGrid, longitude: number, latitude: number, marginDeg = 0.45): number {
-  const inset = Math.min(longitude - grid.west, grid.east - longitude, latitude - grid.south, grid.north - latitude);
-  const share = Math.min(Math.max(inset / marginDeg, 0), 1);
-  return share * share * (3 - 2 * share);
+  const distanceToBorderDeg = Math.min(
+    longitude - grid.west,
+    grid.east - longitude,
+    latitude - grid.south,
+    grid.north - latitude,
+  );
+  return smoothstep(0, marginDeg, distanceToBorderDeg);
 }
 
 /**
@@ -57,8 +63,7 @@ export function shadeRelief(grid: ReliefGrid, exaggeration: number): Float32Arra
 export function meanOverArea(
   grid: ReliefGrid,
   values: ArrayLike<number>,
-  [west, east]: readonly [number, number],
-  [south, north]: readonly [number, number],
+  { west, east, south, north }: GeoArea,
 ): number {
   const firstColumn = clampIndex(Math.floor((west - grid.west) / grid.cell), grid.columns);
   const lastColumn = clampIndex(Math.ceil((east - grid.west) / grid.cell) - 1, grid.columns);
