@@ -15,12 +15,15 @@ function createNoiseLoop({
   let [filteredOnce, filteredTwice, lowFrequencies] = [0, 0, 0];
   // Runs twice, because the filters must start the loop in the state in which they end it.
   for (let pass = 0; pass < 2; pass++) {
-    for (let i = 0, seed = lengthS; i < samples.length; i++) {
-      seed = (Math.imul(seed, 1_664_525) + 1_013_904_223) | 0;
-      filteredOnce += highFactor * (seed / 2 ** 31 - filteredOnce);
+    let randomInteger = lengthS;
+    for (let i = 0; i < samples.length; i++) {
+      randomInteger = (Math.imul(randomInteger, 1_664_525) + 1_013_904_223) | 0;
+      const noise = randomInteger / 2 ** 31;
+      filteredOnce += highFactor * (noise - filteredOnce);
       filteredTwice += highFactor * (filteredOnce - filteredTwice);
       lowFrequencies += lowFactor * (filteredTwice - lowFrequencies);
-      samples[i] = (filteredTwice - lowFrequencies) * (1 + 0.2 * Math.sin((2 * Math.PI * swells * i) / samples.length));
+      const volume = 1 + 0.2 * Math.sin((2 * Math.PI * swells * i) / samples.length);
+      samples[i] = (filteredTwice - lowFrequencies) * volume;
     }
   }
   return samples;

@@ -45,8 +45,9 @@ export const soundsStep: DataStep = {
 function packageSounds(output: StepOutput, icao: AirportCode): void {
   const readSound = (folder: string, name: string) => readFileSync(join(REPOSITORY, folder, name));
   const prefixes: string[] = PACKAGED_PREFIXES[icao];
-  const names = readdirSync(join(REPOSITORY, STATIC_SOUNDS), { recursive: true, encoding: 'utf8' });
-  for (const name of names.map((name) => name.replaceAll('\\', '/')).sort()) {
+  const paths = readdirSync(join(REPOSITORY, STATIC_SOUNDS), { recursive: true, encoding: 'utf8' });
+  const names = paths.map((path) => path.replaceAll('\\', '/')).sort();
+  for (const name of names) {
     if (!name.endsWith('.mp3') || !prefixes.some((prefix) => name.startsWith(prefix))) continue;
     const audio = { id: name, resource: `/static/audio/${name}`, mime: 'audio/mpeg' };
     output.packageFile(icao, `audio/${name}`, null, readSound(STATIC_SOUNDS, name), { audio });

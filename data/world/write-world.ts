@@ -69,14 +69,17 @@ const detailAt = ({ x, y }: Point) =>
 
 /** Simplifies each part of a coast by the level of detail at its own distance from Taiwan. */
 function simplifyCoast(ring: Point[]): Point[] {
-  const thinned = [ring[0]];
-  let from = 0;
-  for (let to = 1; to < ring.length; to++) {
-    if (to < ring.length - 1 && detailAt(ring[to]) === detailAt(ring[from])) continue;
-    thinned.push(...simplify(ring.slice(from, to + 1), detailAt(ring[from]).tolerance, true).slice(1));
-    from = to;
+  const coast = [ring[0]];
+  let partStart = 0;
+  for (let index = 1; index < ring.length; index++) {
+    const detail = detailAt(ring[partStart]);
+    const isEndOfPart = index === ring.length - 1 || detailAt(ring[index]) !== detail;
+    if (!isEndOfPart) continue;
+    const part = ring.slice(partStart, index + 1);
+    coast.push(...simplify(part, detail.tolerance, true).slice(1));
+    partStart = index;
   }
-  return thinned;
+  return coast;
 }
 
 function readCoasts(scale: '50m' | '10m'): Point[][] {
@@ -93,13 +96,13 @@ const isSmallIslandOfTaiwan = ([{ x, y }]: Point[]) => x > 119 && x < 122 && y >
 function makeLand(): WorldLand {
   const coasts = [...readCoasts('50m'), ...readCoasts('10m').filter(isSmallIslandOfTaiwan)];
   const polygons = coasts.flatMap((ring) => {
-    const span = (values: number[]) => Math.max(...values) - Math.min(...values);
-    const size = Math.max(span(ring.map(({ x }) => x)), span(ring.map(({ y }) => y)));
+    const extentOf = (values: number[]) => Math.max(...values) - Math.min(...values);
+    const size = Math.max(extentOf(ring.map(({ x }) => x)), extentOf(ring.map(({ y }) => y)));
     // Antarctica encloses the pole, which an outline on a flat map cannot show. No route passes there.
     const isAntarctic = ring[0].y < -60;
     if (isAntarctic || size < detailAt(ring[0]).minIslandSize) return [];
-    const thinned = simplifyCoast(ring).map(({ x, y }): [number, number] => [round(x, 2), round(y, 2)]);
-    return thinned.length > 3 ? [thinned] : [];
+    const polygon = simplifyCoast(ring).map(({ x, y }): [number, number] => [round(x, 2), round(y, 2)]);
+    return polygon.length > 3 ? [polygon] : [];
   });
   return {
     source: 'Natural Earth 1:50m land',
