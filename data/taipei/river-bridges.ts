@@ -56,8 +56,8 @@ const DAZHI: BridgeLine = {
 // biome-ignore format: points
 const SKYLINE_EYE: PlanPoint[] = [[1745, 1182], [1965, 1122]];
 /**
- * For bridges whose mapped line is a slip road beside all carriageways: distance from that line to the bridge's centre
- * line.
+ * The mapped line of these bridges is a slip road beside the carriageways. This is the distance from there to the
+ * bridge's centre line.
  */
 const OFFSET_TO_CENTRE_LINE_M: Record<string, number | undefined> = { 麥帥一橋: -9.2 };
 /**
