@@ -6,12 +6,12 @@ import { readAirfield } from '../lib/airport-map';
 import { round2, roundPoint } from '../lib/plan';
 import { joinTaxiways, type TaxiLine } from './taxi-network';
 
-/** Thresholds of a runway. Both fields are in metres. */
+/** Details of a runway that the table of runways lacks, in metres. */
 export type RunwayExtras = {
   displaced?: SceneFeature['displaced'];
   /**
-   * Distances from the runway's first point and from its second one. All pages but Taoyuan's need the thresholds'
-   * positions.
+   * Distance of each threshold from the runway's end beside it: at its first point, then at its second one. Taoyuan's
+   * runways have only `displaced`.
    */
   thresholdsAt?: [number, number];
 };
@@ -42,12 +42,12 @@ export function createRunwayFeatures(icao: AirportCode, extras: Record<string, R
 export type PlacedLine = { ref: string; points: Polyline };
 
 export type AirfieldLines = {
-  /** Usual width in metres. `widths` has the exceptions by taxiway name. */
+  /** Usual width of the taxiways in metres. `widths` has the exceptions, by taxiway name. */
   width: number;
   widths?: Record<string, number>;
-  /** Returns the parts of a line that are open by now, while the map still shows it as under construction. */
+  /** For a line that the map shows as under construction: returns the parts that have been opened since. */
   selectOpenParts?: (line: PlacedLine) => PlacedLine[];
-  /** Returns false for lines that belong to another airfield or no longer exist. */
+  /** Returns false for lines that belong to another airfield or no longer exist. Defaults to keeping all. */
   shouldKeep?: (line: PlacedLine) => boolean;
   /** A point on each taxiway that the map has, but no chart. */
   unconfirmed?: Polyline;

@@ -12,7 +12,7 @@ import type { ParkedGate } from './gate-check';
 const NOSE_WHEEL = 0.34; // distance of the nose wheel ahead of the middle, as a share of the aircraft's length
 const SMALLEST_TYPE = { RCTP: 'A320', others: 'AT76' };
 const SHARES = Array.from({ length: 20 }, (_, step) => step / 20);
-const MAX_ITERATIONS = 1000; // iterations, enough for the whole search
+const MAX_ITERATIONS = 1000; // enough for the whole search
 
 /**
  * Returns a function that checks pushbacks from a stand with its smallest and its largest aircraft. Before and after

@@ -52,8 +52,8 @@ export function readFarRoads(detailed: readonly MappedRoadLine[], bounds: PlanBo
 }
 
 /**
- * Returns the parts of a line for which `findDetailedRoad` returns null, each extended to the known points before and after
- * it.
+ * Returns the parts of a line for which `findDetailedRoad` returns null. Each is extended to the known points before
+ * and after it.
  */
 function findMissingStretches(line: Polyline, findDetailedRoad: (point: PlanPoint) => PlanPoint | null): Polyline[] {
   const stretches: Polyline[] = [];

@@ -32,8 +32,8 @@ export type MetroBody = {
 /** Half the minimum width of a carriageway beside the metro: two narrow lanes and a kerb. */
 export const HALF_CARRIAGEWAY_M = 3.3;
 /**
- * If the metro is farther than this to the right of a carriageway, that belongs to the other side of the street and
- * stays there.
+ * If the metro is farther than this to the right of a carriageway, the carriageway belongs to the other side of the
+ * street and does not move.
  */
 const MAX_RIGHT_M = 4;
 const METRO_REACH_M = 14;
@@ -163,7 +163,10 @@ function createMetroShift(metro: readonly MetroBody[]): (sample: Sample) => numb
       .reduce((max, found) => Math.max(max, shiftBeside(sample, bodies[found])), 0);
 }
 
-/** Returns a function that limits how far a sample can move by the walls on its left and right. */
+/**
+ * Returns a function that keeps a point of a street clear of houses: it limits how far the point can move to the left
+ * and to the right.
+ */
 function createHouseLimits(houses: readonly { points: Polyline }[]) {
   const walls = houses.flatMap(({ points }) => edgesOf(points).flatMap((edge) => resample(edge, WALL_STEP_M).slice(1)));
   if (walls.length === 0) return () => {};

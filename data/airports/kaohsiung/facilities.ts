@@ -124,10 +124,11 @@ const HANGAR = {
   ),
 };
 
-/** Adds points to the longest edges after the sixth, until the ring has `corners` points. */
+/** Adds points in the middle of the longest edges after the sixth, until the ring has `corners` points. */
 function subdivide(ring: Polyline, corners: number): Polyline {
   const points = [...ring];
-  // the southern wall has both corners that define the direction of the vault
+  // Adds a corner on the southern wall, so that the fifth and the sixth corner both lie on it. They define the
+  // direction of the vault.
   points.splice(4, 0, roundPoint([-1386.65, 504.44]));
   while (points.length < corners) {
     let longest = 6;
@@ -141,8 +142,9 @@ function subdivide(ring: Polyline, corners: number): Polyline {
   return points;
 }
 
-// The first edge faces the apron. The map has five corners. The third one here was added by eye, and lengthens that edge
-// by five metres, so that there is a wall behind the windows of the duty block.
+// Outline of the National Airborne Service Corps' building. Its first edge faces the apron. The map has five of the
+// corners. The third one was added by eye: it makes the side at the apron five metres longer, so that there is a wall
+// behind the windows of the duty block.
 // biome-ignore format: one outline
 const NASC: PlanPoint[] = [
   [-1590.12, 202.32], [-1515.19, 290.48], [-1511.76, 294.52], [-1544.9, 312.52], [-1562.06, 311.97], [-1625.48, 229.81],

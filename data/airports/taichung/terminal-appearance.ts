@@ -124,7 +124,9 @@ export const TERMINAL_APPEARANCE: TerminalAppearance = {
 export const STUDY_FRAME = studyFrame(TERMINAL_APPEARANCE);
 export const studyToScene = (point: readonly number[]): PlanPoint => roundPoint(STUDY_FRAME.toScene(point));
 
-/** Ground covered by each terminal, with its end wing or its annex. */
+/**
+ * Ground covered by each terminal, including the domestic terminal's end wing and the international terminal's annex.
+ */
 // biome-ignore format: round the outlines
 export const TERMINAL_OUTLINES: Record<string, PlanPoint[]> = {
   'RCMQ-DOM': [[-330, -HALF_WIDTH_M], [JOIN_X, -HALF_WIDTH_M], [JOIN_X, HALF_WIDTH_M], [-305, HALF_WIDTH_M], [-305, -8], [-330, -8]].map(studyToScene),
@@ -133,7 +135,7 @@ export const TERMINAL_OUTLINES: Record<string, PlanPoint[]> = {
   ].map(studyToScene),
 };
 
-/** The site of the terminals, the forecourt and the ramps, in the study frame. */
+/** The site of the terminals, the forecourt and the ramps, in the terminals' own coordinates. */
 const TERMINAL_SITE: PlanBounds = [-335, 250, -50, 40];
 
 /**

@@ -136,7 +136,8 @@ function createSpurs(stands: ReturnType<typeof selectStands>, side: number): Roa
       const nearer = bayX - west.x < east.x - bayX ? west : east;
       const behindM = Math.sqrt(Math.max(BAY.minBehindM ** 2, BAY.fromStandM ** 2 - (bayX - nearer.x) ** 2));
       const bayOut = Math.max(west.distanceZ, east.distanceZ) + BAY.standBehindStopM + behindM;
-      // The spur is on the side of the nearer stand, where a second bay would be too close to the stand.
+      // The spur runs beside the bay, towards the nearer of the two stands. A second bay on that side would be too
+      // close to this stand.
       const x = bayX + Math.sign(nearer.x - bayX) * SPUR.bayAsideM;
       const [inner, outer] = [-1, 1].map((end): Local => [x, side * (bayOut + (end * SPUR.bayPieceM) / 2)]);
       return createRoad(`${west.ref}-${east.ref}-${number + 1}`, SPUR.widthM, [

@@ -48,8 +48,8 @@ export function planBuildings(airport: AirportSceneData, { houses: mappedHouses,
 
   const aisles = roads.filter(({ service }) => service === 'parking_aisle');
   /**
-   * Limits estimated heights. The usual rules are made for cities and would produce blocks of flats here. Real ones
-   * have floors in their addresses, from which their height is known.
+   * Corrects estimated heights. The usual rules are made for cities and would produce blocks of flats here. Real blocks
+   * of flats have floors in their addresses, from which their height is known.
    */
   function limitHeight(described: ContextBuilding, building: MappedBuilding): ContextBuilding {
     const { height, center } = building;

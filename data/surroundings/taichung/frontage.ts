@@ -36,7 +36,10 @@ const KERB_RADIUS_M = 2;
 const MEDIAN = { maxWidthM: 12, narrowestM: 0.8 };
 const LOTS = { gatherM: 18, besideAisleM: 8, smallestM2: 60 };
 const TOLERANCE_M = 0.03;
-/** Paved areas below the elevated road and around the annex, in the study frame. */
+/**
+ * Paved areas below the elevated road and around the annex, in the terminals' own coordinates: metres along and across
+ * the building.
+ */
 const PLAZA: PlanBounds[] = [
   [-305, 231, 26, 42],
   [120, 174, -30, 42],

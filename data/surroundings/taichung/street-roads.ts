@@ -25,7 +25,10 @@ const AISLES_WITHIN_M = 200;
 const CROSSOVER_M = 15;
 /** Maximum distance by which each carriageway is moved outwards, to make room for the median. */
 const SPREAD_M = 1.2;
-/** Where the carriageways start and stop to move apart, and to come together again, as x of the study frame. */
+/**
+ * Where the carriageways start and stop to move apart, and start and stop to come together again: x in the terminals'
+ * own coordinates.
+ */
 const SPREAD_X = [-460, -400, 370, 430];
 
 /** Houses may overlap the street's edge by this much, because the map is no more precise. */
