@@ -20,7 +20,7 @@ export function createRunwayFeatures(icao: AirportCode, extras: Record<string, R
   return runwayGeometry[icao].runways.map(({ id, name, points, width }) => {
     const [[ax, az], [bx, bz]] = points;
     const length = distance(points[0], points[1]);
-    const { thresholdsAt, ...own } = extras[id] ?? {};
+    const { thresholdsAt, ...extraFields } = extras[id] ?? {};
     const thresholds = thresholdsAt?.map((from, end) => {
       const share = (end ? length - from : from) / length;
       return { ref: name.split('/')[end], point: roundPoint([ax + (bx - ax) * share, az + (bz - az) * share]) };
@@ -34,7 +34,7 @@ export function createRunwayFeatures(icao: AirportCode, extras: Record<string, R
       length: round2(length),
       width,
       ...(thresholdsAt && { thresholds, displaced: [thresholdsAt[1], thresholdsAt[0]] }),
-      ...own,
+      ...extraFields,
     };
   });
 }
@@ -64,9 +64,9 @@ export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLin
   const idCounts = new Map<string, number>();
   for (const mapped of readAirfield(icao).lines) {
     const line = { ref: mapped.ref ?? '', points: mapped.points };
-    const open =
+    const openLines =
       mapped.kind === 'taxiway' ? [line] : mapped.kind === 'construction' ? options.selectOpenParts?.(line) : [];
-    for (const { ref, points } of open ?? []) {
+    for (const { ref, points } of openLines ?? []) {
       if (options.shouldKeep?.({ ref, points }) === false) continue;
       const id = `TWY-${mapped.id}`;
       const count = idCounts.get(id) ?? 0;

@@ -99,19 +99,20 @@ const indexOf = ([x, z]: PlanPoint, { points }: TaxiLine) =>
 export function splitKnownTaxiways(lines: readonly TaxiLine[], ways: readonly KnownTaxiway[]): TaxiLine[] {
   const named = lines.map(({ locked, ...line }) => line as TaxiLine);
   for (const { id, nodes, ref, width, endsAtLastNode, splitsAtLastNode, passesThrough } of ways) {
-    const [number, x, z] = nodes[0];
-    const from = named.findIndex(
+    const [firstIndex, x, z] = nodes[0];
+    const lineIndex = named.findIndex(
       (line) =>
         nodes.every(([, nx, nz]) => indexOf([nx, nz], line) >= 0) &&
         (!passesThrough || nearestPointOnPolyline(line.points, passesThrough).distance < MAX_DISTANCE_M),
     );
-    if (from < 0) throw new Error(`The nodes of ${id} lie on no single taxiway`);
-    const { points, ...line } = named[from];
-    if (nodes.length > 1 && indexOf([nodes[1][1], nodes[1][2]], named[from]) < indexOf([x, z], named[from]))
+    if (lineIndex < 0) throw new Error(`The nodes of ${id} lie on no single taxiway`);
+    const { points, ...line } = named[lineIndex];
+    if (nodes.length > 1 && indexOf([nodes[1][1], nodes[1][2]], named[lineIndex]) < indexOf([x, z], named[lineIndex]))
       points.reverse();
-    while (indexOf([x, z], named[from]) < number) splitLongestSegment(points, indexOf([x, z], named[from]));
-    const start = indexOf([x, z], named[from]) - number;
-    const lastNode = indexOf([nodes.at(-1)![1], nodes.at(-1)![2]], named[from]);
+    while (indexOf([x, z], named[lineIndex]) < firstIndex)
+      splitLongestSegment(points, indexOf([x, z], named[lineIndex]));
+    const start = indexOf([x, z], named[lineIndex]) - firstIndex;
+    const lastNode = indexOf([nodes.at(-1)![1], nodes.at(-1)![2]], named[lineIndex]);
     const knownTaxiway = {
       ...line,
       id,
@@ -123,7 +124,7 @@ export function splitKnownTaxiways(lines: readonly TaxiLine[], ways: readonly Kn
       { ...knownTaxiway, points: endsAtLastNode ? points.slice(start, lastNode + 1) : points.slice(start) },
       { ...line, id: `${line.id}-ON`, points: endsAtLastNode || splitsAtLastNode ? points.slice(lastNode) : [] },
     ];
-    named.splice(from, 1, ...pieces.filter((piece) => piece.points.length > 1));
+    named.splice(lineIndex, 1, ...pieces.filter((piece) => piece.points.length > 1));
   }
   return named;
 }

@@ -46,15 +46,15 @@ export function findGaps({ aprons, hangars = [], lines, leadIns, parked }: Paved
   );
   const leadInPaving = bufferLines(leadIns.map(({ points }) => ({ points, width: LEAD_IN_M })));
   const paved = unionPolygons(apron, leadInPaving, taxiwayPaving, hangars);
-  const closed = offsetPolygons(offsetPolygons(paved, MIN_TURF_WIDTH_M / 2), -MIN_TURF_WIDTH_M / 2);
+  const withoutNarrowTurf = offsetPolygons(offsetPolygons(paved, MIN_TURF_WIDTH_M / 2), -MIN_TURF_WIDTH_M / 2);
   const isBeside = (surface: PolygonSet) => (shape: PolygonSet) =>
     intersectPolygons(offsetPolygons(shape, OVERLAP_M * 2), surface).length > 0;
 
   const amongTaxiways = findIslands(paved, MIN_TURF_M2.amongTaxiways).filter((island) => !isBeside(apron)(island));
-  const besideApron = findIslands(closed, MIN_TURF_M2.besideApron).filter(isBeside(apron));
+  const besideApron = findIslands(withoutNarrowTurf, MIN_TURF_M2.besideApron).filter(isBeside(apron));
   const standPaving = unionPolygons(apron, leadInPaving);
   const gaps = subtractPolygons(
-    unionPolygons(closed, ...besideApron),
+    unionPolygons(withoutNarrowTurf, ...besideApron),
     aprons,
     hangars,
     taxiwayPaving,

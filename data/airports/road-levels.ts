@@ -46,13 +46,13 @@ export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
   }
   const isJunction = (key: string) => new Set(neighbours.get(key)?.map((next) => next.key)).size > 2;
   const isRampEnd = (key: string, distanceM: number) => distanceM >= MIN_RAMP_M && isJunction(key);
-  const fromViaduct = measureDistances(neighbours, onViaducts, isRampEnd);
-  const rampEnds = [...fromViaduct].filter(([key, distanceM]) => isRampEnd(key, distanceM)).map(([key]) => key);
-  const fromRampEnd = measureDistances(neighbours, rampEnds, (key) => !fromViaduct.has(key));
+  const metresFromViaduct = measureDistances(neighbours, onViaducts, isRampEnd);
+  const rampEnds = [...metresFromViaduct].filter(([key, distanceM]) => isRampEnd(key, distanceM)).map(([key]) => key);
+  const metresFromRampEnd = measureDistances(neighbours, rampEnds, (key) => !metresFromViaduct.has(key));
 
   const rampPositionOf = (point: PlanPoint): RampPosition => {
-    const fromViaductM = fromViaduct.get(String(point)) ?? RAMP_M;
-    return { fromViaductM, length: Math.min(RAMP_M, fromViaductM + (fromRampEnd.get(String(point)) ?? RAMP_M)) };
+    const fromViaductM = metresFromViaduct.get(String(point)) ?? RAMP_M;
+    return { fromViaductM, length: Math.min(RAMP_M, fromViaductM + (metresFromRampEnd.get(String(point)) ?? RAMP_M)) };
   };
   return roads.map((road) => {
     if (road.tunnel) return road;
@@ -66,12 +66,12 @@ export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
 
 /**
  * Returns the distances along roads from the nearest of `starts`, for all points within the length of a ramp. Does not
- * continue beyond points for which `isEnd` is true.
+ * continue beyond points for which `shouldStopAt` is true.
  */
 function measureDistances(
   neighbours: ReadonlyMap<string, readonly { key: string; length: number }[]>,
   starts: readonly string[],
-  isEnd: (key: string, distanceM: number) => boolean,
+  shouldStopAt: (key: string, distanceM: number) => boolean,
 ): Map<string, number> {
   const distances = new Map<string, number>();
   const queue = starts.map((key) => ({ key, away: 0 }));
@@ -79,7 +79,7 @@ function measureDistances(
     const { key, away } = queue.shift()!;
     if (away >= (distances.get(key) ?? RAMP_M)) continue;
     distances.set(key, away);
-    if (away > 0 && isEnd(key, away)) continue;
+    if (away > 0 && shouldStopAt(key, away)) continue;
     for (const next of neighbours.get(key) ?? []) queue.push({ key: next.key, away: away + next.length });
   }
   return distances;
@@ -134,9 +134,9 @@ function findOverpasses(roads: readonly RoadSegment[]): Set<RoadSegment> {
     index.add(Math.min(from[0], to[0]), Math.min(from[1], to[1]), Math.max(from[0], to[0]), Math.max(from[1], to[1]));
   }
   index.finish();
-  const above = new Set<RoadSegment>();
+  const overpasses = new Set<RoadSegment>();
   for (const { road, from, to } of segments) {
-    if (!road.bridge || above.has(road)) continue;
+    if (!road.bridge || overpasses.has(road)) continue;
     const box = [
       Math.min(from[0], to[0]),
       Math.min(from[1], to[1]),
@@ -146,10 +146,10 @@ function findOverpasses(roads: readonly RoadSegment[]): Set<RoadSegment> {
     for (const candidate of index.search(box[0], box[1], box[2], box[3])) {
       const other = segments[candidate];
       const point = other.road.bridge ? null : findCrossing(from, to, other.from, other.to);
-      if (point && [other.from, other.to, from, to].every((end) => distance(end, point) > 0.5)) above.add(road);
+      if (point && [other.from, other.to, from, to].every((end) => distance(end, point) > 0.5)) overpasses.add(road);
     }
   }
-  return above;
+  return overpasses;
 }
 
 export type Underpass = {
@@ -195,7 +195,7 @@ function distanceBefore(points: Polyline, { under }: Underpass): number {
 
 /** Returns the road that ends at the start of a line and continues it most directly. */
 function findContinuation(line: Polyline, roads: readonly RoadSegment[]) {
-  let best: { road: RoadSegment; points: Polyline; straight: number } | null = null;
+  let best: { road: RoadSegment; points: Polyline; straightness: number } | null = null;
   for (const road of roads) {
     if (road.elevations) continue;
     for (const points of [road.points, [...road.points].reverse()]) {
@@ -203,10 +203,10 @@ function findContinuation(line: Polyline, roads: readonly RoadSegment[]) {
       if (distance(end, line[0]) > 0.02) continue;
       const previous = points[points.length - 2];
       const lengths = distance(previous, end) * distance(line[0], line[1]);
-      const straight =
+      const straightness =
         ((end[0] - previous[0]) * (line[1][0] - line[0][0]) + (end[1] - previous[1]) * (line[1][1] - line[0][1])) /
         lengths;
-      if (straight > 0.7 && (!best || straight > best.straight)) best = { road, points, straight };
+      if (straightness > 0.7 && (!best || straightness > best.straightness)) best = { road, points, straightness };
     }
   }
   return best;

@@ -43,7 +43,7 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
     const found = nearby.length ? nearby : findWithin(reachM);
     return found
       .filter(({ awayM }) => awayM < found[0].awayM + MAX_DETOUR_M)
-      .map((foothold) => ({ ...foothold, extraS: foothold.awayM * OFF_STREET_S_PER_M }));
+      .map((position) => ({ ...position, extraS: position.awayM * OFF_STREET_S_PER_M }));
   }
 
   /**

@@ -68,7 +68,7 @@ export function bendStreets(
   const [metroShiftOf, stairsShiftOf] = [false, true].map((isOneSided) =>
     createMetroShift(metro.filter((body) => (body.isOneSided ?? false) === isOneSided)),
   );
-  const limitShift = createHouseLimits(houses);
+  const keepClearOfHouses = createHouseClearance(houses);
   const onBridges = new Set(streets.filter(({ bridge }) => bridge).flatMap(({ points }) => points.map(String)));
   const bent = new Map<RoadSegment, Sample[]>();
   for (const street of streets) {
@@ -77,7 +77,7 @@ export function bendStreets(
     const samples = sampleStreet(street.points);
     for (const sample of samples) {
       const [metroShift, stairsShift] = street.oneway ? [metroShiftOf(sample), stairsShiftOf(sample)] : [0, 0];
-      limitShift(sample, halfWidth, Math.max(metroShift, stairsShift));
+      keepClearOfHouses(sample, halfWidth, Math.max(metroShift, stairsShift));
       if (metroShift > 0) sample.min = Math.max(sample.min, metroShift);
       // an overlap with the stairs is better than one with a house
       if (stairsShift > 0) sample.min = Math.max(sample.min, Math.min(stairsShift, sample.max));
@@ -167,22 +167,24 @@ function createMetroShift(metro: readonly MetroBody[]): (sample: Sample) => numb
  * Returns a function that keeps a point of a street clear of houses: it limits how far the point can move to the left
  * and to the right.
  */
-function createHouseLimits(houses: readonly { points: Polyline }[]) {
-  const walls = houses.flatMap(({ points }) => edgesOf(points).flatMap((edge) => resample(edge, WALL_STEP_M).slice(1)));
-  if (walls.length === 0) return () => {};
-  const index = new Flatbush(walls.length);
-  for (const [x, z] of walls) index.add(x, z);
+function createHouseClearance(houses: readonly { points: Polyline }[]) {
+  const wallPoints = houses.flatMap(({ points }) =>
+    edgesOf(points).flatMap((edge) => resample(edge, WALL_STEP_M).slice(1)),
+  );
+  if (wallPoints.length === 0) return () => {};
+  const index = new Flatbush(wallPoints.length);
+  for (const [x, z] of wallPoints) index.add(x, z);
   index.finish();
   return (sample: Sample, halfWidth: number, metroShift: number): void => {
     const { point, direction } = sample;
     const reach = halfWidth + metroShift + SAMPLE_M / 2;
     const [x, z] = point;
     for (const found of index.search(x - reach, z - reach, x + reach, z + reach)) {
-      const [dx, dz] = [walls[found][0] - x, walls[found][1] - z];
-      const right = dz * direction[0] - dx * direction[1];
+      const [dx, dz] = [wallPoints[found][0] - x, wallPoints[found][1] - z];
+      const metresToRight = dz * direction[0] - dx * direction[1];
       if (Math.abs(dx * direction[0] + dz * direction[1]) > SAMPLE_M / 2) continue;
-      if (right > 0) sample.max = Math.min(sample.max, right - halfWidth);
-      else sample.min = Math.max(sample.min, right + halfWidth);
+      if (metresToRight > 0) sample.max = Math.min(sample.max, metresToRight - halfWidth);
+      else sample.min = Math.max(sample.min, metresToRight + halfWidth);
     }
   };
 }

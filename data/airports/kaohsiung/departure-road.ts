@@ -15,14 +15,14 @@ const LEVELS = { ground: 0.08, domestic: 4, departures: 12, landing: 12.08 };
 type Profile = {
   ways: [number, ...number[]];
   width: number;
-  points: number;
+  pointCount: number;
   levels: [point: number, height: number][];
 };
 
 // biome-ignore format: one road a line
 const PROFILES: readonly Profile[] = [
-  { ways: [ELEVATED_WAYS.ramp], width: 12, points: 20, levels: [[0, LEVELS.ground], [1, LEVELS.domestic], [3, LEVELS.domestic], [15, LEVELS.departures], [17, LEVELS.departures], [19, LEVELS.ground]] },
-  { ways: [ELEVATED_WAYS.exit, ELEVATED_WAYS.exitFoot], width: 6, points: 4, levels: [[0, LEVELS.domestic], [2, LEVELS.domestic], [3, LEVELS.ground]] },
+  { ways: [ELEVATED_WAYS.ramp], width: 12, pointCount: 20, levels: [[0, LEVELS.ground], [1, LEVELS.domestic], [3, LEVELS.domestic], [15, LEVELS.departures], [17, LEVELS.departures], [19, LEVELS.ground]] },
+  { ways: [ELEVATED_WAYS.exit, ELEVATED_WAYS.exitFoot], width: 6, pointCount: 4, levels: [[0, LEVELS.domestic], [2, LEVELS.domestic], [3, LEVELS.ground]] },
 ];
 
 const LINK_WAY = 'w119613288';
@@ -42,7 +42,7 @@ export function createDepartureRoad(): KaohsiungFeature {
   };
 }
 
-function createElevatedPath({ ways, width, points: count, levels }: Profile): ElevatedRoadPath {
+function createElevatedPath({ ways, width, pointCount: count, levels }: Profile): ElevatedRoadPath {
   const [way] = ways;
   const points = ways.flatMap((part, i) => {
     const mapped = readKaohsiungRoads().find((road) => road.way === part)?.points ?? [];

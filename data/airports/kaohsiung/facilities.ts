@@ -146,7 +146,7 @@ function subdivide(ring: Polyline, corners: number): Polyline {
 // corners. The third one was added by eye: it makes the side at the apron five metres longer, so that there is a wall
 // behind the windows of the duty block.
 // biome-ignore format: one outline
-const NASC: PlanPoint[] = [
+const AIR_SERVICE_CORPS: PlanPoint[] = [
   [-1590.12, 202.32], [-1515.19, 290.48], [-1511.76, 294.52], [-1544.9, 312.52], [-1562.06, 311.97], [-1625.48, 229.81],
 ];
 
@@ -160,10 +160,10 @@ export const furtherFacilities: readonly KaohsiungFeature[] = [
     id: 'FACILITY-1004866372',
     kind: 'facility',
     name: '內政部空中勤務總隊',
-    center: roundPoint(centroid(NASC)),
-    points: NASC,
+    center: roundPoint(centroid(AIR_SERVICE_CORPS)),
+    points: AIR_SERVICE_CORPS,
     height: 12,
-    focus_distance: focusDistanceFor(NASC),
+    focus_distance: focusDistanceFor(AIR_SERVICE_CORPS),
     source: { type: 'OSM', way: 1004866372 },
     accuracy: '外形依開放地圖輪廓，東南角目測補繪；高度為估計',
   },

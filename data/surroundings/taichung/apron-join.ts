@@ -15,7 +15,7 @@ const CLOSING_M = 45;
  * Finds the largest gap between the mapped pavements in `WINDOW`. That this gap is paved in reality is an estimate from
  * their outlines.
  */
-export function joinAprons({ aprons, taxiways, features }: AirportSceneData) {
+export function findLargestApronGap({ aprons, taxiways, features }: AirportSceneData) {
   const paved = unionPolygons(
     aprons.map(({ points }) => [points]),
     bufferLines(taxiways),

@@ -51,7 +51,7 @@ export function planBuildings(airport: AirportSceneData, { houses: mappedHouses,
    * Corrects estimated heights. The usual rules are made for cities and would produce blocks of flats here. Real blocks
    * of flats have floors in their addresses, from which their height is known.
    */
-  function limitHeight(described: ContextBuilding, building: MappedBuilding): ContextBuilding {
+  function correctEstimatedHeight(described: ContextBuilding, building: MappedBuilding): ContextBuilding {
     const { height, center } = building;
     if (height) return described;
     if (pointInPolygon(airport.meta.airport_boundary.points, ...center)) {
@@ -66,7 +66,9 @@ export function planBuildings(airport: AirportSceneData, { houses: mappedHouses,
   const facilities = findHangars(mapped, land, airport);
   const hangars = new Set(facilities.map(({ points }) => points));
   const others = mapped.filter(({ points }) => !hangars.has(points));
-  const plain = describeBuildings('RCMQ', others).map((described, index) => limitHeight(described, others[index]));
+  const plain = describeBuildings('RCMQ', others).map((described, index) =>
+    correctEstimatedHeight(described, others[index]),
+  );
   const outlines = [
     airport.meta.airport_boundary.points,
     ...mapped.map(({ points }) => points),

@@ -17,7 +17,7 @@ import {
   polylineLength,
   signedArea,
 } from '../../../app/src/core/plan';
-import { studyToScene, TERMINAL_APPEARANCE } from '../../airports/taichung/terminal-appearance';
+import { TERMINAL_APPEARANCE, terminalsToScene } from '../../airports/taichung/terminal-appearance';
 import { isWithin } from '../../lib/core-bounds';
 import { digestOf } from '../../lib/digest';
 import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
@@ -130,13 +130,13 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
     planParkingLane(parameters, forecourt),
   ];
   const outlinesToScene = (outlines: PolygonSet): PolygonSet =>
-    unionPolygons(outlines.map((rings) => rings.map((ring) => ring.map(studyToScene))));
+    unionPolygons(outlines.map((rings) => rings.map((ring) => ring.map(terminalsToScene))));
   const connectToStreet = (end: readonly number[], width: number) => {
-    const from = studyToScene(end);
+    const from = terminalsToScene(end);
     return { points: [from, roundPoint(findNearestRoad(street, from)!.position)], width };
   };
   const low = [uphill, long, parking].map((lane) => ({
-    points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => studyToScene(toPlanPoint(point))),
+    points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => terminalsToScene(toPlanPoint(point))),
     width: parameters.forecourt_lane_width_m,
   }));
   const ends = [toPlanPoint(uphill[0].point), [forecourt.feederStartX, forecourt.feederZ]];

@@ -9,7 +9,7 @@ import {
   polylineLength,
   resample,
 } from '../../../app/src/core/plan';
-import { isOnTerminalSite, STUDY_FRAME } from '../../airports/taichung/terminal-appearance';
+import { isOnTerminalSite, TERMINALS_FRAME } from '../../airports/taichung/terminal-appearance';
 import { readCityBuildings } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { roundPoint } from '../../lib/plan';
@@ -40,7 +40,7 @@ export const isAisle = ({ service }: MappedRoad): boolean => service === 'parkin
 
 /** How far a carriageway is drawn to the right of its mapped line at a point, metres. */
 export function carriagewayShiftAt(point: PlanPoint): number {
-  const [x] = STUDY_FRAME.toStudy(point);
+  const [x] = TERMINALS_FRAME.toStudy(point);
   const [from, fullFrom, fullTo, to] = SPREAD_X;
   return SPREAD_M * Math.max(0, Math.min(1, (x - from) / (fullFrom - from), (to - x) / (to - fullTo)));
 }

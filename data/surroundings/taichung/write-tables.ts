@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { readGrounds } from '../../airports/grounds';
 import { buildTaichungData } from '../../airports/taichung/taichung';
 import { REPOSITORY } from '../../lib/sources';
-import { joinAprons } from './apron-join';
+import { findLargestApronGap } from './apron-join';
 import { planFrontage } from './frontage';
 import { outlineGolfCourse } from './golf';
 import { patchRoads } from './road-patch';
@@ -44,7 +44,7 @@ writeTable(
   'apronJoinPolygons',
   'EstimatedPaving',
   './estimated-paving',
-  joinAprons(buildTaichungData().data),
+  findLargestApronGap(buildTaichungData().data),
 );
 
 function writeTable(file: string, name: string, type: string, typeModule: string, table: object): void {
