@@ -1,8 +1,14 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import {
+  distance,
+  lerpPlanPoint,
+  nearestPointOnPolyline,
+  type PlanPoint,
+  type Polyline,
+} from '../../app/src/core/plan';
 import { runwayGeometry } from '../../app/src/home/runways/geometry';
 import type { ApronArea, SceneFeature } from '../../app/src/scene/contracts/scene-data';
-import { readAirfield } from '../lib/airport-map';
+import { type AirfieldShape, readAirfield } from '../lib/airport-map';
 import { round2, roundPoint } from '../lib/plan';
 import { joinTaxiways, type TaxiLine } from './taxi-network';
 
@@ -21,9 +27,10 @@ export function createRunwayFeatures(icao: AirportCode, extras: Record<string, R
     const [[ax, az], [bx, bz]] = points;
     const length = distance(points[0], points[1]);
     const { thresholdsAt, ...extraFields } = extras[id] ?? {};
-    const thresholds = thresholdsAt?.map((from, end) => {
-      const share = (end ? length - from : from) / length;
-      return { ref: name.split('/')[end], point: roundPoint([ax + (bx - ax) * share, az + (bz - az) * share]) };
+    const runwayEnds = name.split('/');
+    const thresholds = thresholdsAt?.map((metresFromEnd, end) => {
+      const along = end === 0 ? metresFromEnd : length - metresFromEnd;
+      return { ref: runwayEnds[end], point: roundPoint(lerpPlanPoint(points[0], points[1], along / length)) };
     });
     return {
       id,
@@ -62,11 +69,12 @@ export type AirfieldLines = {
 export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLine[] {
   const lines: TaxiLine[] = [];
   const idCounts = new Map<string, number>();
+  const selectOpenLines = ({ kind, ref = '', points }: AirfieldShape): PlacedLine[] => {
+    if (kind === 'taxiway') return [{ ref, points }];
+    return (kind === 'construction' && options.selectOpenParts?.({ ref, points })) || [];
+  };
   for (const mapped of readAirfield(icao).lines) {
-    const line = { ref: mapped.ref ?? '', points: mapped.points };
-    const openLines =
-      mapped.kind === 'taxiway' ? [line] : mapped.kind === 'construction' ? options.selectOpenParts?.(line) : [];
-    for (const { ref, points } of openLines ?? []) {
+    for (const { ref, points } of selectOpenLines(mapped)) {
       if (options.shouldKeep?.({ ref, points }) === false) continue;
       const id = `TWY-${mapped.id}`;
       const count = idCounts.get(id) ?? 0;

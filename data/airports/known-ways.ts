@@ -99,7 +99,6 @@ const indexOf = ([x, z]: PlanPoint, { points }: TaxiLine) =>
 export function splitKnownTaxiways(lines: readonly TaxiLine[], ways: readonly KnownTaxiway[]): TaxiLine[] {
   const named = lines.map(({ locked, ...line }) => line as TaxiLine);
   for (const { id, nodes, ref, width, endsAtLastNode, splitsAtLastNode, passesThrough } of ways) {
-    const [firstIndex, x, z] = nodes[0];
     const lineIndex = named.findIndex(
       (line) =>
         nodes.every(([, nx, nz]) => indexOf([nx, nz], line) >= 0) &&
@@ -107,12 +106,13 @@ export function splitKnownTaxiways(lines: readonly TaxiLine[], ways: readonly Kn
     );
     if (lineIndex < 0) throw new Error(`The nodes of ${id} lie on no single taxiway`);
     const { points, ...line } = named[lineIndex];
-    if (nodes.length > 1 && indexOf([nodes[1][1], nodes[1][2]], named[lineIndex]) < indexOf([x, z], named[lineIndex]))
-      points.reverse();
-    while (indexOf([x, z], named[lineIndex]) < firstIndex)
-      splitLongestSegment(points, indexOf([x, z], named[lineIndex]));
-    const start = indexOf([x, z], named[lineIndex]) - firstIndex;
-    const lastNode = indexOf([nodes.at(-1)![1], nodes.at(-1)![2]], named[lineIndex]);
+    const positionOf = ([, x, z]: KnownTaxiway['nodes'][number]) => indexOf([x, z], named[lineIndex]);
+    const [firstNode, secondNode] = nodes;
+    const [pointsBeforeFirstNode] = firstNode;
+    if (secondNode && positionOf(secondNode) < positionOf(firstNode)) points.reverse();
+    while (positionOf(firstNode) < pointsBeforeFirstNode) splitLongestSegment(points, positionOf(firstNode));
+    const start = positionOf(firstNode) - pointsBeforeFirstNode;
+    const lastNode = positionOf(nodes.at(-1)!);
     const knownTaxiway = {
       ...line,
       id,

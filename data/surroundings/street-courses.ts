@@ -65,9 +65,8 @@ export function bendStreets(
   metro: readonly MetroBody[],
   isFixed: (point: PlanPoint) => boolean = () => false,
 ): RoadSegment[] {
-  const [metroShiftOf, stairsShiftOf] = [false, true].map((isOneSided) =>
-    createMetroShift(metro.filter((body) => (body.isOneSided ?? false) === isOneSided)),
-  );
+  const metroShiftOf = createMetroShift(metro.filter(({ isOneSided }) => !isOneSided));
+  const stairsShiftOf = createMetroShift(metro.filter(({ isOneSided }) => isOneSided));
   const keepClearOfHouses = createHouseClearance(houses);
   const onBridges = new Set(streets.filter(({ bridge }) => bridge).flatMap(({ points }) => points.map(String)));
   const bent = new Map<RoadSegment, Sample[]>();
@@ -88,18 +87,12 @@ export function bendStreets(
   }
   for (let pass = 0; pass < PASSES; pass++) propagateShifts([...bent.values()]);
 
-  const moved = new Map<string, PlanPoint>();
   for (const [street, samples] of bent) {
     for (const sample of samples) sample.shift = clampShift(sample, sample.shift);
     limitChanges(samples, (own, next, metres) => Math.min(own, next + MAX_CHANGE_AT_HOUSES * metres));
     if (samples.every(({ shift }) => Math.abs(shift) < MIN_SHIFT_M)) bent.delete(street);
-    for (const { point, direction, shift } of samples) {
-      // Where streets meet, the largest shift wins, because the streets that cross hardly move.
-      const largestShift = distance(point, moved.get(String(point)) ?? point);
-      if (Math.abs(shift) >= Math.max(MIN_SHIFT_M, largestShift + 0.01))
-        moved.set(String(point), roundPoint(offsetPoint(point, direction, 0, shift)));
-    }
   }
+  const moved = movePoints([...bent.values()].flat());
   const isShared = createJunctionTest(streets);
   const shifted = streets.map((street) => {
     const points = bent.get(street)?.map(({ point }) => point) ?? street.points;
@@ -109,6 +102,18 @@ export function bendStreets(
   return shifted.map((street, i) =>
     bent.has(streets[i]) ? { ...street, points: simplifyBetween(street.points, isJunction, TOLERANCE_M) } : street,
   );
+}
+
+/** Returns the new positions of the points that move, by their old position as a string. */
+function movePoints(samples: readonly Sample[]): Map<string, PlanPoint> {
+  const moved = new Map<string, PlanPoint>();
+  for (const { point, direction, shift } of samples) {
+    // Where streets meet, the largest shift wins, because the streets that cross hardly move.
+    const largestShift = distance(point, moved.get(String(point)) ?? point);
+    if (Math.abs(shift) >= Math.max(MIN_SHIFT_M, largestShift + 0.01))
+      moved.set(String(point), roundPoint(offsetPoint(point, direction, 0, shift)));
+  }
+  return moved;
 }
 
 /** Replaces the points that have moved. If a junction moved along a street, the points that it passed are removed. */

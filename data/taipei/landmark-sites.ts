@@ -1,7 +1,7 @@
 import { MODELLED_LANDMARKS, type ModelledLandmarkId } from '../../app/src/airports/songshan/landmarks/site-ids';
 import type { LandmarkSite } from '../../app/src/airports/songshan/scene-data';
 import { boundsRing, type PlanPoint, type Polyline } from '../../app/src/core/plan';
-import { offsetPolygons, unionPolygons } from '../lib/offset';
+import { closeGaps, unionPolygons } from '../lib/offset';
 import { once } from '../lib/once';
 import { backgroundTowers } from './background-towers';
 import { fittedOutlines } from './fitted-outlines';
@@ -66,12 +66,7 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
     facing: SOUTH,
     // A single part: the temple's halls together with the courtyards between them.
     divide: (halls) => [
-      tidyRing(
-        largestOutline(
-          offsetPolygons(offsetPolygons(unionPolygons(halls.map((hall) => [hall])), TEMPLE_YARD_M), -TEMPLE_YARD_M),
-        ),
-        2,
-      ),
+      tidyRing(largestOutline(closeGaps(unionPolygons(halls.map((hall) => [hall])), TEMPLE_YARD_M)), 2),
     ],
   },
   astronomy: { facing: WEST },

@@ -1,6 +1,6 @@
 import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
 import { distance, type PlanPoint, type PolygonSet, type Polyline } from '../../../app/src/core/plan';
-import { bufferLines, intersectPolygons, offsetPolygons, unionPolygons } from '../../lib/offset';
+import { bufferLines, closeGaps, intersectPolygons, offsetPolygons, unionPolygons } from '../../lib/offset';
 import { roundPoint } from '../../lib/plan';
 
 type PavedLine = { points: Polyline; width: number };
@@ -28,7 +28,7 @@ const isAtKerbEnd = ([sceneX, sceneZ]: PlanPoint) =>
 export function paveCorners(lanes: readonly PavedLine[]): PolygonSet {
   const turns = bufferLines(widenCorners(lanes));
   const paved = unionPolygons(turns, intersectPolygons(bufferLines(lanes), offsetPolygons(turns, KERB_RADIUS_M)));
-  return offsetPolygons(offsetPolygons(paved, KERB_RADIUS_M), -KERB_RADIUS_M);
+  return closeGaps(paved, KERB_RADIUS_M);
 }
 
 /**

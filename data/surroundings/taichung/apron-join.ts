@@ -1,6 +1,13 @@
 import { type PlanPoint, signedArea } from '../../../app/src/core/plan';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
-import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
+import {
+  bufferLines,
+  closeGaps,
+  intersectPolygons,
+  offsetPolygons,
+  subtractPolygons,
+  unionPolygons,
+} from '../../lib/offset';
 
 /**
  * Area around the northern end of the terminal apron. The map draws this apron too short to meet the next one and
@@ -25,7 +32,7 @@ export function findLargestApronGap({ aprons, taxiways, features }: AirportScene
   );
   const near = intersectPolygons(paved, offsetPolygons([[WINDOW]], 3 * CLOSING_M));
   const gaps = subtractPolygons(
-    intersectPolygons(offsetPolygons(offsetPolygons(near, CLOSING_M), -CLOSING_M), [[WINDOW]]),
+    intersectPolygons(closeGaps(near, CLOSING_M), [[WINDOW]]),
     near,
     unionPolygons(buildings),
   );

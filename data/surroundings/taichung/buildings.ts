@@ -47,6 +47,8 @@ export function planBuildings(airport: AirportSceneData, { houses: mappedHouses,
   );
 
   const aisles = roads.filter(({ service }) => service === 'parking_aisle');
+  const isCarport = ({ name, center }: MappedBuilding) =>
+    !name && aisles.some(({ points }) => nearestPointOnPolyline(points, center).distance < CARPORT.fromAisleM);
   /**
    * Corrects estimated heights. The usual rules are made for cities and would produce blocks of flats here. Real blocks
    * of flats have floors in their addresses, from which their height is known.
@@ -57,10 +59,7 @@ export function planBuildings(airport: AirportSceneData, { houses: mappedHouses,
     if (pointInPolygon(airport.meta.airport_boundary.points, ...center)) {
       return { ...described, height: estimateHeight(building, 'building') };
     }
-    const isCarport =
-      !building.name &&
-      aisles.some(({ points }) => nearestPointOnPolyline(points, center).distance < CARPORT.fromAisleM);
-    if (isCarport) return { ...described, height: CARPORT.heightM, tags: { building: 'garages' } };
+    if (isCarport(building)) return { ...described, height: CARPORT.heightM, tags: { building: 'garages' } };
     return { ...described, height: Math.min(described.height!, MAX_ESTIMATED_HEIGHT_M) };
   }
   const facilities = findHangars(mapped, land, airport);

@@ -20,7 +20,14 @@ import {
 import { TERMINAL_APPEARANCE, terminalsToScene } from '../../airports/taichung/terminal-appearance';
 import { isWithin } from '../../lib/core-bounds';
 import { digestOf } from '../../lib/digest';
-import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
+import {
+  bufferLines,
+  closeGaps,
+  intersectPolygons,
+  offsetPolygons,
+  subtractPolygons,
+  unionPolygons,
+} from '../../lib/offset';
 import { closeRings, round2, roundPoint, simplifyPolygons } from '../../lib/plan';
 import { rectangle } from '../land-and-water';
 import { CORE } from './extent';
@@ -163,7 +170,6 @@ function smoothRoad({ points, oneway }: MappedRoad): Polyline {
   });
 }
 
-const closeGaps = (surface: PolygonSet, metres: number) => offsetPolygons(offsetPolygons(surface, metres), -metres);
 const dropSlivers = (surface: PolygonSet, minWidthM: number) =>
   intersectPolygons(surface, offsetPolygons(offsetPolygons(surface, -minWidthM / 2), minWidthM / 2 + 0.05));
 const cutAtTerrainEdges = (surface: PolygonSet) => [
