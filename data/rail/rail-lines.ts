@@ -60,7 +60,7 @@ function nearestIndex(points: Polyline, position: PlanPoint): number {
   return best;
 }
 
-/** The part of a line between two distances from its start, metres. */
+/** Returns the part of a line between two distances from its start, in metres. */
 export function lineBetween(line: Polyline, from: number, to: number): Polyline {
   const distances = distancesAlong(line);
   const inner = line.filter(

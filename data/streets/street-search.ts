@@ -1,6 +1,6 @@
 import { distance, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import { popCheapest, pushByCost } from '../lib/cost-heap';
-import { STREET_KINDS, type StreetPosition, type Streets } from './graph';
+import { edgeOf, reverseOf, STREET_KINDS, type StreetPosition, type Streets } from './graph';
 import type { Traveller } from './travellers';
 
 /**
@@ -30,8 +30,8 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
   const { startNodes, kinds, uses, lengths, headings, arcOffsets, arcs, coordinates } = streets;
   const secondsPerM = STREET_KINDS.map((kind) => 3.6 / (kmh[kind] ?? 0));
   const minSecondsPerM = Math.min(...secondsPerM);
-  const secondsOf = (arc: number) => lengths[arc >> 1] * secondsPerM[kinds[arc >> 1]];
-  const isUsable = (arc: number) => (uses[arc] & use) !== 0 && secondsPerM[kinds[arc >> 1]] < Infinity;
+  const secondsOf = (arc: number) => lengths[edgeOf(arc)] * secondsPerM[kinds[edgeOf(arc)]];
+  const isUsable = (arc: number) => (uses[arc] & use) !== 0 && secondsPerM[kinds[edgeOf(arc)]] < Infinity;
 
   /**
    * Returns the positions where a route from or to a point may start or end: the nearest, and all that are at most 25 m
@@ -87,13 +87,13 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
       if (cost >= costs[arc]) return;
       costs[arc] = cost;
       previousArc[arc] = from;
-      pushByCost(queue, { arc, cost: cost + estimateRemainingS(startNodes[arc ^ 1]) });
+      pushByCost(queue, { arc, cost: cost + estimateRemainingS(startNodes[reverseOf(arc)]) });
     }
 
     for (const { arc, share, extraS } of origins) updateArc(arc, extraS - secondsOf(arc) * share, -1, share);
     while (queue.length && queue[0].cost < Math.min(limitS, worstS)) {
       const { arc } = popCheapest(queue);
-      const node = startNodes[arc ^ 1];
+      const node = startNodes[reverseOf(arc)];
       const isJunction = arcOffsets[node + 1] - arcOffsets[node] > 2;
       for (let index = arcOffsets[node]; index < arcOffsets[node + 1]; index++) {
         const next = arcs[index];

@@ -41,7 +41,7 @@ const PARALLEL_COS = 0.94;
 const WALL_STEP_M = 1.5;
 const SPARE_M = 0.3;
 const SAMPLE_M = 8;
-const MAX_SHIFT_CHANGE = 0.1; // maximum shift for each metre along a street
+const MAX_SHIFT_CHANGE = 0.1; // how much the shift may change for each metre along a street
 const MAX_CHANGE_AT_HOUSES = 0.25; // the same where houses leave no room for that
 const MIN_SHIFT_M = 0.2;
 const TOLERANCE_M = 0.2;
@@ -159,8 +159,8 @@ function createMetroShift(metro: readonly MetroBody[]): (sample: Sample) => numb
     const [along, across] = line.toLocal(point);
     if (isOneSided && cos < 0) return 0;
     if (Math.abs(cos) < PARALLEL_COS || along < -SAMPLE_M || along > line.length + SAMPLE_M) return 0;
-    const toRight = -Math.sign(cos) * across;
-    return toRight > MAX_RIGHT_M ? 0 : toRight + halfWidth + HALF_CARRIAGEWAY_M;
+    const metroToRightM = -Math.sign(cos) * across;
+    return metroToRightM > MAX_RIGHT_M ? 0 : metroToRightM + halfWidth + HALF_CARRIAGEWAY_M;
   }
   return (sample) =>
     bodyIndex
@@ -185,34 +185,39 @@ function createHouseClearance(houses: readonly { points: Polyline }[]) {
     const reach = halfWidth + metroShift + SAMPLE_M / 2;
     const [x, z] = point;
     for (const found of index.search(x - reach, z - reach, x + reach, z + reach)) {
-      const [dx, dz] = [wallPoints[found][0] - x, wallPoints[found][1] - z];
-      const metresToRight = dz * direction[0] - dx * direction[1];
-      if (Math.abs(dx * direction[0] + dz * direction[1]) > SAMPLE_M / 2) continue;
-      if (metresToRight > 0) sample.max = Math.min(sample.max, metresToRight - halfWidth);
-      else sample.min = Math.max(sample.min, metresToRight + halfWidth);
+      const [wallX, wallZ] = wallPoints[found];
+      const { ahead, right } = splitOffset([wallX - x, wallZ - z], direction);
+      if (Math.abs(ahead) > SAMPLE_M / 2) continue;
+      if (right > 0) sample.max = Math.min(sample.max, right - halfWidth);
+      else sample.min = Math.max(sample.min, right + halfWidth);
     }
   };
 }
+
+/** Splits an offset into the metres ahead in a direction and to the right of it. */
+const splitOffset = ([dx, dz]: PlanPoint, [ux, uz]: PlanPoint): { ahead: number; right: number } => ({
+  ahead: dx * ux + dz * uz,
+  right: dz * ux - dx * uz,
+});
 
 /**
  * Limits how fast the shift changes along each street, so that cars could follow, and passes it on to connected
  * streets.
  */
 function propagateShifts(streets: readonly Sample[][]): void {
-  const endShifts = new Map<string, PlanPoint>();
+  const largestShifts = new Map<string, PlanPoint>(); // by the position of a street's end, as vectors
   for (const samples of streets) {
     limitChanges(samples, (own, next, metres) => Math.max(own, next - MAX_SHIFT_CHANGE * metres));
     for (const { point, direction, shift } of [samples[0], samples.at(-1)!]) {
-      const previous = endShifts.get(String(point));
-      if (!previous || Math.hypot(...previous) < Math.abs(shift))
-        endShifts.set(String(point), offsetPoint([0, 0], direction, 0, shift));
+      const largest = largestShifts.get(String(point));
+      if (!largest || Math.hypot(...largest) < Math.abs(shift))
+        largestShifts.set(String(point), offsetPoint([0, 0], direction, 0, shift));
     }
   }
   for (const samples of streets) {
     for (const end of [samples[0], samples.at(-1)!]) {
-      const [dx, dz] = endShifts.get(String(end.point))!;
-      const propagated = dz * end.direction[0] - dx * end.direction[1];
-      if (Math.abs(propagated) > Math.abs(end.shift)) end.shift = propagated;
+      const { right } = splitOffset(largestShifts.get(String(end.point))!, end.direction);
+      if (Math.abs(right) > Math.abs(end.shift)) end.shift = right;
     }
   }
 }

@@ -40,8 +40,8 @@ export function cityRivers(): PolygonSet {
 
 const EAST_RIVER_BOUNDS: PlanBounds = [4200, 7200, 500, 1700];
 /**
- * First and last points of the outline below. There this part of the river meets the river within the city's bounds.
- * From the northern bank to the southern.
+ * The first and the last points of `eastRiverOutline`, where this part of the river meets the part within the city's
+ * bounds. Each list runs from the northern bank to the southern one.
  */
 // biome-ignore format: points
 const EAST_RIVER_JOINT = {

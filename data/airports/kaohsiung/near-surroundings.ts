@@ -52,7 +52,7 @@ const WINDOW_USE: Record<string, number> = {
 /** Returns the mapped buildings and the street lamps within the area of the airport's model. */
 export function planNearSurroundings(airport: Airport): KaohsiungSurroundingsData {
   const mapped = readCityBuildings('RCKH');
-  const findSkipReason = createSkipTest(airport);
+  const findSkipReason = createSkipReasonLookup(airport);
   const skipped: Record<string, number> = {};
   const buildings = mapped.flatMap((building) => {
     const reason = findSkipReason(building);
@@ -98,7 +98,7 @@ const outlinesOf = ({ features }: Airport) =>
   features.flatMap(({ kind, type, points }) => (points && kind !== 'runway' && type !== 'surface' ? [points] : []));
 
 /** Returns a function for the reason why a building is left out, or undefined if it is not. */
-function createSkipTest(airport: Airport): (building: CityBuilding) => string | undefined {
+function createSkipReasonLookup(airport: Airport): (building: CityBuilding) => string | undefined {
   const nearbyRoads = readKaohsiungRoads().filter(
     (road) => isPublic(road) && road.points.some((point) => isWithin(point, MODEL_WINDOW)),
   );

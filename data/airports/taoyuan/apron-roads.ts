@@ -135,14 +135,15 @@ function createSpurs(stands: ReturnType<typeof selectStands>, side: number): Roa
       const bayX = (from + to) / 2 + shift;
       const nearer = bayX - west.x < east.x - bayX ? west : east;
       const behindM = Math.sqrt(Math.max(BAY.minBehindM ** 2, BAY.fromStandM ** 2 - (bayX - nearer.x) ** 2));
-      const bayOut = Math.max(west.distanceZ, east.distanceZ) + BAY.standBehindStopM + behindM;
+      const bayDistanceZ = Math.max(west.distanceZ, east.distanceZ) + BAY.standBehindStopM + behindM;
       // The spur runs beside the bay, towards the nearer of the two stands. A second bay on that side would be too
       // close to this stand.
       const x = bayX + Math.sign(nearer.x - bayX) * SPUR.bayAsideM;
-      const [inner, outer] = [-1, 1].map((end): Local => [x, side * (bayOut + (end * SPUR.bayPieceM) / 2)]);
+      const spurEnd: Local = [x, side * (bayDistanceZ - SPUR.bayPieceM / 2)];
+      const behindBay: Local = [x, side * (bayDistanceZ + SPUR.bayPieceM / 2)];
       return createRoad(`${west.ref}-${east.ref}-${number + 1}`, SPUR.widthM, [
-        inner,
-        ...subdivide(outer, [x, side * TAIL_ROAD.z]),
+        spurEnd,
+        ...subdivide(behindBay, [x, side * TAIL_ROAD.z]),
       ]);
     });
   });
@@ -166,15 +167,14 @@ export const createBusLounges = (parked: readonly ParkedGate[]): SceneFeature[] 
 /** Returns the areas to pave for the buses: in front of each lounge, and on the way to the northern remote stands. */
 export function outlineBusYards(parked: readonly ParkedGate[]): PolygonSet {
   const [west, east] = findRangeX(NORTHERN, parked);
-  const [laneFrom, laneTo] = [-1, 1].map((side) => side * NORTH_LANE_HALF_M - TAIL_ROAD.z);
-  return [
-    ...LOUNGES.map((lounge) => {
-      const { door, yardX } = lounge;
-      const [from, to] = isNorth(lounge) ? [laneFrom, door[1] + 1] : [door[1] - 1, YARD.toZ];
-      return createRectangle([yardX - YARD.halfM, from], [yardX + YARD.halfM, to]);
-    }),
-    createRectangle([west, laneFrom], [east, laneTo]),
-  ];
+  const northLane = { fromZ: -TAIL_ROAD.z - NORTH_LANE_HALF_M, toZ: -TAIL_ROAD.z + NORTH_LANE_HALF_M };
+  const yards = LOUNGES.map((lounge) => {
+    const { yardX } = lounge;
+    const [, doorZ] = lounge.door;
+    const [fromZ, toZ] = isNorth(lounge) ? [northLane.fromZ, doorZ + 1] : [doorZ - 1, YARD.toZ];
+    return createRectangle([yardX - YARD.halfM, fromZ], [yardX + YARD.halfM, toZ]);
+  });
+  return [...yards, createRectangle([west, northLane.fromZ], [east, northLane.toZ])];
 }
 
 const createRectangle = ([west, north]: Local, [east, south]: Local): Polyline[] => [

@@ -13,14 +13,17 @@ const LANE = { x: -104, width: 7.5 };
 const RAMP_TOPS = { entryX: -161, exitX: -174 };
 const BANK_RUN = 2.2; // width of the grass bank for each metre of depth
 
+/** Depths at regular steps around the bend between the lane and a ramp, as shares of the full depth. */
+const BEND_DEPTHS = [1, 1, 1, 0.97, 0.92, 0.85, 0.76];
+
 /**
  * Returns a quarter circle between the lane and a ramp. `end` is 1 at the entry and −1 at the exit. The first point is
  * on the lane.
  */
 function createBend(laneZ: number, radius: number, end: 1 | -1): [x: number, z: number, depth: number][] {
-  return [1, 1, 1, 0.97, 0.92, 0.85, 0.76].map((depth, step, { length }) => {
-    const turn = (step / (length - 1)) * (Math.PI / 2);
-    return [LANE.x - radius * (1 - Math.cos(turn)), laneZ + end * radius * Math.sin(turn), depth];
+  return BEND_DEPTHS.map((depth, step) => {
+    const angle = (step / (BEND_DEPTHS.length - 1)) * (Math.PI / 2);
+    return [LANE.x - radius * (1 - Math.cos(angle)), laneZ + end * radius * Math.sin(angle), depth];
   });
 }
 
