@@ -32,7 +32,7 @@ export function moveToKnownNodes(lines: readonly TaxiLine[], ways: readonly Know
     const nodePoints = nodes.map(([, x, z]): PlanPoint => [x, z]);
     const line = nearestLineTo(passesThrough ? [...nodePoints, passesThrough] : nodePoints, lines);
     if (!line) throw new Error(`No mapped taxiway runs where ${id} is known to run`);
-    for (const node of nodePoints) moveLineTo(node, line, lines, fixed);
+    for (const node of nodePoints) moveNearestPointTo(node, line, lines, fixed);
     removePointsBetween(nodes, line, lines);
     line.locked = [...(line.locked ?? []), ...nodePoints];
   }
@@ -45,7 +45,7 @@ function nearestLineTo(nodes: Polyline, lines: readonly TaxiLine[]): TaxiLine | 
   return distanceTo(best) < MAX_DISTANCE_M ? best : null;
 }
 
-function moveLineTo(node: PlanPoint, line: TaxiLine, lines: readonly TaxiLine[], fixed: Set<unknown>): void {
+function moveNearestPointTo(node: PlanPoint, line: TaxiLine, lines: readonly TaxiLine[], fixed: Set<unknown>): void {
   if (indexOf(node, line) >= 0 && fixed.has(String(node))) return;
   const movablePoints = line.points.filter(
     (point) => !fixed.has(String(point)) && distance(point, node) < MAX_DISTANCE_M,

@@ -37,7 +37,7 @@ export function joinTaxiways(lines: readonly TaxiLine[], runways: readonly Polyl
 
   for (const line of joined) {
     for (const end of [0, line.points.length - 1]) {
-      const target = findNearestLine(line.points[end], line, joined);
+      const target = findNearestPointOnOthers(line.points[end], line, joined);
       if (!target || target.distance > MAX_GAP_M || target.distance < 0.005) continue;
       line.points[end] = shared.findOrAdd(roundPoint(target.point));
     }
@@ -89,10 +89,10 @@ function keepFromRunwayEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {
   return lerpPlanPoint(from, to, along / length);
 }
 
-function findNearestLine(point: PlanPoint, own: TaxiLine, lines: readonly TaxiLine[]) {
+function findNearestPointOnOthers(point: PlanPoint, excluded: TaxiLine, lines: readonly TaxiLine[]) {
   let best: ReturnType<typeof nearestPointOnPolyline> | null = null;
   for (const line of lines) {
-    if (line === own) continue;
+    if (line === excluded) continue;
     const near = nearestPointOnPolyline(line.points, point);
     if (!best || near.distance < best.distance) best = near;
   }

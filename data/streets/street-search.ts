@@ -52,7 +52,7 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
    */
   function findRoutes(origins: readonly RouteEnd[], goals: readonly (readonly RouteEnd[])[], limitS = Infinity) {
     const costs = new Float64Array(startNodes.length).fill(Infinity); // in seconds, up to the end of each arc
-    const previousArc = new Int32Array(startNodes.length).fill(-1);
+    const previousArcs = new Int32Array(startNodes.length).fill(-1);
     const queue = [] as { arc: number; cost: number }[];
     const best = goals.map(() => ({ cost: Infinity, end: null as RouteEnd | null, previousArc: -1 }));
     let worstS = Infinity;
@@ -86,7 +86,7 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
       const cost = startCost + secondsOf(arc);
       if (cost >= costs[arc]) return;
       costs[arc] = cost;
-      previousArc[arc] = from;
+      previousArcs[arc] = from;
       pushByCost(queue, { arc, cost: cost + estimateRemainingS(startNodes[reverseOf(arc)]) });
     }
 
@@ -108,7 +108,7 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
     return best.map(({ cost, end, previousArc: lastArc }): StreetRoute | null => {
       if (!end || cost > limitS) return null;
       const routeArcs = [end.arc];
-      for (let arc = lastArc; arc >= 0; arc = previousArc[arc]) routeArcs.push(arc);
+      for (let arc = lastArc; arc >= 0; arc = previousArcs[arc]) routeArcs.push(arc);
       routeArcs.reverse();
       const start = origins.find(({ arc }) => arc === routeArcs[0]) as RouteEnd;
       const points = [start.point, ...routeArcs.slice(1).map((arc) => streets.pointOf(startNodes[arc])), end.point];

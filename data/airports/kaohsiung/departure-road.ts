@@ -49,15 +49,15 @@ function createElevatedPath({ ways, width, pointCount: count, levels }: Profile)
     return mapped.slice(Math.min(i, 1)); // each way starts with the last point of the previous one
   });
   if (points.length !== count) throw new Error(`${cityRecordPath('RCKH', 'roads.pack')} has another way ${ways}`);
-  const along = (point: number) => polylineLength(points.slice(0, point + 1));
-  const distances = levels.map(([point]) => along(point));
+  const distanceTo = (point: number) => polylineLength(points.slice(0, point + 1));
+  const distances = levels.map(([point]) => distanceTo(point));
   const heights = levels.map(([, height]) => height);
   return {
     id: roadId({ way }),
     points,
     width,
     oneway: 'yes',
-    elevations_m: points.map((_, point) => interpolateHeight(distances, heights, along(point))),
+    elevations_m: points.map((_, point) => interpolateHeight(distances, heights, distanceTo(point))),
     height_status: 'visual-estimate',
     source: { type: 'OSM', way },
   };

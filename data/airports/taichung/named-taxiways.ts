@@ -14,7 +14,7 @@ const W2_BEYOND: PlanPoint = [1547, 1515];
 const RUNWAY = { end18: [-1805, 17], end36: [1790, 6], w5: [-649, 13] } satisfies Record<string, PlanPoint>;
 
 /** Indices of points on the taxiways, by which the flights find their routes. */
-const POINT = { beforeTerminal: 8, atW3: 20, atW5: 8 };
+const POINT_INDEX = { beforeTerminal: 8, atW3: 20, atW5: 8 };
 const WAYS_BY_REF: Record<string, number> = { C2: 677444601, C: 677444602, C1: 677444603 };
 const WIDTH_M = 23;
 
@@ -25,9 +25,9 @@ const WIDTH_M = 23;
 export function nameTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
   const route = createRouter(lines);
   const northwards = route(W_AT_W3, W_AT_W5);
-  const splitIndex = northwards.length - 1 - POINT.atW5;
-  const toTerminal = changePointCount(route(CORNER, BEFORE_TERMINAL), POINT.beforeTerminal + 1);
-  const toW3 = changePointCount(route(BEFORE_TERMINAL, W_AT_W3), POINT.atW3 - POINT.beforeTerminal + 1);
+  const splitIndex = northwards.length - 1 - POINT_INDEX.atW5;
+  const toTerminal = changePointCount(route(CORNER, BEFORE_TERMINAL), POINT_INDEX.beforeTerminal + 1);
+  const toW3 = changePointCount(route(BEFORE_TERMINAL, W_AT_W3), POINT_INDEX.atW3 - POINT_INDEX.beforeTerminal + 1);
   const ways: [number, Polyline][] = [
     [1468130608, joinLines(toTerminal, toW3, northwards.slice(0, splitIndex + 1))],
     [360808890, joinLines(northwards.slice(splitIndex), route(W_AT_W5, RUNWAY.end18))],

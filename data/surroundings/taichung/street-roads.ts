@@ -50,11 +50,11 @@ export function carriagewayShiftAt(point: PlanPoint): number {
  * (`detail`) from the others (`plain`).
  */
 export function prepareStreet(mapped: readonly MappedRoad[]) {
-  const current = mapped.filter(({ kind, points }) => kind !== 'service' || !isOnTerminalSite(points));
-  const houses = readHouses(current.filter(isStreet));
+  const existing = mapped.filter(({ kind, points }) => kind !== 'service' || !isOnTerminalSite(points));
+  const houses = readHouses(existing.filter(isStreet));
   const remaining = [
-    ...current.filter((road) => !isAisle(road)),
-    ...fitStreetsBetweenHouses(current.filter(isAisle), houses),
+    ...existing.filter((road) => !isAisle(road)),
+    ...fitStreetsBetweenHouses(existing.filter(isAisle), houses),
   ];
   const ways = remaining.filter(isStreet).map((road) => (road.oneway ? { ...road, width: CARRIAGEWAY_M } : road));
   const longest = ways.reduce((best, road) =>
