@@ -14,7 +14,7 @@ import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
 import { CITY_BOUNDS, distanceFromAirport, isInCity, roundToDecimetres } from './extent';
 
 /**
- * Maximum distance from the airport at which each class of road is drawn, metres. Classes that are not listed are drawn
+ * Maximum distance from the airport at which each class of road is drawn, in metres. Classes that are not listed are drawn
  * everywhere.
  */
 const MAX_DISTANCE_M: Record<string, number> = {

@@ -46,7 +46,7 @@ export type RailPattern = {
   hops: { runS: number; stopS: number; basis: TimeBasis }[];
   /** The track from the first station to the last. */
   shape: LonLat[];
-  /** For each station, its distance from the start of `shape`, metres. */
+  /** For each station, its distance from the start of `shape`, in metres. */
   metres: number[];
 };
 

@@ -76,17 +76,17 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
      * Updates the cost of an arc and of the goals on it. `startCost` is the cost at the arc's start, even if the route
      * joins the arc later, at `share`.
      */
-    function updateArc(arc: number, startCost: number, from: number, share = 0): void {
+    function updateArc(arc: number, startCost: number, previousArc: number, share = 0): void {
       for (const { goal, end } of goalsByArc.get(arc) ?? []) {
         const cost = startCost + secondsOf(arc) * end.share + end.extraS;
         if (end.share < share || cost >= best[goal].cost) continue;
-        best[goal] = { cost, end, previousArc: from };
+        best[goal] = { cost, end, previousArc };
         worstS = Math.max(...best.map((other) => other.cost));
       }
       const cost = startCost + secondsOf(arc);
       if (cost >= costs[arc]) return;
       costs[arc] = cost;
-      previousArcs[arc] = from;
+      previousArcs[arc] = previousArc;
       pushByCost(queue, { arc, cost: cost + estimateRemainingS(startNodes[reverseOf(arc)]) });
     }
 

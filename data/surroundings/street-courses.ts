@@ -89,7 +89,7 @@ export function bendStreets(
 
   for (const [street, samples] of bent) {
     for (const sample of samples) sample.shift = clampShift(sample, sample.shift);
-    limitChanges(samples, (own, next, metres) => Math.min(own, next + MAX_CHANGE_AT_HOUSES * metres));
+    limitChanges(samples, (shift, neighbour, metres) => Math.min(shift, neighbour + MAX_CHANGE_AT_HOUSES * metres));
     if (samples.every(({ shift }) => Math.abs(shift) < MIN_SHIFT_M)) bent.delete(street);
   }
   const moved = movePoints([...bent.values()].flat());
@@ -125,10 +125,11 @@ function replaceMovedPoints(
   const points = line.map((point) => moved.get(String(point)) ?? point);
   return points.filter((point, i) => {
     if (i === 0 || i === line.length - 1 || point !== line[i] || isShared(point)) return true;
-    return [i - 1, i + 1].every((next) => {
-      if (points[next] === line[next]) return true;
-      const { ux, uz } = planLine(point, line[next]);
-      return (points[next][0] - point[0]) * ux + (points[next][1] - point[1]) * uz > MIN_SPACING_M;
+    return [i - 1, i + 1].every((neighbour) => {
+      const hasMoved = points[neighbour] !== line[neighbour];
+      if (!hasMoved) return true;
+      const [metresAhead] = planLine(point, line[neighbour]).toLocal(points[neighbour]);
+      return metresAhead > MIN_SPACING_M;
     });
   });
 }
@@ -205,9 +206,9 @@ const splitOffset = ([dx, dz]: PlanPoint, [ux, uz]: PlanPoint): { ahead: number;
  * streets.
  */
 function propagateShifts(streets: readonly Sample[][]): void {
-  const largestShifts = new Map<string, PlanPoint>(); // by the position of a street's end, as vectors
+  const largestShifts = new Map<string, PlanPoint>(); // where streets end, the largest shift as a vector
   for (const samples of streets) {
-    limitChanges(samples, (own, next, metres) => Math.max(own, next - MAX_SHIFT_CHANGE * metres));
+    limitChanges(samples, (shift, neighbour, metres) => Math.max(shift, neighbour - MAX_SHIFT_CHANGE * metres));
     for (const { point, direction, shift } of [samples[0], samples.at(-1)!]) {
       const largest = largestShifts.get(String(point));
       if (!largest || Math.hypot(...largest) < Math.abs(shift))
@@ -223,7 +224,10 @@ function propagateShifts(streets: readonly Sample[][]): void {
 }
 
 /** Applies `limitShift` to each pair of neighbouring samples, separately for shifts to the right and to the left. */
-function limitChanges(samples: Sample[], limitShift: (own: number, next: number, metres: number) => number): void {
+function limitChanges(
+  samples: Sample[],
+  limitShift: (shift: number, neighbour: number, metres: number) => number,
+): void {
   const sides = [1, -1].map((side) => samples.map(({ shift }) => Math.max(0, side * shift)));
   const metres = samples.slice(1).map(({ point }, i) => distance(samples[i].point, point));
   for (const shifts of sides) {

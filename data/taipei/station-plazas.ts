@@ -34,7 +34,7 @@ const MIN_AREA_M2 = 30;
 const NEAR_M = 300;
 
 // Ids of structures around the station that the map shows only as buildings. The numbers are the widths of the covered
-// walks, metres.
+// walks, in metres.
 const COVERED_WALKS = { '197917725': 8, '197917727': 11.5 };
 const ROOF_IDS = ['877498850', '838472207', '875067953', '875067955', '270789161', '875067971'];
 const UTILITY_IDS = ['270789164', '270789166', '875067954', '875067968', '838479529'];

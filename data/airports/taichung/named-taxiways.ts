@@ -1,6 +1,7 @@
 import type { MappedTaxiway } from '../../../app/src/airports/taichung/surroundings/data';
 import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
 import type { Taxiway } from '../../../app/src/scene/contracts/scene-data';
+import { neighboursByPoint } from '../../lib/lines';
 import { roundPoint } from '../../lib/plan';
 
 // Points of the taxiway network, to the metre.
@@ -79,18 +80,10 @@ function listUnusedParts({ id, ref = '', points, width }: Taxiway, isUsed: (a: P
  * has used a segment.
  */
 function createRouter(lines: readonly Taxiway[]) {
-  const neighbours = new Map<string, PlanPoint[]>();
-  const link = (from: PlanPoint, to: PlanPoint) =>
-    neighbours.set(`${from}`, [...(neighbours.get(`${from}`) ?? []), to]);
-  for (const { points } of lines) {
-    for (let i = 1; i < points.length; i++) {
-      link(points[i - 1], points[i]);
-      link(points[i], points[i - 1]);
-    }
-  }
-  const all = lines.flatMap(({ points }) => points);
+  const neighbours = neighboursByPoint(lines);
+  const nodes = lines.flatMap(({ points }) => points);
   const findNearestNode = (target: PlanPoint) =>
-    all.reduce((best, point) => (distance(point, target) < distance(best, target) ? point : best));
+    nodes.reduce((best, node) => (distance(node, target) < distance(best, target) ? node : best));
   const usedSegments = new Set<string>();
 
   function route(from: PlanPoint, to: PlanPoint): Polyline {

@@ -111,7 +111,7 @@ export function buildTaichungData(): BuiltAirport & { data: TaichungSceneData } 
         .filter(({ kind, points }) => kind !== 'building' || !isOnTerminalSite(points!))
         .map((one) => (one.kind === 'gate' ? { ...one, center: findGatePosition(bridges[Number(one.ref) - 1]) } : one)),
       bridges: [], // the page builds them
-      // Each is drawn as a yellow mark on the ground. Runways have none.
+      // The page draws a yellow mark on the ground at each of these points. Runways have none.
       taxiway_control_points: [...new Set(ends)]
         .filter(([x, z]) => !pointInPolygon(runway, x, z))
         .map((center) => ({ center })),

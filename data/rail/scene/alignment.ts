@@ -19,7 +19,7 @@ import { type MappedTrack, mappedRailOf } from './mapped-rail';
 
 export const SAMPLE_M = 5;
 
-// How far from the operator's line the map's tracks are searched, metres. Tracks beyond `preferred` are used only where
+// How far from the operator's line the map's tracks are searched, in metres. Tracks beyond `preferred` are used only where
 // there are none within it.
 const SEARCH_M = { preferred: 55, max: 80 };
 // Mapped tracks at a larger angle to the line only cross it. This is the angle's cosine.
@@ -33,7 +33,7 @@ const OFFSET_SMOOTHING_M = 40;
 /** A double-track line in samples `SAMPLE_M` apart. Each list has one value for each sample. */
 export type Alignment = {
   centreLine: Polyline;
-  /** Distance from the centre line to each of the two tracks, metres. */
+  /** Distance from the centre line to each of the two tracks, in metres. */
   halfGaps: number[];
   tunnel: boolean[];
   /** For each station code, the index of its sample, in running order. */
@@ -109,7 +109,7 @@ export function blendAround(values: number[], sample: number, value: number, pla
   }
 }
 
-/** Moves each sample of the line to its right by the offset with the same index, metres. */
+/** Moves each sample of the line to its right by the offset with the same index, in metres. */
 export function offsetSamples(line: Polyline, offsets: readonly number[]): Polyline {
   return line.map(([x, z], index) => {
     const [rightX, rightZ] = rightNormalAt(line, index);

@@ -33,7 +33,7 @@ const TERMINUS = { code: 'A1', tunnelM: -22, overrunM: 110, plateauM: 115, fadeM
 /** Stations of the Airport MRT that Songshan's scene contains. */
 export const TAIPEI_AIRPORT_LINE_STATIONS = ['A1', 'A2'];
 const [LAST_AIRPORT_LINE_STATION] = TAIPEI_AIRPORT_LINE_STATIONS.slice(-1);
-// Distance of each track to the right of the centre line at A1, metres. Express and commuter trains have an island
+// Distance of each track to the right of the centre line at A1, in metres. Express and commuter trains have an island
 // platform each, between their two tracks.
 const TERMINUS_TRACKS = { 'A-S': -2.3, 'A-N': -13.4, 'A-C-S': 13.4, 'A-C-N': 2.3 };
 

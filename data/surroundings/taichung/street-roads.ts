@@ -38,7 +38,7 @@ const MAX_HOUSE_M = 200;
 export const isStreet = ({ name }: MappedRoad): boolean => name === STREET_NAME;
 export const isAisle = ({ service }: MappedRoad): boolean => service === 'parking_aisle';
 
-/** How far a carriageway is drawn to the right of its mapped line at a point, metres. */
+/** Returns how many metres to the right of its mapped line a carriageway is drawn at a point. */
 export function carriagewayShiftAt(point: PlanPoint): number {
   const [x] = TERMINALS_FRAME.toStudy(point);
   const [from, fullFrom, fullTo, to] = SPREAD_X;
