@@ -1,6 +1,6 @@
 import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import { roundPoint } from '../lib/plan';
-import { MIN_STEP_M, type TaxiLine } from './taxi-network';
+import { MIN_STEP_M, replacePoint, type TaxiLine } from './taxi-network';
 
 /**
  * A taxiway that the app looks up by its id. `nodes` are points with a fixed position and a fixed index on it, in
@@ -73,14 +73,12 @@ function moveNearestPointTo(node: PlanPoint, line: TaxiLine, lines: readonly Tax
  */
 function removePointsBetween(nodes: KnownTaxiway['nodes'], line: TaxiLine, lines: readonly TaxiLine[]): void {
   for (let index = 1; index < nodes.length; index++) {
-    const [[index1, ax, az], [index2, bx, bz]] = [nodes[index - 1], nodes[index]];
-    if (index2 !== index1 + 1) continue;
-    const ends = [indexOf([ax, az], line), indexOf([bx, bz], line)].sort((one, other) => one - other);
-    for (const removed of line.points.splice(ends[0] + 1, ends[1] - ends[0] - 1)) {
-      const replacement: PlanPoint = distance(removed, [ax, az]) < distance(removed, [bx, bz]) ? [ax, az] : [bx, bz];
-      const replaceRemoved = (point: PlanPoint) =>
-        point[0] === removed[0] && point[1] === removed[1] ? replacement : point;
-      for (const other of lines) other.points = dropRepeatedPoints(other.points.map(replaceRemoved));
+    const [[previousIndex, ...previousNode], [nodeIndex, ...node]] = [nodes[index - 1], nodes[index]];
+    if (nodeIndex !== previousIndex + 1) continue;
+    const [first, last] = [indexOf(previousNode, line), indexOf(node, line)].sort((left, right) => left - right);
+    for (const removed of line.points.splice(first + 1, last - first - 1)) {
+      replacePoint(lines, removed, distance(removed, previousNode) < distance(removed, node) ? previousNode : node);
+      for (const other of lines) other.points = dropRepeatedPoints(other.points);
     }
   }
 }

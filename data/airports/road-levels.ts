@@ -1,5 +1,5 @@
-import Flatbush from 'flatbush';
 import {
+  boundsOf,
   distance,
   distancesAlong,
   lerpPlanPoint,
@@ -11,6 +11,7 @@ import {
 } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { round2, roundPoint } from '../lib/plan';
+import { indexRings } from '../surroundings/land-use';
 import { findCrossing } from './taxi-network';
 
 // Elevations of roads on viaducts and under taxiways, in metres from the ground, and the slope of the ramps.
@@ -116,12 +117,12 @@ function addRampElevations(road: RoadSegment, rampPositions: readonly RampPositi
 function link(
   neighbours: Map<string, { key: string; length: number }[]>,
   from: string,
-  key: string,
+  to: string,
   length: number,
 ): void {
-  const list = neighbours.get(from);
-  if (list) list.push({ key, length });
-  else neighbours.set(from, [{ key, length }]);
+  const known = neighbours.get(from);
+  if (known) known.push({ key: to, length });
+  else neighbours.set(from, [{ key: to, length }]);
 }
 
 /** Returns the bridges that cross another road, other than at a common end. */
@@ -129,24 +130,16 @@ function findOverpasses(roads: readonly RoadSegment[]): Set<RoadSegment> {
   const segments = roads.flatMap((road) =>
     road.tunnel ? [] : road.points.slice(1).map((to, index) => ({ road, from: road.points[index], to })),
   );
-  const index = new Flatbush(segments.length);
-  for (const { from, to } of segments) {
-    index.add(Math.min(from[0], to[0]), Math.min(from[1], to[1]), Math.max(from[0], to[0]), Math.max(from[1], to[1]));
-  }
-  index.finish();
+  const index = indexRings(segments.map(({ from, to }) => [from, to]));
   const overpasses = new Set<RoadSegment>();
   for (const { road, from, to } of segments) {
     if (!road.bridge || overpasses.has(road)) continue;
-    const box = [
-      Math.min(from[0], to[0]),
-      Math.min(from[1], to[1]),
-      Math.max(from[0], to[0]),
-      Math.max(from[1], to[1]),
-    ];
-    for (const candidate of index.search(box[0], box[1], box[2], box[3])) {
-      const other = segments[candidate];
-      const point = other.road.bridge ? null : findCrossing(from, to, other.from, other.to);
-      if (point && [other.from, other.to, from, to].every((end) => distance(end, point) > 0.5)) overpasses.add(road);
+    const [minX, maxX, minZ, maxZ] = boundsOf([from, to]);
+    for (const found of index.search(minX, minZ, maxX, maxZ)) {
+      const below = segments[found];
+      const crossing = below.road.bridge ? null : findCrossing(from, to, below.from, below.to);
+      const isCommonEnd = crossing && [below.from, below.to, from, to].some((end) => distance(end, crossing) <= 0.5);
+      if (crossing && !isCommonEnd) overpasses.add(road);
     }
   }
   return overpasses;
@@ -173,17 +166,15 @@ export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpas
   );
   if (!road) throw new Error(`No road ${name} passes ${underpass.under.join(' and ')}`);
   const others = roads.filter((candidate) => candidate !== road);
-  let points = road.points;
-  for (const turned of [false, true]) {
-    if (turned) points = [...points].reverse();
-    while (distanceBefore(points, underpass) < -UNDERPASS_M / SLOPE + underpass.halfCover) {
-      const next = findContinuation(points, others);
-      if (!next) break;
-      others.splice(others.indexOf(next.road), 1);
-      points = [...next.points.slice(0, -1), ...points];
-    }
-    if (turned) points = [...points].reverse();
-  }
+  const extendStart = (line: Polyline): Polyline => {
+    if (distanceBefore(line, underpass) >= -UNDERPASS_M / SLOPE + underpass.halfCover) return line;
+    const next = findContinuation(line, others);
+    if (!next) return line;
+    others.splice(others.indexOf(next.road), 1);
+    return extendStart([...next.points.slice(0, -1), ...line]);
+  };
+  const extendEnd = (line: Polyline): Polyline => extendStart(line.toReversed()).toReversed();
+  const points = extendEnd(extendStart(road.points));
   return [...others, ...sinkRoad({ ...road, points }, underpass)];
 }
 

@@ -161,7 +161,7 @@ function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly Polyline
 }
 
 /** Replaces a point of the network in all lines that contain it. */
-function replacePoint(lines: readonly TaxiLine[], [x, z]: PlanPoint, replacement: PlanPoint): void {
+export function replacePoint(lines: readonly TaxiLine[], [x, z]: PlanPoint, replacement: PlanPoint): void {
   for (const line of lines) {
     line.points = line.points.map((point) => (point[0] === x && point[1] === z ? replacement : point));
   }

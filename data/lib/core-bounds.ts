@@ -39,7 +39,10 @@ export function splitLineAtBounds(line: Polyline, bounds: PlanBounds): Record<'i
   return pieces;
 }
 
-/** Returns a segment's ends, and between them the points where it crosses the sides of a rectangle or their extensions. */
+/**
+ * Returns the ends of a segment, and between them the points where it crosses the sides of a rectangle or their
+ * extensions.
+ */
 function addBorderPoints(from: PlanPoint, to: PlanPoint, [minX, maxX, minZ, maxZ]: PlanBounds): Polyline {
   const [dx, dz] = [to[0] - from[0], to[1] - from[1]];
   const borderShares = [(minX - from[0]) / dx, (maxX - from[0]) / dx, (minZ - from[1]) / dz, (maxZ - from[1]) / dz]

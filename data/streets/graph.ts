@@ -53,7 +53,7 @@ export function unpackGraph(file: Uint8Array): StreetGraph {
   return { coordinates, startNodes, kinds, uses: new Uint8Array(buffer, kinds.byteOffset + edgeCount, 2 * edgeCount) };
 }
 
-/** Groups the arcs by their start node: those from node n are `arcs[arcOffsets[n]]` to `arcs[arcOffsets[n + 1] - 1]`. */
+/** Groups the arcs by start node: those from node n are `arcs[arcOffsets[n]]` to `arcs[arcOffsets[n + 1] - 1]`. */
 export function arcsByNode({ coordinates, startNodes }: StreetGraph) {
   const arcOffsets = new Uint32Array(coordinates.length / 2 + 1);
   for (const node of startNodes) arcOffsets[node + 1]++;

@@ -85,13 +85,14 @@ export function planCoachLaneOpening(): T1BusOpening {
    */
   function createRampWall(edge: number[][], endZ: number): number[][] {
     const firstInside = edge.findIndex(([x]) => x >= minX);
-    const [from, to] = [edge[firstInside - 1], edge[firstInside]];
-    const z = from[2] + ((to[2] - from[2]) * (minX - from[0])) / (to[0] - from[0]);
+    const [fromX, , fromZ] = edge[firstInside - 1];
+    const [toX, , toZ] = edge[firstInside];
+    const sideZ = fromZ + ((toZ - fromZ) * (minX - fromX)) / (toX - fromX); // where the edge meets the platform's side
     const corners = [
-      [minX, z],
+      [minX, sideZ],
       [minX, endZ],
       [maxX, endZ],
-    ].map(([atX, atZ]) => [atX, T1_BUS_FLOOR_Y, atZ]);
+    ].map(([x, z]) => [x, T1_BUS_FLOOR_Y, z]);
     return [...edge.slice(0, firstInside), ...corners].map((point) => point.map(round2));
   }
   const edge = hallEdge.map(([x, z], i) => [x, HEIGHTS[i], z]);

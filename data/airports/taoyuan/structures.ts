@@ -245,7 +245,7 @@ function withCentre(points: Polyline): Pick<SceneFeature, 'points' | 'center'> {
   return { points, center: roundPoint(centroid(points)) };
 }
 
-/** Returns the largest part of an outline beyond a distance `z` from a terminal's axis, on the side of its sign. */
+/** Returns the part of an outline that is farther than `z` from a terminal's axis. The sign of `z` chooses the side. */
 function clipBeyond(outline: Polyline, frame: TerminalFrameName, z: number): Polyline {
   const outerZ = z + Math.sign(z) * 400;
   const zone = localToScene(frame, rectangle(-600, 600, Math.min(z, outerZ), Math.max(z, outerZ)));

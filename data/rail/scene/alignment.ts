@@ -19,7 +19,7 @@ import { type MappedTrack, mappedRailOf } from './mapped-rail';
 
 export const SAMPLE_M = 5;
 
-// How far from the operator's line the map's tracks are searched, in metres. Tracks beyond `preferred` are used only where
+// How many metres from the operator's line the map's tracks are searched. Tracks beyond `preferred` are used only where
 // there are none within it.
 const SEARCH_M = { preferred: 55, max: 80 };
 // Mapped tracks at a larger angle to the line only cross it. This is the angle's cosine.

@@ -19,7 +19,7 @@ import { indexRings } from '../../surroundings/land-use';
 import { readCityRoadLines } from '../../surroundings/roads';
 
 const ROAD_CLEARANCE_M = 2; // half the width of a pier, plus the map's inaccuracy
-/** How far a pier may be moved along the track to stand clear of a road, in metres. The shifts are tried in this order. */
+/** How many metres a pier may be moved along the track to stand clear of a road. The shifts are tried in this order. */
 const SHIFTS_M = [0, 3, -3, 6, -6, 9, -9, 12, -12, 15, -15, 18, -18];
 const MIN_PARALLEL_COS = 0.9;
 

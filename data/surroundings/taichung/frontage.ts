@@ -165,8 +165,9 @@ function smoothRoad({ points, oneway }: MappedRoad): Polyline {
       const distanceM = along + step * reach;
       return pointAt(distanceM, oneway ? carriagewayShiftAt([...pointAt(distanceM).position]) : 0).position;
     });
+    const [, , middle] = around;
     const smoothed = roundPoint(meanPoint(around));
-    return nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.maxM ? smoothed : roundPoint(around[2]);
+    return nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.maxM ? smoothed : roundPoint(middle);
   });
 }
 

@@ -10,12 +10,13 @@ const STEP = STEP_M.near;
  */
 export function cutAlongGrid(polygons: PolygonSet): PolygonSet {
   return polygons.flatMap((rings) => {
-    const [minX, maxX, minZ, maxZ] = boundsOf(rings[0]).map(
-      (at, side) => (side % 2 ? Math.ceil : Math.floor)(at / STEP) * STEP,
-    );
-    return cutWithin([rings], [minX, maxX, minZ, maxZ]);
+    const [minX, maxX, minZ, maxZ] = boundsOf(rings[0]);
+    return cutWithin([rings], [gridLineBefore(minX), gridLineAfter(maxX), gridLineBefore(minZ), gridLineAfter(maxZ)]);
   });
 }
+
+const gridLineBefore = (position: number) => Math.floor(position / STEP) * STEP;
+const gridLineAfter = (position: number) => Math.ceil(position / STEP) * STEP;
 
 function cutWithin(surface: PolygonSet, [minX, maxX, minZ, maxZ]: PlanBounds): PolygonSet {
   if (!surface.length) return [];
