@@ -112,8 +112,8 @@ function extendLine(line: PlanPoint[], [start, ...others]: Polyline): boolean {
   return true;
 }
 
-export function readAprons(icao: AirportCode, keep: (ring: Polyline) => boolean = () => true): ApronArea[] {
+export function readAprons(icao: AirportCode, shouldKeep: (ring: Polyline) => boolean = () => true): ApronArea[] {
   return readAirfield(icao)
-    .areas.filter(({ kind, points }) => kind === 'apron' && keep(points))
+    .areas.filter(({ kind, points }) => kind === 'apron' && shouldKeep(points))
     .map(({ id, points, ref }) => ({ id: `APRON-${id}`, points, ...(ref && { name: ref }) }));
 }

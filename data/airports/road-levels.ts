@@ -210,18 +210,18 @@ function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): Road
     .map((point) => nearestPointOnPolyline(road.points, point).along)
     .sort((left, right) => left - right)
     .map((along) => [Math.max(along - halfCover, 0), Math.min(along + halfCover, length)]);
-  const ramp = -UNDERPASS_M / SLOPE;
+  const rampM = -UNDERPASS_M / SLOPE;
   const [firstCover] = covers;
   const lastCover = covers[covers.length - 1];
   const levelAt = (along: number) => {
     const beyond = Math.max(firstCover[0] - along, along - lastCover[1], 0);
     return round2(Math.min(UNDERPASS_M + SLOPE * beyond, 0));
   };
-  const cuts = [0, firstCover[0] - ramp, ...covers.flat(), lastCover[1] + ramp, length].filter(
+  const cuts = [0, firstCover[0] - rampM, ...covers.flat(), lastCover[1] + rampM, length].filter(
     (cut) => cut >= 0 && cut <= length,
   );
   const pieces: RoadSegment[] = [];
-  let covered = 0;
+  let nextId = 0;
   for (let index = 1; index < cuts.length; index++) {
     const [from, to] = [cuts[index - 1], cuts[index]];
     if (to - from < 0.5) continue;
@@ -231,7 +231,7 @@ function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): Road
     const elevations = points.map((point) => levelAt(nearestPointOnPolyline(road.points, point).along));
     pieces.push({
       ...open,
-      id: isCovered ? ids[covered++] : `${road.id}:${index}`,
+      id: isCovered ? ids[nextId++] : `${road.id}:${index}`,
       points,
       ...(elevations.some((level) => level < 0) && { elevations }),
       ...(isCovered && { buried: true, tunnel: true, layer: '-1' }),
@@ -242,11 +242,11 @@ function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): Road
 
 /** Returns the part of a line between two distances along it, with a point at least every 12 m. */
 function slicePolyline(line: Polyline, from: number, to: number): Polyline {
-  const stations = new Set([from, to]);
-  for (let along = from + STEP_M; along < to - 1; along += STEP_M) stations.add(along);
+  const positions = new Set([from, to]);
+  for (let along = from + STEP_M; along < to - 1; along += STEP_M) positions.add(along);
   const distances = distancesAlong(line);
-  for (const along of distances) if (along > from + 0.5 && along < to - 0.5) stations.add(along);
-  return [...stations]
+  for (const along of distances) if (along > from + 0.5 && along < to - 0.5) positions.add(along);
+  return [...positions]
     .sort((left, right) => left - right)
     .map((along) => roundPoint(pointAlongPolyline(line, along, distances).point));
 }

@@ -63,14 +63,12 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
     // With a single goal, the straight distance to it guides the search (A*).
     const target = goals.length === 1 ? goals[0][0] : undefined;
     const targetRadiusM = target ? Math.max(...goals[0].map(({ point }) => distance(point, target.point))) : 0;
-    const estimateRemainingS = (node: number) =>
-      target
-        ? Math.max(
-            Math.hypot(coordinates[2 * node] - target.point[0], coordinates[2 * node + 1] - target.point[1]) -
-              targetRadiusM,
-            0,
-          ) * minSecondsPerM
-        : 0;
+    const estimateRemainingS = (node: number) => {
+      if (!target) return 0;
+      const [x, z] = target.point;
+      const remainingM = Math.hypot(coordinates[2 * node] - x, coordinates[2 * node + 1] - z) - targetRadiusM;
+      return Math.max(remainingM, 0) * minSecondsPerM;
+    };
 
     /**
      * Updates the cost of an arc and of the goals on it. `startCost` is the cost at the arc's start, even if the route

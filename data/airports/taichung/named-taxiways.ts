@@ -1,5 +1,5 @@
 import type { MappedTaxiway } from '../../../app/src/airports/taichung/surroundings/data';
-import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
+import { distance, midpoint, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
 import type { Taxiway } from '../../../app/src/scene/contracts/scene-data';
 import { neighboursByPoint } from '../../lib/lines';
 import { roundPoint } from '../../lib/plan';
@@ -52,9 +52,9 @@ const joinLines = (...parts: Polyline[]) => parts.flatMap((part, index) => part.
 function changePointCount(mapped: Polyline, count: number): Polyline {
   const line = [...mapped];
   while (line.length < count) {
-    const steps = line.slice(1).map((point, i) => distance(line[i], point));
-    const longest = steps.indexOf(Math.max(...steps));
-    line.splice(longest + 1, 0, roundPoint([0, 1].map((axis) => (line[longest][axis] + line[longest + 1][axis]) / 2)));
+    const lengths = line.slice(1).map((point, i) => distance(line[i], point));
+    const longest = lengths.indexOf(Math.max(...lengths));
+    line.splice(longest + 1, 0, roundPoint(midpoint(line[longest], line[longest + 1])));
   }
   while (line.length > count) {
     const bends = line.slice(1, -1).map((point, i) => nearestPointOnPolyline([line[i], line[i + 2]], point).distance);

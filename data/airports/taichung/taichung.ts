@@ -109,7 +109,10 @@ export function buildTaichungData(): BuiltAirport & { data: TaichungSceneData } 
       meta: { ...data.meta, ...TAICHUNG_FRAME },
       features: data.features
         .filter(({ kind, points }) => kind !== 'building' || !isOnTerminalSite(points!))
-        .map((one) => (one.kind === 'gate' ? { ...one, center: findGatePosition(bridges[Number(one.ref) - 1]) } : one)),
+        .map((feature) => {
+          if (feature.kind !== 'gate') return feature;
+          return { ...feature, center: findGatePosition(bridges[Number(feature.ref) - 1]) };
+        }),
       bridges: [], // the page builds them
       // The page draws a yellow mark on the ground at each of these points. Runways have none.
       taxiway_control_points: [...new Set(ends)]

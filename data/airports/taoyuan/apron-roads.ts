@@ -114,10 +114,10 @@ function createPierRoads(
   name: string,
   side: number,
   stands: ReturnType<typeof selectStands>,
-  joins: readonly number[],
+  junctionsX: readonly number[],
 ): RoadSegment[] {
   const tailZ = side * TAIL_ROAD.z;
-  const ends = [stands[0].x - TAIL_ROAD.beyondLastM, stands.at(-1)!.x + TAIL_ROAD.beyondLastM, ...joins];
+  const ends = [stands[0].x - TAIL_ROAD.beyondLastM, stands.at(-1)!.x + TAIL_ROAD.beyondLastM, ...junctionsX];
   return [
     createRoad(name, TAIL_ROAD.widthM, subdivide([Math.min(...ends), tailZ], [Math.max(...ends), tailZ])),
     ...createSpurs(stands, side),
@@ -128,11 +128,12 @@ function createPierRoads(
 function createSpurs(stands: ReturnType<typeof selectStands>, side: number): RoadSegment[] {
   return stands.slice(1).flatMap((east, index) => {
     const west = stands[index];
-    const [from, to] = [west.x + west.halfSpan, east.x - east.halfSpan];
-    if (to - from < SPUR.wingGapM) return [];
-    const shifts = to - from < SPUR.twoBaysFromM ? [0] : [-SPUR.apartM / 2, SPUR.apartM / 2];
+    const [gapFromX, gapToX] = [west.x + west.halfSpan, east.x - east.halfSpan]; // between the wing tips
+    const gapM = gapToX - gapFromX;
+    if (gapM < SPUR.wingGapM) return [];
+    const shifts = gapM < SPUR.twoBaysFromM ? [0] : [-SPUR.apartM / 2, SPUR.apartM / 2];
     return shifts.map((shift, number) => {
-      const bayX = (from + to) / 2 + shift;
+      const bayX = (gapFromX + gapToX) / 2 + shift;
       const nearer = bayX - west.x < east.x - bayX ? west : east;
       const behindM = Math.sqrt(Math.max(BAY.minBehindM ** 2, BAY.fromStandM ** 2 - (bayX - nearer.x) ** 2));
       const bayDistanceZ = Math.max(west.distanceZ, east.distanceZ) + BAY.standBehindStopM + behindM;

@@ -235,11 +235,13 @@ function splitAtKerbZones(points: Polyline): Polyline {
     const from = points[index - 1];
     if (!from) return [to];
     const crossings = KERB_LINES.flatMap((kerb) => {
-      const [a, b] = [from, to].map(([x, z]) => sceneToTerminal(kerb.frame, x, z));
-      const runsAlong = Math.abs(b[1] - a[1]) > 3 * Math.abs(b[0] - a[0]);
-      if (!runsAlong || isInside(from, kerb) === isInside(to, kerb)) return [];
-      const edge = b[1] > a[1] === isInside(from, kerb) ? kerb.zone[3] - 1 : kerb.zone[2] + 1;
-      const share = (edge - a[1]) / (b[1] - a[1]);
+      const [fromX, fromZ] = sceneToTerminal(kerb.frame, ...from);
+      const [toX, toZ] = sceneToTerminal(kerb.frame, ...to);
+      const runsAlongKerb = Math.abs(toZ - fromZ) > 3 * Math.abs(toX - fromX);
+      if (!runsAlongKerb || isInside(from, kerb) === isInside(to, kerb)) return [];
+      const [, , minZ, maxZ] = kerb.zone;
+      const edgeZ = toZ > fromZ === isInside(from, kerb) ? maxZ - 1 : minZ + 1;
+      const share = (edgeZ - fromZ) / (toZ - fromZ);
       const point = lerpPlanPoint(from, to, share);
       return share > 0 && share < 1 && isInside(point, kerb) ? [point] : [];
     });
