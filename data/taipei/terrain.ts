@@ -28,7 +28,7 @@ import { sampleGrid } from '../surroundings/elevation';
 import { taipeiLandmarkSites } from './landmark-sites';
 import { CITY_BOUNDS, tidyRing } from './outlines';
 
-/** Extended north to include the summits of Yangmingshan. */
+/** The terrain grid. It reaches far enough north for the summits of Yangmingshan. */
 const GRID = { bounds: [-12_000, 12_000, -15_600, 10_200] as PlanBounds, stepM: 120 };
 /**
  * The city and the grid cells around it. The scene flattens low hills between buildings unless they are protected, so

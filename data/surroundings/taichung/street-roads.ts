@@ -26,8 +26,8 @@ const CROSSOVER_M = 15;
 /** Maximum distance by which each carriageway is moved outwards, to make room for the median. */
 const SPREAD_M = 1.2;
 /**
- * Where the carriageways start and stop to move apart, and start and stop to come together again: x in the terminals'
- * own coordinates.
+ * Positions along the street, as x in the terminals' own coordinates. Between the first two, the carriageways move
+ * apart. Between the last two, they come together again.
  */
 const SPREAD_X = [-460, -400, 370, 430];
 
