@@ -1,17 +1,23 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import {
+  distance,
+  lerpPlanPoint,
+  nearestPointOnPolyline,
+  type PlanPoint,
+  type Polyline,
+} from '../../app/src/core/plan';
 import { runwayGeometry } from '../../app/src/home/runways/geometry';
 import type { ApronArea, SceneFeature } from '../../app/src/scene/contracts/scene-data';
-import { readAirfield } from '../lib/airport-map';
+import { type AirfieldShape, readAirfield } from '../lib/airport-map';
 import { round2, roundPoint } from '../lib/plan';
 import { joinTaxiways, type TaxiLine } from './taxi-network';
 
-/** Thresholds of a runway. Both fields are in metres. */
+/** Details of a runway that the table of runways lacks, in metres. */
 export type RunwayExtras = {
   displaced?: SceneFeature['displaced'];
   /**
-   * Distances from the runway's first point and from its second one. All pages but Taoyuan's need the thresholds'
-   * positions.
+   * Distance of each threshold from the runway's end beside it: at its first point, then at its second one. Taoyuan's
+   * runways have only `displaced`.
    */
   thresholdsAt?: [number, number];
 };
@@ -20,10 +26,11 @@ export function createRunwayFeatures(icao: AirportCode, extras: Record<string, R
   return runwayGeometry[icao].runways.map(({ id, name, points, width }) => {
     const [[ax, az], [bx, bz]] = points;
     const length = distance(points[0], points[1]);
-    const { thresholdsAt, ...own } = extras[id] ?? {};
-    const thresholds = thresholdsAt?.map((from, end) => {
-      const share = (end ? length - from : from) / length;
-      return { ref: name.split('/')[end], point: roundPoint([ax + (bx - ax) * share, az + (bz - az) * share]) };
+    const { thresholdsAt, ...extraFields } = extras[id] ?? {};
+    const runwayEnds = name.split('/');
+    const thresholds = thresholdsAt?.map((metresFromEnd, end) => {
+      const along = end === 0 ? metresFromEnd : length - metresFromEnd;
+      return { ref: runwayEnds[end], point: roundPoint(lerpPlanPoint(points[0], points[1], along / length)) };
     });
     return {
       id,
@@ -34,7 +41,7 @@ export function createRunwayFeatures(icao: AirportCode, extras: Record<string, R
       length: round2(length),
       width,
       ...(thresholdsAt && { thresholds, displaced: [thresholdsAt[1], thresholdsAt[0]] }),
-      ...own,
+      ...extraFields,
     };
   });
 }
@@ -42,12 +49,12 @@ export function createRunwayFeatures(icao: AirportCode, extras: Record<string, R
 export type PlacedLine = { ref: string; points: Polyline };
 
 export type AirfieldLines = {
-  /** Usual width in metres. `widths` has the exceptions by taxiway name. */
+  /** Usual width of the taxiways in metres. `widths` has the exceptions, by taxiway name. */
   width: number;
   widths?: Record<string, number>;
-  /** Returns the parts of a line that are open by now, while the map still shows it as under construction. */
+  /** For a line that the map shows as under construction: returns the parts that have been opened since. */
   selectOpenParts?: (line: PlacedLine) => PlacedLine[];
-  /** Returns false for lines that belong to another airfield or no longer exist. */
+  /** Returns false for lines that belong to another airfield or no longer exist. Defaults to keeping all. */
   shouldKeep?: (line: PlacedLine) => boolean;
   /** A point on each taxiway that the map has, but no chart. */
   unconfirmed?: Polyline;
@@ -62,11 +69,12 @@ export type AirfieldLines = {
 export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLine[] {
   const lines: TaxiLine[] = [];
   const idCounts = new Map<string, number>();
+  const selectOpenLines = ({ kind, ref = '', points }: AirfieldShape): PlacedLine[] => {
+    if (kind === 'taxiway') return [{ ref, points }];
+    return (kind === 'construction' && options.selectOpenParts?.({ ref, points })) || [];
+  };
   for (const mapped of readAirfield(icao).lines) {
-    const line = { ref: mapped.ref ?? '', points: mapped.points };
-    const open =
-      mapped.kind === 'taxiway' ? [line] : mapped.kind === 'construction' ? options.selectOpenParts?.(line) : [];
-    for (const { ref, points } of open ?? []) {
+    for (const { ref, points } of selectOpenLines(mapped)) {
       if (options.shouldKeep?.({ ref, points }) === false) continue;
       const id = `TWY-${mapped.id}`;
       const count = idCounts.get(id) ?? 0;
@@ -104,8 +112,8 @@ function extendLine(line: PlanPoint[], [start, ...others]: Polyline): boolean {
   return true;
 }
 
-export function readAprons(icao: AirportCode, keep: (ring: Polyline) => boolean = () => true): ApronArea[] {
+export function readAprons(icao: AirportCode, shouldKeep: (ring: Polyline) => boolean = () => true): ApronArea[] {
   return readAirfield(icao)
-    .areas.filter(({ kind, points }) => kind === 'apron' && keep(points))
+    .areas.filter(({ kind, points }) => kind === 'apron' && shouldKeep(points))
     .map(({ id, points, ref }) => ({ id: `APRON-${id}`, points, ...(ref && { name: ref }) }));
 }

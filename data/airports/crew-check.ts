@@ -12,7 +12,7 @@ import type { ParkedGate } from './gate-check';
 const NOSE_WHEEL = 0.34; // distance of the nose wheel ahead of the middle, as a share of the aircraft's length
 const SMALLEST_TYPE = { RCTP: 'A320', others: 'AT76' };
 const SHARES = Array.from({ length: 20 }, (_, step) => step / 20);
-const MAX_ITERATIONS = 1000; // iterations, enough for the whole search
+const MAX_ITERATIONS = 1000; // enough for the whole search
 
 /**
  * Returns a function that checks pushbacks from a stand with its smallest and its largest aircraft. Before and after
@@ -76,10 +76,10 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
   };
 
   function checkStand({ gate, stop, heading, largest }: ParkedGate): string[] {
-    const axis = data.stands.find(({ points }) => String(points[0]) === String(stop));
+    const straightLeadIn = data.stands.find(({ points }) => String(points[0]) === String(stop));
     // A pushback ends where a bend of the lead-in lines joins the taxiway, with the nose towards the bend.
     const pushEnds = data.stands
-      .filter((line) => line !== axis && line.ref === axis?.ref)
+      .filter((line) => line !== straightLeadIn && line.ref === straightLeadIn?.ref)
       .map(({ points }): GroundPose => ({ point: points.at(-1)!, yaw: yawTowards(points.at(-1)!, points.at(-2)!) }));
     const types = new Set([data.meta.icao === 'RCTP' ? SMALLEST_TYPE.RCTP : SMALLEST_TYPE.others, largest]);
     return [...types].flatMap((type) => {

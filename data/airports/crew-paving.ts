@@ -66,16 +66,16 @@ export function paveForCrews({ aprons, taxiways, leadIns, parked, features, yard
     unionPolygons(aprons, standAreas(0), leadInPaving, lanes, outlines(TERMINALS)),
     region,
   );
-  const closed = offsetPolygons(
+  const withoutNarrowGaps = offsetPolygons(
     simplifyRings(offsetPolygons(simplifyRings(workArea), CLOSING_M)),
     OVERLAP_M - CLOSING_M,
   );
   const runways = features.flatMap(({ kind, points, width }) =>
     kind === 'runway' ? [{ points: points!, width: width! + 2 * FROM_RUNWAY_M }] : [],
   );
-  const candidates = subtractPolygons(closed, outlines(BUILDINGS), bufferLines(runways));
+  const freeAreas = subtractPolygons(withoutNarrowGaps, outlines(BUILDINGS), bufferLines(runways));
   // Areas without a stand are behind the terminals and not part of the apron.
-  const airside = candidates.filter(([outline]) => inUse.some(({ stop }) => pointInPolygon(outline, ...stop)));
+  const airside = freeAreas.filter(([outline]) => inUse.some(({ stop }) => pointInPolygon(outline, ...stop)));
   const added = subtractPolygons(airside, aprons).filter(([outline]) => Math.abs(signedArea(outline)) > MIN_AREA_M2);
   return simplifyRings(offsetPolygons(added, OVERLAP_M));
 }

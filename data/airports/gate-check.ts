@@ -6,14 +6,17 @@ import { LOUNGE, loungeOutlines } from '../../app/src/airports/kaohsiung/termina
 import { planSongshanFloodlightPools } from '../../app/src/airports/songshan/airfield/floodlights';
 import {
   distance,
+  edgesOf,
   nearestPointOnPolyline,
   offsetPoint,
   type PlanPoint,
   type Polyline,
+  planLine,
   pointInPolygon,
   resample,
 } from '../../app/src/core/plan';
 import type { AirportSceneData, SceneFeature } from '../../app/src/scene/contracts/scene-data';
+import { neighboursByPoint } from '../lib/lines';
 import { bufferLine } from '../lib/plan';
 import { createCrewCheck } from './crew-check';
 import { FILLED_GAP } from './pavements';
@@ -40,10 +43,10 @@ const PUSH_STEPS_M = [3, 6, 9, 12, 25, 40];
 const LEAD_IN_HALF_M = 11.5;
 const TAXIWAY_CLEAR_M = 22; // half the width of a taxiway, and a margin
 const BUILDINGS = new Set(['terminal', 'concourse', 'connector', 'building', 'hangar', 'tower']);
-// Where aircraft wait before a runway, in metres beside and along it, and how far a landing aircraft rolls before it
-// can leave.
-const HOLDING = { side: [65, 220], along: [-40, 350] } as const;
-const LANDING_ROLL_M = 1100;
+/** Where aircraft wait before a runway, in metres along it from its end and to either side of its centre line. */
+const HOLDING = { along: [-40, 350], across: [65, 220] } as const;
+const LANDING_ROLL_M = 1100; // how far a landing aircraft rolls before it can leave the runway
+const EXIT_WITHIN_M = 45; // taxiways this close to a runway's centre line are its exits
 
 /**
  * Checks that every gate and stand can be used. The largest aircraft must stand on pavement, clear of buildings, fixed
@@ -61,7 +64,7 @@ export function checkGates(
   const obstacles = [
     ...collectObstacles(data),
     ...masts,
-    ...structures.map((one) => ({ ...one, box: boxAround(one.polygon) })),
+    ...structures.map((structure) => ({ ...structure, box: boxAround(structure.polygon) })),
   ];
   faults.push(...findMastFaults(data, masts));
   const lounges = loungeOutlines(data);
@@ -78,9 +81,8 @@ export function checkGates(
     const hit = findFirstHit(footprints[index], obstacles);
     if (hit) reportFault(`touches ${hit}`);
     const tail = offsetPoint(stop, heading, -(0.5 + NOSE_WHEEL) * aircraftProfileFor(largest).length);
-    const nearest = Math.min(...data.taxiways.map(({ points }) => nearestPointOnPolyline(points, tail).distance));
-    if (nearest < TAXIWAY_CLEAR_M)
-      reportFault(`leaves ${nearest.toFixed(0)} m between its tail and the taxiway's line`);
+    const gapM = Math.min(...data.taxiways.map(({ points }) => nearestPointOnPolyline(points, tail).distance));
+    if (gapM < TAXIWAY_CLEAR_M) reportFault(`leaves ${gapM.toFixed(0)} m between its tail and the taxiway's line`);
     if (neighbours.some((other) => overlaps(footprints[index], other)))
       reportFault('touches the aircraft of a neighbour');
     for (const distanceM of PUSH_STEPS_M) {
@@ -97,9 +99,9 @@ export function checkGates(
     if (gate.stand && !hasMastPosition(data, gate, gate.stand)) reportFault('has no free place for a lamp mast');
     if (checkCrew && gate.status !== 'planned') faults.push(...checkCrew(parked[index]));
     for (const end of routes.ends) {
-      if (end.arrives(stop)) report.arrivals++;
+      if (end.canArriveAt(stop)) report.arrivals++;
       else reportFault(`cannot be reached from runway end ${end.name}`);
-      if (end.departs(stop)) report.departures++;
+      if (end.canDepartFrom(stop)) report.departures++;
       else reportFault(`has no way to the holding point of runway end ${end.name}`);
     }
   });
@@ -238,24 +240,22 @@ function boxesMeet(left: Readonly<PlanBox>, right: Readonly<PlanBox>): boolean {
   return left.minX <= right.maxX && left.maxX >= right.minX && left.minZ <= right.maxZ && left.maxZ >= right.minZ;
 }
 
-function overlaps(one: Footprint, other: Footprint): boolean {
-  if (!boxesMeet(one.bounds, other.bounds)) return false;
-  return one.parts.some((part) =>
-    other.parts.some(
-      (against) => part.minY < against.maxY && part.maxY > against.minY && ringsMeet(part.polygon, against.polygon),
+function overlaps(aircraft: Footprint, neighbour: Footprint): boolean {
+  if (!boxesMeet(aircraft.bounds, neighbour.bounds)) return false;
+  return aircraft.parts.some((part) =>
+    neighbour.parts.some(
+      ({ polygon, minY, maxY }) => part.minY < maxY && part.maxY > minY && ringsMeet(part.polygon, polygon),
     ),
   );
 }
 
-function ringsMeet(
-  one: readonly (readonly [number, number])[],
-  other: readonly (readonly [number, number])[],
-): boolean {
-  const left = one as PlanPoint[];
-  const right = other as PlanPoint[];
-  if (pointInPolygon(right, ...left[0]) || pointInPolygon(left, ...right[0])) return true;
-  return left.some((a, i) =>
-    right.some((c, j) => findCrossing(a, left[(i + 1) % left.length], c, right[(j + 1) % right.length]) !== null),
+type Ring = readonly (readonly [x: number, z: number])[];
+
+function ringsMeet(left: Ring, right: Ring): boolean {
+  if (pointInPolygon(right as Polyline, ...left[0]) || pointInPolygon(left as Polyline, ...right[0])) return true;
+  const rightEdges = edgesOf(right as Polyline);
+  return edgesOf(left as Polyline).some(([from, to]) =>
+    rightEdges.some(([otherFrom, otherTo]) => findCrossing(from, to, otherFrom, otherTo) !== null),
   );
 }
 
@@ -270,6 +270,8 @@ function isPaved(data: AirportSceneData, wheel: PlanPoint, gate: SceneFeature): 
     data.stands.some(({ points }) => nearestPointOnPolyline(points, wheel).distance <= LEAD_IN_HALF_M)
   );
 }
+
+const isBetween = (value: number, [min, max]: readonly [number, number]): boolean => value >= min && value <= max;
 
 function isInBuilding(data: AirportSceneData, point: PlanPoint): boolean {
   return data.features.some(({ kind, points }) => BUILDINGS.has(kind) && points && pointInPolygon(points, ...point));
@@ -299,24 +301,12 @@ function hasMastPosition(data: AirportSceneData, gate: SceneFeature, stand: Plan
  * Returns for each runway end whether a stand can be reached from it and the other way round, over taxiways and lead-in
  * lines, without crossing a runway.
  */
-function createRoutes(data: AirportSceneData) {
-  const neighbours = new Map<string, PlanPoint[]>();
-  const nodes = new Map<string, PlanPoint>();
-  const taxiNodes = new Set<string>();
-  const runways = data.features.filter(({ kind }) => kind === 'runway');
+function createRoutes({ features, taxiways, stands }: AirportSceneData) {
+  const neighbours = neighboursByPoint([...taxiways, ...stands]);
+  const taxiwayPoints = taxiways.flatMap(({ points }) => points);
+  const runways = features.filter(({ kind }) => kind === 'runway');
   const isOnRunway = (point: PlanPoint) =>
     runways.some(({ points, width = 60 }) => nearestPointOnPolyline(points!, point).distance < width / 2 + 12);
-  const join = (points: Polyline, isTaxiway: boolean) =>
-    points.forEach((point, index) => {
-      nodes.set(String(point), point);
-      if (isTaxiway) taxiNodes.add(String(point));
-      if (!index) return;
-      const previous = points[index - 1];
-      neighbours.set(String(previous), [...(neighbours.get(String(previous)) ?? []), point]);
-      neighbours.set(String(point), [...(neighbours.get(String(point)) ?? []), previous]);
-    });
-  for (const { points } of data.taxiways) join(points, true);
-  for (const { points } of data.stands) join(points, false);
 
   function findReachable(starts: Polyline): Set<string> {
     const reached = new Set(starts.map(String));
@@ -335,32 +325,21 @@ function createRoutes(data: AirportSceneData) {
     const names = name!.split('/');
     return points!.map((end, index) => {
       const oppositeEnd = points![1 - index];
-      const length = distance(end, oppositeEnd);
-      const direction: PlanPoint = [(oppositeEnd[0] - end[0]) / length, (oppositeEnd[1] - end[1]) / length];
-      const position = (point: PlanPoint) => ({
-        along: (point[0] - end[0]) * direction[0] + (point[1] - end[1]) * direction[1],
-        side: Math.abs((point[0] - end[0]) * direction[1] - (point[1] - end[1]) * direction[0]),
+      const { length, toLocal } = planLine(end, oppositeEnd);
+      const exits = taxiwayPoints.filter((point) => {
+        const [along, across] = toLocal(point);
+        return Math.abs(across) < EXIT_WITHIN_M && along > LANDING_ROLL_M && along < length - 20;
       });
-      const taxi = [...taxiNodes].map((key) => nodes.get(key)!);
-      const exits = taxi.filter((point) => {
-        const { along: from, side } = position(point);
-        return side < 45 && from > LANDING_ROLL_M && from < length - 20;
+      const holdingPoints = taxiwayPoints.filter((point) => {
+        const [along, across] = toLocal(point);
+        return !isOnRunway(point) && isBetween(Math.abs(across), HOLDING.across) && isBetween(along, HOLDING.along);
       });
-      const holds = taxi.filter((point) => {
-        const { along: from, side } = position(point);
-        return (
-          !isOnRunway(point) &&
-          side >= HOLDING.side[0] &&
-          side <= HOLDING.side[1] &&
-          from >= HOLDING.along[0] &&
-          from <= HOLDING.along[1]
-        );
-      });
-      const [arrivals, departures] = [findReachable(exits), findReachable(holds)];
+      const reachableFromExits = findReachable(exits);
+      const reachableFromHoldingPoints = findReachable(holdingPoints);
       return {
         name: `${names[index]} (${end.map(Math.round)})`,
-        arrives: (stop: PlanPoint) => arrivals.has(String(stop)),
-        departs: (stop: PlanPoint) => departures.has(String(stop)),
+        canArriveAt: (stop: PlanPoint) => reachableFromExits.has(String(stop)),
+        canDepartFrom: (stop: PlanPoint) => reachableFromHoldingPoints.has(String(stop)),
       };
     });
   });

@@ -1,6 +1,6 @@
 import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import { roundPoint } from '../lib/plan';
-import { MIN_STEP_M, type TaxiLine } from './taxi-network';
+import { MIN_STEP_M, replacePoint, type TaxiLine } from './taxi-network';
 
 /**
  * A taxiway that the app looks up by its id. `nodes` are points with a fixed position and a fixed index on it, in
@@ -32,7 +32,7 @@ export function moveToKnownNodes(lines: readonly TaxiLine[], ways: readonly Know
     const nodePoints = nodes.map(([, x, z]): PlanPoint => [x, z]);
     const line = nearestLineTo(passesThrough ? [...nodePoints, passesThrough] : nodePoints, lines);
     if (!line) throw new Error(`No mapped taxiway runs where ${id} is known to run`);
-    for (const node of nodePoints) moveLineTo(node, line, lines, fixed);
+    for (const node of nodePoints) moveNearestPointTo(node, line, lines, fixed);
     removePointsBetween(nodes, line, lines);
     line.locked = [...(line.locked ?? []), ...nodePoints];
   }
@@ -45,7 +45,7 @@ function nearestLineTo(nodes: Polyline, lines: readonly TaxiLine[]): TaxiLine | 
   return distanceTo(best) < MAX_DISTANCE_M ? best : null;
 }
 
-function moveLineTo(node: PlanPoint, line: TaxiLine, lines: readonly TaxiLine[], fixed: Set<unknown>): void {
+function moveNearestPointTo(node: PlanPoint, line: TaxiLine, lines: readonly TaxiLine[], fixed: Set<unknown>): void {
   if (indexOf(node, line) >= 0 && fixed.has(String(node))) return;
   const movablePoints = line.points.filter(
     (point) => !fixed.has(String(point)) && distance(point, node) < MAX_DISTANCE_M,
@@ -73,14 +73,12 @@ function moveLineTo(node: PlanPoint, line: TaxiLine, lines: readonly TaxiLine[],
  */
 function removePointsBetween(nodes: KnownTaxiway['nodes'], line: TaxiLine, lines: readonly TaxiLine[]): void {
   for (let index = 1; index < nodes.length; index++) {
-    const [[index1, ax, az], [index2, bx, bz]] = [nodes[index - 1], nodes[index]];
-    if (index2 !== index1 + 1) continue;
-    const ends = [indexOf([ax, az], line), indexOf([bx, bz], line)].sort((one, other) => one - other);
-    for (const removed of line.points.splice(ends[0] + 1, ends[1] - ends[0] - 1)) {
-      const replacement: PlanPoint = distance(removed, [ax, az]) < distance(removed, [bx, bz]) ? [ax, az] : [bx, bz];
-      const replaceRemoved = (point: PlanPoint) =>
-        point[0] === removed[0] && point[1] === removed[1] ? replacement : point;
-      for (const other of lines) other.points = dropRepeatedPoints(other.points.map(replaceRemoved));
+    const [[previousIndex, ...previousNode], [nodeIndex, ...node]] = [nodes[index - 1], nodes[index]];
+    if (nodeIndex !== previousIndex + 1) continue;
+    const [first, last] = [indexOf(previousNode, line), indexOf(node, line)].sort((left, right) => left - right);
+    for (const removed of line.points.splice(first + 1, last - first - 1)) {
+      replacePoint(lines, removed, distance(removed, previousNode) < distance(removed, node) ? previousNode : node);
+      for (const other of lines) other.points = dropRepeatedPoints(other.points);
     }
   }
 }
@@ -99,19 +97,20 @@ const indexOf = ([x, z]: PlanPoint, { points }: TaxiLine) =>
 export function splitKnownTaxiways(lines: readonly TaxiLine[], ways: readonly KnownTaxiway[]): TaxiLine[] {
   const named = lines.map(({ locked, ...line }) => line as TaxiLine);
   for (const { id, nodes, ref, width, endsAtLastNode, splitsAtLastNode, passesThrough } of ways) {
-    const [number, x, z] = nodes[0];
-    const from = named.findIndex(
+    const lineIndex = named.findIndex(
       (line) =>
         nodes.every(([, nx, nz]) => indexOf([nx, nz], line) >= 0) &&
         (!passesThrough || nearestPointOnPolyline(line.points, passesThrough).distance < MAX_DISTANCE_M),
     );
-    if (from < 0) throw new Error(`The nodes of ${id} lie on no single taxiway`);
-    const { points, ...line } = named[from];
-    if (nodes.length > 1 && indexOf([nodes[1][1], nodes[1][2]], named[from]) < indexOf([x, z], named[from]))
-      points.reverse();
-    while (indexOf([x, z], named[from]) < number) splitLongestSegment(points, indexOf([x, z], named[from]));
-    const start = indexOf([x, z], named[from]) - number;
-    const lastNode = indexOf([nodes.at(-1)![1], nodes.at(-1)![2]], named[from]);
+    if (lineIndex < 0) throw new Error(`The nodes of ${id} lie on no single taxiway`);
+    const { points, ...line } = named[lineIndex];
+    const positionOf = ([, x, z]: KnownTaxiway['nodes'][number]) => indexOf([x, z], named[lineIndex]);
+    const [firstNode, secondNode] = nodes;
+    const [pointsBeforeFirstNode] = firstNode;
+    if (secondNode && positionOf(secondNode) < positionOf(firstNode)) points.reverse();
+    while (positionOf(firstNode) < pointsBeforeFirstNode) splitLongestSegment(points, positionOf(firstNode));
+    const start = positionOf(firstNode) - pointsBeforeFirstNode;
+    const lastNode = positionOf(nodes.at(-1)!);
     const knownTaxiway = {
       ...line,
       id,
@@ -123,7 +122,7 @@ export function splitKnownTaxiways(lines: readonly TaxiLine[], ways: readonly Kn
       { ...knownTaxiway, points: endsAtLastNode ? points.slice(start, lastNode + 1) : points.slice(start) },
       { ...line, id: `${line.id}-ON`, points: endsAtLastNode || splitsAtLastNode ? points.slice(lastNode) : [] },
     ];
-    named.splice(from, 1, ...pieces.filter((piece) => piece.points.length > 1));
+    named.splice(lineIndex, 1, ...pieces.filter((piece) => piece.points.length > 1));
   }
   return named;
 }

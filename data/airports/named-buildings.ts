@@ -53,7 +53,7 @@ export function createBuildingFeatures(
   });
 }
 
-/** Returns the buildings that block roads. Those with parts have passages for them. */
+/** Returns the buildings that block roads. Buildings with `parts` don't, because they have passages. */
 export const selectSolidBuildings = (features: readonly SceneFeature[]): { points: Polyline }[] =>
   features.flatMap(({ height, points, parts }) => (height && points && !parts ? [{ points }] : []));
 

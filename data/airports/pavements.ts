@@ -1,7 +1,14 @@
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
 import { meanPoint, type PolygonSet, type Polyline, signedArea } from '../../app/src/core/plan';
 import type { SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
-import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../lib/offset';
+import {
+  bufferLines,
+  closeGaps,
+  intersectPolygons,
+  offsetPolygons,
+  subtractPolygons,
+  unionPolygons,
+} from '../lib/offset';
 import type { ParkedGate } from './gate-check';
 import { pointAtStand } from './gate-geometry';
 
@@ -46,22 +53,24 @@ export function findGaps({ aprons, hangars = [], lines, leadIns, parked }: Paved
   );
   const leadInPaving = bufferLines(leadIns.map(({ points }) => ({ points, width: LEAD_IN_M })));
   const paved = unionPolygons(apron, leadInPaving, taxiwayPaving, hangars);
-  const closed = offsetPolygons(offsetPolygons(paved, MIN_TURF_WIDTH_M / 2), -MIN_TURF_WIDTH_M / 2);
-  const isBeside = (surface: PolygonSet) => (shape: PolygonSet) =>
+  const withoutNarrowTurf = closeGaps(paved, MIN_TURF_WIDTH_M / 2);
+  const touches = (shape: PolygonSet, surface: PolygonSet) =>
     intersectPolygons(offsetPolygons(shape, OVERLAP_M * 2), surface).length > 0;
 
-  const amongTaxiways = findIslands(paved, MIN_TURF_M2.amongTaxiways).filter((island) => !isBeside(apron)(island));
-  const besideApron = findIslands(closed, MIN_TURF_M2.besideApron).filter(isBeside(apron));
+  const amongTaxiways = findIslands(paved, MIN_TURF_M2.amongTaxiways).filter((island) => !touches(island, apron));
+  const besideApron = findIslands(withoutNarrowTurf, MIN_TURF_M2.besideApron).filter((island) =>
+    touches(island, apron),
+  );
   const standPaving = unionPolygons(apron, leadInPaving);
   const gaps = subtractPolygons(
-    unionPolygons(closed, ...besideApron),
+    unionPolygons(withoutNarrowTurf, ...besideApron),
     aprons,
     hangars,
     taxiwayPaving,
     ...amongTaxiways,
   );
   return {
-    aprons: removeSlivers(gaps).filter((gap) => isBeside(standPaving)([gap])),
+    aprons: removeSlivers(gaps).filter((gap) => touches([gap], standPaving)),
     taxiways: removeSlivers(unionPolygons(...amongTaxiways)),
   };
 }

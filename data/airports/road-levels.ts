@@ -1,5 +1,5 @@
-import Flatbush from 'flatbush';
 import {
+  boundsOf,
   distance,
   distancesAlong,
   lerpPlanPoint,
@@ -11,6 +11,7 @@ import {
 } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { round2, roundPoint } from '../lib/plan';
+import { indexRings } from '../surroundings/land-use';
 import { findCrossing } from './taxi-network';
 
 // Elevations of roads on viaducts and under taxiways, in metres from the ground, and the slope of the ramps.
@@ -46,13 +47,13 @@ export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
   }
   const isJunction = (key: string) => new Set(neighbours.get(key)?.map((next) => next.key)).size > 2;
   const isRampEnd = (key: string, distanceM: number) => distanceM >= MIN_RAMP_M && isJunction(key);
-  const fromViaduct = measureDistances(neighbours, onViaducts, isRampEnd);
-  const rampEnds = [...fromViaduct].filter(([key, distanceM]) => isRampEnd(key, distanceM)).map(([key]) => key);
-  const fromRampEnd = measureDistances(neighbours, rampEnds, (key) => !fromViaduct.has(key));
+  const metresFromViaduct = measureDistances(neighbours, onViaducts, isRampEnd);
+  const rampEnds = [...metresFromViaduct].filter(([key, distanceM]) => isRampEnd(key, distanceM)).map(([key]) => key);
+  const metresFromRampEnd = measureDistances(neighbours, rampEnds, (key) => !metresFromViaduct.has(key));
 
   const rampPositionOf = (point: PlanPoint): RampPosition => {
-    const fromViaductM = fromViaduct.get(String(point)) ?? RAMP_M;
-    return { fromViaductM, length: Math.min(RAMP_M, fromViaductM + (fromRampEnd.get(String(point)) ?? RAMP_M)) };
+    const fromViaductM = metresFromViaduct.get(String(point)) ?? RAMP_M;
+    return { fromViaductM, length: Math.min(RAMP_M, fromViaductM + (metresFromRampEnd.get(String(point)) ?? RAMP_M)) };
   };
   return roads.map((road) => {
     if (road.tunnel) return road;
@@ -66,12 +67,12 @@ export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
 
 /**
  * Returns the distances along roads from the nearest of `starts`, for all points within the length of a ramp. Does not
- * continue beyond points for which `isEnd` is true.
+ * continue beyond points for which `shouldStopAt` is true.
  */
 function measureDistances(
   neighbours: ReadonlyMap<string, readonly { key: string; length: number }[]>,
   starts: readonly string[],
-  isEnd: (key: string, distanceM: number) => boolean,
+  shouldStopAt: (key: string, distanceM: number) => boolean,
 ): Map<string, number> {
   const distances = new Map<string, number>();
   const queue = starts.map((key) => ({ key, away: 0 }));
@@ -79,7 +80,7 @@ function measureDistances(
     const { key, away } = queue.shift()!;
     if (away >= (distances.get(key) ?? RAMP_M)) continue;
     distances.set(key, away);
-    if (away > 0 && isEnd(key, away)) continue;
+    if (away > 0 && shouldStopAt(key, away)) continue;
     for (const next of neighbours.get(key) ?? []) queue.push({ key: next.key, away: away + next.length });
   }
   return distances;
@@ -116,12 +117,12 @@ function addRampElevations(road: RoadSegment, rampPositions: readonly RampPositi
 function link(
   neighbours: Map<string, { key: string; length: number }[]>,
   from: string,
-  key: string,
+  to: string,
   length: number,
 ): void {
-  const list = neighbours.get(from);
-  if (list) list.push({ key, length });
-  else neighbours.set(from, [{ key, length }]);
+  const known = neighbours.get(from);
+  if (known) known.push({ key: to, length });
+  else neighbours.set(from, [{ key: to, length }]);
 }
 
 /** Returns the bridges that cross another road, other than at a common end. */
@@ -129,27 +130,19 @@ function findOverpasses(roads: readonly RoadSegment[]): Set<RoadSegment> {
   const segments = roads.flatMap((road) =>
     road.tunnel ? [] : road.points.slice(1).map((to, index) => ({ road, from: road.points[index], to })),
   );
-  const index = new Flatbush(segments.length);
-  for (const { from, to } of segments) {
-    index.add(Math.min(from[0], to[0]), Math.min(from[1], to[1]), Math.max(from[0], to[0]), Math.max(from[1], to[1]));
-  }
-  index.finish();
-  const above = new Set<RoadSegment>();
+  const index = indexRings(segments.map(({ from, to }) => [from, to]));
+  const overpasses = new Set<RoadSegment>();
   for (const { road, from, to } of segments) {
-    if (!road.bridge || above.has(road)) continue;
-    const box = [
-      Math.min(from[0], to[0]),
-      Math.min(from[1], to[1]),
-      Math.max(from[0], to[0]),
-      Math.max(from[1], to[1]),
-    ];
-    for (const candidate of index.search(box[0], box[1], box[2], box[3])) {
-      const other = segments[candidate];
-      const point = other.road.bridge ? null : findCrossing(from, to, other.from, other.to);
-      if (point && [other.from, other.to, from, to].every((end) => distance(end, point) > 0.5)) above.add(road);
+    if (!road.bridge || overpasses.has(road)) continue;
+    const [minX, maxX, minZ, maxZ] = boundsOf([from, to]);
+    for (const found of index.search(minX, minZ, maxX, maxZ)) {
+      const below = segments[found];
+      const crossing = below.road.bridge ? null : findCrossing(from, to, below.from, below.to);
+      const isCommonEnd = crossing && [below.from, below.to, from, to].some((end) => distance(end, crossing) <= 0.5);
+      if (crossing && !isCommonEnd) overpasses.add(road);
     }
   }
-  return above;
+  return overpasses;
 }
 
 export type Underpass = {
@@ -173,17 +166,15 @@ export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpas
   );
   if (!road) throw new Error(`No road ${name} passes ${underpass.under.join(' and ')}`);
   const others = roads.filter((candidate) => candidate !== road);
-  let points = road.points;
-  for (const turned of [false, true]) {
-    if (turned) points = [...points].reverse();
-    while (distanceBefore(points, underpass) < -UNDERPASS_M / SLOPE + underpass.halfCover) {
-      const next = findContinuation(points, others);
-      if (!next) break;
-      others.splice(others.indexOf(next.road), 1);
-      points = [...next.points.slice(0, -1), ...points];
-    }
-    if (turned) points = [...points].reverse();
-  }
+  const extendStart = (line: Polyline): Polyline => {
+    if (distanceBefore(line, underpass) >= -UNDERPASS_M / SLOPE + underpass.halfCover) return line;
+    const next = findContinuation(line, others);
+    if (!next) return line;
+    others.splice(others.indexOf(next.road), 1);
+    return extendStart([...next.points.slice(0, -1), ...line]);
+  };
+  const extendEnd = (line: Polyline): Polyline => extendStart(line.toReversed()).toReversed();
+  const points = extendEnd(extendStart(road.points));
   return [...others, ...sinkRoad({ ...road, points }, underpass)];
 }
 
@@ -195,7 +186,7 @@ function distanceBefore(points: Polyline, { under }: Underpass): number {
 
 /** Returns the road that ends at the start of a line and continues it most directly. */
 function findContinuation(line: Polyline, roads: readonly RoadSegment[]) {
-  let best: { road: RoadSegment; points: Polyline; straight: number } | null = null;
+  let best: { road: RoadSegment; points: Polyline; straightness: number } | null = null;
   for (const road of roads) {
     if (road.elevations) continue;
     for (const points of [road.points, [...road.points].reverse()]) {
@@ -203,10 +194,10 @@ function findContinuation(line: Polyline, roads: readonly RoadSegment[]) {
       if (distance(end, line[0]) > 0.02) continue;
       const previous = points[points.length - 2];
       const lengths = distance(previous, end) * distance(line[0], line[1]);
-      const straight =
+      const straightness =
         ((end[0] - previous[0]) * (line[1][0] - line[0][0]) + (end[1] - previous[1]) * (line[1][1] - line[0][1])) /
         lengths;
-      if (straight > 0.7 && (!best || straight > best.straight)) best = { road, points, straight };
+      if (straightness > 0.7 && (!best || straightness > best.straightness)) best = { road, points, straightness };
     }
   }
   return best;
@@ -219,18 +210,18 @@ function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): Road
     .map((point) => nearestPointOnPolyline(road.points, point).along)
     .sort((left, right) => left - right)
     .map((along) => [Math.max(along - halfCover, 0), Math.min(along + halfCover, length)]);
-  const ramp = -UNDERPASS_M / SLOPE;
+  const rampM = -UNDERPASS_M / SLOPE;
   const [firstCover] = covers;
   const lastCover = covers[covers.length - 1];
   const levelAt = (along: number) => {
     const beyond = Math.max(firstCover[0] - along, along - lastCover[1], 0);
     return round2(Math.min(UNDERPASS_M + SLOPE * beyond, 0));
   };
-  const cuts = [0, firstCover[0] - ramp, ...covers.flat(), lastCover[1] + ramp, length].filter(
+  const cuts = [0, firstCover[0] - rampM, ...covers.flat(), lastCover[1] + rampM, length].filter(
     (cut) => cut >= 0 && cut <= length,
   );
   const pieces: RoadSegment[] = [];
-  let covered = 0;
+  let nextId = 0;
   for (let index = 1; index < cuts.length; index++) {
     const [from, to] = [cuts[index - 1], cuts[index]];
     if (to - from < 0.5) continue;
@@ -240,7 +231,7 @@ function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): Road
     const elevations = points.map((point) => levelAt(nearestPointOnPolyline(road.points, point).along));
     pieces.push({
       ...open,
-      id: isCovered ? ids[covered++] : `${road.id}:${index}`,
+      id: isCovered ? ids[nextId++] : `${road.id}:${index}`,
       points,
       ...(elevations.some((level) => level < 0) && { elevations }),
       ...(isCovered && { buried: true, tunnel: true, layer: '-1' }),
@@ -251,11 +242,11 @@ function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): Road
 
 /** Returns the part of a line between two distances along it, with a point at least every 12 m. */
 function slicePolyline(line: Polyline, from: number, to: number): Polyline {
-  const stations = new Set([from, to]);
-  for (let along = from + STEP_M; along < to - 1; along += STEP_M) stations.add(along);
+  const positions = new Set([from, to]);
+  for (let along = from + STEP_M; along < to - 1; along += STEP_M) positions.add(along);
   const distances = distancesAlong(line);
-  for (const along of distances) if (along > from + 0.5 && along < to - 0.5) stations.add(along);
-  return [...stations]
+  for (const along of distances) if (along > from + 0.5 && along < to - 0.5) positions.add(along);
+  return [...positions]
     .sort((left, right) => left - right)
     .map((along) => roundPoint(pointAlongPolyline(line, along, distances).point));
 }

@@ -9,7 +9,7 @@ type Strip = { from: PlanPoint; to: PlanPoint; halfWidth: number; hasJoint: bool
 
 const TILE_M = 400;
 const JOINT_SIDES = 10;
-const GAP_M = 0.2; // a bend that opens a wider wedge gets a round joint
+const GAP_M = 0.2; // where a bend leaves a wider gap between two strips, it gets a round joint
 const FLAT_M = 0.08; // roads farther above or below the ground have surfaces of their own
 
 /**

@@ -1,5 +1,6 @@
 import {
   distance,
+  distancesAlong,
   lerpPlanPoint,
   nearestPointOnPolyline,
   type PlanPoint,
@@ -37,7 +38,7 @@ export function joinTaxiways(lines: readonly TaxiLine[], runways: readonly Polyl
 
   for (const line of joined) {
     for (const end of [0, line.points.length - 1]) {
-      const target = findNearestLine(line.points[end], line, joined);
+      const target = findNearestPointOnOthers(line.points[end], line, joined);
       if (!target || target.distance > MAX_GAP_M || target.distance < 0.005) continue;
       line.points[end] = shared.findOrAdd(roundPoint(target.point));
     }
@@ -89,14 +90,11 @@ function keepFromRunwayEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {
   return lerpPlanPoint(from, to, along / length);
 }
 
-function findNearestLine(point: PlanPoint, own: TaxiLine, lines: readonly TaxiLine[]) {
-  let best: ReturnType<typeof nearestPointOnPolyline> | null = null;
-  for (const line of lines) {
-    if (line === own) continue;
-    const near = nearestPointOnPolyline(line.points, point);
-    if (!best || near.distance < best.distance) best = near;
-  }
-  return best;
+function findNearestPointOnOthers(point: PlanPoint, ownLine: TaxiLine, lines: readonly TaxiLine[]) {
+  const nearestPoints = lines
+    .filter((line) => line !== ownLine)
+    .map((line) => nearestPointOnPolyline(line.points, point));
+  return nearestPoints.sort((left, right) => left.distance - right.distance).at(0);
 }
 
 /**
@@ -136,11 +134,8 @@ function insertCrossings(lines: readonly TaxiLine[], shared: SharedPoints): void
         added.push({ along: nearestPointOnPolyline(line.points, crossing).along, point: shared.findOrAdd(crossing) });
       }
     }
-    let start = 0;
-    const existing = line.points.map((point, index) => {
-      if (index) start += distance(line.points[index - 1], point);
-      return { along: start, point };
-    });
+    const distances = distancesAlong(line.points);
+    const existing = line.points.map((point, index) => ({ along: distances[index], point }));
     const ordered = [...existing, ...added].sort((left, right) => left.along - right.along);
     line.points = dropRepeatedPoints(ordered.map(({ point }) => point));
   }
@@ -154,16 +149,21 @@ function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly Polyline
   const isOnRunway = (point: PlanPoint) =>
     runways.some((runway) => nearestPointOnPolyline(runway, point).distance < 0.05);
   const rank = (point: PlanPoint) => (isOnRunway(point) ? 1000 : 0) + (uses.get(String(point)) ?? 0);
-  for (const current of lines) {
-    for (let index = 1; index < current.points.length; index++) {
-      const [previous, point] = [current.points[index - 1], current.points[index]];
+  for (const line of lines) {
+    for (let index = 1; index < line.points.length; index++) {
+      const [previous, point] = [line.points[index - 1], line.points[index]];
       const gapM = distance(previous, point);
       if (gapM >= MIN_STEP_M || gapM === 0) continue;
-      const [kept, removed] = rank(previous) >= rank(point) ? [previous, point] : [point, previous];
-      for (const line of lines) {
-        line.points = line.points.map((known) => (known[0] === removed[0] && known[1] === removed[1] ? kept : known));
-      }
+      if (rank(previous) >= rank(point)) replacePoint(lines, point, previous);
+      else replacePoint(lines, previous, point);
     }
+  }
+}
+
+/** Replaces a point of the network in all lines that contain it. */
+export function replacePoint(lines: readonly TaxiLine[], [x, z]: PlanPoint, replacement: PlanPoint): void {
+  for (const line of lines) {
+    line.points = line.points.map((point) => (point[0] === x && point[1] === z ? replacement : point));
   }
 }
 

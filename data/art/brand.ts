@@ -11,35 +11,41 @@ const drawSymbol = (colour: string, water = colour) => `
   <path d="M12 91Q19 81 27 72" stroke="${colour}" stroke-width="3.6" fill="none" stroke-linecap="round"/>
   <path d="${BAY}" stroke="${water}" stroke-width="4.4" fill="none" stroke-linecap="round"/>`;
 
-// The app's name, drawn with lines of equal width. Letters consist of circles with radius R on the baseline at y = 0. y
-// increases downwards.
+// The app's name, drawn with lines of equal width. Letters stand on the baseline at y = 0 and consist of circles with
+// radius R. y increases downwards.
 const R = 100;
 const LINE = 40;
 const GAP = 80;
 const ASCENT = -2.95 * R;
 
+const CAPITAL_R = 1.4 * R;
+const CIRCLE = `M0 ${-R}A${R} ${R} 0 1 1 ${2 * R} ${-R}A${R} ${R} 0 1 1 0 ${-R}`;
+const CUP = `M0 ${-2 * R}V${-R}A${R * 0.86} ${R} 0 0 0 ${1.72 * R} ${-R}V${-2 * R}`;
+const LETTERS: Record<string, { width: number; path: string }> = {
+  Q: {
+    width: 2 * CAPITAL_R,
+    path: `M0 ${-CAPITAL_R}A${CAPITAL_R} ${CAPITAL_R} 0 1 1 ${2 * CAPITAL_R} ${-CAPITAL_R}A${CAPITAL_R} ${CAPITAL_R} 0 1 1 0 ${-CAPITAL_R}M${1.25 * CAPITAL_R} ${-0.62 * CAPITAL_R}L${2 * CAPITAL_R} ${0.06 * CAPITAL_R}`,
+  },
+  u: { width: 1.72 * R, path: `${CUP}M${1.72 * R} ${-R}V0` },
+  i: { width: 0, path: `M0 ${-2 * R}V0M0 ${-2.8 * R}V${-2.79 * R}` },
+  l: { width: 0, path: `M0 ${ASCENT}V0` },
+  b: { width: 2 * R, path: `${CIRCLE}M0 ${ASCENT}V0` },
+  a: { width: 2 * R, path: `${CIRCLE}M${2 * R} ${-2 * R}V0` },
+  y: {
+    width: 1.72 * R,
+    path: `${CUP}M${1.72 * R} ${-R}V${-0.1 * R}A${0.86 * R} ${0.86 * R} 0 0 1 ${0.2 * R} ${0.42 * R}`,
+  },
+};
+
 function drawWordmark(): { width: number; drawing: string } {
   let x = LINE / 2;
-  const parts: string[] = [];
-  const addLetter = (width: number, d: string) => {
-    parts.push(`<path d="${d}" transform="translate(${x} 0)"/>`);
+  const paths: string[] = [];
+  for (const letter of 'Quillbay') {
+    const { width, path } = LETTERS[letter]!;
+    paths.push(`<path d="${path}" transform="translate(${x} 0)"/>`);
     x += width + GAP;
-  };
-  const bowl = `M0 ${-R}A${R} ${R} 0 1 1 ${2 * R} ${-R}A${R} ${R} 0 1 1 0 ${-R}`;
-  const cup = `M0 ${-2 * R}V${-R}A${R * 0.86} ${R} 0 0 0 ${1.72 * R} ${-R}V${-2 * R}`;
-  const capital = 1.4 * R;
-  addLetter(
-    2 * capital,
-    `M0 ${-capital}A${capital} ${capital} 0 1 1 ${2 * capital} ${-capital}A${capital} ${capital} 0 1 1 0 ${-capital}M${1.25 * capital} ${-0.62 * capital}L${2 * capital} ${0.06 * capital}`,
-  );
-  addLetter(1.72 * R, `${cup}M${1.72 * R} ${-R}V0`);
-  addLetter(0, `M0 ${-2 * R}V0M0 ${-2.8 * R}V${-2.79 * R}`);
-  addLetter(0, `M0 ${ASCENT}V0`);
-  addLetter(0, `M0 ${ASCENT}V0`);
-  addLetter(2 * R, `${bowl}M0 ${ASCENT}V0`);
-  addLetter(2 * R, `${bowl}M${2 * R} ${-2 * R}V0`);
-  addLetter(1.72 * R, `${cup}M${1.72 * R} ${-R}V${-0.1 * R}A${0.86 * R} ${0.86 * R} 0 0 1 ${0.2 * R} ${0.42 * R}`);
-  const drawing = `<g fill="none" stroke="#fff" stroke-width="${LINE}" stroke-linecap="round" stroke-linejoin="round">${parts.join('')}</g>`;
+  }
+  const drawing = `<g fill="none" stroke="#fff" stroke-width="${LINE}" stroke-linecap="round" stroke-linejoin="round">${paths.join('')}</g>`;
   return { width: x - GAP + LINE / 2, drawing };
 }
 

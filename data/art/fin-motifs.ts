@@ -1,8 +1,8 @@
-// Simple motifs for the fins of aircraft, in a box of 100 × 80. The fin's leading edge runs from (2, 78) to (60, 10),
-// and its centre is at (62, 39). None of the motifs is an airline's own logo.
+// Simple motifs for the tail fins of aircraft, as SVG elements in a box of 100 × 80. The fin's leading edge runs from
+// (2, 78) to (60, 10), and its centre is at (62, 39). None of the motifs is an airline's own logo.
 
 const MIDDLE = [62, 39] as const;
-const LEAN_DEG = 49.5; // angle of the leading edge
+const LEADING_EDGE_DEG = 49.5; // angle between the fin's leading edge and the horizontal
 
 const drawPath = (d: string, fill: string) => `<path d="${d}" fill="${fill}"/>`;
 const drawLine = (d: string, colour: string, width: number) =>
@@ -10,12 +10,12 @@ const drawLine = (d: string, colour: string, width: number) =>
 const rotateAroundCentre = (degrees: number, inner: string) =>
   `<g transform="translate(${MIDDLE.join(' ')}) rotate(${degrees})">${inner}</g>`;
 
-/** Stripes parallel to the leading edge, the rearmost first. */
+/** Stripes parallel to the fin's leading edge. The first colour is the rearmost stripe. */
 function bands(...colours: string[]): string {
   const stripes = colours.map(
     (colour, i) => `<rect x="-70" y="${16 - i * 12}" width="140" height="7.5" fill="${colour}"/>`,
   );
-  return rotateAroundCentre(-LEAN_DEG, stripes.join(''));
+  return rotateAroundCentre(-LEADING_EDGE_DEG, stripes.join(''));
 }
 
 /** Crescents that curve upwards to the rear. */
@@ -32,7 +32,7 @@ function sweep(...colours: string[]): string {
 function sun(colour: string, cut = '#fff'): string {
   const disc = `<circle r="19" fill="${colour}"/>`;
   return rotateAroundCentre(
-    -LEAN_DEG,
+    -LEADING_EDGE_DEG,
     `${disc}<path d="M-22 4Q0-5 22 4" fill="none" stroke="${cut}" stroke-width="4"/>`,
   );
 }
@@ -47,20 +47,16 @@ function sunrise(ray: string, ground: string): string {
   return disc + drawPath('M0 80V56H100V80Z', ground);
 }
 
-function petals(colour: string, heart: string, count: number, spread = 360): string {
-  const step = spread === 360 ? 360 / count : spread / (count - 1);
-  const first = spread === 360 ? 0 : -spread / 2;
-  const shape = 'M0 0C-11-8-9-21 0-23C9-21 11-8 0 0Z';
-  const petalPaths = Array.from(
-    { length: count },
-    (_, i) => `<path d="${shape}" transform="rotate(${first + i * step})"/>`,
+/** A flower around (x, y), with one petal in each of these directions. */
+function flower(colour: string, heart: string, [x, y]: [number, number], petalAnglesDeg: readonly number[]): string {
+  const petals = petalAnglesDeg.map(
+    (angle) => `<path d="M0 0C-11-8-9-21 0-23C9-21 11-8 0 0Z" transform="rotate(${angle})"/>`,
   );
-  const lift = spread === 360 ? 0 : 11;
-  return `<g transform="translate(${spread === 360 ? 60 : 57} ${39 + lift}) scale(1.12)"><g fill="${colour}" stroke="${heart}" stroke-width="1.6">${petalPaths.join('')}</g><circle r="3.6" fill="${heart}"/></g>`;
+  return `<g transform="translate(${x} ${y}) scale(1.12)"><g fill="${colour}" stroke="${heart}" stroke-width="1.6">${petals.join('')}</g><circle r="3.6" fill="${heart}"/></g>`;
 }
 
-const lotus = (colour: string, heart: string) => petals(colour, heart, 5, 150);
-const blossom = (colour: string, heart: string) => petals(colour, heart, 4);
+const lotus = (colour: string, heart: string) => flower(colour, heart, [57, 50], [-75, -37.5, 0, 37.5, 75]);
+const blossom = (colour: string, heart: string) => flower(colour, heart, [60, 39], [0, 90, 180, 270]);
 
 function peaks(back: string, front: string): string {
   return drawPath('M20 80 58 30 72 48 84 34 110 80Z', back) + drawPath('M0 80 34 50 52 66 70 52 96 80Z', front);
@@ -79,13 +75,13 @@ function waves(...colours: string[]): string {
 function fan(...colours: string[]): string {
   return colours
     .map((colour, i) => {
-      const angle = -98 + i * 21;
-      return `<path d="M0 0 84-7 84 7Z" fill="${colour}" transform="translate(72 80) rotate(${angle - 18})"/>`;
+      const angleDeg = -116 + i * 21;
+      return `<path d="M0 0 84-7 84 7Z" fill="${colour}" transform="translate(72 80) rotate(${angleDeg})"/>`;
     })
     .join('');
 }
 
-/** A gliding bird. */
+/** A gliding bird, seen from the side. */
 function glider(colour: string): string {
   return drawPath('M26 50Q46 28 60 42Q70 22 95 16Q80 28 72 46Q66 58 56 56Q48 44 26 50Z', colour);
 }
@@ -96,15 +92,14 @@ function chevrons(...colours: string[]): string {
     .join('');
 }
 
-function facets(...[first = '', second = first, third = second]: string[]): string {
+/** Three triangles that fill the fin. */
+function facets(top: string, rear: string, bottom: string): string {
   return (
-    drawPath('M66 3 98 3 52 40Z', first) +
-    drawPath('M98 3 72 78 52 40Z', second) +
-    drawPath('M52 40 72 78 2 78Z', third)
+    drawPath('M66 3 98 3 52 40Z', top) + drawPath('M98 3 72 78 52 40Z', rear) + drawPath('M52 40 72 78 2 78Z', bottom)
   );
 }
 
-/** A ring with an arrowhead that climbs through it. */
+/** A ring and an arrowhead that flies up through it. */
 function ascent(ring: string, dart: string): string {
   const circle = `<circle r="18" fill="none" stroke="${ring}" stroke-width="3.6"/>`;
   return rotateAroundCentre(0, circle) + drawPath('M46 51 80 24 64 50 60 42Z', dart);
@@ -126,7 +121,7 @@ function star(colour: string, trail?: string): string {
   return (trail ? drawLine('M14 76Q40 66 54 46', trail, 5) : '') + rotateAroundCentre(14, shape);
 }
 
-function bubbles(...[large = '', middle = large, small = middle]: string[]): string {
+function bubbles(large: string, middle: string, small: string): string {
   const circle = (x: number, y: number, r: number, fill: string) =>
     `<circle cx="${x}" cy="${y}" r="${r}" fill="${fill}"/>`;
   return circle(58, 48, 17, large) + circle(78, 24, 10, middle) + circle(34, 68, 7, small);
@@ -147,11 +142,11 @@ function arches(frame: string, inside: string): string {
 
 /** A crown: a band with round jewels above it. */
 function diadem(colour: string): string {
-  const studs = [40, 53, 66, 79].map((x) => `<circle cx="${x}" cy="${33 - Math.abs(x - 59.5) * -0.12}" r="4.2"/>`);
-  return `<g fill="${colour}">${studs.join('')}<path d="M30 43H84L81 54H20Z"/></g>`;
+  const jewels = [40, 53, 66, 79].map((x) => `<circle cx="${x}" cy="${33 + Math.abs(x - 59.5) * 0.12}" r="4.2"/>`);
+  return `<g fill="${colour}">${jewels.join('')}<path d="M30 43H84L81 54H20Z"/></g>`;
 }
 
-function kite(...[upper = '', lower = upper]: string[]): string {
+function kite(upper: string, lower: string): string {
   return rotateAroundCentre(30, `${drawPath('M0-26 15-4H-15Z', upper)}${drawPath('M-15-1H15L0 24Z', lower)}`);
 }
 

@@ -1,7 +1,7 @@
 import type { motifs } from './fin-motifs';
 
-/** The motif on each airline's fin and its colours. The background is the airline's tail colour. */
-export const finMarks: Record<string, readonly [mark: keyof typeof motifs, ...colours: string[]]> = {
+/** For each airline, the motif on its fin and the motif's colours. The background is the airline's `tail_colour`. */
+export const finMotifs: Record<string, readonly [mark: keyof typeof motifs, ...colours: string[]]> = {
   '5J': ['waves', '#ffffff', '#35a8e0', '#0072bc'],
   '7C': ['leaf', '#ffffff', '#f15b22'],
   AA: ['bands', '#0b5aa8', '#ffffff', '#c8202f', '#0b5aa8'],

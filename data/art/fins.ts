@@ -3,7 +3,7 @@ import type { AirlineBrand } from '../../app/src/flights/airline-brands';
 import { airlineBrands } from '../../app/src/flights/brand-table';
 import { writeStatic } from './files';
 import { motifs } from './fin-motifs';
-import { finMarks } from './fin-table';
+import { finMotifs } from './fin-table';
 
 const OUTLINE = 'M2 78 60 10Q66 3 77 3H98L72 78Z'; // same shape as tail-mask.svg
 const SIZE = { width: 500, height: 400 };
@@ -28,9 +28,9 @@ export async function drawFins(log: (line: string) => void): Promise<void> {
 }
 
 function drawFin({ iata, tail_colour }: AirlineBrand): string {
-  const mark = finMarks[iata];
-  if (!mark) throw new Error(`${iata} has no mark for its fin`);
-  const [name, ...colours] = mark;
+  const motif = finMotifs[iata];
+  if (!motif) throw new Error(`${iata} has no motif for its fin`);
+  const [name, ...colours] = motif;
   const draw: (...colours: string[]) => string = motifs[name];
   return `<svg xmlns="http://www.w3.org/2000/svg" width="${SIZE.width}" height="${SIZE.height}" viewBox="0 0 100 80"><clipPath id="fin"><path d="${OUTLINE}"/></clipPath><g clip-path="url(#fin)"><path d="M0 0H100V80H0Z" fill="${tail_colour}"/>${draw(...colours)}</g></svg>\n`;
 }

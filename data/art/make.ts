@@ -1,3 +1,7 @@
+// Makes the pictures, sounds and the font of the pages: npm run art [-- step [what]]. The results go to public/static/,
+// except for speech clips and music. Those stay in data/art/, for the packages and the host. Example:
+// npm run art -- aircraft A320ceo 747-400
+
 import { exitWithError } from '../../tools/arguments';
 import { renderSideViews } from './aircraft/side-views';
 import { drawBrand } from './brand';
@@ -11,12 +15,12 @@ import { makeMusic } from './sounds/music';
 import { makeSpeechClips } from './sounds/speech-clips';
 import { drawTerminalSigns } from './terminal-signs';
 
-/** A step of `npm run art`. `only` has the words after the step's name, with which some steps can be limited. */
+/**
+ * A step of `npm run art`. `only` are the words after the step's name. Some steps make only the pictures that these
+ * words name.
+ */
 type ArtStep = (log: (line: string) => void, only: readonly string[]) => Promise<void>;
 
-// Makes the pictures, sounds and the font of the pages: npm run art [-- step [what]]. The results go to public/static/,
-// except for speech clips and music. Those stay in data/art/, for the packages and the host. Example:
-// npm run art -- aircraft A320ceo 747-400
 const steps: Record<string, ArtStep> = {
   brand: drawBrand,
   fins: drawFins,

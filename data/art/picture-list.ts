@@ -9,8 +9,9 @@ export type LoadingScene = (typeof LOADING_SCENES)[number];
 const LANDSCAPE = { width: 1600, height: 900 };
 const PORTRAIT = { width: 1080, height: 1920 };
 const PNG_PORTRAIT = { width: 720, height: 1280 }; // the only portrait that the pages request as PNG
-const BACKDROP = { width: 960, height: 480 }; // background of the cards on the island map, 190 px high on a phone
-const TILE = { width: 720, height: 480 }; // half the width of a phone's screen
+// background of the cards on the island map, which are 190 px high on a phone
+const BACKDROP = { width: 960, height: 480 };
+const TILE = { width: 720, height: 480 }; // two of these fit side by side on a phone
 const HERO = { width: 1179, height: 768 };
 const TRAIN = { width: 1200, height: 360 };
 

@@ -7,8 +7,8 @@ import { routeSceneShapes, shapesFile } from './shapes';
 import { taichungGuide } from './taichung-guide';
 
 /**
- * Writes the airports' bus stops and the routes of their buses. These are found in the street graph, which the step
- * "streets" makes.
+ * Writes the airports' bus stops, and the paths of the buses that call there. The paths are found in the street
+ * networks, which the step "streets" writes.
  */
 export const busStep: DataStep = {
   name: 'buses',

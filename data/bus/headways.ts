@@ -4,7 +4,8 @@ import { type BusLine, callingLinesOf, isCoach } from './lines';
 // There is no data on bus timetables. All times here are estimates by rule, and the host's responses mark them as such.
 
 const HEADWAY_MIN = { route: 30, variant: 90, taipei: 20 };
-// From each of these hours, only one bus in `every` runs. Between midnight and 5:00 only coaches run.
+// How often buses run from each of these hours: every bus, every second, or every fourth. Between midnight and 5:00
+// only coaches run.
 const SERVICE_LEVELS = [
   { fromHour: 0, every: 4, coachesOnly: true },
   { fromHour: 5, every: 2 },
@@ -13,7 +14,7 @@ const SERVICE_LEVELS = [
 ];
 
 /**
- * Whether the line is a variant of another one at the airport: 1623A, 69繞 and 500延 are variants of 1623, 69 and 500.
+ * Whether the line is a variant of another line at the airport: 1623A, 69繞 and 500延 are variants of 1623, 69 and 500.
  */
 const isVariant = (line: BusLine, all: readonly BusLine[]): boolean =>
   all.some(({ name }) => name !== line.name && line.name.startsWith(name) && !/\d/.test(line.name[name.length]));
@@ -29,13 +30,17 @@ export const headwayMinutesOf = memoize((line: BusLine): number => {
  */
 export const airportTimesOf = memoize((line: BusLine): number[] => {
   const headwayS = headwayMinutesOf(line) * 60;
-  // The lines with the same headway are staggered, so that their buses do not arrive together.
-  const sameHeadway = callingLinesOf(line.airport).filter((other) => headwayMinutesOf(other) * 60 === headwayS);
-  const index = sameHeadway.indexOf(line);
-  const firstS = Math.round((headwayS * (index + 0.5)) / sameHeadway.length);
-  return Array.from({ length: 86_400 / headwayS }, (_, count) => firstS + count * headwayS).filter((seconds, count) => {
+  // Lines with the same headway are staggered, so that their buses do not arrive at the same time.
+  const linesWithSameHeadway = callingLinesOf(line.airport).filter(
+    (other) => headwayMinutesOf(other) * 60 === headwayS,
+  );
+  const lineIndex = linesWithSameHeadway.indexOf(line);
+  const firstS = Math.round((headwayS * (lineIndex + 0.5)) / linesWithSameHeadway.length);
+  const busesPerDay = 86_400 / headwayS;
+  const times = Array.from({ length: busesPerDay }, (_, busIndex) => firstS + busIndex * headwayS);
+  return times.filter((seconds, busIndex) => {
     const { every, coachesOnly } =
       SERVICE_LEVELS.findLast(({ fromHour }) => fromHour * 3600 <= seconds) ?? SERVICE_LEVELS[0];
-    return (count + index) % every === 0 && (!coachesOnly || isCoach(line));
+    return (busIndex + lineIndex) % every === 0 && (!coachesOnly || isCoach(line));
   });
 });

@@ -3,10 +3,7 @@ import { once } from '../lib/once';
 import { readRecord } from '../lib/records';
 import type { LonLat } from '../rail/network';
 
-/**
- * A stop of a route. `sequence` counts from 1 at the start of the whole route, even if the stops before this one are
- * unknown.
- */
+/** A stop of a route. `sequence` counts from 1 at the start of the route, including stops that we do not know. */
 export type BusLineStop = { name: string; sequence: number; position?: LonLat; atAirport?: true };
 
 /** One direction of a route, or of a variant of a route. */
@@ -22,7 +19,7 @@ export type BusLine = {
   operator?: string;
   origin?: string;
   destination: string;
-  /** Date of the list of stops: a year or a month. */
+  /** Year or month of the list of stops, such as "2026-09". */
   date: string;
   stops: BusLineStop[];
   /** The route's path as the authority published it. */
@@ -35,9 +32,9 @@ export const busLines = once(() => readRecord<BusLine[]>(BUS_RECORD).content);
 
 export const busLinesOf = (icao: AirportCode): BusLine[] => busLines().filter(({ airport }) => airport === icao);
 
-/** The lines that call at the airport's stops according to the latest data. */
+/** The lines that call at the airport's stops, by the latest data. */
 export const callingLinesOf = (icao: AirportCode): BusLine[] =>
   busLinesOf(icao).filter(({ stops }) => stops.some(({ atAirport }) => atAirport));
 
-/** Whether the line is an intercity coach. Those are licensed by the highway bureau, whose ids begin with THB. */
+/** Whether the line is an intercity coach. The highway bureau licenses these, and its ids begin with THB. */
 export const isCoach = ({ routeId }: BusLine): boolean => routeId.startsWith('THB');

@@ -22,7 +22,7 @@ export function packagedBusNetwork(icao: AirportCode, shapes: readonly SceneShap
   ];
   return {
     airport: icao,
-    // Empty for Taichung, where the transport guide lists the stops.
+    // Empty for Taichung, because its transport guide lists the stops.
     stops:
       icao === 'RCMQ'
         ? []
@@ -38,25 +38,25 @@ export function packagedBusNetwork(icao: AirportCode, shapes: readonly SceneShap
 export const oldestDate = (lines: readonly BusLine[]): string => lines.map(({ date }) => date).sort()[0];
 
 /**
- * The path of each route through the scene. Variants with the same path are left out, because the scene matches every
+ * The path of each route through the scene. Leaves out variants with the same path, because the scene matches every
  * path to its roads, which takes time.
  */
 function listRoutePaths(icao: AirportCode, shapes: readonly SceneShape[]) {
-  const toMap = unprojectorOf(icao);
-  const seen = new Set<string>();
+  const toLonLat = unprojectorOf(icao);
+  const listedPaths = new Set<string>();
   return callingLinesOf(icao).flatMap(({ id, routeId, direction }, index) => {
     const { points } = shapes[index];
-    const key = `${routeId} ${direction} ${points}`;
-    if (seen.has(key)) return [];
-    seen.add(key);
-    const path = points.map((point) => roundLonLat(toMap(point)));
-    return [{ route_uid: routeId, subroute_uid: id, direction, estimated: true, points: path }];
+    const path = `${routeId} ${direction} ${points}`;
+    if (listedPaths.has(path)) return [];
+    listedPaths.add(path);
+    const positions = points.map((point) => roundLonLat(toLonLat(point)));
+    return [{ route_uid: routeId, subroute_uid: id, direction, estimated: true, points: positions }];
   });
 }
 
 function describeStop(icao: AirportCode, { id, name, layout, floor, location, position, shelter, calls }: AirportStop) {
   const [longitude, latitude] = shelter ? unprojectorOf(icao)(shelter) : position;
-  const departing = calls.filter(({ line, stop }) => !endsAtAirport(line) || stop.sequence === 1);
+  const departures = calls.filter(({ line, stop }) => !endsAtAirport(line) || stop.sequence === 1);
   return {
     id,
     name,
@@ -67,7 +67,7 @@ function describeStop(icao: AirportCode, { id, name, layout, floor, location, po
     accuracy: '由公開資料的多個停靠點合併，月台與樓層為估計。',
     position_quality: 'schematic_area',
     live_stop_names: [name],
-    routes: (departing.length ? departing : calls)
+    routes: (departures.length ? departures : calls)
       .map(({ line }) => describeRoute(line))
       .sort((left, right) => left.number.localeCompare(right.number, 'en', { numeric: true })),
   };

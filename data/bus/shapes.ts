@@ -20,8 +20,8 @@ import { GATEWAYS } from './stop-table';
 import { stopPlanAt } from './stops';
 
 /**
- * The path of a line through the scene, with the stops on it. `sequence` is that of the line's stop, `along` its
- * distance from the start of the path.
+ * The path of a line through the scene, with the stops on it. For each stop, `sequence` is the one of the line's stop,
+ * and `along` the distance from the start of the path.
  */
 export type SceneShape = {
   line: string;
@@ -34,27 +34,27 @@ export const shapesFile = (icao: AirportCode): string => `bus-shapes-${icao}.jso
 
 const MAX_SHOWN_M = 1100; // the scene draws coaches up to a kilometre from the airport's stops
 const STOP_REACH_M = 300;
-// Penalty for each metre between a stop at the airport and the bus's lane. It is high, so that the bus uses the nearest
-// lane, even by a detour.
+// At the airport, a bus must use the lane nearest to its stop, even if it takes a detour. So each metre between stop
+// and lane counts as this many seconds of driving.
 const AIRPORT_STOP_S_PER_M = 15;
 const LANES_TRIED = 12;
-const SUNKEN_LANE_X = -106; // x coordinate in Terminal 1's frame
+const SUNKEN_LANE_X = -106; // x of the coaches' sunken lane in Terminal 1's coordinates
 const EXACT_M = 0.3;
 
 type Waypoint = { point: PlanPoint; sequence?: number; atAirport?: true };
 
 /**
- * Finds each line's path on the mapped roads: from its last stop outside the scene, past the airport's stops, and out
- * again.
+ * Finds each line's path on the mapped roads: from the last stop outside the scene, past the airport's stops, to the
+ * first stop outside the scene.
  */
 export function routeSceneShapes(icao: AirportCode): SceneShape[] {
   const search = createStreetSearch(streetsOf(icao), COACH);
   // Cached, because many lines take the same path.
-  const findDrive = memoize((waypoints: string) => findFastestDrive(search, JSON.parse(waypoints)));
+  const findDrive = memoize((waypointsJson: string) => findFastestDrive(search, JSON.parse(waypointsJson)));
   return callingLinesOf(icao).map((line) => {
     const waypoints = waypointsOf(line);
-    const mapped = findDrive(JSON.stringify(waypoints.map(({ point, atAirport }) => ({ point, atAirport }))));
-    const legs = icao === 'RCTP' ? mapped?.map(moveLikeRoads) : mapped;
+    const mappedLegs = findDrive(JSON.stringify(waypoints.map(({ point, atAirport }) => ({ point, atAirport }))));
+    const legs = icao === 'RCTP' ? mappedLegs?.map(moveLikeRoads) : mappedLegs;
     if (!legs) throw new Error(`data/records/city has no road for bus ${line.name} at ${icao}`);
     const points = simplifyLine(legs.flat(), EXACT_M).map(roundPoint);
     const scale = polylineLength(points) / polylineLength(legs.flat());
@@ -67,37 +67,40 @@ export function routeSceneShapes(icao: AirportCode): SceneShape[] {
 
 /**
  * Finds the fastest drive past all waypoints without a U-turn at any of them. The lane nearest to a stop may belong to
- * the opposite direction. So all lanes near each stop are tried, and the fastest drive as a whole wins.
+ * the opposite direction. So all lanes near each stop are tried, and the drive that is fastest as a whole is taken.
  */
 function findFastestDrive(search: StreetSearch, waypoints: readonly Waypoint[]): Polyline[] | null {
-  const [origins, ...stages] = waypoints.map(({ point, atAirport }) =>
+  const findLanes = ({ point, atAirport }: Waypoint): RouteEnd[] =>
     search
       .findRouteEnds(point, STOP_REACH_M)
       .slice(0, LANES_TRIED)
-      .map((end) => (atAirport ? { ...end, extraS: end.awayM * AIRPORT_STOP_S_PER_M } : end)),
-  );
-  let drives = new Map<RouteEnd, Polyline[]>(origins.map((end) => [end, []]));
-  for (const goals of stages) {
-    const previousDrives = drives;
-    const ways = search
-      .findRoutes(
-        [...previousDrives.keys()],
-        goals.map((end) => [end]),
-      )
-      .filter((way) => way !== null);
-    drives = new Map(
-      ways.map(({ start, end, seconds, points }) => [
-        { ...end, extraS: start.extraS + seconds + end.extraS },
-        [...(previousDrives.get(start) ?? []), points],
-      ]),
+      .map((lane) => (atAirport ? { ...lane, extraS: lane.awayM * AIRPORT_STOP_S_PER_M } : lane));
+  const [firstLanes, ...followingLanes] = waypoints.map(findLanes);
+  let drives = firstLanes.map((lane): Drive => ({ lane, totalS: lane.extraS, legs: [] }));
+  for (const nextLanes of followingLanes) {
+    // Each route starts with the time of the drive so far.
+    const drivesByStart = new Map(drives.map((drive) => [{ ...drive.lane, extraS: drive.totalS }, drive]));
+    const routes = search.findRoutes(
+      [...drivesByStart.keys()],
+      nextLanes.map((lane) => [lane]),
     );
+    drives = routes.flatMap((route): Drive[] => {
+      if (!route) return [];
+      const { start, end, seconds, points } = route;
+      const { totalS, legs } = drivesByStart.get(start)!;
+      return [{ lane: end, totalS: totalS + seconds + end.extraS, legs: [...legs, points] }];
+    });
   }
-  return [...drives].sort(([left], [right]) => left.extraS - right.extraS)[0]?.[1] ?? null;
+  const [fastest] = drives.sort((left, right) => left.totalS - right.totalS);
+  return fastest?.legs ?? null;
 }
 
+/** The fastest drive to a lane near a waypoint. It has a leg from each waypoint to the next. */
+type Drive = { lane: RouteEnd; totalS: number; legs: Polyline[] };
+
 /**
- * The position of a stop on the road. In Terminal 1 the map places the stops on the platform, so they are moved to the
- * sunken lane beside it.
+ * Returns the position on the road at which coaches stop. In Terminal 1 the map has the stops on the platform, so they
+ * are moved to the sunken lane beside it.
  */
 function coachPositionOf(icao: AirportCode, position: LonLat): PlanPoint {
   const { layout, kerb } = stopPlanAt(icao, position);
@@ -106,33 +109,35 @@ function coachPositionOf(icao: AirportCode, position: LonLat): PlanPoint {
   return terminalToScene('T1', SUNKEN_LANE_X, sceneToTerminal('T1', ...point)[1]);
 }
 
+/** Returns the points past which a line's buses drive in the scene, from where they enter it to where they leave it. */
 function waypointsOf(line: BusLine): Waypoint[] {
   const project = projectorOf(line.airport);
-  const stops = line.stops.flatMap(({ position, sequence, atAirport }) =>
-    position
-      ? [{ point: atAirport ? coachPositionOf(line.airport, position) : project(position), sequence, atAirport }]
-      : [],
-  );
+  const stops = line.stops.flatMap(({ position, sequence, atAirport }): Waypoint[] => {
+    if (!position) return [];
+    return [{ point: atAirport ? coachPositionOf(line.airport, position) : project(position), sequence, atAirport }];
+  });
   const airportStops = stops.filter(({ atAirport }) => atAirport);
   if (airportStops.length === stops.length) {
     const gateways = GATEWAYS[line.airport] ?? [];
     const [from, to] = gateways[line.direction] ?? gateways[0];
     return [{ point: from }, ...airportStops, { point: to }];
   }
-  const isShown = ({ point }: Waypoint) => airportStops.some((stop) => distance(stop.point, point) < MAX_SHOWN_M);
+
+  const isNearAirport = ({ point }: Waypoint) => airportStops.some((stop) => distance(stop.point, point) < MAX_SHOWN_M);
   let first = stops.indexOf(airportStops[0]);
   let last = stops.indexOf(airportStops[airportStops.length - 1]);
-  while (first > 0 && isShown(stops[first])) first--;
-  while (last < stops.length - 1 && isShown(stops[last])) last++;
-  // A distant stop beyond the scene is only needed for the direction in which the bus leaves.
-  const shown = stops.slice(first, last + 1);
-  const path = shown.map((stop, index): Waypoint => {
-    const neighbour = shown[index ? index - 1 : 1];
-    return isShown(stop) || distance(stop.point, neighbour.point) < 2 * MAX_SHOWN_M
-      ? stop
-      : findIntermediateWaypoint(line, neighbour.point, stop.point);
+  while (first > 0 && isNearAirport(stops[first])) first--;
+  while (last < stops.length - 1 && isNearAirport(stops[last])) last++;
+  const stopsInScene = stops.slice(first, last + 1); // with one beyond the scene at each end
+  const path = stopsInScene.map((stop, index): Waypoint => {
+    const neighbour = stopsInScene[index ? index - 1 : 1];
+    if (isNearAirport(stop) || distance(stop.point, neighbour.point) < 2 * MAX_SHOWN_M) return stop;
+    // A distant stop beyond the scene only tells in which direction the bus leaves, so a nearer waypoint replaces it.
+    return findIntermediateWaypoint(line, neighbour.point, stop.point);
   });
-  // Buses that start or end at the airport arrive or leave empty by the same road.
+
+  // A bus that starts at the airport arrives empty, and one that ends there leaves empty. Both use the road of the rest
+  // of their route.
   const [start, end] = [path[0], path[path.length - 1]];
   return [
     ...(start.atAirport ? [{ point: end.point }] : []),
@@ -142,17 +147,17 @@ function waypointsOf(line: BusLine): Waypoint[] {
 }
 
 /**
- * Finds a waypoint for a bus that runs far without a stop: the other lines' stop that is nearest to the straight line
- * to its next stop.
+ * Finds a waypoint for a bus that runs far without a stop. Of the other lines' stops, this is the one nearest to the
+ * straight line to the bus's next stop.
  */
 function findIntermediateWaypoint(line: BusLine, from: PlanPoint, to: PlanPoint): Waypoint {
   const project = projectorOf(line.airport);
-  const candidates = callingLinesOf(line.airport)
-    .flatMap(({ stops }) => stops.flatMap(({ position }) => (position ? [project(position)] : [])))
+  const allStops = callingLinesOf(line.airport).flatMap(({ stops }) =>
+    stops.flatMap(({ position }) => (position ? [project(position)] : [])),
+  );
+  const distanceToStraightLine = (point: PlanPoint) => nearestPointOnPolyline([from, to], point).distance;
+  const [nearest = to] = allStops
     .filter((point) => distance(point, from) > MAX_SHOWN_M && distance(point, from) < 2 * MAX_SHOWN_M)
-    .sort(
-      (left, right) =>
-        nearestPointOnPolyline([from, to], left).distance - nearestPointOnPolyline([from, to], right).distance,
-    );
-  return { point: candidates[0] ?? to };
+    .sort((left, right) => distanceToStraightLine(left) - distanceToStraightLine(right));
+  return { point: nearest };
 }

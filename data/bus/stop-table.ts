@@ -2,8 +2,8 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import type { PlanPoint } from '../../app/src/core/plan';
 
 /**
- * A bus stop of the scene. It represents all mapped stopping positions that are nearer to `near` than to any other
- * stop.
+ * A bus stop of the scene. It stands for all mapped stopping positions that are nearer to `near` than to the `near` of
+ * any other stop.
  */
 export type StopPlan = {
   id: string;
@@ -12,9 +12,9 @@ export type StopPlan = {
   floor: string;
   location: string;
   layout?: string;
-  /** Where coaches halt, if not at the mapped positions. */
+  /** Where coaches stop, if not at the mapped position. */
   kerb?: PlanPoint;
-  /** Position of the shelter, if the scene has a lane or another building at the mapped position. */
+  /** Position of the shelter, if the scene has a lane or a building at the mapped position. */
   shelter?: PlanPoint;
 };
 
@@ -62,12 +62,14 @@ export const STOP_PLANS: Record<AirportCode, StopPlan[]> = {
     {
       id: 'BUS-KHH-PARK',
       name: '高雄公園（捷運高雄國際機場站）',
-      near: [-671, 907], // its other stopping positions lie on a lane of the scene
+      // This mapped position is used, because the stop's other positions would be in the middle of a traffic lane of
+      // the scene.
+      near: [-671, 907],
       floor: '路側',
       location: '中山四路南側，高雄公園旁',
     },
   ],
-  // The stops of Taichung's transport guide.
+  // Taichung's transport guide lists these stops.
   RCMQ: [
     {
       id: 'RCMQ-BUS-TERMINAL',
@@ -82,8 +84,8 @@ export const STOP_PLANS: Record<AirportCode, StopPlan[]> = {
 };
 
 /**
- * Start and end of the path of buses whose route is unknown, for directions 0 and 1. Both lie on the airport's main
- * road.
+ * Where buses enter and leave the scene if the rest of their route is unknown, for directions 0 and 1. All points are
+ * on the airport's main road.
  */
 export const GATEWAYS: Partial<Record<AirportCode, [from: PlanPoint, to: PlanPoint][]>> = {
   RCTP: [
@@ -110,7 +112,10 @@ export const GATEWAYS: Partial<Record<AirportCode, [from: PlanPoint, to: PlanPoi
   ],
 };
 
-/** Pages of the authorities. The URLs come from other publications and have not been opened. */
+/**
+ * Pages of the airports and cities about their buses. We have taken the addresses from other publications without
+ * opening them.
+ */
 export const BUS_PAGES = {
   RCTP: { airport: 'https://www.taoyuan-airport.com/transportation?lang=ch', city: 'https://ebus.tycg.gov.tw/ebus' },
   RCSS: { airport: 'https://www.tsa.gov.tw/layout2?id=4a638fb9-805b-4b40-8ac5-2ec522280088' },
@@ -118,6 +123,9 @@ export const BUS_PAGES = {
   RCMQ: { airport: 'https://www.tca.gov.tw/', city: 'https://citybus.taichung.gov.tw/ebus/driving-map' },
 } satisfies Record<AirportCode, { airport: string; city?: string }>;
 
-/** The highway bureau's page of a coach route. Its id is the route's name, with a 0 added if that ends in a digit. */
+/**
+ * Returns the address of the highway bureau's page about a coach route. It contains the route's name, with a 0 added if
+ * that ends in a digit.
+ */
 export const coachPageOf = (route: string): string =>
   `https://www.taiwanbus.tw/eBUSPage/Query/QueryResult.aspx?rno=${/\d$/.test(route) ? `${route}0` : route}&lan=C`;

@@ -7,7 +7,7 @@ import { STOP_PLANS, type StopPlan } from './stop-table';
 
 export type AirportStop = StopPlan & { position: LonLat; calls: { line: BusLine; stop: BusLineStop }[] };
 
-/** The scene's stop that represents a mapped stopping position. */
+/** Returns the scene's stop that stands for a mapped stopping position. */
 export function stopPlanAt(icao: AirportCode, position: LonLat): StopPlan {
   const point = projectorOf(icao)(position);
   return STOP_PLANS[icao].reduce((best, plan) =>
@@ -16,8 +16,8 @@ export function stopPlanAt(icao: AirportCode, position: LonLat): StopPlan {
 }
 
 /**
- * The scene's stops at an airport, with the lines that call there. Each takes the mapped position nearest to its
- * `near`.
+ * Returns the scene's stops at an airport, with the lines that call there. The position of each is the mapped one that
+ * is nearest to its `near`.
  */
 export function airportStopsOf(icao: AirportCode): AirportStop[] {
   const project = projectorOf(icao);
@@ -25,13 +25,10 @@ export function airportStopsOf(icao: AirportCode): AirportStop[] {
     line.stops.flatMap((stop) => (stop.atAirport && stop.position ? [{ line, stop, position: stop.position }] : [])),
   );
   return STOP_PLANS[icao].map((plan) => {
-    const distanceM = ({ position }: { position: LonLat }) => distance(project(position), plan.near);
-    const ownCalls = calls.filter(({ position }) => stopPlanAt(icao, position) === plan);
-    if (!ownCalls.length) throw new Error(`data/records/buses has no route at the stop ${plan.id}`);
-    return {
-      ...plan,
-      position: ownCalls.reduce((best, call) => (distanceM(call) < distanceM(best) ? call : best)).position,
-      calls: ownCalls,
-    };
+    const metresAway = ({ position }: { position: LonLat }) => distance(project(position), plan.near);
+    const callsHere = calls.filter(({ position }) => stopPlanAt(icao, position) === plan);
+    if (!callsHere.length) throw new Error(`data/records/buses has no route at the stop ${plan.id}`);
+    const nearestCall = callsHere.reduce((best, call) => (metresAway(call) < metresAway(best) ? call : best));
+    return { ...plan, position: nearestCall.position, calls: callsHere };
   });
 }

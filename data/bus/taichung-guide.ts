@@ -3,21 +3,24 @@ import { BUS_RECORD, type BusLine, callingLinesOf } from './lines';
 import { oldestDate } from './packaged-network';
 import { airportStopsOf } from './stops';
 
-// The three platforms and the roadside stop, with their ids on the guide's page.
-const BAYS = [
+type Bay = { label: string; stopId: string };
+
+// The three platforms of the bus station and the stop at the road, with the ids that they have on the guide's page.
+const BAYS: readonly [Bay, Bay, Bay, Bay] = [
   { label: '1', stopId: '1117' },
   { label: '2', stopId: '1120' },
   { label: '3', stopId: '1134' },
   { label: '7', stopId: '67' },
 ];
-const ROAD_BAY = 3;
-const KNOWN_BAYS: Record<string, number> = { 555: 0, '91延': 2 };
-// The platforms of the other routes are estimates: those to the city share 555's, those inland share 91延's, and those
-// to the coast use the one between.
+const [CITY_PLATFORM, COAST_PLATFORM, INLAND_PLATFORM, ROAD_STOP] = BAYS;
+
+const KNOWN_PLATFORMS: Record<string, Bay> = { 555: CITY_PLATFORM, '91延': INLAND_PLATFORM };
+// Only two routes have a known platform. The others are estimates: routes to the city share the platform of 555, those
+// inland the one of 91延, and those to the coast use the platform in between.
 const TO_THE_CITY = /高鐵|臺中公園|圖書館|龍潭里|捷運/;
 const INLAND = /豐原|慈濟|大雅/;
 
-/** Destinations by group. Each has the text with which the names of its stops begin. */
+/** Destinations by group, each with the text with which the names of its bus stops begin. */
 const DESTINATIONS: Record<string, Record<string, string>> = {
   高鐵與捷運: { 高鐵臺中站: '高鐵臺中站', 捷運文華高中站: '捷運文華高中站', 捷運文心中清站: '捷運文心中清站' },
   臺鐵車站: {
@@ -33,13 +36,16 @@ const DESTINATIONS: Record<string, Record<string, string>> = {
   學校與醫院: { 靜宜大學: '靜宜大學', 東海大學: '榮總/東海大學', 臺中榮總: '臺中榮總', 慈濟醫院: '慈濟醫院' },
 };
 
+/** The stops of a line after the first one at the airport. */
 const stopsAhead = ({ stops }: BusLine) => stops.slice(stops.findIndex(({ atAirport }) => atAirport) + 1);
 
-function platformOf({ name, destination }: BusLine): number {
-  return KNOWN_BAYS[name] ?? (TO_THE_CITY.test(destination) ? 0 : INLAND.test(destination) ? 2 : 1);
+function platformOf({ name, destination }: BusLine): Bay {
+  if (name in KNOWN_PLATFORMS) return KNOWN_PLATFORMS[name];
+  if (TO_THE_CITY.test(destination)) return CITY_PLATFORM;
+  return INLAND.test(destination) ? INLAND_PLATFORM : COAST_PLATFORM;
 }
 
-/** The guide to Taichung's airport buses: the platform of each route, and the destinations that it reaches. */
+/** The guide to Taichung's airport buses: the platform of each route, and the routes to each destination. */
 export function taichungGuide() {
   const lines = callingLinesOf('RCMQ').filter((line) => stopsAhead(line).length);
   const date = oldestDate(lines);
@@ -53,25 +59,20 @@ export function taichungGuide() {
       services: calls
         .filter(({ line }) => lines.includes(line))
         .map(({ line }) => ({
-          stop_id: BAYS[isRoad ? ROAD_BAY : platformOf(line)].stopId,
+          stop_id: (isRoad ? ROAD_STOP : platformOf(line)).stopId,
           route: line.name,
           destination: line.destination,
         })),
     };
   });
   const services = stops.flatMap((stop) => stop.services);
-  const platforms = BAYS.map(({ label, stopId }) => [
-    label,
-    [...new Set(services.filter(({ stop_id }) => stop_id === stopId).map(({ route }) => route))].join('、'),
-  ]);
+  const platforms = BAYS.map(({ label, stopId }) => {
+    const routes = services.filter(({ stop_id }) => stop_id === stopId).map(({ route }) => route);
+    return [label, [...new Set(routes)].join('、')];
+  });
   const destinations = Object.entries(DESTINATIONS).map(([title, places]) => ({
     title,
-    rows: Object.entries(places).flatMap(([place, stopName]) =>
-      lines.flatMap((line) => {
-        const count = stopsAhead(line).findIndex(({ name }) => name.startsWith(stopName)) + 1;
-        return count ? [[place, line.name, `往 ${line.destination} · 第 ${count} 站`]] : [];
-      }),
-    ),
+    rows: Object.entries(places).flatMap(([place, stopName]) => listLinesTo(place, stopName, lines)),
   }));
   return {
     airport: 'RCMQ',
@@ -82,7 +83,15 @@ export function taichungGuide() {
     source: { page_updated: '未核對', retrieved_at: date },
     stop_source: { url: sourcesOf(BUS_RECORD)[0].url, retrieved_at: date },
     realtime: {
-      message: `僅 ${Object.keys(KNOWN_BAYS).join(' 與 ')} 的月台有資料，其他路線的月台為估計，請以現場站牌為準。`,
+      message: `僅 ${Object.keys(KNOWN_PLATFORMS).join(' 與 ')} 的月台有資料，其他路線的月台為估計，請以現場站牌為準。`,
     },
   };
+}
+
+/** Returns a row for each line to a place: the place, the line's name, and how many stops it takes. */
+function listLinesTo(place: string, stopName: string, lines: readonly BusLine[]): string[][] {
+  return lines.flatMap((line) => {
+    const index = stopsAhead(line).findIndex(({ name }) => name.startsWith(stopName));
+    return index < 0 ? [] : [[place, line.name, `往 ${line.destination} · 第 ${index + 1} 站`]];
+  });
 }

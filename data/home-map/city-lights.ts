@@ -1,6 +1,6 @@
 /** Large cities, as [longitude, latitude, population in millions]. */
 export const CITIES: readonly (readonly [number, number, number])[] = [
-  // Taiwan. Added to the light of its mapped residential areas
+  // Taiwan. These add to the light of its mapped residential areas.
   [121.52, 25.05, 3],
   [121.47, 25.02, 3],
   [121.3, 24.99, 0.8],

@@ -1,31 +1,34 @@
-import { boundsOf, type PlanPoint, type Polyline, signedArea } from '../../app/src/core/plan';
+import { boundsOf, boundsOverlap, type PlanBounds, type Polyline, signedArea } from '../../app/src/core/plan';
+import { isWithin } from '../lib/core-bounds';
 import { readIslands, readRegionLand } from '../lib/island-map';
 import { ringsOf, type Shape } from '../lib/packing';
 import { simplifyRing } from '../lib/plan';
 import { toMap } from './map-frame';
 
-// Tolerances in map units. The smaller one is half a pixel on a phone. The larger one is for the corners of the map,
-// which few screens show.
+// How far simplified coasts may deviate, in map units. `NEAR_TOLERANCE` is half a pixel on a phone. `FAR_TOLERANCE` is
+// for the corners of the map, which few screens show.
 const NEAR_TOLERANCE = 0.3;
 const FAR_TOLERANCE = 1.5;
-const DETAILED_AREA = { left: -200, right: 950, top: -250, bottom: 1350 };
-// Minimum areas of islands, in square map units. A unit is about 700 m.
+const DETAILED_AREA: PlanBounds = [-200, 950, -250, 1350];
+// Smaller islands are left out. Areas are in square map units, and a map unit is about 700 m.
 const MIN_ISLAND_AREA = 0.05;
 const MIN_FOREIGN_ISLAND_AREA = 1.5;
 
 /**
- * Draws the coasts as one SVG path with the even-odd fill rule. Taiwan's come from the detailed map, those of its
- * neighbours from a small-scale one.
+ * Draws all coasts as one SVG path for the even-odd fill rule. Taiwan's coasts come from a detailed map, and those of
+ * its neighbours from a small-scale one.
  */
 export function drawLandOutline(): string {
   const islands = readIslands().flatMap(projectRings);
-  const islandBoxes = islands.filter((ring) => Math.abs(signedArea(ring)) > 0.5).map((ring) => boundsOf(ring));
+  const islandBounds = islands.filter((ring) => Math.abs(signedArea(ring)) > 0.5).map((ring) => boundsOf(ring));
   const neighbours = readRegionLand()
     .flatMap(projectRings)
     .filter((ring) => {
-      // Leaves out Taiwan, which the small-scale map also contains. Larger areas are the continent or other countries.
-      const box = boundsOf(ring);
-      return Math.abs(signedArea(ring)) > 80_000 || !islandBoxes.some((other) => boxesOverlap(box, other));
+      // Drops Taiwan and its islands, which the small-scale map contains, too. Very large areas are kept even if their
+      // bounds overlap, because they are the continent or other countries.
+      const bounds = boundsOf(ring);
+      const isContinent = Math.abs(signedArea(ring)) > 80_000;
+      return isContinent || !islandBounds.some((island) => boundsOverlap(bounds, island));
     });
   return [
     ...islands.map((ring) => toPath(ring, MIN_ISLAND_AREA)),
@@ -33,24 +36,23 @@ export function drawLandOutline(): string {
   ].join('');
 }
 
-/** Outlines and holes together, which is enough for the even-odd rule. */
+/**
+ * Returns the outline of a piece of land and of its lakes, in map units. The even-odd fill rule does not need to tell
+ * them apart.
+ */
 function projectRings(land: Shape): Polyline[] {
   return ringsOf(land).map((ring) => ring.map(toMap));
 }
 
+/** Returns a coast as an SVG path with relative coordinates, rounded to a tenth. Small islands have none. */
 function toPath(ring: Polyline, minArea: number): string {
   if (Math.abs(signedArea(ring)) < minArea) return '';
-  const [left, right, top, bottom] = boundsOf(ring);
-  const isNear =
-    right > DETAILED_AREA.left &&
-    left < DETAILED_AREA.right &&
-    bottom > DETAILED_AREA.top &&
-    top < DETAILED_AREA.bottom;
-  const thinned = isNear ? simplifyCoast(ring) : simplifyRing(ring, FAR_TOLERANCE);
-  if (!thinned) return '';
-  let [x, y] = thinned[0].map(toTenths);
+  const isDetailed = boundsOverlap(boundsOf(ring), DETAILED_AREA);
+  const coast = isDetailed ? simplifyCoast(ring) : simplifyRing(ring, FAR_TOLERANCE);
+  if (!coast) return '';
+  let [x, y] = coast[0].map(toTenths);
   let path = `M${x / 10} ${y / 10}`;
-  for (const point of thinned.slice(1)) {
+  for (const point of coast.slice(1)) {
     const [nextX, nextY] = point.map(toTenths);
     if (nextX === x && nextY === y) continue;
     path += `l${(nextX - x) / 10} ${(nextY - y) / 10}`;
@@ -59,22 +61,14 @@ function toPath(ring: Polyline, minArea: number): string {
   return `${path}z`;
 }
 
-/** Simplifies a coast, with more detail near Taiwan. */
+/** Simplifies a coast less near Taiwan than elsewhere. */
 function simplifyCoast(ring: Polyline): Polyline | null {
-  const fine = simplifyRing(ring, NEAR_TOLERANCE);
-  const coarse = new Set(simplifyRing(ring, FAR_TOLERANCE)?.map(String));
-  const simplified = fine?.filter((point) => isNearTaiwan(point) || coarse.has(String(point)));
-  return simplified && simplified.length >= 3 ? simplified : null;
-}
-
-function isNearTaiwan([x, y]: PlanPoint): boolean {
-  return x > DETAILED_AREA.left && x < DETAILED_AREA.right && y > DETAILED_AREA.top && y < DETAILED_AREA.bottom;
+  const detailedRing = simplifyRing(ring, NEAR_TOLERANCE);
+  const coarsePoints = new Set(simplifyRing(ring, FAR_TOLERANCE)?.map(String));
+  const coast = detailedRing?.filter((point) => isWithin(point, DETAILED_AREA) || coarsePoints.has(String(point)));
+  return coast && coast.length >= 3 ? coast : null;
 }
 
 function toTenths(value: number): number {
   return Math.round(value * 10);
-}
-
-function boxesOverlap(one: readonly number[], other: readonly number[]): boolean {
-  return one[0] < other[1] && one[1] > other[0] && one[2] < other[3] && one[3] > other[2];
 }

@@ -1,13 +1,17 @@
-import { centroid, distance, lerpPlanPoint, type Polyline, signedArea } from '../../app/src/core/plan';
+import { centroid, distance, lerpPlanPoint, type Polyline, segmentsOf, signedArea } from '../../app/src/core/plan';
 import { readBuiltUpAreas, readMainRoads, readTowns } from '../lib/island-map';
 import { CITIES } from './city-lights';
-import { createRaster, type Raster, toMap, toPixel } from './map-frame';
+import { createRaster, type Raster, toMap, toPixel, writeMixedColour } from './map-frame';
 
 const PIXELS_PER_UNIT = 0.5;
-const GLOW = [255, 211, 140] as const;
-const CORE = [255, 244, 214] as const;
-// Estimated amounts of light: per square map unit of residential area, per pixel of a main road, and for the centre of
-// a town.
+// Colours of dim and of bright lights.
+const LIGHT_COLOURS = [
+  [255, 211, 140],
+  [255, 244, 214],
+] as const;
+const MAX_ALPHA = 235;
+// Estimated amounts of light: for each square map unit of residential area, for each pixel of a main road, for the
+// centre of a town, and for a million people in a large city.
 const LIGHT_PER_RESIDENTIAL_AREA = 0.55;
 const LIGHT_PER_ROAD_PIXEL = { motorway: 0.05, trunk: 0.03, primary: 0.022 };
 const LIGHT_PER_TOWN = { city: 1.5, town: 0.9 };
@@ -34,40 +38,40 @@ export function drawNightLights(): { raster: Raster; pixels: Buffer } {
 /** Adds a blurred spot of light. `spread` is its standard deviation in pixels. */
 function addGlow(light: Float32Array, raster: Raster, [x, y]: readonly number[], amount: number, spread: number): void {
   const reach = Math.ceil(spread * 3.5);
-  const peak = amount / (2 * Math.PI * spread * spread);
-  for (let row = Math.max(Math.round(y) - reach, 0); row <= Math.min(Math.round(y) + reach, raster.height - 1); row++) {
-    for (
-      let column = Math.max(Math.round(x) - reach, 0);
-      column <= Math.min(Math.round(x) + reach, raster.width - 1);
-      column++
-    ) {
+  const amountAtCentre = amount / (2 * Math.PI * spread * spread);
+  const [firstRow, lastRow] = [Math.max(Math.round(y) - reach, 0), Math.min(Math.round(y) + reach, raster.height - 1)];
+  const [firstColumn, lastColumn] = [
+    Math.max(Math.round(x) - reach, 0),
+    Math.min(Math.round(x) + reach, raster.width - 1),
+  ];
+  for (let row = firstRow; row <= lastRow; row++) {
+    for (let column = firstColumn; column <= lastColumn; column++) {
       const squaredDistance = (column - x) ** 2 + (row - y) ** 2;
-      light[row * raster.width + column] += peak * Math.exp(-squaredDistance / (2 * spread * spread));
+      light[row * raster.width + column] += amountAtCentre * Math.exp(-squaredDistance / (2 * spread * spread));
     }
   }
 }
 
-function addRoad(light: Float32Array, raster: Raster, line: Polyline, amount: number): void {
-  for (let index = 1; index < line.length; index++) {
-    const [from, to] = [toPixel(raster, line[index - 1]), toPixel(raster, line[index])];
+function addRoad(light: Float32Array, raster: Raster, line: Polyline, amountPerPixel: number): void {
+  for (const [from, to] of segmentsOf(line.map((position) => toPixel(raster, position)))) {
     const length = distance(from, to);
-    const steps = Math.max(Math.ceil(length * 2), 1);
-    for (let step = 0; step < steps; step++) {
-      addGlow(light, raster, lerpPlanPoint(from, to, (step + 0.5) / steps), (amount * length) / steps, 0.55);
+    const spots = Math.max(Math.ceil(length * 2), 1);
+    for (let spot = 0; spot < spots; spot++) {
+      const centre = lerpPlanPoint(from, to, (spot + 0.5) / spots);
+      addGlow(light, raster, centre, (amountPerPixel * length) / spots, 0.55);
     }
   }
 }
 
+/** Converts the amounts of light to colours with transparency. */
 function toPixels(light: Float32Array): Buffer {
   const pixels = Buffer.alloc(light.length * 4);
   for (let index = 0; index < light.length; index++) {
     const brightness = 1 - Math.exp(-light[index] * 2.3);
-    const alpha = Math.round(brightness * 235);
+    const alpha = Math.round(brightness * MAX_ALPHA);
     if (!alpha) continue;
-    const heat = Math.max(brightness * 1.6 - 0.6, 0);
-    for (let channel = 0; channel < 3; channel++) {
-      pixels[index * 4 + channel] = Math.round(GLOW[channel] + (CORE[channel] - GLOW[channel]) * heat);
-    }
+    const brightColourShare = Math.max(brightness * 1.6 - 0.6, 0);
+    writeMixedColour(pixels, index * 4, LIGHT_COLOURS, brightColourShare);
     pixels[index * 4 + 3] = alpha;
   }
   return pixels;

@@ -1,4 +1,6 @@
+import { smoothstep } from '../../app/src/core/plan';
 import { readHeightGrid } from '../lib/terrain';
+import type { GeoArea } from './map-frame';
 
 /** Heights on a grid of longitude and latitude, in metres above sea level. The sea floor is negative. */
 export type ReliefGrid = {
@@ -18,18 +20,22 @@ export function readReliefGrid(): ReliefGrid {
 }
 
 /**
- * How much the grid's values count at a position: 1 inside, decreasing to 0 at its borders, so that the transition is
- * smooth.
+ * Returns how much the grid's values count at a position: 1 inside the grid, and decreasing smoothly to 0 towards its
+ * border. Otherwise the border would be visible on the map.
  */
 export function gridWeight(grid: ReliefGrid, longitude: number, latitude: number, marginDeg = 0.45): number {
-  const inset = Math.min(longitude - grid.west, grid.east - longitude, latitude - grid.south, grid.north - latitude);
-  const share = Math.min(Math.max(inset / marginDeg, 0), 1);
-  return share * share * (3 - 2 * share);
+  const distanceToBorderDeg = Math.min(
+    longitude - grid.west,
+    grid.east - longitude,
+    latitude - grid.south,
+    grid.north - latitude,
+  );
+  return smoothstep(0, marginDeg, distanceToBorderDeg);
 }
 
 /**
- * The brightness of each cell in light from the north-west. Flat ground has 1. `exaggeration` multiplies the heights,
- * because the relief would be invisible at this scale.
+ * Returns the brightness of each cell in light from the north-west. Flat ground has 1. `exaggeration` multiplies the
+ * heights, because the relief would be invisible at this scale.
  */
 export function shadeRelief(grid: ReliefGrid, exaggeration: number): Float32Array {
   const { rows, columns, heights, cell } = grid;
@@ -53,12 +59,11 @@ export function shadeRelief(grid: ReliefGrid, exaggeration: number): Float32Arra
   return brightnesses;
 }
 
-/** The mean value of the cells that a pixel covers. Single cells would give a noisy image. */
+/** Returns the mean value of the cells in an area, such as that of a pixel. Single cells would give a noisy image. */
 export function meanOverArea(
   grid: ReliefGrid,
   values: ArrayLike<number>,
-  [west, east]: readonly [number, number],
-  [south, north]: readonly [number, number],
+  { west, east, south, north }: GeoArea,
 ): number {
   const firstColumn = clampIndex(Math.floor((west - grid.west) / grid.cell), grid.columns);
   const lastColumn = clampIndex(Math.ceil((east - grid.west) / grid.cell) - 1, grid.columns);

@@ -1,6 +1,6 @@
 /**
- * Approximate depths of the seas outside the measured grid, as [longitude, latitude, metres]. Used only for the colour
- * of the water.
+ * Approximate depths of the seas around the measured grid, as [longitude, latitude, metres]. They only determine the
+ * colour of the water.
  */
 export const SEA_DEPTHS: readonly (readonly [number, number, number])[] = [
   // Yellow Sea and Bohai

@@ -15,17 +15,17 @@ const BOARDS: RecordSource = {
 const AIRPORTS = { RCTP: 'TPE', RCSS: 'TSA', RCKH: 'KHH', RCMQ: 'RMQ' };
 type RecordedAirport = keyof typeof AIRPORTS;
 
-/** Taoyuan's board is missing on the Monday, because only some hours of it were recorded. */
+/** The recorded days. Monday lacks Taoyuan's board, because only some hours of it were recorded. */
 const DAYS: readonly { name: string; date: string; folder: string; airports: readonly RecordedAirport[] }[] = [
   { name: 'Tuesday', date: '2026-11-10', folder: 'boards', airports: ['RCTP', 'RCSS', 'RCKH', 'RCMQ'] },
   { name: 'Monday', date: '2026-11-16', folder: 'boards/2026-11-16', airports: ['RCSS', 'RCKH', 'RCMQ'] },
 ];
 
 /**
- * Aircraft types as Taoyuan's board writes them, with their ICAO designators. The last digits of an Airbus model tell
- * its engines.
+ * Aircraft types as Taoyuan's board writes them, with their ICAO designators. An A320 or A321 with 25 or 27 after the
+ * hyphen has newer engines, and therefore another designator.
  */
-const TYPES: readonly (readonly [RegExp, string])[] = [
+const DESIGNATORS: readonly (readonly [RegExp, string])[] = [
   [/^A320-2[57]/, 'A20N'],
   [/^A320/, 'A320'],
   [/^A321-2[57]/, 'A21N'],
@@ -45,8 +45,8 @@ const TYPES: readonly (readonly [RegExp, string])[] = [
 ];
 
 /**
- * Imports the passenger flights of two days, copied by hand from the airports' boards: route, time and aircraft type.
- * Delays and other events of the day are left out.
+ * Imports the passenger flights of two days, which were copied by hand from the airports' boards: route, time and
+ * aircraft type. Leaves out delays and other events of the day.
  */
 export const boardsSubject: Subject = {
   name: 'boards',
@@ -61,22 +61,24 @@ export const boardsSubject: Subject = {
 
 function readBoard(files: SourceFolder, path: string, airport: string): RecordedFlight[] {
   const flights: RecordedFlight[] = [];
-  let isArrivals = false;
+  let areArrivals = false;
   for (const line of files.readBytes(path).toString('utf8').split('\n')) {
-    if (line.startsWith('#')) isArrivals = line.includes('A');
-    if (!line || line.startsWith('#')) continue;
+    const isHeading = line.startsWith('#');
+    if (isHeading) areArrivals = line.includes('A');
+    if (!line || isHeading) continue;
     const words = line.split(' ');
-    const [code, otherAirport, clock, ...rest] = words.filter((word) => !word.startsWith('+'));
+    const isPartner = (word: string) => word.startsWith('+');
+    const partners = words.filter(isPartner).map((word) => word.slice(1));
+    const [code, otherAirport, clock, ...details] = words.filter((word) => !isPartner(word));
     if (!/^\d{4}$/.test(clock)) throw files.createFileError(path, `has no time in "${line}"`);
-    // Skips the flight's state and gate, and its estimated and actual times.
-    const [, , model, terminal] = rest.filter((word) => !/^[ae]\d{4}$/.test(word));
-    const type = model && TYPES.find(([pattern]) => pattern.test(model))?.[1];
+    const isOtherTime = (word: string) => /^[ae]\d{4}$/.test(word); // actual or estimated
+    const [_state, _gate, model, terminal] = details.filter((word) => !isOtherTime(word));
+    const type = model && DESIGNATORS.find(([pattern]) => pattern.test(model))?.[1];
     if (model && !type) throw files.createFileError(path, `names an unknown type, ${model}`);
-    const partners = words.filter((word) => word.startsWith('+')).map((word) => word.slice(1));
     const time = `${clock.slice(0, 2)}:${clock.slice(2)}`;
     flights.push({
       code,
-      ...(isArrivals
+      ...(areArrivals
         ? { from: otherAirport, to: airport, arrival: time }
         : { from: airport, to: otherAirport, departure: time }),
       ...(type && { type }),

@@ -7,14 +7,20 @@ import type { SourceFolder } from './source-folder';
 const AIRPORT_STOPS = 'bus/airport-stops.json';
 const ROUTES = 'bus/routes.json.gz';
 const SAME_STOP_M = 150;
-/** A route's title or name that contains both termini, such as "中和 - 民生社區". */
-const BOTH_ENDS = /^(.+?) ?- ?(.+)$/;
+/** Splits a route's title or name at its two termini, such as "中和 - 民生社區". */
+const BOTH_TERMINI = /^(.+?) ?- ?(.+)$/;
 
-/** `operator_unchecked` comes from general knowledge, for routes whose operator is in no list. */
+/** `operator_unchecked` is for routes whose operator is in no list. It comes from general knowledge. */
 type Operators = { operator?: string; operator_unchecked?: string };
-type Call = Operators & { route: string; route_uid: string; direction: 0 | 1; sequence: number; to: string };
-type Place = { airport: BusLine['airport']; name: string; position: number[]; as_of: string; calls: Call[] };
-type Route = Pick<Call, 'route' | 'route_uid' | keyof Operators> & {
+type RouteAtStop = Operators & { route: string; route_uid: string; direction: 0 | 1; sequence: number; to: string };
+type AirportStop = {
+  airport: BusLine['airport'];
+  name: string;
+  position: number[];
+  as_of: string;
+  calls: RouteAtStop[];
+};
+type Route = Pick<RouteAtStop, 'route' | 'route_uid' | keyof Operators> & {
   airport: BusLine['airport'];
   direction: 0 | 1 | null;
   as_of: string;
@@ -23,26 +29,24 @@ type Route = Pick<Call, 'route' | 'route_uid' | keyof Operators> & {
   shape?: number[][];
 };
 
-/** Combines two sources: which routes call at the airports' stops, and the routes whose stops are known. */
+/**
+ * Combines two sources: the stops at the airports with the routes that call there, and the routes whose stops are
+ * known.
+ */
 export const busesSubject: Subject = {
   name: 'buses',
   run(files, write) {
     const lines = readRoutes(files);
-    const airportStops = files.readJson<Place[]>(AIRPORT_STOPS);
+    const airportStops = files.readJson<AirportStop[]>(AIRPORT_STOPS);
     if (!airportStops.length) throw files.createFileError(AIRPORT_STOPS, 'holds no stops');
     for (const airportStop of airportStops) {
       files.checkPosition(AIRPORT_STOPS, airportStop.position);
-      for (const call of airportStop.calls) addCall(lines, airportStop, call);
+      for (const call of airportStop.calls) markAirportStop(lines, airportStop, call);
     }
     const titles = new Map(files.readJson<Route[]>(ROUTES).map(({ route_uid: id, title }) => [id, title]));
     for (const line of lines) {
       line.stops.sort((left, right) => left.sequence - right.sequence);
-      const returnLine = lines.find(
-        (other) => other.id === line.id && other.airport === line.airport && other !== line,
-      );
-      const ends = BOTH_ENDS.exec(titles.get(line.routeId) ?? line.name);
-      line.origin =
-        line.stops[0].sequence === 1 ? line.stops[0].name : (returnLine?.destination ?? ends?.[line.direction + 1]);
+      line.origin = findOrigin(line, lines, titles.get(line.routeId) ?? line.name);
     }
     const about =
       'Each direction of the bus routes at the airports, with the stops and the shape that are known. The operators at Taoyuan and of the coaches at Songshan are unchecked.';
@@ -50,14 +54,26 @@ export const busesSubject: Subject = {
   },
 };
 
-const describeLine = ({ route, route_uid, operator, operator_unchecked }: Call | Route) => ({
+/** Finds the name of the line's first stop: by its stops, by the line in the other direction, or by the route's title. */
+function findOrigin(line: BusLine, lines: readonly BusLine[], routeTitle: string): string | undefined {
+  const [firstKnownStop] = line.stops;
+  if (firstKnownStop.sequence === 1) return firstKnownStop.name;
+  const returnLine = lines.find((other) => other.id === line.id && other.airport === line.airport && other !== line);
+  const [, ...termini] = BOTH_TERMINI.exec(routeTitle) ?? [];
+  return returnLine?.destination ?? termini[line.direction];
+}
+
+const toLineFields = ({ route, route_uid, operator, operator_unchecked }: RouteAtStop | Route) => ({
   id: `${route_uid}-${route}`,
   routeId: route_uid,
   name: route,
   operator: operator ?? operator_unchecked,
 });
 
-/** Routes without a direction are left out, because their shape does not tell which half of it a bus drives. */
+/**
+ * Reads the routes whose stops are known. Leaves out routes without a direction, because their shape contains the way
+ * there and the way back.
+ */
 function readRoutes(files: SourceFolder): BusLine[] {
   return files.readJson<Route[]>(ROUTES).flatMap((route): BusLine[] => {
     const { airport, direction, as_of: date, shape } = route;
@@ -68,23 +84,29 @@ function readRoutes(files: SourceFolder): BusLine[] {
       return { name, sequence: index + 1, position: roundLonLat([longitude, latitude]) };
     });
     const destination = stops[stops.length - 1].name;
-    return [{ airport, ...describeLine(route), direction, destination, date, stops, shape: shape?.map(roundLonLat) }];
+    return [{ airport, ...toLineFields(route), direction, destination, date, stops, shape: shape?.map(roundLonLat) }];
   });
 }
 
-function addCall(lines: BusLine[], { airport, name, position, as_of: date }: Place, call: Call): void {
-  const { direction, sequence } = call;
-  const sameDirection = lines.filter((line) => line.airport === airport && line.direction === direction);
+/** Marks the route's stop at the airport. If no source lists all stops of the route, adds this one to its line. */
+function markAirportStop(
+  lines: BusLine[],
+  { airport, name, position, as_of: date }: AirportStop,
+  route: RouteAtStop,
+): void {
+  const { direction, sequence } = route;
+  const linesInDirection = lines.filter((line) => line.airport === airport && line.direction === direction);
   // Kaohsiung has renamed its routes since their shapes were recorded, but their ids are the same.
   let line =
-    sameDirection.find((other) => other.name === call.route) ??
-    sameDirection.find((other) => other.shape && other.routeId === call.route_uid);
+    linesInDirection.find((other) => other.name === route.route) ??
+    linesInDirection.find((other) => other.shape && other.routeId === route.route_uid);
   if (!line) {
-    line = { airport, ...describeLine(call), direction, destination: call.to, date, stops: [] };
+    line = { airport, ...toLineFields(route), direction, destination: route.to, date, stops: [] };
     lines.push(line);
   }
-  line.operator ??= describeLine(call).operator;
-  if (line.stops.every(({ atAirport }) => atAirport)) {
+  line.operator ??= toLineFields(route).operator;
+  const hasOnlyAirportStops = line.stops.every(({ atAirport }) => atAirport);
+  if (hasOnlyAirportStops) {
     line.stops.push({ name, sequence, position: roundLonLat(position), atAirport: true });
     return;
   }
@@ -93,14 +115,14 @@ function addCall(lines: BusLine[], { airport, name, position, as_of: date }: Pla
 }
 
 /**
- * Finds the line's stop that corresponds to a stop at the airport: the nearest one within `SAME_STOP_M`. If the stops
- * have no positions, the one that names the same terminal.
+ * Finds the line's own entry for a stop at the airport: the nearest stop within `SAME_STOP_M`, or if the stops have no
+ * positions, the one that names the same terminal.
  */
-function findStop({ stops }: BusLine, name: string, target: number[]): BusLineStop | undefined {
-  const distanceM = ({ position }: BusLineStop) => (position ? metresBetween(position, target) : Infinity);
+function findStop({ stops }: BusLine, name: string, airportPosition: number[]): BusLineStop | undefined {
+  const metresAway = ({ position }: BusLineStop) => (position ? metresBetween(position, airportPosition) : Infinity);
   const [nearest] = stops
-    .filter((stop) => distanceM(stop) < SAME_STOP_M)
-    .sort((left, right) => distanceM(left) - distanceM(right));
+    .filter((stop) => metresAway(stop) < SAME_STOP_M)
+    .sort((left, right) => metresAway(left) - metresAway(right));
   const terminal = /第.航廈/.exec(name)?.[0];
   return nearest ?? stops.find((stop) => terminal && stop.name.includes(terminal));
 }

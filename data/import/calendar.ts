@@ -4,7 +4,10 @@ import { OFFICE_CALENDAR } from './origins';
 
 const FILE = 'calendar/days-2025-2027.csv';
 
-/** Imports only the exceptions: holidays, and weekend days that are working days. */
+/**
+ * Imports the days off. The record contains only exceptions from the usual week: holidays, and weekend days that are
+ * working days.
+ */
 export const calendarSubject: Subject = {
   name: 'calendar',
   run(files, write) {

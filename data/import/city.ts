@@ -6,12 +6,12 @@ import { roundPoint } from '../lib/plan';
 import type { RecordSource } from '../lib/records';
 import type { RecordWriter, Subject } from './importer';
 import {
-  describeRoad,
   importAreas,
   importLines,
   levelOf,
   type RoadTags,
   STEPS_PER_UNIT,
+  toRoadFields,
   trueOrUndefined,
   writeShapes,
 } from './map-shapes';
@@ -24,7 +24,7 @@ type SiteTags = BuildingTags & { site: string; mapped_name?: string; kind?: stri
 
 const MAP = [OPEN_STREET_MAP];
 const MAP_WITH_FLOORS = [OPEN_STREET_MAP, HOUSE_NUMBERS];
-const ASSUMED_FLOOR_M = 3.66; // storey height from which the map extract derives heights
+const ASSUMED_FLOOR_M = 3.66; // storey height with which the map extract estimates the heights of some buildings
 
 /** Imports the whole city around each airport, for `lib/city-map.ts`. */
 export const citySubject: Subject = {
@@ -39,23 +39,23 @@ function importCity(icao: AirportCode, files: SourceFolder, write: RecordWriter)
   const code = icao.toLowerCase();
   const project = projectorOf(icao);
   const read = <Tags = RoadTags>(layer: string) => files.readMap<Tags>(`city/${code}-${layer}.geojson.gz`);
-  // A decimetre is enough, because the extract's points are rounded to half a metre.
+  // A decimetre is precise enough, because the points of the map extract are rounded to half a metre.
   const writeLayer = (layer: string, shapes: Shape[], sources = MAP, precision = STEPS_PER_UNIT.decimetre) =>
     writeShapes(write, `${code}/${layer}`, { about: `${layer} in metres of ${icao}`, sources }, shapes, precision);
 
   const buildings = importAreas(read<BuildingTags>('buildings'), project, (tags) =>
     tags.underground
       ? null
-      : { id: tags.id, name: tags.name, use: tags.use, minHeight: tags.min_height, ...heightsOf(tags) },
+      : { id: tags.id, name: tags.name, use: tags.use, minHeight: tags.min_height, ...readHeights(tags) },
   );
   writeLayer('buildings', buildings, MAP_WITH_FLOORS);
-  writeLayer('roads', importLines(read('roads'), project, describeRoad));
-  writeLayer('paths', importLines(read('paths'), project, describeRoad));
-  writeLayer('tracks', importLines(read('tracks'), project, describeTrack));
+  writeLayer('roads', importLines(read('roads'), project, toRoadFields));
+  writeLayer('paths', importLines(read('paths'), project, toRoadFields));
+  writeLayer('tracks', importLines(read('tracks'), project, toTrackFields));
   const water = read('water');
-  writeLayer('water-areas', importAreas(water, project, describeWater));
-  writeLayer('water-lines', importLines(water, project, describeWater));
-  writeLayer('land', importAreas(read('land'), project, describeLand));
+  writeLayer('water-areas', importAreas(water, project, toWaterFields));
+  writeLayer('water-lines', importLines(water, project, toWaterFields));
+  writeLayer('land', importAreas(read('land'), project, toLandFields));
   writeLayer(
     'doors',
     readDoors(files, `doors/${code}-doors.csv.gz`, project),
@@ -69,7 +69,10 @@ function importCity(icao: AirportCode, files: SourceFolder, write: RecordWriter)
   writeLayer('surveyed-buildings', blocks, [TAIPEI_BUILDING_MODELS]);
 }
 
-/** Imports the few objects that were selected by hand. Their records are plain text. */
+/**
+ * Imports the few objects that were selected by hand. Their records are plain text, so that they can be read and
+ * corrected.
+ */
 function importSelectedObjects(files: SourceFolder, write: RecordWriter): void {
   function writeLayer<Tags>(
     icao: AirportCode,
@@ -94,7 +97,7 @@ function importSelectedObjects(files: SourceFolder, write: RecordWriter): void {
     mappedName: tags.mapped_name,
     kind: tags.kind,
     estimate: trueOrUndefined(tags.estimate),
-    ...heightsOf(tags),
+    ...readHeights(tags),
   });
   writeLayer('RCSS', 'landmarks', MAP_WITH_FLOORS, describeSite);
   writeLayer('RCKH', 'landmarks', MAP_WITH_FLOORS, describeSite);
@@ -107,26 +110,26 @@ function importSelectedObjects(files: SourceFolder, write: RecordWriter): void {
   }));
 }
 
-function heightsOf({ height, levels, floors }: HeightTags): Heights {
+function readHeights({ height, levels, floors }: HeightTags): Heights {
   const isAssumed = height && levels && Math.abs(height - levels * ASSUMED_FLOOR_M) < 0.1;
   return { height: isAssumed ? undefined : height, levels, floors };
 }
 
-function describeTrack(tags: RoadTags) {
+function toTrackFields(tags: RoadTags) {
   return { kind: tags.class, ref: tags.ref, service: tags.service, level: levelOf(tags) };
 }
 
-function describeWater(tags: RoadTags) {
+function toWaterFields(tags: RoadTags) {
   return { id: tags.id, kind: tags.class, detail: tags.subclass, name: tags.name, level: levelOf(tags) };
 }
 
-function describeLand({ class: use, subclass: detail, name }: RoadTags) {
+function toLandFields({ class: use, subclass: detail, name }: RoadTags) {
   return { use, detail, name };
 }
 
 /**
- * Reads the house doors in the order of a space-filling curve. Neighbours are then next to each other in the list,
- * which halves the compressed record.
+ * Reads the house doors and sorts them along a space-filling curve. Neighbouring doors are then next to each other in
+ * the list, which halves the size of the compressed record.
  */
 function readDoors(files: SourceFolder, path: string, project: Projector): Shape[] {
   return files
@@ -141,16 +144,18 @@ function readDoors(files: SourceFolder, path: string, project: Projector): Shape
     .map(({ door }) => door);
 }
 
-/** The position of a point along a Hilbert curve that covers a square of 131 km in steps of a metre. */
+/** Returns the position of a point along a Hilbert curve, which covers a square of 131 km in steps of a metre. */
 function hilbertIndexOf(point: readonly number[]): number {
   const side = 2 ** 17;
   let [x, z] = point.map((metres) => Math.round(metres) + side / 2);
   let hilbertIndex = 0;
-  for (let size = side / 2; size >= 1; size /= 2) {
-    const right = x & size ? 1 : 0;
-    const low = z & size ? 1 : 0;
-    hilbertIndex += size * size * ((3 * right) ^ low);
-    if (!low) [x, z] = right ? [side - 1 - z, side - 1 - x] : [z, x];
+  // Each step finds the quarter of the square that contains the point, and turns the curve to fit into it.
+  for (let quarterSide = side / 2; quarterSide >= 1; quarterSide /= 2) {
+    const isRight = (x & quarterSide) !== 0;
+    const isLower = (z & quarterSide) !== 0;
+    const quartersBefore = isRight ? (isLower ? 2 : 3) : isLower ? 1 : 0;
+    hilbertIndex += quarterSide * quarterSide * quartersBefore;
+    if (!isLower) [x, z] = isRight ? [side - 1 - z, side - 1 - x] : [z, x];
   }
   return hilbertIndex;
 }

@@ -16,15 +16,16 @@ Records made from OpenStreetMap are a changed version of its data and stay under
 
 /** Writes the README of the records, which lists all sources that the records name. */
 export function writeCreditsPage(folder: string): void {
-  const uses = new Map<string, RecordSource & { subjects: Set<string> }>();
-  for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' }).sort()) {
-    if (!/\.(json|pack)$/.test(name)) continue;
-    for (const source of parseRecord(name, readFileSync(join(folder, name))).sources) {
-      if (!uses.has(source.source)) uses.set(source.source, { ...source, subjects: new Set() });
-      uses.get(source.source)!.subjects.add(`\`${name.split(/[\\/]/)[0]}/\``);
+  const sources = new Map<string, RecordSource & { subjects: Set<string> }>();
+  for (const path of readdirSync(folder, { recursive: true, encoding: 'utf8' }).sort()) {
+    if (!/\.(json|pack)$/.test(path)) continue;
+    const [subject] = path.split(/[\\/]/);
+    for (const source of parseRecord(path, readFileSync(join(folder, path))).sources) {
+      if (!sources.has(source.source)) sources.set(source.source, { ...source, subjects: new Set() });
+      sources.get(source.source)!.subjects.add(`\`${subject}/\``);
     }
   }
-  const rows = [...uses.values()].map(
+  const rows = [...sources.values()].map(
     ({ source, date, licence, credit, subjects }) =>
       `| ${source} | ${date} | ${licence} | ${credit} | ${[...subjects].join(', ')} |\n`,
   );

@@ -31,7 +31,7 @@ const OUR_AIRPORTS: RecordSource = {
   credit: 'OurAirports',
 };
 
-// The first complete week of the timetable, from Monday.
+// The first complete week of the timetable, starting on a Monday.
 const WEEK = ['16', '17', '18', '19', '20', '21', '22'].map((day) => `2023-10-${day}`);
 const DOMESTIC_AIRLINES = new Set(['MDA', 'UIA']);
 
@@ -54,7 +54,10 @@ const NEWER_AIRLINES: readonly Airline[] = [
   { iata: 'LO', icao: 'LOT', name: '波蘭航空', nameEn: 'LOT Polish Airlines' },
   { iata: 'ZE', icao: 'ESR', name: '易斯達航空', nameEn: 'Eastar Jet' },
 ];
-/** The position and length of this runway are known. Its direction and ends are estimates. */
+/**
+ * The runway of Qimei's airport, which the source lacks. Its position and length are known. Its direction and ends are
+ * estimates.
+ */
 const QIMEI_RUNWAY: LongestRunway = {
   airport: 'RCCM',
   elevationM: 19,
@@ -65,7 +68,7 @@ const QIMEI_RUNWAY: LongestRunway = {
 };
 const FOOT_M = 0.3048;
 
-/** Imports the tables from which the host makes each day's flights, for `lib/flight-tables.ts`. */
+/** Imports the tables from which the host creates each day's flights. `lib/flight-tables.ts` reads them. */
 export const flightsSubject: Subject = {
   name: 'flights',
   run(files, write) {
@@ -126,24 +129,20 @@ function readDomestic(files: SourceFolder): DomesticFlight[] {
 }
 
 /**
- * Reads the timetable of one week. Its rows are valid for certain dates; rows that otherwise describe the same flight
- * are merged.
+ * Reads the flights of one week from the timetable. Each of its rows is valid on certain dates. Rows that differ only
+ * in these are merged to one flight.
  */
 function readWeek(files: SourceFolder): WeeklyFlight[] {
-  const columns = ['flight', 'from', 'to', 'departure', 'arrival', 'terminal', 'codeshare'] as const;
+  const flightColumns = ['flight', 'from', 'to', 'departure', 'arrival', 'terminal', 'codeshare'] as const;
+  const columns = [...flightColumns, 'days', 'valid_from', 'valid_to'] as const;
   const flights = new Map<string, WeeklyFlight>();
-  for (const row of files.readTable('flights/international-schedule-2023-10.csv', [
-    ...columns,
-    'days',
-    'valid_from',
-    'valid_to',
-  ])) {
-    const key = columns.map((column) => row[column]).join(' ');
-    const previousDays = flights.get(key)?.days ?? '.......';
+  for (const row of files.readTable('flights/international-schedule-2023-10.csv', columns)) {
+    const key = flightColumns.map((column) => row[column]).join(' ');
+    const daysOfEarlierRows = flights.get(key)?.days ?? '.......';
     const operatesOn = (day: number) =>
       row.days[day] !== '.' && row.valid_from <= WEEK[day] && WEEK[day] <= row.valid_to;
-    const days = WEEK.map((_, day) => (operatesOn(day) ? day + 1 : previousDays[day])).join('');
-    if (days === previousDays) continue;
+    const days = WEEK.map((_, day) => (operatesOn(day) ? day + 1 : daysOfEarlierRows[day])).join('');
+    if (days === daysOfEarlierRows) continue;
     flights.set(key, {
       code: row.flight,
       from: row.from,

@@ -13,7 +13,10 @@ export type Subject = { name: string; run(files: SourceFolder, write: RecordWrit
 export type RecordWriter = {
   /** Writes `NAME.json`, formatted with a row on each line. For records that people may want to read or correct. */
   text(name: string, head: RecordHead, content: unknown): void;
-  /** Writes `NAME.pack`, compressed. For large records. `body` holds binary data in a format of the record's own. */
+  /**
+   * Writes `NAME.pack`, compressed. For large records. `body` is binary data, in a format that the record's subject
+   * defines.
+   */
   packed(name: string, head: RecordHead, content: unknown, body?: Uint8Array): void;
 };
 
@@ -23,8 +26,8 @@ const LINE_LENGTH = 240;
 const BROTLI = { params: { [constants.BROTLI_PARAM_QUALITY]: 10, [constants.BROTLI_PARAM_LGWIN]: 24 } };
 
 /**
- * Runs the subjects, and replaces their records only after all of them have succeeded. A broken source file therefore
- * leaves the records unchanged.
+ * Runs the subjects. Their records are replaced only after all subjects have succeeded, so a broken source file leaves
+ * the records unchanged.
  */
 export async function importSubjects(subjects: readonly Subject[], { from, to, log }: ImportOptions): Promise<void> {
   const folder = openSourceFolder(from);
@@ -43,8 +46,8 @@ export async function importSubjects(subjects: readonly Subject[], { from, to, l
 
   const draftFolder = join(to, '.draft');
   rmSync(draftFolder, { recursive: true, force: true });
-  for (const [name, pending] of files) {
-    const bytes = await pending;
+  for (const [name, content] of files) {
+    const bytes = await content;
     mkdirSync(dirname(join(draftFolder, name)), { recursive: true });
     writeFileSync(join(draftFolder, name), bytes);
     log?.(`${name}: ${Math.ceil(bytes.length / 1000)} kB`);
@@ -57,16 +60,22 @@ export async function importSubjects(subjects: readonly Subject[], { from, to, l
   writeCreditsPage(to);
 }
 
-/** Formats JSON so that values that fit on one line stay on one, and lists of plain values always do. */
+/**
+ * Formats JSON so that people can read it and compare versions. A value stays on one line if it has at most
+ * `LINE_LENGTH` characters, or is a list of numbers, texts or positions.
+ */
 function formatJson(value: unknown, indent: string): string {
-  const line = JSON.stringify(value);
-  if (typeof value !== 'object' || !value || line.length <= LINE_LENGTH) return line;
-  const inner = `${indent} `;
+  const singleLine = JSON.stringify(value);
+  if (typeof value !== 'object' || !value || singleLine.length <= LINE_LENGTH) return singleLine;
+  const innerIndent = `${indent} `;
   if (Array.isArray(value)) {
-    const isNumbers = (item: unknown) => Array.isArray(item) && item.every((part) => typeof part === 'number');
-    if (value.every((item) => typeof item !== 'object' || isNumbers(item))) return line;
-    return `[\n${value.map((item) => inner + formatJson(item, inner)).join(',\n')}\n${indent}]`;
+    const isPosition = (item: unknown) => Array.isArray(item) && item.every((part) => typeof part === 'number');
+    if (value.every((item) => typeof item !== 'object' || isPosition(item))) return singleLine;
+    const items = value.map((item) => innerIndent + formatJson(item, innerIndent));
+    return `[\n${items.join(',\n')}\n${indent}]`;
   }
-  const fields = Object.entries(value).filter(([, field]) => field !== undefined);
-  return `{\n${fields.map(([key, field]) => `${inner}${JSON.stringify(key)}: ${formatJson(field, inner)}`).join(',\n')}\n${indent}}`;
+  const fields = Object.entries(value)
+    .filter(([, field]) => field !== undefined)
+    .map(([key, field]) => `${innerIndent}${JSON.stringify(key)}: ${formatJson(field, innerIndent)}`);
+  return `{\n${fields.join(',\n')}\n${indent}}`;
 }

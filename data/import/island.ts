@@ -14,7 +14,7 @@ const REGION = { west: 104.5, east: 140.5, south: 9.5, north: 40.5 };
 const REGION_STEPS = 1e4; // per degree: a precision of about 10 m
 const MAIN_ROADS = new Set(['motorway', 'trunk', 'primary']);
 
-/** Imports the coast, main roads and towns of Taiwan, for `lib/island-map.ts`. */
+/** Imports the coast, main roads and towns of Taiwan. `lib/island-map.ts` reads them. */
 export const islandSubject: Subject = {
   name: 'island',
   run(files, write) {
@@ -51,7 +51,10 @@ export const islandSubject: Subject = {
   },
 };
 
-/** The coasts of the neighbouring countries. They come from the npm package world-atlas, not from the source folder. */
+/**
+ * Reads the coasts of the neighbouring countries from the npm package world-atlas. The source folder does not contain
+ * them.
+ */
 function readRegionLand(): Shape[] {
   const world = createRequire(import.meta.url)('world-atlas/land-10m.json') as Parameters<typeof feature>[0];
   const { features } = feature(world, world.objects.land) as unknown as { features: MapFeature[] };

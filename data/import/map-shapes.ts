@@ -6,23 +6,21 @@ import type { RecordHead } from '../lib/records';
 import type { RecordWriter } from './importer';
 import { linesOf, type MapFeature, polygonsOf } from './source-folder';
 
-// Helpers for the subjects that import map extracts.
-
-/** Precision of stored coordinates, as steps per metre or per degree. */
+/** Precisions of stored coordinates, as steps per metre or per degree. */
 export const STEPS_PER_UNIT = { millimetre: 1000, centimetre: 100, decimetre: 10, halfMetre: 2, microdegree: 1e6 };
 
 export const UNPROJECTED: Projector = ([longitude, latitude]) => [longitude, latitude];
 
 /**
- * Returns the fields of a shape, or null to leave the shape out. `positions` are the longitudes and latitudes of its
- * line or outline.
+ * Converts the tags of a map feature to the fields of a shape. Returns null for shapes that are not needed. `positions`
+ * are the longitudes and latitudes of the feature's line or outline.
  */
-type Describe<Tags, Fields> = (tags: Tags, positions: number[][]) => Fields | null;
+type ToFields<Tags, Fields> = (tags: Tags, positions: number[][]) => Fields | null;
 
 export function importAreas<Tags, Fields extends object>(
   features: readonly MapFeature<Tags>[],
   project: Projector,
-  describe: Describe<Tags, Fields>,
+  describe: ToFields<Tags, Fields>,
 ): (Fields & Shape)[] {
   return features.flatMap(({ properties, geometry }) =>
     polygonsOf(geometry).flatMap((rings) => {
@@ -36,7 +34,7 @@ export function importAreas<Tags, Fields extends object>(
 export function importLines<Tags, Fields extends object>(
   features: readonly MapFeature<Tags>[],
   project: Projector,
-  describe: Describe<Tags, Fields>,
+  describe: ToFields<Tags, Fields>,
 ): (Fields & Shape)[] {
   return features.flatMap(({ properties, geometry }) =>
     linesOf(geometry).flatMap((line) => {
@@ -74,10 +72,10 @@ export type RoadTags = {
 const SMALL_STREETS = new Set(['residential', 'living_street']);
 const OPEN_ACCESS = new Set([undefined, 'yes', 'permissive', 'designated', 'destination', 'customers', 'official']);
 
-export function describeRoad(tags: RoadTags): Omit<CityRoad, keyof Shape> {
+export function toRoadFields(tags: RoadTags): Omit<CityRoad, keyof Shape> {
   return {
     id: tags.id,
-    kind: kindOfRoad(tags),
+    kind: roadKindOf(tags),
     name: tags.name,
     ref: tags.ref,
     oneway: trueOrUndefined(Number(tags.oneway)),
@@ -88,8 +86,8 @@ export function describeRoad(tags: RoadTags): Omit<CityRoad, keyof Shape> {
   };
 }
 
-function kindOfRoad({ class: kind, subclass = '' }: RoadTags): string {
-  // "minor" is the extract's class for small streets. Without a more precise subclass they are unclassified roads.
+function roadKindOf({ class: kind, subclass = '' }: RoadTags): string {
+  // "minor" is the extract's class for small streets. Without a more precise subclass, they are unclassified roads.
   if (kind === 'minor') return SMALL_STREETS.has(subclass) ? subclass : 'unclassified';
   return (kind === 'path' && subclass) || kind;
 }

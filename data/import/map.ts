@@ -6,12 +6,12 @@ import { roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
 import type { RecordWriter, Subject } from './importer';
 import {
-  describeRoad,
   importAreas,
   importLines,
   levelOf,
   type RoadTags,
   STEPS_PER_UNIT,
+  toRoadFields,
   writeShapes,
 } from './map-shapes';
 import { OPEN_STREET_MAP } from './origins';
@@ -19,7 +19,7 @@ import type { SourceFolder } from './source-folder';
 
 type Tags = RoadTags & { height?: number };
 
-/** Imports each airfield and its immediate surroundings, for `lib/airport-map.ts`. */
+/** Imports each airfield and its immediate surroundings. `lib/airport-map.ts` reads them. */
 export const mapSubject: Subject = {
   name: 'map',
   run(files, write) {
@@ -38,39 +38,39 @@ function importAirport(icao: AirportCode, files: SourceFolder, write: RecordWrit
 
   const airfieldFile = `osm/${code}-aeroway.geojson`;
   const airfield = files.readMap<Tags>(airfieldFile);
-  const areas = importAreas(airfield, project, describeAirfield);
+  const areas = importAreas(airfield, project, toAirfieldFields);
   if (!areas.some(({ kind }) => kind === 'aerodrome'))
     throw files.createFileError(airfieldFile, 'has no outline of the airport');
-  write.text(`${code}/airfield`, head('airfield'), { areas, lines: importLines(airfield, project, describeAirfield) });
+  write.text(`${code}/airfield`, head('airfield'), { areas, lines: importLines(airfield, project, toAirfieldFields) });
 
-  const buildings = importAreas(read('buildings'), project, describeBuilding);
+  const buildings = importAreas(read('buildings'), project, toBuildingFields);
   writeLayer(
     'buildings',
     buildings.map(({ holes: _courtyards, ...building }) => building),
   );
-  writeLayer('roads', importLines(read('roads'), project, describeNearRoad));
+  writeLayer('roads', importLines(read('roads'), project, toNearRoadFields));
   const water = read('water');
-  writeLayer('water-areas', importAreas(water, project, describeWater));
-  writeLayer('water-lines', importLines(water, project, describeWater));
+  writeLayer('water-areas', importAreas(water, project, toWaterFields));
+  writeLayer('water-lines', importLines(water, project, toWaterFields));
   writeLayer(
     'land',
     importAreas(read('land'), project, (tags) => ({ use: tags.class, detail: tags.subclass })),
   );
 }
 
-function describeAirfield(tags: Tags, positions: number[][]) {
+function toAirfieldFields(tags: Tags, positions: number[][]) {
   return { id: mapId(positions), kind: tags.class, ref: tags.ref };
 }
 
-function describeBuilding({ name, height }: Tags, outline: number[][]) {
+function toBuildingFields({ name, height }: Tags, outline: number[][]) {
   return { id: mapId(outline), name, height };
 }
 
-function describeNearRoad(tags: Tags, line: number[][]) {
-  const road = { ...describeRoad(tags), id: mapId(line) };
+function toNearRoadFields(tags: Tags, line: number[][]) {
+  const road = { ...toRoadFields(tags), id: mapId(line) };
   return classifyRoad(road) && road;
 }
 
-function describeWater(tags: Tags) {
+function toWaterFields(tags: Tags) {
   return { kind: tags.class, level: levelOf(tags) };
 }

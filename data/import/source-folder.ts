@@ -15,12 +15,12 @@ export type SourceFolder = ReturnType<typeof openSourceFolder>;
 const TAIWAN_BOUNDS = { west: 116, east: 124, south: 20, north: 28 };
 
 /**
- * Opens the folder with an import's source files. All read functions throw an error that names the file if it is
- * broken.
+ * Opens the folder with an import's source files. If a file is broken, the functions that read it throw an error with
+ * its name.
  */
 export function openSourceFolder(folder: string) {
-  function createFileError(path: string, fault: string, cause?: unknown): Error {
-    return new Error(`${join(folder, path)} ${fault}`, { cause });
+  function createFileError(path: string, problem: string, cause?: unknown): Error {
+    return new Error(`${join(folder, path)} ${problem}`, { cause });
   }
 
   /** Reads a file. Files ending in .gz are decompressed. */
@@ -93,12 +93,14 @@ export function linesOf(geometry: Geometry): number[][][] {
   return geometry.type === 'MultiLineString' ? geometry.coordinates : [];
 }
 
+/** Returns the first position in the nested lists of a geometry. */
 function firstPosition(coordinates: unknown): number[] {
-  let inner: unknown = coordinates;
-  while (Array.isArray(inner) && Array.isArray(inner[0])) inner = inner[0];
-  return Array.isArray(inner) ? (inner as number[]) : [];
+  let innerList: unknown = coordinates;
+  while (Array.isArray(innerList) && Array.isArray(innerList[0])) innerList = innerList[0];
+  return Array.isArray(innerList) ? (innerList as number[]) : [];
 }
 
+/** Splits a row of a CSV file into its cells. Cells in quotation marks may contain commas. */
 function splitRow(row: string): string[] {
   if (!row.includes('"')) return row.split(',');
   return [...row.matchAll(/("(?:[^"]|"")*"|[^,]*)(?:,|$)/g)]

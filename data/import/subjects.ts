@@ -10,7 +10,7 @@ import { railSubject } from './rail/rail';
 import { terrainSubject } from './terrain';
 import { worldSubject } from './world';
 
-/** All subjects of the regular import. Each writes to the folder of its name in data/records. */
+/** All subjects of the regular import. Each writes its records to `data/records/NAME`. */
 export const subjects: readonly Subject[] = [
   mapSubject,
   citySubject,

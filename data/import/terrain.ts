@@ -21,8 +21,8 @@ const GRID_SOURCES: Record<GridName, GridSource> = {
 };
 
 /**
- * Imports the height grids unchanged, in longitude and latitude. Each build step samples them at its own resolution, so
- * that heights are interpolated only once.
+ * Imports the height grids unchanged, in longitude and latitude. Each data step then samples them at its own
+ * resolution, so that heights are interpolated only once.
  */
 export const terrainSubject: Subject = {
   name: 'terrain',
@@ -46,12 +46,12 @@ function readGrid(files: SourceFolder, file: string): HeightGrid {
 }
 
 function cropGrid(grid: HeightGrid, window: Window): HeightGrid {
-  const top = Math.round((grid.north - window.north) / grid.cellDeg);
-  const left = Math.round((window.west - grid.west) / grid.cellDeg);
+  const firstRow = Math.round((grid.north - window.north) / grid.cellDeg);
+  const firstColumn = Math.round((window.west - grid.west) / grid.cellDeg);
   const cells = new Int16Array(window.rows * window.columns);
   for (let row = 0; row < window.rows; row++) {
-    const first = (top + row) * grid.columns + left;
-    cells.set(grid.cells.subarray(first, first + window.columns), row * window.columns);
+    const start = (firstRow + row) * grid.columns + firstColumn;
+    cells.set(grid.cells.subarray(start, start + window.columns), row * window.columns);
   }
   return { ...grid, ...window, cells };
 }

@@ -3,7 +3,7 @@ import type { Subject } from './importer';
 
 const TABLE = 'aviation/airports-world.csv';
 const COLUMNS = ['Name', 'ICAO', 'IATA', 'CountryISO2', 'Latitude', 'Longitude'] as const;
-/** Airports that are missing in the npm package from which the route map takes the others. */
+/** IATA codes of airports that the route map needs and that its main source, an npm package, lacks. */
 const AIRPORT_CODES = ['ASY', 'GGE', 'KTI', 'MHV', 'GNI', 'WOT', 'KOS', 'PPL', 'DYG', 'MXZ', 'KOW'];
 
 export const worldSubject: Subject = {

@@ -56,7 +56,8 @@ export function planBlocks({ doors, streets, obstacles }: HousePlan, minAreaAt: 
     );
     const extent = seeds.find((seed) => isFree(toLot(seed)));
     if (!extent) return undefined;
-    const growingSides = new Set([3, 2, 1, 0]); // depth first, so that blocks fill the space between their streets
+    // `back` and `front` grow first, so that blocks fill the space between their streets.
+    const growingSides = new Set([3, 2, 1, 0]);
     while (growingSides.size > 0) {
       for (const side of growingSides) {
         const strip: Extent = [...extent];

@@ -184,8 +184,8 @@ function listReservedAreas(): Obstacle[] {
     ...furtherFacilities.map(({ points }) => areaObstacle(points!)),
     ...unmappedTowerOutlines().map((points) => areaObstacle(points)),
     ...planLandmarks().features.flatMap((site) => [site, ...site.parts].map(({ points }) => areaObstacle(points))),
-    ...planCityFeatures().map(({ kind, points: given, height = 0 }) => {
-      const points = given.map(roundPoint);
+    ...planCityFeatures().map(({ kind, points: exactPoints, height = 0 }) => {
+      const points = exactPoints.map(roundPoint);
       return kind === 'road' || kind === 'mapped-runway'
         ? lineObstacle(points, height / 2 + CLEARANCE_M.road)
         : areaObstacle(points);

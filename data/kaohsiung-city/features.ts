@@ -106,22 +106,21 @@ function describeStationHall(points: Polyline): Pick<ContextFeature, 'crossAxis'
   const { crossAxis, strips: count, reachM, portal, minPortalM, squareness } = ZUOYING;
   const axis: PlanPoint = [Math.cos(crossAxis), Math.sin(crossAxis)];
   const [x, z] = centroid(points);
-  const across = points.map((point) => (point[0] - x) * axis[0] + (point[1] - z) * axis[1]);
-  const first = Math.min(...across);
-  const width = (Math.max(...across) - first) / count;
-  const strips = Array.from({ length: count }, (_, i) => first + (i + 0.5) * width).flatMap((across) => {
-    const band = lotCorners({
-      center: [x + axis[0] * across, z + axis[1] * across],
-      along: axis,
-      width,
-      depth: reachM,
-    });
-    return intersectPolygons([[points]], [[band]]).map(([outline]) => outline);
-  });
+  // How far each corner is from the middle, measured across the tracks.
+  const offsets = points.map((point) => (point[0] - x) * axis[0] + (point[1] - z) * axis[1]);
+  const firstOffset = Math.min(...offsets);
+  const stripWidth = (Math.max(...offsets) - firstOffset) / count;
+  const strips: Polyline[] = [];
+  for (let strip = 0; strip < count; strip++) {
+    const offset = firstOffset + (strip + 0.5) * stripWidth;
+    const center: PlanPoint = [x + axis[0] * offset, z + axis[1] * offset];
+    const band = lotCorners({ center, along: axis, width: stripWidth, depth: reachM });
+    strips.push(...intersectPolygons([[points]], [[band]]).map(([outline]) => outline));
+  }
   const portals = points.flatMap((from, side) => {
     const next = (side + 1) % points.length;
     const length = distance(from, points[next]);
-    const isCrossed = length > minPortalM && Math.abs(across[next] - across[side]) > squareness * length;
+    const isCrossed = length > minPortalM && Math.abs(offsets[next] - offsets[side]) > squareness * length;
     return isCrossed ? [[side, portal[0], portal[1]] as const] : [];
   });
   return { crossAxis, portals, strips };

@@ -46,7 +46,8 @@ export function planCityGround(): CityGround {
   const yards = readCityLand(ICAO).filter(({ use, points }) => YARD_USES.has(use) && isInCity(points));
   return {
     landSurface: compactPolygons(land),
-    waterSurface: compactPolygons(subtractPolygons(water, readAirportWater())), // the airport's own data has its water
+    // The airport's own data contains the water at the airport.
+    waterSurface: compactPolygons(subtractPolygons(water, readAirportWater())),
     greenSurface: compactPolygons(
       subtractPolygons(intersectPolygons(unionPolygons(green), land), water, [[readGrounds(ICAO)]]),
     ),

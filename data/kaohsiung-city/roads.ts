@@ -14,8 +14,8 @@ import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
 import { CITY_BOUNDS, distanceFromAirport, isInCity, roundToDecimetres } from './extent';
 
 /**
- * Maximum distance from the airport at which each class of road is drawn, metres. Classes that are not listed are drawn
- * everywhere.
+ * Maximum distance from the airport, in metres, at which each class of road is drawn. Classes that are not listed are
+ * drawn everywhere.
  */
 const MAX_DISTANCE_M: Record<string, number> = {
   tertiary: 15_000,

@@ -1,4 +1,13 @@
-import { midpoint, type PlanBounds, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import {
+  lerpPlanPoint,
+  midpoint,
+  type PlanBounds,
+  type PlanPoint,
+  type Polyline,
+  segmentsOf,
+} from '../../app/src/core/plan';
+import { roundPoint } from './plan';
+
 /**
  * The part of Taoyuan's scene whose ground, roads and land cover are in the airport's own data. The surroundings file
  * covers everything outside it.
@@ -15,43 +24,31 @@ export function distanceOutsideCore([x, z]: PlanPoint): number {
 export const isOnCoreBorder = (point: PlanPoint): boolean => Math.abs(distanceOutsideCore(point)) < 0.01;
 
 /** Splits a line where it crosses the border of a rectangle. Adjacent pieces share the point on the border. */
-export function splitLineAtBounds(line: Polyline, bounds: PlanBounds) {
-  const pieces = { inside: [] as Polyline[], outside: [] as Polyline[] };
-  let current: { inside: boolean; points: PlanPoint[] } | null = null;
-  const finishPiece = () => {
-    if (current && current.points.length > 1) pieces[current.inside ? 'inside' : 'outside'].push(current.points);
-  };
+export function splitLineAtBounds(line: Polyline, bounds: PlanBounds): Record<'inside' | 'outside', Polyline[]> {
+  const pieces: Record<'inside' | 'outside', PlanPoint[][]> = { inside: [], outside: [] };
+  let previousSide: 'inside' | 'outside' | undefined;
   for (let index = 1; index < line.length; index++) {
-    const [ax, az] = line[index - 1];
-    const [bx, bz] = line[index];
-    const [minX, maxX, minZ, maxZ] = bounds;
-    const borderShares = [
-      (minX - ax) / (bx - ax),
-      (maxX - ax) / (bx - ax),
-      (minZ - az) / (bz - az),
-      (maxZ - az) / (bz - az),
-    ]
-      .filter((share) => share > 0 && share < 1)
-      .sort((left, right) => left - right);
-    const shares = [0, ...borderShares, 1];
-    for (let part = 1; part < shares.length; part++) {
-      const from = pointAt(shares[part - 1]);
-      const to = pointAt(shares[part]);
-      const inside = isWithin(midpoint(from, to), bounds);
-      if (!current || current.inside !== inside) {
-        finishPiece();
-        current = { inside, points: [from] };
-      }
-      current.points.push(to);
-    }
-    function pointAt(share: number): PlanPoint {
-      if (share === 0) return line[index - 1];
-      if (share === 1) return line[index];
-      return [Math.round((ax + (bx - ax) * share) * 100) / 100, Math.round((az + (bz - az) * share) * 100) / 100];
+    const points = addBorderPoints(line[index - 1], line[index], bounds);
+    for (const [from, to] of segmentsOf(points)) {
+      const side = isWithin(midpoint(from, to), bounds) ? 'inside' : 'outside';
+      if (side !== previousSide) pieces[side].push([from]);
+      pieces[side].at(-1)!.push(to);
+      previousSide = side;
     }
   }
-  finishPiece();
   return pieces;
+}
+
+/**
+ * Returns the ends of a segment, and between them the points where it crosses the sides of a rectangle or their
+ * extensions.
+ */
+function addBorderPoints(from: PlanPoint, to: PlanPoint, [minX, maxX, minZ, maxZ]: PlanBounds): Polyline {
+  const [dx, dz] = [to[0] - from[0], to[1] - from[1]];
+  const borderShares = [(minX - from[0]) / dx, (maxX - from[0]) / dx, (minZ - from[1]) / dz, (maxZ - from[1]) / dz]
+    .filter((share) => share > 0 && share < 1)
+    .sort((left, right) => left - right);
+  return [from, ...borderShares.map((share) => roundPoint(lerpPlanPoint(from, to, share))), to];
 }
 
 export function isWithin([x, z]: readonly number[], [minX, maxX, minZ, maxZ]: PlanBounds): boolean {

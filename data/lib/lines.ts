@@ -22,6 +22,23 @@ export function uncoveredPieces(line: Polyline, isCovered: (point: PlanPoint) =>
   return pieces.filter((points) => points.length > 1);
 }
 
+/** Returns for each point of a network of lines, as a string, the points next to it. */
+export function neighboursByPoint(lines: readonly { points: Polyline }[]): Map<string, PlanPoint[]> {
+  const neighbours = new Map<string, PlanPoint[]>();
+  const addNeighbour = (point: PlanPoint, neighbour: PlanPoint) => {
+    const known = neighbours.get(String(point));
+    if (known) known.push(neighbour);
+    else neighbours.set(String(point), [neighbour]);
+  };
+  for (const { points } of lines) {
+    for (let i = 1; i < points.length; i++) {
+      addNeighbour(points[i - 1], points[i]);
+      addNeighbour(points[i], points[i - 1]);
+    }
+  }
+  return neighbours;
+}
+
 /**
  * Cuts a line in two at the given distance from its start. Both parts share that point. The second is empty if the line
  * is too short.

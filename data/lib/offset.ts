@@ -29,6 +29,10 @@ export function offsetPolygons(polygons: PolygonSet, metres: number): PolygonSet
   return clipPolygons(ClipType.Union, grown, []);
 }
 
+/** Fills gaps that are narrower than twice `metres`, and rounds inner corners with this radius. */
+export const closeGaps = (polygons: PolygonSet, metres: number): PolygonSet =>
+  offsetPolygons(offsetPolygons(polygons, metres), -metres);
+
 /** Returns the union of strips along lines, with flat ends and rounded bends. */
 export function bufferLines(lines: readonly { points: Polyline; width: number }[]): PolygonSet {
   const strips = lines.flatMap(({ points, width }) =>

@@ -36,12 +36,14 @@ export function writeGlb(layers: Readonly<Record<string, Object3D>>): Uint8Array
     buffers: [{ byteLength: 0 }],
   };
 
+  /** Adds numbers to the binary part of the file. Returns the index by which a mesh refers to them. */
   function addAccessor(array: Float32Array | Uint32Array, fields: object, target: number): number {
     const [buffer] = gltf.buffers;
-    gltf.bufferViews.push({ buffer: 0, byteOffset: buffer!.byteLength, byteLength: array.byteLength, target });
-    buffer!.byteLength += array.byteLength;
+    const { byteLength } = array;
+    const bufferView = append(gltf.bufferViews, { buffer: 0, byteOffset: buffer!.byteLength, byteLength, target });
+    buffer!.byteLength += byteLength;
     chunks.push(array);
-    return gltf.accessors.push({ bufferView: gltf.bufferViews.length - 1, ...fields }) - 1;
+    return append(gltf.accessors, { bufferView, ...fields });
   }
 
   for (const [name, root] of Object.entries(layers)) {
@@ -58,13 +60,18 @@ export function writeGlb(layers: Readonly<Record<string, Object3D>>): Uint8Array
         { componentType: TYPES.uint32, type: 'SCALAR', count: indices.length },
         TYPES.indices,
       ),
-      material: gltf.materials.push(material) - 1,
+      material: append(gltf.materials, material),
     }));
     if (!primitives.length) continue;
-    gltf.scenes[0]!.nodes.push(gltf.nodes.push({ name, mesh: gltf.meshes.push({ name, primitives }) - 1 }) - 1);
+    const mesh = append(gltf.meshes, { name, primitives });
+    const node = append(gltf.nodes, { name, mesh });
+    gltf.scenes[0]!.nodes.push(node);
   }
   return encodeGlb(JSON.stringify(gltf), chunks);
 }
+
+/** Adds an item to a list, and returns its index. */
+const append = <Item>(list: Item[], item: Item): number => list.push(item) - 1;
 
 function collectParts(root: Object3D): Part[] {
   const parts = new Map<string, Part>();
@@ -146,7 +153,8 @@ function boundsOfPositions(positions: readonly number[]): { min: number[]; max: 
 }
 
 function encodeGlb(json: string, chunks: readonly (Float32Array | Uint32Array)[]): Uint8Array {
-  const text = Buffer.from(json.padEnd(json.length + ((4 - (Buffer.byteLength(json) % 4)) % 4)));
+  const missingBytes = (4 - (Buffer.byteLength(json) % 4)) % 4; // to a multiple of 4
+  const text = Buffer.from(json.padEnd(json.length + missingBytes));
   const binary = Buffer.concat(
     chunks.map(({ buffer, byteOffset, byteLength }) => Buffer.from(buffer, byteOffset, byteLength)),
   );

@@ -1,9 +1,13 @@
 import { buildSongshan } from '../../app/src/airports/songshan/build-songshan';
 import type { SongshanData } from '../../app/src/airports/songshan/scene-data';
 import type { Polyline } from '../../app/src/core/plan';
+import { pageClock } from '../../app/src/runtime/requests/page-clock';
 import { distanceFromAirport } from '../taipei/outlines';
 
 const NEIGHBOURHOOD_M = 1500;
+
+/** Time on the clock tower in front of the terminal: ten past ten in Taipei, as in pictures of clocks. */
+const CLOCK_TIME_S = Date.parse('2026-01-01T10:10+08:00') / 1000;
 
 /**
  * Builds the airport with its rivers, hills and nearest neighbours. With the whole city, the file would be too large
@@ -12,5 +16,14 @@ const NEIGHBOURHOOD_M = 1500;
 export function buildSongshanWithoutCity(data: SongshanData) {
   const isNear = ({ points }: { points: Polyline }) =>
     points.every((point) => distanceFromAirport(point) < NEIGHBOURHOOD_M);
-  return buildSongshan({ ...data, roads: data.roads.filter(isNear), context: data.context.filter(isNear) });
+  const nearData = { ...data, roads: data.roads.filter(isNear), context: data.context.filter(isNear) };
+
+  // The clock tower shows the page's time, so the file would differ from build to build.
+  const { nowS } = pageClock;
+  pageClock.nowS = () => CLOCK_TIME_S;
+  try {
+    return buildSongshan(nearData);
+  } finally {
+    pageClock.nowS = nowS;
+  }
 }

@@ -30,7 +30,7 @@ export function kindByWeekday(date: string): DayKind {
 
 /** The kind of day by the rule of Kaohsiung's operators: trains run later on nights before a day off. */
 export function kindByNextDay(date: string): DayKind {
-  const isDayBeforeDayOff = isDayOff(nextDate(date));
-  if (isDayOff(date)) return isDayBeforeDayOff ? 'saturday' : 'sunday';
-  return isDayBeforeDayOff ? 'before_holiday' : 'weekday';
+  const isNextDayOff = isDayOff(nextDate(date));
+  if (isDayOff(date)) return isNextDayOff ? 'saturday' : 'sunday';
+  return isNextDayOff ? 'before_holiday' : 'weekday';
 }

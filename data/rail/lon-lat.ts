@@ -7,7 +7,7 @@ const METRES_PER_DEGREE = 111_195;
 
 /**
  * Projects longitude and latitude onto a plane in metres, with +x east, +z south and its origin at the given point.
- * Accurate only near that point. For places outside the airports' own frames.
+ * Accurate only near that point. Near an airport, use the projection of that airport's scene instead (`frames.ts`).
  */
 export function createLocalProjection([originLon, originLat]: readonly number[]) {
   const metresPerLonDegree = METRES_PER_DEGREE * Math.cos((originLat * Math.PI) / 180);

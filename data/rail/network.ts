@@ -40,13 +40,13 @@ export type RailPattern = {
   service: RailService;
   stations: string[];
   /**
-   * Running and stopping time between each station and the next. Their sum is not the journey time: use the trips for
-   * that.
+   * For each station but the last: the running time to the next one, and the stopping time there, which is 0 if
+   * unknown. The journey time is not their sum: use the trips for that.
    */
   hops: { runS: number; stopS: number; basis: TimeBasis }[];
   /** The track from the first station to the last. */
   shape: LonLat[];
-  /** For each station, its distance from the start of `shape`, metres. */
+  /** For each station, its distance from the start of `shape`, in metres. */
   metres: number[];
 };
 

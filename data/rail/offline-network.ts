@@ -11,12 +11,12 @@ import { NETWORK_RECORD, type RailPattern, railNetwork, stationOf } from './netw
 const IMPORT_RECORD = 'rail/imported.json';
 const RETAINED_S = 180 * 86_400;
 
-/** Committed with the sources, because the page bundles this file instead of requesting it. */
+/** Committed with the sources, because the page contains this file and does not request it. */
 export const OFFLINE_NETWORK_FILE = join(REPOSITORY, 'app/src/journeys/transit/offline-network.json');
 
 const sha256 = (bytes: Buffer | string): string => createHash('sha256').update(bytes).digest('hex');
 
-/** Returns null for estimated times: the file holds only the operators' own. */
+/** Returns null for estimated times, because the file holds only the operators' own. */
 const toNetworkEdge = ({ runS, stopS, basis }: RailPattern['hops'][number]): NetworkEdge | null =>
   basis === 'estimated' ? null : [runS, stopS, basis === 'published' ? 'published' : 'reverse_direction_reference'];
 
@@ -71,10 +71,7 @@ export const offlineNetworkStep: DataStep = {
   },
 };
 
-/**
- * Warning to print when the data are built after the app has stopped using the network because of its age. Otherwise
- * empty.
- */
+/** Returns a warning if the network is so old that the app no longer uses it, and otherwise an empty text. */
 export const offlineNetworkWarning = (now = Date.now()): string =>
   now / 1000 < buildOfflineNetwork().retain_until
     ? ''

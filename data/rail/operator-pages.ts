@@ -1,8 +1,8 @@
 import type { RailSystem } from './network';
 
 /**
- * Pages of the operators, given as sources in the packages. The URLs come from other publications and were not opened,
- * so they carry no date.
+ * The operators' timetable pages, which the map packages name as sources. They have no date of access, because their
+ * addresses come from other publications and we have not opened them.
  */
 export const OPERATOR_PAGES = {
   TYMC: 'https://www.tymetro.com.tw/tymetro-new/tw/_pages/travel-guide/timetable-search.php',

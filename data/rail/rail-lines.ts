@@ -14,14 +14,15 @@ export function traceLine(pieces: readonly Polyline[], from: PlanPoint, to: Plan
     neighbours[a].push(b);
     neighbours[b].push(a);
   };
-  const ends: number[] = [];
-  let start = 0;
+  const pieceEnds: number[] = [];
+  let first = 0;
   for (const piece of pieces) {
-    for (let index = 1; index < piece.length; index++) connect(start + index - 1, start + index);
-    ends.push(start, start + piece.length - 1);
-    start += piece.length;
+    const last = first + piece.length - 1;
+    for (let index = first; index < last; index++) connect(index, index + 1);
+    pieceEnds.push(first, last);
+    first = last + 1;
   }
-  for (const end of ends) {
+  for (const end of pieceEnds) {
     for (let other = 0; other < points.length; other++) {
       if (other !== end && distance(points[end], points[other]) < MAX_JOINT_M) connect(end, other);
     }
@@ -29,22 +30,23 @@ export function traceLine(pieces: readonly Polyline[], from: PlanPoint, to: Plan
   return shortestPath(points, neighbours, nearestIndex(points, from), nearestIndex(points, to));
 }
 
+/** Finds the shortest path between two points. `neighbours` are the indices of the points connected to each point. */
 function shortestPath(points: Polyline, neighbours: readonly number[][], from: number, to: number): Polyline {
-  const lengths = new Float64Array(points.length).fill(Infinity);
+  const pathLengths = new Float64Array(points.length).fill(Infinity);
   const previous = new Int32Array(points.length).fill(-1);
-  lengths[from] = 0;
+  pathLengths[from] = 0;
   const queue = [from];
   for (let next = 0; next < queue.length; next++) {
     const point = queue[next];
     for (const other of neighbours[point]) {
-      const length = lengths[point] + distance(points[point], points[other]);
-      if (length >= lengths[other] - 1e-6) continue;
-      lengths[other] = length;
+      const length = pathLengths[point] + distance(points[point], points[other]);
+      if (length >= pathLengths[other] - 1e-6) continue;
+      pathLengths[other] = length;
       previous[other] = point;
       queue.push(other);
     }
   }
-  if (!Number.isFinite(lengths[to])) return [];
+  if (!Number.isFinite(pathLengths[to])) return [];
   const path: PlanPoint[] = [];
   for (let point = to; point >= 0; point = previous[point]) path.unshift(points[point]);
   return path.filter((point, index) => !index || distance(point, path[index - 1]) > SAME_POINT_M);
@@ -58,7 +60,7 @@ function nearestIndex(points: Polyline, position: PlanPoint): number {
   return best;
 }
 
-/** The part of a line between two distances from its start, metres. */
+/** Returns the part of a line between two distances from its start, in metres. */
 export function lineBetween(line: Polyline, from: number, to: number): Polyline {
   const distances = distancesAlong(line);
   const inner = line.filter(

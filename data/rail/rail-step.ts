@@ -39,7 +39,7 @@ export const railStep: DataStep = {
     for (const [icao, network] of Object.entries(networks)) {
       output.packageFile(icao as AirportCode, 'metro-network.json', '/api/metro/network', network);
     }
-    // The app loads this file instead of the package's network if that is a known faulty version.
+    // Some packages contain a faulty network. The app replaces that with this file.
     output.staticFile('data/native-metro-network.json', networks.RCTP);
     output.staticFile('data/taipei-rail.json', taipeiRegionalRail());
     output.staticFile('data/kaohsiung-timetable.json', kaohsiungTimetable());

@@ -1,6 +1,9 @@
 import { STREAM_RATE_HZ } from './stream-parts';
 
-/** Loopable noise between two frequencies. Its volume rises and falls `swells` times per loop. */
+/**
+ * Creates noise between two frequencies that can be played in a loop. In each loop, its volume rises and falls `swells`
+ * times.
+ */
 function createNoiseLoop({
   lengthS,
   lowHz,
@@ -10,20 +13,23 @@ function createNoiseLoop({
   const samples = new Float32Array(lengthS * STREAM_RATE_HZ);
   const [lowFactor, highFactor] = [lowHz, highHz].map((hz) => 1 - Math.exp((-2 * Math.PI * hz) / STREAM_RATE_HZ));
   let [filteredOnce, filteredTwice, lowFrequencies] = [0, 0, 0];
-  // Runs twice, so that the filters start the loop in the state in which they end it.
+  // Runs twice, because the filters must start the loop in the state in which they end it.
   for (let pass = 0; pass < 2; pass++) {
-    for (let i = 0, seed = lengthS; i < samples.length; i++) {
-      seed = (Math.imul(seed, 1_664_525) + 1_013_904_223) | 0;
-      filteredOnce += highFactor * (seed / 2 ** 31 - filteredOnce);
+    let randomInteger = lengthS;
+    for (let i = 0; i < samples.length; i++) {
+      randomInteger = (Math.imul(randomInteger, 1_664_525) + 1_013_904_223) | 0;
+      const noise = randomInteger / 2 ** 31;
+      filteredOnce += highFactor * (noise - filteredOnce);
       filteredTwice += highFactor * (filteredOnce - filteredTwice);
       lowFrequencies += lowFactor * (filteredTwice - lowFrequencies);
-      samples[i] = (filteredTwice - lowFrequencies) * (1 + 0.2 * Math.sin((2 * Math.PI * swells * i) / samples.length));
+      const volume = 1 + 0.2 * Math.sin((2 * Math.PI * swells * i) / samples.length);
+      samples[i] = (filteredTwice - lowFrequencies) * volume;
     }
   }
   return samples;
 }
 
-/** The background tone of a large hall. */
+/** Creates the background tone of a large hall. */
 export const createHallTone = () => createNoiseLoop({ lengthS: 11, lowHz: 60, highHz: 420, swells: 1 });
-/** Distant voices. */
+/** Creates the sound of distant voices. */
 export const createHallMurmur = () => createNoiseLoop({ lengthS: 13, lowHz: 300, highHz: 900, swells: 7 });

@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { REPOSITORY } from '../lib/sources';
 
 /**
- * Folders in which `npm run art` writes the sounds that are not served as static files. Each contains a list of them.
+ * Folders in which `npm run art` writes the sounds that are not served as static files. Each contains a list of its
+ * sounds.
  */
 export const SPEECH_FOLDER = 'data/art/speech';
 export const MUSIC_FOLDER = 'data/art/music';

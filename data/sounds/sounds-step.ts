@@ -15,8 +15,8 @@ const STATIC_SOUNDS = 'public/static/audio';
 const CALL_CHIME = 'boarding-chime';
 
 /**
- * The sounds in each airport's package, by the beginning of their names. The sound of the high-speed trains is part of
- * the app itself.
+ * Names, or beginnings of names, of the sounds in each airport's package. The high-speed trains' sound is part of the
+ * app itself.
  */
 const PACKAGED_PREFIXES = {
   RCTP: ['airplane-beep', CALL_CHIME, 'metro/taoyuan-', 'apm/'],
@@ -25,7 +25,7 @@ const PACKAGED_PREFIXES = {
   RCMQ: ['airplane-beep'],
 } satisfies Record<AirportCode, string[]>;
 
-/** Adds chimes and announcements to the packages, and writes the sounds from which the host mixes its live stream. */
+/** Adds chimes and announcements to the packages. Also writes the sounds from which the host mixes its live stream. */
 export const soundsStep: DataStep = {
   name: 'sounds',
   inputs: ['data/sounds', 'data/art/sounds', SPEECH_FOLDER, STATIC_SOUNDS],
@@ -45,8 +45,9 @@ export const soundsStep: DataStep = {
 function packageSounds(output: StepOutput, icao: AirportCode): void {
   const readSound = (folder: string, name: string) => readFileSync(join(REPOSITORY, folder, name));
   const prefixes: string[] = PACKAGED_PREFIXES[icao];
-  const names = readdirSync(join(REPOSITORY, STATIC_SOUNDS), { recursive: true, encoding: 'utf8' });
-  for (const name of names.map((name) => name.replaceAll('\\', '/')).sort()) {
+  const paths = readdirSync(join(REPOSITORY, STATIC_SOUNDS), { recursive: true, encoding: 'utf8' });
+  const names = paths.map((path) => path.replaceAll('\\', '/')).sort();
+  for (const name of names) {
     if (!name.endsWith('.mp3') || !prefixes.some((prefix) => name.startsWith(prefix))) continue;
     const audio = { id: name, resource: `/static/audio/${name}`, mime: 'audio/mpeg' };
     output.packageFile(icao, `audio/${name}`, null, readSound(STATIC_SOUNDS, name), { audio });

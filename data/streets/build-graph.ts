@@ -3,7 +3,7 @@ import { nearestPointOnPolyline, pointInPolygon } from '../../app/src/core/plan'
 import { readAirfield } from '../lib/airport-map';
 import { type CityRoad, readCityPaths, readCityRoads } from '../lib/city-map';
 import { classifyRoad } from '../lib/road-classes';
-import { arcsByNode, BY_CAR, ON_FOOT, STREET_KINDS, type StreetGraph, type StreetKind } from './graph';
+import { arcsByNode, BY_CAR, ON_FOOT, reverseOf, STREET_KINDS, type StreetGraph, type StreetKind } from './graph';
 
 // Service roads this close to an apron are left out. The map does not mark all of them as closed, and routes to a
 // terminal would end on them, because they are the nearest to its centre.
@@ -104,11 +104,13 @@ function createNodeKeys(ways: readonly CityRoad[]) {
 function keepLargestPart(graph: StreetGraph, use: number): void {
   const { startNodes, uses } = graph;
   const { arcOffsets, arcs } = arcsByNode(graph);
-  function findReachable(seed: number, backwards: 0 | 1): Set<number> {
+  function findReachable(seed: number, backwards: boolean): Set<number> {
     const reached = new Set([seed]);
     for (const node of reached) {
       for (let index = arcOffsets[node]; index < arcOffsets[node + 1]; index++) {
-        if (uses[arcs[index] ^ backwards] & use) reached.add(startNodes[arcs[index] ^ 1]);
+        const arc = arcs[index];
+        const travelledArc = backwards ? reverseOf(arc) : arc;
+        if (uses[travelledArc] & use) reached.add(startNodes[reverseOf(arc)]);
       }
     }
     return reached;
@@ -117,12 +119,13 @@ function keepLargestPart(graph: StreetGraph, use: number): void {
   let largest = new Set<number>();
   for (const seed of unassigned) {
     if (largest.size >= unassigned.size) break; // none of the remaining parts can be larger
-    const [reachable, returning] = [findReachable(seed, 0), findReachable(seed, 1)];
-    const part = new Set([...reachable].filter((node) => returning.has(node)));
+    const reachable = findReachable(seed, false);
+    const canReachSeed = findReachable(seed, true);
+    const part = new Set([...reachable].filter((node) => canReachSeed.has(node)));
     for (const node of part) unassigned.delete(node);
     if (part.size > largest.size) largest = part;
   }
   uses.forEach((_, arc) => {
-    if (!largest.has(startNodes[arc]) || !largest.has(startNodes[arc ^ 1])) uses[arc] &= ~use;
+    if (!largest.has(startNodes[arc]) || !largest.has(startNodes[reverseOf(arc)])) uses[arc] &= ~use;
   });
 }

@@ -16,6 +16,11 @@ export type StreetGraph = {
   uses: Uint8Array;
 };
 
+/** Returns the arc of the same edge in the other direction. */
+export const reverseOf = (arc: number): number => arc ^ 1;
+/** Returns the edge that an arc belongs to. */
+export const edgeOf = (arc: number): number => arc >> 1;
+
 export const ON_FOOT = 1;
 export const BY_CAR = 2;
 
@@ -48,7 +53,7 @@ export function unpackGraph(file: Uint8Array): StreetGraph {
   return { coordinates, startNodes, kinds, uses: new Uint8Array(buffer, kinds.byteOffset + edgeCount, 2 * edgeCount) };
 }
 
-/** Groups the arcs by their start node: those from node n are `arcs[arcOffsets[n]]` to `arcs[arcOffsets[n + 1] - 1]`. */
+/** Groups the arcs by start node: those from node n are `arcs[arcOffsets[n]]` to `arcs[arcOffsets[n + 1] - 1]`. */
 export function arcsByNode({ coordinates, startNodes }: StreetGraph) {
   const arcOffsets = new Uint32Array(coordinates.length / 2 + 1);
   for (const node of startNodes) arcOffsets[node + 1]++;
@@ -94,10 +99,10 @@ export function indexStreets(graph: StreetGraph) {
       .filter(isUsable)
       .map((arc) => {
         const { point, along, distance } = nearestPointOnPolyline(
-          [pointOf(startNodes[arc]), pointOf(startNodes[arc ^ 1])],
+          [pointOf(startNodes[arc]), pointOf(startNodes[reverseOf(arc)])],
           [x, z],
         );
-        return { arc, share: Math.min(along / lengths[arc >> 1], 1), point, awayM: distance };
+        return { arc, share: Math.min(along / lengths[edgeOf(arc)], 1), point, awayM: distance };
       })
       .filter(({ awayM }) => awayM <= reachM)
       .sort((left, right) => left.awayM - right.awayM || left.arc - right.arc);

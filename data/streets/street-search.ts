@@ -1,6 +1,6 @@
 import { distance, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import { popCheapest, pushByCost } from '../lib/cost-heap';
-import { STREET_KINDS, type StreetPosition, type Streets } from './graph';
+import { edgeOf, reverseOf, STREET_KINDS, type StreetPosition, type Streets } from './graph';
 import type { Traveller } from './travellers';
 
 /**
@@ -30,8 +30,8 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
   const { startNodes, kinds, uses, lengths, headings, arcOffsets, arcs, coordinates } = streets;
   const secondsPerM = STREET_KINDS.map((kind) => 3.6 / (kmh[kind] ?? 0));
   const minSecondsPerM = Math.min(...secondsPerM);
-  const secondsOf = (arc: number) => lengths[arc >> 1] * secondsPerM[kinds[arc >> 1]];
-  const isUsable = (arc: number) => (uses[arc] & use) !== 0 && secondsPerM[kinds[arc >> 1]] < Infinity;
+  const secondsOf = (arc: number) => lengths[edgeOf(arc)] * secondsPerM[kinds[edgeOf(arc)]];
+  const isUsable = (arc: number) => (uses[arc] & use) !== 0 && secondsPerM[kinds[edgeOf(arc)]] < Infinity;
 
   /**
    * Returns the positions where a route from or to a point may start or end: the nearest, and all that are at most 25 m
@@ -43,7 +43,7 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
     const found = nearby.length ? nearby : findWithin(reachM);
     return found
       .filter(({ awayM }) => awayM < found[0].awayM + MAX_DETOUR_M)
-      .map((foothold) => ({ ...foothold, extraS: foothold.awayM * OFF_STREET_S_PER_M }));
+      .map((position) => ({ ...position, extraS: position.awayM * OFF_STREET_S_PER_M }));
   }
 
   /**
@@ -52,7 +52,7 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
    */
   function findRoutes(origins: readonly RouteEnd[], goals: readonly (readonly RouteEnd[])[], limitS = Infinity) {
     const costs = new Float64Array(startNodes.length).fill(Infinity); // in seconds, up to the end of each arc
-    const previousArc = new Int32Array(startNodes.length).fill(-1);
+    const previousArcs = new Int32Array(startNodes.length).fill(-1);
     const queue = [] as { arc: number; cost: number }[];
     const best = goals.map(() => ({ cost: Infinity, end: null as RouteEnd | null, previousArc: -1 }));
     let worstS = Infinity;
@@ -63,37 +63,35 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
     // With a single goal, the straight distance to it guides the search (A*).
     const target = goals.length === 1 ? goals[0][0] : undefined;
     const targetRadiusM = target ? Math.max(...goals[0].map(({ point }) => distance(point, target.point))) : 0;
-    const estimateRemainingS = (node: number) =>
-      target
-        ? Math.max(
-            Math.hypot(coordinates[2 * node] - target.point[0], coordinates[2 * node + 1] - target.point[1]) -
-              targetRadiusM,
-            0,
-          ) * minSecondsPerM
-        : 0;
+    const estimateRemainingS = (node: number) => {
+      if (!target) return 0;
+      const [x, z] = target.point;
+      const remainingM = Math.hypot(coordinates[2 * node] - x, coordinates[2 * node + 1] - z) - targetRadiusM;
+      return Math.max(remainingM, 0) * minSecondsPerM;
+    };
 
     /**
      * Updates the cost of an arc and of the goals on it. `startCost` is the cost at the arc's start, even if the route
      * joins the arc later, at `share`.
      */
-    function updateArc(arc: number, startCost: number, from: number, share = 0): void {
+    function updateArc(arc: number, startCost: number, previousArc: number, share = 0): void {
       for (const { goal, end } of goalsByArc.get(arc) ?? []) {
         const cost = startCost + secondsOf(arc) * end.share + end.extraS;
         if (end.share < share || cost >= best[goal].cost) continue;
-        best[goal] = { cost, end, previousArc: from };
+        best[goal] = { cost, end, previousArc };
         worstS = Math.max(...best.map((other) => other.cost));
       }
       const cost = startCost + secondsOf(arc);
       if (cost >= costs[arc]) return;
       costs[arc] = cost;
-      previousArc[arc] = from;
-      pushByCost(queue, { arc, cost: cost + estimateRemainingS(startNodes[arc ^ 1]) });
+      previousArcs[arc] = previousArc;
+      pushByCost(queue, { arc, cost: cost + estimateRemainingS(startNodes[reverseOf(arc)]) });
     }
 
     for (const { arc, share, extraS } of origins) updateArc(arc, extraS - secondsOf(arc) * share, -1, share);
     while (queue.length && queue[0].cost < Math.min(limitS, worstS)) {
       const { arc } = popCheapest(queue);
-      const node = startNodes[arc ^ 1];
+      const node = startNodes[reverseOf(arc)];
       const isJunction = arcOffsets[node + 1] - arcOffsets[node] > 2;
       for (let index = arcOffsets[node]; index < arcOffsets[node + 1]; index++) {
         const next = arcs[index];
@@ -108,7 +106,7 @@ export function createStreetSearch(streets: Streets, { use, kmh, turnS }: Travel
     return best.map(({ cost, end, previousArc: lastArc }): StreetRoute | null => {
       if (!end || cost > limitS) return null;
       const routeArcs = [end.arc];
-      for (let arc = lastArc; arc >= 0; arc = previousArc[arc]) routeArcs.push(arc);
+      for (let arc = lastArc; arc >= 0; arc = previousArcs[arc]) routeArcs.push(arc);
       routeArcs.reverse();
       const start = origins.find(({ arc }) => arc === routeArcs[0]) as RouteEnd;
       const points = [start.point, ...routeArcs.slice(1).map((arc) => streets.pointOf(startNodes[arc])), end.point];

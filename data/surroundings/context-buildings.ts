@@ -23,9 +23,9 @@ export function describeBuildings(
   const neighbourHeightOf = createNeighbourHeights(buildings);
   return buildings.map((building) => {
     const type = guessType(building, landAt(building.center));
-    const neighbours = neighbourHeightOf(building);
-    const estimated = neighbours
-      ? limitToType(neighbours, type)
+    const neighbourHeight = neighbourHeightOf(building);
+    const estimated = neighbourHeight
+      ? limitToType(neighbourHeight, type)
       : estimateHeightByType(type, building.area, building.id);
     const height = building.height ?? estimated;
     const windowHours = WINDOW_HOURS[type] ?? 0;

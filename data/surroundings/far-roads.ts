@@ -52,25 +52,25 @@ export function readFarRoads(detailed: readonly MappedRoadLine[], bounds: PlanBo
 }
 
 /**
- * Returns the parts of a line for which `findDetailedRoad` returns null, each extended to the known points before and after
- * it.
+ * Returns the parts of a line for which `findDetailedRoad` returns null. Each is extended to the known points before
+ * and after it.
  */
 function findMissingStretches(line: Polyline, findDetailedRoad: (point: PlanPoint) => PlanPoint | null): Polyline[] {
   const stretches: Polyline[] = [];
-  let current: PlanPoint[] | null = null;
-  let previous: PlanPoint | null = null;
+  let stretch: PlanPoint[] | null = null;
+  let previousDetailed: PlanPoint | null = null;
   for (const point of resample(line, STEP_M)) {
     const detailed = findDetailedRoad(point);
     if (detailed) {
-      current?.push(detailed);
-      current = null;
-    } else if (current) {
-      current.push(point);
+      stretch?.push(detailed);
+      stretch = null;
+    } else if (stretch) {
+      stretch.push(point);
     } else {
-      current = previous ? [previous, point] : [point];
-      stretches.push(current);
+      stretch = previousDetailed ? [previousDetailed, point] : [point];
+      stretches.push(stretch);
     }
-    previous = detailed;
+    previousDetailed = detailed;
   }
   return stretches.filter((stretch) => polylineLength(stretch) > MIN_LENGTH_M);
 }

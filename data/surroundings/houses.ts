@@ -125,16 +125,19 @@ export function createStreetDirectionLookup(streets: HousePlan['streets']): (poi
     .filter(([from, to]) => distance(from, to) > 0);
   const index = indexRings(segments);
   return (point) => {
-    let nearest = { away: Infinity, along: [1, 0] as PlanPoint };
-    for (const segment of index.neighbors(point[0], point[1], 6, STREET_REACH_M)) {
-      const distanceM = nearestPointOnPolyline(segments[segment], point).distance;
-      if (distanceM >= nearest.away) continue;
-      const [[ax, az], [bx, bz]] = segments[segment];
-      const side = (point[1] - az) * (bx - ax) - (point[0] - ax) * (bz - az) < 0 ? -1 : 1;
-      const length = Math.hypot(bx - ax, bz - az) * side;
-      nearest = { away: distanceM, along: [(bx - ax) / length, (bz - az) / length] };
+    let nearestM = Infinity;
+    let direction: PlanPoint = [1, 0];
+    for (const found of index.neighbors(point[0], point[1], 6, STREET_REACH_M)) {
+      const distanceM = nearestPointOnPolyline(segments[found], point).distance;
+      if (distanceM >= nearestM) continue;
+      nearestM = distanceM;
+      const [from, to] = segments[found];
+      const [dx, dz] = [to[0] - from[0], to[1] - from[1]];
+      const length = Math.hypot(dx, dz);
+      const isOnLeft = (point[1] - from[1]) * dx - (point[0] - from[0]) * dz < 0;
+      direction = isOnLeft ? [-dx / length, -dz / length] : [dx / length, dz / length];
     }
-    return nearest.along;
+    return direction;
   };
 }
 

@@ -18,12 +18,17 @@ export function findLevelGround(surroundings: TerrainSource): PolygonSet {
     [0, 1, columns, columns + 1].every((corner) => values[row * columns + column + corner] <= LEVEL_M);
   const strips: PolygonSet[] = [];
   for (let row = 0; row < rows - 1; row++) {
-    for (let column = 0; column < columns - 1; column++) {
-      const from = column;
+    let column = 0;
+    while (column < columns - 1) {
+      const firstLevel = column;
       while (column < columns - 1 && isLevel(row, column)) column++;
-      if (column === from) continue;
-      const [left, top] = [bounds[0] + from * step, bounds[2] + row * step];
-      strips.push(rectangle([left, bounds[0] + column * step, top, top + step]));
+      if (column === firstLevel) {
+        column++;
+        continue;
+      }
+      const [left, right] = [bounds[0] + firstLevel * step, bounds[0] + column * step];
+      const top = bounds[2] + row * step;
+      strips.push(rectangle([left, right, top, top + step]));
     }
   }
   return unite(strips);

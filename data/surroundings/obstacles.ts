@@ -33,15 +33,15 @@ function splitObstacle(obstacle: Obstacle): SplitObstacle {
   const last = closed ? points.length : points.length - 1;
   for (let first = 0; first < last; first += SEGMENTS_PER_GROUP) {
     const end = Math.min(first + SEGMENTS_PER_GROUP, last);
-    const stretch = { first, end, minX: Infinity, minZ: Infinity, maxX: -Infinity, maxZ: -Infinity };
+    const group = { first, end, minX: Infinity, minZ: Infinity, maxX: -Infinity, maxZ: -Infinity };
     for (let index = first; index <= end; index++) {
       const [x, z] = points[index % points.length];
-      stretch.minX = Math.min(stretch.minX, x);
-      stretch.minZ = Math.min(stretch.minZ, z);
-      stretch.maxX = Math.max(stretch.maxX, x);
-      stretch.maxZ = Math.max(stretch.maxZ, z);
+      group.minX = Math.min(group.minX, x);
+      group.minZ = Math.min(group.minZ, z);
+      group.maxX = Math.max(group.maxX, x);
+      group.maxZ = Math.max(group.maxZ, z);
     }
-    groups.push(stretch);
+    groups.push(group);
   }
   return { ...obstacle, groups };
 }

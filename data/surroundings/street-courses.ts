@@ -32,8 +32,8 @@ export type MetroBody = {
 /** Half the minimum width of a carriageway beside the metro: two narrow lanes and a kerb. */
 export const HALF_CARRIAGEWAY_M = 3.3;
 /**
- * If the metro is farther than this to the right of a carriageway, that belongs to the other side of the street and
- * stays there.
+ * If the metro is farther than this to the right of a carriageway, the carriageway belongs to the other side of the
+ * street and does not move.
  */
 const MAX_RIGHT_M = 4;
 const METRO_REACH_M = 14;
@@ -41,7 +41,7 @@ const PARALLEL_COS = 0.94;
 const WALL_STEP_M = 1.5;
 const SPARE_M = 0.3;
 const SAMPLE_M = 8;
-const MAX_SHIFT_CHANGE = 0.1; // maximum shift for each metre along a street
+const MAX_SHIFT_CHANGE = 0.1; // how much the shift may change for each metre along a street
 const MAX_CHANGE_AT_HOUSES = 0.25; // the same where houses leave no room for that
 const MIN_SHIFT_M = 0.2;
 const TOLERANCE_M = 0.2;
@@ -65,10 +65,9 @@ export function bendStreets(
   metro: readonly MetroBody[],
   isFixed: (point: PlanPoint) => boolean = () => false,
 ): RoadSegment[] {
-  const [metroShiftOf, stairsShiftOf] = [false, true].map((isOneSided) =>
-    createMetroShift(metro.filter((body) => (body.isOneSided ?? false) === isOneSided)),
-  );
-  const limitShift = createHouseLimits(houses);
+  const metroShiftOf = createMetroShift(metro.filter(({ isOneSided }) => !isOneSided));
+  const stairsShiftOf = createMetroShift(metro.filter(({ isOneSided }) => isOneSided));
+  const keepClearOfHouses = createHouseClearance(houses);
   const onBridges = new Set(streets.filter(({ bridge }) => bridge).flatMap(({ points }) => points.map(String)));
   const bent = new Map<RoadSegment, Sample[]>();
   for (const street of streets) {
@@ -77,7 +76,7 @@ export function bendStreets(
     const samples = sampleStreet(street.points);
     for (const sample of samples) {
       const [metroShift, stairsShift] = street.oneway ? [metroShiftOf(sample), stairsShiftOf(sample)] : [0, 0];
-      limitShift(sample, halfWidth, Math.max(metroShift, stairsShift));
+      keepClearOfHouses(sample, halfWidth, Math.max(metroShift, stairsShift));
       if (metroShift > 0) sample.min = Math.max(sample.min, metroShift);
       // an overlap with the stairs is better than one with a house
       if (stairsShift > 0) sample.min = Math.max(sample.min, Math.min(stairsShift, sample.max));
@@ -88,18 +87,12 @@ export function bendStreets(
   }
   for (let pass = 0; pass < PASSES; pass++) propagateShifts([...bent.values()]);
 
-  const moved = new Map<string, PlanPoint>();
   for (const [street, samples] of bent) {
     for (const sample of samples) sample.shift = clampShift(sample, sample.shift);
-    limitChanges(samples, (own, next, metres) => Math.min(own, next + MAX_CHANGE_AT_HOUSES * metres));
+    limitChanges(samples, (shift, neighbour, metres) => Math.min(shift, neighbour + MAX_CHANGE_AT_HOUSES * metres));
     if (samples.every(({ shift }) => Math.abs(shift) < MIN_SHIFT_M)) bent.delete(street);
-    for (const { point, direction, shift } of samples) {
-      // Where streets meet, the largest shift wins, because the streets that cross hardly move.
-      const largestShift = distance(point, moved.get(String(point)) ?? point);
-      if (Math.abs(shift) >= Math.max(MIN_SHIFT_M, largestShift + 0.01))
-        moved.set(String(point), roundPoint(offsetPoint(point, direction, 0, shift)));
-    }
   }
+  const moved = movePoints([...bent.values()].flat());
   const isShared = createJunctionTest(streets);
   const shifted = streets.map((street) => {
     const points = bent.get(street)?.map(({ point }) => point) ?? street.points;
@@ -111,6 +104,18 @@ export function bendStreets(
   );
 }
 
+/** Returns the new positions of the points that move, by their old position as a string. */
+function movePoints(samples: readonly Sample[]): Map<string, PlanPoint> {
+  const moved = new Map<string, PlanPoint>();
+  for (const { point, direction, shift } of samples) {
+    // Where streets meet, the largest shift wins, because the streets that cross hardly move.
+    const largestShift = distance(point, moved.get(String(point)) ?? point);
+    if (Math.abs(shift) >= Math.max(MIN_SHIFT_M, largestShift + 0.01))
+      moved.set(String(point), roundPoint(offsetPoint(point, direction, 0, shift)));
+  }
+  return moved;
+}
+
 /** Replaces the points that have moved. If a junction moved along a street, the points that it passed are removed. */
 function replaceMovedPoints(
   line: Polyline,
@@ -120,10 +125,11 @@ function replaceMovedPoints(
   const points = line.map((point) => moved.get(String(point)) ?? point);
   return points.filter((point, i) => {
     if (i === 0 || i === line.length - 1 || point !== line[i] || isShared(point)) return true;
-    return [i - 1, i + 1].every((next) => {
-      if (points[next] === line[next]) return true;
-      const { ux, uz } = planLine(point, line[next]);
-      return (points[next][0] - point[0]) * ux + (points[next][1] - point[1]) * uz > MIN_SPACING_M;
+    return [i - 1, i + 1].every((neighbour) => {
+      const hasMoved = points[neighbour] !== line[neighbour];
+      if (!hasMoved) return true;
+      const [metresAhead] = planLine(point, line[neighbour]).toLocal(points[neighbour]);
+      return metresAhead > MIN_SPACING_M;
     });
   });
 }
@@ -154,8 +160,8 @@ function createMetroShift(metro: readonly MetroBody[]): (sample: Sample) => numb
     const [along, across] = line.toLocal(point);
     if (isOneSided && cos < 0) return 0;
     if (Math.abs(cos) < PARALLEL_COS || along < -SAMPLE_M || along > line.length + SAMPLE_M) return 0;
-    const toRight = -Math.sign(cos) * across;
-    return toRight > MAX_RIGHT_M ? 0 : toRight + halfWidth + HALF_CARRIAGEWAY_M;
+    const metroToRightM = -Math.sign(cos) * across;
+    return metroToRightM > MAX_RIGHT_M ? 0 : metroToRightM + halfWidth + HALF_CARRIAGEWAY_M;
   }
   return (sample) =>
     bodyIndex
@@ -163,52 +169,65 @@ function createMetroShift(metro: readonly MetroBody[]): (sample: Sample) => numb
       .reduce((max, found) => Math.max(max, shiftBeside(sample, bodies[found])), 0);
 }
 
-/** Returns a function that limits how far a sample can move by the walls on its left and right. */
-function createHouseLimits(houses: readonly { points: Polyline }[]) {
-  const walls = houses.flatMap(({ points }) => edgesOf(points).flatMap((edge) => resample(edge, WALL_STEP_M).slice(1)));
-  if (walls.length === 0) return () => {};
-  const index = new Flatbush(walls.length);
-  for (const [x, z] of walls) index.add(x, z);
+/**
+ * Returns a function that keeps a point of a street clear of houses: it limits how far the point can move to the left
+ * and to the right.
+ */
+function createHouseClearance(houses: readonly { points: Polyline }[]) {
+  const wallPoints = houses.flatMap(({ points }) =>
+    edgesOf(points).flatMap((edge) => resample(edge, WALL_STEP_M).slice(1)),
+  );
+  if (wallPoints.length === 0) return () => {};
+  const index = new Flatbush(wallPoints.length);
+  for (const [x, z] of wallPoints) index.add(x, z);
   index.finish();
   return (sample: Sample, halfWidth: number, metroShift: number): void => {
     const { point, direction } = sample;
     const reach = halfWidth + metroShift + SAMPLE_M / 2;
     const [x, z] = point;
     for (const found of index.search(x - reach, z - reach, x + reach, z + reach)) {
-      const [dx, dz] = [walls[found][0] - x, walls[found][1] - z];
-      const right = dz * direction[0] - dx * direction[1];
-      if (Math.abs(dx * direction[0] + dz * direction[1]) > SAMPLE_M / 2) continue;
+      const [wallX, wallZ] = wallPoints[found];
+      const { ahead, right } = splitOffset([wallX - x, wallZ - z], direction);
+      if (Math.abs(ahead) > SAMPLE_M / 2) continue;
       if (right > 0) sample.max = Math.min(sample.max, right - halfWidth);
       else sample.min = Math.max(sample.min, right + halfWidth);
     }
   };
 }
 
+/** Splits an offset into the metres ahead in a direction and to the right of it. */
+const splitOffset = ([dx, dz]: PlanPoint, [ux, uz]: PlanPoint): { ahead: number; right: number } => ({
+  ahead: dx * ux + dz * uz,
+  right: dz * ux - dx * uz,
+});
+
 /**
  * Limits how fast the shift changes along each street, so that cars could follow, and passes it on to connected
  * streets.
  */
 function propagateShifts(streets: readonly Sample[][]): void {
-  const endShifts = new Map<string, PlanPoint>();
+  const largestShifts = new Map<string, PlanPoint>(); // where streets end, the largest shift as a vector
   for (const samples of streets) {
-    limitChanges(samples, (own, next, metres) => Math.max(own, next - MAX_SHIFT_CHANGE * metres));
+    limitChanges(samples, (shift, neighbour, metres) => Math.max(shift, neighbour - MAX_SHIFT_CHANGE * metres));
     for (const { point, direction, shift } of [samples[0], samples.at(-1)!]) {
-      const previous = endShifts.get(String(point));
-      if (!previous || Math.hypot(...previous) < Math.abs(shift))
-        endShifts.set(String(point), offsetPoint([0, 0], direction, 0, shift));
+      const largest = largestShifts.get(String(point));
+      if (!largest || Math.hypot(...largest) < Math.abs(shift))
+        largestShifts.set(String(point), offsetPoint([0, 0], direction, 0, shift));
     }
   }
   for (const samples of streets) {
     for (const end of [samples[0], samples.at(-1)!]) {
-      const [dx, dz] = endShifts.get(String(end.point))!;
-      const propagated = dz * end.direction[0] - dx * end.direction[1];
-      if (Math.abs(propagated) > Math.abs(end.shift)) end.shift = propagated;
+      const { right } = splitOffset(largestShifts.get(String(end.point))!, end.direction);
+      if (Math.abs(right) > Math.abs(end.shift)) end.shift = right;
     }
   }
 }
 
 /** Applies `limitShift` to each pair of neighbouring samples, separately for shifts to the right and to the left. */
-function limitChanges(samples: Sample[], limitShift: (own: number, next: number, metres: number) => number): void {
+function limitChanges(
+  samples: Sample[],
+  limitShift: (shift: number, neighbour: number, metres: number) => number,
+): void {
   const sides = [1, -1].map((side) => samples.map(({ shift }) => Math.max(0, side * shift)));
   const metres = samples.slice(1).map(({ point }, i) => distance(samples[i].point, point));
   for (const shifts of sides) {

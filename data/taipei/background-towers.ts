@@ -3,16 +3,18 @@ import { boundsRing, type PlanBounds } from '../../app/src/core/plan';
 import { clipToBox, insetRing, mapNumbersOf, outlinesOf, tidyRing } from './outlines';
 
 /**
- * One tier of a tower, standing on the one before it: its top, how far its walls are set back from the outline, and the
- * part of the outline that it covers, all of it by default.
+ * One tier of a tower, from the top of the tier below it to its own `top`. Its walls stand `setBackM` inside the
+ * outline. With `part`, the tier covers only this part of the outline.
  */
 type TierPlan = readonly [top: number, setBackM: number, part?: PlanBounds];
 type TowerPlan = {
   id: string;
   name?: string;
-  /** Key of the mapped site if it differs from `id`, the index of its outline, and the part of that outline. */
+  /** Key of the mapped site. Defaults to `id`. */
   site?: string;
+  /** Index of the tower's outline among those of the site. Defaults to the first one. */
   outline?: number;
+  /** Only this part of the outline belongs to the tower. */
   part?: PlanBounds;
   material: NonNullable<LandmarkSite['material']>;
   tiers: readonly TierPlan[];

@@ -35,11 +35,11 @@ export const CITY_CONTEXT_NOTE =
 const FLOOR_HEIGHT_M = { mapped: 3.3, addressed: 3.45 };
 const GRAND_HOTEL_M = 87;
 const UNDERGROUND = /地下|^誠品站前店$/;
-/** Landmarks that the skyline draws, but whose mapped buildings the scene does not remove by itself. */
+/** Landmarks that the skyline draws. The scene does not remove their mapped buildings by itself. */
 const SKYLINE_SITES = ['taipei-101', 'shinkong', 'taipei-station', 'twins-c1', 'twins-d1', 'nanshan-plaza'];
 /** Sites of the two office towers opposite the airport. They are newer than the map. */
 export const OFFICE_TOWER_SITES = [boundsRing([-150, -70, 922, 982]), boundsRing([-180, -92, 982, 1050])];
-/** The site of the tower that stands across a mapped alley, as a line with a width. The alley is cut there. */
+/** Site of the tower that stands across a mapped alley: a line with a width. The alley is cut off there. */
 export const ALLEY_TOWER_SITE: { points: Polyline; width: number } = {
   points: [
     [-164, 1004],
@@ -47,12 +47,12 @@ export const ALLEY_TOWER_SITE: { points: Polyline; width: number } = {
   ],
   width: 42,
 };
-/** Buildings of the map that made way for the southern carriageway of 信義路六段. */
+/** Mapped buildings that were demolished for the southern carriageway of 信義路六段. */
 const CLEARED_IDS = ['588113391', '588109980', '588110312', '588109825'];
 const OMITTED_IDS = new Set([...PLAZA_ROOF_IDS, ...CLEARED_IDS]);
 const PAVEMENT_M = 1;
 const MIN_HOUSE_WIDTH_M = 5; // minimum width of a house
-const MAX_OVERLAP_M = 1; // overlap allowed between neighbours, which share their walls
+const MAX_OVERLAP_M = 1; // overlap allowed between neighbours, because they share their walls
 /**
  * Only buildings of a minimum bulk are drawn (ground area times the square root of the height). The minimum increases
  * with the distance from the airport, and steeply near the edge of the map, so that the city has no visible border.
@@ -61,8 +61,8 @@ const MIN_BULK = { nearM: 1300, nearBulk: 120, bulkPerKm: 400, edgeM: 900, edgeF
 const OUTLINE_TOLERANCE = { nearM: 0.7, perKm: 0.5 };
 
 /**
- * The buildings of the city. None stands on `reservedAreas`, on a metro viaduct or inside a landmark, except for the
- * mapped buildings that a landmark replaces.
+ * The buildings of the city. None stands on `reservedAreas`, on a metro viaduct or inside a landmark. Mapped buildings
+ * that a landmark replaces stay in the data: the scene removes them itself.
  */
 export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly RoadSegment[]): ContextBuilding[] {
   const inCity = ({ points }: { points: Polyline }) => isWithin(points[0], CITY_BOUNDS);
@@ -112,24 +112,26 @@ export function taipeiBuildings(reservedAreas: PolygonSet, streets: readonly Roa
 }
 
 /**
- * Cuts the surveyed buildings along the streets. The survey has only boxes along its grid, some as large as a whole
- * block.
+ * Cuts the surveyed buildings along the streets, because the survey has only boxes along its grid, and some are as
+ * large as a whole block.
  */
 function cutAlongStreets(boxes: readonly MappedBuilding[], streets: readonly RoadSegment[]): MappedBuilding[] {
-  const paved = streets
+  const pavedStreets = streets
     .filter(({ bridge, tunnel }) => !bridge && !tunnel)
     .map(({ points, width = DEFAULT_ROAD_WIDTH_M }) => ({ points, width: width + 2 * PAVEMENT_M }));
-  const pieces = paved.flatMap((street) => segmentsOf(street.points).map((step) => ({ street, step })));
-  const index = indexRings(pieces.map(({ street, step }) => boundsRing(boundsOf(step, street.width / 2))));
+  const segments = pavedStreets.flatMap((street) => segmentsOf(street.points).map((points) => ({ street, points })));
+  const segmentSearch = indexRings(
+    segments.map(({ street, points }) => boundsRing(boundsOf(points, street.width / 2))),
+  );
   return measureBuildings(
     boxes.flatMap(({ id, height, points }) => {
       const [minX, maxX, minZ, maxZ] = boundsOf(points);
-      const nearbyStreets = new Set(
-        index.search(minX, minZ, maxX, maxZ).map((pieceIndex) => pieces[pieceIndex].street),
-      );
+      const nearbySegments = segmentSearch.search(minX, minZ, maxX, maxZ).map((index) => segments[index]);
+      const nearbyStreets = new Set(nearbySegments.map(({ street }) => street));
+      const isWideEnough = (ring: Polyline) => offsetPolygons([[ring]], -MIN_HOUSE_WIDTH_M / 2).length > 0;
       return splitAtHoles(subtractPolygons([[points]], bufferLines([...nearbyStreets])))
-        .filter((ring) => offsetPolygons([[ring]], -MIN_HOUSE_WIDTH_M / 2).length > 0)
-        .map((ring, piece) => ({ id: piece ? `${id}-${piece}` : id, points: ring, ...(height && { height }) }));
+        .filter(isWideEnough)
+        .map((ring, index) => ({ id: index ? `${id}-${index}` : id, points: ring, ...(height && { height }) }));
     }),
   );
 }
@@ -146,36 +148,42 @@ function heightOf({ height, levels, floors }: CityBuilding, surveyed: MappedBuil
 function isLargeEnough({ id, center, height = 0 }: ContextBuilding, area: number): boolean {
   const [minX, maxX, minZ, maxZ] = CITY_BOUNDS;
   const distanceToEdge = Math.min(center[0] - minX, maxX - center[0], center[1] - minZ, maxZ - center[1]);
-  const beyondKm = Math.max(0, distanceFromAirport(center) - MIN_BULK.nearM) / 1000;
   const edgeFactor = 1 + MIN_BULK.edgeFactor * Math.max(0, 1 - distanceToEdge / MIN_BULK.edgeM) ** 2;
-  const minBulk = (MIN_BULK.nearBulk + MIN_BULK.bulkPerKm * beyondKm) * edgeFactor;
-  return area * Math.sqrt(height) > minBulk * (0.5 + seededRandom(String(id)));
+  const kmBeyondNear = Math.max(0, distanceFromAirport(center) - MIN_BULK.nearM) / 1000;
+  const minBulk = (MIN_BULK.nearBulk + MIN_BULK.bulkPerKm * kmBeyondNear) * edgeFactor;
+  const randomFactor = 0.5 + seededRandom(String(id)); // so that buildings of one size do not all end at one distance
+  const bulk = area * Math.sqrt(height);
+  return bulk > minBulk * randomFactor;
 }
 
 function simplifyOutline(building: ContextBuilding): ContextBuilding {
-  const toDecimetres = ([x, z]: PlanPoint): PlanPoint => [Math.round(x * 10) / 10, Math.round(z * 10) / 10];
-  const points = simplifyRing(
-    building.points,
-    OUTLINE_TOLERANCE.nearM + (OUTLINE_TOLERANCE.perKm * distanceFromAirport(building.center)) / 1000,
-  );
-  const outline = points && points.length > 3 ? points : building.points;
-  return { ...building, points: outline.map(toDecimetres), center: toDecimetres(building.center) };
+  const roundToDecimetres = ([x, z]: PlanPoint): PlanPoint => [Math.round(x * 10) / 10, Math.round(z * 10) / 10];
+  const distanceKm = distanceFromAirport(building.center) / 1000;
+  const toleranceM = OUTLINE_TOLERANCE.nearM + OUTLINE_TOLERANCE.perKm * distanceKm;
+  const simplified = simplifyRing(building.points, toleranceM);
+  const outline = simplified && simplified.length > 3 ? simplified : building.points;
+  return { ...building, points: outline.map(roundToDecimetres), center: roundToDecimetres(building.center) };
 }
 
 function createAreaSearch(areas: PolygonSet) {
-  const index = indexRings(areas.map(([outline]) => outline));
-  const findContaining = (point: PlanPoint) =>
-    index.search(...point, ...point).find((areaIndex) => pointInPolygonSet([areas[areaIndex]], ...point)) ?? -1;
-  /** Whether the centre or a corner of a building lies in one of the areas, or a corner of an area in the building. */
+  const boundsSearch = indexRings(areas.map(([outline]) => outline));
+  /** Returns the index of an area that contains the point, or -1. */
+  const findContaining = (point: PlanPoint): number =>
+    boundsSearch.search(...point, ...point).find((index) => pointInPolygonSet([areas[index]], ...point)) ?? -1;
+  /**
+   * Whether a building overlaps one of the areas: its centre or a corner lies in the area, or a corner of the area lies
+   * in the building.
+   */
   function overlapsAny({ points, center }: Pick<MappedBuilding, 'points' | 'center'>): boolean {
-    const box = boundsOf(points);
-    return index
-      .search(box[0], box[2], box[1], box[3])
-      .some(
-        (areaIndex) =>
-          [center, ...points].some((point) => pointInPolygonSet([areas[areaIndex]], ...point)) ||
-          areas[areaIndex][0].some((corner) => isWithin(corner, box) && pointInPolygon(points, ...corner)),
+    const bounds = boundsOf(points);
+    const [minX, maxX, minZ, maxZ] = bounds;
+    return boundsSearch.search(minX, minZ, maxX, maxZ).some((index) => {
+      const area = areas[index];
+      return (
+        [center, ...points].some((point) => pointInPolygonSet([area], ...point)) ||
+        area[0].some((corner) => isWithin(corner, bounds) && pointInPolygon(points, ...corner))
       );
+    });
   }
   return { findContaining, overlapsAny };
 }

@@ -5,15 +5,16 @@ import { readCityLand, readCityPaths, readCityWaterAreas } from '../lib/city-map
 import { isWithin } from '../lib/core-bounds';
 import { bufferLines, intersectPolygons, subtractPolygons, unionPolygons } from '../lib/offset';
 import { ringsOf, type Shape } from '../lib/packing';
+import { closeRings } from '../lib/plan';
 import { rectangle } from '../surroundings/land-and-water';
 import { outlinesOf, tidyRing } from './outlines';
 
 type SquarePlan = {
   name: string;
   extent: PlanBounds;
-  /** Key of the mapped site whose grounds the square belongs to. Without one, only its paths are drawn. */
+  /** Key of the mapped site to which the square belongs. Without it, only the square's paths are drawn. */
   grounds?: string;
-  /** Paving that the map lacks, estimated. */
+  /** Estimated paving, which the map lacks. */
   paved?: PlanBounds;
   pools?: true;
 };
@@ -36,38 +37,31 @@ export function civicSquareTable(): CivicSquare[] {
   const [land, mappedPaths, waters] = [readCityLand('RCSS'), readCityPaths('RCSS'), readCityWaterAreas('RCSS')];
   return SQUARES.map(({ name, extent, grounds, paved, pools: hasPools }) => {
     const area = grounds ? intersectPolygons(rectangle(extent), [[outlinesOf(grounds)[0].points]]) : rectangle(extent);
-    const touching = <Mapped extends Shape>(shapes: readonly Mapped[]) =>
-      shapes.filter(({ points }) => points.some((point) => isWithin(point, extent)));
-    const surfaceOf = (shapes: readonly Shape[]) =>
-      grounds ? intersectPolygons(unionPolygons(touching(shapes).map(ringsOf)), area) : [];
+    const isInExtent = ({ points }: Shape) => points.some((point) => isWithin(point, extent));
+    const clipToArea = (shapes: readonly Shape[]) =>
+      grounds ? intersectPolygons(unionPolygons(shapes.filter(isInExtent).map(ringsOf)), area) : [];
 
-    const paving = unionPolygons(surfaceOf(land.filter(({ use }) => use === 'square')), paved ? rectangle(paved) : []);
-    const lines = touching(mappedPaths).filter(({ level }) => !level);
-    const paths = subtractPolygons(
-      intersectPolygons(bufferLines(lines.map(({ points }) => ({ points, width: PATH_M }))), area),
-      paving,
-    );
-    const pools = hasPools ? surfaceOf(waters) : [];
-    const lawns = surfaceOf(land.filter(({ use, detail }) => use === 'grass' && detail !== 'park'));
+    const mappedPaving = clipToArea(land.filter(({ use }) => use === 'square'));
+    const paving = unionPolygons(mappedPaving, paved ? rectangle(paved) : []);
+    const pathLines = mappedPaths.filter((path) => isInExtent(path) && !path.level);
+    const pathSurfaces = bufferLines(pathLines.map(({ points }) => ({ points, width: PATH_M })));
+    const paths = subtractPolygons(intersectPolygons(pathSurfaces, area), paving);
+    const pools = hasPools ? clipToArea(waters) : [];
+    const lawns = clipToArea(land.filter(({ use, detail }) => use === 'grass' && detail !== 'park'));
     const gardens = splitAtHoles(subtractPolygons(lawns, paths, pools)).map((ring) => [ring]);
     return {
       name,
-      paving: closeRings(paving),
-      paths: closeRings(paths),
-      gardens: closeRings(gardens),
-      pools: closeRings(pools),
+      paving: tidyAndCloseRings(paving),
+      paths: tidyAndCloseRings(paths),
+      gardens: tidyAndCloseRings(gardens),
+      pools: tidyAndCloseRings(pools),
     };
   });
 }
 
-function closeRings(polygons: PolygonSet): PolygonSet {
+/** Removes small areas and holes, simplifies the rings, and repeats the first point of each at its end. */
+function tidyAndCloseRings(polygons: PolygonSet): PolygonSet {
   const isLargeEnough = (ring: Polyline) => Math.abs(signedArea(ring)) > MIN_AREA_M2;
-  return polygons
-    .filter(([outline]) => isLargeEnough(outline))
-    .map((rings) =>
-      rings
-        .filter(isLargeEnough)
-        .map((ring) => tidyRing(ring))
-        .map((ring) => [...ring, ring[0]]),
-    );
+  const largeAreas = polygons.filter(([outline]) => isLargeEnough(outline));
+  return closeRings(largeAreas.map((rings) => rings.filter(isLargeEnough).map((ring) => tidyRing(ring))));
 }

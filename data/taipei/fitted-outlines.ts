@@ -25,7 +25,10 @@ const joinRings = (...rings: Ring[]): Ring => largestOutline(unionPolygons(rings
 /** Cuts back the front of a ring to `z`, over the given width around `x`. */
 const recessFront = (ring: Ring, width: number, z: number, x = 0): Ring =>
   largestOutline(subtractPolygons([[copyRing(ring)]], [[copyRing(rectRing(width, 200, x, z + 100))]]));
-/** Replaces a ring by a rectangle with a recessed doorway. `width`, `z` and `x` are shares of the rectangle's size. */
+/**
+ * Replaces a ring by its bounding rectangle with a recessed doorway. `width`, `z` and `x` of the doorway are shares of
+ * the rectangle's size.
+ */
 function addDoorway(ring: Ring, width: number, z: number, x = 0): Ring {
   const frame = fitFootprintFrame(ring);
   return recessFront(rectRing(frame.width, frame.depth), width * frame.width, z * frame.depth, x * frame.width).map(
@@ -58,7 +61,7 @@ const REDRAWN: Partial<Record<ModelledLandmarkId, RedrawRings>> = {
   'zhongshan-hall': ([hall], { depth }) => [
     joinRings(hall, rectRing(42, 50, 0, 0.37 * depth - 25), rectRing(20, 30, 0, depth / 2 - 15)),
   ],
-  // Straight fronts for its rows of windows, and a pavilion at each corner.
+  // The main walls are straight, because the model has rows of windows on them. A pavilion stands at each corner.
   'presidential-office': ([, tower], { width }) => {
     const pavilions = [-1, 1].flatMap((x) => [-1, 1].map((z) => rectRing(8, 12, x * (width / 2 - 4), z * 32)));
     return [shiftRing(joinRings(rectRing(width - 4, 0.955 * 76), ...pavilions), 0, -2), tower];
@@ -79,7 +82,8 @@ const REDRAWN: Partial<Record<ModelledLandmarkId, RedrawRings>> = {
   'grand-hyatt': () => [shiftRing(joinRings(rectRing(115, 67, 0, -5.5), chamferedRing(76, 40, 10, 0, 19)), 0, 6)],
   'fubon-a25': ([tower, podium]) => [tower, addDoorway(podium, 0.8, 0.45)],
   'far-eastern': ([podium, ...towers]) => [joinRings(podium, rectRing(22, 20), ...towers), ...towers],
-  // Deep enough for its lettering, which hangs to the right of the bend in the facade.
+  // The facade has a bend. The tower must be deep enough for the model's lettering, which hangs to the right of that
+  // bend.
   'cathay-landmark': ([, tower]) => [
     [
       [-59, -28],

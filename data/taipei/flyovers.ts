@@ -13,7 +13,7 @@ import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { cutLineAt } from '../lib/lines';
 import { indexRings } from '../surroundings/land-use';
 
-// The scene raises all bridges to one deck height. Streets that touch the end of a bridge climb to it over this length.
+// Length of the ramps at the ends of a bridge, because the scene raises all bridges to the same height.
 const RAMP_M = 100;
 const MIN_FLYOVER_M = 90;
 
@@ -23,25 +23,27 @@ const MIN_FLYOVER_M = 90;
  */
 const MAX_HEIGHT_BELOW_DECK_M = 6;
 
-const endsOf = ({ points }: RoadSegment) => [points[0], points.at(-1)!];
+const endsOf = ({ points }: { points: Polyline }): [PlanPoint, PlanPoint] => [points[0], points.at(-1)!];
 const withoutBridge = ({ bridge: _, ...street }: RoadSegment): RoadSegment => street;
 
+/** Returns a function that finds all streets that have exactly this point. */
 function createStreetLookup(streets: readonly RoadSegment[]): (point: PlanPoint) => RoadSegment[] {
-  const entries = streets.flatMap((street) => street.points.map((point) => ({ street, key: String(point) })));
-  const byPoint = groupBy(entries, ({ key }) => key);
-  return (point) => byPoint.get(String(point))?.map(({ street }) => street) ?? [];
+  const entries = streets.flatMap((street) => street.points.map((point) => ({ street, point: String(point) })));
+  const entriesByPoint = groupBy(entries, ({ point }) => point);
+  return (point) => entriesByPoint.get(String(point))?.map(({ street }) => street) ?? [];
 }
 
-/** Turns bridges shorter than `MIN_FLYOVER_M` into ordinary streets: they only cross ditches. */
-export function convertShortBridges(streets: readonly RoadSegment[]): RoadSegment[] {
+/** Turns bridges shorter than `MIN_FLYOVER_M` into ordinary streets, because these only cross ditches. */
+export function lowerShortBridges(streets: readonly RoadSegment[]): RoadSegment[] {
   const bridgesAt = createStreetLookup(streets.filter(({ bridge }) => bridge));
   function isShort(bridge: RoadSegment): boolean {
-    const joined = new Set([bridge]);
+    const connectedPieces = new Set([bridge]);
     let length = 0;
-    for (const piece of joined) {
+    // The loop also visits the pieces that it adds to the set.
+    for (const piece of connectedPieces) {
       length += polylineLength(piece.points);
       if (length >= MIN_FLYOVER_M) return false;
-      for (const next of endsOf(piece).flatMap(bridgesAt)) joined.add(next);
+      for (const neighbour of endsOf(piece).flatMap(bridgesAt)) connectedPieces.add(neighbour);
     }
     return true;
   }
@@ -49,64 +51,64 @@ export function convertShortBridges(streets: readonly RoadSegment[]): RoadSegmen
 }
 
 /**
- * Turns the last `RAMP_M` of each flyover into an ordinary street, which the scene lets climb. The map shows flyovers
- * as bridges as far as the junction at their foot, so the scene would raise the whole junction. The same is done where
- * a flyover ends at a deck that the scene builds itself.
+ * Turns the last `RAMP_M` of each flyover into an ordinary street, which the scene can let climb. Otherwise the scene
+ * would raise the whole junction at the flyover's foot, because the map shows flyovers as bridges as far as there. A
+ * flyover that ends at a river bridge from `decks` also gets a ramp.
  */
 export function addFlyoverRamps(streets: readonly RoadSegment[], decks: readonly RiverBridge[]): RoadSegment[] {
   const streetsAt = createStreetLookup(streets);
-  const isAtDeck = (end: PlanPoint) =>
-    decks.some(({ points, width }) =>
-      [points[0], points.at(-1)!].some((deckEnd) => distance(deckEnd, end) < 1.2 * width),
-    );
-  const isOnDeck = (end: PlanPoint) =>
-    taipeiRiverBridges.some(
-      ({ points, width, existing }) => existing && nearestPointOnPolyline(points, end).distance < width,
-    );
+  const touchesDeckEnd = (point: PlanPoint) =>
+    decks.some((deck) => endsOf(deck).some((deckEnd) => distance(deckEnd, point) < 1.2 * deck.width));
 
   function needsRamp(flyover: RoadSegment, end: PlanPoint): boolean {
-    const others = streetsAt(end).filter((street) => street !== flyover);
-    if (others.some(({ bridge }) => bridge)) return false;
-    // A single street that continues far enough is the ramp itself.
-    const [next] = others;
-    const hasRamp =
-      others.length === 1 &&
-      endsOf(next).some((point) => distance(point, end) === 0) &&
-      polylineLength(next.points) > 0.6 * RAMP_M;
-    return others.length === 0 ? isAtDeck(end) : !hasRamp;
+    const neighbours = streetsAt(end).filter((street) => street !== flyover);
+    if (neighbours.length === 0) return touchesDeckEnd(end);
+    if (neighbours.some(({ bridge }) => bridge)) return false;
+    // If a single street continues from here and is long enough, that street climbs instead.
+    const [neighbour] = neighbours;
+    const canNeighbourClimb =
+      neighbours.length === 1 &&
+      endsOf(neighbour).some((point) => distance(point, end) === 0) &&
+      polylineLength(neighbour.points) > 0.6 * RAMP_M;
+    return !canNeighbourClimb;
   }
 
   return streets.flatMap((street) => {
     if (!street.bridge) return [street];
-    const pieces: RoadSegment[] = [];
-    let points = street.points;
+    const ramps: RoadSegment[] = [];
+    let deckPoints = street.points;
     for (const isStart of [true, false]) {
-      if (points.length === 0 || !needsRamp(street, endsOf(street)[isStart ? 0 : 1])) continue;
-      const fromEnd = (line: Polyline) => (isStart ? line : [...line].reverse());
-      const [ramp, rest] = cutLineAt(fromEnd(points), RAMP_M);
-      if (isOnDeck(ramp.at(-1)!)) continue;
-      pieces.push(withoutBridge({ ...street, points: fromEnd(ramp) }));
-      points = fromEnd(rest);
+      if (deckPoints.length === 0 || !needsRamp(street, endsOf(street)[isStart ? 0 : 1])) continue;
+      const orderFromEnd = (line: Polyline) => (isStart ? line : line.toReversed());
+      const [ramp, remainingDeck] = cutLineAt(orderFromEnd(deckPoints), RAMP_M);
+      if (isOnExistingRiverBridge(ramp.at(-1)!)) continue;
+      ramps.push(withoutBridge({ ...street, points: orderFromEnd(ramp) }));
+      deckPoints = orderFromEnd(remainingDeck);
     }
-    return points.length > 0 ? [...pieces, { ...street, points }] : pieces;
+    return deckPoints.length > 0 ? [...ramps, { ...street, points: deckPoints }] : ramps;
   });
 }
+
+const isOnExistingRiverBridge = (point: PlanPoint): boolean =>
+  taipeiRiverBridges.some(
+    ({ points, width, existing }) => existing && nearestPointOnPolyline(points, point).distance < width,
+  );
 
 /** Lowers the buildings that a flyover crosses, so that they fit below its deck. */
 export function lowerUnderFlyovers<House extends { points: Polyline; height?: number }>(
   houses: readonly House[],
   streets: readonly RoadSegment[],
 ): House[] {
-  const index = indexRings(houses.map(({ points }) => points));
-  const crossed = new Set<House>();
-  for (const [x, z] of streets.filter(({ bridge }) => bridge).flatMap(({ points }) => resample(points, 5))) {
-    for (const houseIndex of index.search(x, z, x, z)) {
-      if (pointInPolygon(houses[houseIndex].points, x, z)) crossed.add(houses[houseIndex]);
+  const houseSearch = indexRings(houses.map(({ points }) => points));
+  const housesBelow = new Set<House>();
+  const flyovers = streets.filter(({ bridge }) => bridge);
+  for (const [x, z] of flyovers.flatMap(({ points }) => resample(points, 5))) {
+    for (const index of houseSearch.search(x, z, x, z)) {
+      if (pointInPolygon(houses[index].points, x, z)) housesBelow.add(houses[index]);
     }
   }
-  return houses.map((house) =>
-    crossed.has(house)
-      ? { ...house, height: Math.min(MAX_HEIGHT_BELOW_DECK_M, house.height ?? MAX_HEIGHT_BELOW_DECK_M) }
-      : house,
-  );
+  return houses.map((house) => {
+    if (!housesBelow.has(house)) return house;
+    return { ...house, height: Math.min(MAX_HEIGHT_BELOW_DECK_M, house.height ?? Infinity) };
+  });
 }

@@ -1,7 +1,7 @@
 import { MODELLED_LANDMARKS, type ModelledLandmarkId } from '../../app/src/airports/songshan/landmarks/site-ids';
 import type { LandmarkSite } from '../../app/src/airports/songshan/scene-data';
 import { boundsRing, type PlanPoint, type Polyline } from '../../app/src/core/plan';
-import { offsetPolygons, unionPolygons } from '../lib/offset';
+import { closeGaps, unionPolygons } from '../lib/offset';
 import { once } from '../lib/once';
 import { backgroundTowers } from './background-towers';
 import { fittedOutlines } from './fitted-outlines';
@@ -9,16 +9,13 @@ import { clipToBox, largestOutline, mapNumbersOf, outlinesOf, tidyRing } from '.
 
 type SitePlan = Partial<Pick<LandmarkSite, 'name' | 'status' | 'selectable'>> & {
   facing: PlanPoint;
-  /** How many of the site's mapped outlines are used. Defaults to all. */
+  /** Number of mapped outlines that are used, from the first one. Defaults to all. */
   outlines?: number;
-  /** Whether the courtyards of the outlines stay open. */
+  /** Whether the courtyards within the outlines are kept as holes. */
   courtyards?: true;
-  /** Ids of mapped buildings that temporarily stood in front of the landmark. They are removed. */
+  /** Ids of mapped buildings that are removed, because they stood in front of the landmark only for some time. */
   removedIds?: readonly string[];
-  /**
-   * Divides the outlines into parts that the map does not distinguish. The model builds something different on each
-   * part, in this order.
-   */
+  /** Divides the mapped outlines into the parts that the model needs, in the model's order. */
   divide?(outlines: Polyline[]): Polyline[];
 };
 
@@ -34,7 +31,7 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   beimen: { facing: SOUTH },
   'ximen-red-house': {
     facing: EAST,
-    // The octagon, then the cross-shaped market.
+    // Parts: the octagon, and the cross-shaped market.
     divide: ([all]) => [clipToBox(all, [-4617, -4580, 3040, 3100]), clipToBox(all, [-4690, -4617, 3040, 3100])],
   },
   'ximen-new-world': { facing: EAST, selectable: false },
@@ -52,13 +49,13 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   'zhongshan-hall': { facing: EAST },
   'city-hall': {
     facing: WEST,
-    // The base, then the two wings that cross it.
+    // Parts: the base, and the two wings that cross it.
     divide: ([all]) => [all, boundsRing([1153, 1278, 3538, 3557]), boundsRing([1152, 1277, 3610, 3631])],
   },
   'city-council': { facing: SOUTH },
   'civic-square': {
     facing: SOUTH,
-    // The square, then its pools.
+    // Parts: the square, and its two pools.
     divide: ([all]) => [all, boundsRing([1026, 1040, 3478, 3518]), boundsRing([1025, 1039, 3646, 3686])],
   },
   'twtc-one': { facing: SOUTH },
@@ -67,14 +64,9 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   'twtc-trade-tower': { facing: WEST },
   longshan: {
     facing: SOUTH,
-    // The temple's halls together with the courtyards between them.
+    // A single part: the temple's halls together with the courtyards between them.
     divide: (halls) => [
-      tidyRing(
-        largestOutline(
-          offsetPolygons(offsetPolygons(unionPolygons(halls.map((hall) => [hall])), TEMPLE_YARD_M), -TEMPLE_YARD_M),
-        ),
-        2,
-      ),
+      tidyRing(largestOutline(closeGaps(unionPolygons(halls.map((hall) => [hall])), TEMPLE_YARD_M)), 2),
     ],
   },
   astronomy: { facing: WEST },
@@ -100,41 +92,41 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   'wanhua-station': { facing: SOUTH },
   'songshan-station': {
     facing: NORTH,
-    // The station, the tower on its eastern end, and the tower across the street.
+    // Parts: the station, the tower on its eastern end, and the tower across the street.
     divide: ([station, east]) => [station, clipToBox(station, [2672, 2750, 2250, 2310]), east],
   },
 };
 
 /** All modelled landmarks, followed by the towers in the background. */
 export const taipeiLandmarkSites = once((): LandmarkSite[] => {
-  const sites = [...Object.entries(SITES).map(([id, plan]) => modelledSite(id, plan)), ...backgroundTowers()];
-  checkLandmarkSites(sites);
+  const sites = [...Object.entries(SITES).map(([id, plan]) => createModelledSite(id, plan)), ...backgroundTowers()];
+  assertLandmarksHaveModels(sites);
   return sites;
 });
 
-function modelledSite(
+function createModelledSite(
   id: string,
-  { outlines: count, courtyards, removedIds = [], divide, ...fields }: SitePlan,
+  { outlines: outlineCount, courtyards, removedIds = [], divide, ...fields }: SitePlan,
 ): LandmarkSite {
-  const outlines = outlinesOf(id).slice(0, count);
+  const outlines = outlinesOf(id).slice(0, outlineCount);
   const [{ name, holes = [], estimate }] = outlines;
-  const mapped = outlines.map(({ points }) => points);
-  const parts = (divide?.(mapped) ?? mapped).map((ring) => tidyRing(ring));
-  const fitted = fittedOutlines(id, parts, fields.facing);
+  const mappedRings = outlines.map(({ points }) => points);
+  const parts = (divide?.(mappedRings) ?? mappedRings).map((ring) => tidyRing(ring));
+  const redrawnParts = fittedOutlines(id, parts, fields.facing);
   return {
     id,
     name,
     status: 'illustrated-exterior',
     ...fields,
-    rings: fitted?.map((ring) => tidyRing(ring)) ?? parts,
+    rings: redrawnParts?.map((ring) => tidyRing(ring)) ?? parts,
     holes: courtyards ? holes.map((ring) => tidyRing(ring)) : [],
     sourceIds: [...mapNumbersOf(outlines), ...removedIds],
-    ...((divide || fitted || estimate) && { estimate: true }),
+    ...((divide || redrawnParts || estimate) && { estimate: true }),
   };
 }
 
 /** Throws if a site has no model in the app, because the airport page could not open then. */
-export function checkLandmarkSites(sites: readonly Pick<LandmarkSite, 'id' | 'name' | 'status'>[]): void {
+export function assertLandmarksHaveModels(sites: readonly Pick<LandmarkSite, 'id' | 'name' | 'status'>[]): void {
   const modelled = new Set<string>(MODELLED_LANDMARKS);
   const unknown = sites.find(({ id, status }) => status !== 'background-exterior' && !modelled.has(id));
   if (unknown) throw new Error(`Missing Taipei landmark model for ${unknown.id}: ${unknown.name} cannot be shipped`);

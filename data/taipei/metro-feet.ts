@@ -22,12 +22,12 @@ import { songshanMetroNetwork } from '../rail/scene/songshan';
 import type { MetroBody } from '../surroundings/street-courses';
 import { metroTracks } from './terrain';
 
-const MAX_STREET_LEVEL_M = 1.5; // above the foot of walls, and below parts that cars can pass under
+const MAX_STREET_LEVEL_M = 1.5; // cars can pass under structures above this height; walls and columns begin below it
 
 const COLUMN_M = 0.7;
 const WALL_M = 0.3;
 
-const raisedStations = once(() => {
+const elevatedStations = once(() => {
   const { tracks, stations } = orientMetroNetwork(songshanMetroNetwork());
   return {
     trackPair: tracks.map((track) => createTrackPath(track)),
@@ -35,35 +35,46 @@ const raisedStations = once(() => {
   };
 });
 
-/** The viaducts' rows of columns and the elevated stations, as strips that streets must avoid. */
+/** Returns the viaducts' rows of columns and the elevated stations as strips that streets must avoid. */
 export function findMetroObstacles(): MetroBody[] {
   const columnRows = metroTracks().flatMap(({ points }) =>
     segmentsOf(points)
-      .filter((step) => step.every(([, y]) => y > ELEVATED_FROM_M))
+      .filter((segment) => segment.every(([, y]) => y > ELEVATED_FROM_M))
       .map(([from, to]): MetroBody => ({ from: [from[0], from[2]], to: [to[0], to[2]], halfWidth: COLUMN_M })),
   );
-  const { trackPair, stations } = raisedStations();
+  const { trackPair, stations } = elevatedStations();
   const halls = stations.map((record): MetroBody => {
     const { station, length, yaw, layout } = layoutWenhuStation(record, trackPair);
     const [x, , z] = station.position;
-    const ahead: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
-    const end = (side: number) => offsetPoint([x, z], ahead, (side * length) / 2);
-    return { from: end(-1), to: end(1), halfWidth: layout.width / 2 + WALL_M };
+    const direction: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
+    return {
+      from: offsetPoint([x, z], direction, -length / 2),
+      to: offsetPoint([x, z], direction, length / 2),
+      halfWidth: layout.width / 2 + WALL_M,
+    };
   });
-  return [...columnRows, ...halls, ...halls.flatMap((hall, i) => findStairs(hall, stationGroundEdges()[i]))];
+  const stairs = halls.flatMap((hall, i) => findStairStrips(hall, stationGroundEdges()[i]));
+  return [...columnRows, ...halls, ...stairs];
 }
 
-/** The stairs on both sides of a station's hall. */
-function findStairs({ from, to, halfWidth }: MetroBody, edges: readonly { points: Polyline }[]): MetroBody[] {
-  return [planLine(from, to), planLine(to, from)].flatMap((line) => {
-    const feet = edges.flatMap(({ points }) => points.map(line.toLocal)).filter(([, right]) => right > halfWidth);
-    if (feet.length === 0) return [];
-    const [first, last, , max] = boundsOf(feet);
-    return [{ from: line.toWorld(first), to: line.toWorld(last), halfWidth: max + WALL_M, isOneSided: true }];
+/** Returns the strips covered by the stairs on both sides of a station's hall. */
+function findStairStrips({ from, to, halfWidth }: MetroBody, edges: readonly { points: Polyline }[]): MetroBody[] {
+  // Each direction along the hall finds the stairs to its right.
+  return [planLine(from, to), planLine(to, from)].flatMap((hall) => {
+    const points = edges.flatMap((edge) => edge.points.map(hall.toLocal)); // [along, right]
+    const stairPoints = points.filter(([, right]) => right > halfWidth);
+    if (stairPoints.length === 0) return [];
+    const [minAlong, maxAlong, , maxRight] = boundsOf(stairPoints);
+    return [
+      { from: hall.toWorld(minAlong), to: hall.toWorld(maxAlong), halfWidth: maxRight + WALL_M, isOneSided: true },
+    ];
   });
 }
 
-/** What the metro occupies at street level: the columns of viaducts, and the columns, walls and stairs of stations. */
+/**
+ * Returns what the metro occupies at street level: the columns of its viaducts, and the columns, walls and stairs of
+ * its stations.
+ */
 export function metroGroundOutlines(): { points: Polyline }[] {
   const columns = metroTracks()
     .flatMap((track) => buildPiersUnder(createTrackPath(track)))
@@ -74,7 +85,7 @@ export function metroGroundOutlines(): { points: Polyline }[] {
 
 /** For each elevated station, the edges of its structure at street level. */
 const stationGroundEdges = once(() => {
-  const { trackPair, stations } = raisedStations();
+  const { trackPair, stations } = elevatedStations();
   const materials = createNetworkMaterials();
   return stations.map((station) => findStreetLevelEdges(buildWenhuStation(station, trackPair, materials)));
 });
@@ -85,12 +96,12 @@ function findStreetLevelEdges(station: Object3D): { points: Polyline }[] {
   station.traverse((part) => {
     if (!(part instanceof Mesh) || part.name !== 'station-structure') return;
     const { index, attributes } = part.geometry;
-    const corners = Array.from({ length: (index ?? attributes.position).count }, (_, i) =>
+    const triangleCorners = Array.from({ length: (index ?? attributes.position).count }, (_, i) =>
       new Vector3().fromBufferAttribute(attributes.position, index?.getX(i) ?? i).applyMatrix4(part.matrixWorld),
     );
-    for (let i = 0; i < corners.length; i += 3) {
-      const feet = corners.slice(i, i + 3).filter(({ y }) => y < MAX_STREET_LEVEL_M);
-      if (feet.length > 1) edges.push({ points: feet.map(({ x, z }): PlanPoint => [x, z]) });
+    for (let i = 0; i < triangleCorners.length; i += 3) {
+      const lowCorners = triangleCorners.slice(i, i + 3).filter(({ y }) => y < MAX_STREET_LEVEL_M);
+      if (lowCorners.length > 1) edges.push({ points: lowCorners.map(({ x, z }): PlanPoint => [x, z]) });
     }
   });
   return edges;

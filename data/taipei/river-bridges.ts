@@ -7,6 +7,7 @@ import {
   offsetPolyline,
   type PlanPoint,
   type Polyline,
+  planLine,
   polylineLength,
 } from '../../app/src/core/plan';
 import { type CityRoad, readCityRoads, readTaipeiRiverBridges } from '../lib/city-map';
@@ -16,8 +17,8 @@ import { isOnRiver } from './rivers';
 
 type Row = readonly [name: string, width: number, style: RiverBridge['style'], existing: boolean, ...source: number[]];
 
-// The bridges over the Keelung River from its mouth upstream, then those over the Tamsui upstream. Some of the map ways
-// are newer than our copy of the map.
+// The bridges over the Keelung River from its mouth upstream, then those over the Tamsui upstream. The numbers at the
+// end of each row are the ids of mapped ways. Some of these are newer than our copy of the map.
 const BRIDGES: readonly Row[] = [
   ['社子大橋', 26, 'beam', false, 241272981],
   ['百齡橋', 27, 'beam', true, 25976437],
@@ -48,14 +49,20 @@ const DAZHI: BridgeLine = {
   points: [[-820.84, -1063.13], [-824.77, -844.42], [-826.89, -779.58], [-830.16, -592.1], [-829.23, -531.7], [-832.3, -366.71]],
   water: [[-826.02, -806.28], [-828.84, -667.89]]
 };
-/** Newer than our copy of the map: estimated, from the park on one bank to the park on the other. */
+/**
+ * This bridge is newer than our copy of the map. The line is estimated: from the park on one bank to the park on the
+ * other.
+ */
 // biome-ignore format: points
 const SKYLINE_EYE: PlanPoint[] = [[1745, 1182], [1965, 1122]];
-/** For bridges whose mapped line is a slip road beside all carriageways: metres from it to the centre line. */
+/**
+ * The mapped line of these bridges is a slip road beside the carriageways. This is the distance from there to the
+ * bridge's centre line.
+ */
 const OFFSET_TO_CENTRE_LINE_M: Record<string, number | undefined> = { 麥帥一橋: -9.2 };
 /**
- * Minimum and maximum length of a deck beyond the river bank. It needs room for its ramp, and what lies further from
- * the water is a viaduct or a street.
+ * How far a deck may extend beyond the river bank. It needs the minimum for its ramp. Beyond the maximum, the bridge is
+ * mapped as a viaduct or a street.
  */
 const BEYOND_BANKS_M = { road: { min: 75, max: 110 }, foot: { min: 30, max: 34 } };
 
@@ -74,9 +81,9 @@ export function riverBridgeTable(): RiverBridge[] {
     const line = offsetPolyline(simplifyLine(bridge.points, 0.9), offset).map(roundPoint);
     const { min, max } = width > 6 ? BEYOND_BANKS_M.road : BEYOND_BANKS_M.foot;
     const [firstBank, secondBank] = bridge.banks.map((bank) => roundPoint(nearestPointOnPolyline(line, bank).point));
-    const trimEnd = (points: Polyline) =>
-      adjustEnd(points, [firstBank, secondBank], existing ? 0 : min, max).toReversed();
-    return { points: trimEnd(trimEnd(line)), water: [firstBank, secondBank] };
+    const fitEnd = (points: Polyline) => fitEndBeyondBanks(points, [firstBank, secondBank], existing ? 0 : min, max);
+    const fitBothEnds = fitEnd(fitEnd(line).toReversed()).toReversed();
+    return { points: fitBothEnds, water: [firstBank, secondBank] };
   }
   return BRIDGES.map(([name, width, style, existing, ...source]) => ({
     name,
@@ -88,13 +95,17 @@ export function riverBridgeTable(): RiverBridge[] {
   }));
 }
 
+/** Returns the points at which a line reaches and leaves the river. */
 function findBanks(line: Polyline): BridgeLine['water'] {
-  const onLand = uncoveredPieces(line, isOnRiver);
-  return [onLand[0].at(-1)!, onLand.at(-1)![0]];
+  const piecesOnLand = uncoveredPieces(line, isOnRiver);
+  const firstBank = piecesOnLand[0].at(-1)!;
+  const secondBank = piecesOnLand.at(-1)![0];
+  return [firstBank, secondBank];
 }
 
 /**
- * Metres from the mapped line, which is only one carriageway, to the middle between it and the farthest parallel one.
+ * Returns the distance from the mapped line to the bridge's centre line. The mapped line is only one carriageway, and
+ * the centre line lies in the middle between this one and the farthest parallel one.
  */
 function findOffsetToCentreLine(
   line: Polyline,
@@ -103,20 +114,25 @@ function findOffsetToCentreLine(
   width: number,
 ): number {
   const { point: middle, along } = nearestPointOnPolyline(line, midpoint(banks[0], banks[1]));
-  const ahead = cutLineAt(line, along + 10)[0].at(-1)!;
-  const [dx, dz] = [0, 1].map((axis) => (ahead[axis] - middle[axis]) / distance(ahead, middle));
-  const offsets = carriageways
+  const pointAhead = cutLineAt(line, along + 10)[0].at(-1)!;
+  const directionAtMiddle = planLine(middle, pointAhead);
+  const carriagewayOffsets = carriageways
     .map(({ points }) => nearestPointOnPolyline(points, middle))
     .filter((nearest) => nearest.distance < width)
-    .map(({ point }) => (point[1] - middle[1]) * dx - (point[0] - middle[0]) * dz);
-  return (Math.min(0, ...offsets) + Math.max(0, ...offsets)) / 2;
+    .map(({ point }) => directionAtMiddle.toLocal(point)[1]);
+  const [leftmost, rightmost] = [Math.min(0, ...carriagewayOffsets), Math.max(0, ...carriagewayOffsets)];
+  return (leftmost + rightmost) / 2;
 }
 
-/** Cuts a line off `maxM` beyond the last bank, or extends it straight if it ends less than `minM` beyond. */
-function adjustEnd(line: Polyline, banks: Polyline, minM: number, maxM: number): Polyline {
-  const bank = Math.max(...banks.map((point) => nearestPointOnPolyline(line, point).along));
-  const missing = bank + minM - polylineLength(line);
-  if (missing < 1) return cutLineAt(line, bank + maxM)[0];
-  const [before, last] = line.slice(-2);
-  return [...line, roundPoint(lerpPlanPoint(before, last, 1 + missing / distance(before, last)))];
+/**
+ * Makes a line end between `minBeyondM` and `maxBeyondM` beyond the last river bank: cuts it off, or extends it
+ * straight.
+ */
+function fitEndBeyondBanks(line: Polyline, banks: Polyline, minBeyondM: number, maxBeyondM: number): Polyline {
+  const lastBankM = Math.max(...banks.map((bank) => nearestPointOnPolyline(line, bank).along));
+  const missingM = lastBankM + minBeyondM - polylineLength(line);
+  if (missingM < 1) return cutLineAt(line, lastBankM + maxBeyondM)[0];
+  const [secondLast, last] = line.slice(-2);
+  const newEnd = lerpPlanPoint(secondLast, last, 1 + missingM / distance(secondLast, last));
+  return [...line, roundPoint(newEnd)];
 }

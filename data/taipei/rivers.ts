@@ -39,9 +39,12 @@ export function cityRivers(): PolygonSet {
 }
 
 const EAST_RIVER_BOUNDS: PlanBounds = [4200, 7200, 500, 1700];
-/** Points where the river east of the city meets the city's own river, from the northern bank to the southern. */
+/**
+ * The first and the last points of `eastRiverOutline`, where this part of the river meets the part within the city's
+ * bounds. Each list runs from the northern bank to the southern one.
+ */
 // biome-ignore format: points
-const EAST_RIVER_CONNECTION = {
+const EAST_RIVER_JOINT = {
   last: [[4200, 1030.23], [4200, 1135.35], [4266.65, 1122.9]],
   first: [[4344.25, 1125.53], [4454.44, 1162.52], [4586.7, 1225.31]]
 } satisfies Record<string, PlanPoint[]>;
@@ -49,11 +52,11 @@ const EAST_RIVER_CONNECTION = {
 /** The Keelung River east of the city's bounds, clockwise. */
 export function eastRiverOutline(): PolygonSet {
   const ring = tidyRing(largestOutline(intersectPolygons(mappedRivers(), rectangle(EAST_RIVER_BOUNDS)))).toReversed();
-  const start = ring.findIndex((point) => distance(point, EAST_RIVER_CONNECTION.first[2]) < 3);
+  const start = ring.findIndex((point) => distance(point, EAST_RIVER_JOINT.first[2]) < 3);
   if (start < 0) throw new Error("The record of Taipei's waters has lost the Keelung's bank east of the city");
   const fromStart = [...ring.slice(start), ...ring.slice(0, start)];
   const banks = fromStart.slice(0, fromStart.findIndex(([x]) => x === EAST_RIVER_BOUNDS[0]) + 1);
-  return [[[...EAST_RIVER_CONNECTION.first, ...simplifyLine(banks, 3).slice(1, -1), ...EAST_RIVER_CONNECTION.last]]];
+  return [[[...EAST_RIVER_JOINT.first, ...simplifyLine(banks, 3).slice(1, -1), ...EAST_RIVER_JOINT.last]]];
 }
 
 const DADAOCHENG: PlanBounds = [-5000, -4200, 720, 2200];

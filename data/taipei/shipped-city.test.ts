@@ -35,7 +35,7 @@ import type { DrivingSurface } from '../../app/src/scene/blocks/roads/surfaces';
 import { checkGates } from '../airports/gate-check';
 import { roundPoint } from '../lib/plan';
 import { REPOSITORY } from '../lib/sources';
-import { checkLandmarkSites } from './landmark-sites';
+import { assertLandmarksHaveModels } from './landmark-sites';
 import { isOnRiver } from './rivers';
 
 const read = (path: string) => readFileSync(join(REPOSITORY, 'build', path), 'utf8');
@@ -192,7 +192,7 @@ test.each(taipeiRiverBridges)(
 );
 
 test('the data step fails for a landmark without a model, and for a taxiway too close to a mast', () => {
-  expect(() => checkLandmarkSites([{ id: 'new-tower', name: '新塔', status: 'architect-design' }])).toThrow(
+  expect(() => assertLandmarksHaveModels([{ id: 'new-tower', name: '新塔', status: 'architect-design' }])).toThrow(
     'new-tower',
   );
   const lane = {

@@ -8,8 +8,8 @@ import { roundPoint } from '../lib/plan';
 import { clipToBox, insetRing, largestOutline, mapNumbersOf, outlinesOf, tidyRing } from './outlines';
 import { stationOutline } from './station-plazas';
 
-// The parts of Taipei 101 above its eight tiers: bottom, top and share of the tower's outline. The last is the
-// pinnacle.
+// The parts of Taipei 101 above its eight tiers. Each has its bottom, its top, and its width as a share of the tower's.
+// The last one is the pinnacle.
 const CROWN_101 = [
   [386, 390.6, 0.86],
   [390.6, 439, 0.6],
@@ -18,40 +18,42 @@ const CROWN_101 = [
   [492, 508, 0.06],
 ] as const;
 
-/** Where the glass roofs of the mall rise. They lie west of the main block's roof glazing, which they would hide. */
+/**
+ * Area of the mall's glass roofs. It ends west of the glazing on the main block's roof, because the glass roofs would
+ * otherwise cover that.
+ */
 const ATRIUM_101: [number, number, number, number] = [1150, 1208, 3920, 4000];
 const NOTCH_M = 2.8;
 
 /**
- * The outline of Taipei 101 with two notches at each corner. The map shows a plain square. The first point is the tip
- * of a corner, because the corner lights expect that.
+ * The outline of Taipei 101. The map shows a plain square, to which this adds two notches at each corner. The first
+ * point is the tip of a corner, because the corner lights expect that.
  */
-function notchedOutline(mapped: Polyline): Polyline {
+function addCornerNotches(mapped: Polyline): Polyline {
   const frame = fitMinAreaRectangle(mapped);
-  const half = Math.min(frame.width, frame.depth) / 2;
-  const corner = [
+  const halfWidth = Math.min(frame.width, frame.depth) / 2;
+  const cornerSteps = [
     [0, 2],
     [1, 2],
     [1, 1],
     [2, 1],
     [2, 0],
-  ].map(([x, z]): PlanPoint => [half - x * NOTCH_M, half - z * NOTCH_M]);
-  const ring = [0, 1, 2, 3].flatMap((quarter) =>
-    corner.map((point) =>
-      roundPoint([...pointToWorld({ ...frame, angle: frame.angle + (quarter * Math.PI) / 2 }, point)]),
-    ),
-  );
+  ].map(([x, z]): PlanPoint => [halfWidth - x * NOTCH_M, halfWidth - z * NOTCH_M]);
+  const ring = [0, 1, 2, 3].flatMap((quarterTurns) => {
+    const turnedFrame = { ...frame, angle: frame.angle + (quarterTurns * Math.PI) / 2 };
+    return cornerSteps.map((point) => roundPoint(pointToWorld(turnedFrame, point)));
+  });
   return [...ring.slice(2), ...ring.slice(0, 2)];
 }
 
 /**
- * The outline of the Grand Hotel. Its porch is built on the edge with the smallest bounding rectangle, which must be
- * the southern one.
+ * The outline of the Grand Hotel. The model builds the porch on the edge along which the outline's bounding rectangle
+ * is smallest. In this outline, that is always the southern edge.
  */
 export function grandHotelOutline(): Polyline {
   const ring = insetRing(outlinesOf('grand-hotel')[0].points, 0);
   const frame = fitFootprintFrame(ring, [0, -1]);
-  // Slightly tapered, so that no other edge has as small a bounding rectangle as the southern one.
+  // The other edges are slightly slanted, so that the bounding rectangle along each of them is larger.
   const [halfWidth, halfDepth] = [frame.width / 2, frame.depth / 2];
   const taperedOutline: PlanPoint[] = [
     [-halfWidth, -halfDepth],
@@ -65,7 +67,7 @@ export function grandHotelOutline(): Polyline {
 /** The tall buildings that the skyline draws individually. */
 export function taipeiSkylineRecords(): CityLandmarkRecord[] {
   const [mappedTower, mall, wing] = outlinesOf('taipei-101').map(({ points }) => points);
-  const tower = notchedOutline(mappedTower);
+  const tower = addCornerNotches(mappedTower);
   // The heights of the mall and its glass roofs are estimates.
   const atrium = clipToBox(wing, ATRIUM_101);
   const podium = [
@@ -92,7 +94,7 @@ export function taipeiSkylineRecords(): CityLandmarkRecord[] {
       parts: [{ points: shinkong.points, base: 0, top: 237.67, holes: [] }],
     }),
     createRecord('taipei-station', 'station', '臺北車站', { points: stationOutline() }),
-    // The twin towers are under construction above the Airport MRT's station. Their heights are the planned ones.
+    // The twin towers are being built above the station of the Airport MRT. These are their planned heights.
     createRecord('twins-c1', 'planned_tower', '台北雙星C1', { id: 'TWINS-C1', height: 280 }),
     createRecord('twins-d1', 'planned_tower', '台北雙星D1', { id: 'TWINS-D1', height: 369 }),
   ];
@@ -119,8 +121,8 @@ const SHINKONG_TIERS: readonly (readonly [top: number, width: number, depth: num
 const SHAFT_DEPTH_M = 46.6;
 
 /**
- * The tiers of the Shin Kong tower. Its shaft stands at the northern end of the mapped outline and has that end's
- * stepped corners on all sides.
+ * The tiers of the Shin Kong tower. Its shaft stands at the northern end of the mapped outline. The outline has stepped
+ * corners at that end, and the shaft has them on all sides.
  */
 export function shinkongSlabTable(): ShinkongSlabs {
   const outlines = outlinesOf('shinkong');
@@ -134,12 +136,14 @@ export function shinkongSlabTable(): ShinkongSlabs {
   const parts = SHINKONG_TIERS.map(([top, width, depth], index) => {
     const isShaft = depth <= SHAFT_DEPTH_M;
     const shape = isShaft ? shaft : clipToBox(mapped, [minX, maxX, north, north + depth]);
-    const [left, right, front, back] = boundsOf(shape);
-    const from: PlanPoint = [centre[0] - width / 2, isShaft ? centre[1] - depth / 2 : north];
+    // Scales the shape to the tier's size.
+    const [shapeMinX, shapeMaxX, shapeMinZ, shapeMaxZ] = boundsOf(shape);
+    const tierMinX = centre[0] - width / 2;
+    const tierMinZ = isShaft ? centre[1] - depth / 2 : north;
     const points = shape.map(
       ([x, z]): PlanPoint => [
-        from[0] + ((x - left) * width) / (right - left),
-        from[1] + ((z - front) * depth) / (back - front),
+        tierMinX + ((x - shapeMinX) * width) / (shapeMaxX - shapeMinX),
+        tierMinZ + ((z - shapeMinZ) * depth) / (shapeMaxZ - shapeMinZ),
       ],
     );
     return { base: SHINKONG_TIERS[index - 1]?.[0] ?? 0, top, points: tidyRing(points, 0.02), holes: [] };

@@ -33,13 +33,17 @@ const CHECKER_SIZE_M = 8;
 const MIN_AREA_M2 = 30;
 const NEAR_M = 300;
 
-// Structures that the map shows only as buildings, by their ids. The covered walks have a width in metres.
+// Ids of structures around the station that the map shows only as buildings. The numbers are the widths of the covered
+// walks, in metres.
 const COVERED_WALKS = { '197917725': 8, '197917727': 11.5 };
 const ROOF_IDS = ['877498850', '838472207', '875067953', '875067955', '270789161', '875067971'];
 const UTILITY_IDS = ['270789164', '270789166', '875067954', '875067968', '838479529'];
 /** Estimated, because it is newer than our copy of the map. */
 const FOUNTAIN = { id: '363895138', center: [-100, 48], radiusM: 6.5 };
-/** Mapped buildings that the plazas replace by a model of their own. The scene itself leaves out the utilities. */
+/**
+ * Mapped buildings that must not be drawn, because the plazas have models of their own for them. The scene removes
+ * those of `UTILITY_IDS` by itself.
+ */
 export const PLAZA_ROOF_IDS = [...Object.keys(COVERED_WALKS), ...ROOF_IDS];
 
 const toScene = ([u, v]: PlanPoint) =>
@@ -50,9 +54,9 @@ function toFrame([x, z]: PlanPoint): PlanPoint {
 }
 
 /**
- * The outline of the main station, a rectangle to within a metre. The scene derives the plazas' frame from the edge
- * with the smallest bounding rectangle. Only the first edge is straight here, and the others bulge by 0.1 m, so that no
- * other edge can turn the frame.
+ * The outline of the main station, which is almost a rectangle. The scene aligns the plazas with the edge along which
+ * the outline's bounding rectangle is smallest. That must be the first edge, so only this one is straight. The others
+ * bulge by 0.1 m.
  */
 export function stationOutline(): Polyline {
   const [u, v, bulge] = [FRAME.width / 2, FRAME.depth / 2, 0.1];
@@ -110,10 +114,12 @@ export function stationPlazaTable(): StationPlazas {
   };
 }
 
+/** Returns every second square of a checkerboard on the paving. */
 function cutCheckerboard(paving: PolygonSet): PolygonSet {
-  const cells = (from: number, to: number) => range(Math.floor(from / CHECKER_SIZE_M), to / CHECKER_SIZE_M, 1);
-  return cells(EXTENT[0], EXTENT[1]).flatMap((column) =>
-    cells(EXTENT[2], EXTENT[3])
+  const [minX, maxX, minZ, maxZ] = EXTENT;
+  const indicesBetween = (from: number, to: number) => range(Math.floor(from / CHECKER_SIZE_M), to / CHECKER_SIZE_M, 1);
+  return indicesBetween(minX, maxX).flatMap((column) =>
+    indicesBetween(minZ, maxZ)
       .filter((row) => (column + row) % 2 === 0)
       .flatMap((row) => {
         const [x, z] = [column * CHECKER_SIZE_M, row * CHECKER_SIZE_M];

@@ -19,11 +19,11 @@ import { roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
 import { indexRings } from '../surroundings/land-use';
 import { createJunctionTest, simplifyBetween } from '../surroundings/roads';
-import { addFlyoverRamps, convertShortBridges } from './flyovers';
+import { addFlyoverRamps, lowerShortBridges } from './flyovers';
 import { CITY_BOUNDS, distanceFromAirport, mapNumberOf } from './outlines';
 import { streetWidth } from './street-widths';
 
-/** For each class of road, the distance from the airport up to which it is drawn. Larger roads are drawn everywhere. */
+/** Maximum distance from the airport at which a road of each class is drawn. Larger roads are drawn everywhere. */
 const MAX_DISTANCE_M: Record<string, number | undefined> = {
   parking_aisle: 0,
   driveway: 900,
@@ -34,8 +34,8 @@ const MAX_DISTANCE_M: Record<string, number | undefined> = {
   unclassified: 3600,
 };
 /**
- * Longer streets are drawn further away, so that the small streets do not all end at the same distance from the
- * airport. At this length the distance is 1.7 times as large.
+ * Long streets are drawn even farther away, so that the small streets do not all end at the same distance from the
+ * airport. Streets of this length may be 1.7 times as far away.
  */
 const LONG_STREET_M = 700;
 /** Large roads are also drawn in Nangang, where the scene has a station and a bridge. */
@@ -49,10 +49,10 @@ const MIN_REMNANT_M = 12;
  */
 export function taipeiStreets(reservedAreas: PolygonSet): RoadSegment[] {
   const decks = taipeiRiverBridges.filter(({ existing }) => !existing);
-  let streets = readCityRoads('RCSS').filter(isDrawn).flatMap(toSegments);
+  let streets = readCityRoads('RCSS').filter(shouldDraw).flatMap(toSegments);
   streets = cutAtAreas(redrawDunhua(streets).map(movePastPylon), reservedAreas);
   for (const deck of decks) streets = removeMappedDeck(streets, deck);
-  streets = addFlyoverRamps(convertShortBridges(streets), decks);
+  streets = addFlyoverRamps(lowerShortBridges(streets), decks);
   streets.push(...decks.flatMap((deck) => createDeckApproaches(deck, streets)));
   const isJunction = createJunctionTest(streets);
   return streets.map((street) => {
@@ -67,7 +67,7 @@ export function taipeiStreets(reservedAreas: PolygonSet): RoadSegment[] {
   });
 }
 
-function isDrawn(road: CityRoad): boolean {
+function shouldDraw(road: CityRoad): boolean {
   if (road.level === 'tunnel' || !classifyRoad(road)) return false;
   const maxDistance = MAX_DISTANCE_M[road.service ?? ''] ?? MAX_DISTANCE_M[road.kind];
   if (maxDistance === undefined) return true;
@@ -95,8 +95,8 @@ function toSegments(road: CityRoad): RoadSegment[] {
 }
 
 /**
- * The boulevard in front of the airport has three carriageways. The map shows it as two to four lines, so it is redrawn
- * with estimated distances.
+ * The boulevard in front of the airport has three carriageways. The map shows between two and four lines there, so all
+ * are redrawn, with estimated distances between them.
  */
 const DUNHUA = { name: '敦化北路', fromZ: 960, toZ: 2420, stepM: 146, spacingM: 22, widthM: 12 };
 
@@ -117,7 +117,7 @@ function redrawDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
     points: centreLine.map(([x, z]) => roundPoint([x + side * DUNHUA.spacingM, z])),
   }));
   const isRedrawn = ([, z]: PlanPoint) => z > DUNHUA.fromZ && z < DUNHUA.toZ;
-  // The remaining part of a mapped line ends where the nearest carriageway begins, so that cars can continue.
+  // Where a mapped line is cut off, it must meet the nearest of the new carriageways, so that cars can continue.
   const ends = carriageways.flatMap(({ points }) => [points[0], points.at(-1)!]);
   const snapToCarriageway = (point: PlanPoint): PlanPoint => {
     const [nearest] = ends.toSorted((a, b) => distance(a, point) - distance(b, point));
@@ -133,70 +133,74 @@ function redrawDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
 }
 
 /**
- * The map has both carriageways of this bridge east of its pylon. The stay cables come down 10 m from the centre line.
+ * The map shows both carriageways of this bridge east of its pylon. They belong on both sides of the pylon, but within
+ * the stay cables, which end 10 m from the centre line.
  */
 const PYLON_BRIDGE = { name: '大直橋', spacingM: 12.8, widthM: 7, leadInM: 60 };
 const pylonBridge = taipeiRiverBridges.find(({ name }) => name === PYLON_BRIDGE.name)!;
 
 /**
- * Moves a carriageway of this bridge to the right of the pylon in its driving direction. Its ends stay connected to the
- * streets.
+ * Moves a carriageway of this bridge to the right of the pylon, as seen in its driving direction. Its ends stay
+ * connected to the streets.
  */
 function movePastPylon(street: RoadSegment): RoadSegment {
   const { points, name, bridge } = street;
   const length = polylineLength(pylonBridge.points);
   if (!bridge || name !== PYLON_BRIDGE.name || polylineLength(points) < length) return street;
-  const isAlong = nearestPointOnPolyline(pylonBridge.points, points[0]).along < length / 2;
-  const ahead = isAlong ? pylonBridge.points : pylonBridge.points.toReversed();
-  const [, rest] = cutLineAt(ahead, PYLON_BRIDGE.leadInM);
-  const [beside] = cutLineAt(offsetPolyline(rest, PYLON_BRIDGE.spacingM / 2), length - 2 * PYLON_BRIDGE.leadInM);
-  return { ...street, width: PYLON_BRIDGE.widthM, points: [points[0], ...beside.map(roundPoint), points.at(-1)!] };
+  const startsAtBridgeStart = nearestPointOnPolyline(pylonBridge.points, points[0]).along < length / 2;
+  const centreLine = startsAtBridgeStart ? pylonBridge.points : pylonBridge.points.toReversed();
+  const [, afterLeadIn] = cutLineAt(centreLine, PYLON_BRIDGE.leadInM);
+  const rightOfPylon = offsetPolyline(afterLeadIn, PYLON_BRIDGE.spacingM / 2);
+  const [carriageway] = cutLineAt(rightOfPylon, length - 2 * PYLON_BRIDGE.leadInM);
+  return { ...street, width: PYLON_BRIDGE.widthM, points: [points[0], ...carriageway.map(roundPoint), points.at(-1)!] };
 }
 
+/** Removes the parts of streets that lie in these areas, and short remnants beside them. */
 function cutAtAreas(
   streets: readonly RoadSegment[],
   areas: PolygonSet,
   shouldCut = (_: RoadSegment) => true,
 ): RoadSegment[] {
-  const index = indexRings(areas.map(([outline]) => outline));
+  const areaSearch = indexRings(areas.map(([outline]) => outline));
   return streets.flatMap((street) => {
     const [minX, maxX, minZ, maxZ] = boundsOf(street.points);
-    const nearbyAreas = index.search(minX, minZ, maxX, maxZ).map((found) => areas[found]);
+    const nearbyAreas = areaSearch.search(minX, minZ, maxX, maxZ).map((index) => areas[index]);
     if (nearbyAreas.length === 0 || !shouldCut(street)) return [street];
-    const pieces = uncoveredPieces(street.points, (point) => pointInPolygonSet(nearbyAreas, ...point));
-    const isWhole = pieces.length === 1 && String(pieces[0]) === String(street.points);
-    return pieces
-      .filter((points) => isWhole || polylineLength(points) > MIN_REMNANT_M)
+    const remainingPieces = uncoveredPieces(street.points, (point) => pointInPolygonSet(nearbyAreas, ...point));
+    const isUncut = remainingPieces.length === 1 && String(remainingPieces[0]) === String(street.points);
+    return remainingPieces
+      .filter((points) => isUncut || polylineLength(points) > MIN_REMNANT_M)
       .map((points) => ({ ...street, points }));
   });
 }
 
 /** Removes the mapped carriageways of a bridge whose deck the scene builds itself. Streets that cross below it stay. */
 function removeMappedDeck(streets: readonly RoadSegment[], { points, width, water }: RiverBridge): RoadSegment[] {
-  const corridor = bufferLines([{ points, width: 2 * width }]);
-  const area = boundsOf(offsetPolygons(corridor, 300)[0][0]);
-  const runsAlong = (street: RoadSegment) => {
-    if (!street.points.some((point) => isWithin(point, area)) && !street.bridge) return false;
-    const inside = uncoveredPieces(street.points, (point) => !pointInPolygonSet([corridor[0]], ...point));
-    const positionsAlong = inside.flat().map((point) => nearestPointOnPolyline(points, point).along);
-    const coveredLength = Math.max(...positionsAlong) - Math.min(...positionsAlong);
-    const length = inside.reduce((sum, piece) => sum + polylineLength(piece), 0);
-    return (
-      coveredLength > 0.85 * length &&
-      (street.bridge === true || water.some((bank) => nearestPointOnPolyline(street.points, bank).distance < width))
-    );
+  const deckArea = bufferLines([{ points, width: 2 * width }]);
+  const surroundings = boundsOf(offsetPolygons(deckArea, 300)[0][0]);
+  const isCarriagewayOfBridge = (street: RoadSegment) => {
+    if (!street.bridge && !street.points.some((point) => isWithin(point, surroundings))) return false;
+    const piecesOnDeck = uncoveredPieces(street.points, (point) => !pointInPolygonSet([deckArea[0]], ...point));
+    const lengthOnDeck = piecesOnDeck.reduce((sum, piece) => sum + polylineLength(piece), 0);
+    const positionsAlongDeck = piecesOnDeck.flat().map((point) => nearestPointOnPolyline(points, point).along);
+    const progressAlongDeck = Math.max(...positionsAlongDeck) - Math.min(...positionsAlongDeck);
+    const isParallel = progressAlongDeck > 0.85 * lengthOnDeck;
+    const reachesBank = () => water.some((bank) => nearestPointOnPolyline(street.points, bank).distance < width);
+    return isParallel && (street.bridge === true || reachesBank());
   };
-  return cutAtAreas(streets, corridor, runsAlong);
+  return cutAtAreas(streets, deckArea, isCarriagewayOfBridge);
 }
 
 /** Adds an estimated street from the end of a deck to the nearest mapped street, if none reaches the deck. */
 function createDeckApproaches({ points, width }: RiverBridge, streets: readonly RoadSegment[]): RoadSegment[] {
-  const ground = streets.filter(({ bridge }) => !bridge);
-  return [points[0], points.at(-1)!].flatMap((end) => {
-    const nearest = ground
-      .map((street) => nearestPointOnPolyline(street.points, end))
+  const groundStreets = streets.filter(({ bridge }) => !bridge);
+  return [points[0], points.at(-1)!].flatMap((deckEnd) => {
+    const nearest = groundStreets
+      .map((street) => nearestPointOnPolyline(street.points, deckEnd))
       .reduce((best, candidate) => (candidate.distance < best.distance ? candidate : best));
-    if (nearest.distance < width / 2 + 2) return [];
-    return [{ points: [roundPoint(end), roundPoint(nearest.point)], highway: 'service', width: Math.min(width, 12) }];
+    const isConnected = nearest.distance < width / 2 + 2;
+    if (isConnected) return [];
+    const approach = [roundPoint(deckEnd), roundPoint(nearest.point)];
+    return [{ points: approach, highway: 'service', width: Math.min(width, 12) }];
   });
 }

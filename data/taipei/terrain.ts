@@ -12,6 +12,8 @@ import {
   type PlanBounds,
   type PlanPoint,
   type Polyline,
+  range,
+  segmentsOf,
   signedArea,
 } from '../../app/src/core/plan';
 import { type ElevationGrid, heightOnTriangles } from '../../app/src/scene/blocks/geometry/height-grid';
@@ -26,16 +28,19 @@ import { sampleGrid } from '../surroundings/elevation';
 import { taipeiLandmarkSites } from './landmark-sites';
 import { CITY_BOUNDS, tidyRing } from './outlines';
 
-/** Extended north to include the summits of Yangmingshan. */
+/** The terrain grid. It reaches far enough north for the summits of Yangmingshan. */
 const GRID = { bounds: [-12_000, 12_000, -15_600, 10_200] as PlanBounds, stepM: 120 };
-/** The city and the grid cells around it. Only hills that touch this area are protected. */
+/**
+ * The city and the grid cells around it. The scene flattens low hills between buildings unless they are protected, so
+ * the hills that touch this area are.
+ */
 const BUILT_UP: PlanBounds = [-6800, 5000, -6200, 6500];
 const HILL = { minM2: 15_000, reliefM: 25, toleranceM: 25 };
 const SLOPE = { radius: 120, fade: 160 };
 const CUTTING = { halfWidth: 8, approach: 80, inside: 20 };
 /**
- * The coarse grid flattens the foot of 福州山. Above the tunnel entrance the terrain is raised to this height above the
- * airport.
+ * The grid is too coarse for the foot of 福州山. Above the tunnel's entrance, the terrain is raised to this height above
+ * the airport.
  */
 const TUNNEL_HILL = { reliefM: 39, besideM: 130, behindM: 250 };
 
@@ -44,7 +49,7 @@ export function taipeiTerrain(): BasinElevation {
   const measuredHeightAt = createHeightLookup('RCSS');
   const airport_elevation = round2(measuredHeightAt([0, 0]));
   const isHill = (height: number) => height - airport_elevation > HILL.reliefM;
-  const terraces = landmarkTerraces(measuredHeightAt).filter(({ height }) => isHill(height));
+  const terraces = levelLandmarkSites(measuredHeightAt).filter(({ height }) => isHill(height));
   const portal: RailPortalCutting = { ...fuzhouPortal(), ...CUTTING };
   const [entranceX, entranceZ] = portal.center;
   const tunnelHillArea: PlanBounds = [
@@ -78,21 +83,22 @@ export function taipeiTerrain(): BasinElevation {
 }
 
 /**
- * Terraces for the landmarks on hills. Each covers all grid cells that the landmark touches, at the height of its
- * centre.
+ * Makes the ground level at landmarks on hills. Each level area covers all grid cells that the landmark touches, at the
+ * height of its centre.
  */
-function landmarkTerraces(measuredHeightAt: (point: PlanPoint) => number): { area: PlanBounds; height: number }[] {
-  const { bounds, stepM } = GRID;
-  const toGrid = (value: number, from: number, round: (cells: number) => number) =>
-    from + round((value - from) / stepM) * stepM;
+function levelLandmarkSites(measuredHeightAt: (point: PlanPoint) => number): { area: PlanBounds; height: number }[] {
+  const { stepM } = GRID;
+  const [gridX, , gridZ] = GRID.bounds;
+  const snapToGrid = (value: number, gridStart: number, round: (cells: number) => number) =>
+    gridStart + round((value - gridStart) / stepM) * stepM;
   return taipeiLandmarkSites().map(({ rings }) => {
     const [minX, maxX, minZ, maxZ] = boundsOf(rings.flat());
     return {
       area: [
-        toGrid(minX, bounds[0], Math.floor),
-        toGrid(maxX, bounds[0], Math.ceil),
-        toGrid(minZ, bounds[2], Math.floor),
-        toGrid(maxZ, bounds[2], Math.ceil),
+        snapToGrid(minX, gridX, Math.floor),
+        snapToGrid(maxX, gridX, Math.ceil),
+        snapToGrid(minZ, gridZ, Math.floor),
+        snapToGrid(maxZ, gridZ, Math.ceil),
       ],
       height: measuredHeightAt([(minX + maxX) / 2, (minZ + maxZ) / 2]),
     };
@@ -100,8 +106,8 @@ function landmarkTerraces(measuredHeightAt: (point: PlanPoint) => number): { are
 }
 
 /**
- * Lowers the terrain below the metro's viaducts, because slopes of the coarse grid would cover the tracks. The terrain
- * near the tunnel entrance is left as it is: it has a cutting.
+ * Lowers the terrain below the metro's viaducts, because the grid is so coarse that slopes would cover the tracks. The
+ * terrain near the tunnel's entrance stays as it is, because the scene makes a cutting there.
  */
 function lowerBelowViaducts(grid: ElevationGrid, tunnelEntrance: PlanPoint): ElevationGrid {
   const { bounds, columns, rows, step, airport_elevation } = grid;
@@ -110,38 +116,38 @@ function lowerBelowViaducts(grid: ElevationGrid, tunnelEntrance: PlanPoint): Ele
   for (const { points, distances, tunnel_ranges } of metroTracks().map(createTrackPath)) {
     for (const [i, [x, y, z]] of points.entries()) {
       const isInTunnel = tunnel_ranges.some(([from, to]) => distances[i] >= from && distances[i] <= to);
-      const ground = heightOnTriangles(grid.heights, { left, top, step, columns, rows }, x, z) - airport_elevation;
-      if (
-        isInTunnel ||
-        distance(tunnelEntrance, [x, z]) < VIADUCT.fromMouthM ||
-        y <= VIADUCT.minM ||
-        !(ground > y - VIADUCT.deckM)
-      )
-        continue;
-      const first = Math.floor((z - top) / step) * columns + Math.floor((x - left) / step);
-      for (const corner of [first, first + 1, first + columns, first + columns + 1])
-        heights[corner] = Math.min(heights[corner], round2(airport_elevation + y - VIADUCT.deckM));
+      const isNearTunnelEntrance = distance(tunnelEntrance, [x, z]) < VIADUCT.minFromTunnelM;
+      const deckY = y - VIADUCT.deckM;
+      const groundY = heightOnTriangles(grid.heights, { left, top, step, columns, rows }, x, z) - airport_elevation;
+      if (isInTunnel || isNearTunnelEntrance || y <= VIADUCT.minM || !(groundY > deckY)) continue;
+      const cellCorner = Math.floor((z - top) / step) * columns + Math.floor((x - left) / step);
+      for (const corner of [cellCorner, cellCorner + 1, cellCorner + columns, cellCorner + columns + 1])
+        heights[corner] = Math.min(heights[corner], round2(airport_elevation + deckY));
     }
   }
   return { ...grid, heights };
 }
 
 export const metroTracks = () => [...wenhuTracks(), ...taipeiRegionalRail().tracks];
-const VIADUCT = { minM: 3, pointEveryM: 8, deckM: 2, fromMouthM: 300 };
+// Tracks are on a viaduct if they lie higher than `minM`. The deck below them is `deckM` thick.
+const VIADUCT = { minM: 3, pointEveryM: 8, deckM: 2, minFromTunnelM: 300 };
 
 /**
- * Points along the metro's viaducts in the city, so close together that no street lamp is placed between two of them.
+ * Points along the metro's viaducts in the city. The scene places no street lamp close to a point, so the points are
+ * close together.
  */
 export function viaductTracks(): RoadLightingTrack[] {
   return metroTracks()
     .map(({ points }) => ({
-      points: points.slice(1).flatMap((to, i) => {
-        const from = points[i];
+      points: segmentsOf(points).flatMap(([from, to]) => {
         if (from[1] <= VIADUCT.minM || !isWithin([from[0], from[2]], CITY_BOUNDS)) return [];
-        const count = Math.ceil(distance([from[0], from[2]], [to[0], to[2]]) / VIADUCT.pointEveryM);
-        return Array.from({ length: count }, (_, k) => {
-          const [x, y, z] = from.map((value, axis) => Math.round((value + ((to[axis] - value) * k) / count) * 10) / 10);
-          return [x, y, z] as const;
+        const pieces = Math.ceil(distance([from[0], from[2]], [to[0], to[2]]) / VIADUCT.pointEveryM);
+        return range(0, pieces, 1).map((piece) => {
+          const interpolate = (axis: 0 | 1 | 2) => {
+            const value = from[axis] + ((to[axis] - from[axis]) * piece) / pieces;
+            return Math.round(value * 10) / 10;
+          };
+          return [interpolate(0), interpolate(1), interpolate(2)] as const;
         });
       }),
     }))

@@ -40,9 +40,9 @@ export function captureVehicles(): { index: VehicleGeometryIndex; packed: Buffer
   globalThis.airportVehicleAssetCapture = (key, meshes) => {
     if (models[key]) return;
     models[key] = meshes.map(({ geometry }) => writer.addGeometry(geometry));
-    const names = meshes.map((mesh) => (mesh as Partial<Mesh>).userData?.['surface'] as string | undefined);
-    const named = names.flatMap((name, meshIndex) => (name ? [[name, meshIndex] as const] : []));
-    if (named.length) surfaces[key] = Object.fromEntries(named);
+    const surfaceNames = meshes.map((mesh) => (mesh as Partial<Mesh>).userData?.['surface'] as string | undefined);
+    const namedSurfaces = surfaceNames.flatMap((name, meshIndex) => (name ? [[name, meshIndex] as const] : []));
+    if (namedSurfaces.length) surfaces[key] = Object.fromEntries(namedSurfaces);
   };
   try {
     for (const family of Object.keys(aircraftProfiles)) buildAircraftModel(family);
@@ -78,18 +78,19 @@ function createGeometryWriter() {
   let unpackedEnd = 0;
   let packedEnd = 0;
 
+  /** Stores an array, unless an equal one is stored already. Returns its positions in the unpacked and packed data. */
   function storeArray(array: ViewArray, packing: Packing) {
-    const numbers = packNumbers(array, packing);
-    const id = digest(numbers) + Object.values(packing);
-    const existing = storedArrays.get(id);
-    if (existing) return existing;
-    const { itemSize: _, ...packed } = packing;
-    const added = { offset: unpackedEnd, packed: { offset: packedEnd, ...packed } };
-    storedArrays.set(id, added);
-    chunks.push(numbers);
-    packedEnd += numbers.length;
+    const packedBytes = packNumbers(array, packing);
+    const id = digest(packedBytes) + Object.values(packing);
+    const storedArray = storedArrays.get(id);
+    if (storedArray) return storedArray;
+    const { itemSize: _, ...packedFormat } = packing;
+    const newArray = { offset: unpackedEnd, packed: { offset: packedEnd, ...packedFormat } };
+    storedArrays.set(id, newArray);
+    chunks.push(packedBytes);
+    packedEnd += packedBytes.length;
     unpackedEnd += Math.ceil(array.byteLength / ALIGNMENT) * ALIGNMENT;
-    return added;
+    return newArray;
   }
 
   function storeAttribute({ array, itemSize, normalized }: BufferAttribute, name: string): StoredView {

@@ -10,9 +10,9 @@ import { readRecord } from '../lib/records';
 import { WORLD_AIRPORT_CODES } from './airport-codes';
 
 const FOLDER = new URL('../../app/src/journeys/route-card/', import.meta.url);
-const RETRIEVED = '2026-12-26'; // date on which the npm package was installed; update it together with the package
+const RETRIEVED = '2026-12-26'; // when the npm package was installed; update it together with the package
 
-/** Airports that no other source has. Their positions are approximate. */
+/** Airports that neither source has. Their positions are approximate. */
 const MANUAL_AIRPORTS: Record<string, WorldAirport> = {
   CMJ: { lat: 23.21, lon: 119.42, country: 'TW', icao: 'RCCM', name: 'Qimei Airport' },
   DSX: { lat: 20.7, lon: 116.72, country: 'TW', icao: 'RCLM', name: 'Dongsha Island Airport' },
@@ -20,8 +20,8 @@ const MANUAL_AIRPORTS: Record<string, WorldAirport> = {
 };
 
 /**
- * For each distance from Taiwan in degrees: how far a simplified coast may deviate, and the size of the smallest island
- * drawn. The map zooms in only around Taiwan.
+ * The level of detail of coasts, by their distance from Taiwan in degrees: how far a simplified coast may deviate, and
+ * the minimum size of islands. The map zooms in only around Taiwan.
  */
 const DETAIL = [
   { maxDegrees: 5, tolerance: 0.01, minIslandSize: 0 },
@@ -67,16 +67,19 @@ type Point = { x: number; y: number };
 const detailAt = ({ x, y }: Point) =>
   DETAIL.find(({ maxDegrees }) => Math.hypot(x - TAIWAN.x, y - TAIWAN.y) < maxDegrees)!;
 
-/** Simplifies each part of a coast by its own distance from Taiwan. */
+/** Simplifies each part of a coast by the level of detail at its own distance from Taiwan. */
 function simplifyCoast(ring: Point[]): Point[] {
-  const thinned = [ring[0]];
-  let from = 0;
-  for (let to = 1; to < ring.length; to++) {
-    if (to < ring.length - 1 && detailAt(ring[to]) === detailAt(ring[from])) continue;
-    thinned.push(...simplify(ring.slice(from, to + 1), detailAt(ring[from]).tolerance, true).slice(1));
-    from = to;
+  const coast = [ring[0]];
+  let partStart = 0;
+  for (let index = 1; index < ring.length; index++) {
+    const detail = detailAt(ring[partStart]);
+    const isEndOfPart = index === ring.length - 1 || detailAt(ring[index]) !== detail;
+    if (!isEndOfPart) continue;
+    const part = ring.slice(partStart, index + 1);
+    coast.push(...simplify(part, detail.tolerance, true).slice(1));
+    partStart = index;
   }
-  return thinned;
+  return coast;
 }
 
 function readCoasts(scale: '50m' | '10m'): Point[][] {
@@ -87,19 +90,19 @@ function readCoasts(scale: '50m' | '10m'): Point[][] {
   return features[0].geometry.coordinates.flat().map((ring) => ring.map(([x, y]) => ({ x, y })));
 }
 
-/** Penghu, Lüdao and Lanyu have airports, but only the more detailed data set contains the islands. */
+/** Penghu, Lüdao and Lanyu have airports, but only the more detailed data set has these islands. */
 const isSmallIslandOfTaiwan = ([{ x, y }]: Point[]) => x > 119 && x < 122 && y > 21.9 && y < 23.7;
 
 function makeLand(): WorldLand {
   const coasts = [...readCoasts('50m'), ...readCoasts('10m').filter(isSmallIslandOfTaiwan)];
   const polygons = coasts.flatMap((ring) => {
-    const span = (values: number[]) => Math.max(...values) - Math.min(...values);
-    const size = Math.max(span(ring.map(({ x }) => x)), span(ring.map(({ y }) => y)));
-    // Antarctica's coast encloses the pole, which a ring on a flat map cannot show. No route passes there.
+    const extentOf = (values: number[]) => Math.max(...values) - Math.min(...values);
+    const size = Math.max(extentOf(ring.map(({ x }) => x)), extentOf(ring.map(({ y }) => y)));
+    // Antarctica encloses the pole, which an outline on a flat map cannot show. No route passes there.
     const isAntarctic = ring[0].y < -60;
     if (isAntarctic || size < detailAt(ring[0]).minIslandSize) return [];
-    const thinned = simplifyCoast(ring).map(({ x, y }): [number, number] => [round(x, 2), round(y, 2)]);
-    return thinned.length > 3 ? [thinned] : [];
+    const polygon = simplifyCoast(ring).map(({ x, y }): [number, number] => [round(x, 2), round(y, 2)]);
+    return polygon.length > 3 ? [polygon] : [];
   });
   return {
     source: 'Natural Earth 1:50m land',

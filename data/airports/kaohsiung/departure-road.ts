@@ -15,14 +15,14 @@ const LEVELS = { ground: 0.08, domestic: 4, departures: 12, landing: 12.08 };
 type Profile = {
   ways: [number, ...number[]];
   width: number;
-  points: number;
+  pointCount: number;
   levels: [point: number, height: number][];
 };
 
 // biome-ignore format: one road a line
 const PROFILES: readonly Profile[] = [
-  { ways: [ELEVATED_WAYS.ramp], width: 12, points: 20, levels: [[0, LEVELS.ground], [1, LEVELS.domestic], [3, LEVELS.domestic], [15, LEVELS.departures], [17, LEVELS.departures], [19, LEVELS.ground]] },
-  { ways: [ELEVATED_WAYS.exit, ELEVATED_WAYS.exitFoot], width: 6, points: 4, levels: [[0, LEVELS.domestic], [2, LEVELS.domestic], [3, LEVELS.ground]] },
+  { ways: [ELEVATED_WAYS.ramp], width: 12, pointCount: 20, levels: [[0, LEVELS.ground], [1, LEVELS.domestic], [3, LEVELS.domestic], [15, LEVELS.departures], [17, LEVELS.departures], [19, LEVELS.ground]] },
+  { ways: [ELEVATED_WAYS.exit, ELEVATED_WAYS.exitFoot], width: 6, pointCount: 4, levels: [[0, LEVELS.domestic], [2, LEVELS.domestic], [3, LEVELS.ground]] },
 ];
 
 const LINK_WAY = 'w119613288';
@@ -42,22 +42,22 @@ export function createDepartureRoad(): KaohsiungFeature {
   };
 }
 
-function createElevatedPath({ ways, width, points: count, levels }: Profile): ElevatedRoadPath {
+function createElevatedPath({ ways, width, pointCount: count, levels }: Profile): ElevatedRoadPath {
   const [way] = ways;
   const points = ways.flatMap((part, i) => {
     const mapped = readKaohsiungRoads().find((road) => road.way === part)?.points ?? [];
     return mapped.slice(Math.min(i, 1)); // each way starts with the last point of the previous one
   });
   if (points.length !== count) throw new Error(`${cityRecordPath('RCKH', 'roads.pack')} has another way ${ways}`);
-  const along = (point: number) => polylineLength(points.slice(0, point + 1));
-  const distances = levels.map(([point]) => along(point));
+  const distanceTo = (point: number) => polylineLength(points.slice(0, point + 1));
+  const distances = levels.map(([point]) => distanceTo(point));
   const heights = levels.map(([, height]) => height);
   return {
     id: roadId({ way }),
     points,
     width,
     oneway: 'yes',
-    elevations_m: points.map((_, point) => interpolateHeight(distances, heights, along(point))),
+    elevations_m: points.map((_, point) => interpolateHeight(distances, heights, distanceTo(point))),
     height_status: 'visual-estimate',
     source: { type: 'OSM', way },
   };

@@ -2,7 +2,9 @@ import type { FeaturePart, KaohsiungFeature } from '../../../app/src/airports/ka
 import {
   centroid,
   distance,
+  edgesOf,
   lerpPlanPoint,
+  midpoint,
   type PlanPoint,
   type Polyline,
   pointInPolygon,
@@ -110,12 +112,15 @@ function createTollGateParts(outline: Polyline): FeaturePart[] {
 /** The maintenance hangar. Its first edge has the doors, and its vault spans from the sixth corner to the fifth. */
 const HANGAR = {
   id: 'FACILITY-350949403',
-  points: subdivide(
+  points: splitLongestEdges(
     [
       [-1450.12, 429.41],
       [-1337.57, 433.86],
       [-1342.61, 436.65],
       [-1346.41, 505],
+      // The map has no corner here. The fifth and the sixth corner define the direction of the vault, so both must lie
+      // on the southern wall.
+      [-1386.65, 504.44],
       [-1426.89, 503.88],
       [-1445.7, 481.29],
       [-1445.7, 432.75],
@@ -124,27 +129,23 @@ const HANGAR = {
   ),
 };
 
-/** Adds points to the longest edges after the sixth, until the ring has `corners` points. */
-function subdivide(ring: Polyline, corners: number): Polyline {
+/** Adds points in the middle of the longest edges after the sixth one, until the ring has `corners` points. */
+function splitLongestEdges(ring: Polyline, corners: number): Polyline {
   const points = [...ring];
-  // the southern wall has both corners that define the direction of the vault
-  points.splice(4, 0, roundPoint([-1386.65, 504.44]));
   while (points.length < corners) {
-    let longest = 6;
-    const pointAfter = (index: number) => points[(index + 1) % points.length];
-    for (let index = 7; index < points.length; index++) {
-      if (distance(points[index], pointAfter(index)) > distance(points[longest], pointAfter(longest))) longest = index;
-    }
-    const [a, b] = [points[longest], pointAfter(longest)];
-    points.splice(longest + 1, 0, roundPoint([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2]));
+    const edges = edgesOf(points);
+    const lengths = edges.map(([from, to], index) => (index < 6 ? 0 : distance(from, to)));
+    const longest = lengths.indexOf(Math.max(...lengths));
+    points.splice(longest + 1, 0, roundPoint(midpoint(...edges[longest])));
   }
   return points;
 }
 
-// The first edge faces the apron. The map has five corners. The third one here was added by eye, and lengthens that edge
-// by five metres, so that there is a wall behind the windows of the duty block.
+// Outline of the National Airborne Service Corps' building. Its first edge faces the apron. The map has five of the
+// corners. The third one was added by eye: it makes the side at the apron five metres longer, so that there is a wall
+// behind the windows of the duty block.
 // biome-ignore format: one outline
-const NASC: PlanPoint[] = [
+const AIR_SERVICE_CORPS: PlanPoint[] = [
   [-1590.12, 202.32], [-1515.19, 290.48], [-1511.76, 294.52], [-1544.9, 312.52], [-1562.06, 311.97], [-1625.48, 229.81],
 ];
 
@@ -158,10 +159,10 @@ export const furtherFacilities: readonly KaohsiungFeature[] = [
     id: 'FACILITY-1004866372',
     kind: 'facility',
     name: '內政部空中勤務總隊',
-    center: roundPoint(centroid(NASC)),
-    points: NASC,
+    center: roundPoint(centroid(AIR_SERVICE_CORPS)),
+    points: AIR_SERVICE_CORPS,
     height: 12,
-    focus_distance: focusDistanceFor(NASC),
+    focus_distance: focusDistanceFor(AIR_SERVICE_CORPS),
     source: { type: 'OSM', way: 1004866372 },
     accuracy: '外形依開放地圖輪廓，東南角目測補繪；高度為估計',
   },

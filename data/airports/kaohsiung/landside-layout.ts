@@ -2,7 +2,7 @@ import type { KaohsiungLandsideLayout, LandsideRoad } from '../../../app/src/air
 import type { KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
 import { distance, lerpPlanPoint, type PolygonSet } from '../../../app/src/core/plan';
 import { digestOf } from '../../lib/digest';
-import { bufferLines, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
+import { bufferLines, closeGaps, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
 import { closeRings, simplifyPolygons } from '../../lib/plan';
 import { fillCarParks } from './car-parks';
 import { createDeparturePaths, planFootbridge } from './departure-road';
@@ -32,7 +32,7 @@ export function planLandside({ features }: Pick<KaohsiungSceneData, 'features'>)
   const roads = readAirportRoads().filter(isLandside);
   const ways = new Set(roads.map(({ way }) => way));
   const walls = REAR_ANNEXES.map((ring) => offsetPolygons([[ring]], WALL_MARGIN_M));
-  const asphalt = subtractPolygons(offsetPolygons(offsetPolygons(bufferLines(roads), CORNER_M), -CORNER_M), ...walls);
+  const asphalt = subtractPolygons(closeGaps(bufferLines(roads), CORNER_M), ...walls);
   // Kerbs and edge lines have gaps where other roads or ramps join.
   const junctions = new Set(roads.flatMap(({ points }) => points.map(String)));
   const joining = readKaohsiungRoads().filter(

@@ -52,7 +52,7 @@ const WINDOW_USE: Record<string, number> = {
 /** Returns the mapped buildings and the street lamps within the area of the airport's model. */
 export function planNearSurroundings(airport: Airport): KaohsiungSurroundingsData {
   const mapped = readCityBuildings('RCKH');
-  const findSkipReason = createSkipTest(airport);
+  const findSkipReason = createSkipReasonLookup(airport);
   const skipped: Record<string, number> = {};
   const buildings = mapped.flatMap((building) => {
     const reason = findSkipReason(building);
@@ -98,7 +98,7 @@ const outlinesOf = ({ features }: Airport) =>
   features.flatMap(({ kind, type, points }) => (points && kind !== 'runway' && type !== 'surface' ? [points] : []));
 
 /** Returns a function for the reason why a building is left out, or undefined if it is not. */
-function createSkipTest(airport: Airport): (building: CityBuilding) => string | undefined {
+function createSkipReasonLookup(airport: Airport): (building: CityBuilding) => string | undefined {
   const nearbyRoads = readKaohsiungRoads().filter(
     (road) => isPublic(road) && road.points.some((point) => isWithin(point, MODEL_WINDOW)),
   );
@@ -119,22 +119,29 @@ function createSkipTest(airport: Airport): (building: CityBuilding) => string | 
   };
 }
 
-function describeBuilding({ id, points, name = '', use, height, levels, floors }: CityBuilding): SurroundingBuilding {
+/** Returns a building's height in metres. `status` says where it comes from. */
+function estimateHeight({ points, height, levels, floors }: CityBuilding): { metres: number; status: string } {
+  if (levels) return { metres: levels * HEIGHT_M.level, status: 'OSM-levels-times-estimated-3.2m' };
+  if (height) return { metres: height, status: 'OSM-height-unverified' };
+  if (floors && floors >= FLATS_FROM_FLOORS) {
+    return { metres: floors * HEIGHT_M.level, status: 'address-floors-times-estimated-3.2m' };
+  }
+  const metres = isUnderViaduct(points) ? HEIGHT_M.underViaduct : HEIGHT_M.unknown;
+  return { metres, status: 'visual-estimate-unknown-height' };
+}
+
+function describeBuilding(building: CityBuilding): SurroundingBuilding {
+  const { id, points, name = '', use, height, levels, floors } = building;
   const way = Number(id!.slice(1));
   const kind = use ?? guessTypeByName(name) ?? guessHomeKind(points, levels ?? floors) ?? 'yes';
-  const [status, metres] = Object.entries({
-    'OSM-levels-times-estimated-3.2m': levels && levels * HEIGHT_M.level,
-    'OSM-height-unverified': height,
-    'address-floors-times-estimated-3.2m': floors && floors >= FLATS_FROM_FLOORS && floors * HEIGHT_M.level,
-    'visual-estimate-unknown-height': isUnderViaduct(points) ? HEIGHT_M.underViaduct : HEIGHT_M.unknown,
-  }).find(([, metres]) => metres) as [string, number];
+  const estimate = estimateHeight(building);
   return {
     id: `OSM-WAY-${way}`,
     source_way: way,
     points,
     center: roundPoint(centroid(points)),
-    height: round2(metres),
-    height_status: status,
+    height: round2(estimate.metres),
+    height_status: estimate.status,
     source_height: height ?? null,
     source_levels: levels ? String(levels) : null,
     building_kind: kind,

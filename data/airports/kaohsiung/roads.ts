@@ -2,6 +2,7 @@ import { distance, type PlanBounds, type PlanPoint, polylineLength } from '../..
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { type CityRoad, readCityRoads } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
+import { neighboursByPoint } from '../../lib/lines';
 import { once } from '../../lib/once';
 import { classifyRoad } from '../../lib/road-classes';
 import { MODEL_WINDOW } from './extent';
@@ -66,15 +67,7 @@ export const isViaduct = ({ way }: NumberedRoad): boolean => viaductWays().has(w
  * roads that rise to them.
  */
 export function createRaisedTest(viaducts: readonly NumberedRoad[]): (road: NumberedRoad) => boolean {
-  const neighbours = new Map<string, PlanPoint[]>();
-  const link = (from: PlanPoint, to: PlanPoint) =>
-    neighbours.set(String(from), [...(neighbours.get(String(from)) ?? []), to]);
-  for (const { points } of readKaohsiungRoads()) {
-    for (let i = 1; i < points.length; i++) {
-      link(points[i - 1], points[i]);
-      link(points[i], points[i - 1]);
-    }
-  }
+  const neighbours = neighboursByPoint(readKaohsiungRoads());
   const queue = viaducts.flatMap(({ points }) => points);
   const distances = new Map(queue.map((point) => [String(point), 0]));
   for (const point of queue) {

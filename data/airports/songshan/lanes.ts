@@ -22,8 +22,8 @@ const LANES: Lane[] = [
 ];
 
 /**
- * Has points as close as those of mapped taxiways. `createRowFromLine` needs them to find out which end of a stand's line is at
- * the taxiway.
+ * These lines have points as close together as mapped taxiways, because `createRowFromLine` searches for the point
+ * nearest to a stand's line to find out which end of that line is at the taxiway.
  */
 export const LANES_BESIDE_MASTS = LANES.map(({ ref, points }) => ({
   ref,

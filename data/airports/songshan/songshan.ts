@@ -70,12 +70,12 @@ function createSongshanStands(taxiways: readonly TaxiLine[]): StandRow[] {
       }),
     ];
   });
-  const third = rows.find(({ refs }) => refs[0] === '3')!;
-  const shared = Object.entries(SHARING_STAND_3).map(([ref, right]): StandRow => {
-    const length = Math.hypot(...third.facing);
-    const heading: PlanPoint = [third.facing[0] / length, third.facing[1] / length];
-    const stop = pointAtStand({ stop: third.from, heading }, 0, right);
-    return { ...third, refs: [ref], from: stop, to: stop, largest: 'AT76', routes: ['domestic'], alternate: true };
+  const stand3 = rows.find(({ refs }) => refs[0] === '3')!;
+  const shared = Object.entries(SHARING_STAND_3).map(([ref, metresToRight]): StandRow => {
+    const length = Math.hypot(...stand3.facing);
+    const heading: PlanPoint = [stand3.facing[0] / length, stand3.facing[1] / length];
+    const stop = pointAtStand({ stop: stand3.from, heading }, 0, metresToRight);
+    return { ...stand3, refs: [ref], from: stop, to: stop, largest: 'AT76', routes: ['domestic'], alternate: true };
   });
   return [...rows, ...shared];
 }

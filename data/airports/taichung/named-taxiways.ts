@@ -1,6 +1,7 @@
 import type { MappedTaxiway } from '../../../app/src/airports/taichung/surroundings/data';
-import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
+import { distance, midpoint, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
 import type { Taxiway } from '../../../app/src/scene/contracts/scene-data';
+import { neighboursByPoint } from '../../lib/lines';
 import { roundPoint } from '../../lib/plan';
 
 // Points of the taxiway network, to the metre.
@@ -14,7 +15,7 @@ const W2_BEYOND: PlanPoint = [1547, 1515];
 const RUNWAY = { end18: [-1805, 17], end36: [1790, 6], w5: [-649, 13] } satisfies Record<string, PlanPoint>;
 
 /** Indices of points on the taxiways, by which the flights find their routes. */
-const POINT = { beforeTerminal: 8, atW3: 20, atW5: 8 };
+const POINT_INDEX = { beforeTerminal: 8, atW3: 20, atW5: 8 };
 const WAYS_BY_REF: Record<string, number> = { C2: 677444601, C: 677444602, C1: 677444603 };
 const WIDTH_M = 23;
 
@@ -25,9 +26,9 @@ const WIDTH_M = 23;
 export function nameTaxiways(lines: readonly Taxiway[]): MappedTaxiway[] {
   const route = createRouter(lines);
   const northwards = route(W_AT_W3, W_AT_W5);
-  const splitIndex = northwards.length - 1 - POINT.atW5;
-  const toTerminal = changePointCount(route(CORNER, BEFORE_TERMINAL), POINT.beforeTerminal + 1);
-  const toW3 = changePointCount(route(BEFORE_TERMINAL, W_AT_W3), POINT.atW3 - POINT.beforeTerminal + 1);
+  const splitIndex = northwards.length - 1 - POINT_INDEX.atW5;
+  const toTerminal = changePointCount(route(CORNER, BEFORE_TERMINAL), POINT_INDEX.beforeTerminal + 1);
+  const toW3 = changePointCount(route(BEFORE_TERMINAL, W_AT_W3), POINT_INDEX.atW3 - POINT_INDEX.beforeTerminal + 1);
   const ways: [number, Polyline][] = [
     [1468130608, joinLines(toTerminal, toW3, northwards.slice(0, splitIndex + 1))],
     [360808890, joinLines(northwards.slice(splitIndex), route(W_AT_W5, RUNWAY.end18))],
@@ -51,9 +52,9 @@ const joinLines = (...parts: Polyline[]) => parts.flatMap((part, index) => part.
 function changePointCount(mapped: Polyline, count: number): Polyline {
   const line = [...mapped];
   while (line.length < count) {
-    const steps = line.slice(1).map((point, i) => distance(line[i], point));
-    const longest = steps.indexOf(Math.max(...steps));
-    line.splice(longest + 1, 0, roundPoint([0, 1].map((axis) => (line[longest][axis] + line[longest + 1][axis]) / 2)));
+    const lengths = line.slice(1).map((point, i) => distance(line[i], point));
+    const longest = lengths.indexOf(Math.max(...lengths));
+    line.splice(longest + 1, 0, roundPoint(midpoint(line[longest], line[longest + 1])));
   }
   while (line.length > count) {
     const bends = line.slice(1, -1).map((point, i) => nearestPointOnPolyline([line[i], line[i + 2]], point).distance);
@@ -79,18 +80,10 @@ function listUnusedParts({ id, ref = '', points, width }: Taxiway, isUsed: (a: P
  * has used a segment.
  */
 function createRouter(lines: readonly Taxiway[]) {
-  const neighbours = new Map<string, PlanPoint[]>();
-  const link = (from: PlanPoint, to: PlanPoint) =>
-    neighbours.set(`${from}`, [...(neighbours.get(`${from}`) ?? []), to]);
-  for (const { points } of lines) {
-    for (let i = 1; i < points.length; i++) {
-      link(points[i - 1], points[i]);
-      link(points[i], points[i - 1]);
-    }
-  }
-  const all = lines.flatMap(({ points }) => points);
+  const neighbours = neighboursByPoint(lines);
+  const nodes = lines.flatMap(({ points }) => points);
   const findNearestNode = (target: PlanPoint) =>
-    all.reduce((best, point) => (distance(point, target) < distance(best, target) ? point : best));
+    nodes.reduce((best, node) => (distance(node, target) < distance(best, target) ? node : best));
   const usedSegments = new Set<string>();
 
   function route(from: PlanPoint, to: PlanPoint): Polyline {

@@ -19,10 +19,10 @@ import { MAP_STATE } from '../sources';
 import type { StandRow } from '../stand-rows';
 import {
   isOnTerminalSite,
-  STUDY_FRAME,
-  studyToScene,
   TERMINAL_APPEARANCE,
   TERMINAL_OUTLINES,
+  TERMINALS_FRAME,
+  terminalsToScene,
 } from './terminal-appearance';
 
 const TERMINALS = {
@@ -41,8 +41,8 @@ function createStand(bridge: TaichungBridge, index: number): StandRow {
   const { routes } = TERMINALS[bridge.terminal];
   const center = centerAtBridge(bridge, boardingDoorOf(USUAL_AIRLINER)!);
   const [noseWheel] = aircraftFootprint(USUAL_AIRLINER, center, [0, 1]).wheels;
-  const stop = studyToScene(noseWheel);
-  const facing = STUDY_FRAME.towardsRoad;
+  const stop = terminalsToScene(noseWheel);
+  const facing = TERMINALS_FRAME.towardsRoad;
   return {
     refs: [`${index + 1}`],
     from: stop,
@@ -55,7 +55,7 @@ function createStand(bridge: TaichungBridge, index: number): StandRow {
 }
 
 /** Returns a gate's position behind its stand. The door where the bridge starts would be nearer to the next stand. */
-const findGatePosition = ({ x, z }: TaichungBridge) => roundPoint(studyToScene([x - DOCKING.centreLineM, z]));
+const findGatePosition = ({ x, z }: TaichungBridge) => roundPoint(terminalsToScene([x - DOCKING.centreLineM, z]));
 
 /** Returns the fixed part of a boarding bridge, and the movable part in its parked position. */
 function createBridgeObstacles(bridge: TaichungBridge): Structure[] {
@@ -65,7 +65,12 @@ function createBridgeObstacles(bridge: TaichungBridge): Structure[] {
     rectangleAlong(...tunnelLine(bridge), halfWidthM),
     rectangleAlong(pivotPoint(bridge), [x - cabinReachM, z], halfWidthM + 1),
   ];
-  return outlines.map((outline) => ({ name: bridge.id, polygon: outline.map(studyToScene), minY: 0, maxY: heightM }));
+  return outlines.map((outline) => ({
+    name: bridge.id,
+    polygon: outline.map(terminalsToScene),
+    minY: 0,
+    maxY: heightM,
+  }));
 }
 
 const plan: AirportPlan = {
@@ -104,9 +109,12 @@ export function buildTaichungData(): BuiltAirport & { data: TaichungSceneData } 
       meta: { ...data.meta, ...TAICHUNG_FRAME },
       features: data.features
         .filter(({ kind, points }) => kind !== 'building' || !isOnTerminalSite(points!))
-        .map((one) => (one.kind === 'gate' ? { ...one, center: findGatePosition(bridges[Number(one.ref) - 1]) } : one)),
+        .map((feature) => {
+          if (feature.kind !== 'gate') return feature;
+          return { ...feature, center: findGatePosition(bridges[Number(feature.ref) - 1]) };
+        }),
       bridges: [], // the page builds them
-      // Each is drawn as a yellow mark on the ground. Runways have none.
+      // The page draws a yellow mark on the ground at each of these points. Runways have none.
       taxiway_control_points: [...new Set(ends)]
         .filter(([x, z]) => !pointInPolygon(runway, x, z))
         .map((center) => ({ center })),

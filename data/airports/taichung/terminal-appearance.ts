@@ -121,19 +121,21 @@ export const TERMINAL_APPEARANCE: TerminalAppearance = {
   },
 };
 
-export const STUDY_FRAME = terminalFrame(TERMINAL_APPEARANCE);
-export const studyToScene = (point: readonly number[]): PlanPoint => roundPoint(STUDY_FRAME.toScene(point));
+export const TERMINALS_FRAME = terminalFrame(TERMINAL_APPEARANCE);
+export const terminalsToScene = (point: readonly number[]): PlanPoint => roundPoint(TERMINALS_FRAME.toScene(point));
 
-/** Ground covered by each terminal, with its end wing or its annex. */
+/**
+ * Ground covered by each terminal, including the domestic terminal's end wing and the international terminal's annex.
+ */
 // biome-ignore format: round the outlines
 export const TERMINAL_OUTLINES: Record<string, PlanPoint[]> = {
-  'RCMQ-DOM': [[-330, -HALF_WIDTH_M], [JOIN_X, -HALF_WIDTH_M], [JOIN_X, HALF_WIDTH_M], [-305, HALF_WIDTH_M], [-305, -8], [-330, -8]].map(studyToScene),
+  'RCMQ-DOM': [[-330, -HALF_WIDTH_M], [JOIN_X, -HALF_WIDTH_M], [JOIN_X, HALF_WIDTH_M], [-305, HALF_WIDTH_M], [-305, -8], [-330, -8]].map(terminalsToScene),
   'RCMQ-INT': [
-    [JOIN_X, -HALF_WIDTH_M], [183, -HALF_WIDTH_M], [195, -7], [183, 13], [120, 13], [120, HALF_WIDTH_M], [JOIN_X, HALF_WIDTH_M],
-  ].map(studyToScene),
+    [JOIN_X, -HALF_WIDTH_M], [183, -HALF_WIDTH_M], [195, -7], [183, 13], [120, 13], [120, HALF_WIDTH_M], [JOIN_X, HALF_WIDTH_M]
+  ].map(terminalsToScene)
 };
 
-/** The site of the terminals, the forecourt and the ramps, in the study frame. */
+/** The site of the terminals, the forecourt and the ramps, in the terminals' own coordinates. */
 const TERMINAL_SITE: PlanBounds = [-335, 250, -50, 40];
 
 /**
@@ -141,4 +143,4 @@ const TERMINAL_SITE: PlanBounds = [-335, 250, -50, 40];
  * gone or drawn by the page.
  */
 export const isOnTerminalSite = (points: Polyline): boolean =>
-  points.some((point) => isWithin(STUDY_FRAME.toTerminal(point), TERMINAL_SITE));
+  points.some((point) => isWithin(TERMINALS_FRAME.toTerminal(point), TERMINAL_SITE));

@@ -114,10 +114,10 @@ function createPierRoads(
   name: string,
   side: number,
   stands: ReturnType<typeof selectStands>,
-  joins: readonly number[],
+  junctionsX: readonly number[],
 ): RoadSegment[] {
   const tailZ = side * TAIL_ROAD.z;
-  const ends = [stands[0].x - TAIL_ROAD.beyondLastM, stands.at(-1)!.x + TAIL_ROAD.beyondLastM, ...joins];
+  const ends = [stands[0].x - TAIL_ROAD.beyondLastM, stands.at(-1)!.x + TAIL_ROAD.beyondLastM, ...junctionsX];
   return [
     createRoad(name, TAIL_ROAD.widthM, subdivide([Math.min(...ends), tailZ], [Math.max(...ends), tailZ])),
     ...createSpurs(stands, side),
@@ -128,20 +128,23 @@ function createPierRoads(
 function createSpurs(stands: ReturnType<typeof selectStands>, side: number): RoadSegment[] {
   return stands.slice(1).flatMap((east, index) => {
     const west = stands[index];
-    const [from, to] = [west.x + west.halfSpan, east.x - east.halfSpan];
-    if (to - from < SPUR.wingGapM) return [];
-    const shifts = to - from < SPUR.twoBaysFromM ? [0] : [-SPUR.apartM / 2, SPUR.apartM / 2];
+    const [gapFromX, gapToX] = [west.x + west.halfSpan, east.x - east.halfSpan]; // between the wing tips
+    const gapM = gapToX - gapFromX;
+    if (gapM < SPUR.wingGapM) return [];
+    const shifts = gapM < SPUR.twoBaysFromM ? [0] : [-SPUR.apartM / 2, SPUR.apartM / 2];
     return shifts.map((shift, number) => {
-      const bayX = (from + to) / 2 + shift;
+      const bayX = (gapFromX + gapToX) / 2 + shift;
       const nearer = bayX - west.x < east.x - bayX ? west : east;
       const behindM = Math.sqrt(Math.max(BAY.minBehindM ** 2, BAY.fromStandM ** 2 - (bayX - nearer.x) ** 2));
-      const bayOut = Math.max(west.distanceZ, east.distanceZ) + BAY.standBehindStopM + behindM;
-      // The spur is on the side of the nearer stand, where a second bay would be too close to the stand.
+      const bayDistanceZ = Math.max(west.distanceZ, east.distanceZ) + BAY.standBehindStopM + behindM;
+      // The spur runs beside the bay, towards the nearer of the two stands. A second bay on that side would be too
+      // close to this stand.
       const x = bayX + Math.sign(nearer.x - bayX) * SPUR.bayAsideM;
-      const [inner, outer] = [-1, 1].map((end): Local => [x, side * (bayOut + (end * SPUR.bayPieceM) / 2)]);
+      const spurEnd: Local = [x, side * (bayDistanceZ - SPUR.bayPieceM / 2)];
+      const behindBay: Local = [x, side * (bayDistanceZ + SPUR.bayPieceM / 2)];
       return createRoad(`${west.ref}-${east.ref}-${number + 1}`, SPUR.widthM, [
-        inner,
-        ...subdivide(outer, [x, side * TAIL_ROAD.z]),
+        spurEnd,
+        ...subdivide(behindBay, [x, side * TAIL_ROAD.z]),
       ]);
     });
   });
@@ -165,15 +168,14 @@ export const createBusLounges = (parked: readonly ParkedGate[]): SceneFeature[] 
 /** Returns the areas to pave for the buses: in front of each lounge, and on the way to the northern remote stands. */
 export function outlineBusYards(parked: readonly ParkedGate[]): PolygonSet {
   const [west, east] = findRangeX(NORTHERN, parked);
-  const [laneFrom, laneTo] = [-1, 1].map((side) => side * NORTH_LANE_HALF_M - TAIL_ROAD.z);
-  return [
-    ...LOUNGES.map((lounge) => {
-      const { door, yardX } = lounge;
-      const [from, to] = isNorth(lounge) ? [laneFrom, door[1] + 1] : [door[1] - 1, YARD.toZ];
-      return createRectangle([yardX - YARD.halfM, from], [yardX + YARD.halfM, to]);
-    }),
-    createRectangle([west, laneFrom], [east, laneTo]),
-  ];
+  const northLane = { fromZ: -TAIL_ROAD.z - NORTH_LANE_HALF_M, toZ: -TAIL_ROAD.z + NORTH_LANE_HALF_M };
+  const yards = LOUNGES.map((lounge) => {
+    const { yardX } = lounge;
+    const [, doorZ] = lounge.door;
+    const [fromZ, toZ] = isNorth(lounge) ? [northLane.fromZ, doorZ + 1] : [doorZ - 1, YARD.toZ];
+    return createRectangle([yardX - YARD.halfM, fromZ], [yardX + YARD.halfM, toZ]);
+  });
+  return [...yards, createRectangle([west, northLane.fromZ], [east, northLane.toZ])];
 }
 
 const createRectangle = ([west, north]: Local, [east, south]: Local): Polyline[] => [

@@ -13,14 +13,17 @@ const LANE = { x: -104, width: 7.5 };
 const RAMP_TOPS = { entryX: -161, exitX: -174 };
 const BANK_RUN = 2.2; // width of the grass bank for each metre of depth
 
+/** Depths at regular steps around the bend between the lane and a ramp, as shares of the full depth. */
+const BEND_DEPTHS = [1, 1, 1, 0.97, 0.92, 0.85, 0.76];
+
 /**
  * Returns a quarter circle between the lane and a ramp. `end` is 1 at the entry and −1 at the exit. The first point is
  * on the lane.
  */
 function createBend(laneZ: number, radius: number, end: 1 | -1): [x: number, z: number, depth: number][] {
-  return [1, 1, 1, 0.97, 0.92, 0.85, 0.76].map((depth, step, { length }) => {
-    const turn = (step / (length - 1)) * (Math.PI / 2);
-    return [LANE.x - radius * (1 - Math.cos(turn)), laneZ + end * radius * Math.sin(turn), depth];
+  return BEND_DEPTHS.map((depth, step) => {
+    const angle = (step / (BEND_DEPTHS.length - 1)) * (Math.PI / 2);
+    return [LANE.x - radius * (1 - Math.cos(angle)), laneZ + end * radius * Math.sin(angle), depth];
   });
 }
 
@@ -82,13 +85,14 @@ export function planCoachLaneOpening(): T1BusOpening {
    */
   function createRampWall(edge: number[][], endZ: number): number[][] {
     const firstInside = edge.findIndex(([x]) => x >= minX);
-    const [from, to] = [edge[firstInside - 1], edge[firstInside]];
-    const z = from[2] + ((to[2] - from[2]) * (minX - from[0])) / (to[0] - from[0]);
+    const [fromX, , fromZ] = edge[firstInside - 1];
+    const [toX, , toZ] = edge[firstInside];
+    const sideZ = fromZ + ((toZ - fromZ) * (minX - fromX)) / (toX - fromX); // where the edge meets the platform's side
     const corners = [
-      [minX, z],
+      [minX, sideZ],
       [minX, endZ],
       [maxX, endZ],
-    ].map(([atX, atZ]) => [atX, T1_BUS_FLOOR_Y, atZ]);
+    ].map(([x, z]) => [x, T1_BUS_FLOOR_Y, z]);
     return [...edge.slice(0, firstInside), ...corners].map((point) => point.map(round2));
   }
   const edge = hallEdge.map(([x, z], i) => [x, HEIGHTS[i], z]);

@@ -1,6 +1,6 @@
 import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
 import { distance, type PlanPoint, type PolygonSet, type Polyline } from '../../../app/src/core/plan';
-import { bufferLines, intersectPolygons, offsetPolygons, unionPolygons } from '../../lib/offset';
+import { bufferLines, closeGaps, intersectPolygons, offsetPolygons, unionPolygons } from '../../lib/offset';
 import { roundPoint } from '../../lib/plan';
 
 type PavedLine = { points: Polyline; width: number };
@@ -28,7 +28,7 @@ const isAtKerbEnd = ([sceneX, sceneZ]: PlanPoint) =>
 export function paveCorners(lanes: readonly PavedLine[]): PolygonSet {
   const turns = bufferLines(widenCorners(lanes));
   const paved = unionPolygons(turns, intersectPolygons(bufferLines(lanes), offsetPolygons(turns, KERB_RADIUS_M)));
-  return offsetPolygons(offsetPolygons(paved, KERB_RADIUS_M), -KERB_RADIUS_M);
+  return closeGaps(paved, KERB_RADIUS_M);
 }
 
 /**
@@ -45,6 +45,7 @@ function widenCorners(lanes: readonly PavedLine[]): PavedLine[] {
     });
   }
   return [...corners.values()].flatMap(({ corner, ends }) => {
+    // The pieces of lane that meet at the corner.
     const arms = ends.map((end) => {
       const length = distance(corner, end);
       const [dx, dz] = [(end[0] - corner[0]) / length, (end[1] - corner[1]) / length];
@@ -52,19 +53,19 @@ function widenCorners(lanes: readonly PavedLine[]): PavedLine[] {
         roundPoint([corner[0] + dx * Math.min(metres, length), corner[1] + dz * Math.min(metres, length)]);
       return { angle: Math.atan2(dz, dx), pointAt };
     });
-    return arms.flatMap((one, i) =>
-      arms.slice(i + 1).flatMap((other) => {
-        const turn = Math.acos(-Math.cos(one.angle - other.angle));
-        const createStrip = (metres: number, width: number) => ({
-          points: [one.pointAt(metres), corner, other.pointAt(metres)],
+    return arms.flatMap((arrival, i) =>
+      arms.slice(i + 1).flatMap((departure) => {
+        const turn = Math.acos(-Math.cos(arrival.angle - departure.angle)); // 0 straight on, π back again
+        if (turn < TURN.fromRad) return [];
+        const createStripAround = (metres: number, width: number) => ({
+          points: [arrival.pointAt(metres), corner, departure.pointAt(metres)],
           width,
         });
-        if (turn < TURN.fromRad) return [];
-        const inside = { points: [one.pointAt(TURN.cutM), other.pointAt(TURN.cutM)], width: TURN.widthM };
+        const shortCut = { points: [arrival.pointAt(TURN.cutM), departure.pointAt(TURN.cutM)], width: TURN.widthM };
         return [
-          createStrip(TURN.reachM, TURN.widthM),
-          inside,
-          ...(turn > HAIRPIN.fromRad ? [createStrip(HAIRPIN.reachM, HAIRPIN.widthM)] : []),
+          createStripAround(TURN.reachM, TURN.widthM),
+          shortCut,
+          ...(turn > HAIRPIN.fromRad ? [createStripAround(HAIRPIN.reachM, HAIRPIN.widthM)] : []),
         ];
       }),
     );

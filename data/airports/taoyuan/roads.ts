@@ -44,7 +44,7 @@ const T3_ROADS_MIDDLE: Polyline = [
   [293, 173],
 ];
 
-function interpolateT3Middle(x: number): number {
+function t3RoadsMiddleZAt(x: number): number {
   const steps = segmentsOf(T3_ROADS_MIDDLE);
   const [from, to] = steps.find(([, end]) => x < end[0]) ?? steps[steps.length - 1];
   return lerpPlanPoint(from, to, (x - from[0]) / (to[0] - from[0]))[1];
@@ -53,7 +53,7 @@ function interpolateT3Middle(x: number): number {
 // Other road points that move to make room for the scene's models.
 const SHIFTED_ZONES: readonly (LocalZone & { to: (x: number, z: number) => PlanPoint })[] = [
   // On the map, the two roads south of Terminal 3 are where its concourse will stand. They move towards the terminal.
-  { frame: 'T3', zone: [-290, 345, 150, 240], to: (x, z) => [x, 156 + 0.6 * (z - interpolateT3Middle(x))] },
+  { frame: 'T3', zone: [-290, 345, 150, 240], to: (x, z) => [x, 156 + 0.6 * (z - t3RoadsMiddleZAt(x))] },
   // The drive around car park 1 keeps its distance from the road beside it, which has moved towards it.
   { frame: 'T1', zone: [112, 130, -110, 112], to: (x, z) => [x + 8, z] },
   // The road from the south passage of Terminal 2 to its arrivals road, around the corner of the podium.
@@ -235,11 +235,13 @@ function splitAtKerbZones(points: Polyline): Polyline {
     const from = points[index - 1];
     if (!from) return [to];
     const crossings = KERB_LINES.flatMap((kerb) => {
-      const [a, b] = [from, to].map(([x, z]) => sceneToTerminal(kerb.frame, x, z));
-      const runsAlong = Math.abs(b[1] - a[1]) > 3 * Math.abs(b[0] - a[0]);
-      if (!runsAlong || isInside(from, kerb) === isInside(to, kerb)) return [];
-      const edge = b[1] > a[1] === isInside(from, kerb) ? kerb.zone[3] - 1 : kerb.zone[2] + 1;
-      const share = (edge - a[1]) / (b[1] - a[1]);
+      const [fromX, fromZ] = sceneToTerminal(kerb.frame, ...from);
+      const [toX, toZ] = sceneToTerminal(kerb.frame, ...to);
+      const runsAlongKerb = Math.abs(toZ - fromZ) > 3 * Math.abs(toX - fromX);
+      if (!runsAlongKerb || isInside(from, kerb) === isInside(to, kerb)) return [];
+      const [, , minZ, maxZ] = kerb.zone;
+      const edgeZ = toZ > fromZ === isInside(from, kerb) ? maxZ - 1 : minZ + 1;
+      const share = (edgeZ - fromZ) / (toZ - fromZ);
       const point = lerpPlanPoint(from, to, share);
       return share > 0 && share < 1 && isInside(point, kerb) ? [point] : [];
     });

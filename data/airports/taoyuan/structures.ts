@@ -134,21 +134,21 @@ const TERRACES: readonly Terrace[] = [
 
 // Terminal 3 after its completion: the hall, two concourses parallel to it, and the links between them.
 const T3_HALF_CONCOURSE_M = 330;
-const T3_CONCOURSE_M = 23; // above the orange panels of its facades
+const T3_CONCOURSE_HEIGHT_M = 23; // height of the concourses, up to the roof above the orange panels
 const TERMINAL_3 = [
   { id: 'T3', kind: 'terminal', name: '第三航廈', height: 43.2, points: rectangle(-229.5, 229.5, -127.5, 127.5) },
   {
     id: 'T3N',
     kind: 'concourse',
     name: '第三航廈北廊廳',
-    height: T3_CONCOURSE_M,
+    height: T3_CONCOURSE_HEIGHT_M,
     points: rectangle(-T3_HALF_CONCOURSE_M, T3_HALF_CONCOURSE_M, -223, -191),
   },
   {
     id: 'T3S',
     kind: 'concourse',
     name: '第三航廈南廊廳',
-    height: T3_CONCOURSE_M,
+    height: T3_CONCOURSE_HEIGHT_M,
     points: rectangle(-T3_HALF_CONCOURSE_M, T3_HALF_CONCOURSE_M, 185, 217),
   },
   {
@@ -245,7 +245,7 @@ function withCentre(points: Polyline): Pick<SceneFeature, 'points' | 'center'> {
   return { points, center: roundPoint(centroid(points)) };
 }
 
-/** Returns the largest part of an outline beyond a distance `z` from a terminal's axis, on the side of its sign. */
+/** Returns the part of an outline that is farther than `z` from a terminal's axis. The sign of `z` chooses the side. */
 function clipBeyond(outline: Polyline, frame: TerminalFrameName, z: number): Polyline {
   const outerZ = z + Math.sign(z) * 400;
   const zone = localToScene(frame, rectangle(-600, 600, Math.min(z, outerZ), Math.max(z, outerZ)));

@@ -101,7 +101,8 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
       PLANNED_APRONS.map((points) => [points]),
       paved,
     ),
-    // With shoulders. Otherwise those that are paved for crews behind the stands would end as pale strips in the grass.
+    // Includes the shoulders of all taxiways. Behind the stands they are paved for the crews, and this pavement would
+    // otherwise end as pale strips in the grass.
     taxiways: [
       ...paveLines(
         taxiways.map(({ points, width }) => ({ points, width: width + 2 * SHOULDER_M })),

@@ -28,7 +28,7 @@ export function flattenHierarchy(model: AircraftModel): void {
   for (const mesh of meshes) mesh.geometry = mesh.geometry.clone().applyMatrix4(mesh.matrixWorld);
   for (const mesh of meshes) {
     mesh.removeFromParent();
-    if (!mesh.visible) continue; // such as doors, which only appear when they are used
+    if (!mesh.visible) continue; // such as doors that only appear when they are used
     const flat = new Mesh(mesh.geometry, mesh.material);
     flat.userData.isGear = mesh.userData.isGear;
     model.add(flat);
@@ -45,20 +45,23 @@ export function transformVertices({ geometry }: Mesh, change: (point: Point) => 
   position.needsUpdate = true;
 }
 
-const FORWARD_SHARE = 0.55; // the share of the added length that goes ahead of the wing
+const FORWARD_SHARE = 0.55; // share of the added length that goes ahead of the wing
 
 /** Lengthens or shortens the fuselage ahead of and behind the wing, as manufacturers do for their variants. */
 export function stretchFuselage(model: AircraftModel, extraLengthM: number): void {
   const { profile, wingPlan } = model.userData;
-  const root = wingPlan.stations[0];
+  const wingRoot = wingPlan.stations[0];
   const sections = [
-    { from: root.leading, to: 0.32 * profile.length, shift: extraLengthM * FORWARD_SHARE },
-    { from: root.trailing, to: -0.29 * profile.length, shift: -extraLengthM * (1 - FORWARD_SHARE) },
+    { fromX: wingRoot.leading, toX: 0.32 * profile.length, extraM: extraLengthM * FORWARD_SHARE },
+    { fromX: wingRoot.trailing, toX: -0.29 * profile.length, extraM: -extraLengthM * (1 - FORWARD_SHARE) },
   ];
   for (const mesh of meshesOf(model)) {
     transformVertices(mesh, (point) => {
       const [x] = point;
-      for (const { from, to, shift } of sections) point[0] += shift * MathUtils.clamp((x - from) / (to - from), 0, 1);
+      for (const { fromX, toX, extraM } of sections) {
+        const shareOfSection = MathUtils.clamp((x - fromX) / (toX - fromX), 0, 1);
+        point[0] += extraM * shareOfSection;
+      }
     });
   }
 }

@@ -26,13 +26,15 @@ const HEIGHTS: Partial<Record<IllustrationKey, number>> = {
   '757-200PCF': 538,
   '767-200ER': 538,
 };
-const FIRST_KEYS = 36; // the first keys of the catalogue; later ones are marked as supplemental
+// the first keys of the catalogue are the original ones, and later ones are marked as supplemental
+const FIRST_KEYS = 36;
 
 const FRONT_SHARE = 0.3;
 const MIN_ALPHA = 40; // minimum alpha of 255; pixels below it belong to the soft edge
 
 /**
- * Renders the aircraft of the flight cards, and measures their position in the images. `only` can name some of them.
+ * Renders the aircraft of the flight cards, and measures where they are in the images. With `only`, renders just the
+ * aircraft with these keys.
  */
 export async function renderSideViews(log: (line: string) => void, only: readonly string[] = []): Promise<void> {
   const keys = illustrationKeys.filter((key) => !only.length || only.includes(key));
@@ -84,13 +86,16 @@ export async function measureAircraft(picture: Buffer): Promise<Measures> {
   const { data, info } = await sharp(picture).ensureAlpha().raw().toBuffer({ resolveWithObject: true });
   const isOpaque = (x: number, y: number) => data[(y * info.width + x) * info.channels + 3]! > MIN_ALPHA;
   const rows = Array.from({ length: info.height }, (_, y) => y);
-  const columns = Array.from({ length: info.width }, (_, x) => x).filter((x) => rows.some((y) => isOpaque(x, y)));
-  const nose = columns[0]!;
-  const airframeWidth = columns.at(-1)! - nose + 1;
+  const columns = Array.from({ length: info.width }, (_, x) => x);
+  const aircraftColumns = columns.filter((x) => rows.some((y) => isOpaque(x, y)));
+  const nose = aircraftColumns[0]!;
+  const airframeWidth = aircraftColumns.at(-1)! - nose + 1;
   const frontWidth = Math.round(FRONT_SHARE * airframeWidth);
-  const front = columns.filter((x) => x < nose + frontWidth);
-  const filled = rows.filter((y) => front.some((x) => isOpaque(x, y)));
-  return { nose, airframeWidth, frontWidth, frontTop: filled[0]!, frontHeight: filled.at(-1)! - filled[0]! + 1 };
+  const frontColumns = aircraftColumns.filter((x) => x < nose + frontWidth);
+  const frontRows = rows.filter((y) => frontColumns.some((x) => isOpaque(x, y)));
+  const frontTop = frontRows[0]!;
+  const frontHeight = frontRows.at(-1)! - frontTop + 1;
+  return { nose, airframeWidth, frontWidth, frontTop, frontHeight };
 }
 
 function readCatalog(): Record<string, AircraftIllustration> {

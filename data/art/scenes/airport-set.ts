@@ -1,4 +1,4 @@
-import { Group, MathUtils, type Object3D, SpotLight } from 'three';
+import { Color, Group, MathUtils, type Object3D, SpotLight } from 'three';
 import { updateAircraftLights } from '../../../app/src/aircraft/aircraft-lights';
 import { buildAircraftModel } from '../../../app/src/aircraft/aircraft-model';
 import { poseLandingGear } from '../../../app/src/aircraft/gear/motion';
@@ -28,16 +28,17 @@ import { paintFin } from './fin-paint';
 
 export type AirportScene = { root: Object3D; night(on: boolean): void };
 
-/** Builds an airport's scene as its page does. `night` switches the lamps. */
+/** Builds an airport's scene as its page does. The returned `night` switches the lamps on or off. */
 export async function buildAirportScene(icao: AirportCode): Promise<AirportScene & { data: AirportSceneData }> {
   const data = (await fetchJson(`/build/packages/${icao}/airport.json`)) as AirportSceneData;
-  // The tags give the buildings their colours and windows. Taoyuan's get theirs in `addHouses`.
-  const review = icao === 'RCTP' ? undefined : await fetchJson(`/build/static/data/context-facade-tags-${icao}.json`);
-  setBuildingReview(review as BuildingReview | undefined);
-  const model = await BUILDERS[icao](data);
+  // The facade tags give the buildings their colours and windows. Taoyuan's buildings get theirs in `addTaoyuanBuildings`.
+  const facadeTags =
+    icao === 'RCTP' ? undefined : await fetchJson(`/build/static/data/context-facade-tags-${icao}.json`);
+  setBuildingReview(facadeTags as BuildingReview | undefined);
+  const model = await MODEL_BUILDERS[icao](data);
   applyFacilityFacades(model, data);
   if (icao === 'RCTP') {
-    await addHouses(model, data);
+    await addTaoyuanBuildings(model, data);
     await addTaoyuanSurroundings(model, data);
   } else {
     if (icao === 'RCKH') await addKaohsiungCity(model, data);
@@ -58,8 +59,8 @@ async function buildTaipei(data: AirportSceneData): Promise<SceneModel> {
   return buildSongshan(data, { landmarkSites: sites });
 }
 
-const BUILDERS: Record<AirportCode, (data: AirportSceneData) => SceneModel | Promise<SceneModel>> = {
-  RCTP: (data) => buildTaoyuan({ ...data, context: [] }), // `addHouses` adds the buildings, with windows
+const MODEL_BUILDERS: Record<AirportCode, (data: AirportSceneData) => SceneModel | Promise<SceneModel>> = {
+  RCTP: (data) => buildTaoyuan({ ...data, context: [] }), // `addTaoyuanBuildings` adds the buildings, with windows
   RCSS: buildTaipei,
   RCKH: (data) => buildKaohsiung(data, {}),
   async RCMQ(data) {
@@ -71,28 +72,33 @@ const BUILDERS: Record<AirportCode, (data: AirportSceneData) => SceneModel | Pro
 };
 
 /** Adds the mapped buildings around Taoyuan's airport, except where the airport's own buildings stand. */
-async function addHouses(model: SceneModel, { context, features, parking, meta }: AirportSceneData): Promise<void> {
-  const built = features.filter(({ kind }) => !['runway', 'gate', 'stand'].includes(kind));
-  const outlines = built.flatMap(({ parts, points }) => (parts ? parts.map((part) => part.points) : [points]));
-  const houses = await buildContextBuildingsAsync(
+async function addTaoyuanBuildings(
+  model: SceneModel,
+  { context, features, parking, meta }: AirportSceneData,
+): Promise<void> {
+  const airportBuildings = features.filter(({ kind }) => !['runway', 'gate', 'stand'].includes(kind));
+  const occupiedAreas = airportBuildings
+    .flatMap(({ parts, points }) => (parts ? parts.map((part) => part.points) : [points]))
+    .filter((points) => points !== undefined);
+  const contextBuildings = await buildContextBuildingsAsync(
     model.groups.buildings,
     context,
     {
       facadePilot: { bounds: [-20_000, 20_000, -20_000, 20_000] },
       sparseLighting: true,
       unlitAreas: meta.airport_boundary ? [meta.airport_boundary.points] : [],
-      exclude: [...outlines.filter((points) => points !== undefined), ...parking.map(({ points }) => points)],
+      exclude: [...occupiedAreas, ...parking.map(({ points }) => points)],
     },
     { yieldControl: () => new Promise((resolve) => setTimeout(resolve)) },
   );
-  model.lights.add(houses.lighting);
+  model.lights.add(contextBuildings.lighting);
 }
 
+type TaoyuanSurroundings = Parameters<typeof attachTaoyuanSurroundingsAsync>[2] &
+  Parameters<typeof taoyuanTerrainPair>[0];
+
 async function addTaoyuanSurroundings(model: SceneModel, data: AirportSceneData): Promise<void> {
-  const surroundings = (await fetchJson('/build/static/data/taoyuan-surroundings.json')) as Parameters<
-    typeof attachTaoyuanSurroundingsAsync
-  >[2] &
-    Parameters<typeof taoyuanTerrainPair>[0];
+  const surroundings = (await fetchJson('/build/static/data/taoyuan-surroundings.json')) as TaoyuanSurroundings;
   await attachTaoyuanSurroundingsAsync(model, data, surroundings, {
     terrainPair: taoyuanTerrainPair(surroundings),
     yieldControl: () => new Promise((resolve) => setTimeout(resolve)),
@@ -113,8 +119,8 @@ async function addKaohsiungCity(model: SceneModel, data: AirportSceneData): Prom
 }
 
 type Airliner = readonly [type: string, iata: string];
-// Aircraft types and airlines that are common in Taiwan. Each stand uses one of these lists in turn, and gets the first
-// aircraft that fits. The largest come first.
+// Aircraft types and airlines that are common in Taiwan, the largest types first. Each stand takes the next list, and
+// gets the first aircraft of it that fits.
 const FLEETS: readonly (readonly Airliner[])[] = [
   [
     ['B77W', 'BR'],
@@ -163,7 +169,7 @@ export type Parking = { near: readonly [x: number, z: number]; count: number };
 /** Parks aircraft at the stands nearest to a point. */
 export async function parkAircraft(data: AirportSceneData, { near, count }: Parking, night: boolean): Promise<Group> {
   const placer = createStandPlacer(data);
-  const distance = ({ stand, center }: SceneFeature) => {
+  const metresAway = ({ stand, center }: SceneFeature) => {
     const [x, z] = stand ?? center;
     return Math.hypot(x - near[0], z - near[1]);
   };
@@ -171,7 +177,7 @@ export async function parkAircraft(data: AirportSceneData, { near, count }: Park
   const stands = data.features.filter(
     ({ kind, candidate_stands }) => kind === 'stand' || (kind === 'gate' && !candidate_stands),
   );
-  stands.sort((a, b) => distance(a) - distance(b));
+  stands.sort((a, b) => metresAway(a) - metresAway(b));
   const parked = new Group();
   const occupied: Footprint[] = [];
   for (const [index, stand] of stands.entries()) {
@@ -195,13 +201,13 @@ export async function parkAircraft(data: AirportSceneData, { near, count }: Park
 const FLOODLIGHT = { color: 0xffe9c6, candela: 2200, reachM: 220, heightM: 28, asideM: 30, max: 11 };
 
 /**
- * Adds soft light on the parked aircraft, because the airport's own lamps are too dim for a photograph. Not needed for
- * Taoyuan.
+ * Adds soft light on the parked aircraft, because the airport's own lamps are too dim for a photograph. Taoyuan's lamps
+ * are bright enough.
  */
 function addFloodlights(parked: Group): void {
   const aircraft = [...parked.children];
-  const interval = Math.ceil(aircraft.length / FLOODLIGHT.max);
-  for (const { position, rotation } of aircraft.filter((_, i) => i % interval === 0)) {
+  const aircraftPerLamp = Math.ceil(aircraft.length / FLOODLIGHT.max);
+  for (const { position, rotation } of aircraft.filter((_, i) => i % aircraftPerLamp === 0)) {
     const { color, candela, reachM, heightM, asideM } = FLOODLIGHT;
     const lamp = new SpotLight(color, candela, reachM, 1.1, 0.95, 1.8);
     lamp.position.set(position.x + Math.cos(rotation.y) * asideM, heightM, position.z - Math.sin(rotation.y) * asideM);
@@ -212,7 +218,8 @@ function addFloodlights(parked: Group): void {
 
 async function buildAirliner(type: string, iata: string) {
   const brand = airlineBrands.find((entry) => entry.iata === iata);
-  const model = buildAircraftModel(type, Number(`0x${(brand?.tail_colour ?? '#5c7897').slice(1)}`));
+  const finColour = new Color(brand?.tail_colour ?? '#5c7897').getHex();
+  const model = buildAircraftModel(type, finColour);
   if (brand?.tail) await paintFin(model, brand.tail);
   return model;
 }

@@ -1,7 +1,7 @@
 import { CanvasTexture, Mesh, type MeshStandardMaterial, type Object3D, SRGBColorSpace } from 'three';
 
-// The drawings of `data/art/fins.ts` show the fin with its slanted edges. In the texture of a model's fin, each row
-// runs from the leading to the trailing edge, so the rows are stretched.
+// The drawings of `data/art/fins.ts` show the fin with its slanted edges. In the texture of a model's fin, each row of
+// pixels runs from the leading to the trailing edge, so the drawing's rows must be stretched.
 const BOX = { width: 100, height: 80 };
 const OUTLINE = { top: 3, foot: 78, leading: [66, 2], trailing: [98, 72] } as const;
 const TEXTURE_PX = 256;
@@ -32,13 +32,13 @@ async function drawTexture(url: string): Promise<CanvasTexture> {
   for (let row = 0; row < TEXTURE_PX; row++) {
     const share = row / (TEXTURE_PX - 1);
     const y = OUTLINE.top + share * (OUTLINE.foot - OUTLINE.top) - 0.5;
-    const [from, to] = [OUTLINE.leading, OUTLINE.trailing].map(([top, foot]) => top + share * (foot - top));
+    const [fromX, toX] = [OUTLINE.leading, OUTLINE.trailing].map(([topX, footX]) => topX + share * (footX - topX));
     const margin = 3; // keeps clear of the drawing's antialiased edges
     context.drawImage(
       image,
-      (from! + margin) * scale,
+      (fromX! + margin) * scale,
       y * scale,
-      (to! - from! - 2 * margin) * scale,
+      (toX! - fromX! - 2 * margin) * scale,
       scale,
       0,
       row,

@@ -75,7 +75,7 @@ const LIGHTS: Record<LightName, Light> = {
   },
 };
 
-const MOON_ALTITUDE_DEG = 35; // at night, moonlight comes from this height
+const MOON_ALTITUDE_DEG = 35; // height of the moon, which replaces the sun as light source at night
 const SUN_DISTANCE_M = 6000;
 
 /** Creates the sky and lights for photographs. Returns a function that sets them for a picture. */
@@ -93,7 +93,8 @@ export function createStudioLight(scene: Scene, renderer: WebGLRenderer) {
   scene.fog = fog;
 
   /**
-   * `azimuthDeg` is the sun's direction in the scene: 0 is +x, 90 is +z. Shadows are drawn up to `reachM` from `focus`.
+   * Sets the light for a picture. `azimuthDeg` is the sun's direction in the scene: 0 is +x, 90 is +z. Shadows are
+   * drawn up to `reachM` from `focus`.
    */
   return function light(
     name: LightName,

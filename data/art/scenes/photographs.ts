@@ -8,8 +8,8 @@ const OVERSAMPLING = 1.5;
 const MAX_SIZE_PX = 2400; // maximum size of a rendered image, because software rendering of larger ones takes too long
 
 /**
- * Renders the airports for loading screens, cards and the trips page. `only` can name some of the shots, by the
- * beginning of their names.
+ * Renders the airports for loading screens, cards and the trips page. With `only`, renders just the shots whose names
+ * begin with one of these words.
  */
 export async function photographScenes(log: (line: string) => void, only: readonly string[] = []): Promise<void> {
   const selectedShots = shots.filter(({ name }) => !only.length || only.some((word) => name.startsWith(word)));

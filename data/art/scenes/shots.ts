@@ -45,8 +45,8 @@ const fromTerminal3 = ([x, y, z]: Point): Point => {
 const SHOP: Point = [1090, 4.2, -425];
 const COCKPIT: Point = [2020, 6, -855];
 
-// Seven moments of a journey, all at sunset: on the way to the airport, in the terminal, on the apron, and outside the
-// fence.
+// Loading screens: seven moments of a journey, all at sunset. They show the way to the airport, the terminal, the
+// apron, and the runway from outside the fence.
 const loadingShots: readonly Shot[] = [
   {
     name: 'metro',
@@ -183,7 +183,7 @@ const loadingShots: readonly Shot[] = [
   },
 ];
 
-// The four airports in the same light, each seen from above its apron.
+// The four airports, each seen from above its apron. Each is shown by day and at night.
 const airports: Record<AirportCode, { view: View; sunAzimuthDeg: number; parked: Parking }> = {
   RCTP: {
     view: { from: [1150, 120, -640], to: [560, 0, -120], fovDeg: 36 },

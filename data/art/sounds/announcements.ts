@@ -12,13 +12,13 @@ const CHIME = {
   ],
 };
 const SPEECH_BEGINS_S = 1.1;
-const PAUSE_S = 0.5; // between the two languages, and again at the end
+const PAUSE_S = 0.5; // between the two languages, and after the second one
 const SPEED_LIMITS = { min: 0.8, max: 1.5 };
 const MAX_TRIES = 6;
 
 /**
- * Makes an announcement of the people mover: a chime, then the text in Chinese and in English. The speed of speech is
- * adjusted until the text fills the clip's length.
+ * Makes an announcement of the people mover: a chime, then the text in Chinese and in English. Repeats the speech at
+ * other speeds until it fills the clip's length.
  */
 export async function makeAnnouncement(clip: ApmClip, log: (line: string) => void): Promise<Float32Array> {
   const availableS = clip.lengthS - SPEECH_BEGINS_S - 2 * PAUSE_S;
@@ -28,20 +28,21 @@ export async function makeAnnouncement(clip: ApmClip, log: (line: string) => voi
       await speak(clip.chinese, { ...CHINESE, wordsPerMinute: Math.round(CHINESE.wordsPerMinute * speed) }),
       await speak(clip.english, { ...ENGLISH, wordsPerMinute: Math.round(ENGLISH.wordsPerMinute * speed) }),
     ];
-    // The synthesiser marks words that it pronounces in another language with parentheses.
+    // The synthesiser puts parentheses around words that it pronounces in another language.
     if (chinese.phonemes.includes('('))
       throw new Error(`"${clip.chinese}" is not spoken as Chinese: ${chinese.phonemes}`);
-    const [first, second] = [trimSpeech(chinese.wave, RATE_HZ), trimSpeech(english.wave, RATE_HZ)];
-    const share = (first.length + second.length) / RATE_HZ / availableS;
-    if (share <= 1 && (share > 0.9 || speed === SPEED_LIMITS.min)) {
+    const chineseSamples = trimSpeech(chinese.wave, RATE_HZ);
+    const englishSamples = trimSpeech(english.wave, RATE_HZ);
+    const filledShare = (chineseSamples.length + englishSamples.length) / RATE_HZ / availableS;
+    if (filledShare <= 1 && (filledShare > 0.9 || speed === SPEED_LIMITS.min)) {
       log(`${clip.id}: ${chinese.phonemes.replace(/\s+/g, ' ')}`);
       const samples = new Float32Array(Math.round(clip.lengthS * RATE_HZ));
       mixIn(samples, synthesise(CHIME), { at: 0 });
-      mixIn(samples, first, { at: Math.round(SPEECH_BEGINS_S * RATE_HZ) });
-      mixIn(samples, second, { at: samples.length - PAUSE_S * RATE_HZ - second.length });
+      mixIn(samples, chineseSamples, { at: Math.round(SPEECH_BEGINS_S * RATE_HZ) });
+      mixIn(samples, englishSamples, { at: samples.length - PAUSE_S * RATE_HZ - englishSamples.length });
       return samples;
     }
-    speed = Math.min(Math.max(speed * share * 1.03, SPEED_LIMITS.min), SPEED_LIMITS.max);
+    speed = Math.min(Math.max(speed * filledShare * 1.03, SPEED_LIMITS.min), SPEED_LIMITS.max);
   }
   throw new Error(`The announcement ${clip.id} cannot be fitted into ${clip.lengthS} s`);
 }

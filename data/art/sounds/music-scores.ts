@@ -1,5 +1,5 @@
 /**
- * A piece of music. Each bar has a chord, from the bass upwards, and the beats of its melody, in the notation of the
+ * A piece of music. Each bar has a chord, from its lowest tone upwards, and the beats of its melody, written like the
  * station tunes in `rail-sounds.ts`.
  */
 export type Score = {

@@ -5,12 +5,15 @@ import { frequencyOf, notesOf } from './rail-sounds';
 import { writeSoundFolder } from './sound-folder';
 import { type Note, RATE_HZ, synthesise } from './synthesiser';
 
-// Loudness of each voice: the melody, the lowest tone of each chord, its tones one after another, and its tones held
-// together.
-const GAINS = { melody: 1, bass: 0.5, broken: 0.24, held: 0.05 };
-/** For each half beat, the tone of the chord that is played, counted from the top. */
-const BROKEN_CHORD = [undefined, 2, 1, 0, 1, 2, 1, 0];
-const HELD = { swellS: 0.9, detuning: 1.002 };
+// Loudness of the voices. `melody` and `bass` are the tune and the lowest tone of each chord. The other tones of the
+// chord sound twice: one after another, and held together.
+const GAINS = { melody: 1, bass: 0.5, arpeggio: 0.24, sustained: 0.05 };
+/**
+ * Which tone of the chord is played at each half beat, counted from the highest tone. There is none at the first half
+ * beat.
+ */
+const ARPEGGIO = [undefined, 2, 1, 0, 1, 2, 1, 0];
+const SUSTAINED = { swellS: 0.9, detuning: 1.002 };
 const REVERB = { delaysS: [0.0797, 0.1013, 0.1271, 0.1499], feedback: 0.62, damping: 0.3, share: 0.11 };
 const RING_OUT_S = 3.5;
 
@@ -21,34 +24,37 @@ export async function makeMusic(log: (line: string) => void): Promise<void> {
 }
 
 function renderScore({ bars, beatS }: Score): Float32Array {
-  const beats = bars[0][1].split(' ').length;
-  const barS = beats * beatS;
+  const [[, firstMelody]] = bars;
+  const beatsPerBar = firstMelody.split(' ').length;
+  const barS = beatsPerBar * beatS;
   const chords = bars.map(([chord]) => chord.split(' ').map(frequencyOf));
-  const accompaniment = chords.flatMap((tones, bar): Note[] => {
-    const atS = 0.02 + bar * barS;
-    const steps = BROKEN_CHORD.slice(0, bar === bars.length - 1 ? 4 : 2 * beats);
-    const broken = steps.flatMap((fromTop, step) =>
-      fromTop === undefined
-        ? []
-        : { atS: atS + (step * beatS) / 2, hz: tones.at(-1 - fromTop)!, decayS: 3 * beatS, gain: GAINS.broken },
-    );
-    return [{ atS, hz: tones[0], decayS: 1.4 * barS, gain: GAINS.bass }, ...broken];
+  const accompaniment = chords.flatMap((tonesHz, bar): Note[] => {
+    const barAtS = 0.02 + bar * barS;
+    const bass: Note = { atS: barAtS, hz: tonesHz[0], decayS: 1.4 * barS, gain: GAINS.bass };
+    const isLastBar = bar === bars.length - 1;
+    const arpeggio = ARPEGGIO.slice(0, isLastBar ? 4 : 2 * beatsPerBar).flatMap((toneFromTop, halfBeat): Note[] => {
+      if (toneFromTop === undefined) return [];
+      const hz = tonesHz[tonesHz.length - 1 - toneFromTop];
+      return [{ atS: barAtS + (halfBeat * beatS) / 2, hz, decayS: 3 * beatS, gain: GAINS.arpeggio }];
+    });
+    return [bass, ...arpeggio];
   });
-  const melody = notesOf(bars.map(([, tune]) => tune).join(' '), beatS, GAINS.melody);
+  const melody = notesOf(bars.map(([, barMelody]) => barMelody).join(' '), beatS, GAINS.melody);
   const samples = synthesise({ lengthS: bars.length * barS + RING_OUT_S, notes: [...melody, ...accompaniment] });
-  for (const [bar, tones] of chords.entries())
-    for (const hz of tones.slice(1)) addHeldTone(samples, hz, bar * barS, barS);
+  for (const [bar, tonesHz] of chords.entries()) {
+    for (const hz of tonesHz.slice(1)) addSustainedTone(samples, hz, bar * barS, barS);
+  }
   return fadeOut(addReverb(samples));
 }
 
 /** Adds a soft tone that fades in at the start of its bar and fades out during the next one. */
-function addHeldTone(samples: Float32Array, hz: number, atS: number, lengthS: number): void {
+function addSustainedTone(samples: Float32Array, hz: number, atS: number, lengthS: number): void {
   const first = Math.round(atS * RATE_HZ);
-  for (let i = 0; i < (lengthS + HELD.swellS) * RATE_HZ; i++) {
+  for (let i = 0; i < (lengthS + SUSTAINED.swellS) * RATE_HZ; i++) {
     const t = i / RATE_HZ;
-    const volume = Math.min(1, t / HELD.swellS, (lengthS + HELD.swellS - t) / HELD.swellS);
+    const volume = Math.min(1, t / SUSTAINED.swellS, (lengthS + SUSTAINED.swellS - t) / SUSTAINED.swellS);
     const phase = 2 * Math.PI * hz * t;
-    samples[first + i] += GAINS.held * volume * (Math.sin(phase) + Math.sin(phase * HELD.detuning));
+    samples[first + i] += GAINS.sustained * volume * (Math.sin(phase) + Math.sin(phase * SUSTAINED.detuning));
   }
 }
 
@@ -56,10 +62,12 @@ function addHeldTone(samples: Float32Array, hz: number, atS: number, lengthS: nu
 function addReverb(dry: Float32Array): Float32Array {
   const wet = dry.slice();
   for (const delayS of REVERB.delaysS) {
-    const line = new Float32Array(Math.round(delayS * RATE_HZ));
-    for (let i = 0, echo = 0; i < dry.length; i++) {
-      echo += REVERB.damping * (line[i % line.length] - echo);
-      line[i % line.length] = dry[i] + REVERB.feedback * echo;
+    const delayLine = new Float32Array(Math.round(delayS * RATE_HZ));
+    let echo = 0;
+    for (let i = 0; i < dry.length; i++) {
+      const position = i % delayLine.length;
+      echo += REVERB.damping * (delayLine[position] - echo);
+      delayLine[position] = dry[i] + REVERB.feedback * echo;
       wet[i] += REVERB.share * echo;
     }
   }

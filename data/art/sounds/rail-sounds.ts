@@ -1,12 +1,13 @@
 import type { Note, Sound } from './synthesiser';
 
 /**
- * The voices of a tune have one entry for each beat: a tone such as "F#4", "-" to hold the previous tone, or "." for a
- * rest.
+ * The melody has one entry for each beat, and the bass one for every four beats: a tone such as "F#4", "-" to hold the
+ * previous tone, or "." for a rest.
  */
 type Tune = { beatS: number; melody: string; bass: string };
 
 const SEMITONES = 'C.D.EF.G.A.B';
+const A4 = { hz: 440, semitone: 57 }; // semitones from C0
 const RING_OUT_S = 1.8;
 const BASS_BEATS = 4;
 
@@ -55,23 +56,27 @@ const TUNES: Record<string, Tune> = {
   'hsr-departure': { beatS: 0.3, melody: 'B4 F#5 D#5 B5 G#5 - E5 C#5 F#5 - A#5 - B5 - - -', bass: 'B3 E3 F#3 B3' },
 };
 
-/** Buzzers with alternating tones, which cannot be mistaken for music. */
+/** Buzzers with one or two alternating tones, which cannot be mistaken for music. */
 const WARNINGS: Record<string, { tonesHz: number[]; everyS: number; holdS: number; count: number }> = {
   'metro/taoyuan-door-closing': { tonesHz: [1175], everyS: 0.36, holdS: 0.19, count: 12 },
   'metro/taipei-departure': { tonesHz: [1319, 988], everyS: 0.16, holdS: 0.14, count: 24 },
 };
 
+/** Returns the frequency of a tone such as "F#4" in hertz. */
 export function frequencyOf(tone: string): number {
-  const semitone = SEMITONES.indexOf(tone[0]) + Number(tone.includes('#')) + 12 * Number(tone.at(-1));
-  return 440 * 2 ** ((semitone - 57) / 12);
+  const octave = Number(tone.at(-1));
+  const semitone = 12 * octave + SEMITONES.indexOf(tone[0]) + (tone.includes('#') ? 1 : 0);
+  return A4.hz * 2 ** ((semitone - A4.semitone) / 12);
 }
 
+/** Converts a voice in the notation of `Tune` to notes. */
 export function notesOf(voice: string, beatS: number, gain: number): Note[] {
   const beats = voice.split(' ');
   return beats.flatMap((beat, index) => {
     if (beat === '-' || beat === '.') return [];
-    const heldBeats = [...beats.slice(index + 1), ''].findIndex((next) => next !== '-') + 1;
-    return [{ atS: 0.02 + index * beatS, hz: frequencyOf(beat), decayS: 0.7 + heldBeats * beatS, gain }];
+    let lengthBeats = 1;
+    while (beats[index + lengthBeats] === '-') lengthBeats++;
+    return [{ atS: 0.02 + index * beatS, hz: frequencyOf(beat), decayS: 0.7 + lengthBeats * beatS, gain }];
   });
 }
 

@@ -3,27 +3,27 @@
  * also responds to requests.
  */
 
-const LOUDNESS_DB = -20; // loudness of the loudest 400 ms, the same for all sounds
+const LOUDNESS_DB = -20; // loudness of the loudest 400 ms, which is the same for all sounds
 const LOUDNESS_WINDOW_S = 0.4;
 const PEAK = 0.89; // maximum amplitude, −1 dB
 const FULL_SCALE = 32_767;
 
 /**
- * Returns the root mean square of the loudest 400 ms, or of the whole sound if it is shorter, and the highest
- * amplitude.
+ * Returns the loudness and the highest amplitude. The loudness is the root mean square of the loudest 400 ms, or of the
+ * whole sound if it is shorter.
  */
 export function measureLoudness(samples: Float32Array, rateHz: number): { loudness: number; peak: number } {
   const window = Math.min(Math.round(LOUDNESS_WINDOW_S * rateHz), samples.length);
   let power = 0;
-  let max = 0;
+  let maxPower = 0;
   let peak = 0;
   for (let i = 0; i < samples.length; i++) {
-    const leavingSample = i >= window ? samples[i - window] : 0;
-    power += samples[i] * samples[i] - leavingSample * leavingSample;
-    if (power > max) max = power;
+    const sampleBeforeWindow = i >= window ? samples[i - window] : 0;
+    power += samples[i] * samples[i] - sampleBeforeWindow * sampleBeforeWindow;
+    if (power > maxPower) maxPower = power;
     if (Math.abs(samples[i]) > peak) peak = Math.abs(samples[i]);
   }
-  return { loudness: Math.sqrt(max / window), peak };
+  return { loudness: Math.sqrt(maxPower / window), peak };
 }
 
 /** Scales a sound to the common loudness, or less if its peaks would be clipped. */
@@ -38,8 +38,8 @@ export function normaliseLoudness(samples: Float32Array, rateHz: number): Float3
 export type MixOptions = { at: number; step?: number; gain?: number };
 
 /**
- * Adds a sound to a mix, starting at sample `at`, which may lie outside the mix. `step` is the sound's sample rate
- * divided by that of the mix.
+ * Adds a sound to a mix, starting at the mix's sample `at`, which may lie before its beginning. `step` is the sound's
+ * sample rate divided by that of the mix.
  */
 export function mixIn(mix: Float32Array, sound: Float32Array, { at, step = 1, gain = 1 }: MixOptions): void {
   const end = Math.min(mix.length, at + Math.floor((sound.length - 1) / step));
@@ -62,7 +62,7 @@ export function toPcm(samples: Float32Array): Int16Array<ArrayBuffer> {
   return pcm;
 }
 
-/** Converts 16-bit little-endian samples. */
+/** Converts 16-bit little-endian samples to numbers between −1 and 1. */
 export function fromPcm(bytes: Uint8Array): Float32Array {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const samples = new Float32Array(bytes.length >> 1);

@@ -10,14 +10,14 @@ import { sha256, writeSoundFolder } from './sound-folder';
 import { trimSpeech } from './spoken-samples';
 
 const MAX_BYTES = 4_900_000;
-const SAMPLE_DATE = '2026-12-30'; // an ordinary Wednesday, whose flights are counted
-/** Speed factor. Single words are spoken more slowly than within a sentence, and this compensates for it. */
+const SAMPLE_DATE = '2026-12-30'; // an ordinary Wednesday; names that occur in more of its flights are recorded first
+/** Makes the speech faster, because the synthesiser speaks single words more slowly than sentences. */
 const SPEED_FACTOR = 1.25;
 const VOICES = { zh: CHINESE, en: ENGLISH };
 
 /**
- * Makes the words from which devices assemble boarding announcements. First those that every announcement needs, then
- * names of airlines and destinations up to a total of `MAX_BYTES`.
+ * Makes the words from which devices assemble boarding announcements: first the words that every announcement needs,
+ * then names of airlines and destinations, until the total reaches `MAX_BYTES`.
  */
 export async function makeSpeechClips(log: (line: string) => void): Promise<void> {
   const clips = new Map<string, Awaited<ReturnType<typeof recordWord>>>();
@@ -45,16 +45,16 @@ async function recordWord(word: Word) {
   return { id: idOf(word), ...word, frames: pcm.length, bytes: writeSpeechWav(new Uint8Array(pcm.buffer)) };
 }
 
-/** The names of airlines and destinations in both languages, the most frequent of the day first. */
+/** Returns the names of airlines and destinations in both languages, the most frequent first. */
 function namesByFrequency(): Word[][] {
-  const counted = new Map<string, { words: Word[]; calls: number }>();
+  const namesByKey = new Map<string, { words: Word[]; count: number }>();
   const rows = CALLING_AIRPORTS.flatMap((icao) => boardRowsAt(icao, SAMPLE_DATE, midnightOf(nextDate(SAMPLE_DATE))));
   for (const row of rows) {
     if (row.kind !== 'departure' || !isAnnouncementEligible(row)) continue;
     for (const words of callNames(buildAnnouncement(row).spec)) {
       const key = words.map(idOf).join();
-      counted.set(key, { words, calls: (counted.get(key)?.calls ?? 0) + 1 });
+      namesByKey.set(key, { words, count: (namesByKey.get(key)?.count ?? 0) + 1 });
     }
   }
-  return [...counted.values()].sort((left, right) => right.calls - left.calls).map(({ words }) => words);
+  return [...namesByKey.values()].sort((left, right) => right.count - left.count).map(({ words }) => words);
 }

@@ -1,8 +1,8 @@
 export const RATE_HZ = 44_100;
 
 /**
- * A tone like that of a struck metal bar, whose overtones fade first. With `holdS` it is a buzzer that sounds for that
- * time.
+ * A tone like that of a struck metal bar, whose overtones fade before the tone itself. With `holdS` it is a buzzer that
+ * sounds for that time.
  */
 export type Note = { atS: number; hz: number; decayS: number; gain: number; holdS?: number };
 export type Sound = { path: string; lengthS: number; notes: readonly Note[] };
@@ -23,12 +23,13 @@ const BUZZER_OVERTONES = [
 const SILENT_AFTER_DECAYS = 5;
 const ATTACK_S = 0.006;
 
+// Delay in seconds and share of the loudness of each echo, as in a small cabin.
 const ECHO = [
   [0.043, 0.16],
   [0.071, 0.12],
   [0.113, 0.08],
   [0.167, 0.05],
-] as const; // delay in seconds and share of the loudness, as in a small cabin
+] as const;
 
 export function synthesise({ lengthS, notes }: Pick<Sound, 'lengthS' | 'notes'>): Float32Array {
   const dry = new Float32Array(Math.ceil(lengthS * RATE_HZ));

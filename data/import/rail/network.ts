@@ -1,4 +1,4 @@
-import { distance, nearestPointOnPolyline, polylineLength, resample } from '../../../app/src/core/plan';
+import { distance, nearestPointOnPolyline, polylineLength, resample, segmentsOf } from '../../../app/src/core/plan';
 import { simplifyLine } from '../../lib/plan';
 import { createLocalProjection, roundLonLat } from '../../rail/lon-lat';
 import {
@@ -22,8 +22,8 @@ const RAILWAY = 'rail/tra-osm.geojson.gz';
 const TRACE_STEP_M = 20;
 const TOLERANCE_M = 0.4;
 const MAX_STATION_OFFSET_M = 250; // maximum distance between a station and its track
-// Order of the west-coast lines from north to south. The mountain line and the coast line run in parallel. Their tracks
-// are drawn southwards.
+// Order of Taiwan Railway's west-coast lines from north to south. The mountain line and the coast line run in parallel.
+// The tracks of all these lines are drawn from north to south.
 const WEST_COAST_ORDER: Record<string, number> = { 縱貫線北段: 0, 山線: 1, 海線: 1, 縱貫線南段: 2, 屏東線: 3 };
 
 type PatternRow = {
@@ -37,7 +37,8 @@ type PatternRow = {
 };
 type RailwayProperties = { line?: string; name_zh?: string; station?: string; lines?: string[] };
 
-const isKnown = (operator: string): operator is RailSystem => (RAIL_SYSTEMS as readonly string[]).includes(operator);
+const isRailSystem = (operator: string): operator is RailSystem =>
+  (RAIL_SYSTEMS as readonly string[]).includes(operator);
 
 export function readNetwork(files: SourceFolder): RailNetwork {
   const railway = readRailway(files);
@@ -51,7 +52,7 @@ export function readNetwork(files: SourceFolder): RailNetwork {
     .flatMap(({ properties: { stations: served, ref, accessible }, geometry }) =>
       served.map((station) => ({ station, ref, accessible, position: roundLonLat(geometry.coordinates as number[]) })),
     );
-  const patterns = files.readJson<PatternRow[]>(PATTERNS).map((row) => makePattern(files, row, stations, lines));
+  const patterns = files.readJson<PatternRow[]>(PATTERNS).map((row) => createPattern(files, row, stations, lines));
   return { stations, lines, patterns, transfers, exits };
 }
 
@@ -59,7 +60,7 @@ function readStations(files: SourceFolder): RailStation[] {
   type Properties = { operator: string; id: string; name_zh: string; name_en: string; lines: [string, number][] };
   return files.readMap<Properties>('rail/metro-hsr-stations.geojson').flatMap(({ properties, geometry }) => {
     const { operator: system, id: code, name_zh: name, name_en: nameEn, lines } = properties;
-    if (!isKnown(system)) return [];
+    if (!isRailSystem(system)) return [];
     const position = roundLonLat(geometry.coordinates as number[]);
     return [{ id: `${system}:${code}`, system, code, name, nameEn, position, lines: lines.map(([line]) => line) }];
   });
@@ -69,7 +70,9 @@ function readLines(files: SourceFolder): RailLine[] {
   return files
     .readMap<{ operator: string; line: string; name_zh: string; color?: string }>(LINES)
     .flatMap(({ properties: { operator: system, line, name_zh: name, color }, geometry }) =>
-      isKnown(system) ? [{ system, line, name, color, pieces: linesOf(geometry).map((p) => p.map(roundLonLat)) }] : [],
+      isRailSystem(system)
+        ? [{ system, line, name, color, pieces: linesOf(geometry).map((p) => p.map(roundLonLat)) }]
+        : [],
     );
 }
 
@@ -87,19 +90,19 @@ function readRailway(files: SourceFolder): { lines: RailLine[]; stations: RailSt
       const westCoastLine = lines.find(({ line }) => served.includes(line) && line in WEST_COAST_ORDER);
       const southing =
         westCoastLine &&
-        Number((WEST_COAST_ORDER[westCoastLine.line] + shareAlong(position, westCoastLine.pieces[0])).toFixed(4));
+        Number((WEST_COAST_ORDER[westCoastLine.line] + shareAlongLine(position, westCoastLine.pieces[0])).toFixed(4));
       return [{ id: `TRA:${name}`, system: 'TRA', code: name, name, position, lines: served, southing }];
     },
   );
   return { lines, stations };
 }
 
-function shareAlong(position: LonLat, line: readonly LonLat[]): number {
+function shareAlongLine(position: LonLat, line: readonly LonLat[]): number {
   const plan = line.map(createLocalProjection(position).toPlan);
   return nearestPointOnPolyline(plan, [0, 0]).along / polylineLength(plan);
 }
 
-function makePattern(
+function createPattern(
   files: SourceFolder,
   row: PatternRow,
   knownStations: RailStation[],
@@ -123,30 +126,31 @@ function makePattern(
   return { id, system, line, direction, service, stations, hops, ...track };
 }
 
+/** Finds the track through all stations of a pattern. Returns null if the line's pieces do not connect them. */
 function traceStations(pieces: LonLat[][], positions: LonLat[]): Pick<RailPattern, 'shape' | 'metres'> | null {
   if (!pieces.length) return null;
   const { toPlan, toLonLat } = createLocalProjection(positions[positions.length >> 1]);
-  const track = pieces.map((piece) => resample(piece.map(toPlan), TRACE_STEP_M));
-  const points = positions.map(toPlan);
-  const last = points.length - 1;
-  const isRing = distance(points[0], points[last]) === 0;
+  const tracks = pieces.map((piece) => resample(piece.map(toPlan), TRACE_STEP_M));
+  const stations = positions.map(toPlan);
+  const last = stations.length - 1;
+  const isCircular = distance(stations[0], stations[last]) === 0;
   // A circular line is traced in three parts, because the shortest path from a point to itself is empty.
-  const traceStops = isRing ? [0, Math.round(last / 3), Math.round((2 * last) / 3), last] : [0, last];
-  const parts = traceStops.slice(1).map((stop, index) => traceLine(track, points[traceStops[index]], points[stop]));
+  const partEnds = isCircular ? [0, Math.round(last / 3), Math.round((2 * last) / 3), last] : [0, last];
+  const parts = segmentsOf(partEnds).map(([from, to]) => traceLine(tracks, stations[from], stations[to]));
   if (parts.some((part) => !part.length)) return null;
   const line = simplifyLine(
     parts.flatMap((part, index) => (index ? part.slice(1) : part)),
     TOLERANCE_M,
   );
-  const nearestPoints = points.map((point) => nearestPointOnPolyline(line, point));
-  const along = nearestPoints.map((nearest) => nearest.along);
-  if (isRing) [along[0], along[last]] = [0, polylineLength(line)];
-  if (
-    nearestPoints.some((nearest, index) => nearest.distance > MAX_STATION_OFFSET_M || along[index] <= along[index - 1])
-  )
-    return null;
+
+  const nearestPoints = stations.map((station) => nearestPointOnPolyline(line, station));
+  const metresAlong = nearestPoints.map(({ along }) => along);
+  if (isCircular) [metresAlong[0], metresAlong[last]] = [0, polylineLength(line)];
+  const areNear = nearestPoints.every((nearest) => nearest.distance <= MAX_STATION_OFFSET_M);
+  const areInOrder = segmentsOf(metresAlong).every(([from, to]) => from < to);
+  if (!areNear || !areInOrder) return null;
   return {
-    shape: lineBetween(line, along[0], along[last]).map(toLonLat),
-    metres: along.map((metres) => Math.round(metres - along[0])),
+    shape: lineBetween(line, metresAlong[0], metresAlong[last]).map(toLonLat),
+    metres: metresAlong.map((metres) => Math.round(metres - metresAlong[0])),
   };
 }

@@ -7,8 +7,8 @@ import { readMetroTimes, readRailwayTrains } from './times';
 import { readMappedRail } from './tracks';
 
 /**
- * Date of the import. Change it when newer tables are imported: the app uses its offline network for 180 days from this
- * date.
+ * Date of the import. Change it when newer tables are imported, because the app uses its offline network for 180 days
+ * from this date.
  */
 const IMPORTED_ON = '2026-12-26';
 

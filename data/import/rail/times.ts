@@ -10,11 +10,11 @@ import type {
 } from '../../rail/timetable/published';
 import type { SourceFolder } from '../source-folder';
 
-const FIRST_MINUTE_OF_DAY = 3 * 60; // earlier times belong to the previous service day
+const FIRST_MINUTE_OF_DAY = 3 * 60; // departures before this minute belong to the previous service day
 const WORKING_DAYS: DayKind[] = ['weekday', 'before_holiday'];
 const DAYS_OFF: DayKind[] = ['saturday', 'sunday'];
-const TWO_KINDS: Record<string, DayKind[]> = { 平日: WORKING_DAYS, 假日: DAYS_OFF };
-const FOUR_KINDS: Record<string, DayKind[]> = {
+const DAYS_BY_TWO_KINDS: Record<string, DayKind[]> = { 平日: WORKING_DAYS, 假日: DAYS_OFF };
+const DAYS_BY_FOUR_KINDS: Record<string, DayKind[]> = {
   平日: ['weekday'],
   假日前一天: ['before_holiday'],
   假日: ['saturday'],
@@ -22,9 +22,10 @@ const FOUR_KINDS: Record<string, DayKind[]> = {
 };
 const WITHOUT_TIMETABLE = ['TRTC:BR', 'TMRT:G'];
 const AIRPORT_MRT_SERVICES = { 1: 'commuter', 2: 'express' } as const;
-// Stations whose names differ between the railway's timetable and the map.
+// Stations that have another name on the map than in the railway's timetable.
 const MAPPED_NAMES: Record<string, string> = { 左營: '左營(舊城)', 新城: '新城 (太魯閣)' };
 
+/** Converts a time such as "06:30" to minutes of the service day, which ends after midnight. */
 function minuteOf(clock: string): number {
   const minute = Number(clock.slice(0, 2)) * 60 + Number(clock.slice(3, 5));
   return minute < FIRST_MINUTE_OF_DAY ? minute + 1440 : minute;
@@ -47,7 +48,7 @@ function readStationTimes(files: SourceFolder): StationTimes[] {
   return rows.flatMap(({ station, direction, to, day, departures }) =>
     ([1, 2] as const)
       .map((type) => ({
-        days: TWO_KINDS[day],
+        days: DAYS_BY_TWO_KINDS[day],
         station: `TYMC:${station}`,
         direction,
         service: AIRPORT_MRT_SERVICES[type],
@@ -82,7 +83,7 @@ function readEvenTrips(files: SourceFolder, patterns: RailPattern[]): EvenTrips[
     const system = line === 'C' ? 'KLRT' : 'KRTC';
     const pattern = patterns.find((p) => p.system === system && p.stations.map(codeOf).join() === stations.join());
     if (!pattern) throw files.createFileError(file, `lists other stations for line ${line} than its pattern`);
-    return Object.entries(line === 'C' ? TWO_KINDS : FOUR_KINDS).map(([day, days]) => {
+    return Object.entries(line === 'C' ? DAYS_BY_TWO_KINDS : DAYS_BY_FOUR_KINDS).map(([day, days]) => {
       if (!departures[day]?.length) throw files.createFileError(file, `has no departures of line ${line} on ${day}`);
       return { days, pattern: pattern.id, offsetsS: offsets, minutes: departures[day] };
     });
@@ -98,19 +99,20 @@ function readHeadways(files: SourceFolder, patterns: RailPattern[]): Headways[] 
     .filter(({ system, line }) => WITHOUT_TIMETABLE.includes(`${system}:${line}`))
     .flatMap(({ id, system, line, stations }) => {
       const codes = stations.map(codeOf);
-      const rows = codes
+      const terminus = codes.at(-1);
+      const firstAndLastTrains = codes
         .slice(0, -1)
-        .map((code) => firstAndLast[system].find(([at, to]) => at === code && to === codes.at(-1)));
+        .map((code) => firstAndLast[system].find(([station, to]) => station === code && to === terminus));
       return operators[system].frequency
         .filter((frequency) => frequency.line === line)
         .map(({ day, headways }) => ({
-          days: TWO_KINDS[day],
+          days: DAYS_BY_TWO_KINDS[day],
           pattern: id,
           periods: headways
             .map(([start, end, shortest, longest]) => ({ from: minuteOf(start), to: minuteOf(end), shortest, longest }))
             .sort((left, right) => left.from - right.from),
-          first: rows.map((row) => (row ? minuteOf(row[4]) : null)),
-          last: rows.map((row) => (row ? minuteOf(row[5]) : null)),
+          first: firstAndLastTrains.map((row) => (row ? minuteOf(row[4]) : null)),
+          last: firstAndLastTrains.map((row) => (row ? minuteOf(row[5]) : null)),
         }));
     });
 }
@@ -142,7 +144,7 @@ export function readRailwayTrains(files: SourceFolder, { stations }: RailNetwork
     ({ train, typeName, carName, stops }): RailwayTrain => ({
       system: 'TRA',
       number: train,
-      serviceClass: serviceClassOf(typeName, carName),
+      serviceClass: trainClassOf(typeName, carName),
       stops: stops.map(({ name, arrSec, depSec }) => [
         checkStation(conventionalFile, `TRA:${MAPPED_NAMES[name] ?? name}`),
         arrSec,
@@ -153,10 +155,12 @@ export function readRailwayTrains(files: SourceFolder, { stations }: RailNetwork
   return [...highSpeed, ...conventional];
 }
 
-/** The train class as passengers know it, without the source's notes on the cars. */
-function serviceClassOf(type: string, cars: string): string {
-  if (type !== '自強') return cars.replace(/\(.*/, '');
-  if (cars.includes('3000')) return '自強(3000)';
-  if (cars.includes('(普')) return '普悠瑪';
-  return cars.includes('(太') ? '太魯閣' : type;
+/**
+ * Returns the class of a train as passengers know it. The source names the type of train, and adds notes on its cars.
+ */
+function trainClassOf(category: string, nameWithNotes: string): string {
+  if (category !== '自強') return nameWithNotes.replace(/\(.*/, '');
+  if (nameWithNotes.includes('3000')) return '自強(3000)';
+  if (nameWithNotes.includes('(普')) return '普悠瑪';
+  return nameWithNotes.includes('(太') ? '太魯閣' : category;
 }

@@ -7,7 +7,7 @@ import { linesOf, polygonsOf, type SourceFolder } from '../source-folder';
 
 type TrackProperties = { class: string; name?: string; level: MappedTrack['level']; service?: string };
 
-// Patterns for the names of tracks in the map, with the system and line that they belong to.
+// Names of metro tracks on the map, with the system and line that they belong to. "APM" is Taoyuan's people mover.
 const METRO_NAMES: [RegExp, string][] = [
   [/機場捷運/, 'TYMC:A'],
   [/文湖線/, 'TRTC:BR'],

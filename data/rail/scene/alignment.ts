@@ -1,11 +1,16 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import {
+  boundsOf,
   distancesAlong,
   nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
+  planLine,
   pointAlongPolyline,
   polylineLength,
+  rangeInclusive,
+  segmentsOf,
+  smoothstep,
 } from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
 import { codeOf, type RailPattern, stationOf } from '../network';
@@ -14,21 +19,21 @@ import { type MappedTrack, mappedRailOf } from './mapped-rail';
 
 export const SAMPLE_M = 5;
 
-// Mapped tracks are searched within `preferred` metres of the operator's line, and within `max` where there are none so
-// near.
+// How many metres from the operator's line the map's tracks are searched. Tracks beyond `preferred` are used only where
+// there are none within it.
 const SEARCH_M = { preferred: 55, max: 80 };
-// Minimum cosine of the angle between a mapped track and the line; steeper ones only cross it.
+// Mapped tracks at a larger angle to the line only cross it. This is the angle's cosine.
 const MIN_PARALLEL_COS = 0.8;
 const CELL_M = 100;
 const HALF_GAPS_M = { min: 2.1, max: 9 }; // limits for the distance from the centre line to each track
 const MIN_TUNNEL_M = 60;
-const GUIDE_SMOOTHING_M = 15;
+const OPERATOR_LINE_SMOOTHING_M = 15;
 const OFFSET_SMOOTHING_M = 40;
 
 /** A double-track line in samples `SAMPLE_M` apart. Each list has one value for each sample. */
 export type Alignment = {
   centreLine: Polyline;
-  /** Distance from the centre line to each of the two tracks, metres. */
+  /** Distance from the centre line to each of the two tracks, in metres. */
   halfGaps: number[];
   tunnel: boolean[];
   /** For each station code, the index of its sample, in running order. */
@@ -49,37 +54,37 @@ export function alignLine(
 ): Alignment {
   const project = projectorOf(icao);
   const codes = pattern.stations.map(codeOf);
-  const [first, last] = [from ? codes.indexOf(from) : 0, to ? codes.lastIndexOf(to) : codes.length - 1];
+  const firstStation = from ? codes.indexOf(from) : 0;
+  const lastStation = to ? codes.lastIndexOf(to) : codes.length - 1;
   const shape = pattern.shape.map(project);
   const scale = polylineLength(shape) / pattern.metres[pattern.metres.length - 1];
-  const [start, end] = [pattern.metres[first] * scale - overrunM, pattern.metres[last] * scale + overrunM];
-  const guide = smoothLine(sampleEvenly(lineBetween(shape, start, end)), GUIDE_SMOOTHING_M);
+  const startM = pattern.metres[firstStation] * scale - overrunM;
+  const endM = pattern.metres[lastStation] * scale + overrunM;
+  const operatorLine = smoothLine(sampleEvenly(lineBetween(shape, startM, endM)), OPERATOR_LINE_SMOOTHING_M);
 
-  const mapped = mappedRailOf(icao).tracks.filter(
+  const mappedTracks = mappedRailOf(icao).tracks.filter(
     ({ line, service }) => line === `${pattern.system}:${pattern.line}` && !service,
   );
-  const crossingsAt = createCrossingSearch(mapped);
-  const crossings = guide.map((point, index) => crossingsAt(point, rightNormalAt(guide, index)));
-  const pairs = crossings.map((found) => (found.length === 2 ? found.map(({ offset }) => offset) : null));
-  const offsets = movingAverage(
-    pairs.map((pair, index) => (pair ? (pair[0] + pair[1]) / 2 : (crossings[index][0]?.offset ?? 0))),
-    OFFSET_SMOOTHING_M,
-  );
-  const halfGaps = pairs.map((pair) =>
-    Math.min(Math.max(pair ? Math.abs(pair[0] - pair[1]) / 2 : 0, HALF_GAPS_M.min), HALF_GAPS_M.max),
-  );
-  const centreLine = offsetSamples(guide, offsets);
+  const findCrossings = createCrossingSearch(mappedTracks);
+  const crossings = operatorLine.map((point, index) => findCrossings(point, rightNormalAt(operatorLine, index)));
+  const centreOffsets = crossings.map(([one, other]) => (other ? (one.offset + other.offset) / 2 : (one?.offset ?? 0)));
+  const centreLine = offsetSamples(operatorLine, movingAverage(centreOffsets, OFFSET_SMOOTHING_M));
+  const halfGaps = crossings.map(([one, other]) => {
+    const halfGap = other ? Math.abs(one.offset - other.offset) / 2 : 0;
+    return Math.min(Math.max(halfGap, HALF_GAPS_M.min), HALF_GAPS_M.max);
+  });
 
   const stations = new Map<string, number>();
-  for (let stationIndex = first; stationIndex <= last; stationIndex++) {
+  for (let index = firstStation; index <= lastStation; index++) {
+    if (stations.has(codes[index])) continue;
     // Searched only near the expected position, because a circular line passes its first station twice.
-    const expected = Math.round((pattern.metres[stationIndex] * scale - start) / SAMPLE_M);
-    const searchFrom = Math.max(expected - 30, 0);
+    const expectedSample = Math.round((pattern.metres[index] * scale - startM) / SAMPLE_M);
+    const searchFrom = Math.max(expectedSample - 30, 0);
     const { segment } = nearestPointOnPolyline(
-      centreLine.slice(searchFrom, expected + 30),
-      project(stationOf(pattern.stations[stationIndex]).position),
+      centreLine.slice(searchFrom, expectedSample + 30),
+      project(stationOf(pattern.stations[index]).position),
     );
-    if (!stations.has(codes[stationIndex])) stations.set(codes[stationIndex], searchFrom + segment);
+    stations.set(codes[index], searchFrom + segment);
   }
   return {
     centreLine,
@@ -90,18 +95,21 @@ export function alignLine(
 }
 
 /**
- * Sets the values around a sample to `value`: fully within `plateauM`, and blended into the present ones over `fadeM`
- * beyond.
+ * Changes the values around a sample: up to `plateauM` from it they become `value`, and over the next `fadeM` the
+ * change fades out.
  */
-export function setAround(values: number[], sample: number, value: number, plateauM: number, fadeM: number): void {
-  const reach = Math.ceil((plateauM + fadeM) / SAMPLE_M);
-  for (let index = Math.max(sample - reach, 0); index <= Math.min(sample + reach, values.length - 1); index++) {
-    const share = Math.min(Math.max((plateauM + fadeM - Math.abs(index - sample) * SAMPLE_M) / fadeM, 0), 1);
-    values[index] += (value - values[index]) * share * share * (3 - 2 * share);
+export function blendAround(values: number[], sample: number, value: number, plateauM: number, fadeM: number): void {
+  const reachSamples = Math.ceil((plateauM + fadeM) / SAMPLE_M);
+  const first = Math.max(sample - reachSamples, 0);
+  const last = Math.min(sample + reachSamples, values.length - 1);
+  for (let index = first; index <= last; index++) {
+    const metresAway = Math.abs(index - sample) * SAMPLE_M;
+    const weight = 1 - smoothstep(plateauM, plateauM + fadeM, metresAway);
+    values[index] += (value - values[index]) * weight;
   }
 }
 
-/** Moves each sample of the line to its right by the offset with the same index, metres. */
+/** Moves each sample of the line to its right by the offset with the same index, in metres. */
 export function offsetSamples(line: Polyline, offsets: readonly number[]): Polyline {
   return line.map(([x, z], index) => {
     const [rightX, rightZ] = rightNormalAt(line, index);
@@ -113,27 +121,30 @@ export function offsetSamples(line: Polyline, offsets: readonly number[]): Polyl
 export function movingAverage(values: readonly number[], reachM: number): number[] {
   return values.map((_, index) => {
     const reach = Math.min(Math.round(reachM / SAMPLE_M), index, values.length - 1 - index);
-    let sum = 0;
-    for (let step = -reach; step <= reach; step++) sum += values[index + step] * (reach + 1 - Math.abs(step));
-    return sum / (reach + 1) ** 2;
+    let weightedSum = 0;
+    for (let offset = -reach; offset <= reach; offset++) {
+      const weight = reach + 1 - Math.abs(offset);
+      weightedSum += values[index + offset] * weight;
+    }
+    const sumOfWeights = (reach + 1) ** 2;
+    return weightedSum / sumOfWeights;
   });
 }
 
 /** The first and last index of each unbroken sequence of true values. */
 export function findTrueRanges(flags: readonly boolean[]): [number, number][] {
-  const runs: [number, number][] = [];
+  const ranges: [number, number][] = [];
   flags.forEach((flag, index) => {
-    if (flag && flags[index - 1]) runs[runs.length - 1][1] = index;
-    else if (flag) runs.push([index, index]);
+    if (flag && flags[index - 1]) ranges[ranges.length - 1][1] = index;
+    else if (flag) ranges.push([index, index]);
   });
-  return runs;
+  return ranges;
 }
 
+/** The unit vector to the right of the line at one of its points. */
 function rightNormalAt(line: Polyline, index: number): PlanPoint {
-  const [ax, az] = line[Math.max(index - 2, 0)];
-  const [bx, bz] = line[Math.min(index + 2, line.length - 1)];
-  const length = Math.hypot(bx - ax, bz - az);
-  return [-(bz - az) / length, (bx - ax) / length];
+  const { ux, uz } = planLine(line[Math.max(index - 2, 0)], line[Math.min(index + 2, line.length - 1)]);
+  return [-uz, ux];
 }
 
 function sampleEvenly(line: Polyline): Polyline {
@@ -159,30 +170,27 @@ function smoothLine(line: Polyline, reachM: number): Polyline {
 type Crossing = { offset: number; tunnel: boolean };
 
 /**
- * Returns a function that intersects the mapped tracks with a line across the railway at a point, and returns the two
- * nearest intersections. `offset` is their distance to the right of the point.
+ * Returns a function that draws a line across the railway at a point, and returns the two mapped tracks that it crosses
+ * nearest to that point. `offset` is their distance to the right of the point, negative to the left.
  */
 function createCrossingSearch(tracks: readonly MappedTrack[]) {
-  const cells = new Map<string, { a: PlanPoint; b: PlanPoint; tunnel: boolean }[]>();
+  type Segment = { a: PlanPoint; b: PlanPoint; tunnel: boolean };
+  const segmentsByCell = new Map<string, Segment[]>();
   const cellOf = (metres: number) => Math.floor(metres / CELL_M);
   for (const { points, level } of tracks) {
-    points.slice(1).forEach((b, index) => {
-      const a = points[index];
-      for (let x = cellOf(Math.min(a[0], b[0]) - SEARCH_M.max); x <= cellOf(Math.max(a[0], b[0]) + SEARCH_M.max); x++) {
-        for (
-          let z = cellOf(Math.min(a[1], b[1]) - SEARCH_M.max);
-          z <= cellOf(Math.max(a[1], b[1]) + SEARCH_M.max);
-          z++
-        ) {
-          const key = `${x} ${z}`;
-          if (!cells.has(key)) cells.set(key, []);
-          cells.get(key)?.push({ a, b, tunnel: level === 'tunnel' });
+    for (const [a, b] of segmentsOf(points)) {
+      const [minX, maxX, minZ, maxZ] = boundsOf([a, b], SEARCH_M.max).map(cellOf);
+      for (const x of rangeInclusive(minX, maxX)) {
+        for (const z of rangeInclusive(minZ, maxZ)) {
+          const cell = `${x} ${z}`;
+          if (!segmentsByCell.has(cell)) segmentsByCell.set(cell, []);
+          segmentsByCell.get(cell)!.push({ a, b, tunnel: level === 'tunnel' });
         }
       }
-    });
+    }
   }
   return ([x, z]: PlanPoint, [rightX, rightZ]: PlanPoint): Crossing[] => {
-    const nearestTwo = (cells.get(`${cellOf(x)} ${cellOf(z)}`) ?? [])
+    const nearestTwo = (segmentsByCell.get(`${cellOf(x)} ${cellOf(z)}`) ?? [])
       .flatMap(({ a, b, tunnel }) => {
         const [dx, dz] = [b[0] - a[0], b[1] - a[1]];
         const across = rightX * dz - rightZ * dx;
@@ -199,17 +207,18 @@ function createCrossingSearch(tracks: readonly MappedTrack[]) {
 }
 
 /**
- * Whether each sample lies in a tunnel. Samples without mapped tracks continue the state before them. Tunnels shorter
- * than `MIN_TUNNEL_M` are ignored: they are only bridges of roads over the railway.
+ * Returns for each sample whether it lies in a tunnel. Samples without mapped tracks are like the sample before them.
+ * Tunnels shorter than `MIN_TUNNEL_M` are ignored, because they are only road bridges over the railway.
  */
-function findTunnels(crossings: readonly Crossing[][]): boolean[] {
-  let isBelow = crossings.find((found) => found.length)?.[0].tunnel ?? false;
-  const tunnel = crossings.map((found) => {
-    if (found.length) isBelow = found.some((crossing) => crossing.tunnel);
-    return isBelow;
+function findTunnels(crossingsBySample: readonly Crossing[][]): boolean[] {
+  let isUnderground = crossingsBySample.find((crossings) => crossings.length)?.[0].tunnel ?? false;
+  const undergroundSamples = crossingsBySample.map((crossings) => {
+    if (crossings.length) isUnderground = crossings.some(({ tunnel }) => tunnel);
+    return isUnderground;
   });
-  for (const [first, last] of findTrueRanges(tunnel)) {
-    if ((last - first) * SAMPLE_M < MIN_TUNNEL_M) tunnel.fill(false, first, last + 1);
+  for (const [first, last] of findTrueRanges(undergroundSamples)) {
+    const lengthM = (last - first) * SAMPLE_M;
+    if (lengthM < MIN_TUNNEL_M) undergroundSamples.fill(false, first, last + 1);
   }
-  return tunnel;
+  return undergroundSamples;
 }

@@ -1,5 +1,10 @@
+// The map's tracks in tunnels are guesses, rounded to half a metre. These functions correct them, so that the two tracks
+// of a line are connected and far enough apart for trains to pass each other. The results are estimates.
+
+import { groupBy } from '../../../app/src/core/group-by';
 import {
   distance,
+  lerpPlanPoint,
   nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
@@ -9,101 +14,119 @@ import {
 import { roundPoint } from '../../lib/plan';
 import { joinTracks, type RailwayTrack } from './railway-tracks';
 
-// In tunnels the map's tracks are guesses, rounded to half a metre. These functions keep the two tracks of a line far
-// enough apart for trains to pass each other. The corrected positions are estimates.
-
 const MAX_LOOSE_END_M = 40;
 const MAX_STUB_M = 600;
 const SPACING = { minM: 4.2, fromJunctionM: 80, stepM: 80, passes: 4 };
 
-/** For each end point of a track, the tracks that end there, with their points in order away from it. */
-function branchesByEnd(tracks: readonly RailwayTrack[]) {
-  const branches = new Map<string, { track: RailwayTrack; line: Polyline }[]>();
-  for (const track of tracks) {
-    for (const line of [track.points, track.points.toReversed()])
-      branches.set(String(line[0]), [...(branches.get(String(line[0])) ?? []), { track, line }]);
-  }
-  return branches;
+/** A track as seen from one of its ends: `line` are its points in order from there. */
+type Branch = { track: RailwayTrack; line: Polyline };
+
+/** Groups the tracks by the point at which they end. */
+function branchesByEndPoint(tracks: readonly RailwayTrack[]): Map<string, Branch[]> {
+  const branches = tracks.flatMap((track) => [
+    { track, line: track.points },
+    { track, line: track.points.toReversed() },
+  ]);
+  return groupBy(branches, ({ line }) => String(line[0]));
 }
 
 /**
- * Mends junctions where the map joins both tracks to only one, while the other ends loose close by. The track on the
- * loose end's side is connected to that instead.
+ * Corrects junctions at which a double-track line is mapped wrongly: both tracks beyond the junction are connected to
+ * the same track before it, and the other track before it ends a few metres away. Connects this loose end to the track
+ * beyond the junction on its side.
  */
 export function joinLooseEnds(tracks: readonly RailwayTrack[]): RailwayTrack[] {
-  const ends = [...branchesByEnd(tracks).values()];
-  const mended = new Map<RailwayTrack, RailwayTrack>();
-  for (const [loose] of ends.filter(({ length }) => length === 1)) {
-    const [end, beforeEnd] = loose.line;
-    const fork = ends.find(
-      (meeting) =>
-        meeting.length === 3 &&
-        meeting[0].track.system === loose.track.system &&
-        distance(meeting[0].line[0], end) < MAX_LOOSE_END_M,
+  const groups = [...branchesByEndPoint(tracks).values()];
+  const corrected = new Map<RailwayTrack, RailwayTrack>();
+  for (const [looseBranch] of groups.filter(({ length }) => length === 1)) {
+    const [looseEnd, beforeLooseEnd] = looseBranch.line;
+    const junction = groups.find(
+      (branches) =>
+        branches.length === 3 &&
+        branches[0].track.system === looseBranch.track.system &&
+        distance(branches[0].line[0], looseEnd) < MAX_LOOSE_END_M,
     );
-    if (!fork) continue;
-    const [dx, dz] = [end[0] - beforeEnd[0], end[1] - beforeEnd[1]];
-    const isAhead = ({ line: [from, to] }: (typeof fork)[number]) =>
-      (to[0] - from[0]) * dx + (to[1] - from[1]) * dz > 0;
-    const [trunk, ...others] = fork.filter((branch) => !isAhead(branch));
-    if (!trunk || others.length) continue;
-    const lateralOffset = (from: PlanPoint, to: PlanPoint) =>
+    if (!junction) continue;
+    const [dx, dz] = [looseEnd[0] - beforeLooseEnd[0], looseEnd[1] - beforeLooseEnd[1]];
+    const isBeyondJunction = ({ line: [from, to] }: Branch) => (to[0] - from[0]) * dx + (to[1] - from[1]) * dz > 0;
+    const branchesBefore = junction.filter((branch) => !isBeyondJunction(branch));
+    if (branchesBefore.length !== 1) continue;
+    // Positive if the direction between two points turns right from that of the loose track, and negative if left.
+    const turnOf = (from: PlanPoint, to: PlanPoint) =>
       (dx * (to[1] - from[1]) - dz * (to[0] - from[0])) / distance(from, to);
-    const side = Math.sign(lateralOffset(nearestPointOnPolyline(trunk.line, beforeEnd).point, beforeEnd));
-    const [{ track, line }] = fork
-      .filter(isAhead)
-      .sort((a, b) => side * (lateralOffset(b.line[0], b.line[1]) - lateralOffset(a.line[0], a.line[1])));
-    mended.set(track, { ...track, points: [end, ...line.slice(1)] });
+    const connectedTrackPoint = nearestPointOnPolyline(branchesBefore[0].line, beforeLooseEnd).point;
+    const side = Math.sign(turnOf(connectedTrackPoint, beforeLooseEnd));
+    const [{ track, line }] = junction
+      .filter(isBeyondJunction)
+      .sort((a, b) => side * (turnOf(b.line[0], b.line[1]) - turnOf(a.line[0], a.line[1])));
+    corrected.set(track, { ...track, points: [looseEnd, ...line.slice(1)] });
   }
-  return joinTracks(tracks.map((track) => mended.get(track) ?? track));
+  return joinTracks(tracks.map((track) => corrected.get(track) ?? track));
 }
 
 /**
- * Before a terminus each running track branches into several platform tracks. Trains use only one of them; the others
+ * Before a terminus, each main track branches into several platform tracks. Trains use only one of these. The others
  * are returned as `stubs`.
  */
-export function separateStubs(tracks: readonly RailwayTrack[]): { running: RailwayTrack[]; stubs: RailwayTrack[] } {
-  const branches = branchesByEnd(tracks);
-  const isStub = ({ line }: { line: Polyline }) =>
-    branches.get(String(line.at(-1)))!.length === 1 && polylineLength(line) < MAX_STUB_M;
-  const stub = [...branches.values()]
-    .find((meeting) => meeting.length > 2 && meeting.filter(isStub).length > 1)
-    ?.findLast(isStub)?.track;
-  if (!stub) return { running: [...tracks], stubs: [] };
-  const { running, stubs } = separateStubs(joinTracks(tracks.filter((track) => track !== stub)));
-  return { running, stubs: [stub, ...stubs] };
+export function separateStubs(tracks: readonly RailwayTrack[]): { mainTracks: RailwayTrack[]; stubs: RailwayTrack[] } {
+  let mainTracks = [...tracks];
+  const stubs: RailwayTrack[] = [];
+  for (;;) {
+    const stub = findStub(mainTracks);
+    if (!stub) return { mainTracks, stubs };
+    stubs.push(stub);
+    mainTracks = joinTracks(mainTracks.filter((track) => track !== stub));
+  }
 }
 
-/** Moves parallel tracks apart until trains fit side by side. Tracks that share an end point stay connected. */
+/** Finds a short track that ends in nothing, and starts at a junction with another one of this kind. */
+function findStub(tracks: readonly RailwayTrack[]): RailwayTrack | undefined {
+  const branchesByEnd = branchesByEndPoint(tracks);
+  const isStub = ({ line }: Branch) => {
+    const branchesAtFarEnd = branchesByEnd.get(String(line.at(-1)))!;
+    return branchesAtFarEnd.length === 1 && polylineLength(line) < MAX_STUB_M;
+  };
+  const junction = [...branchesByEnd.values()].find(
+    (branches) => branches.length > 2 && branches.filter(isStub).length > 1,
+  );
+  return junction?.findLast(isStub)?.track;
+}
+
+/** Moves parallel tracks apart, so that trains can pass each other. Tracks that share an end point stay connected. */
 export function spreadTracks(tracks: readonly RailwayTrack[]): RailwayTrack[] {
-  const endsOf = (points: Polyline) => [points[0], points.at(-1)!];
   let spacedTracks = tracks.map((track) => ({
     ...track,
     points: resample(track.points, SPACING.stepM).map(roundPoint),
   }));
   for (let pass = 0; pass < SPACING.passes; pass++) {
-    const moved = new Map<string, PlanPoint>();
-    for (const { system, points } of spacedTracks) {
-      for (const point of points) {
-        for (const other of spacedTracks) {
-          if (other.system !== system || other.points === points) continue;
-          const isSharedEnd = (end: PlanPoint) =>
-            endsOf(other.points).some((otherEnd) => distance(otherEnd, end) === 0);
-          if (endsOf(points).some((end) => isSharedEnd(end) && distance(end, point) < SPACING.fromJunctionM)) continue;
-          const { point: nearest, distance: gap } = nearestPointOnPolyline(other.points, point);
-          if (gap < 0.01 || gap >= SPACING.minM - 0.05) continue;
-          const shareToMove = (SPACING.minM - gap) / 2 / gap;
-          moved.set(
-            String(point),
-            roundPoint([0, 1].map((axis) => point[axis] + (point[axis] - nearest[axis]) * shareToMove)),
-          );
+    const movedPoints = new Map<string, PlanPoint>();
+    for (const track of spacedTracks) {
+      for (const other of spacedTracks) {
+        if (other === track || other.system !== track.system) continue;
+        const junctions = endsOf(track).filter((end) =>
+          endsOf(other).some((otherEnd) => distance(otherEnd, end) === 0),
+        );
+        for (const point of track.points) {
+          if (junctions.some((junction) => distance(junction, point) < SPACING.fromJunctionM)) continue;
+          const movedPoint = moveAwayFrom(other.points, point);
+          if (movedPoint) movedPoints.set(String(point), movedPoint);
         }
       }
     }
     spacedTracks = spacedTracks.map((track) => ({
       ...track,
-      points: track.points.map((point) => moved.get(String(point)) ?? point),
+      points: track.points.map((point) => movedPoints.get(String(point)) ?? point),
     }));
   }
   return spacedTracks;
+}
+
+const endsOf = ({ points }: RailwayTrack): [PlanPoint, PlanPoint] => [points[0], points.at(-1)!];
+
+/** Moves a point by half the distance that it lacks from another track. Returns null if it is far enough away. */
+function moveAwayFrom(otherTrack: Polyline, point: PlanPoint): PlanPoint | null {
+  const { point: nearest, distance: gap } = nearestPointOnPolyline(otherTrack, point);
+  if (gap < 0.01 || gap >= SPACING.minM - 0.05) return null;
+  const missingM = SPACING.minM - gap;
+  return roundPoint(lerpPlanPoint(nearest, point, 1 + missingM / 2 / gap));
 }

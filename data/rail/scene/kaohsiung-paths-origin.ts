@@ -2,7 +2,10 @@ import { digestOf } from '../../lib/digest';
 import { kaohsiungLinePaths, kaohsiungMetroNetwork, kaohsiungTransit } from './kaohsiung';
 import { kaohsiungTimetable } from './kaohsiung-timetable';
 
-/** Digests of the package data of Kaohsiung's lines. The scene's table of line paths records them as its origin. */
+/**
+ * SHA-256 digests of the package files that show Kaohsiung's lines. The table of line paths in the scene's code stores
+ * them, so that a test notices when the table is out of date.
+ */
 export const kaohsiungPathsOrigin = () => ({
   snapshot_sha256: digestOf(kaohsiungLinePaths()),
   source_hashes: {

@@ -8,7 +8,8 @@ import { timetableDate } from '../timetable/published';
 import { tripsOfKind } from '../timetable/timetable';
 import { KAOHSIUNG_LINES, type KaohsiungLine, kaohsiungLinePaths, kaohsiungTransit, sceneCodeOf } from './kaohsiung';
 
-// One day more at both ends than the scene can show, because it also reads the neighbouring days.
+// All dates that the scene can show, and one more at each end, because it also reads the timetables of the day before
+// and the day after.
 const CALENDAR = { first: '2024-12-31', last: '2076-01-01' };
 const METRO_KINDS = {
   weekday: 'weekday',
@@ -22,7 +23,7 @@ const DAY_KINDS: Record<KaohsiungLine, Record<string, DayKind>> = {
   C: { weekday: 'weekday', holiday: 'sunday' },
 };
 
-/** The timetable in the format of Kaohsiung's scene, reduced to the stations that exist there. */
+/** The timetable in the format of Kaohsiung's scene, with only the stations that exist there. */
 export function kaohsiungTimetable() {
   const lines = Object.keys(KAOHSIUNG_LINES) as KaohsiungLine[];
   const mapLines = <Value>(getValue: (line: KaohsiungLine) => Value) =>
@@ -45,6 +46,7 @@ export function kaohsiungTimetable() {
   };
 }
 
+/** Codes of the line's stations that the scene shows, in running order. */
 function sceneCodesOf(line: KaohsiungLine): string[] {
   const { patterns, to } = KAOHSIUNG_LINES[line];
   const codes = patternOf(patterns[0]).stations.map(codeOf);

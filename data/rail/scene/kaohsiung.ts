@@ -11,8 +11,8 @@ import { buildTrackPair, simplifySamples, spacePoint } from './tracks';
 export type KaohsiungLine = 'R' | 'O' | 'C';
 
 /**
- * Stopping patterns for directions 0 and 1 of each line, and the last station that the scene shows if the line
- * continues beyond.
+ * For each line its stopping patterns in directions 0 and 1. If the line runs beyond the scene, `to` is the last
+ * station that the scene shows.
  */
 export const KAOHSIUNG_LINES: Record<KaohsiungLine, { patterns: [string, string]; to?: string }> = {
   R: { patterns: ['KRTC:R:0:all', 'KRTC:R:1:all'], to: 'R16' },
@@ -26,8 +26,8 @@ export const sceneCodeOf = (code: string): string => (code === 'O5' ? 'R10' : co
 // Track heights above the local ground. All are estimates.
 const HEIGHTS_M = { tunnel: -18, orangeTunnel: -11, surface: 0.28, bridge: 5 };
 const MAX_BRIDGE_OFFSET_M = 8;
-const MIN_VIADUCT_SAMPLES = 30; // shorter bridges stay at street level
-const SIMPLIFICATION = { exactM: 0.4, maxLengthM: 400 }; // coarse, because the scene rounds the corners itself
+const MIN_VIADUCT_SAMPLES = 30; // bridges with fewer samples stay at street level
+const SIMPLIFY_OPTIONS = { toleranceM: 0.4, maxLengthM: 400 }; // coarse, because the scene rounds the corners itself
 const AIRPORT_SECTION = { from: 'R4A', to: 'R3', overrunM: 180, halfGapM: 2.1 };
 const AIRPORT_STATION = { depth_status: 'not-surveyed', structure: { length: 130, estimated_concourse_y_m: -9 } };
 
@@ -71,7 +71,7 @@ export const kaohsiungLinePaths = once(
     Object.fromEntries(
       sceneLines().map(({ code, samples }) => [
         code,
-        simplifySamples(samples, [], SIMPLIFICATION).map((index) => samples[index]),
+        simplifySamples(samples, [], SIMPLIFY_OPTIONS).map((index) => samples[index]),
       ]),
     ) as Record<KaohsiungLine, TrackPoint[]>,
 );
@@ -90,7 +90,7 @@ export const kaohsiungTransit = once(() => {
     Object.values(HEIGHTS_M).flatMap((height) =>
       findTrueRanges(path.map(([, y]) => y === height)).map(([first, last]) => ({
         line,
-        points: path.slice(first, last + 2), // up to the first point of the next piece, so that there is no gap
+        points: path.slice(first, last + 2), // including the first point of the next piece, so that there is no gap
         bridge: height === HEIGHTS_M.bridge,
         underground: height < 0,
       })),
@@ -99,17 +99,18 @@ export const kaohsiungTransit = once(() => {
   return { stations, tracks: tracks.filter(({ points }) => points.length > 1) };
 });
 
-/** The index of the Red line's sample that lies above the Orange line. */
+/** Index of the Red line's sample where it crosses the Orange line at their common station. */
 function findCrossingSample(): number {
-  const [red, orange] = sceneLines().map(({ line }) => line);
-  const platform = orange.centreLine[Number(orange.stations.get('O5'))];
-  const gaps = red.centreLine.map((point) =>
-    distance(point, platform) < 400 ? nearestPointOnPolyline(orange.centreLine, point).distance : Infinity,
-  );
-  return gaps.indexOf(Math.min(...gaps));
+  const [redLine, orangeLine] = sceneLines().map(({ line }) => line);
+  const orangeStation = orangeLine.centreLine[orangeLine.stations.get('O5')!];
+  const metresToOrangeLine = redLine.centreLine.map((point) => {
+    const isNearStation = distance(point, orangeStation) < 400;
+    return isNearStation ? nearestPointOnPolyline(orangeLine.centreLine, point).distance : Infinity;
+  });
+  return metresToOrangeLine.indexOf(Math.min(...metresToOrangeLine));
 }
 
-/** The Red line's section at the airport. Its tracks run towards R3. */
+/** The Red line near the airport. The points of its tracks run towards R3. */
 export function kaohsiungMetroNetwork() {
   const line = alignLine('RCKH', patternOf(KAOHSIUNG_LINES.R.patterns[1]), AIRPORT_SECTION);
   line.halfGaps.fill(AIRPORT_SECTION.halfGapM);

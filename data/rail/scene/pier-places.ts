@@ -7,6 +7,7 @@ import {
   planLine,
   pointAlongPolyline,
   polylineLength,
+  range,
 } from '../../../app/src/core/plan';
 import { PIER_SPACING_M } from '../../../app/src/transit/kit/network/track-parts';
 import type { TrackRange } from '../../../app/src/transit/kit/network-data';
@@ -18,9 +19,7 @@ import { indexRings } from '../../surroundings/land-use';
 import { readCityRoadLines } from '../../surroundings/roads';
 
 const ROAD_CLEARANCE_M = 2; // half the width of a pier, plus the map's inaccuracy
-/**
- * Distances by which a pier may be moved along the track to get clear of a road, in the order in which they are tried.
- */
+/** How many metres a pier may be moved along the track to stand clear of a road. The shifts are tried in this order. */
 const SHIFTS_M = [0, 3, -3, 6, -6, 9, -9, 12, -12, 15, -15, 18, -18];
 const MIN_PARALLEL_COS = 0.9;
 
@@ -28,34 +27,36 @@ export type FindPiers = (line: Polyline, everyM: number, range?: TrackRange) => 
 
 /**
  * Returns a function that finds positions for a viaduct's piers, in metres along its track. Piers stand clear of the
- * roads that cross below, and on the medians of roads that run parallel, if the road's centre line is at least
- * `minOffsetM` away.
+ * roads that cross below. They may stand on the median of a road that runs parallel to the track, if its centre line is
+ * at least `minOffsetM` away.
  */
 export function createPierFinder(roads: readonly { points: Polyline; width: number }[], minOffsetM = 0): FindPiers {
-  const index = indexRings(
+  const roadBounds = indexRings(
     roads.map(({ points, width }) => boundsRing(boundsOf(points, width / 2 + ROAD_CLEARANCE_M))),
   );
   return (line, everyM, [from, to] = [0, polylineLength(line)]) => {
-    const isFree = (along: number) => {
+    const canStandAt = (along: number) => {
       const { point, segment } = pointAlongPolyline(line, along);
       const track = planLine(line[segment], line[segment + 1]);
-      return index.search(...point, ...point).every((roadIndex) => {
+      return roadBounds.search(...point, ...point).every((roadIndex) => {
         const { points, width } = roads[roadIndex];
         const nearest = nearestPointOnPolyline(points, point);
         if (nearest.distance > width / 2 + ROAD_CLEARANCE_M) return true;
         const road = planLine(points[nearest.segment], points[nearest.segment + 1]);
-        return nearest.distance >= minOffsetM && Math.abs(road.ux * track.ux + road.uz * track.uz) > MIN_PARALLEL_COS;
+        const isParallel = Math.abs(road.ux * track.ux + road.uz * track.uz) > MIN_PARALLEL_COS;
+        return isParallel && nearest.distance >= minOffsetM;
       });
     };
-    return Array.from({ length: Math.ceil((to - from) / everyM) }, (_, i) => {
-      const regular = from + i * everyM;
-      const candidates = SHIFTS_M.map((shift) => regular + shift).filter((along) => along >= from && along <= to);
-      return round2(candidates.find(isFree) ?? regular);
+    return range(from, to, everyM).map((regularPosition) => {
+      const positions = SHIFTS_M.map((shift) => regularPosition + shift).filter(
+        (along) => along >= from && along <= to,
+      );
+      return round2(positions.find(canStandAt) ?? regularPosition);
     });
   };
 }
 
-/** Places piers by the mapped roads around an airport. */
+/** Returns a function that finds piers' positions clear of the mapped roads around an airport. */
 export const pierFinderOf = memoize((icao: AirportCode) =>
   createPierFinder(readCityRoadLines(icao).filter(({ road }) => road.level !== 'tunnel')),
 );

@@ -20,15 +20,15 @@ export function splitAtJunctions(tracks: readonly RailwayTrack[]): RailwayTrack[
 }
 
 /**
- * Joins two tracks of the same kind where only they meet. A platform cannot be longer than its track, so tracks must
- * not end needlessly.
+ * Joins tracks of the same railway and level where exactly two meet. Platforms cannot be longer than their track, so
+ * tracks must not end without need.
  */
 export function joinTracks(tracks: readonly RailwayTrack[]): RailwayTrack[] {
   const joined = new Set(tracks);
   for (const end of new Set(tracks.flatMap(endsOf))) {
-    const meeting = [...joined].filter((track) => endsOf(track).includes(end));
-    const [first, second] = meeting;
-    if (meeting.length !== 2 || first.system !== second.system || first.level !== second.level) continue;
+    const tracksAtEnd = [...joined].filter((track) => endsOf(track).includes(end));
+    const [first, second] = tracksAtEnd;
+    if (tracksAtEnd.length !== 2 || first.system !== second.system || first.level !== second.level) continue;
     const intoJoint = endsOf(first)[1] === end ? first.points : first.points.toReversed();
     const outOfJoint = endsOf(second)[0] === end ? second.points : second.points.toReversed();
     joined.delete(first);

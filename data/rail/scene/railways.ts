@@ -30,14 +30,14 @@ const BOUNDS: Record<AirportCode, PlanBounds> = {
 };
 
 const MAX_STATION_OFFSET_M = 250;
-const STATION_TRACKS_M = 350;
+const MAX_SIDING_OFFSET_M = 350;
 /**
- * A passing loop lies within `maxOffsetM` of its station and is longer than `minLengthM`. Tracks further apart than
- * `minSpacingM` are two.
+ * A passing loop is longer than `minLengthM` and lies within `maxOffsetM` of its station. Tracks at a station that are
+ * no more than `minSpacingM` apart are pieces of the same one.
  */
 const PASSING_LOOP = { maxOffsetM: 40, minSpacingM: 3, minLengthM: 400 };
-const YARD_TRACKS_M = 45; // larger, because some platform tracks are mapped as tracks of a yard
-const MIN_PLATFORM_M: Record<string, number> = { THSR: 250, TRA: 80 }; // smaller outlines are only parts of a platform
+const MAX_YARD_TRACK_OFFSET_M = 45; // small, to include only the platform tracks that are mapped as part of a yard
+const MIN_PLATFORM_LENGTH_M: Record<string, number> = { THSR: 250, TRA: 80 }; // smaller outlines are only parts of a platform
 const MIN_VIADUCT_M = 400; // shorter bridges stay at ground level, because the scene has no ramps for them
 const GROUND_BEFORE_TUNNEL_M = 700; // length of high-speed track at ground level before a tunnel
 // The high-speed line runs at ground level near its southern terminus.
@@ -63,7 +63,7 @@ export const railwayStationsAround = memoize((icao: AirportCode) => {
 export const railwaysAround = memoize((icao: AirportCode) => {
   const mapped = mappedRailOf(icao);
   const project = projectorOf(icao);
-  const mappedTracks = assignUnnamedTracks(
+  const mappedTracks = assignUnnamedToHighSpeed(
     mapped.tracks.filter(({ line }) => line === 'THSR' || line === 'TRA'),
   ).flatMap((track) =>
     splitLineAtBounds(track.points, BOUNDS[icao]).inside.map((points) => ({
@@ -75,7 +75,7 @@ export const railwaysAround = memoize((icao: AirportCode) => {
   const running = splitAtJunctions(
     mappedTracks.filter((track) => !track.service || loops.has(track)).map(asRailwayTrack),
   );
-  const { running: mainTracks, stubs } = separateStubs(joinLooseEnds(joinTracks(running)));
+  const { mainTracks, stubs } = separateStubs(joinLooseEnds(joinTracks(running)));
   const tracks = spreadTracks(joinTracks(assignLevels(icao, mainTracks)));
 
   const stations = railwayStationsAround(icao).flatMap(({ id, system, name, position }) => {
@@ -83,9 +83,10 @@ export const railwaysAround = memoize((icao: AirportCode) => {
     if (!nearest || nearest.distance > MAX_STATION_OFFSET_M) return [];
     const platforms = mapped.platforms
       .filter(
-        ({ near: ids, ring }) => ids.includes(id) && findPlatformSystem(ring, mappedTracks, mapped.tracks) === system,
+        ({ near: stationIds, ring }) =>
+          stationIds.includes(id) && findPlatformLine(ring, mappedTracks, mapped.tracks) === system,
       )
-      .filter(({ ring }) => polylineLength([...ring, ring[0]]) / 2 > MIN_PLATFORM_M[system])
+      .filter(({ ring }) => polylineLength([...ring, ring[0]]) / 2 > MIN_PLATFORM_LENGTH_M[system])
       .map(({ ring }) => ({ ref: '', ring: [...ring, ring[0]] }));
     const [longitude, latitude] = position;
     const station = {
@@ -104,7 +105,8 @@ export const railwaysAround = memoize((icao: AirportCode) => {
     .filter((track) => track.service && !loops.has(track))
     .flatMap((siding) => {
       const track = asRailwayTrack(siding);
-      const reachM = siding.service === 'siding' || siding.service === 'crossover' ? STATION_TRACKS_M : YARD_TRACKS_M;
+      const reachM =
+        siding.service === 'siding' || siding.service === 'crossover' ? MAX_SIDING_OFFSET_M : MAX_YARD_TRACK_OFFSET_M;
       const station = stations.find(
         ({ system, point }) => system === track.system && nearestPointOnPolyline(track.points, point).distance < reachM,
       );
@@ -126,33 +128,35 @@ export const railwaysAround = memoize((icao: AirportCode) => {
 /** Returns the sidings on which trains pass each other at the stations of single-track lines. */
 function findPassingLoops(icao: AirportCode, tracks: readonly MappedTrack[]): Set<MappedTrack> {
   const project = projectorOf(icao);
-  const conventional = tracks.filter(({ line }) => line === 'TRA');
-  const running = conventional.filter(({ service }) => !service);
-  const onRunning = new Set(running.flatMap(({ points }) => points.map(String)));
-  const isConnected = (end: PlanPoint) =>
-    onRunning.has(String(end)) || end.some((metres) => BOUNDS[icao].includes(metres));
-  const isLoop = ({ service, points }: MappedTrack) =>
-    service && [points[0], points[points.length - 1]].every(isConnected);
-  return new Set(
-    railwayStationsAround(icao).flatMap(({ system, position }) => {
-      const stationPoint = project(position);
-      const isNearStation = (track: MappedTrack) =>
-        nearestPointOnPolyline(track.points, stationPoint).distance < PASSING_LOOP.maxOffsetM;
-      if (system !== 'TRA' || hasTwoTracks(running.filter(isNearStation), stationPoint)) return [];
-      return conventional
-        .filter(
-          (track) => isNearStation(track) && isLoop(track) && polylineLength(track.points) > PASSING_LOOP.minLengthM,
-        )
-        .sort((a, b) => polylineLength(b.points) - polylineLength(a.points))
-        .slice(0, 1);
-    }),
+  const conventionalTracks = tracks.filter(({ line }) => line === 'TRA');
+  const mainTracks = conventionalTracks.filter(({ service }) => !service);
+  const mainTrackPoints = new Set(mainTracks.flatMap(({ points }) => points.map(String)));
+  const isOnBorder = (point: PlanPoint) => point.some((coordinate) => BOUNDS[icao].includes(coordinate));
+  const isConnected = (end: PlanPoint) => mainTrackPoints.has(String(end)) || isOnBorder(end);
+  const longLoops = conventionalTracks.filter(
+    ({ service, points }) =>
+      service && [points[0], points.at(-1)!].every(isConnected) && polylineLength(points) > PASSING_LOOP.minLengthM,
   );
+  const longestFirst = longLoops.toSorted((a, b) => polylineLength(b.points) - polylineLength(a.points));
+  const passingLoops = new Set<MappedTrack>();
+  for (const { system, position } of railwayStationsAround(icao)) {
+    const stationPoint = project(position);
+    const isNearStation = ({ points }: MappedTrack) =>
+      nearestPointOnPolyline(points, stationPoint).distance < PASSING_LOOP.maxOffsetM;
+    if (system !== 'TRA' || hasTwoTracks(mainTracks.filter(isNearStation), stationPoint)) continue;
+    const loop = longestFirst.find(isNearStation);
+    if (loop) passingLoops.add(loop);
+  }
+  return passingLoops;
 }
 
-/** Compares the nearest points of all tracks, because consecutive pieces of a single track meet there. */
+/**
+ * Whether the railway has two tracks at a position. The pieces of a single track meet there, so their nearest points
+ * are the same.
+ */
 function hasTwoTracks(tracks: readonly MappedTrack[], position: PlanPoint): boolean {
-  const points = tracks.map((track) => nearestPointOnPolyline(track.points, position).point);
-  return points.some((point) => distance(point, points[0]) > PASSING_LOOP.minSpacingM);
+  const nearestPoints = tracks.map((track) => nearestPointOnPolyline(track.points, position).point);
+  return nearestPoints.some((point) => distance(point, nearestPoints[0]) > PASSING_LOOP.minSpacingM);
 }
 
 const asRailwayTrack = ({ line, level, points }: MappedTrack): RailwayTrack => ({
@@ -161,66 +165,81 @@ const asRailwayTrack = ({ line, level, points }: MappedTrack): RailwayTrack => (
   points,
 });
 
-/** Unnamed tracks that are connected to the high-speed line belong to it. */
-function assignUnnamedTracks(tracks: readonly MappedTrack[]): MappedTrack[] {
-  const assigned = tracks.map((track) => ({ ...track }));
+/** Assigns unnamed tracks to the high-speed line if they are connected to it. */
+function assignUnnamedToHighSpeed(tracks: readonly MappedTrack[]): MappedTrack[] {
+  const assignedTracks = tracks.map((track) => ({ ...track }));
   const highSpeedPoints = new Set(
-    assigned.filter(({ line }) => line === 'THSR').flatMap(({ points }) => points.map(String)),
+    assignedTracks.filter(({ line }) => line === 'THSR').flatMap(({ points }) => points.map(String)),
   );
-  const isJoined = ({ line, name, points }: MappedTrack) =>
-    line === 'TRA' && !name && points.some((point) => highSpeedPoints.has(String(point)));
-  for (let track = assigned.find(isJoined); track; track = assigned.find(isJoined)) {
+  const findNextConnected = () =>
+    assignedTracks.find(
+      ({ line, name, points }) => line === 'TRA' && !name && points.some((point) => highSpeedPoints.has(String(point))),
+    );
+  for (let track = findNextConnected(); track; track = findNextConnected()) {
     track.line = 'THSR';
     for (const point of track.points) highSpeedPoints.add(String(point));
   }
-  return assigned;
+  return assignedTracks;
 }
 
+/** Decides which tracks run on a viaduct, because the map is right only about tunnels. */
 function assignLevels(icao: AirportCode, tracks: readonly RailwayTrack[]): RailwayTrack[] {
-  const project = projectorOf(icao);
-  const viaduct = TAICHUNG_VIADUCT.map((name) => project(stationOf(`TRA:${name}`).position));
-  const terminus = project(stationOf(GROUND_LEVEL_TERMINUS.station).position);
-  const [highSpeed, conventional] = ['THSR', 'TRA'].map((name) => tracks.filter(({ system }) => system === name));
-  const tunnels = highSpeed.filter(({ level }) => level === 'tunnel');
-  const tunnelEnds = new Set(tunnels.flatMap(({ points }) => [points[0], points[points.length - 1]].map(String)));
-  const open = joinTracks(
-    highSpeed.filter(({ level }) => level !== 'tunnel').map((track) => ({ ...track, level: 'bridge' })),
-  );
+  return [
+    ...assignHighSpeedLevels(
+      icao,
+      tracks.filter(({ system }) => system === 'THSR'),
+    ),
+    ...assignConventionalLevels(
+      icao,
+      tracks.filter(({ system }) => system === 'TRA'),
+    ),
+  ];
+}
+
+function assignHighSpeedLevels(icao: AirportCode, tracks: readonly RailwayTrack[]): RailwayTrack[] {
+  const tunnels = tracks.filter(({ level }) => level === 'tunnel');
+  const tunnelEnds = new Set(tunnels.flatMap(({ points }) => [String(points[0]), String(points.at(-1))]));
+  const openTracks = tracks.filter(({ level }) => level !== 'tunnel');
+  const viaducts = joinTracks(openTracks.map((track) => ({ ...track, level: 'bridge' })));
+  const terminus = projectorOf(icao)(stationOf(GROUND_LEVEL_TERMINUS.station).position);
   return [
     ...tunnels,
-    ...open.flatMap((track): RailwayTrack[] =>
-      nearestPointOnPolyline(track.points, terminus).distance < GROUND_LEVEL_TERMINUS.withinM
-        ? [{ ...track, level: 'surface' }]
-        : lowerNearTunnels(track, tunnelEnds),
-    ),
-    ...conventional.map((track): RailwayTrack => {
-      if (track.level === 'tunnel') return track;
-      const middle = track.points[track.points.length >> 1];
-      const isRaised =
-        nearestPointOnPolyline(viaduct, middle).distance < MAX_VIADUCT_OFFSET_M ||
-        (track.level === 'bridge' && polylineLength(track.points) > MIN_VIADUCT_M);
-      return { ...track, level: isRaised ? 'bridge' : 'surface' };
+    ...viaducts.flatMap((track): RailwayTrack[] => {
+      const isNearTerminus = nearestPointOnPolyline(track.points, terminus).distance < GROUND_LEVEL_TERMINUS.withinM;
+      return isNearTerminus ? [{ ...track, level: 'surface' }] : lowerNearTunnels(track, tunnelEnds);
     }),
   ];
 }
 
+function assignConventionalLevels(icao: AirportCode, tracks: readonly RailwayTrack[]): RailwayTrack[] {
+  const taichungViaduct = TAICHUNG_VIADUCT.map((name) => projectorOf(icao)(stationOf(`TRA:${name}`).position));
+  return tracks.map((track): RailwayTrack => {
+    if (track.level === 'tunnel') return track;
+    const middle = track.points[track.points.length >> 1];
+    const isOnTaichungViaduct = nearestPointOnPolyline(taichungViaduct, middle).distance < MAX_VIADUCT_OFFSET_M;
+    const isLongBridge = track.level === 'bridge' && polylineLength(track.points) > MIN_VIADUCT_M;
+    return { ...track, level: isOnTaichungViaduct || isLongBridge ? 'bridge' : 'surface' };
+  });
+}
+
 /**
- * Puts the high-speed line at ground level near tunnel entrances: the scene can ramp a tunnel up to the ground, but not
- * to a viaduct.
+ * Puts the high-speed line at ground level near tunnel entrances, because the scene can connect a tunnel to the ground
+ * by a ramp, but not to a viaduct.
  */
 function lowerNearTunnels(track: RailwayTrack, tunnelEnds: ReadonlySet<string>): RailwayTrack[] {
   const length = polylineLength(track.points);
-  const from = tunnelEnds.has(String(track.points[0])) ? GROUND_BEFORE_TUNNEL_M : 0;
-  const to = length - (tunnelEnds.has(String(track.points.at(-1))) ? GROUND_BEFORE_TUNNEL_M : 0);
-  if (to - from < MIN_VIADUCT_M && to - from < length) return [{ ...track, level: 'surface' }];
+  const viaductStart = tunnelEnds.has(String(track.points[0])) ? GROUND_BEFORE_TUNNEL_M : 0;
+  const viaductEnd = length - (tunnelEnds.has(String(track.points.at(-1))) ? GROUND_BEFORE_TUNNEL_M : 0);
+  const viaductLength = viaductEnd - viaductStart;
+  if (viaductLength < MIN_VIADUCT_M && viaductLength < length) return [{ ...track, level: 'surface' }];
   const parts = [
-    ['surface', 0, from],
-    ['bridge', from, to],
-    ['surface', to, length],
+    { level: 'surface', from: 0, to: viaductStart },
+    { level: 'bridge', from: viaductStart, to: viaductEnd },
+    { level: 'surface', from: viaductEnd, to: length },
   ] as const;
   return parts
-    .filter(([, start, end]) => end > start)
-    .map(([level, start, end]) => ({ ...track, level, points: lineBetween(track.points, start, end).map(roundPoint) }));
+    .filter(({ from, to }) => to > from)
+    .map(({ level, from, to }) => ({ ...track, level, points: lineBetween(track.points, from, to).map(roundPoint) }));
 }
 
 function nearestTrack(position: PlanPoint, tracks: readonly RailwayTrack[], system: string) {
@@ -231,16 +250,24 @@ function nearestTrack(position: PlanPoint, tracks: readonly RailwayTrack[], syst
     .sort((left, right) => left.distance - right.distance)[0];
 }
 
-/** The system or line of the track nearest to a platform, because the map does not assign platforms to railways. */
-function findPlatformSystem(ring: Polyline, railways: readonly MappedTrack[], mapped: readonly MappedTrack[]): string {
-  const centre = centroid(ring);
-  const metros = mapped.filter(({ line }) => line.includes(':'));
-  const [longest] = edgesOf(ring).sort(([a, b], [c, d]) => distance(c, d) - distance(a, b));
-  // Measured from the platform's centre and both ends of its longest side, so that a line that only crosses below is
-  // not the nearest.
-  const gapTo = ({ points }: MappedTrack) =>
-    [centre, ...longest].reduce((sum, point) => sum + nearestPointOnPolyline(points, point).distance, 0);
-  return [...railways, ...metros]
-    .map((track) => ({ line: track.line, gap: gapTo(track) }))
-    .sort((a, b) => a.gap - b.gap)[0].line;
+/**
+ * Returns the line of the track nearest to a platform, because the map does not tell which railway a platform belongs
+ * to.
+ */
+function findPlatformLine(
+  platform: Polyline,
+  railwayTracks: readonly MappedTrack[],
+  allTracks: readonly MappedTrack[],
+): string {
+  const metroTracks = allTracks.filter(({ line }) => line.includes(':'));
+  const [longestSide] = edgesOf(platform).sort(([a, b], [c, d]) => distance(c, d) - distance(a, b));
+  // The sum of three distances, from the platform's centre and from both ends of its longest side. Otherwise a line
+  // that only crosses below the platform could be the nearest.
+  const measuredPoints = [centroid(platform), ...longestSide];
+  const distanceTo = ({ points }: MappedTrack) =>
+    measuredPoints.reduce((sum, point) => sum + nearestPointOnPolyline(points, point).distance, 0);
+  const [nearest] = [...railwayTracks, ...metroTracks]
+    .map((track) => ({ line: track.line, metres: distanceTo(track) }))
+    .sort((a, b) => a.metres - b.metres);
+  return nearest.line;
 }

@@ -1,4 +1,4 @@
-import { distance, type PlanPoint } from '../../../app/src/core/plan';
+import { distance, type PlanPoint, planLine } from '../../../app/src/core/plan';
 import type { MetroStation, StationStructure, TrackPoint } from '../../../app/src/transit/kit/network-data';
 import { TAIPEI_PIER_SPACING_M } from '../../../app/src/transit/taipei-metro/wenhu-line';
 import { METRO_EXIT_3 } from '../../airports/songshan/metro-exit';
@@ -10,7 +10,7 @@ import { createHeightLookup } from '../../lib/terrain';
 import { CALENDAR_RECORD } from '../calendar';
 import { codeOf, NETWORK_RECORD, patternOf, railNetwork, shortNameOf } from '../network';
 import { SONGSHAN_STATION_MAP } from '../operator-pages';
-import { alignLine, findTrueRanges, movingAverage, offsetSamples, setAround } from './alignment';
+import { alignLine, blendAround, findTrueRanges, movingAverage, offsetSamples } from './alignment';
 import { addMetroPiers, pierFinderOf } from './pier-places';
 import { buildTrackPair, spacePoint, trackHeights } from './tracks';
 
@@ -19,7 +19,7 @@ const WENHU_LINE = 'TRTC:BR-1:0:all';
 const VIADUCT_M = 11;
 const TUNNEL_M = -18;
 const FUZHOU_TUNNEL_ENTRANCE: PlanPoint = [790, 6106];
-// South of 福州山 the valley floor, and with it the viaduct, is much higher than the airport.
+// South of 福州山 the ground, and with it the viaduct, is much higher than at the airport.
 const VALLEY = { fromZ: 6800, airportElevationM: 5, clearanceM: 7, smoothingM: 300 };
 const PORTAL = { width: 4, height: 4.8, halfGapM: 2.7, plateauM: 60, fadeM: 100 };
 const HALF_GAPS_M = { side: 2.1, island: 5.2 };
@@ -32,13 +32,13 @@ const EXIT_DESTINATIONS: Record<string, string> = {
   2: '第二航廈（國內線）',
   3: '敦化北路、站前廣場',
 };
-/** Exits that the airport's own scene already contains. They take the position of its stairs. */
+/** Exits that the airport's own model contains already. The network places them at the model's stairs. */
 const MODELLED_EXITS: Record<string, typeof METRO_EXIT_3 | undefined> = { 3: METRO_EXIT_3 };
 
 const wenhu = once(() => {
   const line = alignLine('RCSS', patternOf(WENHU_LINE), { overrunM: 40 });
   for (const [code, sample] of line.stations) {
-    setAround(line.halfGaps, sample, HALF_GAPS_M[layoutOf(code)], STATION_SPREAD.plateauM, STATION_SPREAD.fadeM);
+    blendAround(line.halfGaps, sample, HALF_GAPS_M[layoutOf(code)], STATION_SPREAD.plateauM, STATION_SPREAD.fadeM);
   }
   const [entrance] = findTrueRanges(line.tunnel)
     .flat()
@@ -47,7 +47,7 @@ const wenhu = once(() => {
         distance(line.centreLine[left], FUZHOU_TUNNEL_ENTRANCE) -
         distance(line.centreLine[right], FUZHOU_TUNNEL_ENTRANCE),
     );
-  setAround(line.halfGaps, entrance, PORTAL.halfGapM, PORTAL.plateauM, PORTAL.fadeM);
+  blendAround(line.halfGaps, entrance, PORTAL.halfGapM, PORTAL.plateauM, PORTAL.fadeM);
 
   const groundAt = createHeightLookup('RCSS');
   const valleyViaductHeight = (point: PlanPoint) => groundAt(point) - VALLEY.airportElevationM + VALLEY.clearanceM;
@@ -58,18 +58,24 @@ const wenhu = once(() => {
   return { line, heights, entrance };
 });
 
-/** The two tracks of the Wenhu line. S runs towards 南港展覽館. Heights are scene heights, not above the local ground. */
+/**
+ * The two tracks of the Wenhu line. Trains on track "S" run towards 南港展覽館. Heights are in scene coordinates, not above
+ * the local ground.
+ */
 export const wenhuTracks = once(() =>
   addMetroPiers(pierFinderOf('RCSS'), buildTrackPair('', wenhu().line, wenhu().heights), TAIPEI_PIER_SPACING_M),
 );
 
-/** The north entrance of the tunnel through 福州山. The terrain has a cutting there. */
+/** The north entrance of the tunnel through 福州山. The scene's terrain has a cutting in front of it. */
 export function fuzhouPortal(): { center: PlanPoint; railY: number } {
   const { line, heights, entrance } = wenhu();
   return { center: roundPoint(line.centreLine[entrance]), railY: round2(heights[entrance]) };
 }
 
-/** Marks a station where passengers can change to another line of the Taipei Metro. */
+/**
+ * Returns the fields that mark a station where passengers can change to another line of the Taipei Metro. Other
+ * stations have none.
+ */
 export function transferOf(code: string): { transfer?: true; transfer_codes?: string[] } {
   const codes = railNetwork()
     .transfers.filter(({ from, to }) => from === `TRTC:${code}` && to.startsWith('TRTC:') && to !== from)
@@ -99,7 +105,7 @@ export function songshanMetroNetwork() {
     stations,
     tracks: wenhuTracks(),
     entrances: exitsOfAirportStation(),
-    portals: portals(),
+    portals: buildPortals(),
     sources: sourceLinks(NETWORK_RECORD, CALENDAR_RECORD),
   };
 }
@@ -107,8 +113,8 @@ export function songshanMetroNetwork() {
 const layoutOf = (code: string) => (ISLAND_STATIONS.includes(code) ? 'island' : 'side');
 
 /**
- * Estimates: stations of the older section have a concourse beside the platforms, those of the newer section one at
- * street level.
+ * Estimated buildings of the elevated stations. On the older section the concourse lies beside the platforms, on the
+ * newer one at street level.
  */
 function structureOf(code: string, heightM: number): StationStructure {
   const length = 65;
@@ -133,24 +139,15 @@ function exitsOfAirportStation() {
     }));
 }
 
-function portals(): { track: string; position: TrackPoint; outward: PlanPoint; width: number; height: number }[] {
+/** The entrances of the tunnel through 福州山, one for each track. */
+function buildPortals(): { track: string; position: TrackPoint; outward: PlanPoint; width: number; height: number }[] {
   const { line, heights, entrance } = wenhu();
-  const [inner, outer] = line.tunnel[entrance + 1] ? [entrance + 1, entrance - 1] : [entrance - 1, entrance + 1];
-  const length = distance(line.centreLine[inner], line.centreLine[outer]);
-  const outward = roundPoint(
-    line.centreLine[outer].map((value, axis) => (value - line.centreLine[inner][axis]) / length),
-  );
-  return Object.entries({ S: 1, N: -1 }).map(([track, side]) => ({
-    track,
-    position: spacePoint(
-      offsetSamples(
-        line.centreLine,
-        line.halfGaps.map((gap) => gap * side),
-      )[entrance],
-      heights[entrance],
-    ),
-    outward,
-    width: PORTAL.width,
-    height: PORTAL.height,
-  }));
+  const [before, after] = [line.centreLine[entrance - 1], line.centreLine[entrance + 1]];
+  const outwardLine = line.tunnel[entrance + 1] ? planLine(after, before) : planLine(before, after);
+  const outward = roundPoint([outwardLine.ux, outwardLine.uz]);
+  return Object.entries({ S: 1, N: -1 }).map(([track, side]) => {
+    const trackOffsets = line.halfGaps.map((halfGap) => halfGap * side);
+    const position = spacePoint(offsetSamples(line.centreLine, trackOffsets)[entrance], heights[entrance]);
+    return { track, position, outward, width: PORTAL.width, height: PORTAL.height };
+  });
 }

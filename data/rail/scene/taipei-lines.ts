@@ -6,7 +6,7 @@ import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';
 import { codeOf, NETWORK_RECORD, patternOf, type RailPattern, shortNameOf, stationOf } from '../network';
 import { OPERATOR_PAGES } from '../operator-pages';
-import { type Alignment, alignLine, setAround } from './alignment';
+import { type Alignment, alignLine, blendAround } from './alignment';
 import { mappedRailOf } from './mapped-rail';
 import { addMetroPiers, pierFinderOf } from './pier-places';
 import { transferOf } from './songshan';
@@ -16,7 +16,7 @@ import { type BuiltTrack, buildTrack, buildTrackPair, spacePoint, trackHeights }
 /** The city around Songshan Airport, extended east to 南港. */
 export const TAIPEI_BOUNDS: PlanBounds = [-6000, 7200, -5400, 5700];
 
-// Estimated depths. They differ, so that crossing lines do not collide.
+// Estimated depths. They differ, so that lines do not meet where they cross.
 const LINES = [
   { pattern: 'TRTC:R-1:0:all', tunnelM: -24 },
   { pattern: 'TRTC:G-1:0:all', tunnelM: -17 },
@@ -25,15 +25,15 @@ const LINES = [
 ];
 const VIADUCT_M = 9;
 const OVERRUN_M = 160;
-// The scene's platforms stand 5.1 m to each side of track S, so track N needs this distance to clear the platform
-// between them.
+// Distance between the centre line and each track at stations. The scene puts platforms 5.1 m to the left and to the
+// right of track "S". With these values, track "N" is clear of the platform between the tracks.
 const STATION_SPREAD = { halfGapM: 4.1, plateauM: 90, fadeM: 120 };
 
 const TERMINUS = { code: 'A1', tunnelM: -22, overrunM: 110, plateauM: 115, fadeM: 215, hallsWithinM: 150 };
 /** Stations of the Airport MRT that Songshan's scene contains. */
 export const TAIPEI_AIRPORT_LINE_STATIONS = ['A1', 'A2'];
 const [LAST_AIRPORT_LINE_STATION] = TAIPEI_AIRPORT_LINE_STATIONS.slice(-1);
-// Distance of each track to the right of the centre line at A1, metres. Express and commuter trains have an island
+// Distance of each track to the right of the centre line at A1, in metres. Express and commuter trains have an island
 // platform each, between their two tracks.
 const TERMINUS_TRACKS = { 'A-S': -2.3, 'A-N': -13.4, 'A-C-S': 13.4, 'A-C-N': 2.3 };
 
@@ -42,14 +42,19 @@ function stationCodesInBounds(pattern: RailPattern): string[] {
   return pattern.stations.filter((id) => isWithin(project(stationOf(id).position), TAIPEI_BOUNDS)).map(codeOf);
 }
 
-/** Codes of the scene's stations on lines R, G, O and BL. */
+/** Codes of the scene's stations on the metro lines R, G, O and BL. */
 export const taipeiSceneStations = once(
   () => new Set(LINES.flatMap(({ pattern }) => stationCodesInBounds(patternOf(pattern)))),
 );
 
-/** Taipei's other metro lines and the end of the Airport MRT near Songshan Airport. Heights are scene heights. */
+/**
+ * Taipei's other metro lines and the end of the Airport MRT near Songshan Airport. Heights are in scene coordinates.
+ */
 export function taipeiRegionalRail() {
-  const lines = [...LINES.map(({ pattern, tunnelM }) => cityLine(patternOf(pattern), tunnelM)), airportLine()];
+  const lines = [
+    ...LINES.map(({ pattern, tunnelM }) => buildCityLine(patternOf(pattern), tunnelM)),
+    buildAirportLine(),
+  ];
   const terminus = projectorOf('RCSS')(stationOf(`TYMC:${TERMINUS.code}`).position);
   return {
     tracks: addMetroPiers(
@@ -65,13 +70,13 @@ export function taipeiRegionalRail() {
   };
 }
 
-function stationsOf({ system, line: code }: RailPattern, line: Alignment, heights: readonly number[]) {
-  return [...line.stations].map(([id, at]) => ({
+function buildStations({ system, line: code }: RailPattern, line: Alignment, heights: readonly number[]) {
+  return [...line.stations].map(([id, sample]) => ({
     id,
     name: shortNameOf(`${system}:${id}`),
     line: code,
-    position: spacePoint(line.centreLine[at], heights[at]),
-    underground: line.tunnel[at],
+    position: spacePoint(line.centreLine[sample], heights[sample]),
+    underground: line.tunnel[sample],
     platform_layout: 'side',
     ...transferOf(id),
   }));
@@ -79,18 +84,18 @@ function stationsOf({ system, line: code }: RailPattern, line: Alignment, height
 
 function widenAtStations(line: Alignment): Alignment {
   const { halfGapM, plateauM, fadeM } = STATION_SPREAD;
-  for (const sample of line.stations.values()) setAround(line.halfGaps, sample, halfGapM, plateauM, fadeM);
+  for (const sample of line.stations.values()) blendAround(line.halfGaps, sample, halfGapM, plateauM, fadeM);
   return line;
 }
 
-function cityLine(pattern: RailPattern, tunnelM: number) {
+function buildCityLine(pattern: RailPattern, tunnelM: number) {
   const codes = stationCodesInBounds(pattern);
   const line = widenAtStations(alignLine('RCSS', pattern, { from: codes[0], to: codes.at(-1), overrunM: OVERRUN_M }));
   const heights = trackHeights(line, { tunnelM, openM: VIADUCT_M });
-  return { tracks: buildTrackPair(`${pattern.line}-`, line, heights), stations: stationsOf(pattern, line, heights) };
+  return { tracks: buildTrackPair(`${pattern.line}-`, line, heights), stations: buildStations(pattern, line, heights) };
 }
 
-function airportLine() {
+function buildAirportLine() {
   const pattern = patternOf(AIRPORT_MRT_LINE);
   const line = widenAtStations(
     alignLine('RCSS', pattern, { to: LAST_AIRPORT_LINE_STATION, overrunM: TERMINUS.overrunM }),
@@ -99,9 +104,10 @@ function airportLine() {
   const lastM = pattern.metres[line.stations.size - 1];
   const tracks = Object.entries(TERMINUS_TRACKS).map(([id, offsetM]) => {
     const offsets = line.halfGaps.map((gap) => (id.endsWith('S') ? gap : -gap));
-    setAround(offsets, Number(line.stations.get(TERMINUS.code)), offsetM, TERMINUS.plateauM, TERMINUS.fadeM);
+    blendAround(offsets, Number(line.stations.get(TERMINUS.code)), offsetM, TERMINUS.plateauM, TERMINUS.fadeM);
     const track = buildTrack(id, line, heights, offsets);
-    // Distances of the stations beyond the scene. Trains to them need these to run at their true speed.
+    // Where the stations beyond the scene are, as distances along this track. Trains on their way there need these to
+    // run at their true speed.
     const end = track.stations[LAST_AIRPORT_LINE_STATION].distance;
     const distances = pattern.stations.map(
       (station, index) => [codeOf(station), { distance: Math.round(end + pattern.metres[index] - lastM) }] as const,
@@ -116,7 +122,7 @@ function airportLine() {
     ],
     platform_source: OPERATOR_PAGES.TYMC,
   };
-  const stations = stationsOf(pattern, line, heights).map((station) =>
+  const stations = buildStations(pattern, line, heights).map((station) =>
     station.id === TERMINUS.code ? { ...station, ...islands } : station,
   );
   return { tracks, stations };

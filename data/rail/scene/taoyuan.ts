@@ -3,7 +3,7 @@ import type { MetroSiding, MetroStation, PlatformLayoutKind } from '../../../app
 import { sourceLinks } from '../../lib/credits';
 import { CALENDAR_RECORD } from '../calendar';
 import { NETWORK_RECORD, patternOf, shortNameOf } from '../network';
-import { type Alignment, alignLine, offsetSamples, SAMPLE_M, setAround } from './alignment';
+import { type Alignment, alignLine, blendAround, offsetSamples, SAMPLE_M } from './alignment';
 import { buildTrackPair, spacePoint, trackHeights } from './tracks';
 
 export const AIRPORT_MRT_LINE = 'TYMC:A-1:0:SP1';
@@ -15,8 +15,8 @@ const SHOWN_BEYOND_M = 1200;
 const TERMINAL_3: PlanPoint = [-727, 42];
 const FUTURE_STATION = { id: 'A14', name: '機場第三航廈' };
 
-// Distance from the centre line to the running tracks at each kind of station, and how far to both sides of the station
-// it applies.
+// Distance from the centre line to each main track at the kinds of stations. It applies up to `plateauM` from the
+// station.
 const STATION_SPREAD: Record<PlatformLayoutKind, { halfGapM: number; plateauM: number }> = {
   side: { halfGapM: 2.2, plateauM: 80 },
   island: { halfGapM: 5.9, plateauM: 80 },
@@ -55,7 +55,7 @@ export function taoyuanMetroNetwork() {
   line.stations.set(FUTURE_STATION.id, nearestPointOnPolyline(line.centreLine, TERMINAL_3).segment);
   const sampleOf = (code: string) => Number(line.stations.get(code));
   for (const [code, { layout }] of Object.entries(STATIONS)) {
-    setAround(
+    blendAround(
       line.halfGaps,
       sampleOf(code),
       STATION_SPREAD[layout].halfGapM,
@@ -101,20 +101,20 @@ export function taoyuanMetroNetwork() {
 }
 
 /**
- * Sidings beside the running tracks. The map lacks them, so their shape is estimated: they branch off and join again.
+ * Sidings that branch off the main tracks before a station and join them again behind it. The map lacks them, so their
+ * shape is estimated.
  */
 function buildSidings(code: string, line: Alignment, heights: readonly number[]): MetroSiding[] {
-  const sample = Number(line.stations.get(code));
-  const reach = (SIDING.plateauM + SIDING.fadeM) / SAMPLE_M;
+  const stationSample = line.stations.get(code)!;
+  const halfLengthSamples = (SIDING.plateauM + SIDING.fadeM) / SAMPLE_M;
   const offsets = [...line.halfGaps];
-  setAround(offsets, sample, SIDING.offsetM, SIDING.plateauM, SIDING.fadeM);
-  return Object.entries({ S: 1, N: -1 }).map(([direction, side]) => ({
-    id: `${code}-${direction}`,
-    points: offsetSamples(
-      line.centreLine,
-      offsets.map((offset) => offset * side),
-    )
-      .map((point, index) => spacePoint(point, heights[index]))
-      .slice(sample - reach, sample + reach + 1),
-  }));
+  blendAround(offsets, stationSample, SIDING.offsetM, SIDING.plateauM, SIDING.fadeM);
+  return Object.entries({ S: 1, N: -1 }).map(([track, side]) => {
+    const sideOffsets = offsets.map((offset) => offset * side);
+    const points = offsetSamples(line.centreLine, sideOffsets).map((point, index) => spacePoint(point, heights[index]));
+    return {
+      id: `${code}-${track}`,
+      points: points.slice(stationSample - halfLengthSamples, stationSample + halfLengthSamples + 1),
+    };
+  });
 }

@@ -1,37 +1,38 @@
 import { distancesAlong, nearestPointOnPolyline, type PlanPoint } from '../../../app/src/core/plan';
 import type { MetroTrack, TrackPoint, TrackRange } from '../../../app/src/transit/kit/network-data';
 import { round2 } from '../../lib/plan';
-import { type Alignment, findTrueRanges, movingAverage, offsetSamples, SAMPLE_M, setAround } from './alignment';
+import { type Alignment, blendAround, findTrueRanges, movingAverage, offsetSamples, SAMPLE_M } from './alignment';
 
 const GRADIENT = 0.04;
 const RAMP_SMOOTHING_M = 40;
 const LEVEL_AT_STATION = { plateauM: 65, fadeM: 240 };
 const TOLERANCE_M = 0.05;
-// Maximum distance between points. The scene adds the terrain's height at each point, so longer pieces would not follow
-// the ground.
+// Maximum distance between points. The scene adds the terrain's height at each point, so tracks with fewer points would
+// not follow the ground.
 const MAX_STEP_M = 40;
 
-/** Estimated heights of tracks in tunnels and in the open. The map only tells where the tunnels are. */
+/** Estimated track heights in tunnels and in the open. The map only tells where the tunnels are. */
 export type Levels = { tunnelM: number; openM: number | readonly number[] };
 
 /**
- * Track heights for each sample of a line. At the entrances of a tunnel with stations the track is at ground level. A
- * tunnel without stations only passes through a hill, so the track keeps its height.
+ * Returns the track's height at each sample of a line. If a tunnel has stations, the track is at ground level at its
+ * entrances. A tunnel without stations only passes through a hill, so the track keeps its height there.
  */
 export function trackHeights({ centreLine, tunnel, stations }: Alignment, { tunnelM, openM }: Levels): number[] {
-  const levels = typeof openM === 'number' ? centreLine.map(() => openM) : openM;
+  const openHeights = typeof openM === 'number' ? centreLine.map(() => openM) : openM;
   const undergroundRanges = findTrueRanges(tunnel).filter(([first, last]) =>
     [...stations.values()].some((sample) => sample >= first && sample <= last),
   );
   const entrances = undergroundRanges.flat().filter((sample) => sample > 0 && sample < centreLine.length - 1);
-  const ramped = levels.map((level, index) => {
-    const rampHeight = Math.min(...entrances.map((mouth) => Math.abs(index - mouth))) * SAMPLE_M * GRADIENT;
-    const isBelow = undergroundRanges.some(([first, last]) => index >= first && index <= last);
-    return isBelow ? Math.max(tunnelM, -rampHeight) : Math.min(level, rampHeight);
+  const heightsWithRamps = openHeights.map((openHeight, sample) => {
+    const metresToEntrance = Math.min(...entrances.map((entrance) => Math.abs(sample - entrance))) * SAMPLE_M;
+    const rampHeight = metresToEntrance * GRADIENT;
+    const isUnderground = undergroundRanges.some(([first, last]) => sample >= first && sample <= last);
+    return isUnderground ? Math.max(tunnelM, -rampHeight) : Math.min(openHeight, rampHeight);
   });
-  const heights = movingAverage(ramped, RAMP_SMOOTHING_M);
+  const heights = movingAverage(heightsWithRamps, RAMP_SMOOTHING_M);
   for (const sample of stations.values())
-    setAround(heights, sample, heights[sample], LEVEL_AT_STATION.plateauM, LEVEL_AT_STATION.fadeM);
+    blendAround(heights, sample, heights[sample], LEVEL_AT_STATION.plateauM, LEVEL_AT_STATION.fadeM);
   return heights;
 }
 
@@ -41,7 +42,7 @@ export type BuiltTrack = MetroTrack & { visible_range: TrackRange; tunnel_ranges
 
 /**
  * Builds one track of an alignment, `offsets` metres to the right of the centre line. The scene draws it only between
- * the two samples of `shown`.
+ * the two samples of `visible`.
  */
 export function buildTrack(
   id: string,
@@ -55,46 +56,50 @@ export function buildTrack(
   const kept = simplifySamples(samples, [...stations.values(), ...tunnels.flat(), ...visible]);
   const distances = distancesAlong(kept.map((index): PlanPoint => [samples[index][0], samples[index][2]]));
   // Rounded down, so that a range never ends beyond the track.
-  const along = (sample: number) => Math.floor(distances[kept.indexOf(sample)] * 100) / 100;
+  const metresAlong = (sample: number) => Math.floor(distances[kept.indexOf(sample)] * 100) / 100;
   return {
     id,
     points: kept.map((index) => samples[index]),
     stations: Object.fromEntries(
-      [...stations].map(([code, sample]) => [code, { distance: along(sample), position: samples[sample] }]),
+      [...stations].map(([code, sample]) => [code, { distance: metresAlong(sample), position: samples[sample] }]),
     ),
-    visible_range: [along(visible[0]), along(visible[1])],
-    tunnel_ranges: tunnels.map(([first, last]) => [along(first), along(last)]),
+    visible_range: [metresAlong(visible[0]), metresAlong(visible[1])],
+    tunnel_ranges: tunnels.map(([first, last]) => [metresAlong(first), metresAlong(last)]),
   };
 }
 
 /**
- * Builds both tracks with their points in the same order. Trains keep right: those on track S run with the points,
- * those on N against them.
+ * Builds both tracks of a line with their points in the same order. Trains run in the order of the points on track "S",
+ * and against it on track "N".
  */
-export function buildTrackPair(prefix: string, line: Alignment, heights: readonly number[], shown?: [number, number]) {
+export function buildTrackPair(
+  idPrefix: string,
+  line: Alignment,
+  heights: readonly number[],
+  visible?: [number, number],
+): BuiltTrack[] {
+  const rightOffsets = line.halfGaps;
+  const leftOffsets = line.halfGaps.map((halfGap) => -halfGap);
   return [
-    buildTrack(`${prefix}S`, line, heights, line.halfGaps, shown),
-    buildTrack(
-      `${prefix}N`,
-      line,
-      heights,
-      line.halfGaps.map((gap) => -gap),
-      shown,
-    ),
+    buildTrack(`${idPrefix}S`, line, heights, rightOffsets, visible),
+    buildTrack(`${idPrefix}N`, line, heights, leftOffsets, visible),
   ];
 }
 
-/** The indices of the samples that are needed to keep a track's shape within `exactM`, including all of `needed`. */
+/**
+ * Chooses the samples that a track needs to keep its shape within `toleranceM`. Returns their indices, which include
+ * all of `needed`.
+ */
 export function simplifySamples(
   samples: readonly TrackPoint[],
   needed: readonly number[] = [],
-  { exactM: toleranceM = TOLERANCE_M, maxLengthM = MAX_STEP_M } = {},
+  { toleranceM = TOLERANCE_M, maxLengthM = MAX_STEP_M } = {},
 ): number[] {
   const planPointAt = (index: number): PlanPoint => [samples[index][0], samples[index][2]];
   const canSkipBetween = (from: number, to: number): boolean => {
     for (let index = from + 1; index < to; index++) {
-      const height = samples[from][1] + ((samples[to][1] - samples[from][1]) * (index - from)) / (to - from);
-      if (Math.abs(samples[index][1] - height) > toleranceM) return false;
+      const interpolatedY = samples[from][1] + ((samples[to][1] - samples[from][1]) * (index - from)) / (to - from);
+      if (Math.abs(samples[index][1] - interpolatedY) > toleranceM) return false;
       if (nearestPointOnPolyline([planPointAt(from), planPointAt(to)], planPointAt(index)).distance > toleranceM)
         return false;
     }

@@ -3,8 +3,8 @@ import { type RailPattern, railNetwork } from '../network';
 import { publishedTimes, type StationTimes } from './published';
 import { type Call, findPattern, metroTrip } from './trip';
 
-// How much earlier and later than its running time allows a train may depart from the next station. Local trains can be
-// late because they let an express pass.
+// A departure can belong to a train from the previous station if it is at most this much earlier or later than the
+// running time predicts. Local trains can be late, because they let express trains pass.
 const MAX_EARLY_MIN = 1;
 const MAX_LATE_MIN = 8;
 const MAX_SKIPPED_STATIONS = 4; // maximum number of stations that a rush-hour train skips in a row
@@ -52,33 +52,44 @@ export function buildAirportMrtTrips(day: DayKind) {
   });
 }
 
+/** Follows each train from station to station. Departures that fit no earlier train start a new chain. */
 function chainDepartures(pattern: RailPattern, group: readonly StationTimes[]): Chain[] {
   const chains: Chain[] = [];
-  const runMin = (from: number, to: number) =>
-    pattern.hops.slice(from, to).reduce((sum, hop) => sum + hop.runS, 0) / 60;
   pattern.stations.forEach((station, stationIndex) => {
     const minutes = group.filter((times) => times.station === station).flatMap((times) => times.minutes);
-    const pairs = chains.flatMap((chain) => {
-      const last = chain[chain.length - 1];
-      const skipped = stationIndex - last.stationIndex - 1;
-      if (skipped > MAX_SKIPPED_STATIONS) return [];
-      const expected = last.minute + runMin(last.stationIndex, stationIndex);
-      const earliest = Math.max(expected - MAX_EARLY_MIN - skipped * SAVED_PER_SKIPPED_STOP_MIN, last.minute + 1);
-      return minutes.flatMap((minute, index) =>
-        minute >= earliest && minute <= expected + MAX_LATE_MIN
-          ? [{ chain, index, skipped, deviation: Math.abs(minute - expected) }]
-          : [],
-      );
-    });
-    // Trains that called at the previous station are matched first, then those with the smallest difference.
-    pairs.sort((left, right) => Math.sign(left.skipped) - Math.sign(right.skipped) || left.deviation - right.deviation);
-    const matched = new Set<number>();
-    for (const { chain, index } of pairs) {
-      if (matched.has(index) || chain[chain.length - 1].stationIndex === stationIndex) continue;
-      chain.push({ stationIndex, minute: minutes[index] });
-      matched.add(index);
+    const candidates = chains.flatMap((chain) => findNextDepartures(pattern, chain, stationIndex, minutes));
+    // Trains that called at the previous station are matched first, then those with the smallest deviation.
+    candidates.sort((a, b) => Math.sign(a.skippedStations) - Math.sign(b.skippedStations) || a.deviation - b.deviation);
+    const continuedChains = new Set<Chain>();
+    const usedMinutes = new Set<number>();
+    for (const { chain, minuteIndex } of candidates) {
+      if (continuedChains.has(chain) || usedMinutes.has(minuteIndex)) continue;
+      chain.push({ stationIndex, minute: minutes[minuteIndex] });
+      continuedChains.add(chain);
+      usedMinutes.add(minuteIndex);
     }
-    for (const [index, minute] of minutes.entries()) if (!matched.has(index)) chains.push([{ stationIndex, minute }]);
+    for (const [index, minute] of minutes.entries()) {
+      if (!usedMinutes.has(index)) chains.push([{ stationIndex, minute }]);
+    }
   });
   return chains;
+}
+
+/** Finds the departures from a station that can belong to the train of a chain. */
+function findNextDepartures(pattern: RailPattern, chain: Chain, stationIndex: number, minutes: readonly number[]) {
+  const previous = chain[chain.length - 1];
+  const skippedStations = stationIndex - previous.stationIndex - 1;
+  if (skippedStations > MAX_SKIPPED_STATIONS) return [];
+  const runS = pattern.hops.slice(previous.stationIndex, stationIndex).reduce((sum, hop) => sum + hop.runS, 0);
+  const expectedMinute = previous.minute + runS / 60;
+  const maxEarlyMin = MAX_EARLY_MIN + skippedStations * SAVED_PER_SKIPPED_STOP_MIN;
+  const firstMinute = Math.max(expectedMinute - maxEarlyMin, previous.minute + 1);
+  const lastMinute = expectedMinute + MAX_LATE_MIN;
+  return minutes
+    .map((minute, minuteIndex) => ({ minute, minuteIndex }))
+    .filter(({ minute }) => minute >= firstMinute && minute <= lastMinute)
+    .map(({ minute, minuteIndex }) => {
+      const deviation = Math.abs(minute - expectedMinute);
+      return { chain, minuteIndex, skippedStations, deviation };
+    });
 }

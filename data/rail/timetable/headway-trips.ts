@@ -3,13 +3,13 @@ import { patternOf, type RailPattern } from '../network';
 import { type Headways, publishedTimes } from './published';
 import { type Call, metroTrip, RUNNING } from './trip';
 
-/** The published headways of a pattern on a kind of day. Undefined for patterns with a timetable. */
+/** Returns the published headways of a pattern on a kind of day. Undefined for patterns with a timetable. */
 export const headwaysOf = (patternId: string, day: DayKind): Headways | undefined =>
   publishedTimes().headways.find(({ pattern, days }) => pattern === patternId && days.includes(day));
 
 /**
- * Estimates trips for lines that publish only headways. Trains run at the mean headway between the first and the last
- * train.
+ * Estimates trips for lines that publish only headways. Between the first and the last train, all run at the mean of
+ * the shortest and the longest headway.
  */
 export function estimateHeadwayTrips(system: string, day: DayKind) {
   return publishedTimes()
@@ -20,10 +20,11 @@ export function estimateHeadwayTrips(system: string, day: DayKind) {
     });
 }
 
+/** Returns the stops of each trip of a day, from the first train to the last. */
 function callsByTrip(pattern: RailPattern, { periods, first, last }: Headways): Call[][] {
-  const offsets = [0];
+  const secondsFromTerminus = [0];
   for (const { runS, stopS } of pattern.hops) {
-    offsets.push(offsets[offsets.length - 1] + runS + (stopS || RUNNING[pattern.system].dwellS));
+    secondsFromTerminus.push(secondsFromTerminus.at(-1)! + runS + (stopS || RUNNING[pattern.system].dwellS));
   }
   const headwayAt = (seconds: number) => {
     const { shortest, longest } = periods.findLast(({ from }) => from * 60 <= seconds) ?? periods[0];
@@ -31,27 +32,29 @@ function callsByTrip(pattern: RailPattern, { periods, first, last }: Headways): 
   };
   const opening = (first[0] ?? periods[0].from) * 60;
   const closing = (last[0] ?? periods[periods.length - 1].to) * 60;
-  const end: Call = { station: pattern.stations[pattern.stations.length - 1], departure: null, basis: 'estimated' };
-  const callsFrom = (start: number): Call[] =>
+  const lastCall: Call = { station: pattern.stations.at(-1)!, departure: null, basis: 'estimated' };
+  const callsOfTrainAt = (start: number): Call[] =>
     first.map((_, index) => ({
       station: pattern.stations[index],
-      departure: start + offsets[index],
+      departure: start + secondsFromTerminus[index],
       basis: 'estimated',
     }));
 
-  // In the morning the first trains start at stations all along the line, as if they had left the terminus before
-  // service began.
+  // In the morning, the first trains start at stations all along the line. They are computed as trains that left the
+  // terminus before `opening`, without the stations that they would leave before the first published departure there.
   const trips: Call[][] = [];
-  const firstTrainLead = Math.floor(offsets[offsets.length - 2] / headwayAt(opening)) * headwayAt(opening);
-  for (let start = opening - firstTrainLead; start < closing - headwayAt(start) / 2; start += headwayAt(start)) {
-    const calls = callsFrom(start);
-    const firstCall = calls.findLastIndex((call, index) => Number(call.departure) < (first[index] ?? 0) * 60) + 1;
-    if (firstCall < calls.length) trips.push([...calls.slice(start < opening ? firstCall : 0), end]);
+  const trainsBeforeOpening = Math.floor(secondsFromTerminus.at(-2)! / headwayAt(opening));
+  const firstStart = opening - trainsBeforeOpening * headwayAt(opening);
+  for (let start = firstStart; start < closing - headwayAt(start) / 2; start += headwayAt(start)) {
+    const calls = callsOfTrainAt(start);
+    const tooEarlyCalls = calls.findLastIndex((call, index) => Number(call.departure) < (first[index] ?? 0) * 60) + 1;
+    if (tooEarlyCalls === calls.length) continue;
+    trips.push([...calls.slice(start < opening ? tooEarlyCalls : 0), lastCall]);
   }
   // The last train has published departure times, because it waits for connections from other lines.
-  const lastTrain = callsFrom(closing).map((call, index): Call => {
+  const callsOfLastTrain = callsOfTrainAt(closing).map((call, index): Call => {
     const minute = last[index];
     return minute === null ? call : { ...call, departure: minute * 60, basis: 'published' };
   });
-  return [...trips, [...lastTrain, end]];
+  return [...trips, [...callsOfLastTrain, lastCall]];
 }

@@ -23,8 +23,8 @@ export function taipeiTrips(day: DayKind) {
 }
 
 /**
- * Trips of Kaohsiung's metro and light rail. Only their first departure is published. The others are estimated from the
- * running times of a typical trip at noon.
+ * Trips of Kaohsiung's metro and light rail. Only their departures from the first station are published. The others are
+ * estimated from the running times of a typical trip at noon.
  */
 export function kaohsiungTrips(system: string, day: DayKind) {
   return publishedTimes()

@@ -19,8 +19,8 @@ export type StationTimes = {
 export type ListedTrips = { days: DayKind[]; line: string; trips: { stations: string[]; minutes: number[] }[] };
 
 /**
- * Trips in Kaohsiung, which all take the same time: their departures at the first station, and the seconds from there
- * to each station.
+ * Trips in Kaohsiung. `minutes` are their departures at the first station, and `offsetsS` the seconds from there to
+ * each station, which are the same for all trips.
  */
 export type EvenTrips = { days: DayKind[]; pattern: string; offsetsS: number[]; minutes: number[] };
 
@@ -29,7 +29,7 @@ export type Headways = {
   days: DayKind[];
   pattern: string;
   periods: { from: number; to: number; shortest: number; longest: number }[];
-  /** Departure of the first and last train at each station of the pattern except the last one. */
+  /** First and last departure at each station of the pattern but the last one, in minutes. */
   first: (number | null)[];
   last: (number | null)[];
 };
@@ -38,7 +38,7 @@ export type RailwayTrain = {
   system: 'THSR' | 'TRA';
   number: string;
   serviceClass?: string;
-  /** Only High Speed Rail has one: 1 is northbound. */
+  /** Only for High Speed Rail, where 1 is northbound. */
   direction?: 0 | 1;
   stops: [station: string, arrivalS: number, departureS: number][];
 };
@@ -56,5 +56,5 @@ const RAILWAY_TIMES_RECORD = 'rail/railway-times.pack';
 export const publishedTimes = once(() => readRecord<PublishedTimes>(METRO_TIMES_RECORD).content);
 export const railwayTrains = once(() => readRecord<RailwayTrain[]>(RAILWAY_TIMES_RECORD).content);
 
-/** Date of the published timetables: 2026-07-09. */
+/** Date of the published timetables, such as "2026-07-09". */
 export const timetableDate = once(() => readRecord(METRO_TIMES_RECORD).sources[0].date);

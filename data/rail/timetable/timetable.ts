@@ -7,10 +7,13 @@ import { estimateHeadwayTrips } from './headway-trips';
 import { kaohsiungTrips, railwayTrips, taipeiTrips } from './listed-trips';
 import type { Trip } from './trip';
 
-/** A trip on a particular service day. Add `midnight`, in Unix seconds, to the times of its stops. */
+/**
+ * One trip on one service day. `midnight` is when that day begins, in Unix seconds. The times of the trip's stops are
+ * relative to it.
+ */
 export type Run = { id: string; date: string; midnight: number; trip: Trip };
 
-/** A train's stop at a station. `stopIndex` is the index among the trip's stops. Times are Unix seconds. */
+/** A train's stop at a station. `stopIndex` is the index in `trip.stops`. Times are Unix seconds. */
 export type Departure = Run & { stopIndex: number; arrival: number; departure: number };
 
 const SYSTEMS: Record<RailSystem, { dayKindOf(date: string): DayKind; trips(day: DayKind): Trip[] }> = {
@@ -45,7 +48,7 @@ const timetables = memoize((system: RailSystem) =>
   }),
 );
 
-/** The kind of day by which an operator runs on a date such as "2026-12-23". */
+/** Returns the kind of day whose timetable an operator uses on a date such as "2026-12-23". */
 export const dayKindOf = (system: RailSystem, date: string): DayKind => SYSTEMS[system].dayKindOf(date);
 
 export const tripsOfKind = (system: RailSystem, day: DayKind): readonly Trip[] => timetables(system)(day).trips;
@@ -62,16 +65,17 @@ const createRun = (trip: Trip, date: string, midnight = midnightOf(date)): Run =
 });
 
 /**
- * The service days that can have trains between two moments, including the day before, whose last trains run after
- * midnight.
+ * Returns the service days that can have trains between two moments. The first is the day before, because its last
+ * trains run after midnight.
  */
 export function serviceDaysBetween(from: number, to: number): string[] {
-  const dates = [nextDate(dateAt(from), -1)];
-  for (const last = dateAt(to); dates[dates.length - 1] < last; ) dates.push(nextDate(dates[dates.length - 1]));
+  const dates: string[] = [];
+  const lastDate = dateAt(to);
+  for (let date = nextDate(dateAt(from), -1); date <= lastDate; date = nextDate(date)) dates.push(date);
   return dates;
 }
 
-/** The trains that are running or standing at a station at any time between two moments, Unix seconds. */
+/** Returns the trains that are on their way, or stand at a station, at any time between two moments in Unix seconds. */
 export function runsBetween(system: RailSystem, from: number, to = from): Run[] {
   return serviceDaysBetween(from, to).flatMap((date) => {
     const midnight = midnightOf(date);
@@ -82,8 +86,8 @@ export function runsBetween(system: RailSystem, from: number, to = from): Run[] 
 }
 
 /**
- * Yields the departures from a station between two moments, the earliest first. With a pattern, only the trains that
- * follow it. A generator, because callers often need only the first few.
+ * Yields the departures from a station between two moments, the earliest first. With `pattern`, only of the trains that
+ * follow it. This is a generator, because callers often need only the first few.
  */
 export function* iterateDepartures(
   stationId: string,
@@ -96,19 +100,20 @@ export function* iterateDepartures(
     const midnight = midnightOf(date);
     const calls = timetables(system)(dayKindOf(system, date)).calls.get(stationId) ?? [];
     const first = calls.findIndex(({ trip, stopIndex }) => midnight + trip.stops[stopIndex].departure >= from);
-    return { date, midnight, calls, next: first < 0 ? calls.length : first };
+    return { date, midnight, calls, nextIndex: first < 0 ? calls.length : first };
   });
   for (;;) {
+    // The service days overlap after midnight, so the next departure can be one of either.
     let departure = Number.POSITIVE_INFINITY;
     let day = days[0];
     for (const candidate of days) {
-      if (candidate.next === candidate.calls.length) continue;
-      const { trip, stopIndex } = candidate.calls[candidate.next];
+      if (candidate.nextIndex === candidate.calls.length) continue;
+      const { trip, stopIndex } = candidate.calls[candidate.nextIndex];
       const candidateDeparture = candidate.midnight + trip.stops[stopIndex].departure;
       if (candidateDeparture < departure) [departure, day] = [candidateDeparture, candidate];
     }
     if (departure > to) return;
-    const { trip, stopIndex } = day.calls[day.next++];
+    const { trip, stopIndex } = day.calls[day.nextIndex++];
     if (pattern && trip.pattern !== pattern) continue;
     const { date, midnight } = day;
     yield {

@@ -2,8 +2,8 @@ import { metresBetween } from '../lon-lat';
 import { type RailPattern, type RailService, type RailSystem, stationOf, type TimeBasis } from '../network';
 
 /**
- * A stop, with times in seconds after midnight of the service day. They continue after the next midnight. `basis`
- * refers to the departure.
+ * A stop of a trip. Times are seconds after midnight of the service day, and continue after the next midnight. `basis`
+ * tells where the departure comes from.
  */
 export type TripStop = { station: string; arrival: number; departure: number; basis: TimeBasis };
 
@@ -20,8 +20,8 @@ export type Trip = {
   number?: string;
   serviceClass?: string;
   /**
-   * The pattern's direction. For High Speed Rail 1 is northbound. Taiwan Railway has none, because it can change during
-   * a trip.
+   * The pattern's direction. On High Speed Rail, 1 is northbound. Taiwan Railway's trips have none, because a train can
+   * change its direction on the way.
    */
   direction?: 0 | 1;
   stops: TripStop[];
@@ -40,12 +40,13 @@ export const RUNNING = {
 } satisfies Record<RailSystem, { topKmh: number; dwellS: number }>;
 
 const START_AND_STOP_S = 12; // minimum time lost by accelerating and braking
-const MAX_SLACK_S = 60; // a train that is earlier than this waits at the platform before its departure
+// a train arrives at most this much later than its running time requires, and then waits at the platform
+const MAX_SLACK_S = 60;
 
-/** A stop at which only the departure is known, in seconds after midnight. The last station of a trip may have none. */
+/** A stop of which only the departure is known, in seconds after midnight. It may be null at a trip's last station. */
 export type Call = { station: string; departure: number | null; basis: TimeBasis };
 
-/** Distance between two stations, metres: along the track if there is a pattern, otherwise straight. */
+/** Distance between two stations in metres: along the track if there is a pattern, and otherwise in a straight line. */
 export function runLengthM(pattern: RailPattern | undefined, from: string, to: string): number {
   if (!pattern) return metresBetween(stationOf(from).position, stationOf(to).position);
   return pattern.metres[pattern.stations.lastIndexOf(to)] - pattern.metres[pattern.stations.indexOf(from)];
@@ -56,8 +57,8 @@ export const minRunS = (system: RailSystem, metres: number): number =>
 
 /**
  * Adds arrival times to the stops of a metro trip. Timetables give whole minutes, so the time between two departures
- * can be too short for the train. The second departure is then delayed, and counts as estimated if that moves it into
- * another minute.
+ * can be too short for the train. The second departure is then later than published. If that moves it into another
+ * minute, it counts as estimated.
  */
 function addArrivals(pattern: RailPattern, calls: readonly Call[]): TripStop[] {
   const { dwellS } = RUNNING[pattern.system];
@@ -106,8 +107,13 @@ export function metroTrip(pattern: RailPattern, calls: readonly Call[]): Omit<Tr
 /** The pattern with the fewest stations that calls at all the given ones in their order. */
 export function findPattern(patterns: readonly RailPattern[], stations: readonly string[]): RailPattern {
   const candidates = patterns.filter((pattern) => {
-    const indices = stations.map((station) => pattern.stations.indexOf(station));
-    return indices.every((stationIndex, index) => stationIndex > (index ? indices[index - 1] : -1));
+    let previousIndex = -1;
+    for (const station of stations) {
+      const index = pattern.stations.indexOf(station);
+      if (index <= previousIndex) return false;
+      previousIndex = index;
+    }
+    return true;
   });
   if (!candidates.length) throw new Error(`data/records/rail has no pattern for the trip ${stations.join(' ')}`);
   return candidates.reduce((best, pattern) => (pattern.stations.length < best.stations.length ? pattern : best));

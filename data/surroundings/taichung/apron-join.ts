@@ -1,15 +1,28 @@
 import { type PlanPoint, signedArea } from '../../../app/src/core/plan';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
-import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
+import {
+  bufferLines,
+  closeGaps,
+  intersectPolygons,
+  offsetPolygons,
+  subtractPolygons,
+  unionPolygons,
+} from '../../lib/offset';
 
-/** Around the northern end of the terminal apron, which the map draws too short to meet the next apron and taxiway W. */
+/**
+ * Area around the northern end of the terminal apron. The map draws this apron too short to meet the next one and
+ * taxiway W.
+ */
 // biome-ignore format: corners
 const WINDOW: PlanPoint[] = [[800, 1890], [900, 1944], [845, 2045], [745, 1991]];
 /** Gaps up to twice this width are paved. */
 const CLOSING_M = 45;
 
-/** Returns the largest gap between the mapped pavements in `WINDOW`. That it is paved is an estimate from their outlines. */
-export function joinAprons({ aprons, taxiways, features }: AirportSceneData) {
+/**
+ * Finds the largest gap between the mapped pavements in `WINDOW`. That this gap is paved in reality is an estimate from
+ * their outlines.
+ */
+export function findLargestApronGap({ aprons, taxiways, features }: AirportSceneData) {
   const paved = unionPolygons(
     aprons.map(({ points }) => [points]),
     bufferLines(taxiways),
@@ -19,7 +32,7 @@ export function joinAprons({ aprons, taxiways, features }: AirportSceneData) {
   );
   const near = intersectPolygons(paved, offsetPolygons([[WINDOW]], 3 * CLOSING_M));
   const gaps = subtractPolygons(
-    intersectPolygons(offsetPolygons(offsetPolygons(near, CLOSING_M), -CLOSING_M), [[WINDOW]]),
+    intersectPolygons(closeGaps(near, CLOSING_M), [[WINDOW]]),
     near,
     unionPolygons(buildings),
   );

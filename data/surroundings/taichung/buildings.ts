@@ -47,26 +47,27 @@ export function planBuildings(airport: AirportSceneData, { houses: mappedHouses,
   );
 
   const aisles = roads.filter(({ service }) => service === 'parking_aisle');
+  const isCarport = ({ name, center }: MappedBuilding) =>
+    !name && aisles.some(({ points }) => nearestPointOnPolyline(points, center).distance < CARPORT.fromAisleM);
   /**
-   * Limits estimated heights. The usual rules are made for cities and would produce blocks of flats here. Real ones
-   * have floors in their addresses, from which their height is known.
+   * Corrects estimated heights. The usual rules are made for cities and would produce blocks of flats here. Real blocks
+   * of flats have floors in their addresses, from which their height is known.
    */
-  function limitHeight(described: ContextBuilding, building: MappedBuilding): ContextBuilding {
+  function correctEstimatedHeight(described: ContextBuilding, building: MappedBuilding): ContextBuilding {
     const { height, center } = building;
     if (height) return described;
     if (pointInPolygon(airport.meta.airport_boundary.points, ...center)) {
       return { ...described, height: estimateHeight(building, 'building') };
     }
-    const isCarport =
-      !building.name &&
-      aisles.some(({ points }) => nearestPointOnPolyline(points, center).distance < CARPORT.fromAisleM);
-    if (isCarport) return { ...described, height: CARPORT.heightM, tags: { building: 'garages' } };
+    if (isCarport(building)) return { ...described, height: CARPORT.heightM, tags: { building: 'garages' } };
     return { ...described, height: Math.min(described.height!, MAX_ESTIMATED_HEIGHT_M) };
   }
   const facilities = findHangars(mapped, land, airport);
   const hangars = new Set(facilities.map(({ points }) => points));
   const others = mapped.filter(({ points }) => !hangars.has(points));
-  const plain = describeBuildings('RCMQ', others).map((described, index) => limitHeight(described, others[index]));
+  const plain = describeBuildings('RCMQ', others).map((described, index) =>
+    correctEstimatedHeight(described, others[index]),
+  );
   const outlines = [
     airport.meta.airport_boundary.points,
     ...mapped.map(({ points }) => points),

@@ -17,10 +17,17 @@ import {
   polylineLength,
   signedArea,
 } from '../../../app/src/core/plan';
-import { studyToScene, TERMINAL_APPEARANCE } from '../../airports/taichung/terminal-appearance';
+import { TERMINAL_APPEARANCE, terminalsToScene } from '../../airports/taichung/terminal-appearance';
 import { isWithin } from '../../lib/core-bounds';
 import { digestOf } from '../../lib/digest';
-import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../../lib/offset';
+import {
+  bufferLines,
+  closeGaps,
+  intersectPolygons,
+  offsetPolygons,
+  subtractPolygons,
+  unionPolygons,
+} from '../../lib/offset';
 import { closeRings, round2, roundPoint, simplifyPolygons } from '../../lib/plan';
 import { rectangle } from '../land-and-water';
 import { CORE } from './extent';
@@ -36,7 +43,10 @@ const KERB_RADIUS_M = 2;
 const MEDIAN = { maxWidthM: 12, narrowestM: 0.8 };
 const LOTS = { gatherM: 18, besideAisleM: 8, smallestM2: 60 };
 const TOLERANCE_M = 0.03;
-/** Paved areas below the elevated road and around the annex, in the study frame. */
+/**
+ * Paved areas below the elevated road and around the annex, in the terminals' own coordinates: metres along and across
+ * the building.
+ */
 const PLAZA: PlanBounds[] = [
   [-305, 231, 26, 42],
   [120, 174, -30, 42],
@@ -127,13 +137,13 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
     planParkingLane(parameters, forecourt),
   ];
   const outlinesToScene = (outlines: PolygonSet): PolygonSet =>
-    unionPolygons(outlines.map((rings) => rings.map((ring) => ring.map(studyToScene))));
+    unionPolygons(outlines.map((rings) => rings.map((ring) => ring.map(terminalsToScene))));
   const connectToStreet = (end: readonly number[], width: number) => {
-    const from = studyToScene(end);
+    const from = terminalsToScene(end);
     return { points: [from, roundPoint(findNearestRoad(street, from)!.position)], width };
   };
   const low = [uphill, long, parking].map((lane) => ({
-    points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => studyToScene(toPlanPoint(point))),
+    points: lane.filter(({ point }) => point[1] < ON_GROUND_M).map(({ point }) => terminalsToScene(toPlanPoint(point))),
     width: parameters.forecourt_lane_width_m,
   }));
   const ends = [toPlanPoint(uphill[0].point), [forecourt.feederStartX, forecourt.feederZ]];
@@ -155,12 +165,12 @@ function smoothRoad({ points, oneway }: MappedRoad): Polyline {
       const distanceM = along + step * reach;
       return pointAt(distanceM, oneway ? carriagewayShiftAt([...pointAt(distanceM).position]) : 0).position;
     });
+    const [, , middle] = around;
     const smoothed = roundPoint(meanPoint(around));
-    return nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.maxM ? smoothed : roundPoint(around[2]);
+    return nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.maxM ? smoothed : roundPoint(middle);
   });
 }
 
-const closeGaps = (surface: PolygonSet, metres: number) => offsetPolygons(offsetPolygons(surface, metres), -metres);
 const dropSlivers = (surface: PolygonSet, minWidthM: number) =>
   intersectPolygons(surface, offsetPolygons(offsetPolygons(surface, -minWidthM / 2), minWidthM / 2 + 0.05));
 const cutAtTerrainEdges = (surface: PolygonSet) => [

@@ -34,8 +34,8 @@ const PATCH = { near: { fromM2: 3000, exactM: 10 }, far: { fromM2: 200_000, exac
 const TOWN_DOORS = { near: 9, far: 400 };
 const TREES_FROM_FAIRWAY_M = 6;
 /**
- * Width of the grass around the core area. That is all grass, and fields directly beside it would make its border
- * visible as a straight line.
+ * Width of the grass around the core area. The core area itself is all grass. Fields directly beside it would make its
+ * border visible as a straight line.
  */
 const GRASS_ROUND_CORE_M = STEP_M.near / 2;
 const MIN_POND_M2 = 500;

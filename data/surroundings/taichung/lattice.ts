@@ -10,22 +10,24 @@ const STEP = STEP_M.near;
  */
 export function cutAlongGrid(polygons: PolygonSet): PolygonSet {
   return polygons.flatMap((rings) => {
-    const [minX, maxX, minZ, maxZ] = boundsOf(rings[0]).map(
-      (at, side) => (side % 2 ? Math.ceil : Math.floor)(at / STEP) * STEP,
-    );
-    return cutWithin([rings], [minX, maxX, minZ, maxZ]);
+    const [minX, maxX, minZ, maxZ] = boundsOf(rings[0]);
+    return cutWithin([rings], [gridLineBefore(minX), gridLineAfter(maxX), gridLineBefore(minZ), gridLineAfter(maxZ)]);
   });
 }
+
+const gridLineBefore = (position: number) => Math.floor(position / STEP) * STEP;
+const gridLineAfter = (position: number) => Math.ceil(position / STEP) * STEP;
 
 function cutWithin(surface: PolygonSet, [minX, maxX, minZ, maxZ]: PlanBounds): PolygonSet {
   if (!surface.length) return [];
   const middle = (from: number, to: number) => from + Math.floor((to - from) / STEP / 2) * STEP;
-  const halves = (...parts: PlanBounds[]) =>
+  const cutParts = (...parts: PlanBounds[]) =>
     parts.flatMap((part) => cutWithin(intersectPolygons(surface, rectangle(part)), part));
   if (maxX - minX > STEP && maxX - minX >= maxZ - minZ) {
-    return halves([minX, middle(minX, maxX), minZ, maxZ], [middle(minX, maxX), maxX, minZ, maxZ]);
+    return cutParts([minX, middle(minX, maxX), minZ, maxZ], [middle(minX, maxX), maxX, minZ, maxZ]);
   }
-  if (maxZ - minZ > STEP) return halves([minX, maxX, minZ, middle(minZ, maxZ)], [minX, maxX, middle(minZ, maxZ), maxZ]);
+  if (maxZ - minZ > STEP)
+    return cutParts([minX, maxX, minZ, middle(minZ, maxZ)], [minX, maxX, middle(minZ, maxZ), maxZ]);
   const [[[a, b, c, d]]] = rectangle([minX, maxX, minZ, maxZ]);
   return [...intersectPolygons(surface, [[[a, b, d]]]), ...intersectPolygons(surface, [[[b, c, d]]])];
 }

@@ -17,7 +17,7 @@ import type { DrivingSurface } from '../../../app/src/scene/blocks/roads/surface
 import { freezeMatrices } from '../../../app/src/scene/contracts/frozen-matrices';
 import { visualDescription } from '../../../app/src/scene/contracts/scene-model';
 import { buildTaichungData } from '../../airports/taichung/taichung';
-import { studyToScene } from '../../airports/taichung/terminal-appearance';
+import { terminalsToScene } from '../../airports/taichung/terminal-appearance';
 import { isWithin } from '../../lib/core-bounds';
 import { planFrontage } from './frontage';
 import { outlineGolfCourse } from './golf';
@@ -91,7 +91,7 @@ describe('the ground', () => {
     expect(paved.filter((point) => !isWithin(point, file.meta.core_bounds))).toEqual([]);
     const { roads, study } = model.terminalAppearance!;
     const [x, y, z] = study.records.parkingRamp.samples[45];
-    const place = studyToScene([x + 0.2, z]);
+    const place = terminalsToScene([x + 0.2, z]);
     expect(hitsBelow(landMeshes(), place)).toEqual([]);
     expect(hitsBelow([roads], place).at(-1)!.point.y).toBeCloseTo(y, 1);
     expect(y).toBeLessThan(-2.8);
@@ -159,7 +159,7 @@ test('lights and glazing follow the lighting switch', () => {
 describe('the terminals', () => {
   test('can be selected without their roads, and show the height of their roofs', () => {
     const tapped = (x: number, z: number) =>
-      hitsBelow(model.selectables, studyToScene([x, z]))[0]?.object.userData.featureId;
+      hitsBelow(model.selectables, terminalsToScene([x, z]))[0]?.object.userData.featureId;
     expect([tapped(0, 0), tapped(-200, 0), tapped(0, 34), tapped(0, 44)]).toEqual([
       'RCMQ-INT',
       'RCMQ-DOM',

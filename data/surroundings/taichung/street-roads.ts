@@ -9,7 +9,7 @@ import {
   polylineLength,
   resample,
 } from '../../../app/src/core/plan';
-import { isOnTerminalSite, STUDY_FRAME } from '../../airports/taichung/terminal-appearance';
+import { isOnTerminalSite, TERMINALS_FRAME } from '../../airports/taichung/terminal-appearance';
 import { readCityBuildings } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { roundPoint } from '../../lib/plan';
@@ -25,7 +25,10 @@ const AISLES_WITHIN_M = 200;
 const CROSSOVER_M = 15;
 /** Maximum distance by which each carriageway is moved outwards, to make room for the median. */
 const SPREAD_M = 1.2;
-/** Where the carriageways start and stop to move apart, and to come together again, as x of the study frame. */
+/**
+ * Positions along the street, as x in the terminals' own coordinates. Between the first two, the carriageways move
+ * apart. Between the last two, they come together again.
+ */
 const SPREAD_X = [-460, -400, 370, 430];
 
 /** Houses may overlap the street's edge by this much, because the map is no more precise. */
@@ -35,9 +38,9 @@ const MAX_HOUSE_M = 200;
 export const isStreet = ({ name }: MappedRoad): boolean => name === STREET_NAME;
 export const isAisle = ({ service }: MappedRoad): boolean => service === 'parking_aisle';
 
-/** How far a carriageway is drawn to the right of its mapped line at a point, metres. */
+/** Returns how many metres to the right of its mapped line a carriageway is drawn at a point. */
 export function carriagewayShiftAt(point: PlanPoint): number {
-  const [x] = STUDY_FRAME.toTerminal(point);
+  const [x] = TERMINALS_FRAME.toTerminal(point);
   const [from, fullFrom, fullTo, to] = SPREAD_X;
   return SPREAD_M * Math.max(0, Math.min(1, (x - from) / (fullFrom - from), (to - x) / (to - fullTo)));
 }
@@ -47,11 +50,11 @@ export function carriagewayShiftAt(point: PlanPoint): number {
  * (`detail`) from the others (`plain`).
  */
 export function prepareStreet(mapped: readonly MappedRoad[]) {
-  const current = mapped.filter(({ kind, points }) => kind !== 'service' || !isOnTerminalSite(points));
-  const houses = readHouses(current.filter(isStreet));
+  const existing = mapped.filter(({ kind, points }) => kind !== 'service' || !isOnTerminalSite(points));
+  const houses = readHouses(existing.filter(isStreet));
   const remaining = [
-    ...current.filter((road) => !isAisle(road)),
-    ...fitStreetsBetweenHouses(current.filter(isAisle), houses),
+    ...existing.filter((road) => !isAisle(road)),
+    ...fitStreetsBetweenHouses(existing.filter(isAisle), houses),
   ];
   const ways = remaining.filter(isStreet).map((road) => (road.oneway ? { ...road, width: CARRIAGEWAY_M } : road));
   const longest = ways.reduce((best, road) =>

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { readGrounds } from '../../airports/grounds';
 import { buildTaichungData } from '../../airports/taichung/taichung';
 import { REPOSITORY } from '../../lib/sources';
-import { joinAprons } from './apron-join';
+import { findLargestApronGap } from './apron-join';
 import { planFrontage } from './frontage';
 import { outlineGolfCourse } from './golf';
 import { patchRoads } from './road-patch';
@@ -44,14 +44,16 @@ writeTable(
   'apronJoinPolygons',
   'EstimatedPaving',
   './estimated-paving',
-  joinAprons(buildTaichungData().data),
+  findLargestApronGap(buildTaichungData().data),
 );
 
 function writeTable(file: string, name: string, type: string, typeModule: string, table: object): void {
-  const toSource = (value: unknown) =>
-    Array.isArray(value) && typeof value[0] === 'object' && typeof value[0][0] !== 'number'
-      ? `[\n${value.map((row) => `    ${JSON.stringify(row)},\n`).join('')}  ]`
-      : JSON.stringify(value);
+  const isPoint = (value: unknown) => Array.isArray(value) && typeof value[0] === 'number';
+  const toSource = (value: unknown) => {
+    const isListOfShapes = Array.isArray(value) && typeof value[0] === 'object' && !isPoint(value[0]);
+    if (!isListOfShapes) return JSON.stringify(value);
+    return `[\n${value.map((shape) => `    ${JSON.stringify(shape)},\n`).join('')}  ]`;
+  };
   const members = Object.entries(table).map(([member, value]) => `  ${member}: ${toSource(value)},\n`);
   writeFileSync(
     join(REPOSITORY, 'app/src/airports/taichung', file),

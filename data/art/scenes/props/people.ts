@@ -14,7 +14,7 @@ const TROUSERS = [0x23303f, 0x3d3a36, 0x54606b, 0x2a2a2e];
 const SKIN = 0xc99a78;
 const HAIR = 0x1d1714;
 
-/** Simple figures of travellers, for pictures that show them from a distance or against the light. */
+/** Builds simple figures of travellers, for pictures that show them from a distance or against the light. */
 export function buildPeople(people: readonly Person[]): Group {
   const group = new Group();
   people.forEach((person, i) => {

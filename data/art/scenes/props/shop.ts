@@ -2,7 +2,7 @@ import { Color, CylinderGeometry, Group, InstancedMesh, Matrix4, type Object3D, 
 import { createBox, createGlow, createPaint } from './materials';
 import { buildPeople } from './people';
 
-// A shop behind a glass wall of the terminal. +x looks out over the apron, and the floor is at y = 0.
+// A shop in the terminal, behind a glass wall. +x points out of the shop to the apron, and the floor is at y = 0.
 const ROOM = { depth: 15, width: 34, height: 5.2 };
 const PANE_M = 2.85;
 const GOODS = [0xc9a227, 0x7d1f2f, 0xe7e2d6, 0x24566b, 0xd98e73, 0x3f6b4d, 0xb7b9c4, 0x8a5a3c];
@@ -47,7 +47,7 @@ export function buildShop(): Object3D {
   return room;
 }
 
-/** A shelf that is open on both sides, with illuminated edges and bottles on it. */
+/** Creates a shelf that is open on both sides, with illuminated edges and bottles on it. */
 function createShelf(length: number): Object3D {
   const shelf = new Group();
   const wood = createPaint(0x5d4330, { roughness: 0.45 });

@@ -5,7 +5,7 @@ import { buildPeople } from './people';
 const POST_GAP_M = 3;
 const POSTS = 16;
 
-/** People with cameras at the airport's fence. +x looks across the fence to the runway. */
+/** People with cameras at the airport's fence. +x points across the fence to the runway. */
 export function buildSpotters(): Object3D {
   const scene = new Group();
   const steel = createPaint(0x4d555b, { metalness: 0.4 });

@@ -23,16 +23,17 @@ const COLOURS = {
   band: '#9b6fc0',
   glass: '#1b2733',
   seam: '#b5bec8',
+  headlamp: '#fff7df',
 };
 const PIXELS_PER_M = 100;
 const WINDOWS = { from: 1.42, to: 2.5 };
 
 /** Builds a train with the first car ahead. Both ends have a driver's cab. */
-export function buildTrain(cars: number, lit: boolean): Group {
+export function buildTrain(carCount: number): Group {
   const train = new Group();
-  for (let i = 0; i < cars; i++) {
-    const cab = i === 0 ? 1 : i === cars - 1 ? -1 : 0;
-    const car = buildCar(cab, lit);
+  for (let i = 0; i < carCount; i++) {
+    const cabEnd = i === 0 ? 1 : i === carCount - 1 ? -1 : 0;
+    const car = buildCar(cabEnd);
     car.position.x = -i * (CAR.length + CAR.gap);
     train.add(car);
     if (i === 0) continue;
@@ -46,12 +47,13 @@ export function buildTrain(cars: number, lit: boolean): Group {
   return train;
 }
 
-function buildCar(cab: -1 | 0 | 1, lit: boolean): Group {
+/** The end of a car that has a driver's cab: 1 ahead, −1 behind, 0 for cars without one. */
+type CabEnd = -1 | 0 | 1;
+
+function buildCar(cabEnd: CabEnd): Group {
   const car = new Group();
-  const { map, emissiveMap } = paintSide(cab);
-  const shell = new MeshStandardMaterial({ map, roughness: 0.32, metalness: 0.25 });
-  if (lit) Object.assign(shell, { emissiveMap, emissiveIntensity: 0.9 }).emissive.set(0xffe2b0);
-  const body = new Mesh(createCarBody(cab), shell);
+  const shell = new MeshStandardMaterial({ map: paintSide(cabEnd), roughness: 0.32, metalness: 0.25 });
+  const body = new Mesh(createCarBody(cabEnd), shell);
   body.castShadow = true;
   car.add(body);
   const dark = createPaint(0x23282e);
@@ -79,122 +81,118 @@ function buildCar(cab: -1 | 0 | 1, lit: boolean): Group {
 
 const POINTS_AROUND = 40;
 
-/** A rounded box. The end with a driver's cab slopes back towards the roof. */
-function createCarBody(cab: -1 | 0 | 1): BufferGeometry {
-  const halfLength = CAR.length / 2;
-  const rows: { x: number; depth: number }[] = [];
-  for (const end of [-1, 1]) {
-    const steps = cab === end ? 18 : 1;
-    const row = Array.from({ length: steps + 1 }, (_, i) => ({
-      x: end * (halfLength - (cab === end ? NOSE_M * (i / steps) ** 1.8 : 0)),
-      depth: cab === end ? 1 - (i / steps) ** 1.8 : 0,
-    }));
-    rows.push(...(end < 0 ? row : row.reverse()));
-  }
+/** Creates a rounded box. The end with a driver's cab slopes back towards the roof. */
+function createCarBody(cabEnd: CabEnd): BufferGeometry {
   const positions: number[] = [];
   const uvs: number[] = [];
-  for (const { x, depth } of rows) {
-    const taper = Math.sqrt(1 - depth ** 2.6);
+  const crossSections = planCrossSections(cabEnd);
+  for (const { x, noseShare } of crossSections) {
+    const size = Math.sqrt(1 - noseShare ** 2.6);
+    const height = CAR.height * (0.62 + 0.38 * size);
+    const halfWidth = (CAR.width / 2) * (0.72 + 0.28 * size);
     for (let k = 0; k <= POINTS_AROUND; k++) {
       const angle = (k / POINTS_AROUND) * 2 * Math.PI;
-      const roundedSquare = (value: number) => Math.sign(value) * Math.abs(value) ** 0.36;
-      const up = roundedSquare(Math.cos(angle));
-      const z = roundedSquare(Math.sin(angle)) * (CAR.width / 2) * (0.72 + 0.28 * taper);
-      const height = CAR.height * (0.62 + 0.38 * taper);
-      const y = CAR.floor + height / 2 + (up * height) / 2;
-      const slope = cab * depth * 1.5 * Math.max(0, (y - CAR.floor) / CAR.height - 0.32);
-      positions.push(x - slope, y, z);
-      uvs.push((x + halfLength) / CAR.length, (y - CAR.floor) / CAR.height);
+      const roundSquareCorners = (value: number) => Math.sign(value) * Math.abs(value) ** 0.36;
+      const y = CAR.floor + height / 2 + (roundSquareCorners(Math.cos(angle)) * height) / 2;
+      const z = roundSquareCorners(Math.sin(angle)) * halfWidth;
+      const slopeBack = cabEnd * noseShare * 1.5 * Math.max(0, (y - CAR.floor) / CAR.height - 0.32);
+      positions.push(x - slopeBack, y, z);
+      uvs.push((x + CAR.length / 2) / CAR.length, (y - CAR.floor) / CAR.height);
     }
-  }
-  const index: number[] = [];
-  const row = POINTS_AROUND + 1;
-  for (let i = 0; i < rows.length - 1; i++) {
-    for (let k = 0; k < POINTS_AROUND; k++) {
-      const a = i * row + k;
-      index.push(a, a + 1, a + row, a + 1, a + row + 1, a + row);
-    }
-  }
-  for (let k = 1; k < POINTS_AROUND - 1; k++) {
-    const last = (rows.length - 1) * row;
-    index.push(0, k + 1, k, last, last + k, last + k + 1);
   }
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new BufferAttribute(new Float32Array(positions), 3));
   geometry.setAttribute('uv', new BufferAttribute(new Float32Array(uvs), 2));
-  geometry.setIndex(index);
+  geometry.setIndex(connectCrossSections(crossSections.length));
   geometry.computeVertexNormals();
   return geometry;
 }
 
-function paintSide(cab: -1 | 0 | 1): { map: CanvasTexture; emissiveMap: CanvasTexture } {
-  const [map, light] = [0, 1].map(() => {
-    const canvas = document.createElement('canvas');
-    canvas.width = CAR.length * PIXELS_PER_M;
-    canvas.height = CAR.height * PIXELS_PER_M;
-    const context = canvas.getContext('2d')!;
-    context.scale(PIXELS_PER_M, PIXELS_PER_M);
-    return context;
-  }) as [CanvasRenderingContext2D, CanvasRenderingContext2D];
-  const fill = (colour: string, x: number, low: number, width: number, high: number, radius = 0, on = map) => {
-    on.fillStyle = colour;
-    on.beginPath();
-    on.roundRect(x, CAR.height - high, width, high - low, radius);
-    on.fill();
-  };
-  const { length, height } = CAR;
-  fill(COLOURS.shell, 0, 0, length, height);
-  fill(COLOURS.roof, 0, 3.02, length, height);
-  fill(COLOURS.stripe, 0, 0.34, length, 0.8);
-  fill(COLOURS.band, 0, 0.86, length, 0.93);
-  fill('#000', 0, 0, length, height, 0, light);
-  const [from, to] = [cab < 0 ? NOSE_M + 0.6 : 0.7, length - (cab > 0 ? NOSE_M + 0.6 : 0.7)];
-  fill(COLOURS.glass, from, WINDOWS.from, to - from, WINDOWS.to, 0.16);
-  const doors = [0.16, 0.5, 0.84].map((share) => from + share * (to - from));
-  for (const door of doors) {
-    fill(COLOURS.seam, door - 0.78, 0.1, 1.56, 2.72, 0.1);
-    fill(COLOURS.shell, door - 0.74, 0.12, 1.48, 2.68, 0.08);
-    fill(COLOURS.stripe, door - 0.74, 0.34, 1.48, 0.8);
-    fill(COLOURS.seam, door - 0.015, 0.12, 0.03, 2.68);
-    for (const side of [-0.62, 0.1]) {
-      fill(COLOURS.glass, door + side, 1.3, 0.52, 2.46, 0.12);
-      fill('#caa', door + side + 0.04, 1.34, 0.44, 2.42, 0.1, light);
-    }
-  }
-  const edges = [from, ...doors.flatMap((door) => [door - 0.8, door + 0.8]), to];
-  for (let i = 0; i < edges.length; i += 2) {
-    const span = edges[i + 1]! - edges[i]!;
-    const panes = Math.max(1, Math.round(span / 1.7));
-    for (let pane = 0; pane < panes; pane++) {
-      fill(
-        '#fff',
-        edges[i]! + (pane * span) / panes + 0.08,
-        WINDOWS.from + 0.08,
-        span / panes - 0.16,
-        WINDOWS.to - 0.08,
-        0.1,
-        light,
-      );
-    }
-  }
-  if (cab !== 0) {
-    const fromCabEnd = (back: number) => (cab > 0 ? length - back : back);
-    const screen = new Path2D();
-    screen.moveTo(fromCabEnd(0), height - 1.18);
-    screen.lineTo(fromCabEnd(0), height - 3.3);
-    screen.lineTo(fromCabEnd(1.9), height - 3.02);
-    screen.quadraticCurveTo(fromCabEnd(2.6), height - 2.3, fromCabEnd(1.5), height - 1.3);
-    screen.closePath();
-    map.fillStyle = COLOURS.glass;
-    map.fill(screen);
-    fill('#fff7df', fromCabEnd(0.42) - 0.2, 0.92, 0.4, 1.08, 0.08);
-    fill('#fff', fromCabEnd(0.42) - 0.2, 0.92, 0.4, 1.08, 0.08, light);
-  }
-  const texture = ({ canvas }: CanvasRenderingContext2D) => {
-    const canvasTexture = new CanvasTexture(canvas);
-    canvasTexture.colorSpace = SRGBColorSpace;
-    canvasTexture.anisotropy = 16;
-    return canvasTexture;
-  };
-  return { map: texture(map), emissiveMap: texture(light) };
+/** The body's cross-sections from back to front. `noseShare` is 1 at the tip of a cab's nose, and 0 beyond the nose. */
+function planCrossSections(cabEnd: CabEnd): { x: number; noseShare: number }[] {
+  return [-1, 1].flatMap((end) => {
+    const endX = end * (CAR.length / 2);
+    const flatEnd = { x: endX, noseShare: 0 };
+    if (cabEnd !== end) return [flatEnd, flatEnd];
+    const steps = 18;
+    const fromTip = Array.from({ length: steps + 1 }, (_, i) => {
+      const share = (i / steps) ** 1.8;
+      return { x: endX - end * NOSE_M * share, noseShare: 1 - share };
+    });
+    return end < 0 ? fromTip : fromTip.reverse();
+  });
 }
+
+/** The corners of the body's triangles: the sides between the cross-sections, and a flat surface at each end. */
+function connectCrossSections(count: number): number[] {
+  const corners: number[] = [];
+  const pointsPerSection = POINTS_AROUND + 1;
+  for (let section = 0; section < count - 1; section++) {
+    for (let k = 0; k < POINTS_AROUND; k++) {
+      const point = section * pointsPerSection + k;
+      const pointAhead = point + pointsPerSection;
+      corners.push(point, point + 1, pointAhead, point + 1, pointAhead + 1, pointAhead);
+    }
+  }
+  const lastSection = (count - 1) * pointsPerSection;
+  for (let k = 1; k < POINTS_AROUND - 1; k++) {
+    corners.push(0, k + 1, k, lastSection, lastSection + k, lastSection + k + 1);
+  }
+  return corners;
+}
+
+/** Paints the side of a car with its doors and windows, seen with the front to the right. */
+function paintSide(cabEnd: CabEnd): CanvasTexture {
+  const canvas = document.createElement('canvas');
+  canvas.width = CAR.length * PIXELS_PER_M;
+  canvas.height = CAR.height * PIXELS_PER_M;
+  const context = canvas.getContext('2d')!;
+  context.scale(PIXELS_PER_M, PIXELS_PER_M);
+  const { length, height } = CAR;
+  const paint = (colour: string, { fromX, toX, bottom, top, radius = 0 }: PaintedArea) => {
+    context.fillStyle = colour;
+    context.beginPath();
+    context.roundRect(fromX, height - top, toX - fromX, top - bottom, radius);
+    context.fill();
+  };
+
+  paint(COLOURS.shell, { fromX: 0, toX: length, bottom: 0, top: height });
+  paint(COLOURS.roof, { fromX: 0, toX: length, bottom: 3.02, top: height });
+  paint(COLOURS.stripe, { fromX: 0, toX: length, bottom: 0.34, top: 0.8 });
+  paint(COLOURS.band, { fromX: 0, toX: length, bottom: 0.86, top: 0.93 });
+
+  const cabinFromX = cabEnd < 0 ? NOSE_M + 0.6 : 0.7;
+  const cabinToX = length - (cabEnd > 0 ? NOSE_M + 0.6 : 0.7);
+  paint(COLOURS.glass, { fromX: cabinFromX, toX: cabinToX, bottom: WINDOWS.from, top: WINDOWS.to, radius: 0.16 });
+  for (const share of [0.16, 0.5, 0.84]) {
+    const doorX = cabinFromX + share * (cabinToX - cabinFromX);
+    paint(COLOURS.seam, { fromX: doorX - 0.78, toX: doorX + 0.78, bottom: 0.1, top: 2.72, radius: 0.1 });
+    paint(COLOURS.shell, { fromX: doorX - 0.74, toX: doorX + 0.74, bottom: 0.12, top: 2.68, radius: 0.08 });
+    paint(COLOURS.stripe, { fromX: doorX - 0.74, toX: doorX + 0.74, bottom: 0.34, top: 0.8 });
+    paint(COLOURS.seam, { fromX: doorX - 0.015, toX: doorX + 0.015, bottom: 0.12, top: 2.68 });
+    for (const paneX of [doorX - 0.62, doorX + 0.1])
+      paint(COLOURS.glass, { fromX: paneX, toX: paneX + 0.52, bottom: 1.3, top: 2.46, radius: 0.12 });
+  }
+
+  if (cabEnd !== 0) {
+    const fromNose = (metres: number) => (cabEnd > 0 ? length - metres : metres);
+    const windscreen = new Path2D();
+    windscreen.moveTo(fromNose(0), height - 1.18);
+    windscreen.lineTo(fromNose(0), height - 3.3);
+    windscreen.lineTo(fromNose(1.9), height - 3.02);
+    windscreen.quadraticCurveTo(fromNose(2.6), height - 2.3, fromNose(1.5), height - 1.3);
+    windscreen.closePath();
+    context.fillStyle = COLOURS.glass;
+    context.fill(windscreen);
+    const headlampX = fromNose(0.42);
+    paint(COLOURS.headlamp, { fromX: headlampX - 0.2, toX: headlampX + 0.2, bottom: 0.92, top: 1.08, radius: 0.08 });
+  }
+
+  const texture = new CanvasTexture(canvas);
+  texture.colorSpace = SRGBColorSpace;
+  texture.anisotropy = 16;
+  return texture;
+}
+
+/** A rectangle on the side of a car, in metres from its rear end and from the bottom of its body. */
+type PaintedArea = { fromX: number; toX: number; bottom: number; top: number; radius?: number };

@@ -2,17 +2,17 @@ import { Group, type Object3D } from 'three';
 import { createBox, createPaint } from './materials';
 import { buildTrain } from './train';
 
-// The straight section of the Airport MRT east of the airport, on the way to Terminal 1: [x, z] of its ends, and the
-// height of the rails.
+// The straight section of the Airport MRT east of the airport, on the way to Terminal 1. `FROM` and `TO` are [x, z] of
+// its ends, and the rails are at height `RAIL_Y`.
 const FROM = [3560, 1595] as const;
 const TO = [3130, 616] as const;
 const RAIL_Y = 12.4;
 const DECK = { width: 10.4, depth: 1.9, wall: 1.15 };
 const PIER_GAP_M = 35;
-const TRAIN_AT_M = 640; // distance of the train's front from `FROM`
+const TRAIN_AT_M = 640; // distance from `FROM` to the front of the train
 
 /** Builds the viaduct of the Airport MRT, with a train that leaves the airport. */
-export function buildViaduct(lit: boolean): Object3D {
+export function buildViaduct(): Object3D {
   const [dx, dz] = [TO[0] - FROM[0], TO[1] - FROM[1]];
   const length = Math.hypot(dx, dz);
   const line = new Group(); // +x runs along the track
@@ -39,7 +39,7 @@ export function buildViaduct(lit: boolean): Object3D {
     line.add(createBox(concrete, [2.4, RAIL_Y - 0.5 - DECK.depth, 2.8], [along, 0, 0]));
     line.add(createBox(concrete, [2.6, 1.3, 7.4], [along, RAIL_Y - 1.8 - DECK.depth, 0]));
   }
-  const train = buildTrain(5, lit);
+  const train = buildTrain(5);
   train.rotation.y = Math.PI;
   train.position.set(TRAIN_AT_M, RAIL_Y, 2.2);
   line.add(train);
