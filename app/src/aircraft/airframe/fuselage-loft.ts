@@ -227,8 +227,8 @@ function twinOtterShape(noseX: number): SectionShape {
     const up = MathUtils.clamp((station - 2) / 0.3, 0, 1);
     panePoint.set(noseX - (2 + 0.3 * up + 0.4 * across), 0.67 + 0.37 * up - 0.14 * across, 0.72 * across);
     point.lerp(panePoint, weight);
-    // Behind the windscreen, x would not fall steadily from section to section if it were only blended, and the skin
-    // would fold. So the windscreen's slope fades out faster here.
+    // Behind the windscreen, blending alone would place some points ahead of those of the previous section, so that the
+    // skin would fold. So the slope of the windscreen fades out faster there.
     if (station > 2.3) point.x = row[0] - 0.4 * across * sideFade * ((3.55 - station) / 1.25) ** 2;
   };
 }
