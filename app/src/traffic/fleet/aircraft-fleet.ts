@@ -7,7 +7,7 @@ import { clearLastPosition } from '../../aircraft/motion/track/last-position-gho
 import { createObservationDeduper } from '../../aircraft/motion/track/observation-deduper';
 import { appendObservation } from '../../aircraft/motion/track/observed-track';
 import type { AircraftObservation, TrafficSnapshot } from '../../aircraft/motion/track/position-snapshot';
-import { followReceiver } from '../../aircraft/motion/track/receiver-change';
+import { connectReceivers } from '../../aircraft/motion/track/receiver-change';
 import { disposeAircraftModel } from '../../aircraft/placement/model-placement';
 import { aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
 import { AIRPORT_FACTS } from '../../airports/facts';
@@ -87,7 +87,8 @@ export function createAircraftFleet({
 
   function* mergeReport(report: AircraftObservation): SlicedBuild<TrafficAircraft> {
     const aircraft = flights.get(report.id) ?? (yield* addAircraft(report));
-    appendObservation(aircraft, followReceiver(aircraft, report, bearing), trackOptions);
+    const connectedReport = connectReceivers(aircraft, report, bearing);
+    appendObservation(aircraft, connectedReport, trackOptions);
     clearLastPosition(aircraft);
     aircraft.groundContinuation = undefined;
     aircraft.groundSamples = report.on_ground ? (aircraft.groundSamples ?? 0) + 1 : 0;
@@ -95,9 +96,13 @@ export function createAircraftFleet({
     if (report.callsign && report.callsign !== aircraft.callsign) clearFlightData(aircraft);
     Object.assign(aircraft, report);
     aircraft.modelType = modelTypeFor(aircraft);
-    // Filters the track now. Otherwise the next frame would have to filter the tracks of all aircraft at once.
-    filteredTrack(aircraft, bearing);
+    cacheFilteredTrack(aircraft);
     return aircraft;
+  }
+
+  /** Filters the track now. Otherwise the next frame would have to filter the tracks of all aircraft at once. */
+  function cacheFilteredTrack(aircraft: TrafficAircraft): void {
+    filteredTrack(aircraft, bearing);
   }
 
   function* addAircraft(report: AircraftObservation): SlicedBuild<TrafficAircraft> {

@@ -7,7 +7,7 @@ import type { ObservationSample, ObservationTrack, PositionReport } from './obse
  * receiver takes over the whole track if its reports fit, or if only a single one does not. Returns the report to
  * append.
  */
-export function followReceiver<Report extends PositionReport>(
+export function connectReceivers<Report extends PositionReport>(
   track: ObservationTrack,
   report: Report,
   bearing: number,
