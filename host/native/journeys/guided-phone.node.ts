@@ -36,11 +36,11 @@ const AT_STOP_M = 60;
  * Returns for each ride when its train leaves the first stop, and when it stands at the last one, in epoch
  * milliseconds.
  */
-async function trueRides(
+async function actualRideTimes(
   client: HostClient,
   variant: string,
   rides: readonly { from: GeoPoint; to: GeoPoint }[],
-): Promise<{ boarded: number; left: number }[]> {
+): Promise<{ boardedAt: number; leftAt: number }[]> {
   const { course, start } = JSON.parse(sessionStorage.getItem('host:guidance-replay')!);
   const query = new URLSearchParams({ course, start: String(start), variant });
   const points = await client.call<TrackPoint[]>(`guidance-replay?${query}`);
@@ -55,7 +55,7 @@ async function trueRides(
     // The previous train may also have passed the stop, so the last time counts.
     const departure = points.slice(0, end).findLastIndex(isAt(from)) + 1;
     at = end;
-    return { boarded: timeOf(departure), left: timeOf(end) };
+    return { boardedAt: timeOf(departure), leftAt: timeOf(end) };
   });
 }
 
@@ -130,7 +130,8 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
     notifications,
     receiver,
     summary: () => page.runtime.transportGuidance!.summary,
-    trueRides: (rides: readonly { from: GeoPoint; to: GeoPoint }[]) => trueRides(client, locationSource, rides),
+    actualRideTimes: (rides: readonly { from: GeoPoint; to: GeoPoint }[]) =>
+      actualRideTimes(client, locationSource, rides),
     /** Advances the time second by second until the condition is true. */
     async until(isSo: () => unknown, maxS = 7200): Promise<void> {
       for (let second = 0; !isSo(); second += 1) {
