@@ -103,6 +103,7 @@ export function simulatedCoachPosition(icao: AirportCode, id: string, seconds: n
   const service = coachServicesOf(icao).find((known) => runId(known, airportTime) === id);
   const coach = service && coachPositionAt({ id, service, airportTime }, seconds);
   if (!coach) return undefined;
-  const toStops = service.halts.flatMap(({ stop, along }) => (stop?.atAirport ? Math.abs(along - coach.along) : []));
-  return { point: coach.point, toStopM: Math.min(...toStops) };
+  const airportStops = service.halts.filter(({ stop }) => stop?.atAirport);
+  const distancesToStops = airportStops.map(({ along }) => Math.abs(along - coach.along));
+  return { point: coach.point, toStopM: Math.min(...distancesToStops) };
 }

@@ -52,7 +52,7 @@ export function passengerServices(timetableServices: readonly Service[], date: s
   const unrecordedServices = selectUnrecordedServices(timetableServices, recordedDay, midnight);
   const returnTrips = createMissingReturnTrips(recordedDay, unrecordedServices);
   const returnCodeKeys = new Set(returnTrips.map(codeKeyOf));
-  const toTrafficDay = (local: number) => midnight + dayStarts + ((((local - dayStarts) % DAY) + DAY) % DAY);
+  const toTrafficDay = (clockS: number) => midnight + dayStarts + ((((clockS - dayStarts) % DAY) + DAY) % DAY);
   return [
     ...unrecordedServices
       .filter((service) => !returnCodeKeys.has(codeKeyOf(service)))
@@ -72,8 +72,8 @@ function selectUnrecordedServices(
   midnight: number,
 ): Service[] {
   return timetableServices.filter((service) => {
-    const local = (hasRecordedBoard(service.from) ? service.departs : service.arrives) - midnight;
-    const isInRecordedHours = local >= recordedHours.from && local <= recordedHours.to;
+    const clockS = (hasRecordedBoard(service.from) ? service.departs : service.arrives) - midnight;
+    const isInRecordedHours = clockS >= recordedHours.from && clockS <= recordedHours.to;
     const usesFullyRecordedAirport = FULLY_RECORDED.has(service.from) || FULLY_RECORDED.has(service.to);
     return !isInRecordedHours && !usesFullyRecordedAirport && !tripCodeKeys.has(codeKeyOf(service));
   });
@@ -88,7 +88,10 @@ function createMissingReturnTrips({ trips, tripKeys }: RecordedDay, unrecordedSe
     .map((trip) => createReturnTrip(trip, trips));
 }
 
-function createService({ code, from, to, type, terminal, partners = [] }: Trip, local: number): Service {
+function createService(
+  { code, from, to, type, terminal, partners = [] }: Trip,
+  timeAtRecordedAirport: number,
+): Service {
   const airline = AIRLINES.get(airlineOf(code))!;
   const blockS = blockSeconds({ from, to });
   const isOutbound = hasRecordedBoard(from);
@@ -99,8 +102,8 @@ function createService({ code, from, to, type, terminal, partners = [] }: Trip, 
     partners,
     from,
     to,
-    departs: isOutbound ? local : local - blockS,
-    arrives: isOutbound ? local + blockS : local,
+    departs: isOutbound ? timeAtRecordedAirport : timeAtRecordedAirport - blockS,
+    arrives: isOutbound ? timeAtRecordedAirport + blockS : timeAtRecordedAirport,
     ...(terminal && { terminal }),
     ...(type && { type }),
     kind: isWithinTaiwan({ from, to }) ? 'domestic' : 'international',
