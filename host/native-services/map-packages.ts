@@ -21,7 +21,7 @@ export function mount(router: HostRouter): void {
     published: router.folders.packages,
     device: join(router.folders.state, 'map-packages'),
   });
-  const isAuto = ({ query }: HostRequest) => query.get('auto') === '1';
+  const countsPublishedAsInstalled = ({ query }: HostRequest) => query.get('auto') === '1';
   const airportParam = ({ params }: HostRequest) => params['airport']!;
 
   function statusOf(installed: Installed | undefined): string {
@@ -33,14 +33,17 @@ export function mount(router: HostRouter): void {
    * Whether the vehicle models are installed. Pages need those of their own deployment. If it has none, none are
    * missing.
    */
-  async function areVehiclesReady(auto: boolean): Promise<boolean> {
-    const [installed, offered] = await Promise.all([store.installed(VEHICLES, auto), store.offered(VEHICLES)]);
+  async function areVehiclesReady(publishedCounts: boolean): Promise<boolean> {
+    const [installed, offered] = await Promise.all([
+      store.installed(VEHICLES, publishedCounts),
+      store.offered(VEHICLES),
+    ]);
     const isCurrent = installed?.manifest.packageVersion === offered?.packageVersion;
     return !offered || (isCurrent && statusOf(installed) === 'ready');
   }
 
-  async function describeAudio(airport: string, auto: boolean) {
-    const installed = await store.installed(airport, auto);
+  async function describeAudio(airport: string, publishedCounts: boolean) {
+    const installed = await store.installed(airport, publishedCounts);
     const files = (installed?.manifest.files ?? []).flatMap(({ audio: sound, path, bytes, sha256 }) =>
       sound ? [{ ...sound, path, bytes, sha256 }] : [],
     );
@@ -51,10 +54,10 @@ export function mount(router: HostRouter): void {
   router.get(
     '/__host/map-packages',
     respondWithJson(async (request) => {
-      const auto = isAuto(request);
+      const publishedCounts = countsPublishedAsInstalled(request);
       const airports = await Promise.all(
         AIRPORT_CODES.map(async (airport) => {
-          const installed = await store.installed(airport, auto);
+          const installed = await store.installed(airport, publishedCounts);
           const { storedBytes, stagedBytes } = await store.usage(airport);
           return {
             airport,
@@ -63,13 +66,13 @@ export function mount(router: HostRouter): void {
             storedBytes,
             stagedBytes,
             partialBytes: stagedBytes,
-            audioAssets: await describeAudio(airport, auto),
+            audioAssets: await describeAudio(airport, publishedCounts),
           };
         }),
       );
       return {
         airports,
-        vehicleAssets: { compatible: await areVehiclesReady(auto), ...(await store.usage(VEHICLES)) },
+        vehicleAssets: { compatible: await areVehiclesReady(publishedCounts), ...(await store.usage(VEHICLES)) },
       };
     }),
   );
@@ -91,8 +94,8 @@ export function mount(router: HostRouter): void {
   router.get(
     '/__host/map-packages/:airport',
     respondWithJson(async (request) => {
-      const auto = isAuto(request);
-      const installed = await store.installed(airportParam(request), auto);
+      const publishedCounts = countsPublishedAsInstalled(request);
+      const installed = await store.installed(airportParam(request), publishedCounts);
       const files = installed?.manifest.files ?? [];
       return {
         status: statusOf(installed),
@@ -100,14 +103,14 @@ export function mount(router: HostRouter): void {
         rendererContract: installed?.manifest.rendererContract ?? '',
         resources: Object.fromEntries(files.flatMap(({ apiPath, path }) => (apiPath ? [[apiPath, path]] : []))),
         files: files.map((file) => file.path),
-        vehicleAssetsReady: await areVehiclesReady(auto),
+        vehicleAssetsReady: await areVehiclesReady(publishedCounts),
       };
     }),
   );
 
   router.get(
     '/__host/map-packages/:airport/audio',
-    respondWithJson((request) => describeAudio(airportParam(request), isAuto(request))),
+    respondWithJson((request) => describeAudio(airportParam(request), countsPublishedAsInstalled(request))),
   );
 
   router.get(

@@ -52,9 +52,9 @@ export function createPackageStore({ published, device }: { published: string; d
     return { folder, manifest, isComplete: !present.includes(false) };
   }
 
-  /** Returns the installed package. With `auto`, the one on offer counts as installed. */
-  async function readInstalled(airport: string, auto = false): Promise<Installed | undefined> {
-    if (auto) return openPackage(join(published, checkAirport(airport)), airport);
+  /** Returns the installed package. With `publishedCounts`, the published one counts as installed. */
+  async function readInstalled(airport: string, publishedCounts = false): Promise<Installed | undefined> {
+    if (publishedCounts) return openPackage(join(published, checkAirport(airport)), airport);
     const { version } = await readRecord(airport);
     return version ? openPackage(join(folderOf(airport), 'versions', version), airport) : undefined;
   }

@@ -18,13 +18,13 @@ type DeviceLoadOptions = { page: Window; device: Device; measuresLoad: boolean }
 /** Reports the device's load: the level set in the host's panel, or else the measured one. */
 export function createDeviceLoad({ page, device, measuresLoad }: DeviceLoadOptions): NativePlugin {
   const events = createPluginEvents();
-  const load = () => ({ level: loadLevelOf(device.state), lowPower: device.state.lowPower });
-  let last = JSON.stringify(load());
+  const currentLoad = () => ({ level: loadLevelOf(device.state), lowPower: device.state.lowPower });
+  let reportedLoad = JSON.stringify(currentLoad());
   device.subscribe(() => {
-    const next = JSON.stringify(load());
-    if (next === last) return;
-    last = next;
-    events.emit('change', load());
+    const next = JSON.stringify(currentLoad());
+    if (next === reportedLoad) return;
+    reportedLoad = next;
+    events.emit('change', currentLoad());
   });
 
   /** An overload is final, so that the resolution does not change again and again. */
@@ -58,7 +58,7 @@ export function createDeviceLoad({ page, device, measuresLoad }: DeviceLoadOptio
     name: 'DeviceLoad',
     events,
     methods: {
-      getState: load,
+      getState: currentLoad,
       /**
        * Phones collect these samples for their developers, which a desktop does not need. The first sample shows that
        * the page draws in 3D. An earlier check of the graphics card would delay the page.

@@ -115,9 +115,9 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   notice.className = 'host-notice';
   notice.textContent = '航班、飛機、列車與客運均為模擬';
 
-  const toggle = button('', () => showHidden(!strip.classList.contains('is-hidden')));
+  const toggle = button('', () => setStripHidden(!strip.classList.contains('is-hidden')));
   toggle.className = 'host-toggle';
-  function showHidden(isHidden: boolean): void {
+  function setStripHidden(isHidden: boolean): void {
     strip.classList.toggle('is-hidden', isHidden);
     toggle.textContent = isHidden ? '‹' : '隱藏控制列 ›';
     toggle.setAttribute('aria-label', isHidden ? '顯示控制列' : '隱藏控制列');
@@ -125,7 +125,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   }
   // In a narrow window, the open panel covers the page (panel.css), so it starts closed there.
   const narrow = document.defaultView!.matchMedia(`(width < ${NARROW_PX}px)`);
-  const showInitially = () => showHidden(narrow.matches || storage.getItem(HIDDEN_KEY) === 'true');
+  const showInitially = () => setStripHidden(narrow.matches || storage.getItem(HIDDEN_KEY) === 'true');
   narrow.addEventListener('change', showInitially);
   showInitially();
 
@@ -165,7 +165,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   const tapNotification = button('點按行程通知', sendOnPress('journey'));
   onShowSettingRequest(document.defaultView!, frame, {
     notifications() {
-      showHidden(false);
+      setStripHidden(false);
       notifications.input.focus();
     },
   });
@@ -195,11 +195,12 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   let clock: ClockSettings = {};
   function showClock(next: ClockSettings): void {
     clock = next;
+    const { marked: marksSimulated, unheard: hasNoTaichungReports } = next;
     hour.input.value = next.hour === undefined ? '' : String(Math.floor(next.hour));
     sound.input.value = next.sound && next.sound !== 'scene' ? next.sound : '';
     weather.input.value = next.weather && next.weather !== 'day' ? next.weather : '';
-    mark.input.value = next.marked ? 'marked' : '';
-    receivers.input.value = next.unheard ? 'unheard' : '';
+    mark.input.value = marksSimulated ? 'marked' : '';
+    receivers.input.value = hasNoTaichungReports ? 'unheard' : '';
   }
   /** Changes the host's clock on the server. Pages use it after they reload. */
   async function setClock(change: ClockSettings): Promise<void> {

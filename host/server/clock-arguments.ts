@@ -33,6 +33,10 @@ export function readClockSettings({
     marked,
     unheard,
   };
-  createHostClock(settings);
+  assertValid(settings);
   return settings;
+}
+
+function assertValid(settings: ClockSettings): void {
+  createHostClock(settings); // throws if a setting is invalid
 }

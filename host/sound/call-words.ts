@@ -31,7 +31,7 @@ export const COMMON_WORDS: readonly Word[] = [
 ];
 
 /** Returns the names of the airline and the destination, each in both languages. */
-export function callNames(spec: AnnouncementSpec): Word[][] {
+export function airlineAndDestinationWords(spec: AnnouncementSpec): Word[][] {
   const inBothLanguages = (chinese: string, english = '') => [
     ...inLanguage('zh', [chinese]),
     ...inLanguage('en', [english]),

@@ -10,7 +10,7 @@ import { ARRIVAL_TUNES, STREAM_RATE_HZ, type StreamPart, streamPartPath } from '
 import { readPcm } from '../speech/pcm';
 import { WAVE } from '../speech/synthesiser';
 import { seededRandom, seedOf } from '../world/random';
-import { type Call, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
+import { type Call, SLOT_S, slotAt, VOICE_AFTER_S } from './calls';
 
 /** Gains of sounds that were all made equally loud. Boarding calls have no gain, so they are clearly louder. */
 const GAINS = { hall: 0.06, murmur: 0.05, murmurPerLevel: 0.04, tune: 0.8 };
@@ -28,7 +28,7 @@ const readPart = memoize((name: StreamPart) =>
 export async function mixStream(
   { airport, listeningPlace, musicLevel, boarding, metro, ambience }: StreamChoice,
   { first, length }: { first: number; length: number },
-  getCall: (turn: number) => Promise<Call | undefined>,
+  getCall: (slot: number) => Promise<Call | undefined>,
 ): Promise<Float32Array> {
   const mix = new Float32Array(length);
   const [fromS, toS] = [first / STREAM_RATE_HZ, (first + length) / STREAM_RATE_HZ];
@@ -45,12 +45,12 @@ export async function mixStream(
   await addLoop('hall', GAINS.hall);
   if (ambience) await addLoop('murmur', GAINS.murmur + musicLevel * GAINS.murmurPerLevel);
 
-  for (let turn = turnAt(fromS); boarding && turn <= turnAt(toS); turn++) {
-    const call = await getCall(turn);
+  for (let slot = slotAt(fromS); boarding && slot <= slotAt(toS); slot++) {
+    const call = await getCall(slot);
     if (!call) continue;
     await yieldToEventLoop();
-    const at = sampleAt(turn * TURN_S + VOICE_AFTER_S);
-    mixIn(mix, await readPart('boarding-chime'), { at: sampleAt(turn * TURN_S) });
+    const at = sampleAt(slot * SLOT_S + VOICE_AFTER_S);
+    mixIn(mix, await readPart('boarding-chime'), { at: sampleAt(slot * SLOT_S) });
     if (at < length) mixIn(mix, await call.voice(), { at, step: WAVE.rateHz / STREAM_RATE_HZ });
   }
 

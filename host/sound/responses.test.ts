@@ -10,7 +10,7 @@ import { readSpeechClips, SPEECH_FOLDER } from '../../data/sounds/made-sounds';
 import { STREAM_RATE_HZ } from '../../data/sounds/stream-parts';
 import { createApiHandler } from '../server/api';
 import { type ClockSettings, createHostClock } from '../server/clock';
-import { createCallPlan, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
+import { createCallPlan, SLOT_S, slotAt, VOICE_AFTER_S } from './calls';
 import { mixStream } from './mix';
 
 const MORNING = { date: '2026-12-30', hour: 8 };
@@ -135,12 +135,12 @@ test("the playlist ends at the host's time, and each segment has a time stamp an
 test('calls each flight once per stage, times the captions by the speech, and leaves out what is switched off', async () => {
   const callOf = createCallPlan('RCTP');
   const calls = [];
-  for (let turn = turnAt(START_S); turn < turnAt(START_S + 1800); turn++) calls.push((await callOf(turn)) ?? []);
+  for (let slot = slotAt(START_S); slot < slotAt(START_S + 1800); slot++) calls.push((await callOf(slot)) ?? []);
   const called = calls.flat().map(({ spec }) => spec.code + spec.stage);
   expect(called.length).toBeGreaterThan(10);
   expect(new Set(called).size).toBe(called.length);
 
-  const startS = calls.flat()[0].turn * TURN_S;
+  const startS = calls.flat()[0].slot * SLOT_S;
   const feed = await open({ sound: 'web', hour: 8 + (startS + 9 - START_S) / 3600 })('captions?airport=RCTP');
   const { end } = (feed.json as { captions: { start: number; end: number }[] }).captions.find(
     ({ start }) => start === startS,
@@ -164,7 +164,7 @@ test('calls each flight once per stage, times the captions by the speech, and le
   expect(
     Math.abs((await loudest({}, startS + Math.ceil(VOICE_AFTER_S + 1), Math.floor(end))) - COMMON_DB),
   ).toBeLessThan(3);
-  const hall = await loudest({}, Math.ceil(end), startS + TURN_S);
+  const hall = await loudest({}, Math.ceil(end), startS + SLOT_S);
   expect(hall).toBeCloseTo(-45, -1);
   expect(
     await loudest({ boarding: false, listeningPlace: 'metro:A13', metro: false }, startS, startS + 120),

@@ -3,7 +3,7 @@ import { memoize } from '../../data/lib/once';
 import { WAVE } from '../speech/synthesiser';
 import { Refusal } from '../world/responses/api-request';
 import { CALLING_AIRPORTS } from './call-words';
-import { createCallPlan, TURN_S, turnAt, VOICE_AFTER_S } from './calls';
+import { createCallPlan, SLOT_S, slotAt, VOICE_AFTER_S } from './calls';
 import { mixStream } from './mix';
 import { encodeSegment, SEGMENT_S } from './segment';
 
@@ -65,13 +65,13 @@ export function createLiveStream() {
    * late.
    */
   async function createCaptions({ airport, boarding }: StreamChoice, now: number) {
-    const turns = boarding ? [turnAt(now) - 1, turnAt(now)] : [];
-    const calls = (await Promise.all(turns.map(callPlanOf(airport)))).filter((call) => call !== undefined);
+    const slots = boarding ? [slotAt(now) - 1, slotAt(now)] : [];
+    const calls = (await Promise.all(slots.map(callPlanOf(airport)))).filter((call) => call !== undefined);
     return Promise.all(
-      calls.map(async ({ turn, notice, spec, voice }) => ({
-        id: `${airport}-${turn}`,
-        start: turn * TURN_S,
-        end: turn * TURN_S + VOICE_AFTER_S + (await voice()).length / WAVE.rateHz,
+      calls.map(async ({ slot, notice, spec, voice }) => ({
+        id: `${airport}-${slot}`,
+        start: slot * SLOT_S,
+        end: slot * SLOT_S + VOICE_AFTER_S + (await voice()).length / WAVE.rateHz,
         spec,
         row: { scheduled: notice.scheduled },
         key: notice.key,

@@ -5,7 +5,7 @@ import type { AirportCode } from '../../app/src/core/capabilities';
 import { setPageVisible } from '../../app/src/runtime/page/page-visibility.fixture';
 import type { FollowTarget } from '../../app/src/scene/contracts/entity';
 import type { VisibleEntity } from '../../app/src/scene/start/scene-diagnostics';
-import { trueCoachPosition } from '../../host/transit/live/coach-runs';
+import { simulatedCoachPosition } from '../../host/transit/live/coach-runs';
 import { pick, seededRandom } from '../../host/world/random';
 import { truePositionOf } from '../../host/world/true-places';
 import type { openSession } from '../page-session';
@@ -478,7 +478,7 @@ function findTruePositionRange(
   now: number,
 ): TruePositionRange | undefined {
   if (kind === 'bus') {
-    const coach = trueCoachPosition(icao, id, now);
+    const coach = simulatedCoachPosition(icao, id, now);
     return coach && [coach.point, coach.point];
   }
   if (kind !== 'flight' && kind !== 'observation') return undefined;
@@ -498,4 +498,4 @@ function findTruePositionRange(
  * other.
  */
 const isCoachAtEdge = (icao: AirportCode, { kind, id }: FollowTarget, now: number): boolean =>
-  kind === 'bus' && !((trueCoachPosition(icao, id, now)?.toStopM ?? Infinity) < COACH_RANGE_M - MAX_COACH_ERROR_M);
+  kind === 'bus' && !((simulatedCoachPosition(icao, id, now)?.toStopM ?? Infinity) < COACH_RANGE_M - MAX_COACH_ERROR_M);

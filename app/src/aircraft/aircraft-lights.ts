@@ -17,7 +17,7 @@ import { animateLandingGear, type GearStep } from './gear/motion';
 import type { AircraftFamily } from './types/families';
 import type { AircraftProfile } from './types/profiles';
 
-/** Positions of the lamps of one type. Metres, model frame. */
+/** Positions of the lamps on an aircraft type. Metres, model frame. */
 type LightLayout = { landing: Triple[]; taxi: Triple[]; beacons: Triple[]; isAtr: boolean };
 /** The beam of a lamp. Models have no spotlights of their own: `assignSpotlights` gives them some of the scene's. */
 type Beam = { from: Vector3; to: Vector3; look: BeamLook; isOn: boolean };

@@ -129,8 +129,9 @@ export function* buildAircraftModelInSlices(
   setModelData(build, gearLayout, supportPoints);
 
   if (hasStoredGeometry(designator, family)) useBundledGeometry(model, `aircraft:${family}`);
-  // Later models reuse the geometries that this model has now, so that no second copy stays in memory. Camouflage is
-  // painted on the plain surfaces each time.
+  // The next models of this type reuse these geometries. They are read from the meshes, because `useBundledGeometry`
+  // may have replaced the computed ones. Military aircraft keep the computed ones, because each model paints its
+  // camouflage on them.
   const reusableSurfaces = profile.cargo
     ? surfaces
     : skinMeshes.map((mesh, i) => [surfaces[i][0], mesh.geometry] as const);

@@ -1,6 +1,6 @@
 import { SPEECH_FORMAT, writeSpeechWav } from '../../../app/src/audio/speech/wav';
 import { buildAnnouncement, isAnnouncementEligible } from '../../../app/src/traffic/boarding/announcement-text';
-import { CALLING_AIRPORTS, COMMON_WORDS, callNames, type Word } from '../../../host/sound/call-words';
+import { airlineAndDestinationWords, CALLING_AIRPORTS, COMMON_WORDS, type Word } from '../../../host/sound/call-words';
 import { CHINESE, ENGLISH, speak } from '../../../host/speech/synthesiser';
 import { boardRowsAt } from '../../../host/world/responses/board';
 import { midnightOf, nextDate } from '../../../host/world/taipei';
@@ -51,7 +51,7 @@ function namesByFrequency(): Word[][] {
   const rows = CALLING_AIRPORTS.flatMap((icao) => boardRowsAt(icao, SAMPLE_DATE, midnightOf(nextDate(SAMPLE_DATE))));
   for (const row of rows) {
     if (row.kind !== 'departure' || !isAnnouncementEligible(row)) continue;
-    for (const words of callNames(buildAnnouncement(row).spec)) {
+    for (const words of airlineAndDestinationWords(buildAnnouncement(row).spec)) {
       const key = words.map(idOf).join();
       namesByKey.set(key, { words, count: (namesByKey.get(key)?.count ?? 0) + 1 });
     }

@@ -36,26 +36,28 @@ const AT_STOP_M = 60;
  * Returns for each ride when its train leaves the first stop, and when it stands at the last one, in epoch
  * milliseconds.
  */
-async function trueRides(
+async function actualRideTimes(
   client: HostClient,
   variant: string,
   rides: readonly { from: GeoPoint; to: GeoPoint }[],
-): Promise<{ boarded: number; left: number }[]> {
+): Promise<{ boardedAt: number; leftAt: number }[]> {
   const { course, start } = JSON.parse(sessionStorage.getItem('host:guidance-replay')!);
   const query = new URLSearchParams({ course, start: String(start), variant });
   const points = await client.call<TrackPoint[]>(`guidance-replay?${query}`);
-  const timeOf = (index: number) => start + points[index]!.atS * 1000;
-  const isAt = (stop: GeoPoint) => (point: TrackPoint) => haversineMeters(point, stop) <= AT_STOP_M;
+  const timeAtPoint = (index: number) => start + points[index]!.atS * 1000;
+  const isNear = (stop: GeoPoint) => (point: TrackPoint) => haversineMeters(point, stop) <= AT_STOP_M;
   const isStanding = ({ latitude, longitude }: TrackPoint, index: number) =>
     latitude === points[index + 1]?.latitude && longitude === points[index + 1]?.longitude;
-  let at = 0;
+  let previousArrival = 0;
   return rides.map(({ from, to }) => {
-    const arrival = points.findIndex((point, index) => index > at && isAt(to)(point) && isStanding(point, index));
-    const end = arrival < 0 ? points.length - 1 : arrival;
+    const stopsAtDestination = (point: TrackPoint, index: number) =>
+      index > previousArrival && isNear(to)(point) && isStanding(point, index);
+    const foundArrival = points.findIndex(stopsAtDestination);
+    const arrival = foundArrival < 0 ? points.length - 1 : foundArrival;
     // The previous train may also have passed the stop, so the last time counts.
-    const departure = points.slice(0, end).findLastIndex(isAt(from)) + 1;
-    at = end;
-    return { boarded: timeOf(departure), left: timeOf(end) };
+    const departure = points.slice(0, arrival).findLastIndex(isNear(from)) + 1;
+    previousArrival = arrival;
+    return { boardedAt: timeAtPoint(departure), leftAt: timeAtPoint(arrival) };
   });
 }
 
@@ -130,7 +132,8 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
     notifications,
     receiver,
     summary: () => page.runtime.transportGuidance!.summary,
-    trueRides: (rides: readonly { from: GeoPoint; to: GeoPoint }[]) => trueRides(client, locationSource, rides),
+    actualRideTimes: (rides: readonly { from: GeoPoint; to: GeoPoint }[]) =>
+      actualRideTimes(client, locationSource, rides),
     /** Advances the time second by second until the condition is true. */
     async until(isSo: () => unknown, maxS = 7200): Promise<void> {
       for (let second = 0; !isSo(); second += 1) {

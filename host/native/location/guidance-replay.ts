@@ -6,10 +6,13 @@ const KEY = 'host:guidance-replay';
 const NOISE_M = 2;
 const STANDING_MPS = 0.1;
 
-/** `course` is the key of the guidance without its leg. */
+/** `course` is the key of the guidance without its leg. The host's server and stored replays use that name. */
 type Replay = { course: string; start: number };
 
 export type GuidanceReplay = ReturnType<typeof createGuidanceReplay>;
+
+/** Removes the last part of a key, such as `:2`. */
+const withoutLeg = (key: string): string => key.slice(0, Math.max(0, key.lastIndexOf(':')));
 
 /** Returns the position error of a receiver. It changes slowly, as the sum of two waves with different periods. */
 const noiseDeg = (elapsedS: number, phase: number): number =>
@@ -29,14 +32,14 @@ export function createGuidanceReplay({ host, storage }: { host: HostClient; stor
    * Starts or ends the replay. Called with the key of every monitoring request, which is empty without a guidance, or
    * before one is restored.
    */
-  function updateReplay(key: string): void {
-    const course = key.slice(0, Math.max(0, key.lastIndexOf(':')));
-    if (!course) {
+  function updateReplay(keyOfGuidanceLeg: string): void {
+    const guidanceKey = withoutLeg(keyOfGuidanceLeg);
+    if (!guidanceKey) {
       if (replay) storage.removeItem(KEY);
       hasEnded = true;
-    } else if (hasEnded || course !== replay?.course) {
+    } else if (hasEnded || guidanceKey !== replay?.course) {
       const storedReplay: Replay | null = JSON.parse(storage.getItem(KEY) ?? 'null');
-      replay = storedReplay?.course === course ? storedReplay : { course, start: Date.now() };
+      replay = storedReplay?.course === guidanceKey ? storedReplay : { course: guidanceKey, start: Date.now() };
       storage.setItem(KEY, JSON.stringify(replay));
       tracks.clear();
       hasEnded = false;

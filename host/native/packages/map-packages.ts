@@ -48,15 +48,15 @@ const CONSENTS = {
 export function createMapPackages(options: MapPackagesOptions): NativePlugin {
   const { page, host, device, dialogs, files, storage, apiBaseUrl } = options;
   const events = createPluginEvents();
-  const auto = options.autoInstall ? '?auto=1' : '';
+  const autoInstallQuery = options.autoInstall ? '?auto=1' : '';
   const servicePath = (airport: unknown) => `map-packages/${encodeURIComponent(String(airport ?? ''))}`;
   const installer = createPackageInstaller({ host, device, emit: (progress) => events.emit('progress', progress) });
   let captures = 0;
 
-  const inspect = ({ airport }: Options) => host.call<PackageStatus>(servicePath(airport) + auto);
+  const readPackageStatus = ({ airport }: Options) => host.call<PackageStatus>(servicePath(airport) + autoInstallQuery);
 
   async function resolveFile(airport: unknown, path: unknown): Promise<{ uri: string }> {
-    const { status, packageVersion, files: present } = await inspect({ airport });
+    const { status, packageVersion, files: present } = await readPackageStatus({ airport });
     if (status !== 'ready') throw nativeError('地圖尚未完成安裝，請返回下載。', 'NOT_INSTALLED');
     if (!present.includes(String(path))) throw nativeError(`離線地圖缺少檔案：${path}`, 'FILE_NOT_FOUND');
     return { uri: files.packageUri(String(airport), packageVersion, String(path)) };
@@ -92,8 +92,8 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
     name: 'MapPackages',
     events,
     methods: {
-      inspect,
-      list: () => host.call(`map-packages${auto}`),
+      inspect: readPackageStatus,
+      list: () => host.call(`map-packages${autoInstallQuery}`),
       catalog: readCatalog,
       connectionInfo: () => ({ online: page.navigator.onLine, metered: device.state.network === 'metered' }),
       install: ({ airport, packageVersion, allowMetered }) =>
@@ -105,12 +105,12 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
       },
       resourceUrl: ({ airport, path }) => resolveFile(airport, path),
       vehicleAssets: async () => {
-        const { status, packageVersion, resources } = await inspect({ airport: 'VEHICLES' });
+        const { status, packageVersion, resources } = await readPackageStatus({ airport: 'VEHICLES' });
         return { compatible: status === 'ready', packageVersion, resources };
       },
-      audioAssets: ({ airport }) => host.call(`${servicePath(airport)}/audio${auto}`),
+      audioAssets: ({ airport }) => host.call(`${servicePath(airport)}/audio${autoInstallQuery}`),
       async audioResourceUrl({ airport, id }) {
-        const { catalog: sounds } = await host.call<AudioAssets>(`${servicePath(airport)}/audio${auto}`);
+        const { catalog: sounds } = await host.call<AudioAssets>(`${servicePath(airport)}/audio${autoInstallQuery}`);
         const sound = sounds.files.find((file) => file.id === id);
         if (!sound) throw nativeError(`離線地圖沒有這個音檔：${id}`, 'FILE_NOT_FOUND');
         return resolveFile(airport, sound.path);
@@ -122,7 +122,7 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
         return { uri: files.store(`captures/scene-${++captures}.png`, await captureScene(page)) };
       },
       async copyAirportLink({ airport }) {
-        await inspect({ airport }); // throws an error for unknown airports
+        await readPackageStatus({ airport }); // throws an error for unknown airports
         const link = new URL('/', page.location.origin); // the host replaces the API server's origin
         link.searchParams.set('airport', String(airport));
         await page.navigator.clipboard.writeText(link.href).catch((cause) => {

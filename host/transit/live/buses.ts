@@ -58,10 +58,10 @@ const lineFieldsOf = ({ name, routeId, id, direction, operator, origin, destinat
 });
 
 /** Returns the time of a coach's last report. Each coach has its own interval. */
-function lastReportAt({ id, atAirport }: CoachRun, seconds: number): number {
+function lastReportAt({ id, airportTime }: CoachRun, seconds: number): number {
   const { min, max } = REPORT_INTERVAL_S;
   const everyS = min + Math.floor(seededRandom(seedOf(id)) * (max - min + 1));
-  return atAirport + Math.floor((seconds - atAirport) / everyS) * everyS;
+  return airportTime + Math.floor((seconds - airportTime) / everyS) * everyS;
 }
 
 function createReport(run: CoachRun, seconds: number) {
@@ -95,7 +95,7 @@ function nextArrivalsOf(service: CoachService, seconds: number) {
         ...lineFieldsOf(service.line),
         stop_name: stopPlanAt(service.line.airport, stop.position).name,
         observed_at: isoSecond(lastReportAt(run, seconds)),
-        estimated_seconds: Math.round(run.atAirport + arrival - seconds),
+        estimated_seconds: Math.round(run.airportTime + arrival - seconds),
         message: '模擬到站時間',
       },
     ];

@@ -19,7 +19,7 @@ type Halt = { along: number; arrival: number; departure: number; stop?: BusLineS
 export type CoachService = { line: BusLine; shape: SceneShape; distances: number[]; halts: Halt[] };
 
 /** One bus. `atAirport` is the time at which it reaches the line's first stop there, Unix seconds. */
-export type CoachRun = { id: string; service: CoachService; atAirport: number };
+export type CoachRun = { id: string; service: CoachService; airportTime: number };
 
 export const coachServicesOf = memoize((icao: AirportCode): CoachService[] => {
   const shapes = JSON.parse(readGeneratedFile(`${HOST_FILES}/${shapesFile(icao)}`).toString()) as SceneShape[];
@@ -72,17 +72,17 @@ export function coachRunsBetween(service: CoachService, from: number, to: number
   const runs: CoachRun[] = [];
   for (let midnight = midnightOf(dateAt(from)); midnight <= to; midnight += DAY) {
     for (const seconds of airportTimesOf(service.line)) {
-      const atAirport = midnight + seconds;
-      if (atAirport < from || atAirport > to) continue;
-      runs.push({ id: runId(service, atAirport), service, atAirport });
+      const airportTime = midnight + seconds;
+      if (airportTime < from || airportTime > to) continue;
+      runs.push({ id: runId(service, airportTime), service, airportTime });
     }
   }
   return runs;
 }
 
 /** Returns the position of a bus on its path, or null before it has come and after it has left. */
-export function coachPositionAt({ service: { shape, distances, halts }, atAirport }: CoachRun, seconds: number) {
-  const elapsed = seconds - atAirport;
+export function coachPositionAt({ service: { shape, distances, halts }, airportTime }: CoachRun, seconds: number) {
+  const elapsed = seconds - airportTime;
   const haltIndex = halts.findLastIndex(({ arrival }) => arrival <= elapsed);
   const [halt, next] = [halts[haltIndex], halts[haltIndex + 1]];
   if (!halt || !next) return null;
@@ -98,11 +98,12 @@ export function coachPositionAt({ service: { shape, distances, halts }, atAirpor
 }
 
 /** Returns the true position of a reported bus in scene metres. Undefined before it has come and after it has left. */
-export function trueCoachPosition(icao: AirportCode, id: string, seconds: number) {
-  const atAirport = Number(id.slice(id.lastIndexOf('-') + 1));
-  const service = coachServicesOf(icao).find((known) => runId(known, atAirport) === id);
-  const coach = service && coachPositionAt({ id, service, atAirport }, seconds);
+export function simulatedCoachPosition(icao: AirportCode, id: string, seconds: number) {
+  const airportTime = Number(id.slice(id.lastIndexOf('-') + 1));
+  const service = coachServicesOf(icao).find((known) => runId(known, airportTime) === id);
+  const coach = service && coachPositionAt({ id, service, airportTime }, seconds);
   if (!coach) return undefined;
-  const toStops = service.halts.flatMap(({ stop, along }) => (stop?.atAirport ? Math.abs(along - coach.along) : []));
-  return { point: coach.point, toStopM: Math.min(...toStops) };
+  const airportStops = service.halts.filter(({ stop }) => stop?.atAirport);
+  const distancesToStops = airportStops.map(({ along }) => Math.abs(along - coach.along));
+  return { point: coach.point, toStopM: Math.min(...distancesToStops) };
 }

@@ -38,7 +38,8 @@ export function searchRoutes(search: Search): Route[] {
   const { days, changes, origins, goals, changesAtEnds, start, firstWaitS, maxRides, isOffered } = search;
   const earliest = new Map<string, number>();
   const earliestByRide = new Map<string, number>();
-  const boardedAt = days.map(() => new Map<Vehicle, number>());
+  /** For each day and vehicle, the index of the first stop at which any route boards it. */
+  const firstBoardingIndexes = days.map(() => new Map<Vehicle, number>());
   const routes: Route[] = [];
   let latest = search.latestArrival;
   let reached = new Map<string, Label>();
@@ -66,27 +67,40 @@ export function searchRoutes(search: Search): Route[] {
     if (best) routes.push(traceRoute(best, latest));
   }
 
-  function addRidesFrom(label: Label, waitS: number, alighted: Map<string, Label>): void {
+  function addRidesFrom(label: Label, maxWaitS: number, labelsAfterRide: Map<string, Label>): void {
     const readyAt = label.time + (label.step?.ride ? changeSecondsAt(label.stop) : 0);
     days.forEach(({ midnight, servicesByStop }, day) => {
-      for (const { service, at: from } of servicesByStop.get(label.stop) ?? []) {
-        const vehicle = findFirstVehicle(service, from, readyAt - midnight);
+      for (const { service, at: boardingIndex } of servicesByStop.get(label.stop) ?? []) {
+        const vehicle = findFirstVehicle(service, boardingIndex, readyAt - midnight);
         if (!vehicle || !isOffered(service)) continue;
-        const departure = midnight + vehicle.calls[from].departure;
-        // If the vehicle was boarded before, all stops after that one have been reached.
-        const until = boardedAt[day].get(vehicle) ?? vehicle.calls.length - 1;
-        if (departure > readyAt + waitS || from >= until) continue;
-        boardedAt[day].set(vehicle, from);
-        for (let to = from + 1; to <= until; to++) {
-          const stop = vehicle.calls[to].station;
-          const time = midnight + vehicle.calls[to].arrival;
-          if (time >= latest || time >= (earliestByRide.get(stop) ?? Infinity)) continue;
-          earliestByRide.set(stop, time);
-          const step = { ride: { service, vehicle, midnight, from, to }, departure, arrival: time };
-          alighted.set(stop, { stop, time, step, previous: label });
-        }
+        const departure = midnight + vehicle.calls[boardingIndex].departure;
+        if (departure > readyAt + maxWaitS) continue;
+        // If another route has boarded this vehicle already, it has reached all stops after that one.
+        const lastNewIndex = firstBoardingIndexes[day].get(vehicle) ?? vehicle.calls.length - 1;
+        if (boardingIndex >= lastNewIndex) continue;
+        firstBoardingIndexes[day].set(vehicle, boardingIndex);
+        const boarding = { service, vehicle, midnight, from: boardingIndex };
+        addStopsOfRide(label, boarding, lastNewIndex, labelsAfterRide);
       }
     });
+  }
+
+  /** Adds the stops that passengers reach by a ride, up to the call with index `lastIndex`. */
+  function addStopsOfRide(
+    label: Label,
+    { service, vehicle, midnight, from }: Omit<Ride, 'to'>,
+    lastIndex: number,
+    labelsAfterRide: Map<string, Label>,
+  ): void {
+    const departure = midnight + vehicle.calls[from].departure;
+    for (let to = from + 1; to <= lastIndex; to++) {
+      const stop = vehicle.calls[to].station;
+      const arrival = midnight + vehicle.calls[to].arrival;
+      if (arrival >= latest || arrival >= (earliestByRide.get(stop) ?? Infinity)) continue;
+      earliestByRide.set(stop, arrival);
+      const step = { ride: { service, vehicle, midnight, from, to }, departure, arrival };
+      labelsAfterRide.set(stop, { stop, time: arrival, step, previous: label });
+    }
   }
 
   for (const [stop, seconds] of origins) addLabel({ stop, time: start + seconds });

@@ -38,7 +38,7 @@ const CLIMB_ACCELERATION = 0.6; // m/s²
 const TURN_RADIUS_M = 5000;
 const TURBOPROP_DISTANCE_FACTOR = 0.7;
 const SAMPLES = { nearM: 300, farM: 2400, departureM: 45_000, arrivalM: 65_000 };
-const EXCESS_SPEED_M = { from: 5000, to: 2000 };
+const EXCESS_SPEED_FADES_M = { from: 5000, to: 2000 };
 const MISSED = { beforeThresholdM: 1300, ceilingM: 1200 };
 
 /**
@@ -157,18 +157,14 @@ function applyDescent(
   const total = along[along.length - 1] + heightAboveRunway / GLIDE; // to the touchdown, even if the track ends above the runway
   for (let index = along.length - 1; index >= 0; index--) {
     const remainingM = total - along[index];
-    const excessSpeed =
-      excessSpeedMps *
-      Math.min(1, Math.max(0, (remainingM - EXCESS_SPEED_M.to) / (EXCESS_SPEED_M.from - EXCESS_SPEED_M.to)));
     heights[index] = Math.min(heights[index], end.elevation + approachHeightAt(remainingM));
-    speeds[index] = Math.min(
-      speeds[index],
-      Math.max(
-        maxApproachSpeedAt(remainingM, performance.approachSpeed, distanceFactor),
-        performance.approachSpeed - 2 + excessSpeed,
-      ),
-      normalSpeedAt(heights[index], performance),
-    );
+
+    const { from, to } = EXCESS_SPEED_FADES_M;
+    const remainingExcessShare = Math.min(1, Math.max(0, (remainingM - to) / (from - to)));
+    const finalSpeed = performance.approachSpeed - 2 + excessSpeedMps * remainingExcessShare;
+    const approachSpeed = maxApproachSpeedAt(remainingM, performance.approachSpeed, distanceFactor);
+    const speedAtHeight = normalSpeedAt(heights[index], performance);
+    speeds[index] = Math.min(speeds[index], speedAtHeight, Math.max(approachSpeed, finalSpeed));
   }
 }
 

@@ -12,7 +12,7 @@ import {
 import type { RunwayEnd } from './airfield';
 
 // Where the airways cross the border of Taiwan's airspace. The positions of the reporting points are estimates.
-const GATES: readonly RegionPoint[] = [
+const AIRWAY_EXITS: readonly RegionPoint[] = [
   toRegion(26.9, 123.5),
   toRegion(26.95, 121.9),
   toRegion(26.3, 119.6),
@@ -23,7 +23,7 @@ const GATES: readonly RegionPoint[] = [
   toRegion(22.3, 123.9),
   toRegion(25.4, 123.9),
 ];
-const LANE_M = 7000; // aircraft fly this far to the right of an airway's middle
+const LANE_OFFSET_M = 7000; // aircraft fly this far to the right of an airway's middle
 
 /** Distances for jets, in metres. Slower aircraft turn earlier. */
 const STRAIGHT_AHEAD_M = 5500;
@@ -68,11 +68,13 @@ export function approachWaypoints(end: RunwayEnd, from: RegionPoint, distanceFac
  */
 export function borderPoint(airport: RegionPoint, place: Place, direction: 'in' | 'out'): RegionPoint {
   const course = greatCircleCourse(airport, place);
-  const angleTo = (gate: RegionPoint) => Math.abs(turnBetween(course, courseBetween(airport, gate)));
+  const angleTo = (exit: RegionPoint) => Math.abs(turnBetween(course, courseBetween(airport, exit)));
+  const exit = AIRWAY_EXITS.reduce((best, candidate) => (angleTo(candidate) < angleTo(best) ? candidate : best));
   const destination = toRegion(place.latitude, place.longitude);
-  const gate = GATES.reduce((best, one) => (angleTo(one) < angleTo(best) ? one : best));
-  if (distanceBetween(airport, destination) < distanceBetween(airport, gate)) return destination;
-  return offsetPoint(gate, courseBetween(airport, gate) + (direction === 'out' ? 90 : -90), LANE_M);
+  const isDestinationInside = distanceBetween(airport, destination) < distanceBetween(airport, exit);
+  if (isDestinationInside) return destination;
+  const laneSide = courseBetween(airport, exit) + (direction === 'out' ? 90 : -90);
+  return offsetPoint(exit, laneSide, LANE_OFFSET_M);
 }
 
 function greatCircleCourse(from: RegionPoint, { latitude, longitude }: Place): number {

@@ -68,7 +68,7 @@ export function setTransmissionTimes(
     if (!arrival || stayAfterArrival?.isTight || !hasFreeTaxiway(arrival)) continue;
     const receivedAsNextS = arrival.stand.lounges ? BOARDED_BY_BUS_S : SEEN_PARKED_S.beforePushback;
     const silentS = isNamedOnBoard(arrival) ? QUIET_BEFORE_NEXT_S : receivedAsNextS + SILENT_BETWEEN_S;
-    const pushback = nextPushback(leg, arrival, date, tonight);
+    const pushback = nextPushbackTime(leg, arrival, date, tonight);
     const switchedOffAt = pushback ? pushback - silentS : flight.end + TOWED_AFTER_S - QUIET_BEFORE_TOW_S;
     flight.transmitsUntil = Math.max(switchedOffAt, flight.end + SEEN_PARKED_S.afterArrival);
   }
@@ -85,22 +85,39 @@ function firstReceivedAt(
   { seed, stayBeforeDeparture, previous }: Leg,
   { airport, stand, move, blockTime }: AirportVisit,
 ): number {
-  if (stand.gate && airport !== 'RCMQ' && seededRandom(seed, 43) < UNRECEIVED_SHARE) return blockTime + move.runwayFrom;
-  const usualStart = blockTime - SEEN_PARKED_S.beforePushback;
-  if (!stand.lounges) return usualStart;
+  const isUnreceivedAtGate = stand.gate && airport !== 'RCMQ' && seededRandom(seed, 43) < UNRECEIVED_SHARE;
+  if (isUnreceivedAtGate) {
+    const reachesRunwayAt = blockTime + move.runwayFrom;
+    return reachesRunwayAt;
+  }
+  const shortlyBeforePushback = blockTime - SEEN_PARKED_S.beforePushback;
+  const isBoardedByBus = stand.lounges;
+  if (!isBoardedByBus) return shortlyBeforePushback;
+
   // Not before the aircraft has reached the stand, nor while it still transmits the call sign of its previous flight.
-  const atStandFrom =
-    stayBeforeDeparture?.from ??
-    (previous?.flight ? previous.flight.end + SEEN_PARKED_S.afterArrival + SILENT_BETWEEN_S : -Infinity);
-  return Math.min(usualStart, Math.max(atStandFrom, blockTime - BOARDED_BY_BUS_S));
+  const previousFlightEndsAt = previous?.flight
+    ? previous.flight.end + SEEN_PARKED_S.afterArrival + SILENT_BETWEEN_S
+    : -Infinity;
+  const availableFrom = stayBeforeDeparture?.from ?? previousFlightEndsAt;
+  const boardingStartsAt = blockTime - BOARDED_BY_BUS_S;
+  return Math.min(shortlyBeforePushback, Math.max(availableFrom, boardingStartsAt));
 }
 
 /** Returns when the aircraft leaves the stand for its next flight, or undefined if it is towed away. */
-function nextPushback(leg: Leg, { stand }: AirportVisit, date: string, tonight: ReadonlyMap<Service, NightStop>) {
+function nextPushbackTime(
+  leg: Leg,
+  { stand }: AirportVisit,
+  date: string,
+  tonight: ReadonlyMap<Service, NightStop>,
+): number | undefined {
   const { next, service } = leg;
-  if (next?.flight?.departure && staysAtStand(leg, next)) return next.flight.start;
-  const night = tonight.get(service);
-  if (night?.stand !== stand) return undefined;
-  const { departure } = night;
-  return departure.departs + delayOf({ service: departure, seed: legSeed(nextDate(date), departure), from: 'here' });
+  const departsAgainToday = next?.flight?.departure && staysAtStand(leg, next);
+  if (departsAgainToday) return next.flight!.start;
+
+  const nightStop = tonight.get(service);
+  const staysOvernight = nightStop?.stand === stand;
+  if (!staysOvernight) return undefined;
+  const { departure: morningService, airport } = nightStop;
+  const seed = legSeed(nextDate(date), morningService);
+  return morningService.departs + delayOf({ service: morningService, seed, from: airport });
 }

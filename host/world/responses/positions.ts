@@ -13,7 +13,6 @@ import {
 import { AIRLINES } from '../places';
 import { distanceBetween, latitudeOf, longitudeOf } from '../region';
 import { MINUTE } from '../taipei';
-import { SEEN_PARKED_S } from '../timetable/reservations';
 import { flightsAround } from '../world';
 import { boardEntries, rowAt } from './board';
 import { DEMONSTRATION } from './labels';
@@ -168,9 +167,9 @@ function describeAircraft(icao: AirportCode, { transponder, reports }: ReceivedA
 
 /** Returns the flight that an aircraft is on or has just completed. */
 function currentFlightOf({ flight, isIdle }: Transponder, now: number): Flight | undefined {
-  if (isIdle) return undefined;
-  if (!flight || now < flight.end + SEEN_PARKED_S.afterArrival) return flight;
-  return now < flight.end + CREW_LEAVES_S ? flight : undefined;
+  if (isIdle || !flight) return undefined;
+  const crewLeavesAt = flight.end + CREW_LEAVES_S;
+  return now < crewLeavesAt ? flight : undefined;
 }
 
 function describeIdentity(transponder: Transponder, now: number) {

@@ -105,22 +105,23 @@ export function* planDay(date: string): Generator<void, Flight[]> {
 
   function planLeg(leg: Leg, notBefore = 0): void {
     const { previous } = leg;
-    if (previous && !previous.flight) {
+    const mustWaitForPrevious = previous && !previous.flight;
+    if (mustWaitForPrevious) {
       (previous.dependents ??= []).push(leg);
       return;
     }
+    const isDeparture = leg.from !== undefined;
     const aircraftReadyAt = previous ? previous.flight!.end + turnaroundOf(leg) : Number.NEGATIVE_INFINITY;
-    const earliest =
-      Math.ceil(Math.max(desiredStartOf(leg), leg.from ? aircraftReadyAt : 0, notBefore) / GRID_S) * GRID_S;
-    // the aircraft's flight to the airport abroad was cancelled
-    const hasNoAircraft = previous?.flight?.cancelled && !leg.from;
-    const flight = hasNoAircraft
-      ? createCancelledFlight(leg)
-      : leg.from
-        ? planDeparture(leg, earliest)
-        : planArrival(leg, earliest, aircraftReadyAt);
+    const possibleFrom = Math.max(desiredStartOf(leg), isDeparture ? aircraftReadyAt : 0, notBefore);
+    const earliestStart = Math.ceil(possibleFrom / GRID_S) * GRID_S;
+    const isAircraftMissingAbroad = !isDeparture && previous?.flight?.cancelled;
+    let flight: Flight | undefined;
+    if (isAircraftMissingAbroad) flight = createCancelledFlight(leg);
+    else if (isDeparture) flight = planDeparture(leg, earliestStart);
+    else flight = planArrival(leg, earliestStart, aircraftReadyAt);
     if (!flight) {
-      agenda.add(earliest + 5 * MINUTE, () => planLeg(leg, earliest + 5 * MINUTE));
+      const retryAt = earliestStart + 5 * MINUTE;
+      agenda.add(retryAt, () => planLeg(leg, retryAt));
       return;
     }
     leg.flight = flight;

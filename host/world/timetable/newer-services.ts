@@ -70,10 +70,10 @@ const FREIGHT_ROUND_TRIPS: readonly RoundTrip[] = [
 ];
 
 /** Returns the flights of `ROUND_TRIPS` on a traffic day, which begins `dayStarts` seconds after midnight. */
-export const newerServices = (date: string, dayStarts: number): Service[] =>
+export const servicesAddedSinceTimetable = (date: string, dayStarts: number): Service[] =>
   ROUND_TRIPS.flatMap((trip) => createRoundTrip(trip, 'international', date, dayStarts));
 
-export const newerFreighters = (date: string, dayStarts: number): Service[] =>
+export const cargoServicesAddedSinceTimetable = (date: string, dayStarts: number): Service[] =>
   FREIGHT_ROUND_TRIPS.flatMap((trip) => createRoundTrip(trip, 'cargo', date, dayStarts));
 
 function createRoundTrip([out, back, iata, clock]: RoundTrip, kind: Service['kind'], date: string, dayStarts: number) {

@@ -23,12 +23,12 @@ const NUMBERED_IN_PAIRS = new Set(['AE', 'B7', 'BR', 'DA']);
 
 type Trip = Pick<RecordedFlight, 'code' | 'from' | 'to' | 'type' | 'terminal' | 'partners'> & {
   /** Departure or arrival at the recorded airport, in seconds after midnight. */
-  local: number;
+  recordedClockS: number;
 };
 
 function readRecordedDay(day: Parameters<typeof readBoards>[0]) {
   const trips: readonly Trip[] = readBoards(day).map(({ departure, arrival, ...flight }) => {
-    return { ...flight, local: clockSeconds(departure ?? arrival) };
+    return { ...flight, recordedClockS: clockSeconds(departure ?? arrival) };
   });
   return {
     trips,
@@ -52,7 +52,7 @@ export function passengerServices(timetableServices: readonly Service[], date: s
   const unrecordedServices = selectUnrecordedServices(timetableServices, recordedDay, midnight);
   const returnTrips = createMissingReturnTrips(recordedDay, unrecordedServices);
   const returnCodeKeys = new Set(returnTrips.map(codeKeyOf));
-  const toTrafficDay = (local: number) => midnight + dayStarts + ((((local - dayStarts) % DAY) + DAY) % DAY);
+  const toTrafficDay = (clockS: number) => midnight + dayStarts + ((((clockS - dayStarts) % DAY) + DAY) % DAY);
   return [
     ...unrecordedServices
       .filter((service) => !returnCodeKeys.has(codeKeyOf(service)))
@@ -61,7 +61,7 @@ export function passengerServices(timetableServices: readonly Service[], date: s
         const type = recordedDay.aircraftTypeByReturnKey.get(keyOf(service));
         return type ? { ...service, type } : service;
       }),
-    ...[...recordedDay.trips, ...returnTrips].map((trip) => createService(trip, toTrafficDay(trip.local))),
+    ...[...recordedDay.trips, ...returnTrips].map((trip) => createService(trip, toTrafficDay(trip.recordedClockS))),
   ];
 }
 
@@ -72,8 +72,8 @@ function selectUnrecordedServices(
   midnight: number,
 ): Service[] {
   return timetableServices.filter((service) => {
-    const local = (hasRecordedBoard(service.from) ? service.departs : service.arrives) - midnight;
-    const isInRecordedHours = local >= recordedHours.from && local <= recordedHours.to;
+    const clockS = (hasRecordedBoard(service.from) ? service.departs : service.arrives) - midnight;
+    const isInRecordedHours = clockS >= recordedHours.from && clockS <= recordedHours.to;
     const usesFullyRecordedAirport = FULLY_RECORDED.has(service.from) || FULLY_RECORDED.has(service.to);
     return !isInRecordedHours && !usesFullyRecordedAirport && !tripCodeKeys.has(codeKeyOf(service));
   });
@@ -88,7 +88,10 @@ function createMissingReturnTrips({ trips, tripKeys }: RecordedDay, unrecordedSe
     .map((trip) => createReturnTrip(trip, trips));
 }
 
-function createService({ code, from, to, type, terminal, partners = [] }: Trip, local: number): Service {
+function createService(
+  { code, from, to, type, terminal, partners = [] }: Trip,
+  timeAtRecordedAirport: number,
+): Service {
   const airline = AIRLINES.get(airlineOf(code))!;
   const blockS = blockSeconds({ from, to });
   const isOutbound = hasRecordedBoard(from);
@@ -99,8 +102,8 @@ function createService({ code, from, to, type, terminal, partners = [] }: Trip, 
     partners,
     from,
     to,
-    departs: isOutbound ? local : local - blockS,
-    arrives: isOutbound ? local + blockS : local,
+    departs: isOutbound ? timeAtRecordedAirport : timeAtRecordedAirport - blockS,
+    arrives: isOutbound ? timeAtRecordedAirport + blockS : timeAtRecordedAirport,
     ...(terminal && { terminal }),
     ...(type && { type }),
     kind: isWithinTaiwan({ from, to }) ? 'domestic' : 'international',
@@ -109,7 +112,7 @@ function createService({ code, from, to, type, terminal, partners = [] }: Trip, 
 
 /** Returns the other half of a round trip if the boards list only one half. Its number and time are estimates. */
 function createReturnTrip(trip: Trip, trips: readonly Trip[]): Trip {
-  const { code, from, to, type, terminal, local } = trip;
+  const { code, from, to, type, terminal, recordedClockS } = trip;
   const isOutbound = hasRecordedBoard(from);
   const isHome = isHomeAirline(airlineOf(code));
   // flights that stop in Taiwan and continue under the same number return on the same route
@@ -119,19 +122,23 @@ function createReturnTrip(trip: Trip, trips: readonly Trip[]): Trip {
   const isOnwardTrip = isOutbound && trips.some((other) => other.code === code && !hasRecordedBoard(other.from));
   const isFirstHalf = isHome === isOutbound || isOnwardTrip || onwardTrip !== undefined;
   const gapS = onwardTrip
-    ? onwardTrip.local - local + roundTripSeconds(onwardTrip) + VISIT_S
+    ? onwardTrip.recordedClockS - recordedClockS + roundTripSeconds(onwardTrip) + VISIT_S
     : isHome || isOnwardTrip
       ? roundTripSeconds(trip)
       : VISIT_S;
   const arrivedTheEveningBefore =
-    !isFirstHalf && !isHome && FULLY_RECORDED.has(from) && local < NIGHT_STOP.leavesBefore;
+    !isFirstHalf && !isHome && FULLY_RECORDED.has(from) && recordedClockS < NIGHT_STOP.leavesBefore;
   const number = numberOf(code);
   const isInPair = NUMBERED_IN_PAIRS.has(airlineOf(code));
   return {
     code: `${airlineOf(code)}${isInPair ? pairedNumber(number) : isFirstHalf ? number + 1 : number - 1}`,
     from: to,
     to: from,
-    local: arrivedTheEveningBefore ? NIGHT_STOP.arrivesAt : isFirstHalf ? local + gapS : local - gapS,
+    recordedClockS: arrivedTheEveningBefore
+      ? NIGHT_STOP.arrivesAt
+      : isFirstHalf
+        ? recordedClockS + gapS
+        : recordedClockS - gapS,
     ...(type && { type }),
     ...(terminal && { terminal }),
   };
@@ -171,6 +178,6 @@ function pairedNumber(number: number): number {
 }
 
 function timeSpanOf(trips: readonly Trip[]): { from: number; to: number } {
-  const times = trips.map(({ local }) => local);
+  const times = trips.map(({ recordedClockS }) => recordedClockS);
   return { from: Math.min(...times), to: Math.max(...times) };
 }

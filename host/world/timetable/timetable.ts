@@ -3,7 +3,7 @@ import { AIRLINES, instantIn, PLACES } from '../places';
 import { clockSeconds, DAY, dateAt, HOUR, MINUTE, midnightOf, nextDate, weekdayOf } from '../taipei';
 import { CARGO_SERVICES } from './cargo-services';
 import { domesticServices } from './domestic-services';
-import { newerFreighters, newerServices } from './newer-services';
+import { cargoServicesAddedSinceTimetable, servicesAddedSinceTimetable } from './newer-services';
 import { passengerServices } from './recorded-boards';
 import { isTaiwan } from './round-trips';
 
@@ -44,8 +44,12 @@ export function servicesOf(date: string): readonly Service[] {
   let services = timetables.get(date);
   if (!services) {
     services = [
-      ...passengerServices([...internationalServices(date), ...newerServices(date, DAY_STARTS)], date, DAY_STARTS),
-      ...newerFreighters(date, DAY_STARTS),
+      ...passengerServices(
+        [...internationalServices(date), ...servicesAddedSinceTimetable(date, DAY_STARTS)],
+        date,
+        DAY_STARTS,
+      ),
+      ...cargoServicesAddedSinceTimetable(date, DAY_STARTS),
       ...domesticServices(date),
       ...cargoServices(date),
     ].sort((left, right) => timeInTaiwan(left) - timeInTaiwan(right) || (left.code < right.code ? -1 : 1));

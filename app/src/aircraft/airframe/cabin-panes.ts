@@ -1,6 +1,7 @@
 import { BufferAttribute, BufferGeometry, Vector3 } from 'three';
 
-// The rectangle through the outermost vertices of a rounded pane is too small by a quarter, so it is enlarged.
+// A pane has rounded corners. The rectangle through its outermost vertices has only three quarters of its area, so both
+// sides are lengthened by this factor.
 const PANE_SCALE = 1.15;
 const SKIN_OFFSET_M = 0.06; // above the original skin: the simplified skin may lie higher than the windows did
 type VertexAttribute = BufferGeometry['attributes'][string];

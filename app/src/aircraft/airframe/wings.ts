@@ -273,8 +273,8 @@ function halfThickness(x: number, thickness: number): number {
 
 const FLAP_TRACKS = [0.28, 0.42, 0.56]; // distances of the flap tracks from the centre line, as shares of half the span
 /**
- * Metres. `below` is the distance of the fairing's widest level under the wing, `top` that of its top, and `depth`
- * reaches from the widest level to the bottom.
+ * Size of a fairing under the wing, metres. `below` and `top` are the distances from the wing down to the fairing's
+ * widest level and to its upper end. `depth` is the distance from the widest level down to the lower end.
  */
 const FLAP_TRACK = { below: 0.18, top: 0.02, depth: 0.16 };
 

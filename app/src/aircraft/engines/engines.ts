@@ -21,8 +21,8 @@ export type EnginePosition = { x: number; y: number; z: number; wing: Omit<WingS
 
 const FRONT_SHARE = 0.54; // distance from the nacelle's centre to its intake lip or propeller, as a share of its length
 /**
- * Rear end of a turboprop's cowling. Each ring is [distance behind the nacelle, as a share of 1.2 radii; share of the
- * radius].
+ * Tail of the cowling behind a turboprop's nacelle, as rings [distance from the nacelle, radius]. Distances are shares
+ * of the tail's length, which is 1.2 nacelle radii. Radii are shares of the nacelle's radius.
  */
 const COWLING_TAIL = [
   [1, 0],

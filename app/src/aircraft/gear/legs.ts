@@ -43,7 +43,7 @@ const TYRE_HALF_WIDTH = 0.325; // as a share of the wheel's radius
 const CLEARANCE_M = { x: 0.1, z: 0.1, above: 0.12, below: 0.08 };
 const STRUT_ROOM_M = 0.3; // additional width of a wing leg's bay, for the strut
 const STRUT_BAY = { halfLengthM: 0.27, beyondLegM: 0.16, ceilingInboardM: 0.1, stepM: 0.05, toleranceM: 0.005 };
-const ATR_CEILING_M = -0.36; // below the cabin floor, where the pods still cover the fuselage
+const ATR_CEILING_M = -0.36; // in the model frame: below the cabin floor, where the pods still cover the fuselage
 const FOLD_COUNT = 3;
 // Minimum distance from the trailing edge to the upper end of a strut, as a share of the chord. A leg that stands
 // behind the wing slants backwards from there.

@@ -123,7 +123,7 @@ function legExtension({ hasCenter }: GearRig, { nose, center }: RigLeg, amount: 
   return 1 - MathUtils.clamp(legRetraction, 0, 1);
 }
 
-/** A leg moves only in the middle of its travel, while its doors are open. */
+/** Returns how far a leg has swung out, from 0 to 1. Its doors open before it swings, and close after that. */
 const swungOutShare = (extension: number) => ease((extension - 0.18) / 0.64);
 
 function poseLeg(leg: RigLeg, swungOut: number): void {

@@ -25,7 +25,7 @@ const PROJECTION_VERSION = 'left-source-right-v5';
 
 type TailImages = { left: string | null; right: string | null; leftPrepared: boolean; rightPrepared: boolean };
 
-/** Paints the fin for the airline that flies the aircraft or schedule row. */
+/** Paints the fin in the colours of the operating airline. `record` is a live aircraft or a row of the schedule. */
 export function applyTailLivery(model: Object3D, record: object): void {
   const profile: AircraftProfile | undefined = model.userData['profile'];
   const fin = model.getObjectByName('Airline vertical tail') as

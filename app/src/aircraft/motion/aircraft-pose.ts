@@ -22,7 +22,7 @@ export type AircraftPose = {
   speed: number;
   /** The aircraft stands still, because no newer motion is known. */
   waiting?: boolean;
-  /** The position lies after the last report, or comes from a model. */
+  /** The position was not reported. It was extrapolated from the last report, or calculated by a simulation. */
   predicted?: boolean;
   /** The position jumped to another track instead of blending into it. */
   reanchored?: boolean;

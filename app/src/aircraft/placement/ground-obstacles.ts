@@ -80,8 +80,8 @@ export function boxesOverlap(one: PlanBox, other: PlanBox): boolean {
 }
 
 function partsOverlap(one: FootprintPart, other: FootprintPart): boolean {
-  // `haveCrossingEdges` skips the edges of its first part that lie outside the bounds of the second: most edges of a
-  // long building.
+  // `other` comes first, because it may be a long building: `haveCrossingEdges` skips those edges of its first argument
+  // that lie outside the bounds of the second.
   return hasCornerIn(one, other) || hasCornerIn(other, one) || haveCrossingEdges(other, one);
 }
 

@@ -291,23 +291,30 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   function startClip(item: ActiveCall, failureText: string): void {
     updateSystemControls();
     if (mustPauseInBackground()) item.suspended = item.paused = true;
-    else playClip(item, STATUS_TEXTS.refused, failureText);
+    else playClip(item, { refusedText: STATUS_TEXTS.refused, failureText, blocksLaterCalls: true });
   }
 
-  function playClip(item: ActiveCall, refusedText: string, failureText: string): void {
+  function playClip(
+    item: ActiveCall,
+    {
+      refusedText,
+      failureText,
+      blocksLaterCalls,
+    }: { refusedText: string; failureText: string; blocksLaterCalls: boolean },
+  ): void {
     const playing = audioOf(item)?.play();
     playing?.catch((error: unknown) => {
       const name = (error as Error | undefined)?.name;
       // the clip was paused before it began to play, and the code that paused it has handled this
       if (name === 'AbortError') return;
-      if (name === 'NotAllowedError') failCall(item, refusedText, refusedText === STATUS_TEXTS.refused);
+      if (name === 'NotAllowedError') failCall(item, refusedText, { blocksLaterCalls });
       else failCall(item, failureText);
     });
   }
 
-  function failCall(item: ActiveCall, message: string, isRefused = false): void {
+  function failCall(item: ActiveCall, message: string, { blocksLaterCalls = false } = {}): void {
     if (current !== item) return;
-    if (isRefused) isSoundRefused = true;
+    if (blocksLaterCalls) isSoundRefused = true;
     finishCall(item, message);
   }
 
@@ -404,7 +411,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     if (current !== item) return;
     item.paused = item.suspended = false;
     updateSystemControls();
-    playClip(item, STATUS_TEXTS.notResumed, STATUS_TEXTS.notResumed);
+    const { notResumed } = STATUS_TEXTS;
+    playClip(item, { refusedText: notResumed, failureText: notResumed, blocksLaterCalls: false });
   }
 
   function pauseInBackground(): void {

@@ -95,8 +95,8 @@ export function buildAnnouncement(row: AnnouncementRow): Announcement {
     spec.lounge = textOf(merged['lounge']);
     spec.lounge_en = textOf(merged['lounge_en']);
   }
-  if (spec.airport === 'RCKH') spec.scheduled_time = kaohsiungTime(merged);
-  if (spec.airport === 'RCSS') spec = { ...spec, ...songshanFields(spec, merged, row) };
+  if (spec.airport === 'RCKH') spec.scheduled_time = requireKaohsiungTime(merged);
+  if (spec.airport === 'RCSS') spec = { ...spec, ...songshanFields(row, merged, spec.destination) };
   if (spec.scheduled_time && isRescheduled(row) && delayMs(row) > 0) spec.expected_time = formatClock(row.estimated);
   return {
     spec,
@@ -118,7 +118,7 @@ function mergeServerSpec(row: AnnouncementRow): Fields {
   return { ...row, ...spec, other_name: spec['destination'] || row.other_name, stage: row.stage || spec['stage'] };
 }
 
-function kaohsiungTime(row: Fields): string {
+function requireKaohsiungTime(row: Fields): string {
   const time = textOf(row['scheduled_time']) || formatClock(row['scheduled']);
   if (!isClockText(time)) throw new Error('高雄廣播需要表訂起飛時間（24 小時制）');
   return time;
@@ -142,23 +142,23 @@ const HANEDA = {
 };
 
 /**
- * Returns the fields in which Songshan's calls differ. `row` is the schedule row, and `merged` is the same row with the
- * server's announcement data.
+ * Returns the fields in which Songshan's calls differ. `rowWithServerData` is the schedule row with the server's
+ * announcement data.
  */
 function songshanFields(
-  { destination }: { readonly destination?: unknown },
-  merged: Fields,
-  row: Fields,
+  scheduleRow: Fields,
+  rowWithServerData: Fields,
+  destination: unknown,
 ): Partial<AnnouncementSpec> {
-  const scheduled_time = songshanTime(merged, row);
-  const terminal = textOf(row['terminal'] || merged['terminal']);
-  const routeTypeName = textOf(row['route_type'] || merged['route_type']) || ROUTE_TYPE_OF_TERMINAL[terminal] || '';
+  const preferScheduled = (name: string) => textOf(scheduleRow[name] || rowWithServerData[name]);
+  const scheduled_time = requireSongshanTime(scheduleRow, rowWithServerData);
+  const routeTypeName = preferScheduled('route_type') || ROUTE_TYPE_OF_TERMINAL[preferScheduled('terminal')] || '';
   const route_type = Object.hasOwn(ROUTE_TYPES, routeTypeName) ? ROUTE_TYPES[routeTypeName] : undefined;
   if (!route_type) throw new Error('松山廣播需要國內線或國際線');
 
-  const stage = announcementPhase(row);
-  const gate = stage === 'final' && route_type === 'domestic' ? songshanGate(merged) : '';
-  const scheduled = row['scheduled'];
+  const stage = announcementPhase(scheduleRow);
+  const gate = stage === 'final' && route_type === 'domestic' ? songshanGate(rowWithServerData) : '';
+  const { scheduled } = scheduleRow;
   return {
     stage,
     scheduled_time,
@@ -172,9 +172,11 @@ function songshanFields(
   };
 }
 
-function songshanTime(merged: Fields, row: Fields): string {
-  const scheduled = row['scheduled'] || merged['scheduled'];
-  const time = scheduled ? formatClock(scheduled) : textOf(row['scheduled_time'] || merged['scheduled_time']);
+function requireSongshanTime(scheduleRow: Fields, rowWithServerData: Fields): string {
+  const scheduled = scheduleRow['scheduled'] || rowWithServerData['scheduled'];
+  const time = scheduled
+    ? formatClock(scheduled)
+    : textOf(scheduleRow['scheduled_time'] || rowWithServerData['scheduled_time']);
   if (scheduled && !time) throw new Error('松山廣播需要有效表訂起飛時間');
   if (!isClockText(time)) throw new Error('松山廣播需要表訂起飛時間');
   return time;
@@ -257,11 +259,11 @@ export function isAnnouncementEligible(row: AnnouncementRow | null | undefined):
   let fields: Fields = row.announcement_spec ?? row;
   try {
     const airport = announcementAirport(row);
-    if (airport === 'RCKH') kaohsiungTime(fields);
+    if (airport === 'RCKH') requireKaohsiungTime(fields);
     if (airport === 'RCSS') {
       const destination = fields['destination'] || fields['other_name'];
-      const merged = { ...row, ...fields, stage: row.stage || fields['stage'] };
-      fields = { ...fields, ...songshanFields({ destination }, merged, row) };
+      const rowWithServerData = { ...row, ...fields, stage: row.stage || fields['stage'] };
+      fields = { ...fields, ...songshanFields(row, rowWithServerData, destination) };
     }
   } catch {
     return false; // a required field is missing

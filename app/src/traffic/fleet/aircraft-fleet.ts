@@ -95,9 +95,13 @@ export function createAircraftFleet({
     if (report.callsign && report.callsign !== aircraft.callsign) clearFlightData(aircraft);
     Object.assign(aircraft, report);
     aircraft.modelType = modelTypeFor(aircraft);
-    // Filters the track now. Otherwise the next frame would have to filter the tracks of all aircraft at once.
-    filteredTrack(aircraft, bearing);
+    cacheFilteredTrack(aircraft);
     return aircraft;
+  }
+
+  /** Filters the track now. Otherwise the next frame would have to filter the tracks of all aircraft at once. */
+  function cacheFilteredTrack(aircraft: TrafficAircraft): void {
+    filteredTrack(aircraft, bearing);
   }
 
   function* addAircraft(report: AircraftObservation): SlicedBuild<TrafficAircraft> {

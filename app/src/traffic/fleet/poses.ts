@@ -65,8 +65,12 @@ export function createAircraftPoses({
   const observed = createAircraftPose();
   const lifted = createAircraftPose();
   const posed = createAircraftPose();
-  let current: TrafficAircraft;
-  const lifecycleStep: LifecycleStep & { dt: number } = { time: 0, dt: 0, occupied: () => blockersOf(current) };
+  let simulatedAircraft: TrafficAircraft;
+  const lifecycleStep: LifecycleStep & { dt: number } = {
+    time: 0,
+    dt: 0,
+    occupied: () => blockersOf(simulatedAircraft),
+  };
   const guideStep = { time: 0, dt: 0, lost: false, others: [] as OtherAircraft };
   const attitude = { model: '', time: 0, dt: 0, lost: false, into: posed };
 
@@ -79,9 +83,12 @@ export function createAircraftPoses({
   function simulateOnRunway(
     aircraft: TrafficAircraft,
     pose: AircraftPose | null,
-    { now }: PoseFrame,
+    { now, time, dt }: PoseFrame,
   ): AircraftPose | null {
     if (!traffic) return null;
+    simulatedAircraft = aircraft;
+    lifecycleStep.time = time;
+    lifecycleStep.dt = dt;
     const wasLanding = aircraft.renderState?.modelLanding;
     const wasTakingOff = aircraft.renderState?.modelTakeoff;
     const simulatedPose = lifecycle.sample(aircraft, pose, lifecycleStep);
@@ -90,53 +97,82 @@ export function createAircraftPoses({
     return simulatedPose;
   }
 
-  function updateContinuation(aircraft: TrafficAircraft, pose: AircraftPose | null, { now, dt }: PoseFrame): void {
+  /** Moves an aircraft on the ground after its reports have ended. */
+  function simulateTaxiing(aircraft: TrafficAircraft, trackPose: AircraftPose | null, { now, dt }: PoseFrame): void {
     if (!continuation) return;
-    const { renderState } = aircraft;
-    // While it taxies, an aircraft is drawn on the taxiway's centre line, a little off its reported positions. If its
-    // reports end now, it must stay where it was drawn. Otherwise it would jump.
-    const hasJustLostReports =
-      renderState?.groundGuided && !renderState.lastObserved && shown.visibilityOf(aircraft).lost;
-    const lastDrawnPose = hasJustLostReports ? lastPositionPoseOf(aircraft, bearing) : renderState;
+    const renderStart = taxiingStartOf(aircraft, trackPose);
     aircraft.groundContinuation = continuation.update({
       flight: aircraft,
       now,
       dt,
       occupied: otherGroundFootprints(aircraft),
-      renderStart: lastDrawnPose?.lastObserved ? lastDrawnPose : pose,
+      renderStart,
     });
+  }
+
+  /**
+   * Returns the pose from which simulated taxiing starts. While it taxies, an aircraft is drawn on the taxiway's centre
+   * line, a little off its reported positions. If its reports end, it must stay where it was drawn. Otherwise it would
+   * jump.
+   */
+  function taxiingStartOf(aircraft: TrafficAircraft, trackPose: AircraftPose | null): AircraftPose | null {
+    const { renderState: drawnPose } = aircraft;
+    const isDrawnAtLastPosition = drawnPose?.lastObserved;
+    if (isDrawnAtLastPosition) return drawnPose;
+    const hasJustLostReports = drawnPose?.groundGuided && shown.visibilityOf(aircraft).lost;
+    return hasJustLostReports ? lastPositionPoseOf(aircraft, bearing) : trackPose;
   }
 
   /** Returns the pose to draw, or null if the aircraft has no known position. The next call overwrites the pose. */
   function poseOf(aircraft: TrafficAircraft, frame: PoseFrame): AircraftPose | null {
-    const { time, dt, allAircraft } = frame;
-    current = aircraft;
-    lifecycleStep.time = guideStep.time = attitude.time = time;
-    lifecycleStep.dt = guideStep.dt = attitude.dt = dt;
-
     const trackPose = observedPose(aircraft, frame);
     const simulatedRunwayPose = simulateOnRunway(aircraft, trackPose, frame);
     if (simulatedRunwayPose) aircraft.groundContinuation = undefined;
-    else updateContinuation(aircraft, trackPose, frame);
+    else simulateTaxiing(aircraft, trackPose, frame);
 
     const { lost } = shown.visibilityOf(aircraft);
-    const arrivalPose =
-      simulatedRunwayPose ?? (trackPose && arrivals.sample(aircraft, trackPose, time, dt, allAircraft));
-    const targetPose =
-      simulatedRunwayPose ?? correctApproachHeight(data, offRunwayPose(aircraft, arrivalPose, lost), aircraft, lifted);
-    guideStep.lost = attitude.lost = lost;
-    guideStep.others = allAircraft;
-    attitude.model = aircraft.modelType;
-    return applyAttitude(aircraft, guide.update(aircraft, targetPose, guideStep), attitude);
+    const unguidedPose = simulatedRunwayPose ?? poseOffRunway(aircraft, trackPose, lost, frame);
+    const guidedPose = guideAlongTaxiways(aircraft, unguidedPose, lost, frame);
+    return tiltInMotion(aircraft, guidedPose, lost, frame);
   }
 
-  function offRunwayPose(
+  function poseOffRunway(
     aircraft: TrafficAircraft,
-    arrivalPose: AircraftPose | null,
+    trackPose: AircraftPose | null,
     lost: boolean,
+    { time, dt, allAircraft }: PoseFrame,
   ): AircraftPose | null {
-    if (shown.isGroundSimulated(aircraft)) return aircraft.groundContinuation?.pose ?? null;
-    return lost && !arrivalPose?.inferredArrival ? lastPositionPoseOf(aircraft, bearing) : arrivalPose;
+    const arrivalPose = trackPose && arrivals.sample(aircraft, trackPose, time, dt, allAircraft);
+    let pose = arrivalPose;
+    if (shown.isGroundSimulated(aircraft)) pose = aircraft.groundContinuation?.pose ?? null;
+    else if (lost && !arrivalPose?.inferredArrival) pose = lastPositionPoseOf(aircraft, bearing);
+    return correctApproachHeight(data, pose, aircraft, lifted);
+  }
+
+  function guideAlongTaxiways(
+    aircraft: TrafficAircraft,
+    pose: AircraftPose | null,
+    lost: boolean,
+    { time, dt, allAircraft }: PoseFrame,
+  ): AircraftPose | null {
+    guideStep.time = time;
+    guideStep.dt = dt;
+    guideStep.lost = lost;
+    guideStep.others = allAircraft;
+    return guide.update(aircraft, pose, guideStep);
+  }
+
+  function tiltInMotion(
+    aircraft: TrafficAircraft,
+    pose: AircraftPose | null,
+    lost: boolean,
+    { time, dt }: PoseFrame,
+  ): AircraftPose | null {
+    attitude.time = time;
+    attitude.dt = dt;
+    attitude.lost = lost;
+    attitude.model = aircraft.modelType;
+    return applyAttitude(aircraft, pose, attitude);
   }
 
   return { poseOf };

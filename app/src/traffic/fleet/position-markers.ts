@@ -64,14 +64,16 @@ export function createPositionMarkers({ shown, standLayout, renderTime }: Positi
   }
 
   function refreshPositionMarker(aircraft: TrafficAircraft): void {
-    if (aircraft.observed_at > (aircraft.apronConflictStamp ?? Infinity)) aircraft.apronConflictStamp = undefined;
+    const hasNewReportSinceConflict = aircraft.observed_at > (aircraft.apronConflictStamp ?? Infinity);
+    if (hasNewReportSinceConflict) aircraft.apronConflictStamp = undefined;
+    const isInConflict = aircraft.apronConflictStamp !== undefined;
     const { lost, opacity } = shown.visibilityOf(aircraft);
     const unaligned = aircraft.renderState?.recoveryUnaligned === true;
     // A model that was never drawn has no valid direction yet, so its outline would be wrong.
     const overlapping = aircraft.renderState?.ground === true && overlapsBuilding(aircraft);
-    const needsMarker = aircraft.apronConflictStamp !== undefined || (!lost && (overlapping || unaligned));
-    aircraft.modelOccluded = needsMarker;
-    showMarker(aircraft.object, needsMarker);
+    const isReplacedByMarker = isInConflict || (!lost && (overlapping || unaligned));
+    aircraft.modelOccluded = isReplacedByMarker;
+    showMarker(aircraft.object, isReplacedByMarker);
     setLastPositionGhost(aircraft.object, lost, opacity);
     writeLabel(aircraft, { status: statusOf(aircraft), lost, unaligned, overlapping });
   }

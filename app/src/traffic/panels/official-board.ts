@@ -62,7 +62,7 @@ export function bindFlightBoard({
   const refreshButton = panel.querySelector<HTMLButtonElement>('#traffic-refresh');
   const tabs = [...panel.querySelectorAll('[data-traffic-tab]')];
   addStyleSheet(page, STYLE_SHEET);
-  writeSource(page.body.dataset['flightProvider'] === 'tdx');
+  showBoardSource(page.body.dataset['flightProvider'] === 'tdx');
 
   const listening = new AbortController();
   const { signal } = listening;
@@ -79,9 +79,9 @@ export function bindFlightBoard({
   let requestedOn = '';
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function writeSource(isExchange: boolean, source?: OfficialDisplaySchedule['source']): void {
+  function showBoardSource(usesTransportDataExchange: boolean, source?: OfficialDisplaySchedule['source']): void {
     const { label, url } = scheduleSourceLink(
-      { airport: 'RCMQ', normalization_status: isExchange ? TDX_NORMALIZATION_STATUS : '', source },
+      { airport: 'RCMQ', normalization_status: usesTransportDataExchange ? TDX_NORMALIZATION_STATUS : '', source },
       { label: '臺中國際機場官方看板', url: OFFICIAL_PAGES.RCMQ },
     );
     const link = section.querySelector<HTMLAnchorElement>('.board-source')!;
@@ -92,7 +92,7 @@ export function bindFlightBoard({
   function render(board: OfficialDisplaySchedule): void {
     morphHTML(content, boardMarkup(board));
     shownBoard = board;
-    writeSource(isFromTransportDataExchange(board), board.source);
+    showBoardSource(isFromTransportDataExchange(board), board.source);
     setText(page.getElementById('boarding-feed-status'), FEED_STATES[board.status ?? ''] ?? '班表已更新。');
   }
 

@@ -392,7 +392,13 @@ export function createBoardingStands({
     if (!requirements) {
       return { short: '機型資料不一致', note: '同組班號有不同機型，等待來源確認', gate: entry.gate };
     }
-    if (existing && !observed && fadeIfEnded(existing, entry, now)) return 'fading';
+    if (existing && !observed) {
+      if (existing.estimateEnded || isDepartureConfirmed(existing, entry, now)) {
+        fadeOutAircraft(existing, entry, now);
+        return 'fading';
+      }
+      cancelFadeOut(existing);
+    }
     if (observed) return choice.describeObserved(observed, (byStand ? existing?.gate : requirements.gate) ?? null);
 
     const hasVacated = occupancy !== null && existing !== undefined && departures.hasVacatedStand(existing);
@@ -419,27 +425,29 @@ export function createBoardingStands({
     return { requirements, gate, layout };
   }
 
-  /** Makes the aircraft fade out if it was given up or its departure is confirmed. Returns whether it fades out. */
-  function fadeIfEnded(aircraft: ParkedAircraft, entry: StandEntry, now: number): boolean {
+  function isDepartureConfirmed(aircraft: ParkedAircraft, entry: StandEntry, now: number): boolean {
+    if (!('confirmedDeparture' in entry && entry.confirmedDeparture)) return false;
     // The remark "出發" only says that the flight has left its gate. Its aircraft may still taxi to the runway.
     const isStillTaxiing = remarkSays(entry.remark, 'leftGate') && departures.isBeforeRunway(aircraft, now);
-    const isConfirmed = 'confirmedDeparture' in entry && entry.confirmedDeparture && !isStillTaxiing;
-    if (aircraft.estimateEnded || isConfirmed) {
-      aircraft.flight = entry;
-      if (!aircraft.estimateEnded) {
-        aircraft.groundHold = true;
-        aircraft.groundPlan = { ...NO_SERVICES, phase: '來源已確認離站 · 結束地面推估' };
-        departures.fadeOut(aircraft, now);
-      }
-      departures.updateAircraft(aircraft, now);
-      return true;
+    return !isStillTaxiing;
+  }
+
+  function fadeOutAircraft(aircraft: ParkedAircraft, entry: StandEntry, now: number): void {
+    aircraft.flight = entry;
+    const isFadingAlready = aircraft.estimateEnded;
+    if (!isFadingAlready) {
+      aircraft.groundHold = true;
+      aircraft.groundPlan = { ...NO_SERVICES, phase: '來源已確認離站 · 結束地面推估' };
+      departures.fadeOut(aircraft, now);
     }
-    if (aircraft.dataFade) {
-      aircraft.dataFade.dispose();
-      aircraft.dataFade = aircraft.dataEndAt = undefined;
-      aircraft.groundHold = false;
-    }
-    return false;
+    departures.updateAircraft(aircraft, now);
+  }
+
+  function cancelFadeOut(aircraft: ParkedAircraft): void {
+    if (!aircraft.dataFade) return;
+    aircraft.dataFade.dispose();
+    aircraft.dataFade = aircraft.dataEndAt = undefined;
+    aircraft.groundHold = false;
   }
 
   // ── Adding, updating and removing an aircraft ──

@@ -70,7 +70,7 @@ export function createDeparturePreparation({
    * The rules by which Kaohsiung's ground services plan the crew's paths. Unlike `standLayout`, they allow service
    * roads and stands.
    */
-  const serviceLayout = isKaohsiung && { clear: standLayout.clear, servicePaved: pavementMapOf(data).point };
+  const layoutWithServiceRoads = isKaohsiung && { clear: standLayout.clear, servicePaved: pavementMapOf(data).point };
   const footprints = new Map<string, ReturnType<typeof createMovingFootprint>>();
 
   /**
@@ -83,18 +83,20 @@ export function createDeparturePreparation({
     return standLayout.clear(footprintAt(x, z, Math.cos(yaw), -Math.sin(yaw)), occupied);
   }
 
-  function isActorClear({ kind, point, yaw, checked }: DispatchActorState, occupied: readonly Footprint[]): boolean {
+  function isActorClear(
+    { kind, point, yaw, checked: isOnCheckedRoute }: DispatchActorState,
+    occupied: readonly Footprint[],
+  ): boolean {
     // The planned route of this actor already avoids all buildings. A second check by other rules kept some aircraft
     // waiting forever.
-    if (checked) {
+    if (isOnCheckedRoute) {
       const footprint = serviceActorFootprint({ kind, point, yaw });
       return !occupied.some((other) => footprintsOverlap(footprint, other));
     }
-    if (serviceLayout) {
+    if (layoutWithServiceRoads) {
       const pose = { data, point, yaw, kind, occupied };
-      return (
-        isServicePoseClear({ ...pose, layout: standLayout }) || isServicePoseClear({ ...pose, layout: serviceLayout })
-      );
+      const isClearOnApron = isServicePoseClear({ ...pose, layout: standLayout });
+      return isClearOnApron || isServicePoseClear({ ...pose, layout: layoutWithServiceRoads });
     }
     return standLayout.clear(serviceActorFootprint({ kind, point, yaw }), occupied);
   }
@@ -157,18 +159,32 @@ export function createDeparturePreparation({
     return false;
   }
 
-  function findStandCheck(model: string, layout: StandFit, yaw = takeOffYaw()): PreparationJob | false | null {
+  /** Returns the search for a departure route in a direction, or null if there are too many searches already. */
+  function requestStandCheck(model: string, layout: StandFit, yaw: number | null): PreparationJob | null {
     const key = `stand:${preparationSignature(model, layout)}|${yaw}`;
-    let job = standChecks.get(key);
-    if (!job) {
-      if (!makeRoomForCheck()) return null;
-      job = jobs.request(key, checkStand(layout, model, yaw));
-      standChecks.set(key, job);
+    const existingJob = standChecks.get(key);
+    if (existingJob) return existingJob;
+    if (!makeRoomForCheck()) return null;
+    const job = jobs.request(key, checkStand(layout, model, yaw));
+    standChecks.set(key, job);
+    return job;
+  }
+
+  /**
+   * Returns the finished search for a departure route from this stand. Returns false if there is no route, and null
+   * while the search runs.
+   */
+  function findStandCheck(model: string, layout: StandFit): PreparationJob | false | null {
+    const presentYaw = takeOffYaw();
+    // If no route leads to take-offs in the present direction, a route for any direction is better than no aircraft.
+    const anyYaw = null;
+    for (const yaw of presentYaw === anyYaw ? [anyYaw] : [presentYaw, anyYaw]) {
+      const job = requestStandCheck(model, layout, yaw);
+      const isPending = !job || job.status === 'pending';
+      if (isPending) return null;
+      if (job.value) return job;
     }
-    if (job.status === 'pending') return null;
-    if (job.value) return job;
-    // No route leads to take-offs in the present direction. A route for any direction is better than no aircraft.
-    return yaw !== null && findStandCheck(model, layout, null);
+    return false;
   }
 
   return {
@@ -179,10 +195,6 @@ export function createDeparturePreparation({
     /** Starts to search a departure route for the aircraft with this key. */
     request: (key: string, layout: StandFit, model: string): PreparationJob =>
       jobs.request(key, planDeparture(layout, model, takeOffYaw(), takeOffRunway())),
-    /**
-     * Returns the finished search for a departure route from this stand. Returns false if there is no route, and null
-     * while the search runs.
-     */
-    checkedStand: (model: string, layout: StandFit) => findStandCheck(model, layout),
+    checkedStand: findStandCheck,
   };
 }

@@ -307,7 +307,7 @@ export function createParkedDepartures({
   function continuePreparation(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
     let running = preparations.get(aircraft);
     if (running?.plan !== plan) {
-      running = { plan, slices: prepareDepartureInSlices(aircraft, plan, now) };
+      running = { plan, slices: fillDepartureCachesInSlices(aircraft, plan, now) };
       preparations.set(aircraft, running);
     }
     return running.slices.next().done === true;
@@ -317,7 +317,7 @@ export function createParkedDepartures({
    * Computes what `startDeparture` needs, one result for each step. The results are cached, so that `startDeparture` is
    * fast.
    */
-  function* prepareDepartureInSlices(
+  function* fillDepartureCachesInSlices(
     aircraft: ParkedAircraft,
     plan: DeparturePlan,
     now: number,

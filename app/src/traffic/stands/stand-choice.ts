@@ -156,10 +156,11 @@ export function createStandChoice({
       const layout = findPose(model, gate, blockers);
       if (!layout || blocksDeparture(layout, entry.key)) continue;
       const canBeLeft = !isKaohsiung || canLeave(model, layout);
-      if (canBeLeft) return { gate, layout };
+      const isStillBeingChecked = canBeLeft === null;
       // Wait until this stand is checked. Otherwise the aircraft would get the stand whose check ends first, instead of
       // the best one.
-      if (canBeLeft === null) return null;
+      if (isStillBeingChecked) return null;
+      if (canBeLeft) return { gate, layout };
     }
     return null;
   }

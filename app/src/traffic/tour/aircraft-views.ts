@@ -129,7 +129,8 @@ export function createAircraftViewPresets({
   }
 
   function chooseMode(next: AircraftViewMode): void {
-    if (next !== 'airport') restoreLimits({ keepPose: next === 'free' });
+    if (next === 'free') widenLimitsToView();
+    else if (next !== 'airport') restoreLimits();
     mode = next;
     angleChoice = null;
     storeMode();
@@ -144,7 +145,7 @@ export function createAircraftViewPresets({
 
   function switchToFreeView(): void {
     if (disposed || mode === 'free' || !getAircraft()) return;
-    restoreLimits({ keepPose: true });
+    widenLimitsToView();
     mode = 'free';
     angleChoice = null;
     stopCameraMotion({ manual: true });
@@ -168,7 +169,7 @@ export function createAircraftViewPresets({
     }
     const aircraft = target && getAircraft();
     if (!aircraft) {
-      if (previousLimits) restoreLimits({ keepPose: false });
+      restoreLimits();
       angleChoice = null;
       return;
     }
@@ -267,18 +268,19 @@ export function createAircraftViewPresets({
     camera.updateProjectionMatrix();
   }
 
-  /**
-   * Restores the limits of the camera controls. The present view may be outside them, and the controls would then move
-   * the camera. With `keepPose`, the limits are widened until the user stops following the aircraft, so that the camera
-   * stays.
-   */
-  function restoreLimits({ keepPose }: { keepPose: boolean }): void {
+  /** Restores the limits that the camera controls had before the user followed an aircraft. */
+  function restoreLimits(): void {
     if (!previousLimits) return;
-    if (!keepPose) {
-      Object.assign(controls, previousLimits);
-      previousLimits = null;
-      return;
-    }
+    Object.assign(controls, previousLimits);
+    previousLimits = null;
+  }
+
+  /**
+   * Sets the previous limits of the camera controls, but widens them to include the present view. Otherwise the controls
+   * would move the camera.
+   */
+  function widenLimitsToView(): void {
+    if (!previousLimits) return;
     if (mode === 'airport') aimAtAircraft();
     offset.subVectors(camera.position, controls.target);
     const distance = offset.length();
@@ -300,7 +302,7 @@ export function createAircraftViewPresets({
     if (disposed) return;
     disposed = true;
     window.removeEventListener('pagehide', onPageHide);
-    restoreLimits({ keepPose: false });
+    restoreLimits();
     panel.dispose();
   }
   function onPageHide({ persisted }: PageTransitionEvent): void {

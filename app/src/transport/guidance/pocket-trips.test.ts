@@ -87,12 +87,12 @@ const FIXES_TO_KNOW = { usual: 30, onePlatform: 95, tooFar: 3 };
 const ONE_PLATFORM_M = 30;
 
 /** Twice the number of finished rides, plus 1 during a ride. */
-const stageAt = (rides: readonly { boarded: number; left: number }[], time: number): number =>
-  rides.reduce((sum, { boarded, left }) => sum + Number(time >= boarded) + Number(time >= left), 0);
+const stageAt = (rides: readonly { boardedAt: number; leftAt: number }[], time: number): number =>
+  rides.reduce((sum, { boardedAt, leftAt }) => sum + Number(time >= boardedAt) + Number(time >= leftAt), 0);
 
 test.each(TRIPS)('%s %s %s %s', async (airport, terminal, way, station) => {
   const { rides, summary, isThere, shownStage, ...page } = await begin(airport, terminal, way, station, 'tunnels');
-  const truth = await page.trueRides(rides);
+  const truth = await page.actualRideTimes(rides);
   /** A traveller who got off and waits on the platform can't be told from one who stays on the train. */
   const fixesToKnow = (stageNow: number): number => {
     const [before, next] = [rides[stageNow / 2 - 1], rides[stageNow / 2]];
@@ -108,7 +108,7 @@ test.each(TRIPS)('%s %s %s %s', async (airport, terminal, way, station) => {
   let turn = 0;
   let stage = 0;
   let changesAt = Date.now() + periodMs(turn, [0, 400]);
-  while (!isThere() && Date.now() < truth.at(-1)!.left + 3_600_000) {
+  while (!isThere() && Date.now() < truth.at(-1)!.leftAt + 3_600_000) {
     const { background } = page.phone.state;
     if (Date.now() >= changesAt) {
       turn += 1;
@@ -128,11 +128,11 @@ test.each(TRIPS)('%s %s %s %s', async (airport, terminal, way, station) => {
   }
   if (!isThere()) faults.push(`${clock()} still ${summary().phase}`);
   const notices = page.notifications.filter(({ title }) => title.startsWith('準備下車'));
-  for (const [index, { boarded, left }] of truth.entries()) {
-    const own = notices.filter(({ at }) => at > boarded - 5000 && at <= left);
+  for (const [index, { boardedAt, leftAt }] of truth.entries()) {
+    const own = notices.filter(({ at }) => at > boardedAt - 5000 && at <= leftAt);
     const isReminded = index < truth.length - 1 && networkSegmentForLeg(rides[index]!.leg) !== null;
     if (own.length !== Number(isReminded))
-      faults.push(`ride ${index}, ${clock(boarded)} to ${clock(left)}: ${own.length} notices`);
+      faults.push(`ride ${index}, ${clock(boardedAt)} to ${clock(leftAt)}: ${own.length} notices`);
   }
   faults.push(
     ...page.notifications.filter(({ title }) => title === '疑似坐過站').map(({ at, body }) => `${clock(at)} ${body}`),
@@ -141,7 +141,7 @@ test.each(TRIPS)('%s %s %s %s', async (airport, terminal, way, station) => {
 });
 
 type Ride = Awaited<ReturnType<typeof begin>>['rides'][number];
-type Outing = { way: TrackWriter; boarded: number; left: number };
+type Outing = { way: TrackWriter; boardedAt: number; leftAt: number };
 
 const MPS = { walk: 1.3, queue: 1.8, bike: 5, train: 25 };
 const QUEUE_M = 240;
@@ -170,26 +170,26 @@ function cycle({ from, to }: Ride, home: GeoPoint): Outing {
   go(between(home, from, -200), MPS.bike);
   go(from, MPS.bike);
   wait(20);
-  const boarded = way.time();
+  const boardedAt = way.time();
   go(between(from, to, 2000), MPS.train);
-  return { way, boarded, left: Infinity };
+  return { way, boardedAt, leftAt: Infinity };
 }
 
 /** The vehicle stops before the last stop, then again after every `stepM`. The traveller walks away from the stop. */
 function queue({ from, to, leg }: Ride, rideS: number, heldS: number, stepM: number): Outing {
   const { way, wait, go } = setOut(from);
   wait(30);
-  const boarded = way.time();
+  const boardedAt = way.time();
   const line = (leg.geometry?.coordinates ?? [from]).filter((point) => haversineMeters(point, to) > QUEUE_M);
   way.rideAlong([...line, between(to, line.at(-1)!, QUEUE_M)], rideS);
   for (let metres = QUEUE_M - stepM; metres >= 0; metres -= stepM) {
     wait(heldS);
     go(between(to, line.at(-1)!, metres), MPS.queue);
   }
-  const left = way.time();
+  const leftAt = way.time();
   wait(10);
   go(offsetGeoPoint(60, 80, to), MPS.walk);
-  return { way, boarded, left };
+  return { way, boardedAt, leftAt };
 }
 
 type Trip = [airport: string, terminal: string, way: Way, place: string | GeoPoint];

@@ -26,7 +26,7 @@ import {
 
 export type DepartureSample = Omit<MotionSample, 'parked' | 'phase' | 'aborted' | 'reason'> & {
   parked: false;
-  /** Undefined while the crew's way out is planned, because the dispatch then has a label of its own. */
+  /** Undefined while the paths are planned on which the ground crew leaves. `groundDispatch.label` is shown then. */
   phase?: string;
   reverse: boolean;
   /** Whether the aircraft stands at the holding point. */

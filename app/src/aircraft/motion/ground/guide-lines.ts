@@ -49,12 +49,13 @@ const SNAP = { besideM: 8, maxDistanceM: 35 };
 const ACROSS_PENALTY_M = 5; // added to the distance of a line that runs across the aircraft's nose
 const BESIDE_PAVING_M = 2;
 const MAX_CANDIDATES = 4; // at either end of a route
-const AHEAD_COSINE = 0.85; // an aircraft that must turn more sharply may as well turn elsewhere
+const AHEAD_COSINE = 0.85; // 32°; a predicted route ends before a sharper turn, because the aircraft may not take it
 const TURN_OFF_COSINE = -0.2; // turns are limited to a little more than a right angle
 const SAME_SPOT_M = 1;
 const DETOUR = { alwaysM: 250, times: 3 };
 const ROUNDING_M = 1e-6;
-const NODE_ERROR_M = 5; // a route over nodes just beside its lines may be shorter than the straight distance by this
+/** Nodes may lie just beside their lines. So a route may be shorter than the straight distance by this much. */
+const NODE_ERROR_M = 5;
 
 export type GuideLines = ReturnType<typeof createGuideLines>;
 

@@ -36,10 +36,14 @@ const UNREPORTED_M = 250; // what a taxiing aircraft covers in half a minute wit
 
 type Detour = Pick<GroundGuideState, 'route' | 'leadIn' | 'coveredM' | 'distance'> &
   Partial<Pick<GroundGuideState, 'timeSpan' | 'endSpeeds'>>;
-/** The route between two reports, and where these lie on the lines. A rolling aircraft cannot turn on the spot. */
+/**
+ * The route between two reports, which the aircraft must reach from where it is drawn. `ends` tells where the reports
+ * lie on the lines.
+ */
 type Rejoin = Pick<Detour, 'route' | 'coveredM'> & {
   ends: { first: LineMatch; next: ObservationSample; latest: ObservationSample };
   radius: number;
+  /** Whether the aircraft is rolling, so that it cannot turn on the spot. */
   isRolling: boolean;
 };
 type GuideStart = Pick<GroundGuideState, 'time' | 'speed' | 'yaw'> & { point: PlanPoint };
@@ -99,7 +103,8 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     if (coveredM < SAME_PLACE_M) {
       coveredM = 0;
       const reportedYaw = isNumber(to.track) ? yawOfHeading(to.track, bearing) : pose.yaw;
-      // Without any direction, assumes the runway: after a landing, there would be earlier reports.
+      // An aircraft that has landed would have been reported in the air before. So if the direction is unknown, the
+      // aircraft is assumed to taxi towards the runway.
       const yaw = reportedYaw ?? lines.yawTowardsRunway(found.end);
       const routeAhead = lines.continueAhead(found.end, yaw, MAX_PREDICTION_S * MAX_SPEED_MPS.taxi);
       route = routeAhead;

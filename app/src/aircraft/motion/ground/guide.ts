@@ -334,9 +334,10 @@ function mustAccelerateBefore(firstReport: ObservationSample, time: number): boo
 }
 
 /**
- * Returns the speed in m/s of an aircraft that is so many metres behind its reports, or ahead of them (below 0). The
- * difference from the reported speed is small enough to be lost again on the way. An aircraft that is ahead slows down,
- * but rolls on.
+ * Returns the speed in m/s at which a drawn aircraft catches up with its reported position. `behindM` is its distance
+ * behind that position, or below 0 if it is ahead. The difference from the reported speed is limited, so that the
+ * aircraft can return to the reported speed before it gets there. An aircraft that is ahead slows down, but does not
+ * stop.
  */
 function pacedSpeed(reportedMps: number, behindM: number): number {
   const offsetM = Math.abs(behindM);

@@ -69,7 +69,10 @@ export type ExitRoute = TaxiRoute &
 export type DepartureRoute = TaxiRoute &
   Required<Pick<TaxiRoute, 'runway' | 'pushLength' | 'score' | 'distance' | 'speed'>>;
 
-/** What the continuation of scheduled arrivals needs from the planner. */
+/**
+ * The part of the route planner that `arrival-continuation.ts` needs. That module moves a landed aircraft to its stand
+ * after its reports have ended.
+ */
 export type ArrivalRouting = {
   locate: LandingRouting['locate'];
   /** The type is that of the aircraft unless `model` is given. */

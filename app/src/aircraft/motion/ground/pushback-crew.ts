@@ -12,7 +12,10 @@ export type GroundPose = { point: PlanPoint; yaw: number };
 export type DispatchActorKey = 'tug' | 'marshal' | 'wing' | 'rightWing';
 type DispatchActorKind = 'tug' | 'marshal';
 
-/** A route that the caller has already tested for collisions. `exitRoute` is returned with the actor. */
+/**
+ * A route that the caller has already tested for collisions. `exitRoute` is a value of the caller's own. It is copied
+ * to the state of the tug or marshaller that takes the route.
+ */
 type CheckedActorRoute = { stations: readonly GroundPose[]; exitRoute?: unknown };
 
 /** Distances in metres. Pairs are [ahead, to the right], as seen from the aircraft. */
@@ -339,7 +342,10 @@ function createState(plan: GroundDispatchPlan): GroundDispatchState {
   };
 }
 
-/** Runs a dispatch. Its time stops while anything is in the way, until the aircraft has been released. */
+/**
+ * Simulates how the tug and the ground crew leave the aircraft after a pushback. They wait while anything is in the
+ * way. Once the aircraft has been released, nothing stops them any more.
+ */
 export function createGroundDispatch(
   origin: GroundPose,
   profile: Pick<AircraftProfile, 'length' | 'span'>,

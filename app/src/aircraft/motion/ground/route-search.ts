@@ -119,7 +119,7 @@ export function* searchRoute<Link extends RouteLink>({
   RouteStep,
   FoundRoute<Link> | null
 > {
-  // Sorted, so that the result does not depend on the order of equally cheap targets.
+  // The targets at each node, the cheapest first.
   const targetsAt = new Map<TaxiNode, RouteLink[]>();
   for (const target of targets.toSorted((left, right) => left.cost - right.cost)) {
     const known = targetsAt.get(target.node);

@@ -61,7 +61,7 @@ const LINE_SAMPLE_STEP: RouteStep = { phase: 'shared-line-clearance' };
 const REACH_M = 180;
 const NEAREST_TRIED = 28;
 const MAX_KEPT = 8;
-// Too short to have a direction: the aircraft would be tested across the line on which it stands.
+// A shorter line has no reliable direction, so the aircraft on it is not tested for collisions.
 const SAME_PLACE_M = 0.5;
 
 /** The surfaces on which aircraft can taxi, with tests for collisions. */

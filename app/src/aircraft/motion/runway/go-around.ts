@@ -164,5 +164,6 @@ export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
   aircraft.groundContinuation = undefined;
   if (isLandingSimulated) return;
   aircraft.landingSimulation = undefined;
-  if (wasTaxiing) aircraft.motionJoin = undefined; // in the air the join continues, or the aircraft would jump
+  // A flying aircraft keeps its blend towards the reported track. Without it, the aircraft would jump.
+  if (wasTaxiing) aircraft.motionJoin = undefined;
 }

@@ -223,8 +223,8 @@ export function createRunwayLifecycle({
     const { time } = frame;
     const { pose, kind, lastStamp: lastReportAt } = state;
     const velocity = finishFrameAndMeasureVelocity(state, frame, reported);
-    // The track blends only towards a newer report than this one, and the last report may be the newest. So its time is
-    // set back a little.
+    // The track blends from this pose only if its newest report has another time than the one given here. The last
+    // report of the simulation may be the newest, so its time is reduced a little.
     const justBeforeLastReport = lastReportAt - JUST_BEFORE_S;
     seedMotionOutput(aircraft, pose, time, justBeforeLastReport);
     aircraft.motionVelocity = velocity;
@@ -551,7 +551,8 @@ function chooseStartPose(
   time: number,
 ): AircraftPose {
   if (!drawn || drawn.runwayControlled || isDown(drawn) !== isDown(observed)) return observed;
-  // a model starts only after the aircraft taxis again
+  // After a gap in its reports, an aircraft is drawn at its last position until the ground guide moves it. Only then
+  // can a simulation start from the drawn pose.
   if (drawn.lastObserved) return drawn.groundGuided ? drawn : observed;
   const age = time - drawn.time;
   if (!(age >= 0 && age < DRAWN_POSE.ageS)) return observed;

@@ -202,8 +202,8 @@ export function enterPhase(state: RunwayLifecycleState, phase: RunwayPhase): voi
 const STOP_LIVES_S = 90;
 
 /**
- * Lets the aircraft stand until there are new reports or a route to a stand, or until the model ends. At airports with
- * an occupancy registry, a stand may still become free.
+ * Lets the aircraft stand until there are new reports, a route to a stand, or the simulation ends. `hasRegister` tells
+ * whether the airport has a register of occupied stands. If so, an arrival without a free stand waits for 90 s at most.
  */
 export function enterWait(state: RunwayLifecycleState, time: number, hasOccupancyRegistry: boolean): void {
   enterPhase(state, 'wait');

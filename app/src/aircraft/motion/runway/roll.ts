@@ -19,7 +19,7 @@ const ROLL = {
   fromKmh: 80,
   alongRunway: MathUtils.degToRad(12),
   movedM: 10,
-  behindM: 400, // maximum, because guided aircraft on the ground accelerate more slowly than a take-off
+  behindM: 400, // a guided aircraft may be this far behind, because it accelerates more slowly than a take-off
   movedBy: { minM: 0.2, maxM: 35 }, // shorter jumps are not noticed, and longer ones are no corrections of the track
   joinsS: 4,
   peakSlope: 1.875, // the steepest slope of the blend curve
@@ -36,9 +36,11 @@ const ROLL = {
  * clock.
  */
 type RollJoin = {
-  /** Time of the last frame, then the times of its next report and of the newest report in it. */
+  /** Time of the last frame. */
   time: number;
+  /** Time of the report that came after the last frame's moment. */
   stamp: number;
+  /** Time of the newest report that was known in the last frame. */
   newest: number;
   /** Position on the runway in the last frame. */
   place: PlanPoint;

@@ -200,7 +200,10 @@ type Situation = Found & {
   service: string | null | undefined;
   groundY: number;
   drawnHeight: number;
-  /** Whether this is a known arrival that at least one report shows rolling, perhaps a later one. */
+  /**
+   * Whether an aircraft that arrives by schedule has touched down. Any of its reports may show that, even one after the
+   * drawn moment.
+   */
   hasTouchedDown: boolean;
 };
 

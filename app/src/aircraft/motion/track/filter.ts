@@ -29,13 +29,13 @@ export type FilteredTrack = {
 
 const FRESH_VARIANCE = { position: 625, velocity: 100 };
 const POSITION_VARIANCE: ScenePoint = [625, 225, 625]; // m²
-// (m/s)²; with a larger value, the filter would take turns for errors in the reported velocity
+// (m/s)²; with a larger value, the filter would treat real turns as errors of the reported velocity
 const VELOCITY_VARIANCE: ScenePoint = [1, 4, 1];
 const ACCELERATION_NOISE = { ground: 4, air: 1 };
 const OUTLIER_SCORE = 36;
 const BACKWARDS_TURN = (20 * Math.PI) / 180; // maximum difference between two courses that count as the same
 
-/** State of the Kalman filter for one axis: position and velocity with their variances and their covariance. */
+/** State of the Kalman filter for one axis. `covariance` is that of position and velocity. */
 type AxisState = {
   position: number;
   velocity: number;

@@ -22,7 +22,10 @@ export type GroundObservationJoin = {
   elapsed: number;
   /** Render time of the last frame. */
   lastTime: number;
-  /** Whether the blend would last longer than the report is shown as live. Then there is none. */
+  /**
+   * Whether the report will be outdated before the blend would end. The aircraft is then drawn at its reported position
+   * at once.
+   */
   unaligned: boolean;
 };
 

@@ -48,7 +48,10 @@ export type ObservationTrack = {
   /** Oldest first. Never changed in place: each new report creates a new list. */
   history: readonly ObservationSample[];
   model?: string;
-  /** Seconds after the last report for which the server has not answered yet. Flying aircraft continue for so long. */
+  /**
+   * How long the server has failed to respond since the last report, seconds. The motion of a flying aircraft is
+   * predicted for this much longer.
+   */
   feedOutageS?: number;
   /** The pose that was drawn last. */
   renderState?: AircraftPose;

@@ -34,12 +34,14 @@ const PITCH_FADE_M = 3;
 const BLEND = {
   maxFrameGapS: 2,
   maxOffsetM: 1500,
-  // from a wrong position, or one where it waited or was lost, an aircraft does not fly any farther than this
+  // Longest blend for an aircraft that was drawn at a wrong position, or that waited there or was lost. From farther
+  // away, it jumps.
   maxFromWrongPositionM: 300,
   maxAfterSlowingM: 40, // the same for an aircraft that had slowed down in the air
   negligibleM: 0.3, // a report that moves the track by less does not restart a running blend
   negligibleMps: 1, // no blend begins if the velocity differs by less, too
-  // allowed difference in velocity from a running blend: a turn of the track changes it by less within two frames
+  // A running blend continues if its velocity differs by less than this from the drawn one. Within two frames, a turn
+  // of the track changes the drawn velocity by less.
   maxSpeedErrorMps: 3,
   minSeconds: 4,
   minCorrectionMps: 8.3,
@@ -404,7 +406,7 @@ export function observedMotionPose(
   // At take-off, the aircraft returns to its track, because the ground guide may have drawn it beside that.
   const isLeavingGuide = track.renderState?.groundGuided === true && !pose.ground;
   const previous = isLeavingGuide ? track.renderState : track.motionOutput;
-  // at the speed at which it was drawn
+  // The blend begins with the velocity at which the ground guide moved the aircraft.
   if (isLeavingGuide && previous) track.motionVelocity = writeVelocity(previous, track.motionVelocity);
   const elapsed = previous ? time - (track.motionTime ?? Number.NaN) : Number.NaN;
   const continuous = elapsed >= 0 && elapsed < BLEND.maxFrameGapS;
@@ -472,9 +474,9 @@ function isPositionBeforeFirstReportUnknown({ sample: firstReport, velocity }: A
 }
 
 /**
- * Returns the time of the newest report at which the filter started again, if that has not been drawn yet. Otherwise
- * returns null. Reports that were drawn long ago do not count: they only seem to restart the filter while the oldest
- * entry of the history is an outlier.
+ * Returns the time of the newest report at which the filter started again, or null if that report has been drawn
+ * already. Reports that were drawn long ago are ignored: if the oldest report in the history is an outlier, the filter
+ * seems to start again at the one after it.
  */
 function findNewReacquisitionTime(
   accepted: readonly AcceptedEntry[],
@@ -514,7 +516,10 @@ function maxBlendDistance(
   return hasManyNewReports(accepted, motionStamp) ? BLEND.maxOffsetM : Infinity;
 }
 
-/** Whether so many reports are new that a correction cannot be told from another position. */
+/**
+ * Whether the aircraft may really be elsewhere, because more than one report is new or the last one is far from the
+ * track. With a single new report nearby, a different position is only a correction.
+ */
 function hasManyNewReports(accepted: readonly AcceptedEntry[], stamp = -Infinity): boolean {
   const beforeLast = accepted[accepted.length - 2];
   return (
@@ -579,9 +584,8 @@ function startBlend(
 }
 
 /**
- * Whether the running blend already continues from the drawn position at the drawn speed. Position and speed of the
- * blend are taken from its last two steps, as those of the aircraft are, because the speed of a blend may change more
- * within one step than that of a turning track.
+ * Whether the running blend already continues from the drawn position at the drawn speed. Both are compared with the
+ * last two steps of the blend, because its speed may change a lot within one step.
  */
 function continuesBlend(
   blend: MotionJoin,

@@ -10,8 +10,8 @@ type Neighbours = {
   /** The last good report before this one, repaired. */
   before?: ObservationSample;
   /**
-   * The last report before this one that has speed and course, as received. For an aircraft first reported in the air,
-   * the first such report is used until there is one.
+   * The last earlier report with speed and course, as received. If there is none yet, and the aircraft was first
+   * reported in the air, this is the first report that has them.
    */
   velocityReport?: ObservationSample;
   /** The next report, as received. */

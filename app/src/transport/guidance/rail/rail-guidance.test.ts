@@ -234,8 +234,8 @@ test.each([
   const rides = legsOf(page).flatMap(({ mode, stops = [] }) =>
     mode === 'rail' ? { from: stops[0] as GeoPoint, to: stops.at(-1) as GeoPoint } : [],
   );
-  const { boarded } = (await page.trueRides(rides)).at(-1)!;
-  await settle(boarded + 90_000 - Date.now());
+  const { boardedAt } = (await page.actualRideTimes(rides)).at(-1)!;
+  await settle(boardedAt + 90_000 - Date.now());
   hide(page, false);
   await settle(30_000);
   expect([page.summary()!.phase, page.summary()!.transportSystem?.code]).toEqual(['riding', 'TYMC']);
