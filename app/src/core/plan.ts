@@ -3,7 +3,10 @@ export type PlanPoint = readonly [x: number, z: number];
 /** A plan point that per-frame code may write into, so that it allocates nothing. */
 export type WritablePoint = [x: number, z: number];
 export type Polyline = readonly PlanPoint[];
-/** Polygons as [outer ring, ...hole rings], without a closing repeat of the first point. */
+/**
+ * Polygons, each with its outer ring first and then the rings of its holes. Rings do not repeat their first point at
+ * the end.
+ */
 export type PolygonSet = readonly (readonly Polyline[])[];
 /** [minX, maxX, minZ, maxZ] in scene metres. */
 export type PlanBounds = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
@@ -193,7 +196,7 @@ export function ribbonCorners(
   const keptIndexes: number[] = [];
   for (let i = 0; i < points.length; i++) {
     const point = points[i];
-    // The point before this one in the input, even if it was left out.
+    // The previous input point, even if it was left out of the strip.
     const previous = i > 0 ? points[i - 1] : undefined;
     if (!previous || Math.hypot(point[0] - previous[0], point[1] - previous[1]) > SAME_POINT_M) keptIndexes.push(i);
   }

@@ -50,7 +50,10 @@ export type RemarkPattern = keyof typeof REMARK_PATTERNS;
 export const remarkSays = (remark: string | undefined, pattern: RemarkPattern): boolean =>
   REMARK_PATTERNS[pattern].test(remark?.trim() ?? '');
 
-/** Remarks after which a flight has departed or arrived. A departure may already have landed at its destination. */
+/**
+ * Remarks that mean a flight has departed or arrived. For a departure, "landed" counts too: it may already have reached
+ * its destination.
+ */
 const DONE_PATTERNS = { departure: ['leftGate', 'airborne', 'landed'], arrival: ['landed'] } as const;
 
 /** Whether a departure has left its gate, or an arrival has landed. */
