@@ -4,8 +4,8 @@ import { isFlightOver } from './flight-status-text';
 import { remarkSaysUpcoming } from './remarks';
 import type { ScheduleRow } from './schedule-payload';
 
-// This module determines the date and time of flights, and which flights belong to today. Boards also list flights of
-// the days before and after, and Taichung's board has times without dates.
+// This module determines the date and time of flights, and which flights belong to today. Boards also have flights of
+// other dates, and Taichung's board has times without dates.
 
 const HOUR_MS = 3_600_000;
 const DAY_MS = 24 * HOUR_MS;

@@ -24,7 +24,7 @@ const trimmedRemark = (row: StatusRow, override?: string): string => (override |
 export const isCargoFlight = (row: Pick<StatusRow, 'is_cargo' | 'IsCargo'>): boolean =>
   row.is_cargo === true || row.IsCargo === true;
 
-/** Rewords a notification for a cargo flight: removes gates and everything else that concerns passengers. */
+/** Rewords a notification for a cargo flight, so that it mentions neither passengers nor their gate. */
 export function cargoEventText(text: string): string {
   const withoutPassengerWords = text
     .replace(/[·|｜]\s*登機門[^·|｜;；]*/g, '')

@@ -413,8 +413,8 @@ type BoardRow = ScheduleRow | OfficialDisplayRow;
 
 /**
  * Returns today's departures or arrivals in the order of the board. Boards that have times of day but no dates
- * (`clockOnly`) usually do not mark today's rows, so all rows of `payload` are returned. Taichung's official board does
- * mark them.
+ * (`clockOnly`) usually do not say for which day they are, so all rows of `payload` are returned. Only Taichung's
+ * official board does say it.
  */
 export function boardRows(
   payload: SchedulePayload | undefined,

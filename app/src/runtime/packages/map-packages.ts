@@ -3,7 +3,7 @@ import { type PluginEvents, registerPlugin } from '../native/native-bridge';
 export type MapPackageStatus = {
   /** Airport pages start only if this is "ready". */
   status: string;
-  /** Request path, such as /api/airport, to the name of the file in the package. */
+  /** Names of the package's files, by request path such as /api/airport. */
   resources: Record<string, string>;
   rendererContract: string;
   packageVersion: string;

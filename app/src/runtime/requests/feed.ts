@@ -6,7 +6,7 @@ import { type PageClock, pageClock } from './page-clock';
 const MAX_WAIT_MS = 30_000;
 /** Pauses after failed requests. They double from `first` to `max`, and never exceed the feed's interval. */
 const RETRY_MS = { first: 2000, max: 60_000 };
-/** With `resendAfterMs`, a response that takes longer counts as a failure, although it is still accepted. */
+/** With `resendAfterMs`, a response that takes longer than this counts as a failure, although it is still accepted. */
 const LATE_AFTER_MS = 18_000;
 
 export type FeedOptions<Answer> = {
@@ -34,7 +34,7 @@ export type FeedOptions<Answer> = {
   timeoutMs?: number;
   /**
    * For data that must stay fresh: a request without a response for this long is sent a second time, unless the
-   * connection is known to be slow. A response is dropped if a later request has already got its own.
+   * connection is known to be slow. If the second request is answered first, the response to the first one is dropped.
    */
   resendAfterMs?: number;
   fetcher?: typeof fetch;

@@ -1,6 +1,9 @@
 import { frameNowS } from '../page/frame-time';
 
-/** Smaller differences are ignored. Servers send whole seconds, so the clock would otherwise jitter. */
+/**
+ * Minimum difference from the server's time that is corrected. Servers send whole seconds, so smaller corrections would
+ * make the clock jitter.
+ */
 const MIN_DIFFERENCE_S = 1.5;
 
 /**
