@@ -26,7 +26,10 @@ export type ReadyTag =
   | 'received-airframes'
   | 'display-schedule';
 
-/** What an airport page can do. The page declares it in its markup; the scene data must agree with it. */
+/**
+ * The features of an airport page. The page declares them in its markup, and the airport's scene data must declare the
+ * same.
+ */
 export type SceneCapabilities = {
   airport: AirportCode;
   scene_builder: SceneBuilderName;

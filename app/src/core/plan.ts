@@ -128,7 +128,10 @@ export function* pointsAlongPolyline(line: Polyline, firstM: number, everyM: num
   }
 }
 
-/** Finds the point of a line that is nearest to `point`, with its distances from there and along the line. */
+/**
+ * Finds the point of a line that is nearest to `point`. `distance` is its distance from `point`, and `along` its
+ * distance from the line's start.
+ */
 export function nearestPointOnPolyline(line: Polyline, point: PlanPoint) {
   let best = { point: line[0], distance: distance(point, line[0]), along: 0, segment: 0 };
   let start = 0;

@@ -83,7 +83,7 @@ export const sortByExpectedTime = <Row extends ScheduleRow>(rows: readonly Row[]
     .map(({ row }) => row);
 
 /**
- * Whether a flight's time has passed and the airport still expects it. Airports often publish no new time for a delayed
+ * Whether the airport still expects a flight whose time has passed. Airports often publish no new time for a delayed
  * flight. `msUntilFlight` is negative once the time has passed.
  */
 export function isOverdue(row: ScheduleRow, msUntilFlight: number): boolean {

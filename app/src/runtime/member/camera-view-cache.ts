@@ -98,7 +98,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   }
 
   /**
-   * Returns the account's choices. If it has no views yet, it gets those of the member on this device, or the guest's.
+   * Returns the choices from the account's settings. If the account has no views yet, uses the member's views on this
+   * device or, without any, those of the guest.
    */
   function readAccountChoices(settings: MemberSettings, onDevice: OwnedChoices | undefined): Choices {
     const choices = normalizeChoices(settings);

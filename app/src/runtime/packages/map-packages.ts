@@ -38,7 +38,7 @@ export type MapPackagesPlugin = PluginEvents<{ entryLoadingAction: EntryLoadingA
   vehicleAssets(): Promise<VehicleAssets>;
   audioAssets(options: AirportOption): Promise<PackagedAudio>;
   audioResourceUrl(options: AirportOption & { id: string }): Promise<FileAddress>;
-  /** Call when the scene is ready. `rollback` returns to the last version that was marked. */
+  /** Call when the scene is ready. Marks the installed version as working, so that `rollback` can return to it. */
   markOpened(options: AirportOption): Promise<unknown>;
   /** Call when the scene has failed after its module was requested. */
   rollback(options: AirportOption): Promise<unknown>;

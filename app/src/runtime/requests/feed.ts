@@ -89,7 +89,7 @@ export function startFeed<Answer>({
   let answer: Answer | undefined;
   let receivedAt = Number.NaN;
   let failures = 0;
-  /** The connection may be slow, so requests are not sent twice. */
+  /** Whether the connection may be slow. Requests are then not sent a second time. */
   let isSlow = false;
   let isLate = false;
   let lateTimer: ReturnType<typeof setTimeout> | undefined;
@@ -179,7 +179,7 @@ export function startFeed<Answer>({
     isResuming = false;
     if (requests.length > 0 || signal.aborted) return; // another request is under way, or `onChange` has disposed the feed
     const pauseMs = failures ? Math.min(RETRY_MS.first * 2 ** (failures - 1), RETRY_MS.max) : nextRequestMs?.();
-    const delay = deviceClock.now() - startedMs < intervalMs ? pauseMs : 0; // the next one may be due already
+    const delay = deviceClock.now() - startedMs < intervalMs ? pauseMs : 0; // the next request may be due already
     if (delay !== undefined && delay < intervalMs) nextTimer = setTimeout(refresh, delay);
   }
 

@@ -58,8 +58,8 @@ export type PackageAudio = {
   /** Returns a local URL for a packaged file, or the argument itself if that file is not available. */
   url(pathOrUrl: string): Promise<string>;
   /**
-   * Creates the spoken announcement on the device. Resolves to null if it cannot, so that the server must. Rejects only
-   * if aborted.
+   * Creates a spoken announcement on the device. Resolves to null if that is not possible and the server must create
+   * it. Rejects only if aborted.
    */
   announcement(requestBody?: string, signal?: AbortSignal | null): Promise<Response | null>;
 };
