@@ -93,8 +93,8 @@ export function isOverdue(row: ScheduleRow, msUntilFlight: number): boolean {
 }
 
 /**
- * Whether a flight is one of today's, or departs or lands around now. After midnight this keeps last night's delayed
- * flights, up to six hours late.
+ * Whether a flight is one of today's, or departs or lands within a few hours of now. Last night's delayed flights thus
+ * remain after midnight, if they are at most six hours late.
  */
 export function belongsToToday(row: ScheduleRow, now: number): boolean {
   if (isOnCurrentDay(row, now)) return true;
