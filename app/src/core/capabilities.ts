@@ -8,7 +8,7 @@ export type SourceLink = {
   url: string;
   date?: string | undefined;
   license?: string;
-  /** Identifies the source, so that a page can leave it out of its list. */
+  /** Identifies the source. A page can use it to leave the source out of its list of sources. */
   id?: string;
 };
 export type ReadyTag =
@@ -26,7 +26,10 @@ export type ReadyTag =
   | 'received-airframes'
   | 'display-schedule';
 
-/** What an airport page can do. The page declares it in its markup; the scene data must agree with it. */
+/**
+ * The features of an airport page. The page declares them in its markup, and the airport's scene data must declare the
+ * same.
+ */
 export type SceneCapabilities = {
   airport: AirportCode;
   scene_builder: SceneBuilderName;
@@ -63,7 +66,8 @@ export const DEFAULT_CAPABILITIES = {
 const SCENARIO_NAMES: readonly unknown[] = ['current', 'planned'];
 
 /**
- * Checks the page's own record of capabilities and returns a copy. Throws if it is incomplete or for another airport.
+ * Checks the list of features that an airport page declares, and returns a copy. Throws if the list is incomplete or
+ * for another airport.
  */
 export function validateSceneCapabilities(record: unknown, airport: string): SceneCapabilities {
   const fields = (record ?? {}) as Partial<Record<keyof SceneCapabilities, unknown>>;

@@ -107,7 +107,7 @@ export function isPositionFixUsable(fix: GeoPositionFix | null | undefined, now 
   );
 }
 
-/** Returns a frame's values after checking them. The coordinates stand in its `origin`, or else in the frame itself. */
+/** Checks a frame and returns its values. The coordinates are in its `origin` or, without one, in the frame itself. */
 function readFrame(frame: SceneGeoFrame) {
   const { lat: latitude, lon: longitude } = frame.origin ?? frame;
   const origin = { latitude, longitude };

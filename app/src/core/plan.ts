@@ -3,7 +3,10 @@ export type PlanPoint = readonly [x: number, z: number];
 /** A plan point that per-frame code may write into, so that it allocates nothing. */
 export type WritablePoint = [x: number, z: number];
 export type Polyline = readonly PlanPoint[];
-/** Polygons as [outer ring, ...hole rings], without a closing repeat of the first point. */
+/**
+ * Polygons, each with its outer ring first and then the rings of its holes. Rings do not repeat their first point at
+ * the end.
+ */
 export type PolygonSet = readonly (readonly Polyline[])[];
 /** [minX, maxX, minZ, maxZ] in scene metres. */
 export type PlanBounds = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
@@ -125,7 +128,10 @@ export function* pointsAlongPolyline(line: Polyline, firstM: number, everyM: num
   }
 }
 
-/** Finds the point of a line that is nearest to `point`, with its distances from there and along the line. */
+/**
+ * Finds the point of a line that is nearest to `point`. `distance` is its distance from `point`, and `along` its
+ * distance from the line's start.
+ */
 export function nearestPointOnPolyline(line: Polyline, point: PlanPoint) {
   let best = { point: line[0], distance: distance(point, line[0]), along: 0, segment: 0 };
   let start = 0;
@@ -193,7 +199,7 @@ export function ribbonCorners(
   const keptIndexes: number[] = [];
   for (let i = 0; i < points.length; i++) {
     const point = points[i];
-    // The point before this one in the input, even if it was left out.
+    // The previous input point, even if it was left out of the strip.
     const previous = i > 0 ? points[i - 1] : undefined;
     if (!previous || Math.hypot(point[0] - previous[0], point[1] - previous[1]) > SAME_POINT_M) keptIndexes.push(i);
   }

@@ -10,8 +10,8 @@ export type FieldReaders<Fields> = { [Name in keyof Fields]-?: Reader<Fields[Nam
 const MAX_CHARACTERS = 500;
 
 /**
- * Accepts texts of up to `MAX_CHARACTERS`. Where `Text` is a union such as 'live' | 'stale', the value can still be
- * another text.
+ * Accepts texts of up to `MAX_CHARACTERS`. `Text` can be a union such as 'live' | 'stale', but it is not checked
+ * whether the value is one of them.
  */
 export const text = <Text extends string>(value: unknown) =>
   typeof value === 'string' && value.length <= MAX_CHARACTERS ? (value as Text) : undefined;

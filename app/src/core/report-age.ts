@@ -1,6 +1,6 @@
 /**
- * Limits for the age of an aircraft's last report, in seconds. Within them, the aircraft counts as being where it was
- * reported.
+ * Limits for the age of an aircraft's last report, in seconds. While the age is within them, the aircraft is taken to
+ * be where it was reported.
  */
 export const REPORT_AGE_S = {
   /** Maximum time by which a report may be dated in the future, because clocks differ a little. */

@@ -155,7 +155,7 @@ export function airlineBrandFor(
 
 const HEX_COLOUR = /^#[\da-f]{6}$/i;
 
-/** The shape of a fin in the airline's colour, with the picture of the tail over it once that is loaded. */
+/** The shape of a fin in the airline's colour. Once the picture of the tail has loaded, it covers the colour. */
 function tailPictureMarkup(brand: AirlineBrand, altText = `${brand.name ?? ''} 機尾標誌`): string {
   const { tail: pictureUrl, tail_prepared: isCutToFinShape, tail_colour: colour = '' } = brand;
   const colourStyle = HEX_COLOUR.test(colour) ? ` style="--tail-colour:${colour}"` : '';

@@ -17,9 +17,9 @@ type BoardRequirements = {
   maxExchangeAgeS: number;
   /** Accepted statuses. Without this field, all except "unavailable". */
   statuses?: readonly SchedulePayload['status'][];
-  /** Whether the board must know its date and be approved for boarding announcements. */
+  /** Refuses boards that do not say their date, or that are marked as unfit for boarding announcements. */
   mustAnnounceBoarding?: boolean;
-  /** Whether the board must be approved for identifying aircraft. */
+  /** Refuses boards that are marked as unfit for identifying aircraft. */
   mustIdentifyAircraft?: boolean;
 };
 
@@ -77,7 +77,7 @@ export function isBoardUsableFor(board: SchedulePayload | null | undefined, use:
   if (mustAnnounceBoarding && !canAnnounceBoarding) return false;
   if (mustIdentifyAircraft && !canIdentifyAircraft) return false;
   const ageS = nowS - parseTaipeiTime(board.fetched_at);
-  // If the age is NaN, both comparisons are false.
+  // If the age is NaN, both comparisons are false, so the board is not usable.
   return ageS >= -maxAheadS && ageS < (isFromTransportDataExchange(board) ? maxExchangeAgeS : maxAgeS);
 }
 
@@ -162,7 +162,7 @@ export type ScheduleState = {
   sourceUnavailable?: boolean;
 };
 
-/** Returns the rows of a board, whichever of its three lists has them, and adds the airport to each. */
+/** Returns the rows of a board and adds the airport to each. Boards have their rows in one of three fields. */
 export const flightsOfBoard = ({
   airport,
   services,
@@ -238,8 +238,8 @@ export function createBoardStore({
   const requests = new Map<string, AbortController>();
 
   /**
-   * Returns the new state, also after a failure. Returns undefined, and leaves the state as it was, if the request was
-   * cancelled or a new day began in the meantime.
+   * Requests an airport's board and returns its new state, also after a failure. Returns undefined, and leaves the
+   * state as it was, if the request was cancelled or a new day began in the meantime.
    */
   async function refreshBoard(icao: string): Promise<ScheduleState | undefined> {
     const request = new AbortController();

@@ -23,8 +23,8 @@ const ONLY_CODES = new RegExp(`^${CODE_PATTERN}(?:\\s+${CODE_PATTERN})*$`);
 const EACH_CODE = new RegExp(CODE_PATTERN, 'g');
 
 /**
- * Boards print the two codes of this codeshare in either order. For all other flights, the first code is taken for that
- * of the operating airline.
+ * Boards print the two codes of this codeshare in either order, so its operating airline is fixed here. For all other
+ * flights, the first code is taken for that of the operating airline.
  */
 export const UO192_CODESHARE = { codes: ['UO192', 'CX5192'], operatingCode: 'UO192', airline: '香港快運' };
 

@@ -26,7 +26,10 @@ import { boardingStage } from './remarks';
 import type { ScheduleRow } from './schedule-payload';
 
 type FlightStatusOptions = FreshnessOptions & {
-  /** Warns if the data are old. By default not on boards (with `payload`), which show their age themselves. */
+  /**
+   * Whether to warn if the data are old. Defaults to false for boards (with `payload`), because they show their age
+   * themselves.
+   */
   showFreshness?: boolean;
   showArrivalEstimate?: boolean;
 };

@@ -412,9 +412,9 @@ export const matchesFlightSearch = (row: ScheduleRow, query: string): boolean =>
 type BoardRow = ScheduleRow | OfficialDisplayRow;
 
 /**
- * Returns today's departures or arrivals in the order of the board. Most boards with times of day but no dates
- * (`clockOnly`) do not say which rows are today's, so all rows of `payload` are used instead. Taichung's official board
- * does say it.
+ * Returns today's departures or arrivals in the order of the board. Boards that have times of day but no dates
+ * (`clockOnly`) usually do not say for which day they are, so all rows of `payload` are returned. Only Taichung's
+ * official board does say it.
  */
 export function boardRows(
   payload: SchedulePayload | undefined,

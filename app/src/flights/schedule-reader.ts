@@ -6,8 +6,8 @@ import { fillInFromDisplayFields, flightKind } from './flight-codes';
 import { remarkSaysUpcoming } from './remarks';
 import type { OfficialDisplayRow, ScheduleKind, SchedulePayload, ScheduleRow } from './schedule-payload';
 
-// Checks a board once, when it arrives. Invalid records are left out, and fields of the wrong type are removed. Codes,
-// direction, gate and date are moved to the usual fields.
+// This module checks each board once, when it arrives. It leaves out invalid records and removes fields of the wrong
+// type. It also moves codes, direction, gate and date to the same fields for all boards.
 
 const relatedFlights = listOf(
   either(text, recordOf({ code: text, airline: text, airline_zh: text, airline_en: text, airline_code: text })),
@@ -126,8 +126,8 @@ const readRowFields = recordOf<Partial<OfficialDisplayRow>>({
 });
 
 /**
- * Songshan's board has an "actual" time hours in advance. Until the flight has departed or landed, that is the
- * estimated time.
+ * Songshan's board fills in the actual time hours before the flight. Until the flight has departed or landed, this time
+ * is used as the estimated one.
  */
 function treatPrematureActualTimeAsEstimate<Row extends ScheduleRow>(row: Row): Row {
   const { actual, ...rest } = row;

@@ -2,8 +2,9 @@ import { yieldToMain } from '../runtime/page/yield-to-main';
 import { createCanvas, loadImage } from './artwork-canvas';
 import './tail-badge.css';
 
-// This module gives all airlines' tail pictures the same shape. They come as squares, as whole tails or leaning the
-// wrong way. Each becomes a fin, filled with the picture's main colour and with the picture drawn over it.
+// This module makes fins of the same shape from the tail pictures of all airlines. The pictures are squares or whole
+// tails, and some lean the wrong way. Each fin is filled with the picture's main colour, and the picture is drawn over
+// it.
 
 const ANALYSED_PX = 512;
 const OPAQUE_ALPHA = 180;
@@ -30,7 +31,7 @@ const channelValue = (bucket: number, shift: number): number => 17 * ((bucket >>
 /** Finds the tail in the pixels of a square picture. Returns undefined if the picture is almost transparent. */
 export function findTailShape(pixels: Uint8ClampedArray, size = ANALYSED_PX): TailShape | undefined {
   const pixelCounts = new Uint32Array(4096); // One count for each colour, with 4 bits for red, green and blue each.
-  // In the order of their first pixel. Of equally frequent colours, the first one wins.
+  // Colours in the order in which they first occur. Of equally frequent colours, the first one wins.
   const foundBuckets: number[] = [];
   const rows: Row[] = [];
   for (let y = 0, i = 0; y < size; y++) {
@@ -59,7 +60,7 @@ export function findTailShape(pixels: Uint8ClampedArray, size = ANALYSED_PX): Ta
   };
 }
 
-/** Size of the drawing area for a fin, and canvas pixels for each of its units. */
+/** Size of the area in which a fin is drawn, in units of its own. `scale` is the number of canvas pixels per unit. */
 const FIN = { width: 100, height: 80, scale: 5 };
 
 /** Limits the drawing to the shape of a fin, which is the same as in tail-mask.svg. */
@@ -166,7 +167,8 @@ export function observeTailArtwork({
       (finSrc) => {
         const isStillWanted = image.getAttribute('src') === src && !isAlreadyFin(image);
         if (!isStillWanted) return;
-        handledSrc.set(image, finSrc); // Set first, because the observer also reports this change.
+        // Must come before setAttribute(), because the observer also reports this change.
+        handledSrc.set(image, finSrc);
         image.setAttribute('src', finSrc);
       },
       () => undefined, // The image keeps its original picture.

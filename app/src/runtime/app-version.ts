@@ -27,8 +27,8 @@ let appInfoRequest: Promise<AppInfo> | undefined;
 const getAppInfo = (): Promise<AppInfo> => (appInfoRequest ??= readAppInfo());
 
 /**
- * Writes the app's version into all elements with `data-app-version`. On airport pages, use `scene`: the version then
- * stands in the settings instead of beside the frame rate.
+ * Writes the app's version into all elements with `data-app-version`. On airport pages, set `scene`: the version then
+ * moves from its place beside the frame rate to the settings.
  */
 export async function applyAppVersion({
   scene: isAirportPage = false,

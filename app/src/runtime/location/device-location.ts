@@ -34,7 +34,9 @@ export type LocationSettings = {
   permissionDenied(): void;
 };
 
-/** Codes of failures, as in the browser's `GeolocationPositionError`. Denied also means that tracking is off. */
+/**
+ * Codes of failures, as in the browser's `GeolocationPositionError`. `denied` is also reported while tracking is off.
+ */
 export const FAILURE_CODES = { denied: 1, unavailable: 2, timeout: 3 } as const;
 
 export type PositionFailure = { code: number };
@@ -216,8 +218,8 @@ export function createLocationSettings({
   }
 
   /**
-   * Switches tracking off if its session has ended, which can happen while no page is open. Otherwise switches the
-   * session on or off again where needed.
+   * If the native session has ended, which can happen while no page is open, switches tracking off. Otherwise makes the
+   * session match the tracking setting.
    */
   async function syncWithSession(isFirstCheck: boolean): Promise<void> {
     const generationBefore = generation;

@@ -42,8 +42,8 @@ const MAX_FIX_AGE_MS = 120_000;
 const MAX_CLOCK_LEAD_MS = 5000; // The receiver's clock may be ahead by this much.
 const WATCH_OPTIONS = { enableHighAccuracy: true, maximumAge: 0, timeout: 15_000 };
 /**
- * A course can be derived from two fixes if their times differ by `minMs` to `maxMs`, and if they are at least
- * `accuracyFactor` times their accuracy apart.
+ * A course can be derived from two fixes if their times differ by `minMs` to `maxMs`. The distance between the fixes
+ * must also be at least `accuracyFactor` times their accuracy.
  */
 const MOVEMENT = { minMs: 500, maxMs: 30_000, minAccuracyM: 3, accuracyFactor: 1.5 };
 const MIN_HEADING_SPEED_MPS = 0.5; // a receiver at rest reports random headings

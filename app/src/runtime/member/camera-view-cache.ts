@@ -19,10 +19,10 @@ type SyncState = { owner: string | undefined; version: number; dirty: boolean };
 type OwnedChoices = SyncState & Choices;
 
 /**
- * The saved views on this device belong to one owner at a time: a member, or the guest. These are the active views,
- * which the pages show. The choices of every owner are also stored as a copy, which becomes active when that owner
- * signs in again. Operations that write throw the storage's errors. Nothing is cached in memory, because any window of
- * the app may switch the owner.
+ * Stores camera views on this device. The pages show the active views, which belong to the current owner: a member, or
+ * the guest. Each owner's choices are also stored as a copy, which becomes active when that owner signs in again.
+ * Nothing is cached in memory, because any window of the app may switch the owner. Functions that write throw the
+ * storage's errors.
  */
 export function createCameraViewCache(storage: () => Storage = () => localStorage) {
   const sentChoices = createSentChoices(storage);
@@ -98,7 +98,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   }
 
   /**
-   * Returns the account's choices. If it has no views yet, it gets those of the member on this device, or the guest's.
+   * Returns the choices from the account's settings. If the account has no views yet, uses the member's views on this
+   * device or, without any, those of the guest.
    */
   function readAccountChoices(settings: MemberSettings, onDevice: OwnedChoices | undefined): Choices {
     const choices = normalizeChoices(settings);
@@ -161,7 +162,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     changed(changes: Partial<Choices> = { views: readActiveViews() }): void {
       const { owner } = readSyncState();
       const choices = { ...readChoicesOf(owner)!, ...changes, dirty: owner !== undefined };
-      // Fits even if the storage is full, because it is not longer than before.
+      // This record fits even if the storage is full, because it is not longer than before.
       storage().setItem(...syncStateRecord(choices));
       try {
         storage().setItem(...choicesRecord(choices));
@@ -191,8 +192,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
       return version;
     },
     /**
-     * Merges the settings that the account has after an upload. Their owner may no longer be the current one. Returns
-     * whether the owner's choices on this device have changed.
+     * Call after an upload, with the settings that the account has now. Merges them into the owner's choices on this
+     * device, even if that owner has signed out by now. Returns whether the choices have changed.
      */
     accepted(owner: string, settings: MemberSettings, version: number, versionAtUpload: number): boolean {
       const choices = mergeWithAccount(owner, settings, version, versionAtUpload);

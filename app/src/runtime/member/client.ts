@@ -8,7 +8,7 @@ import { type MemberSettings, readSettings } from './settings';
 export type Member = { email: string; name?: string; settings?: MemberSettings; settings_version?: number };
 
 export type MemberState = {
-  /** Whether the first request has succeeded or failed. */
+  /** Whether the first request has ended, successfully or not. */
   ready: boolean;
   available: boolean;
   member?: Member;

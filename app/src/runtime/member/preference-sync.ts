@@ -156,7 +156,8 @@ export function startMemberPreferenceSync({
     try {
       const settings = mergeSettings();
       const versionAtUpload = cache.recordUpload(owner, settings);
-      // `settings` combines what this page and the device know. The service rejects it if either is outdated.
+      // `settings` combines what this page and the device know, so the older of their versions is sent. The service
+      // rejects the settings if another device has changed the account since that version.
       const olderVersion = Math.min(latestSettings.version, versionAtUpload);
       const response = await client.request('/preferences', { settings, version: olderVersion }, 'PUT');
       acceptResponse(owner, response, settings, versionAtUpload);

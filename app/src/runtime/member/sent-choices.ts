@@ -3,13 +3,13 @@ import { readStoredJson, writeStored } from '../settings/storage';
 import { serializeChoices } from './choices';
 import type { MemberSettings } from './settings';
 
-const MAX_RECORDS = 8; // more than one, because any upload without a response may have arrived
+const MAX_RECORDS = 8; // more than one, because the account may have accepted any upload whose response was lost
 
 const storageKey = (owner: string) => `airport-app-sent-choices-v1:${encodeURIComponent(owner)}`;
 
 /**
- * Stores the latest uploads of this device. The account may have accepted one although its response was lost or went to
- * another window. So account settings that equal one of them were not changed by another device.
+ * Stores the latest uploads of this device. If the account's settings equal one of them, no other device has changed
+ * them. This works even if the response to the upload was lost or went to another window.
  */
 export function createSentChoices(storage: () => Storage) {
   function read(owner: string): { version: number; text: string }[] {

@@ -47,7 +47,10 @@ export type BackNavigationOptions = {
   leave?: () => void;
 };
 
-/** Each press of a back button closes one layer, or leaves for the home page if none is open. Resolves once bound. */
+/**
+ * Makes each press of a back button close the topmost dialog, panel or card, or open the home page if there is none.
+ * Resolves when the phone's back button is connected.
+ */
 export async function installBackNavigation({
   document = globalThis.document,
   events = window,

@@ -68,7 +68,7 @@ const DEVICE_PICTURE_PATH = /^\/media\/airlines\/([\da-f]{64})$/;
 
 const pendingPictures = new Map<string, Promise<string | undefined>>();
 
-/** Returns the URL of a picture on the device, or undefined if it is neither there nor downloaded now. */
+/** Returns the local URL of a picture, or undefined if it is not on the device and is not downloaded either. */
 function getPictureFile(hash: string, mayDownload: boolean): Promise<string | undefined> {
   const pendingRequest = pendingPictures.get(hash);
   if (pendingRequest) return pendingRequest;

@@ -64,7 +64,10 @@ export function createLaunchSignals({
       .catch(() => undefined); // on a failure, the shell keeps the previous context
   }
 
-  /** Reports now, and whenever a dialog or tool panel opens or closes or the page begins to leave for an airport. */
+  /**
+   * Reports whether something covers the page: now, and whenever a dialog or tool panel opens or closes, or the page
+   * begins to leave for an airport.
+   */
   function watchLaunchContext(): () => void {
     const observer = new MutationObserver(reportLaunchContext);
     observer.observe(document.body, { subtree: true, attributes: true, attributeFilter: ['open'] });
@@ -96,6 +99,8 @@ const getPageSignals = () => {
   return pageSignals;
 };
 
-/** Has an effect only once per page. */
+/**
+ * Reports to the native shell that the page has painted its first frame. Only the first call on a page has an effect.
+ */
 export const signalLaunchFinished = (): Promise<void> => getPageSignals().signalLaunchFinished();
 export const watchLaunchContext = (): (() => void) => getPageSignals().watchLaunchContext();

@@ -60,7 +60,10 @@ export const nativeHttp = CapacitorHttp as unknown as NativeHttp; // already reg
 
 export type NativeAppInfo = { name: string; version: string; build: string };
 
-/** Reports app state and back button, and returns the app's version. */
+/**
+ * The native app. Sends events when it goes to the background or returns and when Back is pressed, and has the app's
+ * version.
+ */
 export const nativeApp = registerPlugin<
   PluginEvents<{ appStateChange: { isActive: boolean }; backButton: { canGoBack: boolean } }> & {
     getInfo(): Promise<NativeAppInfo>;

@@ -49,7 +49,10 @@ export function bindSystemBars({
   let lastSent = '';
   let pendingUpdate = Promise.resolve();
 
-  /** Sends the styles if they have changed or with `force`. Runs in sequence, so that the latest styles win. */
+  /**
+   * Sends the bars' styles to the native app if they have changed, or always with `force`. Sends them one after the
+   * other, so that the latest styles win.
+   */
   function updateBars({ force = false } = {}): void {
     if (isStopped) return;
     const { status, navigation } = chooseBarStyles(page);

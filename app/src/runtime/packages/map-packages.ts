@@ -3,7 +3,7 @@ import { type PluginEvents, registerPlugin } from '../native/native-bridge';
 export type MapPackageStatus = {
   /** Airport pages start only if this is "ready". */
   status: string;
-  /** Request path, such as /api/airport, to the name of the file in the package. */
+  /** Names of the package's files, by request path such as /api/airport. */
   resources: Record<string, string>;
   rendererContract: string;
   packageVersion: string;
@@ -38,7 +38,7 @@ export type MapPackagesPlugin = PluginEvents<{ entryLoadingAction: EntryLoadingA
   vehicleAssets(): Promise<VehicleAssets>;
   audioAssets(options: AirportOption): Promise<PackagedAudio>;
   audioResourceUrl(options: AirportOption & { id: string }): Promise<FileAddress>;
-  /** Call when the scene is ready. `rollback` returns to the last version that was marked. */
+  /** Call when the scene is ready. Marks the installed version as working, so that `rollback` can return to it. */
   markOpened(options: AirportOption): Promise<unknown>;
   /** Call when the scene has failed after its module was requested. */
   rollback(options: AirportOption): Promise<unknown>;

@@ -27,8 +27,8 @@ export function installVehicleGeometry(index: unknown, blob: ArrayBuffer, expect
 }
 
 /**
- * Registers geometries that come with the app. With `additional`, they win over those that were registered without it
- * for the same models.
+ * Registers geometries that come with the app. With `additional`, they take precedence over those that were registered
+ * for the same models without it.
  */
 export function registerBundledVehicleGeometry(
   index: VehicleGeometryIndex,

@@ -32,14 +32,15 @@ function replaceByStoredGeometries(meshes: readonly GeometryHolder[], key: strin
   const unusedGeometries = new Set(meshes.map(({ geometry }) => geometry));
   meshes.forEach((mesh, i) => {
     mesh.geometry = getStoredGeometry(ids[i]!, bundle);
-    unusedGeometries.delete(mesh.geometry); // The model may have been built with this stored geometry.
+    unusedGeometries.delete(mesh.geometry); // Still in use if the model was built with this stored geometry.
   });
   for (const geometry of unusedGeometries) geometry.dispose();
 }
 
 /**
  * Returns the stored geometries that a model's builder requests by name, so that it need not construct them. The list
- * is empty if none are stored, and outside the app. Can be paused after each, because all may take longer than a frame.
+ * is empty if none are stored, and outside the app. Can be paused after each geometry, because creating all of them may
+ * take longer than a frame.
  */
 export function* loadNamedGeometries(key: string): Generator<void, [name: string, geometry: BufferGeometry][], void> {
   const downloadedBundle = globalThis.airportVehicleGeometry;
@@ -63,8 +64,8 @@ function geometryIdsByName(key: string, { surfaces = {}, models }: VehicleGeomet
 }
 
 /**
- * Returns the bundle with a model's geometries: one that comes with the app for this model, or one that comes with the
- * app for many, or else the downloaded one.
+ * Returns the bundle from which a model's geometries are read. Prefers the bundle that comes with the app for this
+ * model alone, then the app's bundle for many models, then the downloaded one.
  */
 function findBundle(key: string, downloadedBundle: RegisteredBundle): RegisteredBundle {
   const bundleOfThisModel = globalThis.airportAdditionalBundledVehicleGeometry?.[key];

@@ -6,7 +6,7 @@ export const MAX_STEP_S = 0.1;
 /** A step may exceed `MAX_STEP_S` by this share of it, so that rounding errors do not cause one more step. */
 const STEP_TOLERANCE = 0.001;
 
-/** How long ago the moment was that `advanceInSteps` is simulating. Otherwise 0. */
+/** Age of the moment that `advanceInSteps` is simulating. 0 while it is not running. */
 let currentStepAgeMs = 0;
 const timeOfCurrentStep = (nowMs: number): number => nowMs - currentStepAgeMs;
 
@@ -18,8 +18,9 @@ export const frameMonotonicMs = (): number => timeOfCurrentStep(performance.now(
 const noDelay = () => 0;
 
 /**
- * Simulates the time since the last frame, in several steps if it was long. Everything then moves as on a fast page,
- * and is only drawn less often. During each step, `frameNowS` and `frameMonotonicMs` return the moment of that step.
+ * Simulates the time since the last frame. Divides a long time into several steps, so that everything moves as on a
+ * fast page and is only drawn less often. During each step, `frameNowS` and `frameMonotonicMs` return the moment of
+ * that step.
  *
  * `frameAgeMs` returns the age of the moment that the frame shows. It is not zero if the frame had to wait for a long
  * task.

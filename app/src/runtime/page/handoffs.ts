@@ -63,8 +63,8 @@ export function bindJourneyButtons({
   let pendingCalls: Promise<unknown> = Promise.resolve();
 
   /**
-   * Makes one call after the other, because the owner must be set before the schedules that follow. Each call gets a
-   * task of its own, because serialising a whole board takes long.
+   * Makes one call to the native app after the other, because the owner must be set before the schedules that follow.
+   * Each call gets a task of its own, because serialising a whole board takes long.
    */
   const callInOrder = (call: () => Promise<unknown>) => {
     pendingCalls = pendingCalls
@@ -124,7 +124,7 @@ export function bindJourneyButtons({
   );
 }
 
-/** Tells the scene which runway the home page wants to see, as soon as the scene is ready. */
+/** Asks the scene to show the runway that the user chose on the home page, as soon as the scene is ready. */
 export function forwardRunwayFocus({
   document = globalThis.document,
   events = window,

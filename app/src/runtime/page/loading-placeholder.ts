@@ -60,7 +60,7 @@ function saysLoading(element: Element): boolean {
 
 /** Class that makes an element look busy. */
 const BUSY_LOOK = 'app-skeleton-wait';
-/** Class of elements whose `aria-busy` was set here, and not by other code. */
+/** Class of elements whose `aria-busy` was set by this module, and not by other code. */
 const BUSY_SET_HERE = 'app-skeleton-was-busy';
 
 /** Makes a status text busy while it says that something is loading. */

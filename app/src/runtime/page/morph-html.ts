@@ -15,8 +15,8 @@ type Render = { markup: string; content: ContentWatch };
 const lastRenders = new WeakMap<Element, Render>();
 
 /**
- * Elements that update themselves and must not be replaced, by the attribute of the `<slot>` that marks their position
- * in the markup.
+ * Elements that update themselves and must not be replaced. Each key is an attribute of the `<slot>` that marks the
+ * element's position in the markup.
  */
 export type PreservedElements = Readonly<Record<string, Element | undefined>>;
 const NOTHING_PRESERVED: PreservedElements = {};
@@ -33,7 +33,7 @@ export function morphHTML(element: Element, markup: string, preserved: Preserved
   template.innerHTML = markup;
   const focused = element.ownerDocument.activeElement as HTMLElement | null;
   patchChildren(element, template.content, preserved);
-  // Moving an element in the document removes the focus from it.
+  // Moving an element in the document removes the focus from it, so it gets the focus back here.
   if (focused && focused !== element.ownerDocument.activeElement && element.contains(focused))
     focused.focus({ preventScroll: true });
   const content = last?.content ?? watchContent(element);
@@ -114,8 +114,8 @@ function createNodeWithPreserved(wanted: Node, preserved: PreservedElements): No
 }
 
 /**
- * Removes the children that the new markup no longer contains, and returns the remaining ones by key. This must come
- * first. Otherwise all children after a removed one would have to be moved.
+ * Removes the children that the new markup no longer contains, and returns the remaining ones by key. Call it before
+ * the children are put in order. Otherwise all children after a removed one would have to be moved.
  */
 function removeUnwantedChildren(existing: Node, wanted: Node, preserved: PreservedElements): Map<string, Node> {
   const remainingByKey = new Map<string, Node>();

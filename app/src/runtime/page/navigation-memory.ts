@@ -109,7 +109,10 @@ export function createNavigationMemory({
     location.assign(`/airports/${airport}.html${showMetro ? '?metro=1' : ''}`);
   }
 
-  /** Returns the state to restore, once, and only if the user came back by the airport page's own button. */
+  /**
+   * Returns the home page's state if it must be restored: only once, and only if the user came back by the airport
+   * page's own button.
+   */
   function takeSceneReturnState(): NavigationState | null {
     const record = readSceneReturnRecord();
     if (record?.resume !== true) return null;

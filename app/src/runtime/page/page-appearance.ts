@@ -105,7 +105,7 @@ export function createPageAppearance({
   events.addEventListener(
     'pagehide',
     (event) => {
-      // The browser may restore this page from its back/forward cache.
+      // A page in the back/forward cache keeps its timer and listeners, because the browser may restore it.
       if ((event as PageTransitionEvent).persisted) return;
       isStopped = true;
       clearInterval(timer);

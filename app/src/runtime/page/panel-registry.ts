@@ -14,7 +14,7 @@ export const SCENE_PANEL_IDS = [
 /** All panels that the toolbar opens. The music panel closes itself when another tool is pressed. */
 export const sceneToolPanelIds = [...SCENE_PANEL_IDS, 'airport-music-panel'] as const;
 
-/** Windows too small to show the operations bar beside a panel or the detail card. */
+/** Media query for windows that are too small to show the operations bar beside a panel or the detail card. */
 export const SMALL_WINDOW = '(max-height: 520px), (max-width: 720px) and (max-height: 700px)';
 
 function collapseOperationsBar(): void {

@@ -1,8 +1,8 @@
 /** Loads hidden pictures after the visible ones, because all share one connection. */
 
 const CHECK_MS = 250; // How often to check whether the visible pictures have loaded.
-const RETRY_MS = 60_000; // Not every phone reports when its network is back.
-// Hidden pages keep their layout, so their pictures would count as visible.
+const RETRY_MS = 60_000; // Maximum wait before a retry, because not every phone reports when its network is back.
+// Selects hidden pages. They keep their layout, so their pictures would otherwise count as visible.
 const HIDDEN_PAGES = '.app-home-page[aria-hidden="true"]';
 
 type QueuedPicture = { load: () => unknown; page: string | undefined };
@@ -35,8 +35,8 @@ async function loadQueue(): Promise<void> {
 }
 
 /**
- * Loads pictures one after the other, once all visible ones have loaded or failed, or as soon as the user opens the
- * picture's `page`. `load` must not reject.
+ * Loads pictures one after the other, once all visible ones have loaded or failed. Loads a picture earlier if the user
+ * opens its `page`. `load` must not reject.
  */
 export function loadAfterVisiblePictures(load: () => unknown, page?: string): void {
   queue.push({ load, page });

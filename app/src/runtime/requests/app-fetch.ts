@@ -4,7 +4,8 @@ import { currentRuntime } from '../runtime-object';
 import { readStored } from '../settings/storage';
 
 /**
- * Sends a request through the app's runtime if there is one, otherwise directly. All features use this for the server.
+ * Sends a request through the app's runtime if there is one, otherwise directly. All features use this function for
+ * requests to the server.
  */
 export function appFetch(url: RequestInfo | URL, init?: RequestInit): Promise<Response> {
   const runtime = currentRuntime();
@@ -23,7 +24,7 @@ export const jsonResponse = (body: unknown, status = 200, headers: Record<string
 
 /**
  * A JSON response whose body is already parsed. `json()` returns it in a new task, so that the caller's work does not
- * extend the current one. The text is written only if it is read.
+ * extend the current one. The body is only converted to text if a caller reads it as such.
  */
 export function parsedResponse(value: unknown, status = 200): Response {
   const body = new ReadableStream(
@@ -33,7 +34,7 @@ export function parsedResponse(value: unknown, status = 200): Response {
         stream.close();
       },
     },
-    { highWaterMark: 0 }, // Nothing is written before the body is read.
+    { highWaterMark: 0 }, // The conversion to text starts only when the body is read.
   );
   const response = new Response(body, { status, headers: { 'Content-Type': 'application/json' } });
   return Object.defineProperty(response, 'json', { value: () => yieldToMain().then(() => value) });

@@ -22,7 +22,7 @@ export type BusHandlerOptions = {
 
 /**
  * Handles requests to /api/bus. Responds with live buses, or with the packaged stops marked as offline if there is no
- * connection. All callers share one request, and its response for 20 s.
+ * connection. Callers share one request, and its response is reused for 20 s.
  */
 export function createBusHandler({
   airport,
@@ -34,7 +34,7 @@ export function createBusHandler({
   let cached: { payload: unknown; at: number } | undefined;
   let pendingRequest: Promise<unknown> | undefined;
 
-  /** Responses from before the page was hidden are no longer live. */
+  /** Drops the cached response and the one under way, because they are no longer live after the page was hidden. */
   function invalidate(): void {
     cached = undefined;
     pendingRequest = undefined;

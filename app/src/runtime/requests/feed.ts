@@ -6,7 +6,7 @@ import { type PageClock, pageClock } from './page-clock';
 const MAX_WAIT_MS = 30_000;
 /** Pauses after failed requests. They double from `first` to `max`, and never exceed the feed's interval. */
 const RETRY_MS = { first: 2000, max: 60_000 };
-/** With `resendAfterMs`, a response that takes longer counts as a failure, although it is still accepted. */
+/** With `resendAfterMs`, a response that takes longer than this counts as a failure, although it is still accepted. */
 const LATE_AFTER_MS = 18_000;
 
 export type FeedOptions<Answer> = {
@@ -34,7 +34,7 @@ export type FeedOptions<Answer> = {
   timeoutMs?: number;
   /**
    * For data that must stay fresh: a request without a response for this long is sent a second time, unless the
-   * connection is known to be slow. A response is dropped if a later request has already got its own.
+   * connection is known to be slow. If the second request is answered first, the response to the first one is dropped.
    */
   resendAfterMs?: number;
   fetcher?: typeof fetch;
@@ -89,7 +89,7 @@ export function startFeed<Answer>({
   let answer: Answer | undefined;
   let receivedAt = Number.NaN;
   let failures = 0;
-  /** The connection may be slow, so requests are not sent twice. */
+  /** Whether the connection may be slow. Requests are then not sent a second time. */
   let isSlow = false;
   let isLate = false;
   let lateTimer: ReturnType<typeof setTimeout> | undefined;
@@ -179,7 +179,7 @@ export function startFeed<Answer>({
     isResuming = false;
     if (requests.length > 0 || signal.aborted) return; // another request is under way, or `onChange` has disposed the feed
     const pauseMs = failures ? Math.min(RETRY_MS.first * 2 ** (failures - 1), RETRY_MS.max) : nextRequestMs?.();
-    const delay = deviceClock.now() - startedMs < intervalMs ? pauseMs : 0; // the next one may be due already
+    const delay = deviceClock.now() - startedMs < intervalMs ? pauseMs : 0; // the next request may be due already
     if (delay !== undefined && delay < intervalMs) nextTimer = setTimeout(refresh, delay);
   }
 

@@ -20,8 +20,9 @@ export const SLOW_BOARD: ServerPathSettings = { readTimeoutMs: 45_000 };
 export const SLOW_POSITIONS: ServerPathSettings = { readTimeoutMs: 45_000, timeoutMs: 60_000 };
 
 /**
- * Reports every new board by a page event, before the caller gets it. Ignores searches, and boards without an airport,
- * for which the trips would show an error that the user cannot explain.
+ * Dispatches a page event for every flight board that the server sends, before the code that requested the board gets
+ * it. Ignores flight searches. Also ignores boards without an airport, because the trips page would show an error for
+ * them.
  */
 export function announceSchedule({ pathname, searchParams }: URL, { status, data }: NativeHttpResult): void {
   if (pathname !== '/api/schedule' || status !== 200) return;

@@ -1,11 +1,14 @@
 import { frameNowS } from '../page/frame-time';
 
-/** Smaller differences are ignored. Servers send whole seconds, so the clock would otherwise jitter. */
+/**
+ * Minimum difference from the server's time that is corrected. Servers send whole seconds, so smaller corrections would
+ * make the clock jitter.
+ */
 const MIN_DIFFERENCE_S = 1.5;
 
 /**
- * A server time more than ten years before the device's, or after this century, is invalid. Much later times than the
- * device's are valid, because a device may start in 1970.
+ * A server time is invalid if it is more than ten years before the device's time, or after this century. It may be much
+ * later than the device's time, because the clock of a device can start in 1970.
  */
 const DECADE_S = 10 * 365 * 86_400;
 const CENTURY_END_S = Date.UTC(2100) / 1000;

@@ -20,7 +20,7 @@ export function createPreviewGate(now = deviceClock.now) {
   let waitUntil = 0;
   let waitReason = '';
 
-  /** Returns the response for a call that may not start now, or undefined if it may. */
+  /** Returns the response that refuses a call, or undefined if the call may start now. */
   function refuseIfBusy(): NativeHttpResult | undefined {
     const waitMs = waitUntil - now();
     if (waitMs <= 0 && !isRequesting) return undefined;

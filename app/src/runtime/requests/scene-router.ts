@@ -55,11 +55,11 @@ function sceneApiUrl(url: RequestInfo | URL, airport: string, apiBaseUrl: string
 }
 
 export type PackageAudio = {
-  /** Returns a local URL for a packaged file, or the argument itself. */
+  /** Returns a local URL for a packaged file, or the argument itself if that file is not available. */
   url(pathOrUrl: string): Promise<string>;
   /**
-   * Creates the spoken announcement on the device. Resolves to null if it cannot, so that the server must. Rejects only
-   * if aborted.
+   * Creates a spoken announcement on the device. Resolves to null if that is not possible and the server must create
+   * it. Rejects only if aborted.
    */
   announcement(requestBody?: string, signal?: AbortSignal | null): Promise<Response | null>;
 };
@@ -112,7 +112,7 @@ export function createSceneRouter({
         responseType: isAnnouncement ? 'arraybuffer' : 'json',
       });
     const result = await withNativeTimeout(send, init.signal, { timeoutMs: settings.timeoutMs });
-    await yieldToMain(); // The bridge has just parsed the body in this task.
+    await yieldToMain(); // The bridge has just parsed the body in this task, so the work on it starts in a new one.
     if (init.signal?.aborted) throw abortError();
 
     if (isAnnouncement) return announcementResponse(result);

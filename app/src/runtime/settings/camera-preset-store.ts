@@ -7,7 +7,7 @@ type Point = readonly [number, number, number];
 export type CameraPreset = { id: string; name: string; position: Point; target: Point; fov: number };
 export type PresetView = Pick<CameraPreset, 'position' | 'target' | 'fov'>;
 
-/** Maximum per airport. */
+/** Maximum number of saved views per airport. */
 export const MAX_CAMERA_PRESETS = 5;
 export const MAX_PRESET_NAME_LENGTH = 24;
 export const PRESETS_KEY_PREFIX = 'airport-camera-presets-v1:';
@@ -95,6 +95,6 @@ function isPreset(value: unknown): value is CameraPreset {
   return typeof id === 'string' && typeof name === 'string' && isValidCameraPreset(value);
 }
 
-/** crypto.randomUUID() does not exist in old web views and insecure contexts. */
+/** Returns a random id. Old web views and insecure contexts have no crypto.randomUUID(). */
 const createId = (): string =>
   globalThis.crypto?.randomUUID?.() ?? Date.now().toString(36) + Math.random().toString(36).slice(2);

@@ -30,7 +30,7 @@ export function renderOptions(sheet: SelectSheetEntry): void {
     container.append(row);
   }
   if (showsSuggestionsOnly) {
-    // The only button that has no entry in `rows`
+    // This button stands for no option, so it is the only one without an entry in `rows`.
     content.append(createRow(page, '查看所有車站'), createNote(page, CURATED_NOTE));
   }
   if (!content.hasChildNodes()) content.append(createNote(page, '目前沒有可選項目'));

@@ -33,7 +33,7 @@ type InitialFocus = 'selected' | 'end';
 
 let installed: { dispose(): void } | undefined;
 
-/** Replaces the menus of all single-choice selects, also of later ones, by bottom sheets. */
+/** Replaces the menus of all single-choice selects by bottom sheets, also those of selects that are added later. */
 export function installSelectSheets(): void {
   if (installed) return;
   installed = bindSelectSheets();
@@ -52,7 +52,7 @@ export function bindSelectSheets({
   page?: Document;
   app?: Pick<typeof nativeApp, 'addListener'>;
 } = {}): { dispose(): void } {
-  /** Wrapper to its entry. The wrapper is the parent element of a replaced select. */
+  /** The entry of each replaced select, by its wrapper, which is the select's parent element. */
   const sheets = new Map<Element | null, SelectSheetEntry>();
   const keyboard = createListKeyboard();
   let openedSheet: SelectSheetEntry | undefined;

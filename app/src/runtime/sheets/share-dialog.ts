@@ -88,7 +88,7 @@ export function installShareButton({
     submitButton.disabled = isSharing || (tab === 'image' && !screenshot);
     recaptureButton.disabled = isCapturing || isSharing;
     copyButton.disabled = isCopying || isSharing;
-    // A closing dialog cannot return the focus to the trigger while this is disabled, so focus it here.
+    // A closing dialog cannot return the focus to the trigger while the trigger is disabled, so it is focused here.
     if (!dialog.open && !trigger.disabled && document.activeElement === body) trigger.focus({ preventScroll: true });
   }
 
