@@ -1,5 +1,5 @@
-// Keys that mark the parts of a fixed bridge, in their userData. A moving bridge finds by them the parts that it
-// replaces.
+// The parts of fixed bridges have these keys in their userData. A moving bridge uses the keys to find the fixed parts
+// that it replaces.
 
 import type { PlanPoint } from '../../../core/plan';
 /** Points that agree to the centimetre have the same key. */

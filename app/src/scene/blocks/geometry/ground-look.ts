@@ -89,8 +89,8 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
 }
 
 /**
- * Returns shader code that moves fragments away from the camera. Depth is logarithmic, so a step grows with the
- * distance: it is 8 cm at 8 km.
+ * Returns shader code that moves fragments away from the camera by `steps` millionths of the depth range. Depth is
+ * logarithmic, so a step is longer at larger distances: 8 cm at 8 km.
  */
 const createDepthOffsetShaderCode = (steps: number) => /* glsl */ `
 #if defined( USE_LOGARITHMIC_DEPTH_BUFFER )

@@ -60,7 +60,7 @@ export type SurroundingsOptions = {
   lamps: readonly (readonly [x: number, y: number, z: number])[];
   /** Docks and industrial areas, whose lamps are not mapped: they are lit evenly. */
   yards?: PolygonSet;
-  /** Size of a texel, for maps so wide that they need larger ones. */
+  /** Size of a texel, metres. Very wide maps need larger texels than the default. */
   cellM?: number;
 };
 

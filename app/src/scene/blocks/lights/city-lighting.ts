@@ -117,7 +117,9 @@ export function computeCityLighting(input: CityLightingInput = {}): CityLighting
   };
 }
 
-/** Returns by how many degrees the sun stands higher than usual when it gets dark, because of clouds and rain. */
+/**
+ * Returns how much higher the sun stands when it gets dark under clouds or in rain, compared with a clear sky. Degrees.
+ */
 function getCloudOffset({ status, cloud_cover, rain }: LightingWeather): number {
   const isKnown = status === 'live' || status === 'stale';
   if (!isKnown) return 0;

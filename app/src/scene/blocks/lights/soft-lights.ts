@@ -30,7 +30,7 @@ export type SoftLightOptions = {
   /** Maximum diameter on the screen, CSS pixels. */
   maxPixels?: number;
   brightness?: number;
-  /** Whether the lights fade in fog, as those of distant streets do. Others are visible at any distance. */
+  /** Whether the lights fade in fog, like street lamps. Lights that do not fade are visible at any distance. */
   fades?: boolean;
 };
 

@@ -15,10 +15,7 @@ import { computeSmoothNormals } from '../geometry/surface-geometry';
 import type { RoadIndex } from './road-index';
 import { DEFAULT_ROAD_WIDTH_M } from './surfaces';
 
-/**
- * The railings of a map tile, as geometries that are not merged yet. The same object may hold other parts of the tile,
- * too.
- */
+/** Collects the railings of a map tile until `flushBridgeRailings` turns them into meshes. */
 export type BridgeRailingBatch = {
   parapets?: BufferGeometry[];
   rails?: BufferGeometry[];
@@ -29,8 +26,8 @@ export type BridgeRailingBatch = {
 export type LaneTest = (x: number, z: number, y: number) => boolean;
 
 /**
- * Returns a function that answers whether a point lies in the lanes of any road, because there the edge of a bridge has
- * no barrier. That road can be the bridge's own, where it loops back beside itself.
+ * Returns a function that tests whether a point lies in the lanes of a road. There the edge of a bridge has no barrier.
+ * The road can also be the bridge's own, where it loops back beside itself.
  */
 export const createLaneTest =
   <Road extends { points: Polyline }>(index: RoadIndex<Road>): LaneTest =>
@@ -123,7 +120,10 @@ type Line = readonly number[];
 /** Section of a line, from one vertex to another. Fractions are positions between two vertices. */
 type Stretch = readonly [from: number, to: number];
 
-/** Returns the right edge of a ribbon as 1, and the left one as -1. The ribbon alternates between the two. */
+/**
+ * Returns both edges of a ribbon: the right one with the key 1, the left one with the key -1. The ribbon's vertices
+ * alternate between the edges.
+ */
 function splitRibbon(corners: Float32Array): Record<Side, Line> {
   const right: number[] = [];
   const left: number[] = [];

@@ -6,7 +6,7 @@ import type { RoadSegment } from './surfaces';
 /** Heights of bridges and of other pavement above the ground, metres. */
 export type RampRule = Pick<AirportFacts['roads'], 'bridgeHeight' | 'pavementHeight'>;
 
-/** Ramps have an even slope, which would reach the ground after this length. */
+/** Length that a ramp would have if it led from the bridge down to the ground. Its slope is even. */
 const RAMP_M = 100;
 const ITEMS_PER_STEP = 500;
 
@@ -74,7 +74,9 @@ export function* measureFromBridgesInSlices(roads: readonly RoadSegment[]): Slic
   );
 }
 
-/** A function of its own, so that its closure does not keep the thousands of nodes of the search in memory. */
+/**
+ * Defined outside of the search above, because a closure in there would keep the search's thousands of nodes in memory.
+ */
 const createLookup =
   (distances: ReadonlyMap<number, number>) =>
   (point: PlanPoint): number =>

@@ -137,8 +137,8 @@ export const isEndOfRoad = ({ points }: Road, place: PlanPoint): boolean =>
 const isSamePoint = (a: PlanPoint, b: PlanPoint): boolean => a[0] === b[0] && a[1] === b[1];
 
 /**
- * Whether a road continues at an end of a span (`t` is 0 or 1): on another road that passes there, or on the next part
- * of the same street, because the map splits streets.
+ * Whether a road continues at an end of a span (`t` is 0 or 1). It does if another road passes there, or if the next
+ * part of the same street begins there, because the map splits streets.
  */
 function isContinued<Kind extends Road>(span: RoadSpan<Kind>, t: 0 | 1, near: readonly RoadSpan<Kind>[]): boolean {
   const [x, z] = t === 0 ? span.a : span.b;
