@@ -103,12 +103,12 @@ const SCAN_INTERVAL_S = 1;
 const ASSIGNMENTS_PER_FRAME = 2;
 const PATH_SAMPLES = [0, 0.25, 0.5, 0.75, 1];
 /**
- * An aircraft that has moved (metres) or turned (radians) by more than this since the bridge docked is leaving, even if
- * its speed is given as 0.
+ * If an aircraft has moved (metres) or turned (radians) by more than this since a bridge docked, it is leaving. This
+ * holds even if its speed is reported as 0.
  */
 const MAX_DRIFT = { distance: 0.75, turn: 0.03 };
 
-/** How `aircraftDoorsFor` marks the doors on an aircraft's right side. */
+/** Value of `side` for doors on an aircraft's right side. */
 const RIGHT_SIDE = 1;
 const CABIN_FROM_SKIN_M = 2.2;
 const JOINT_BEHIND_M = 1.5;

@@ -121,8 +121,8 @@ function addSegment(
 type Corner = readonly [x: number, y: number, z: number];
 
 /**
- * Does not spread the corners into one `push`: that takes ten times as long, and the function is called thousands of
- * times.
+ * Adds a quad as two triangles. Spreading the corners into one `push` would take ten times as long, which matters for
+ * thousands of quads.
  */
 function addQuad(positions: number[], a: Corner, b: Corner, c: Corner, d: Corner): void {
   positions.push(a[0], a[1], a[2], b[0], b[1], b[2], c[0], c[1], c[2]);

@@ -11,7 +11,9 @@ export type ContextBuilding = {
   building?: string;
   building_type?: string;
   use?: string;
-  /** 0 homes, 1 offices, 2 shops, 3 hotels, 4 never lit */
+  /**
+   * Use of the building, which decides when its windows are lit: 0 homes, 1 offices, 2 shops, 3 hotels, 4 never lit.
+   */
   lighting_use?: number;
   roof_material?: string;
   osm_id?: string;
@@ -92,8 +94,8 @@ export function classifyWindowFacade(building: ContextBuilding): { windows: bool
 }
 
 /**
- * Classifies a building by its use, its shape and its size. `building_type` takes precedence over the mapped tag here,
- * but not in `classifyWindowFacade`.
+ * Classifies a building by its use, its shape and its size. Here the field `building_type` has priority over the map's
+ * `building` tag, unlike in `classifyWindowFacade`.
  */
 export function classifyBuilding(building: ContextBuilding): BuildingClass {
   const { landmarkReview, tags = {}, building_type, building: buildingTag, use, lighting_use, points } = building;

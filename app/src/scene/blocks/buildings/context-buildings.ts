@@ -59,7 +59,7 @@ export type ContextBuildingOptions = {
   selectionId?(building: ContextBuilding): string | null;
   /** Whether the tile at this point is built only when it first comes into view. Needs `createDistantBlockLod`. */
   isBuiltOnDemand?(center: PlanPoint): boolean;
-  /** The area whose buildings have complete facades. */
+  /** The area whose buildings get facades with drawn walls, windows and roofs. */
   facadePilot?: { bounds: PlanBounds; enabled?: boolean } | null;
 };
 

@@ -41,7 +41,10 @@ export type DistantBlockDefinition = {
 
 const definitions = new WeakMap<Object3D, DistantBlockDefinition>();
 
-/** Registers an object. `createDistantBlockLod` manages it after its next `refresh`. */
+/**
+ * Registers an object that can be simplified while it is far away. `createDistantBlockLod` finds it in its next
+ * `refresh`.
+ */
 export function registerDistantBlock(object: Object3D, definition: DistantBlockDefinition): void {
   definitions.set(object, definition);
 }
@@ -93,8 +96,8 @@ const BUILDS_PER_UPDATE = 2;
 const MERGES_PER_UPDATE = 1;
 const REGION_M = 3000;
 /**
- * Distances at which a block becomes simplified and detailed again. They differ, so that no block flickers between the
- * two.
+ * Distances at which a block becomes simplified (`enter`) and detailed again (`leave`). They differ, so that a block
+ * close to the limit does not flicker.
  */
 const FAR_DISTANCE_M = { enter: 1200, leave: 900 };
 const LOW_FLIGHT_FAR_DISTANCE_M = { enter: 950, leave: 680 };

@@ -13,7 +13,7 @@ import { findBuildingFrontEdge, MIN_WALL_M } from './footprints';
 import { roofReviewProfiles } from './palettes';
 
 /**
- * Data of a building for the facade shader. `seed` also contains the roof material. Without `selected`, the building
+ * Data of a building for the facade shader. `seed` also contains the roof material. If `selected` is 0, the building
  * gets no facade.
  */
 export type FacadeMeta = [height: number, seed: number, kind: FacadeKind, selected: 0 | 1];

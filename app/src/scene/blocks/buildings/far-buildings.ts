@@ -13,7 +13,9 @@ export type FarBuilding = {
   base: number;
   top: number;
   opacity?: number;
-  /** 0 homes, 1 offices, 2 shops, 3 hotels, 4 never lit */
+  /**
+   * Use of the building, which decides when its windows are lit: 0 homes, 1 offices, 2 shops, 3 hotels, 4 never lit.
+   */
   windowUse?: number | undefined;
 };
 export type FarPalette = { wall: number; roof: number; window: string };

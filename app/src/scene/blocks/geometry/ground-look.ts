@@ -20,7 +20,7 @@ import { addShaderPatchWithScenePosition } from './shader-patch';
 export type GroundTexture = { texture: Texture; grid: PlanGrid };
 
 export type GroundLook = {
-  /** Adds the grain, wear and stray light of this kind of ground to a material. Returns the material. */
+  /** Makes a material look like this kind of ground: adds grain, wear and the light of lamps. Returns the material. */
   addGroundDetail<Kind extends Material>(material: Kind, kind: GroundKind): Kind;
   /**
    * Sets the texture that all kinds of ground read. Red holds the light of street lamps, green that of apron

@@ -108,7 +108,7 @@ export function* drawSurroundingsTextureInSlices(
   yield* blurInSlices(openWater, grid, SURROUNDINGS.shoreM);
   yield;
 
-  for (const values of [streets, floodlit]) clearEdge(values, grid); // the texels at the edge repeat up to the horizon
+  for (const values of [streets, floodlit]) clearEdge(values, grid); // the edge repeats to the horizon, so clear it
   return { texture: createPlanTexture(grid, [streets, floodlit, airfield, openWater]), grid };
 }
 

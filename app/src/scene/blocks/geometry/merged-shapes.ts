@@ -213,7 +213,7 @@ function createVertexStore() {
   let index = new Uint32Array(CHUNK.initial * 2);
   let indexCount = 0;
 
-  /** Returns the number of the new vertex. */
+  /** Adds a vertex and returns its number. */
   function addVertex(
     x: number,
     y: number,

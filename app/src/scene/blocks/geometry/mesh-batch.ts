@@ -2,7 +2,7 @@ import { BufferAttribute, BufferGeometry, Matrix4, Mesh, type Object3D, type Typ
 import { mergeAndDispose } from './join-geometries';
 
 /**
- * Layer of meshes that are drawn as parts of a merged mesh. Taps are tested against this layer, but no camera draws it.
+ * Layer for meshes that a merged mesh draws in their place. No camera draws this layer, but taps are tested against it.
  */
 export const TAP_LAYER = 1;
 
@@ -49,7 +49,7 @@ export function createMeshBatch(parent: Object3D, name: string) {
             new BufferAttribute(mergedAttribute.array.subarray(start, end), 3, mergedAttribute.normalized),
           );
       }
-      // This also moves the merged geometry, because both share their arrays.
+      // `memberGeometry` shares its arrays with the merged geometry, so this moves the vertices there, too.
       memberGeometry.applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld));
       start = end;
     }

@@ -174,7 +174,7 @@ function* placeLampsOnRoadsInSlices(lamps: readonly MotorwayLamp[], model: Scene
   });
 }
 
-/** Keeps only the first of lamps that stand close together, and none close to `others`. */
+/** Removes lamps that stand close to an earlier lamp of the list, or to one of `others`. */
 function removeCloseLamps(lamps: readonly MotorwayLamp[], others: readonly LampFoot[]): MotorwayLamp[] {
   const kept = new Map<string, MotorwayLamp>();
   for (const lamp of lamps) {

@@ -34,7 +34,7 @@ export const createLaneTest =
   (x, z, y) =>
     index.touchesOtherRoad(undefined, x, z, y, -LANE_INSET_M, MAX_LEVEL_GAP_M);
 
-/** Metres: `out` from the road's edge (negative is inwards), `up` from its surface. */
+/** Point of a cross-section, metres: `out` from the road's edge (negative is inwards), `up` from its surface. */
 type SectionPoint = readonly [out: number, up: number];
 type RailingKind = { barrier: readonly SectionPoint[]; wallTop: number; rails: readonly number[]; postEvery: number };
 

@@ -64,7 +64,10 @@ type Tile = BridgeRailingBatch & {
 };
 
 const SLAB_M = { top: 0.035, bottom: 0.735 };
-/** How far a pier's top lies below the pavement, so that it never shows through. Its foot lies as deep in the ground. */
+/**
+ * How far a pier's top lies below the pavement, so that it never shows through. The pier's foot lies equally deep below
+ * the ground.
+ */
 const PIER_BELOW_ROAD_M = 0.3;
 const PIER_DRAW_DISTANCE_M = 2500;
 /**

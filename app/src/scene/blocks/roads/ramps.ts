@@ -23,8 +23,8 @@ export const rampLength = ({ bridgeHeight, pavementHeight }: RampRule): number =
   RAMP_M * (1 - pavementHeight / bridgeHeight);
 
 /**
- * Returns a function that looks up the distance along the roads from one of their points to the next bridge, in metres.
- * Infinity for points beyond the ramps.
+ * Returns a function that looks up how far a point of a road is from the next bridge, measured along the roads in
+ * metres. It returns Infinity for points beyond the ramps.
  */
 export const measureFromBridges = withoutPauses(measureFromBridgesInSlices);
 
@@ -75,7 +75,8 @@ export function* measureFromBridgesInSlices(roads: readonly RoadSegment[]): Slic
 }
 
 /**
- * Defined outside of the search above, because a closure in there would keep the search's thousands of nodes in memory.
+ * Returns the lookup function. It is not created in the search above, because its closure would keep the thousands of
+ * nodes of the search in memory.
  */
 const createLookup =
   (distances: ReadonlyMap<number, number>) =>
