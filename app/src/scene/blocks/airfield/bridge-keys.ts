@@ -1,5 +1,5 @@
-// The parts of fixed bridges have these keys in their userData. A moving bridge uses the keys to find the fixed parts
-// that it replaces.
+// The keys made here mark the parts of fixed bridges, in their userData. By these keys, a moving bridge finds the fixed
+// parts that it replaces.
 
 import type { PlanPoint } from '../../../core/plan';
 

@@ -106,8 +106,8 @@ export function applyFacadeAttributes(
 }
 
 /**
- * Returns a function that converts a point to metres along the building's front and metres out from it, starting at the
- * middle of the front.
+ * Returns a function that converts a position in the scene to a position relative to the building's front: metres along
+ * the front from its middle, and metres out from it.
  */
 function createFrontFrame(building: ContextBuilding): ((x: number, z: number) => [number, number]) | null {
   const front = findBuildingFrontEdge(building);

@@ -3,7 +3,7 @@ import { compactIndex } from './surface-geometry';
 
 const TILES_ACROSS = 8;
 /**
- * Only meshes with at least this extent and this number of triangles are split. Smaller ones would not be drawn faster.
+ * Minimum extent and number of triangles of a mesh that is split into tiles. Smaller meshes would not be drawn faster.
  */
 const MIN_TO_SPLIT = { acrossM: 4000, triangles: 4000 };
 

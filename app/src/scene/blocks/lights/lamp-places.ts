@@ -43,8 +43,7 @@ export type LampSurroundings = {
 
 const LANE_INSET_M = 0.5; // from the edge of a road to its first lane
 const MAX_CENTER_OFFSET_M = 0.5; // tolerance between the mapped centre line and the drawn one
-// a lamp is on a median if it is about this close to the middle of its road, or of the strip where two carriageways
-// overlap
+// maximum distance of a lamp on a median from the middle of the road
 const MEDIAN_HALF_WIDTH_M = 1;
 const DECK_THICKNESS_M = 0.8; // from the surface of a bridge to its underside
 const MAX_BRACKET_M = 1.2;

@@ -117,7 +117,10 @@ export function addBridgeRailings(
 type Side = -1 | 1;
 /** Positions along a line: x, y, z, x, y, z, … */
 type Line = readonly number[];
-/** Section of a line, from one vertex to another. Fractions are positions between two vertices. */
+/**
+ * Section of a line, given by the numbers of its first and last vertex. A fraction such as 2.5 lies between two
+ * vertices.
+ */
 type Stretch = readonly [from: number, to: number];
 
 /**
