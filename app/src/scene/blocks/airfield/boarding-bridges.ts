@@ -43,11 +43,11 @@ export type DockableAircraft = {
   speed: number;
 };
 
-/** Functions that a docked aircraft has in its userData. The code for its departure calls them. */
+/** Functions in the userData of a docked aircraft. The code that moves a departing aircraft calls them. */
 export type BoardingBridgeHooks = {
   /**
-   * Retracts the bridge. Returns true once the bridge is out of the way. Until `allowBoardingBridge`, no bridge docks
-   * again.
+   * Retracts the bridge, and keeps bridges away until `allowBoardingBridge` is called. Returns true once the bridge is
+   * out of the way.
    */
   releaseBoardingBridge(): boolean;
   /** Lets bridges dock at the aircraft again. */
@@ -57,7 +57,9 @@ export type BoardingBridgeHooks = {
 export type BoardingBridgeRecord = {
   id: string;
   gateId: string;
-  /** Keys of the fixed parts that the moving end replaces, from `bridge-keys.ts`. */
+  /**
+   * `segment` and `tipKey` identify the parts of the fixed bridge that this moving end replaces. See `bridge-keys.ts`.
+   */
   segment: string;
   tipKey: string;
   /** The joint about which the moving section turns. */
@@ -67,7 +69,7 @@ export type BoardingBridgeRecord = {
   home: BridgePose;
   motion: BridgeTipMotion;
   owner: Object3D | null;
-  /** Pose of the owner when docking began. */
+  /** Pose of the aircraft (`owner`) when docking began. */
   ownerPose: { x: number; z: number; yaw: number } | null;
   target: BridgePose | null;
   /** The docked bridge's footprint, kept because it is checked every second. */
@@ -83,7 +85,7 @@ export type BoardingBridgeSet = {
 
 export type BoardingBridgeOptions = {
   data: AirportSceneData;
-  /** The group of the fixed bridges. Their outer ends are hidden. */
+  /** The group of the fixed bridges. Their outer ends get hidden, because moving ones replace them. */
   group: Object3D;
   getAircraft?(): DockableAircraft[];
 };
@@ -101,23 +103,23 @@ const SCAN_INTERVAL_S = 1;
 const ASSIGNMENTS_PER_FRAME = 2;
 const PATH_SAMPLES = [0, 0.25, 0.5, 0.75, 1];
 /**
- * An aircraft that has moved (metres) or turned (radians) by more than this since the bridge docked is leaving, even if
- * its speed is given as 0.
+ * If an aircraft has moved (metres) or turned (radians) by more than this since a bridge docked, it is leaving. This
+ * holds even if its speed is reported as 0.
  */
 const MAX_DRIFT = { distance: 0.75, turn: 0.03 };
 
-/** Side of an aircraft's doors on the right, in `aircraftDoorsFor`. */
+/** Value of `side` for doors on an aircraft's right side. */
 const RIGHT_SIDE = 1;
 const CABIN_FROM_SKIN_M = 2.2;
 const JOINT_BEHIND_M = 1.5;
 const TUNNEL_MIDDLE_M = 1.4;
 const ROOM_HEIGHT_M = 2.9;
 const MIN_COLUMN_M = 0.4;
-/** From farther away these parts are smaller than a pixel. */
+/** Distances beyond which these parts are not drawn, because they would be smaller than a pixel. */
 const DRAW_DISTANCE_M = { cabins: 7000, wheels: 5000 };
 const BOGIE_TOP_M = 0.7;
 
-/** Model of a footprint that is not an aircraft's. */
+/** Value of `Footprint.model` for objects that are not aircraft, such as boarding bridges. */
 const NO_AIRCRAFT = 'SERVICE';
 // Outlines relative to the cabin, to check for collisions with aircraft.
 const COLUMN_OUTLINE = boundsRing([-1.94, 1.94, -0.7, 0.7]);
@@ -419,7 +421,7 @@ function createInstancedMeshes(
     const jointZ = z + JOINT_BEHIND_M * Math.cos(yaw);
     tunnels.setMatrixAt(index, stretchTunnelBetween(pivot, jointX, y, jointZ));
 
-    // All parts at the end of the bridge have the same rotation. `setPosition` keeps it.
+    // The parts at the end of the bridge share this rotation. `setPosition` changes only the position in the matrix.
     const rotation = matrix.makeRotationY(yaw);
     cabins.setMatrixAt(index, rotation.setPosition(x, y, z));
     bogies?.setMatrixAt(index, rotation.setPosition(x, 0, z));

@@ -1,10 +1,11 @@
-// Keys that mark the parts of a fixed bridge, in their userData. A moving bridge finds by them the parts that it
-// replaces.
+// The keys made here mark the parts of fixed bridges, in their userData. By these keys, a moving bridge finds the fixed
+// parts that it replaces.
 
 import type { PlanPoint } from '../../../core/plan';
-/** Points that agree to the centimetre have the same key. */
+
+/** Returns the key of a point. Points that agree to the centimetre have the same key. */
 export const bridgePointKey = ([x, z]: PlanPoint): string => `${x.toFixed(2)},${z.toFixed(2)}`;
 
-/** The order of the two ends does not matter. */
+/** Returns the key of a straight part of a bridge. The order of its two ends does not matter. */
 export const bridgeSegmentKey = (a: PlanPoint, b: PlanPoint): string =>
   [bridgePointKey(a), bridgePointKey(b)].sort().join('|');

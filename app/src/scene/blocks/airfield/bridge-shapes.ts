@@ -15,13 +15,16 @@ export const BRIDGE_COLORS = {
   tyre: 0x282c2d,
 };
 
-/** The circle of the round cabin. Its wall leaves the front open, `ROUND_WALL.opening` radians to each side of −z. */
+/**
+ * Floor plan of the round cabin: a circle around (0, z). Its wall has a gap towards the aircraft. `ROUND_WALL.opening`
+ * is half the angle of this gap, radians.
+ */
 export const ROUND_CABIN = { radius: 2.25, z: 0.35 };
 const ROUND_WALL = { panels: 28, opening: 0.82, overlap: 0.025, height: 2.7, thickness: 0.17 };
 const CABIN = { width: 3.8, depth: 3.2, floorY: 0.11, roofY: 2.79, plate: 0.22 };
 /**
  * The folded canopy between the cabin and the aircraft. It reaches slightly into the aircraft's curved hull. A round
- * cabin needs `behindRound` more folds, back to its wall.
+ * cabin has `behindRound` more frames, which close the gap between the canopy and its wall.
  */
 const CANOPY = { frames: 8, behindRound: 4, firstZ: -1.6, pitch: 0.11, thickness: 0.075 };
 
@@ -37,7 +40,7 @@ export function buildBridgeCabinGeometry({ shape = 'rectangular' }: { shape?: Ca
   ]);
 }
 
-/** Builds a tunnel of 1 m along z, centred at the origin. It is scaled to its length. */
+/** Builds a tunnel 1 m long along z, centred at the origin. The caller scales it to the length that is needed. */
 export function buildBridgeTunnelGeometry(): BufferGeometry {
   return mergeAndDispose([
     paintedBox([3.4, 0.2, 1], [0, -1.35, 0], BRIDGE_COLORS.steel),
@@ -49,7 +52,7 @@ export function buildBridgeTunnelGeometry(): BufferGeometry {
   ]);
 }
 
-/** Builds a column of 1 m, which is scaled to its height. */
+/** Builds a column 1 m high. The caller scales it to the height that is needed. */
 export function buildDriveColumnGeometry(): BufferGeometry {
   return mergeAndDispose([
     paintedBox([0.65, 1, 1], [0, 0.5, 0], BRIDGE_COLORS.steel),

@@ -20,7 +20,7 @@ export function mergeFixedBridges({
   for (const bridge of gates.children) {
     bridge.traverseVisible((mesh) => {
       if (!(mesh instanceof Mesh) || mesh === bridge) return;
-      // Songshan's bridges have no keys on their parts. They are groups with a `bridgeId`, and fixed as a whole.
+      // The bridges of Songshan have a `bridgeId` instead of keys on their parts. None of their parts move.
       const isFixed = hasBridgePartKey(mesh) || bridge.userData.bridgeId;
       if (isFixed) parts.push({ mesh, bridge, isOfFutureBuilding: futureBuildings.includes(bridge) });
     });

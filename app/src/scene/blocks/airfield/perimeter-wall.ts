@@ -120,7 +120,10 @@ function addSegment(
 
 type Corner = readonly [x: number, y: number, z: number];
 
-/** Called thousands of times. Spreading the corners into one `push` would take ten times as long. */
+/**
+ * Adds a quad as two triangles. Spreading the corners into one `push` would take ten times as long, which matters for
+ * thousands of quads.
+ */
 function addQuad(positions: number[], a: Corner, b: Corner, c: Corner, d: Corner): void {
   positions.push(a[0], a[1], a[2], b[0], b[1], b[2], c[0], c[1], c[2]);
   positions.push(a[0], a[1], a[2], c[0], c[1], c[2], d[0], d[1], d[2]);

@@ -1,5 +1,9 @@
 import type { PlanPoint, Polyline } from '../../../core/plan';
-/** Points are [metres outward from the runway's end, metres to the right when facing outward]. */
+
+/**
+ * Paving and chevrons beyond one end of a runway. Points are [metres outward from the runway's end, metres to the right
+ * when facing outward].
+ */
 export type RunwayEndPaving = {
   pavements: readonly (readonly [color: number, outline: Polyline])[];
   /** Centre lines of the chevrons. */

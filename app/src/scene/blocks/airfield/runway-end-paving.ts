@@ -13,8 +13,8 @@ let chevronPaint: Material | undefined;
 const pavingMaterials = new Map<number, Material>();
 
 /**
- * Adds the paving beyond the ends of a runway, which aircraft do not use, with its yellow chevrons. Adds nothing if the
- * table has no entry for the runway.
+ * Adds the paved areas beyond the ends of a runway, with their yellow chevrons. Aircraft do not use these areas. Adds
+ * nothing if the table has no entry for the runway.
  */
 export function buildRunwayEndPaving(group: Object3D, runway: SceneFeature, height: number): void {
   const ends = runwayEndPavingTable[runway.id];

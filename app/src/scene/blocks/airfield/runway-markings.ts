@@ -16,7 +16,9 @@ export type RunwayPaintKind =
   | 'aiming-point'
   | 'touchdown-zone';
 
-/** A straight stroke of paint. `thresholdReference` is the designator of its threshold. */
+/**
+ * A straight stroke of paint. If it belongs to a threshold, `thresholdReference` is the designator of that threshold.
+ */
 export type RunwayPaintStroke = {
   kind: RunwayPaintKind;
   points: [PlanPoint, PlanPoint];
@@ -25,7 +27,7 @@ export type RunwayPaintStroke = {
 };
 
 export type RunwayPaintOptions = {
-  /** Whether the runway's points run in the opposite order of the designators in its name. */
+  /** Whether the runway's first point belongs to the second designator in its name. */
   reverse?: boolean;
   /** Distance from the threshold to the aiming point, metres. */
   aiming?: number;
@@ -151,7 +153,7 @@ function findThresholds(
 function paintStripes(paint: Paint, runwayWidth: number): void {
   const [, stripeCount] = STRIPE_COUNTS.find(([minRunwayWidth]) => runwayWidth >= minRunwayWidth) ?? [0, 4];
   const markedWidth = Math.min(runwayWidth - 6, 54);
-  const stripeWidth = Math.min(STRIPES_M.maxWidth, markedWidth / (2 * stripeCount)); // the gaps are as wide
+  const stripeWidth = Math.min(STRIPES_M.maxWidth, markedWidth / (2 * stripeCount)); // gaps are as wide as stripes
   for (const side of [-1, 1]) {
     for (let k = 0; k < stripeCount / 2; k++) {
       const across = side * stripeWidth * (1.5 + 2 * k);

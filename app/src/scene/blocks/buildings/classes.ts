@@ -11,7 +11,9 @@ export type ContextBuilding = {
   building?: string;
   building_type?: string;
   use?: string;
-  /** 0 homes, 1 offices, 2 shops, 3 hotels, 4 never lit */
+  /**
+   * Use of the building, which decides when its windows are lit: 0 homes, 1 offices, 2 shops, 3 hotels, 4 never lit.
+   */
   lighting_use?: number;
   roof_material?: string;
   osm_id?: string;
@@ -65,7 +67,9 @@ const KIND_OF_TYPE = new Map<string, FacadeKind>([
   ...createKindEntries(KIND.industrial, 'industrial warehouse factory manufacture manufacturing storage hangar depot'),
 ]);
 
-/** Guesses from a building's shape: round ones are taken for tanks or towers, large low ones for halls. */
+/**
+ * Limits for guessing a building's use from its shape: round ones count as tanks or towers, large low ones as halls.
+ */
 const ROUND = { minPoints: 8, minRoundness: 0.86 };
 const HALL = { minAreaM2: 900, maxHeightM: 18 };
 const TILED = { maxHeightM: 12, minRandom: 0.8 };
@@ -90,8 +94,8 @@ export function classifyWindowFacade(building: ContextBuilding): { windows: bool
 }
 
 /**
- * Classifies a building by its use, its shape and its size. `building_type` takes precedence over the mapped tag here,
- * but not in `classifyWindowFacade`.
+ * Classifies a building by its use, its shape and its size. Here the field `building_type` has priority over the map's
+ * `building` tag, unlike in `classifyWindowFacade`.
  */
 export function classifyBuilding(building: ContextBuilding): BuildingClass {
   const { landmarkReview, tags = {}, building_type, building: buildingTag, use, lighting_use, points } = building;
@@ -112,7 +116,8 @@ const createClass = (kind: FacadeKind, basis: ClassBasis): BuildingClass => ({ k
 
 const hasPlainWalls = (kind: FacadeKind): boolean => kind === KIND.infrastructure || kind === KIND.landmark;
 
-// Callers with thousands of buildings pass in the class that they already know, which saves computing it again.
+// The second parameter of some functions below could be computed from the building, such as its class. Callers with
+// thousands of buildings pass in the value that they already have, to save time.
 
 export function resolveRoofMaterial(building: ContextBuilding, { kind } = classifyBuilding(building)): RoofMaterial {
   if (hasPlainWalls(kind)) return 'concrete';
@@ -149,7 +154,10 @@ export function hashUnit(value: unknown): number {
   return (hash >>> 0) / 2 ** 32;
 }
 
-/** Returns one number for the shader: the building's hash in the fraction, and twice the index of its roof material. */
+/**
+ * Packs two values into one number for the shader: the fraction is the building's hash, and the whole part is twice the
+ * index of its roof material.
+ */
 export function packSeedAndRoof(building: ContextBuilding, roof = resolveRoofMaterial(building)): number {
   const seed = hashUnit(building.id);
   const roofNumber = 2 * roofMaterials.indexOf(roof);
@@ -157,8 +165,8 @@ export function packSeedAndRoof(building: ContextBuilding, roof = resolveRoofMat
 }
 
 /**
- * Returns the hash as the shader unpacks it, in single precision. Otherwise script and shader would choose different
- * colours.
+ * Returns the building's hash, rounded to single precision like in the shader, so that script and shader choose the
+ * same colours.
  */
 export function facadeSeed(building: ContextBuilding, roof = resolveRoofMaterial(building)): number {
   const seedAndRoof = Math.fround(packSeedAndRoof(building, roof));

@@ -59,14 +59,14 @@ export type ContextBuildingOptions = {
   selectionId?(building: ContextBuilding): string | null;
   /** Whether the tile at this point is built only when it first comes into view. Needs `createDistantBlockLod`. */
   isBuiltOnDemand?(center: PlanPoint): boolean;
-  /** The area whose buildings have complete facades. */
+  /** The area whose buildings get facades with drawn walls, windows and roofs. */
   facadePilot?: { bounds: PlanBounds; enabled?: boolean } | null;
 };
 
 export type ContextBuildingGroup = Group & {
   /** Groups of the selectable buildings, by their `selectionId`. */
   selectionGroups: Map<string, Object3D>;
-  /** Switches the facades. Undefined without facades. */
+  /** Switches the facades on and off. Undefined if the buildings have no facades. */
   facadePilot?: FacadeHandle;
   lighting(light: SceneLight): void;
 };
@@ -142,7 +142,7 @@ export function* buildContextBuildingSteps(
   }
 
   const areasWithoutLight = unlitAreas.filter((area) => area.length >= 3);
-  /** Returns the number by which the shader knows when a building's windows are lit. */
+  /** Returns the shader's number for a building's use, which decides when its windows are lit. */
   function getWindowLighting({ landmarkReview, center: [x, z], lighting_use = 0 }: ContextBuilding): number {
     const isNeverLit = landmarkReview || areasWithoutLight.some((area) => pointInPolygon(area, x, z));
     return isNeverLit ? NEVER_LIT : lighting_use;
@@ -206,8 +206,8 @@ export function* buildContextBuildingSteps(
   }
 
   if (included.length > 0) {
-    // While all tiles are far away, none uses the detailed material. This invisible mesh does, so that the material's
-    // shader program is compiled in advance.
+    // As long as all tiles are far away, none of them uses the detailed material. This invisible mesh uses it, so that
+    // the material's shader program is compiled before the camera comes near.
     const firstBuilding = buildShapes(included[0].tile.entries.slice(0, 1), addBuilding);
     const near = new Mesh(firstBuilding, facadeMaterial ?? plainMaterial);
     near.visible = false;
@@ -300,8 +300,8 @@ export async function buildContextBuildingsAsync(
 const waitForNextTask = () => new Promise((done) => setTimeout(done, 0));
 
 /**
- * Returns a function that answers whether a building touches one of the outlines: whether a corner of one lies in the
- * other.
+ * Returns a function that tests whether a building touches one of the outlines. It does if a corner of the building
+ * lies in the outline, or a corner of the outline in the building.
  */
 function createExclusionTest(outlines: readonly FootprintRing[]): (building: ContextBuilding) => boolean {
   const areas = outlines.filter((ring) => ring.length >= 3).map((ring) => ({ ring, box: boundsOf(ring) }));
@@ -399,7 +399,7 @@ function buildTileMesh(
     if (landmarkMesh) landmarkMesh.material = material;
   }
 
-  /** While the rest of the tile is simplified, a mesh of their own shows its landmarks in detail. */
+  /** Shows the tile's landmarks in detail, in a mesh of their own, while the rest of the tile is simplified. */
   function showLandmarksWhileFar(detailedLandmarks: BufferGeometry): void {
     if (!landmarkMesh && isFar) {
       landmarkMesh = new Mesh(detailedLandmarks, detailMaterial);

@@ -23,13 +23,13 @@ export type DistantBlockDefinition = {
   bounds(): Sphere;
   /** Builds the simplified geometry. Called once, when it is first needed. */
   build(): BufferGeometry;
-  /** Shows the simplified geometry, or the detailed one for null. */
+  /** Shows the given simplified geometry. For null, shows the detailed one. */
   show(geometry: BufferGeometry | null): void;
   /** Returns false to keep the object detailed at any distance. */
   enabled?(): boolean;
   /**
-   * For an object without any geometry at first: sliced builds of its simplified and its detailed geometry. Each slice
-   * must fit into a frame.
+   * Only for objects that start without any geometry: the builds that create their simplified and their detailed
+   * geometry. Each slice must be short enough for one frame.
    */
   onDemand?: { simpleGeometry: SlicedBuild<BufferGeometry>; detail: SlicedBuild<void> };
   /**
@@ -41,7 +41,10 @@ export type DistantBlockDefinition = {
 
 const definitions = new WeakMap<Object3D, DistantBlockDefinition>();
 
-/** Registers an object. `createDistantBlockLod` manages it after its next `refresh`. */
+/**
+ * Registers an object that can be simplified while it is far away. `createDistantBlockLod` finds it in its next
+ * `refresh`.
+ */
 export function registerDistantBlock(object: Object3D, definition: DistantBlockDefinition): void {
   definitions.set(object, definition);
 }
@@ -72,10 +75,13 @@ type Block = {
    */
   showsSimpleGeometry: boolean;
   isDetailed: boolean;
-  /** The object's layers, which are restored after its region has been drawn as one mesh. */
+  /**
+   * The object's layers before its region was merged into one mesh. They are restored when the blocks are drawn one by
+   * one again.
+   */
   savedLayers: number;
 };
-/** Blocks with the same parent in one square of the ground. */
+/** Blocks with the same parent in one square of the ground. From far away they can be drawn as one mesh. */
 type Region = {
   parent: Object3D;
   square: string;
@@ -90,8 +96,8 @@ const BUILDS_PER_UPDATE = 2;
 const MERGES_PER_UPDATE = 1;
 const REGION_M = 3000;
 /**
- * Distances at which a block becomes simplified and detailed again. They differ, so that no block flickers between the
- * two.
+ * Distances at which a block becomes simplified (`enter`) and detailed again (`leave`). They differ, so that a block
+ * close to the limit does not flicker.
  */
 const FAR_DISTANCE_M = { enter: 1200, leave: 900 };
 const LOW_FLIGHT_FAR_DISTANCE_M = { enter: 950, leave: 680 };
@@ -227,8 +233,8 @@ export function createDistantBlockLod({
   }
 
   /**
-   * Builds the next slice of the simplified geometry of a block that is out of view, between two frames, in case the
-   * camera turns to it.
+   * Builds the next slice of a block's simplified geometry between two frames. The block is out of view, but the camera
+   * may turn to it.
    */
   async function continueSimpleGeometry(block: Block): Promise<void> {
     await yieldToMain();

@@ -13,7 +13,7 @@ import { findBuildingFrontEdge, MIN_WALL_M } from './footprints';
 import { roofReviewProfiles } from './palettes';
 
 /**
- * Data of a building for the facade shader. `seed` also contains the roof material. Without `selected`, the building
+ * Data of a building for the facade shader. `seed` also contains the roof material. If `selected` is 0, the building
  * gets no facade.
  */
 export type FacadeMeta = [height: number, seed: number, kind: FacadeKind, selected: 0 | 1];
@@ -24,7 +24,7 @@ export function computeFacadeMeta(building: ContextBuilding, selected = true): F
   return [getBuildingHeight(building), seed, facade.kind, selected ? 1 : 0];
 }
 
-/** For callers that give no area: [minX, maxX, minZ, maxZ] in scene metres. */
+/** The area that `insideFacadeBounds` uses by default: [minX, maxX, minZ, maxZ] in scene metres. */
 const DEFAULT_AREA_WITH_FACADES: PlanBounds = [2000, 3000, 6000, 7000];
 
 /**
@@ -40,9 +40,9 @@ export function insideFacadeBounds(
 }
 
 /**
- * For a building whose roof was compared with the real one: writes each vertex's position on the roof, as shares of its
- * width and depth, and the roof's profile. The building's vertices are those from `first` up to, but not including,
- * `end`.
+ * Writes how a building's roof looks, if it was compared with the real one. Each vertex gets its position on the roof,
+ * as shares of the roof's width and depth, and the number of the roof's profile. The building's vertices are those from
+ * `first` up to, but not including, `end`.
  */
 export function applyRoofReview(
   geometry: BufferGeometry,
@@ -106,8 +106,8 @@ export function applyFacadeAttributes(
 }
 
 /**
- * Returns a function that converts a point to metres along the building's front and metres out from it, starting at the
- * middle of the front.
+ * Returns a function that converts a position in the scene to a position relative to the building's front: metres along
+ * the front from its middle, and metres out from it.
  */
 function createFrontFrame(building: ContextBuilding): ((x: number, z: number) => [number, number]) | null {
   const front = findBuildingFrontEdge(building);

@@ -17,7 +17,7 @@ type RoofExample = { center: PlanPoint; height: number; id: ContextBuilding['id'
 type FrontExample = FrontEdge & { base: number };
 type TypeCount = { count: number; inferred: number };
 
-/** Length of a front that fits well into a picture. */
+/** Length of a building's front that looks good in a screenshot, metres. */
 const TYPICAL_FRONT_M = { min: 8, max: 24 };
 
 type FacadeStatistics = ReturnType<typeof collectFacadeStatistics>;
@@ -31,8 +31,8 @@ const STATISTIC_NAMES = [
 ] as const satisfies readonly (keyof FacadeStatistics)[];
 
 /**
- * Defines properties in userData with the number of an area's facades and an example of each kind, for tools that take
- * pictures of them. They are computed when they are first read, because this takes 100 ms for a city.
+ * Adds properties to userData: the number of facades in an area, and an example of each kind. Tools use them to take
+ * screenshots of facades. The values are computed when they are first read, because this takes 100 ms for a city.
  */
 export function defineLazyFacadeStatistics(
   userData: Record<string, unknown>,

@@ -2,10 +2,10 @@ import { Color } from 'three';
 import { roofMaterials } from './classes';
 import { facadePalettes, roofPalettes } from './palettes';
 
-// Shader code of the facades. Values that belong to a whole building are computed in the vertex shader. That is faster,
-// and also necessary: interpolated values differ slightly from pixel to pixel, so a pseudo-random choice that the
-// fragment shader makes from them would become noise. Integers can be passed on, because the fragment shader rounds
-// them.
+// Shader code of the facades. Values that belong to a whole building are computed in the vertex shader, which is
+// faster. Pseudo-random choices must be made there: interpolated values differ slightly from pixel to pixel, so a
+// choice that the fragment shader makes from them would become noise. Integers can be passed on, because the fragment
+// shader rounds them.
 
 /**
  * Kinds of surfaces. The order matters: roofs come first, up to TILE_ROOF, and walls with windows last, from

@@ -13,7 +13,9 @@ export type FarBuilding = {
   base: number;
   top: number;
   opacity?: number;
-  /** 0 homes, 1 offices, 2 shops, 3 hotels, 4 never lit */
+  /**
+   * Use of the building, which decides when its windows are lit: 0 homes, 1 offices, 2 shops, 3 hotels, 4 never lit.
+   */
   windowUse?: number | undefined;
 };
 export type FarPalette = { wall: number; roof: number; window: string };
@@ -97,8 +99,8 @@ export function createFarBuildingMaterial(color = 0xffffff): {
 /** Shares of lit windows in homes, offices, shops and hotels. */
 const ALL_WINDOWS_DARK = [0, 0, 0, 0];
 /**
- * Distant buildings receive no shadows. Without this line, each vertex would still compute its position in the shadow
- * map.
+ * Shader line that switches off shadows on distant buildings. Otherwise each vertex would still compute its position in
+ * the shadow map.
  */
 const NO_SHADOWS = '#undef USE_SHADOWMAP';
 const GLOW_DECLARATIONS = /* glsl */ `

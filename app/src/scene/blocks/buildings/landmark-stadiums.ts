@@ -154,8 +154,8 @@ function buildStands(
     const { inner: startInner, outer: startOuter } = start;
     const { inner: endInner, outer: endOuter } = end;
     /**
-     * Adds a surface over the sector's whole width, from one share of its depth and one height to another. The share is
-     * 0 at the field and 1 at the outer wall.
+     * Adds a surface across the whole sector, between two shares of its depth. Share 0 lies at the field, and share 1
+     * at the outer wall.
      */
     function addSurface(
       material: LandmarkMaterial,

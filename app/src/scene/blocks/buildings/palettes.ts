@@ -41,8 +41,8 @@ export const roofPalettes = {
 } satisfies Record<RoofMaterial, readonly number[]>;
 
 /**
- * How a reviewed roof looks: 1 pale strips, 2 dark and pale areas, 3 dark weathered areas along the long edge, 4 grey
- * concrete
+ * Look of a roof that was compared with the real one: 1 pale strips, 2 dark and pale areas, 3 dark weathered areas
+ * along the long edge, 4 grey concrete.
  */
 export type RoofReviewProfile = 1 | 2 | 3 | 4;
 

@@ -1,12 +1,15 @@
 import type { ContextBuilding } from './classes';
 
-/** A file /static/data/context-facade-tags-….json: facts about single buildings that the map data lack. */
+/**
+ * Content of a file /static/data/context-facade-tags-….json. It adds facts about single buildings that are missing in
+ * the map data.
+ */
 export type BuildingReview = {
   airport?: string;
   sources?: Record<string, string>;
-  /** OpenStreetMap tags, by "w" and the id of a way, or "r" and the id of a relation. */
+  /** OpenStreetMap tags of buildings. A key is "w" and the id of a way, or "r" and the id of a relation. */
   tags?: Record<string, object>;
-  /** Buildings that have detailed models, by the same keys. */
+  /** Buildings that have detailed models, with the same keys as in `tags`. */
   landmarks?: Record<string, object>;
 };
 /** The fields that identify a building, and those that a review changes. */
@@ -21,7 +24,7 @@ type Reviewable = {
 
 let currentReview: BuildingReview | null = null;
 
-/** Sets the airport's review. Called before any building is built. */
+/** Sets the review for the current airport. Must be called before any building is built. */
 export function setBuildingReview(review?: BuildingReview | null): void {
   currentReview = review ?? null;
 }

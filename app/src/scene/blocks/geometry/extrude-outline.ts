@@ -50,7 +50,7 @@ export function extrudeOutline(
     for (const corner of [a, c, b]) addVertex(corner.x, y, -corner.y, 0, -1, 0, corner.x, corner.y);
   }
   rings.forEach((ring, ringIndex) => {
-    const isReversed = ShapeUtils.isClockWise(ring) !== ringIndex > 0; // the solid lies outside of a hole
+    const isReversed = ShapeUtils.isClockWise(ring) !== ringIndex > 0; // holes run the other way round
     for (let i = 0; i < ring.length; i++) {
       const next = ring[(i + 1) % ring.length];
       const [a, b] = isReversed ? [next, ring[i]] : [ring[i], next];

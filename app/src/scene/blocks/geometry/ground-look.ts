@@ -20,7 +20,7 @@ import { addShaderPatchWithScenePosition } from './shader-patch';
 export type GroundTexture = { texture: Texture; grid: PlanGrid };
 
 export type GroundLook = {
-  /** Adds the grain, wear and stray light of this kind of ground to a material. Returns the material. */
+  /** Makes a material look like this kind of ground: adds grain, wear and the light of lamps. Returns the material. */
   addGroundDetail<Kind extends Material>(material: Kind, kind: GroundKind): Kind;
   /**
    * Sets the texture that all kinds of ground read. Red holds the light of street lamps, green that of apron
@@ -89,8 +89,8 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
 }
 
 /**
- * Returns shader code that moves fragments away from the camera. Depth is logarithmic, so a step grows with the
- * distance: it is 8 cm at 8 km.
+ * Returns shader code that moves fragments away from the camera by `steps` millionths of the depth range. Depth is
+ * logarithmic, so a step is longer at larger distances: 8 cm at 8 km.
  */
 const createDepthOffsetShaderCode = (steps: number) => /* glsl */ `
 #if defined( USE_LOGARITHMIC_DEPTH_BUFFER )

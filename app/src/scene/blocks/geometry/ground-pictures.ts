@@ -60,7 +60,7 @@ export type SurroundingsOptions = {
   lamps: readonly (readonly [x: number, y: number, z: number])[];
   /** Docks and industrial areas, whose lamps are not mapped: they are lit evenly. */
   yards?: PolygonSet;
-  /** Size of a texel, for maps so wide that they need larger ones. */
+  /** Size of a texel, metres. Very wide maps need larger texels than the default. */
   cellM?: number;
 };
 
@@ -108,7 +108,7 @@ export function* drawSurroundingsTextureInSlices(
   yield* blurInSlices(openWater, grid, SURROUNDINGS.shoreM);
   yield;
 
-  for (const values of [streets, floodlit]) clearEdge(values, grid); // the texels at the edge repeat up to the horizon
+  for (const values of [streets, floodlit]) clearEdge(values, grid); // the edge repeats to the horizon, so clear it
   return { texture: createPlanTexture(grid, [streets, floodlit, airfield, openWater]), grid };
 }
 

@@ -1,6 +1,6 @@
-// Shader code for the ground. It multiplies colours with factors whose mean is about 1. Before a detail gets smaller
-// than a pixel, it fades into this mean: nothing flickers from afar, and each surface keeps its colour. Values were
-// chosen by eye.
+// Shader code for the ground. It multiplies colours with factors whose mean is about 1. Each detail fades to this mean
+// before it gets smaller than a pixel, so that nothing flickers from afar and each surface keeps its colour. Values
+// were chosen by eye.
 
 const FUNCTIONS = /* glsl */ `
 uniform sampler2D groundNoise;
@@ -136,7 +136,9 @@ export type GroundShaderCode = {
    * apart, and without this the lower ones would show through from afar.
    */
   depth: number;
-  /** Factor for the light of street lamps, which stand along roads. Defaults to 1. */
+  /**
+   * Factor for the light of street lamps. It is larger for roads, because the lamps stand beside them. Defaults to 1.
+   */
   street?: number;
   /** Code that adds to the reflected light. */
   light?: string;
@@ -204,9 +206,11 @@ export const GROUND_KINDS = {
   concrete: { ...SLABS, depth: 3 },
   /** Concrete on top of other concrete. */
   overlay: { ...SLABS, depth: 2 },
-  /** Concrete whose material draws the joints between its slabs. */
+  /** Concrete whose material already draws the joints between its slabs, so that the shader need not add them. */
   panels: { depth: 3, surface: PAVEMENT, light: WET_SHINE },
-  /** Lines on pavement. They are pale, and would be too bright in the light that `paving` gets. */
+  /**
+   * Lines on pavement. Their `street` factor is lower than that of `paving`, because pale paint would look too bright.
+   */
   paint: { depth: 0, surface: '', street: 2 },
   /** Earth below the grass, visible where the ground is cut open. */
   earth: { depth: 20, surface: '' },

@@ -1,7 +1,10 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 import { compactIndex } from './surface-geometry';
 
-/** Merges geometries into one and disposes them. All must have the same attributes, and all or none an index. */
+/**
+ * Merges geometries into one and disposes them. All must have the same attributes. Either all or none of them must have
+ * an index.
+ */
 export function mergeAndDispose(parts: readonly BufferGeometry[]): BufferGeometry {
   const merged = new BufferGeometry();
   for (const [name, { itemSize, normalized }] of Object.entries(parts[0].attributes)) {

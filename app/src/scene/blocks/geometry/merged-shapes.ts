@@ -66,7 +66,7 @@ export type MergedShapes = {
   surface(outline: Polyline, height: number, material: Material, holes?: readonly Polyline[]): void;
   /** Adds a solid over an outline, with its holes open. */
   slab(outline: Polyline, bottom: number, top: number, material: Material, holes?: readonly Polyline[]): void;
-  /** Adds a copy of a geometry with normals, and disposes the geometry. */
+  /** Adds a copy of the geometry, which must have normals. Then disposes the given geometry. */
   add(geometry: BufferGeometry, material: Material): void;
   /** Adds the meshes to the parent and returns them. Transparent ones cast no shadow. */
   finish(): Mesh[];
@@ -79,8 +79,8 @@ const MAX_OPEN_STRUT_RADIUS_M = 0.1; // thinner bars have no end caps, which wou
 // two triangles are shaded as one flat quad if the cosine of the angle between their normals is greater
 const MIN_FLAT_COSINE = 0.99999;
 const WHOLE_TEXTURE: TextureRectangle = [0, 0, 1, 1];
-// Corners of the unit cube by number: add 1 for x = 1, 2 for y = 1 and 4 for z = 1. Each face runs counter-clockwise,
-// seen from outside.
+// Each face lists its four corners, counter-clockwise as seen from outside. The number of a corner of the unit cube is
+// x + 2y + 4z.
 const CUBE_FACES = [
   [5, 1, 3, 7],
   [0, 4, 6, 2],
@@ -213,7 +213,7 @@ function createVertexStore() {
   let index = new Uint32Array(CHUNK.initial * 2);
   let indexCount = 0;
 
-  /** Returns the number of the new vertex. */
+  /** Adds a vertex and returns its number. */
   function addVertex(
     x: number,
     y: number,
@@ -281,7 +281,7 @@ function createVertexStore() {
     addTriangle(first, first + 1, first + 2);
   }
 
-  /** Adds two triangles. They share vertices unless the quad is bent. */
+  /** Adds a quad as two triangles. They share vertices, unless the quad is bent. */
   function addFlatQuad(
     a: Point,
     b: Point,

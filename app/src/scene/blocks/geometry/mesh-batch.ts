@@ -2,17 +2,17 @@ import { BufferAttribute, BufferGeometry, Matrix4, Mesh, type Object3D, type Typ
 import { mergeAndDispose } from './join-geometries';
 
 /**
- * Layer of meshes that are drawn as parts of a merged mesh. Taps are tested against this layer, but no camera draws it.
+ * Layer for meshes that a merged mesh draws in their place. No camera draws this layer, but taps are tested against it.
  */
 export const TAP_LAYER = 1;
 
 /**
  * Draws many static meshes of one material as a single mesh. Each mesh can still be tapped and hidden on its own. Call
- * `refresh` after you have added or hidden meshes. Attributes that not all of them have are dropped.
+ * `refresh` after you have added or hidden meshes. Vertex attributes that some of the meshes lack are dropped.
  */
 export function createMeshBatch(parent: Object3D, name: string) {
   const members: Mesh[] = [];
-  /** For each member, the end of its part of `fullIndex`. */
+  /** For each member, the position in `fullIndex` where its part ends. */
   const indexEnds: number[] = [];
   let fullIndex: TypedArray = new Uint32Array(0);
   let mergedMesh: Mesh | undefined;
@@ -49,7 +49,7 @@ export function createMeshBatch(parent: Object3D, name: string) {
             new BufferAttribute(mergedAttribute.array.subarray(start, end), 3, mergedAttribute.normalized),
           );
       }
-      // This also moves the merged geometry, because both share their arrays.
+      // `memberGeometry` shares its arrays with the merged geometry, so this moves the vertices there, too.
       memberGeometry.applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld));
       start = end;
     }
@@ -86,8 +86,8 @@ export function createMeshBatch(parent: Object3D, name: string) {
 
   let isQueued = false;
   /**
-   * Refreshes once for all changes of the current task, because zooming can replace the facades of a hundred houses at
-   * a time.
+   * Refreshes the merged mesh once, after the current task has made all its changes. Zooming can replace the facades of
+   * a hundred houses in one task.
    */
   function scheduleRefresh(): void {
     if (isQueued) return;
@@ -101,7 +101,7 @@ export function createMeshBatch(parent: Object3D, name: string) {
   return { add, refresh, scheduleRefresh };
 }
 
-/** Returns the index 0, 1, 2, … for a geometry without one, because only geometries of one kind can be merged. */
+/** Creates the index 0, 1, 2, … for a geometry without an index, because it could not be merged with indexed ones. */
 const createSequentialIndex = ({ attributes }: BufferGeometry): BufferAttribute =>
   new BufferAttribute(
     Uint32Array.from({ length: attributes['position']!.count }, (_, vertex) => vertex),

@@ -2,13 +2,15 @@ import { BufferAttribute, BufferGeometry, type Mesh, type Vector3 } from 'three'
 import { compactIndex } from './surface-geometry';
 
 const TILES_ACROSS = 8;
-/** Smaller meshes are drawn as fast without tiles. */
+/**
+ * Minimum extent and number of triangles of a mesh that is split into tiles. Smaller meshes would not be drawn faster.
+ */
 const MIN_TO_SPLIT = { acrossM: 4000, triangles: 4000 };
 
 /**
- * Replaces a mesh that spans kilometres with one mesh for each tile, so that tiles out of view are not drawn. Tiles
- * share the material, and each triangle belongs to one tile. The given mesh is disposed, so nothing else may refer to
- * it.
+ * Replaces a mesh that spans kilometres with one mesh for each tile, so that tiles out of view are not drawn. The tiles
+ * share the material. The geometry of the given mesh is disposed, so nothing else may use it. Smaller meshes are
+ * returned unchanged.
  */
 export function splitIntoTiles(mesh: Mesh): Mesh[] {
   const { parent, geometry } = mesh;
@@ -61,8 +63,8 @@ function splitGeometry(geometry: BufferGeometry, min: Vector3, tileM: number): B
 const NOT_IN_TILE = -1;
 
 /**
- * Changes a tile's index so that its vertices are numbered from 0 on. Returns their old numbers in the new order.
- * `newNumbers` has a place for each vertex of the whole mesh, all `NOT_IN_TILE` before and after.
+ * Renumbers the vertices in a tile's index from 0 on. Returns their old numbers, in the new order. `newNumbers` has a
+ * place for each vertex of the whole mesh. All its values are `NOT_IN_TILE` before and after the call.
  */
 function renumberVertices(tileIndex: number[], newNumbers: Int32Array): number[] {
   const oldNumbers: number[] = [];

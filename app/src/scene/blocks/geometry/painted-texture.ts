@@ -1,8 +1,8 @@
 import { CanvasTexture, SRGBColorSpace } from 'three';
 
 /**
- * Creates a texture by drawing on a canvas, for signs and lettering. Text is centred on its position. Null without a
- * browser, as in the export of models: leave out the mesh then.
+ * Creates a texture by drawing on a canvas, for signs and lettering. Text is centred on its position. Returns null
+ * where there is no browser, such as in the export of models. Callers then leave out the mesh.
  */
 export function paintTexture(
   widthPx: number,

@@ -127,7 +127,10 @@ function findAffectedArea(values: Float32Array, columns: number, rows: number, r
   };
 }
 
-/** Replaces each value with the mean of those up to `radius` to its left and right. Beyond the area its edge repeats. */
+/**
+ * Replaces each value with the mean of the values up to `radius` to its left and right. Values outside of the area
+ * count as equal to the nearest one at its edge.
+ */
 function blurRows(
   source: Float32Array,
   target: Float32Array,
@@ -148,7 +151,10 @@ function blurRows(
   }
 }
 
-/** Processes the grid row by row, too. Going down column by column would miss the processor's cache at each step. */
+/**
+ * Blurs along the columns, but processes the grid row by row. Going down one column after the other would miss the
+ * processor's cache at each step.
+ */
 function blurColumns(
   source: Float32Array,
   target: Float32Array,

@@ -1,6 +1,6 @@
 import { type BufferGeometry, Group, type Material, Mesh, type Object3D } from 'three';
 
-/** Factors for the positions of parts that stand on both sides, or at both ends, of something. */
+/** Loop over these factors to place a part on both sides, or at both ends, of an object. */
 export const BOTH_SIDES = [-1, 1] as const;
 
 export function addGroup(parent: Object3D, name = '', userData: Object3D['userData'] = {}): Group {

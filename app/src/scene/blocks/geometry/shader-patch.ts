@@ -22,8 +22,8 @@ export function addShaderPatch(
 }
 
 /**
- * Changes a shader like `addShaderPatch`, with code that depends on the position in the scene but on nothing else of
- * the mesh. Meshes with such materials can be merged.
+ * Changes a shader like `addShaderPatch`. The added code may use the position in the scene, but no other data of the
+ * mesh, so that meshes with this material can be merged.
  */
 export function addShaderPatchWithScenePosition(
   material: Material,

@@ -1,9 +1,9 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 import { compactIndex, computeSmoothNormals, createRibbonIndex } from './surface-geometry';
 
-// The positions of a ribbon are those of a right and a left point by turns, three numbers each.
+// A ribbon's positions alternate between its edges: x, y, z of a point on the right, then of the point on the left.
 const PAIR_LENGTH = 6;
-/** Where a point's numbers begin within a pair. */
+/** Offsets of the right and the left point within such a pair. */
 const RIGHT_POINT = 0;
 const LEFT_POINT = 3;
 

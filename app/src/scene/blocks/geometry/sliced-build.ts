@@ -4,7 +4,7 @@ import { yieldToMain } from '../../../runtime/page/yield-to-main';
  * A build that can be paused: a generator that yields wherever a pause is possible, and returns the result at the end.
  */
 export type SlicedBuild<Result> = Generator<unknown, Result, void>;
-/** Type of the result of a function that returns such a build. */
+/** Type of the result of a function that returns a `SlicedBuild`. */
 export type BuildResult<Build extends (...args: never) => SlicedBuild<unknown>> =
   ReturnType<Build> extends SlicedBuild<infer Result> ? Result : never;
 
@@ -18,7 +18,7 @@ export function finishNow<Result>(build: SlicedBuild<Result>): Result {
   }
 }
 
-/** Runs a build, and yields `progress` at each of its pauses. For callers that report how far they are. */
+/** Runs a build, and yields `progress` at each of its pauses, so that the caller can report how far the work is. */
 export function* withProgress<Progress, Result>(
   build: SlicedBuild<Result>,
   progress: Progress,

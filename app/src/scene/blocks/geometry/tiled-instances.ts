@@ -5,7 +5,7 @@ const TILE_M = 1500;
 
 /**
  * Adds instances of a mesh, grouped into one instanced mesh for each tile, so that tiles out of view are not drawn.
- * Without a graphics card, each instance costs as much as a draw call.
+ * This helps most without a graphics card, where each instance costs as much as a draw call.
  */
 export function addTiledInstances(
   parent: Object3D,

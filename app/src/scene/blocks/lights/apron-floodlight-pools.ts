@@ -44,7 +44,7 @@ export type ApronFloodlightPool = {
 export type ApronMast = { x: number; z: number; height: number; gate: string };
 
 type IlluminationOptions = {
-  /** Semi-axes of all pools, along their direction and across it. */
+  /** Half the length and half the width of each pool, metres. */
   length?: number;
   width?: number;
   tint?: readonly [red: number, green: number, blue: number];
@@ -62,7 +62,7 @@ export function applyApronIllumination(
   if (pools.length === 0) poolVectors.value.push(new Vector4(0, 0, 1, 0));
   material.userData.apronLightPools = pools;
 
-  // Meshes whose materials have the same key may be merged, so the key also tells different lists of pools apart.
+  // Meshes whose materials have the same key may be merged. So materials with different pools need different keys.
   const key = ['mapped-apron-illumination-v2', pools.length, pools[0]?.x, length, width, ...tint].join('-');
   addShaderPatchWithScenePosition(material, key, (shader) => {
     shader.uniforms.apronNight = night;
@@ -130,14 +130,16 @@ export function findApronMastSpot(
   throw new Error(`No clear apron mast position near ${edgePoint.join()}`);
 }
 
-/** The concourses of each terminal, with the gates whose `side` is negative and with the other gates. */
+/**
+ * The concourse to which a gate belongs, by the gate's terminal. `negativeSide` is for gates whose `side` is negative.
+ */
 const CONCOURSES: Readonly<Record<string, { negativeSide: string; otherSide: string }>> = {
   T1: { negativeSide: 'A', otherSide: 'B' },
   T2: { negativeSide: 'D', otherSide: 'C' },
   T3N: { negativeSide: 'T3N', otherSide: 'T3N' },
   T3S: { negativeSide: 'T3S', otherSide: 'T3S' },
 };
-/** Where the middle of a pool lies on the way from the gate to the stand. */
+/** Position of a pool's middle between the gate (0) and the stand (1). */
 const POOL_SHARE = 0.6;
 const MAST_HEIGHT_M = { aboveConcourse: 13, min: 28, max: 34 };
 

@@ -5,7 +5,7 @@ import type { SceneModel } from '../../contracts/scene-model';
 import type { ApronFloodlightPool } from './apron-floodlight-pools';
 
 export type FloodlightSource = {
-  /** The group of the pool's mast. The pool's coordinates are relative to it. */
+  /** The group that contains the floodlight mast. The pool's coordinates are relative to this group. */
   node: Object3D;
   index: number;
   pool: ApronFloodlightPool;
@@ -27,11 +27,14 @@ const MAX_STEP_S = 0.1;
 const FADE_RATE = 7;
 const MAX_DISTANCE_M = { fromFocus: 850, fromCamera: 2400 };
 /**
- * If a mast stands farther away from its pool, its light is moved closer, to this distance. Otherwise the aircraft in
- * the pool would stay dark.
+ * Maximum distance from a spotlight to its pool. If the mast stands farther away, the spotlight is moved closer to the
+ * pool. Otherwise the aircraft in the pool would stay dark.
  */
 const MAX_LAMP_DISTANCE_M = 60;
-/** Factor for the squared distance of pools that are already lit, so that no light flickers between two gates. */
+/**
+ * Pools that are already lit count as nearer: their squared distance is multiplied by this factor. Otherwise a light
+ * could jump back and forth between two gates.
+ */
 const LIT_POOL_FACTOR = 0.8;
 
 /**

@@ -82,7 +82,7 @@ const occupancyCurves: readonly OccupancyCurve[] = [
   ],
 ];
 
-/** Colours at the top of towers, one for each day from Monday on. */
+/** Colours of the lights at the top of towers, one for each weekday from Monday on. */
 export const weekdayTowerColours = [0xff463d, 0xff9a38, 0xffdd58, 0x50cb75, 0x489bff, 0x555edb, 0xb16bec] as const;
 
 const TAIPEI_OFFSET_MS = 8 * 3_600_000;
@@ -117,7 +117,9 @@ export function computeCityLighting(input: CityLightingInput = {}): CityLighting
   };
 }
 
-/** Returns by how many degrees the sun stands higher than usual when it gets dark, because of clouds and rain. */
+/**
+ * Returns how much higher the sun stands when it gets dark under clouds or in rain, compared with a clear sky. Degrees.
+ */
 function getCloudOffset({ status, cloud_cover, rain }: LightingWeather): number {
   const isKnown = status === 'live' || status === 'stale';
   if (!isKnown) return 0;

@@ -34,13 +34,16 @@ export type LampSurroundings = {
   /** The group in which `registerDrivingSurface` has recorded the roads. */
   roads: Object3D;
   houses?: readonly Polyline[];
-  /** If given, lamps stand on level ground, on a bridge or fixed to its side, but not in the air or within a slope. */
+  /**
+   * If given, a lamp must stand on level ground or on a bridge, or be fixed to the side of a bridge. Positions in the
+   * air or within a slope are rejected.
+   */
   groundAt?: GroundHeight;
 };
 
 const LANE_INSET_M = 0.5; // from the edge of a road to its first lane
 const MAX_CENTER_OFFSET_M = 0.5; // tolerance between the mapped centre line and the drawn one
-// a lamp on a median stands this close to the middle of its road, or of the overlap of two carriageways
+// maximum distance of a lamp on a median from the middle of the road
 const MEDIAN_HALF_WIDTH_M = 1;
 const DECK_THICKNESS_M = 0.8; // from the surface of a bridge to its underside
 const MAX_BRACKET_M = 1.2;
@@ -56,12 +59,12 @@ const HOUSES_PER_STEP = 2000;
 type PassingRoad = {
   y: number;
   slope: number;
-  /** Distance from the road's edge to the spot, metres. Negative if the spot lies beside the road. */
+  /** How far the spot lies inside the road's edge, metres. Negative if it lies beside the road. */
   distanceInsideEdge: number;
   /** From the spot to the nearest point of the road's centre line, metres. */
   toCenterX: number;
   toCenterZ: number;
-  /** Whether this is the road whose `id` was given. */
+  /** Whether this road has the `roadId` that the lamp gives. */
   hasGivenId: boolean;
   isOneWay: boolean;
 };
@@ -72,15 +75,16 @@ type Spot = { at: PlanPoint; isInHouse: boolean };
  */
 type NearbyRoads = ReadonlyMap<number, number[]>;
 
-/** Returns a position beside a road, and the same position on the other side. */
+/** Returns a position beside a road, and its mirror image on the other side of the given point of the centre line. */
 export const bothKerbs = (foot: PlanPoint, [x, z]: PlanPoint): PlanPoint[] => [
   foot,
   [2 * x - foot[0], 2 * z - foot[1]],
 ];
 
 /**
- * Finds a position for each lamp: at the height of its road as it is drawn, and not in a lane or a house, nor where it
- * would touch a bridge or reach above one. Takes the first free candidate of each lamp; undefined if none is free.
+ * Finds a position for each lamp: the first of its candidates that is free, or undefined if none is. A free position
+ * lies in no lane and in no house, and the lamp would not touch or pierce a bridge above it. Each lamp stands at the
+ * height at which its road is drawn.
  */
 export function* placeLampsInSlices(
   lamps: readonly LampToPlace[],
@@ -206,7 +210,10 @@ function indexSegments(road: RoadProfile, roadIndex: number, nearby: NearbyRoads
   }
 }
 
-/** Returns the roads near a spot. Called when they are needed, because the roads of all spots would fill the memory. */
+/**
+ * Returns the roads near a spot. They are computed for one spot at a time, because those of all spots would fill the
+ * memory.
+ */
 function findPassingRoads(
   at: PlanPoint,
   nearby: NearbyRoads,

@@ -45,8 +45,8 @@ const MOTORWAY_NAME = /高速公路|高架道路|國道/;
 // The positions of the real lamps are not mapped. Spacing and height are typical of motorways.
 const LAMP = { height: 10, first: 25, spacing: 75, beyondKerb: 0.7 };
 /**
- * More positions to try, metres outwards from the kerb. Where slip roads run directly beside a carriageway, lamps stand
- * at the outermost kerb.
+ * Further positions to try, metres outwards from the kerb. Where a slip road runs directly beside the carriageway, the
+ * lamp must stand beyond the slip road.
  */
 const OUTWARD_OFFSETS_M = rangeInclusive(1, 10);
 const MIN_SEGMENT_M = 0.01;
@@ -61,7 +61,8 @@ const STYLE: LampPostStyle = {
   source: { out: 2, belowTop: 0.3 },
   color: 0xffdfae,
 };
-// the airport's own roads are drawn a little above their mapped height
+// `aboveRoad` counts from a road's mapped height. The airport's own roads are drawn a little above that height, and the
+// light must lie on top of them.
 const POOL = { across: 12, along: 20, aboveRoad: surfaceLayerHeights.road + 0.05, sides: 16 };
 const GLOW = { size: 1.1, minPixels: 1, maxPixels: 4, brightness: 0.6, fades: true };
 const FULL_LEVEL = { head: 1.1, pool: 0.15 };
@@ -173,7 +174,7 @@ function* placeLampsOnRoadsInSlices(lamps: readonly MotorwayLamp[], model: Scene
   });
 }
 
-/** Keeps only the first of lamps that stand close together, and none close to `others`. */
+/** Removes lamps that stand close to an earlier lamp of the list, or to one of `others`. */
 function removeCloseLamps(lamps: readonly MotorwayLamp[], others: readonly LampFoot[]): MotorwayLamp[] {
   const kept = new Map<string, MotorwayLamp>();
   for (const lamp of lamps) {

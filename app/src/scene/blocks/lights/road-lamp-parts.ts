@@ -21,7 +21,7 @@ import { keepPositionAndNormal } from '../geometry/join-geometries';
  */
 export type LampParts = { stem: BufferGeometry; housing: BufferGeometry; pane: BufferGeometry };
 
-/** Height for which the geometries are made; other lamps are scaled. */
+/** Height of a lamp that is built from the unscaled geometries. */
 export const LAMP_HEIGHT_M = 9;
 export const ARM_LENGTH_M = 2.6;
 

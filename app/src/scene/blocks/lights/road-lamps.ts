@@ -67,7 +67,7 @@ export type RoadLampNetwork = {
   lamps: readonly RoadLampSite[];
   lighting(state: Pick<CityLightingState, 'street'>): void;
   tiles: RoadLampTile[];
-  /** The meshes of the first tile. Undefined without lamps. */
+  /** `stems`, `heads` and `panes` are the meshes of the first tile. Undefined if there are no lamps. */
   stems?: InstancedMesh;
   heads?: InstancedMesh;
   panes?: InstancedMesh;
@@ -420,8 +420,8 @@ function createPoolBuilder(count: number) {
 }
 
 /**
- * Shows the content only while the camera is within `range` of `middle`. An LOD measures the distance from its own
- * position, so it is placed in the middle, and the content is shifted back.
+ * Shows the content only while the camera is within `range` of `middle`. The `LOD` of three.js measures the distance
+ * from its own position. So it is placed at `middle`, and the content is moved back by the same offset.
  */
 function createDistanceSwitch(content: Object3D, middle: Vector3, range: number): LOD {
   const byDistance = new LOD();

@@ -2,7 +2,10 @@ import { DynamicDrawUsage, InterleavedBuffer, InterleavedBufferAttribute, type O
 import { createSoftLights, isPlainSoftLights } from './soft-lights';
 
 const MAX_LIGHTS = 2048;
-/** Objects with more lights keep a draw call of their own. They are usually static. */
+/**
+ * Maximum number of lights of an object that uses the pool. Objects with more lights are usually static, and keep a
+ * draw call of their own.
+ */
 const MAX_SET_SIZE = 8;
 /** Attributes with three numbers each. They are interleaved, so that the graphics card gets them in one upload. */
 const ATTRIBUTES = ['position', 'lightColor', 'lightDirection', 'lightLook'];

@@ -30,7 +30,7 @@ export type SoftLightOptions = {
   /** Maximum diameter on the screen, CSS pixels. */
   maxPixels?: number;
   brightness?: number;
-  /** Whether the lights fade in fog, as those of distant streets do. Others are visible at any distance. */
+  /** Whether the lights fade in fog, like street lamps. Lights that do not fade are visible at any distance. */
   fades?: boolean;
 };
 
@@ -167,8 +167,8 @@ export function isPlainSoftLights(object: Object3D): object is SoftLights {
 const viewport = new Vector4();
 
 /**
- * Sets the uniforms that depend on the viewport. Reads the material from the object, because a clone or a fading light
- * has another one than the original.
+ * Sets the uniforms that depend on the viewport. Reads the material from the object, because clones and fading lights
+ * have a material of their own.
  */
 function updateViewUniforms(this: SoftLights, renderer: WebGLRenderer): void {
   const { pixelRatio, viewportHeight, worldScale } = this.material.uniforms;

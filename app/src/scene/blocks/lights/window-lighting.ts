@@ -111,7 +111,10 @@ export function applyContextFacadeShader(
 
 const WARM_WINDOWS = 0xffd6a0;
 
-/** Adds lit windows that are always the same. Replaces earlier changes of the material's shader. */
+/**
+ * Adds lit windows that stay the same at every hour. Returns a function that switches them. Replaces earlier changes of
+ * the material's shader.
+ */
 export function applySteadyFacadeWindows(material: MeshStandardMaterial): (on: boolean) => void {
   material.emissive.set(WARM_WINDOWS);
   material.emissiveIntensity = 0;

@@ -15,10 +15,7 @@ import { computeSmoothNormals } from '../geometry/surface-geometry';
 import type { RoadIndex } from './road-index';
 import { DEFAULT_ROAD_WIDTH_M } from './surfaces';
 
-/**
- * The railings of a map tile, as geometries that are not merged yet. The same object may hold other parts of the tile,
- * too.
- */
+/** Collects the railings of a map tile until `flushBridgeRailings` turns them into meshes. */
 export type BridgeRailingBatch = {
   parapets?: BufferGeometry[];
   rails?: BufferGeometry[];
@@ -29,15 +26,15 @@ export type BridgeRailingBatch = {
 export type LaneTest = (x: number, z: number, y: number) => boolean;
 
 /**
- * Returns a function that answers whether a point lies in the lanes of any road, because there the edge of a bridge has
- * no barrier. That road can be the bridge's own, where it loops back beside itself.
+ * Returns a function that tests whether a point lies in the lanes of a road. There the edge of a bridge has no barrier.
+ * The road can also be the bridge's own, where it loops back beside itself.
  */
 export const createLaneTest =
   <Road extends { points: Polyline }>(index: RoadIndex<Road>): LaneTest =>
   (x, z, y) =>
     index.touchesOtherRoad(undefined, x, z, y, -LANE_INSET_M, MAX_LEVEL_GAP_M);
 
-/** Metres: `out` from the road's edge (negative is inwards), `up` from its surface. */
+/** Point of a cross-section, metres: `out` from the road's edge (negative is inwards), `up` from its surface. */
 type SectionPoint = readonly [out: number, up: number];
 type RailingKind = { barrier: readonly SectionPoint[]; wallTop: number; rails: readonly number[]; postEvery: number };
 
@@ -120,10 +117,16 @@ export function addBridgeRailings(
 type Side = -1 | 1;
 /** Positions along a line: x, y, z, x, y, z, … */
 type Line = readonly number[];
-/** Section of a line, from one vertex to another. Fractions are positions between two vertices. */
+/**
+ * Section of a line, given by the numbers of its first and last vertex. A fraction such as 2.5 lies between two
+ * vertices.
+ */
 type Stretch = readonly [from: number, to: number];
 
-/** Returns the right edge of a ribbon as 1, and the left one as -1. The ribbon alternates between the two. */
+/**
+ * Returns both edges of a ribbon: the right one with the key 1, the left one with the key -1. The ribbon's vertices
+ * alternate between the edges.
+ */
 function splitRibbon(corners: Float32Array): Record<Side, Line> {
   const right: number[] = [];
   const left: number[] = [];

@@ -78,8 +78,9 @@ export function cityRoadProfile(
 }
 
 /**
- * Marks in `isKept` the points that are needed to stay within `maxDeviationM` of the given lines. Points that are
- * already marked stay. All lines have the same number of points, and share their heights.
+ * Marks in `isKept` the points that must stay when lines are simplified, so that none deviates by more than
+ * `maxDeviationM`. Points that are already marked stay. All lines have the same number of points, and share their
+ * heights.
  */
 export function markBends(
   lines: readonly Polyline[],

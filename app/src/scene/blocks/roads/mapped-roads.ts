@@ -64,12 +64,15 @@ type Tile = BridgeRailingBatch & {
 };
 
 const SLAB_M = { top: 0.035, bottom: 0.735 };
-/** How far a pier's top lies below the pavement, so that it never shows through. Its foot lies as deep in the ground. */
+/**
+ * How far a pier's top lies below the pavement, so that it never shows through. The pier's foot lies equally deep below
+ * the ground.
+ */
 const PIER_BELOW_ROAD_M = 0.3;
 const PIER_DRAW_DISTANCE_M = 2500;
 /**
- * At this distance a pixel is 3 m wide. The simplified strips are raised by their maximum deviation, so that they never
- * sink into the ground.
+ * Beyond `fromM`, roads are drawn as simplified strips. A pixel is 3 m wide there, so their deviation is not visible.
+ * The strips are raised by their maximum deviation in height, so that they never sink into the ground.
  */
 const FAR = { fromM: 6000, maxDeviationM: { plan: 1, height: 0.3 } };
 const CELL_M = 40; // more than half of the widest road, and more than the distance between two points of a road
@@ -163,8 +166,8 @@ function getOrAddTile(tiles: Map<string, Tile>, points: RoadLine['points'], tile
 }
 
 /**
- * Adds the simplified pavement, which is drawn from a distance. There most triangles of a town's streets are smaller
- * than a pixel, and slow to draw.
+ * Adds the simplified pavement that is drawn from a distance. From there, most triangles of the detailed pavement would
+ * be smaller than a pixel, and slow to draw.
  */
 function addFarPavement(near: Mesh, strips: readonly BufferGeometry[]): void {
   const { x, y, z } = near.position;
@@ -172,7 +175,7 @@ function addFarPavement(near: Mesh, strips: readonly BufferGeometry[]): void {
   far.name = `${near.name} from afar`;
   far.geometry = mergeAndDispose(strips).translate(-x, -y, -z);
   near.geometry.computeBoundingBox();
-  // the distance to this box decides which mesh is drawn, so both need the same
+  // the distance to this box decides which of the two meshes is drawn, so both need the same box
   far.geometry.boundingBox = near.geometry.boundingBox!.clone();
   Object.assign(far.userData, { minCameraDistance: FAR.fromM } satisfies DistanceFlags);
   far.visible = false;
@@ -180,7 +183,10 @@ function addFarPavement(near: Mesh, strips: readonly BufferGeometry[]): void {
   hideBeyond(FAR.fromM, near);
 }
 
-/** Returns the lines near bridges, a fraction of a town's streets. Barriers and piers need no others. */
+/**
+ * Returns the roads near bridges, a small part of a town's streets. No other roads are needed to place barriers and
+ * piers.
+ */
 function findLinesNearBridges(lines: readonly RoadLine[]): RoadLine[] {
   const getCellKey = ([x, z]: PlanPoint, column = 0, row = 0) =>
     (Math.floor(x / CELL_M) + column) * CELL_KEY_FACTOR + Math.floor(z / CELL_M) + row;

@@ -31,14 +31,14 @@ const FINISHES: Record<CarPart, { color: number; metalness: number; roughness: n
   rubber: { color: 0x181b1f, metalness: 0, roughness: 0.95 },
 };
 
-/** From farther away only the colour of a car is visible. */
+/** Distances beyond which the parts of a car are not drawn. Small parts vanish first, glass and paint last. */
 const DRAW_DISTANCE_M: Record<CarPart, number> = {
   ...{ trim: 450, metal: 450, head: 450, tail: 450, plate: 450 },
   rubber: 900,
   glass: 1800,
   paint: 1800,
 };
-/** The box that is drawn instead of a car from even farther away: width, height and length. */
+/** The box that replaces a whole car beyond the draw distance of its paint: width, height and length. */
 const FAR_CAR = { size: [1.9, 1, 4.5], middleY: 0.8 } as const;
 
 type Car = { type: CarType; paint: number; matrix: Matrix4 };

@@ -6,7 +6,7 @@ import type { RoadSegment } from './surfaces';
 /** Heights of bridges and of other pavement above the ground, metres. */
 export type RampRule = Pick<AirportFacts['roads'], 'bridgeHeight' | 'pavementHeight'>;
 
-/** Ramps have an even slope, which would reach the ground after this length. */
+/** Length that a ramp would have if it led from the bridge down to the ground. Its slope is even. */
 const RAMP_M = 100;
 const ITEMS_PER_STEP = 500;
 
@@ -23,8 +23,8 @@ export const rampLength = ({ bridgeHeight, pavementHeight }: RampRule): number =
   RAMP_M * (1 - pavementHeight / bridgeHeight);
 
 /**
- * Returns a function that looks up the distance along the roads from one of their points to the next bridge, in metres.
- * Infinity for points beyond the ramps.
+ * Returns a function that looks up how far a point of a road is from the next bridge, measured along the roads in
+ * metres. It returns Infinity for points beyond the ramps.
  */
 export const measureFromBridges = withoutPauses(measureFromBridgesInSlices);
 
@@ -74,7 +74,10 @@ export function* measureFromBridgesInSlices(roads: readonly RoadSegment[]): Slic
   );
 }
 
-/** A function of its own, so that its closure does not keep the thousands of nodes of the search in memory. */
+/**
+ * Returns the lookup function. It is not created in the search above, because its closure would keep the thousands of
+ * nodes of the search in memory.
+ */
 const createLookup =
   (distances: ReadonlyMap<number, number>) =>
   (point: PlanPoint): number =>

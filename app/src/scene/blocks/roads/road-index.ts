@@ -34,7 +34,7 @@ export type RoadIndex<Kind extends Road = RoadSegment> = {
   /** Returns the spans that may lie within `margin` of a line. */
   spansNear(a: PlanPoint, b: PlanPoint, margin: number): Set<RoadSpan<Kind>>;
   /**
-   * Whether another road than `road` covers this point, or has its edge within `margin` (at most 1.5 m) of it. Counts
+   * Whether a road other than `road` covers this point, or has its edge within `margin` (at most 1.5 m) of it. Counts
    * only roads less than `apartM` above or below `y`.
    */
   touchesOtherRoad(road: Kind | undefined, x: number, z: number, y: number, margin: number, apartM?: number): boolean;
@@ -137,8 +137,8 @@ export const isEndOfRoad = ({ points }: Road, place: PlanPoint): boolean =>
 const isSamePoint = (a: PlanPoint, b: PlanPoint): boolean => a[0] === b[0] && a[1] === b[1];
 
 /**
- * Whether a road continues at an end of a span (`t` is 0 or 1): on another road that passes there, or on the next part
- * of the same street, because the map splits streets.
+ * Whether a road continues at an end of a span (`t` is 0 or 1). It does if another road passes there, or if the next
+ * part of the same street begins there, because the map splits streets.
  */
 function isContinued<Kind extends Road>(span: RoadSpan<Kind>, t: 0 | 1, near: readonly RoadSpan<Kind>[]): boolean {
   const [x, z] = t === 0 ? span.a : span.b;
@@ -160,7 +160,7 @@ function isContinued<Kind extends Road>(span: RoadSpan<Kind>, t: 0 | 1, near: re
   return false;
 }
 
-/** Returns the direction into a span from one of its ends. */
+/** Returns the unit vector that points from one end of a span towards its other end. */
 function getDirectionFrom({ a, b }: RoadSpan<Road>, end: number): PlanPoint {
   const length = (distance(a, b) || 1) * (end === 0 ? 1 : -1);
   return [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
@@ -180,7 +180,7 @@ function visitCells(a: PlanPoint, b: PlanPoint, margin: number, visit: (key: num
   const reach = CELL_M * Math.SQRT1_2 + margin;
   for (let column = firstColumn; column <= lastColumn; column++) {
     for (let row = firstRow; row <= lastRow; row++) {
-      // otherwise a long diagonal road would enter all cells of its bounding box
+      // skips cells that lie in the bounding box of a long diagonal road, but away from the road itself
       if (isLong && distanceToSegment(a, b, (column + 0.5) * CELL_M, (row + 0.5) * CELL_M) > reach) continue;
       visit(cellKey(column, row));
     }

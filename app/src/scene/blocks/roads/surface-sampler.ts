@@ -32,7 +32,7 @@ function getCityOrAirportRoads(
   return cityRoads ?? airportRoads;
 }
 
-/** Returns all roads that are drawn. */
+/** Returns the mapped roads that are drawn in the scene. */
 export function getMappedRoads(model: SceneModel, data: AirportSceneData): RoadSegment[] {
   const { meta, roads: airportRoads } = data;
   const roads = getCityOrAirportRoads(model, data);

@@ -26,7 +26,7 @@ export type RoadSegment = {
   covered?: boolean;
   /** Whether the road is not in the map, but was added by a rule. */
   estimated?: boolean;
-  /** The fields below are used only by the airport's own road builder. */
+  /** This field and all below it are used only by the airport's own road builder. */
   widths?: number[];
   frontage?: string;
   onPodium?: boolean;
@@ -60,8 +60,8 @@ export type DrivingSurface = {
 };
 
 /**
- * The road to which a surface belongs. Without `profilePoints`, its centre line is computed from the geometry, which
- * must then be a ribbon.
+ * The road to which a surface belongs. Its centre line is given by `profilePoints`, or else computed from the surface's
+ * geometry, which must then be a ribbon.
  */
 export type DrivingSurfaceRoad = Pick<RoadSegment, 'width' | 'oneway' | 'id'> & {
   profilePoints?: readonly Readonly<PlanPoint>[];
@@ -81,8 +81,8 @@ export const DEFAULT_ROAD_WIDTH_M = 8;
 const MIN_DRIVABLE_WIDTH_M = 3.5;
 
 /**
- * Records a surface on which coaches can drive in the road group's userData, and with `road` also the road's centre
- * line. The geometry must have no transform.
+ * Records a surface on which coaches can drive in the road group's userData. If `road` is given, also records the
+ * road's centre line. The geometry must have no transform.
  */
 export function registerDrivingSurface(group: Object3D, geometry: BufferGeometry, road?: DrivingSurfaceRoad): void {
   const position = geometry.getAttribute('position');
