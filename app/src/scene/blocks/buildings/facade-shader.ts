@@ -30,14 +30,14 @@ varying vec4 vFacade; // whether there is a facade (0 or 1), kind of surface, ro
 varying vec2 vFacadePlace; // position: on walls counted in windows and rows, on roofs in metres
 varying vec3 vFacadeSurface;
 varying vec3 vFacadeTrim;
-varying vec4 vFacadeGlass; // rgb, and the share of lit windows
+varying vec4 vFacadeGlass; // colour of the glass, and the share of lit windows
 varying vec3 vFacadeReview; // position on a reviewed roof (0 to 1), and the roof's profile
 ${LOOKS}`;
 
 /** Code for the vertex shader, by the line of the three.js shader that it replaces. */
 export const FACADE_VERTEX: Readonly<Record<string, string>> = {
   '#include <common>': /* glsl */ `#include <common>
-attribute vec4 contextFacadeMeta; // height, seed code, kind of facade, whether there is a facade
+attribute vec4 contextFacadeMeta; // height, number that varies the facade, kind of facade, whether there is a facade
 // x and y: metres along and up a wall, or on roofs along and out from the building's front; z: 1 on walls
 attribute vec3 contextFacadeLocal;
 attribute vec3 contextRoofReview;

@@ -121,7 +121,7 @@ const SLABS = {
 /** Draws mowing stripes and dry patches: changes `groundColour` on the airfield. */
 const MOWN_AIRFIELD = /* glsl */ `
       if (groundHere.b > 0.0) {
-        // two stripes are 36 m wide
+        // a light and a dark stripe are 36 m wide together
         float stripe = sin(groundLaid.y * 0.1745) * (1.0 - smoothstep(5.0, 16.0, groundPixel));
         groundColour *= (1.0 + 0.045 * stripe) * (0.86 + 0.28 * groundFine.r);
         groundColour *= mix(vec3(1.0), vec3(1.24, 1.08, 0.94), smoothstep(0.55, 0.85, groundBroad.r));
