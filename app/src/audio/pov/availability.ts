@@ -13,8 +13,8 @@ type AvailabilityOptions = {
 };
 
 /**
- * Checks whether the server offers the live stream. After a failure, checks again when the page becomes visible or the
- * device comes online. The first response is final.
+ * Asks the server whether it offers the live stream. After a failed request, asks again when the page becomes visible
+ * or the device comes online. After the first response, does not ask again.
  */
 export function checkAvailability({
   readStatus,

@@ -23,7 +23,10 @@ export type NativePlaybackEvent = {
   owner: string;
   url: string;
   state: 'starting' | 'playing' | 'paused' | 'error' | 'stopped';
-  /** "preview" if the pause was requested with `preview: true`. */
+  /**
+   * `enabled` tells whether the server offers the stream. It is undefined after a failed request, which will be
+   * repeated.
+   */
   reason?: string;
 };
 
@@ -40,9 +43,9 @@ export type NativeStreamOptions = {
   document: Document;
   events: EventTarget;
   getScope(): string;
-  /** Not used: the native stream has no ambience whose level could change. */
+  /** Not used, because the native stream has no music whose level could change. */
   getLevel?(): number;
-  /** Reports whether the stream plays: the page's other sounds must then be silent. */
+  /** Called with whether the stream plays now. The page's other sounds must be silent while it does. */
   onClaim(isPlaying: boolean): void;
 };
 
@@ -58,7 +61,7 @@ export type NativeLiveStream = {
 };
 export type NativeLiveStreamFactory = (options: NativeStreamOptions) => NativeLiveStream;
 
-/** The native stream never has the terminal's music. */
+/** The native stream never contains the terminal's music. */
 const WITHOUT_MUSIC = { musicLevel: 0, ambience: false };
 
 const logFailure = (cause: unknown) => console.warn('A call of the native stream player failed', cause);
@@ -87,7 +90,10 @@ function createNativeLiveStream(
   /** True from a start until a stop or a failure, also during a pause. */
   let isActive = false;
   let isPaused = false;
-  /** Number of the last start. A pause or a stop increases it, too, so that late results of that start are ignored. */
+  /**
+   * Number of the current attempt to play. Each start, pause and stop increases it, so that late results of earlier
+   * attempts are ignored.
+   */
   let attempt = 0;
   let currentUrl = '';
   let wasBackgroundOn = settings.state.background;
@@ -239,7 +245,7 @@ function createNativeLiveStream(
   events.addEventListener('offline', onConnectivity, { signal });
   const onStorage = (event: Event) => (event as StorageEvent).key === 'airport-app-online' && onConnectivity();
   events.addEventListener('storage', onStorage, { signal });
-  // Disposes even if the browser keeps the page in its back/forward cache: the page reloads when the user returns.
+  // The page is disposed even if the browser keeps it for the back button, because it reloads when the user returns.
   events.addEventListener('pagehide', dispose, { signal });
   setState(state);
 
