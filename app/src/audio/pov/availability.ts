@@ -8,7 +8,7 @@ type AvailabilityOptions = {
   page: Document;
   events: EventTarget;
   signal: AbortSignal;
-  /** `enabled` is undefined if the request has failed; it will be repeated. */
+  /** `enabled` tells whether the server offers the stream. Undefined after a failed request, which will be repeated. */
   onAvailability(enabled: boolean | undefined): void;
 };
 

@@ -23,10 +23,7 @@ export type NativePlaybackEvent = {
   owner: string;
   url: string;
   state: 'starting' | 'playing' | 'paused' | 'error' | 'stopped';
-  /**
-   * `enabled` tells whether the server offers the stream. It is undefined after a failed request, which will be
-   * repeated.
-   */
+  /** "preview" if the pause was requested with `preview: true`. */
   reason?: string;
 };
 
