@@ -251,10 +251,13 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     const time = nowS();
     updateFromTracker(time);
     airframes.update(time);
-    const isDue = time >= visibilityExpiresAt;
-    if (isDue) refreshVisibility();
-    const isListed = panel?.hidden === false;
-    if (activity ? isListed && time - listRenderedAt >= RECHECK_S : isDue) renderList();
+    const isVisibilityOutdated = time >= visibilityExpiresAt;
+    if (isVisibilityOutdated) refreshVisibility();
+    const isPanelOpen = panel?.hidden === false;
+    const isListOld = time - listRenderedAt >= RECHECK_S;
+    // The simulated flights in the list change all the time. Without them, it changes only with the visibility.
+    const shouldRenderList = activity ? isPanelOpen && isListOld : isVisibilityOutdated;
+    if (shouldRenderList) renderList();
   }
 
   // ── The user ──

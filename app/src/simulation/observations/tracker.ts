@@ -165,12 +165,13 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
    * Hides a taxiing aircraft until the time of its first report. Otherwise it would be drawn standing, and then set off
    * at full speed. `lastFixBeforeGap` is known if the aircraft was reported before, but long ago.
    */
-  function hideUntilFirstReport(entry: TrackedAircraft, lastFixBeforeGap: ObservationSample | undefined): void {
-    const [{ on_ground, speed_kmh, observed_at, position }] = entry.trajectory.history;
+  function hideTaxiingUntilFirstReport(entry: TrackedAircraft, lastFixBeforeGap: ObservationSample | undefined): void {
+    const [firstReport] = entry.trajectory.history;
+    const { on_ground, speed_kmh, position } = firstReport;
     const hasNotMoved =
       lastFixBeforeGap !== undefined && planDistance(lastFixBeforeGap.position, position) < STANDING_SCATTER_M;
     const isTaxiing = on_ground && !hasNotMoved && (speed_kmh ?? Infinity) >= PARKED_BELOW_KMH;
-    if (isTaxiing) entry.hiddenUntil = observed_at;
+    if (isTaxiing) entry.hiddenUntil = firstReport.observed_at;
   }
 
   function ingest(row: ObservationRow, now: number): boolean {
@@ -191,7 +192,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       entry.lastPositionSince = undefined;
       trajectory.feedOutageS = 0;
       const hasNewTrajectory = !lastFix || trajectory.history[0].observed_at > lastFix.observed_at;
-      if (hasNewTrajectory) hideUntilFirstReport(entry, lastFix);
+      if (hasNewTrajectory) hideTaxiingUntilFirstReport(entry, lastFix);
     }
     entries.set(id, entry);
     return true;
@@ -205,7 +206,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   const attitudePose = createAircraftPose();
   let updatedAircraft: TrackedAircraft;
   const step = { time: 0, dt: 0, occupied: occupiedGround };
-  const attitude = { model: '' as string | undefined, time: 0, dt: 0, lost: false, into: attitudePose };
+  const attitudeInput = { model: '' as string | undefined, time: 0, dt: 0, lost: false, into: attitudePose };
 
   function occupiedGround(): Footprint[] {
     const occupied: Footprint[] = [];
@@ -396,14 +397,15 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   function applyEstimatedPose(entry: TrackedAircraft, estimatedPose: AircraftPose): void {
     const { trajectory, state, clock: renderTime } = entry;
     const { motionStamp: newestReportAt } = trajectory;
-    attitude.model = entry.row.model;
-    attitude.time = renderTime;
-    attitude.dt = step.dt;
-    attitude.lost = estimatedPose.lastObserved === true;
-    const pose = applyAttitude(trajectory, estimatedPose, attitude);
+    attitudeInput.model = entry.row.model;
+    attitudeInput.time = renderTime;
+    attitudeInput.dt = step.dt;
+    attitudeInput.lost = estimatedPose.lastObserved === true;
+    const pose = applyAttitude(trajectory, estimatedPose, attitudeInput);
     applyPoseToState(entry, pose);
     state.mode = pose.transitionKind ?? state.mode;
     state.isParked = false;
+    // When the runway model ends, the motion by reports continues from this pose.
     if (pose.runwayControlled) seedMotionOutput(trajectory, pose, renderTime, newestReportAt);
   }
 

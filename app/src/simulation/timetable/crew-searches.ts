@@ -85,18 +85,18 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
   function searchPushbackCrewExits(path: RunwayPath, profile: AircraftProfile): void {
     const plan = planSimulationDispatch(path, profile);
     const { origin: pushedAircraft } = plan;
-    const [x, z] = pushedAircraft.point;
-    const [sin, cos] = [Math.sin(pushedAircraft.yaw), Math.cos(pushedAircraft.yaw)];
+    const [aircraftX, aircraftZ] = pushedAircraft.point;
+    const [yawSin, yawCos] = [Math.sin(pushedAircraft.yaw), Math.cos(pushedAircraft.yaw)];
     const maxAsideM = profile.span / 2 + TUG_LANE_M;
-    const isNearAircraftAxis = (point: PlanPoint) => Math.abs((point[0] - x) * sin + (point[1] - z) * cos) < maxAsideM;
+    const isNearAircraftAxis = (point: PlanPoint) =>
+      Math.abs((point[0] - aircraftX) * yawSin + (point[1] - aircraftZ) * yawCos) < maxAsideM;
 
     const { tug, marshal, wing } = sampleGroundDispatch(plan, 0).actors;
-    const placeBesideTaxiway = path.parking;
     const routing = createDispatchRouting({
       starts: { tug: copyGroundPose(tug!), marshal: copyGroundPose(marshal!), wing: copyGroundPose(wing!) },
       reference: pushedAircraft,
       profile,
-      refuge: placeBesideTaxiway,
+      refuge: path.parking, // the stand is empty now, and lies beside the taxiway
       canMove: (point, yaw, role) =>
         role === 'tug'
           ? isNearAircraftAxis(point) && canStand(point, yaw, role, MARGIN_M)

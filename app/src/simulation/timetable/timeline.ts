@@ -92,13 +92,13 @@ function provisionalPlan(path: RunwayPath, profile: AircraftProfile): GroundDisp
  * Positions of the leaving pushback crew, for each simulation state. They are reused, so that a frame allocates
  * nothing.
  */
-const dispatches = new WeakMap<SimulationState, { plan: GroundDispatchPlan; state: GroundDispatchState }>();
+const crewExits = new WeakMap<SimulationState, { plan: GroundDispatchPlan; state: GroundDispatchState }>();
 
-function sampleDispatch(plan: GroundDispatchPlan, time: number, owner: SimulationState): GroundDispatchState {
-  const known = dispatches.get(owner);
-  if (known?.plan === plan) return sampleGroundDispatch(plan, time, known.state);
+function crewExitAt(plan: GroundDispatchPlan, time: number, simulationState: SimulationState): GroundDispatchState {
+  const reusable = crewExits.get(simulationState);
+  if (reusable?.plan === plan) return sampleGroundDispatch(plan, time, reusable.state);
   const state = sampleGroundDispatch(plan, time);
-  dispatches.set(owner, { plan, state });
+  crewExits.set(simulationState, { plan, state });
   return state;
 }
 
@@ -170,7 +170,7 @@ function writeDeparture(
   const sincePushbackEnd = t - pushbackS;
   if (sincePushbackEnd < crewExitPlan.duration) {
     writePushback(into, path, t);
-    into.groundDispatch = sampleDispatch(crewExitPlan, sincePushbackEnd, into);
+    into.groundDispatch = crewExitAt(crewExitPlan, sincePushbackEnd, into);
     into.phase = into.groundDispatch.label;
     into.service = 'dispatch';
     into.serviceTime = sincePushbackEnd;
@@ -181,7 +181,7 @@ function writeDeparture(
   const { duration: taxiS } = taxiState(path.departure, sinceTaxiStart, undefined, into);
   into.finished = false;
   if (sinceTaxiStart < taxiS) {
-    into.groundDispatch = sampleDispatch(crewExitPlan, sincePushbackEnd, into); // the released crew leaves meanwhile
+    into.groundDispatch = crewExitAt(crewExitPlan, sincePushbackEnd, into); // the released crew leaves meanwhile
     return into;
   }
 
@@ -275,14 +275,17 @@ export function simulationPitch(
   type: string,
   elapsed: number,
 ): number {
-  const { approach, flare, flareHeight, noseLower, nearGround, rotate, climb } = attitudeProfileFor(type);
+  const profile = attitudeProfileFor(type);
+  const { approach: approachDeg, flare: flareDeg, climb: climbDeg, rotate: liftOffDeg } = profile;
+  const { nearGround: tailSafeDeg, flareHeight: flareHeightM, noseLower: noseLoweringS } = profile;
   const { degToRad, lerp } = MathUtils;
   if (direction === 'arrival') {
-    if (elapsed < APPROACH_S) return degToRad(lerp(flare, approach, smooth(height / flareHeight)));
-    return degToRad(flare * (1 - smooth((elapsed - APPROACH_S) / noseLower)));
+    if (elapsed < APPROACH_S) return degToRad(lerp(flareDeg, approachDeg, smooth(height / flareHeightM)));
+    return degToRad(flareDeg * (1 - smooth((elapsed - APPROACH_S) / noseLoweringS)));
   }
-  if (phase === PHASE.roll) return degToRad(nearGround * smooth((speed - ROTATION.fromKmh) / ROTATION.overKmh));
+  if (phase === PHASE.roll) return degToRad(tailSafeDeg * smooth((speed - ROTATION.fromKmh) / ROTATION.overKmh));
   if (phase !== PHASE.climb) return 0;
-  const climbPitch = lerp(rotate, climb, smooth(height / ROTATION.climbsWithinM));
-  return degToRad(Math.min(climbPitch, lerp(nearGround, climb, smooth(height / ROTATION.tailClearM))));
+  const usualClimbDeg = lerp(liftOffDeg, climbDeg, smooth(height / ROTATION.climbsWithinM));
+  const maxDeg = lerp(tailSafeDeg, climbDeg, smooth(height / ROTATION.tailClearM));
+  return degToRad(Math.min(usualClimbDeg, maxDeg));
 }
