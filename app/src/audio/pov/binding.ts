@@ -174,7 +174,8 @@ function createNativeLiveStream(
     if (event.state === 'playing') isActive = true;
     const isPausedForPreview = event.reason === 'preview';
     if (event.state === 'paused' && !isPausedForPreview) cancelPendingStart();
-    const nextState = event.state === 'stopped' ? 'paused' : event.state; // the user can continue a stopped stream, too
+    // A stopped stream is shown as paused, because the user can resume it, too.
+    const nextState = event.state === 'stopped' ? 'paused' : event.state;
     if (!Object.hasOwn(TEXTS, nextState)) return;
     if (nextState !== 'starting') isPaused = nextState !== 'playing';
     setStateAndReportPlaying(nextState);

@@ -83,7 +83,8 @@ export function applyTrackCorrection(
   const { position, time } = poseOnTrack;
   const elapsedS = time - startedAt;
   const offsetShare = remainingOffsetShare(elapsedS / durationS);
-  // While the velocity fades, the aircraft covers as much distance as it would at full velocity in this shorter time.
+  // At full velocity, the aircraft would need only this time for the distance that it has covered at the fading
+  // velocity.
   const secondsAtFullVelocity = velocityFadeS * offsetOfFadingSpeed(elapsedS / velocityFadeS);
   position[0] += offset[0] * offsetShare + relativeVelocity[0] * secondsAtFullVelocity;
   position[2] += offset[1] * offsetShare + relativeVelocity[1] * secondsAtFullVelocity;

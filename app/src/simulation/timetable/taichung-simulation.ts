@@ -156,7 +156,10 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     return rows.some((row) => row.key === key && !row.cancelled);
   }
 
-  /** Reads the board again. Removes the shown flight if receivers now report it: it is then drawn as observed. */
+  /**
+   * Reads the board again. Removes the shown flight if receivers now report its aircraft, because that is then drawn as
+   * an observed one.
+   */
   function rebuildFlights(): void {
     rebuiltAt = now();
     const board = getBoard();
@@ -213,7 +216,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     crew.reset();
     current.elapsed = timetableElapsed(current.plan, now());
     current.state = createSimulationState();
-    sample(current, current.elapsed); // rebuildFlights() reads the new state before it is drawn
+    sample(current, current.elapsed); // needed now, because rebuildFlights() reads the state before the next frame
   }
 
   function update(dt: number): void {
@@ -258,7 +261,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     }
     const arePathsPending = () => crew.dispatchStatus().some(({ status }) => status === 'pending');
     while (!disposed && arePathsPending()) yield crew.tick(0);
-    awaitingCrewKey = null; // a flight that waited only for these paths starts where the timetable has it
+    awaitingCrewKey = null; // a flight that has waited only for these paths can now start where the timetable has it
   }
 
   function dispose(): void {
