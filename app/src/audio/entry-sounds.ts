@@ -102,5 +102,5 @@ export function playLoadingSound({
   return { dispose: stop };
 }
 
-// Airport pages import this module only to play the chime.
+// Airport pages import this module only for the chime, so it starts at once. Pages without its element stay silent.
 if (globalThis.document?.getElementById(CHIME_ID)) playLoadingSound();

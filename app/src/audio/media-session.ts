@@ -10,9 +10,12 @@ export type MediaSessionOptions = Partial<MediaTexts> & {
   navigator?: MediaNavigator;
   Metadata?: typeof MediaMetadata | undefined;
   artwork?: MediaImage[];
-  /** Live streams have no duration. */
+  /** Whether the sound is a live stream, which has no duration. */
   live?: boolean;
-  /** Live stream 4, boarding announcements 3, stations and trains 2, terminal music 1. */
+  /**
+   * The client with the highest priority owns the media controls. Live stream 4, boarding announcements 3, stations and
+   * trains 2, terminal music 1.
+   */
   priority?: number;
   onPlay?: () => void;
   onPause?: () => void;
@@ -20,7 +23,7 @@ export type MediaSessionOptions = Partial<MediaTexts> & {
 
 export type MediaSessionClient = ReturnType<typeof createMediaSessionClient>;
 
-/** Clients between their first `update` and `release`. One of them owns the system's media controls. */
+/** Clients that have called `update` and not yet `release`. One of them owns the system's media controls. */
 const clients = new Set<MediaSessionClient>();
 let owner: MediaSessionClient | undefined;
 let registrationCount = 0;
@@ -67,7 +70,7 @@ function onSystemPlay(): void {
   for (const client of clientsToResume) if (clients.has(client)) client.playFromControl();
 }
 
-/** Returns false if `step` throws, because browsers support different parts of the media session. */
+/** Runs a step that the browser may not support. Returns false if it throws. */
 function attempt(step: () => void): boolean {
   try {
     step();
@@ -117,7 +120,7 @@ export function createMediaSessionClient({
     },
     playFromControl: () => onPlay?.(),
     pauseFromControl: () => onPause?.(),
-    /** Only `chooseOwner` calls this and `deactivate`. */
+    /** Takes over the system's media controls. Only `chooseOwner` calls this method and `deactivate`. */
     activate(): void {
       attempt(() => {
         if (!audioSession) return;
@@ -160,7 +163,7 @@ export function createMediaSessionClient({
       writePosition();
       client.refresh();
     },
-    /** Undefined and null leave a text unchanged. */
+    /** Changes the texts in the media controls. Undefined and null leave a text unchanged. */
     setMetadata(newTitle?: string | null, newArtist?: string | null, newAlbum?: string | null): void {
       texts.title = newTitle ?? texts.title;
       texts.artist = newArtist ?? texts.artist;

@@ -6,7 +6,7 @@ const FIRST_RUN_STEPS: { marker: string; switches: Partial<Record<SoundKey, bool
     marker: 'airport-app-sounds-v1',
     switches: { boarding: true, metro: true, ambience: true, background: false },
   },
-  // A separate step, so that it also reaches devices on which an earlier version ran the first one.
+  // A step of its own, because devices that have run the step above in an earlier version never run it again.
   { marker: 'airport-android-pov-v2', switches: { background: true } },
 ];
 

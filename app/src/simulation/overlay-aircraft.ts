@@ -1,8 +1,8 @@
+// Helpers for the models and cards of both observed and simulated aircraft.
+
 import { MathUtils, type Mesh, type Object3D } from 'three';
 import { attitudeProfileFor } from '../aircraft/motion/track/attitude-profiles';
 import { followButton, locateButton } from '../scene/selection/detail-card';
-
-// Shared by the observed aircraft and the simulated one.
 
 /** Height at which wheels and feet are drawn, just above Taichung's pavement. */
 export const PAVEMENT_HEIGHT_M = 0.055;

@@ -8,12 +8,17 @@ import { type ApmStop, apmRoutes, STOP_INSET_M } from '../../transit/people-move
 const CORRIDOR_IDS = ['T1-LINK-A', 'T1-LINK-B'];
 const MAX_VOLUME = 0.22;
 const FAR_END_FACTOR = 0.15;
-/** Start and end of each fade: beside a corridor, along it, and with the camera's distance from its target. */
+/**
+ * The music fades out between these two values: metres beside a corridor, share of its length, and metres from the
+ * camera to its target.
+ */
 const FADE = { besideM: [2, 12], alongShare: [0.05, 0.95], cameraM: [900, 1400] } as const;
 const UNDERGROUND_Y = -2;
 const STATION_HALL = { halfLengthM: 14.5, halfWidthM: 4.25, axisSampleM: 3 };
 
-/** The music is loudest at `origin`, and fades along `axis`, a unit vector, over `span` metres. */
+/**
+ * A corridor with music. The music is loudest at `origin`, and fades along `axis`, a unit vector, over `span` metres.
+ */
 export type Corridor = { points: Polyline; sound?: { origin: PlanPoint; axis: PlanPoint; span: number } };
 /** A stop of the people mover, where no music is heard. `axis` is the direction of the track. */
 export type StationHall = { id: string; point: Readonly<TrackPoint>; axis: PlanPoint };
@@ -41,7 +46,8 @@ export function ambienceCorridors({ features }: Pick<AirportSceneData, 'features
 }
 
 /**
- * Returns the hall of a station at one end of a line. `pointAt` gives points of the track by their distance from it.
+ * Returns the station hall at one end of the people mover's line. `pointAt` returns the point of the track at a
+ * distance from that end, metres.
  */
 function stationHallOf({ id }: ApmStop, pointAt: (fromEndM: number) => TrackPoint): StationHall {
   const point = pointAt(STOP_INSET_M);
@@ -88,7 +94,10 @@ function musicVolumeNear(corridor: Corridor, listener: Vector3Like): number {
   return MAX_VOLUME * fadeOut(distance, FADE.besideM) * (FAR_END_FACTOR + (1 - FAR_END_FACTOR) * fadeAlong);
 }
 
-/** Returns the volume at the camera's target, 0 to 0.22. `enclosed` means inside a station or a train. */
+/**
+ * Returns the music's volume at the camera's target, 0 to 0.22. With `enclosed`, the target is inside a station or a
+ * train, where no music is heard.
+ */
 export function ambienceLevel(
   corridors: readonly Corridor[],
   target: Vector3Like,

@@ -129,7 +129,9 @@ export function createTerminalAmbience({
     else media.release();
   }
 
-  /** Makes all devices play the same bar at the same moment. */
+  /**
+   * Seeks to a position that depends only on the time of day, so that all devices play the same bar at the same moment.
+   */
   function seekToClock(): void {
     const { duration } = audio;
     if (Number.isFinite(duration) && duration > 0)

@@ -5,7 +5,7 @@ import { AMBIENCE_ELEMENT_ID, AMBIENCE_TRACK, type AmbienceTrack } from './track
 const MAX_BYTES = 8 * 1024 * 1024;
 
 export type AmbiencePreload = {
-  /** Resolves with false if the track could not be downloaded and has to be streamed. */
+  /** Downloads the track. Resolves with false if that has failed and the track has to be streamed. */
   start(): Promise<boolean>;
   /** Sets the element's source: the downloaded track or, until it has arrived, its URL. */
   prepare(): void;

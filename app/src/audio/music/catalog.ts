@@ -1,6 +1,6 @@
 import { asRecord, type Fields, text } from '../../core/readers';
 
-/** Further fields are passed on to the native player unchanged. */
+/** A track of the server's catalogue. Fields that are not listed here are passed on to the native player unchanged. */
 export type MusicTrack = { id: string; title?: string; artist?: string; audio_url: string; cover_url: string | null };
 
 export type AirportMusicCatalog = {
@@ -10,7 +10,10 @@ export type AirportMusicCatalog = {
   tracks: MusicTrack[];
 };
 
-/** Throws unless all media come from our server, because the native player fetches any URL. */
+/**
+ * Reads the server's catalogue. Throws unless all media come from our server, because the native player fetches any
+ * URL.
+ */
 export function parseAirportMusicCatalog(payload: unknown, airport: string, apiBaseUrl: string): AirportMusicCatalog {
   const catalog = asRecord(payload);
   const { playlists, tracks } = catalog;

@@ -19,13 +19,13 @@ const MESSAGES = {
 export type AirportMusicState = {
   track: MusicTrack | null;
   playlistName: string;
-  /** Seconds, like `duration`. */
+  /** Position in the track, seconds. `duration` is in seconds, too. */
   position: number;
   duration: number;
   muted: boolean;
   wantsPlayback: boolean;
   playing: boolean;
-  /** 0 to 1; 0 while muted. */
+  /** From 0 to 1. While the music is muted, the volume is 0. */
   volume: number;
   message: string;
 };
@@ -70,7 +70,7 @@ export function createAirportMusicController({
     message: '',
   };
   let tracks: MusicTrack[] = [];
-  /** The native player has our playlist, so that play() only resumes it. */
+  /** Whether the native player already has our playlist. Then play() only needs to resume it. */
   let isPlaylistLoaded = false;
   let isDucked = false;
   let isDisposed = false;
@@ -228,7 +228,7 @@ export function createAirportMusicController({
       await registrationSettled;
       if (isDisposed) return;
       const generationBefore = generation;
-      // If play was pressed in the meantime, this status is outdated.
+      // If the user has pressed play in the meantime, this status is outdated and is ignored.
       await logFailure(
         plugin.status({ owner }).then((status) => generationBefore === generation && onPlayback(status)),
       );

@@ -84,7 +84,7 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
     clearInterval(poll);
     controller.dispose();
   }
-  // Disposes even if the browser keeps the page in its back/forward cache: the page reloads when the user returns.
+  // The page is disposed even if the browser keeps it for the back button, because it reloads when the user returns.
   window.addEventListener('pagehide', dispose, { signal });
   return { controller, dispose };
 }

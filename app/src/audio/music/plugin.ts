@@ -7,7 +7,7 @@ export type AirportMusicPlayback = {
   state: 'playing' | 'loading' | 'paused' | 'error' | 'stopped';
   /** The current track, as an index into the playlist. */
   index?: number;
-  /** Seconds, like `duration`. */
+  /** Position in the track, seconds. `duration` is in seconds, too. */
   position?: number;
   duration?: number;
   volume?: number;

@@ -70,7 +70,7 @@ export function createMusicView(panel: HTMLElement, toolButton: HTMLElement) {
   return { controls, render };
 }
 
-/** For a button with two icons, of which only the one with `iconAttribute` is shown. */
+/** Updates a button that has two icons. Only the icon with the attribute `iconAttribute` is shown. */
 function updateIconButton(button: HTMLElement, name: string, iconAttribute: string): void {
   button.title = name;
   button.setAttribute('aria-label', name);

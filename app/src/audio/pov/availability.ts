@@ -8,13 +8,13 @@ type AvailabilityOptions = {
   page: Document;
   events: EventTarget;
   signal: AbortSignal;
-  /** `enabled` is undefined if the request has failed; it will be repeated. */
+  /** `enabled` tells whether the server offers the stream. Undefined after a failed request, which will be repeated. */
   onAvailability(enabled: boolean | undefined): void;
 };
 
 /**
- * Checks whether the server offers the live stream. After a failure, checks again when the page becomes visible or the
- * device comes online. The first response is final.
+ * Asks the server whether it offers the live stream. After a failed request, asks again when the page becomes visible
+ * or the device comes online. After the first response, does not ask again.
  */
 export function checkAvailability({
   readStatus,

@@ -40,9 +40,9 @@ export type NativeStreamOptions = {
   document: Document;
   events: EventTarget;
   getScope(): string;
-  /** Not used: the native stream has no ambience whose level could change. */
+  /** Not used, because the native stream has no music whose level could change. */
   getLevel?(): number;
-  /** Reports whether the stream plays: the page's other sounds must then be silent. */
+  /** Called with whether the stream plays now. The page's other sounds must be silent while it does. */
   onClaim(isPlaying: boolean): void;
 };
 
@@ -58,7 +58,7 @@ export type NativeLiveStream = {
 };
 export type NativeLiveStreamFactory = (options: NativeStreamOptions) => NativeLiveStream;
 
-/** The native stream never has the terminal's music. */
+/** The native stream never contains the terminal's music. */
 const WITHOUT_MUSIC = { musicLevel: 0, ambience: false };
 
 const logFailure = (cause: unknown) => console.warn('A call of the native stream player failed', cause);
@@ -87,7 +87,10 @@ function createNativeLiveStream(
   /** True from a start until a stop or a failure, also during a pause. */
   let isActive = false;
   let isPaused = false;
-  /** Number of the last start. A pause or a stop increases it, too, so that late results of that start are ignored. */
+  /**
+   * Number of the current attempt to play. Each start, pause and stop increases it, so that late results of earlier
+   * attempts are ignored.
+   */
   let attempt = 0;
   let currentUrl = '';
   let wasBackgroundOn = settings.state.background;
@@ -171,7 +174,8 @@ function createNativeLiveStream(
     if (event.state === 'playing') isActive = true;
     const isPausedForPreview = event.reason === 'preview';
     if (event.state === 'paused' && !isPausedForPreview) cancelPendingStart();
-    const nextState = event.state === 'stopped' ? 'paused' : event.state; // the user can continue a stopped stream, too
+    // A stopped stream is shown as paused, because the user can resume it, too.
+    const nextState = event.state === 'stopped' ? 'paused' : event.state;
     if (!Object.hasOwn(TEXTS, nextState)) return;
     if (nextState !== 'starting') isPaused = nextState !== 'playing';
     setStateAndReportPlaying(nextState);
@@ -239,7 +243,7 @@ function createNativeLiveStream(
   events.addEventListener('offline', onConnectivity, { signal });
   const onStorage = (event: Event) => (event as StorageEvent).key === 'airport-app-online' && onConnectivity();
   events.addEventListener('storage', onStorage, { signal });
-  // Disposes even if the browser keeps the page in its back/forward cache: the page reloads when the user returns.
+  // The page is disposed even if the browser keeps it for the back button, because it reloads when the user returns.
   events.addEventListener('pagehide', dispose, { signal });
   setState(state);
 

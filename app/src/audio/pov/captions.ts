@@ -7,12 +7,18 @@ const MAX_ENTRIES = 24;
 const MAX_ID_LENGTH = 64;
 const MAX_DURATION_S = 240;
 
-/** An announcement and when it is heard, in Unix seconds of the stream. Further fields are passed on. */
+/**
+ * An announcement in the live stream, with the Unix seconds between which it is heard. `onCaption` receives all of its
+ * fields, also those that are not listed here.
+ */
 export type PovCaption = { id: string; start: number; end: number; spec: object };
 export type PovCaptionFeed = { generation?: unknown; captions?: unknown };
 
 export type CaptionPollerOptions = {
-  /** Unix seconds of what the stream is playing, if known. */
+  /**
+   * Returns the time that the stream gives for the sound that is playing now, in Unix seconds. Undefined if it is
+   * unknown.
+   */
   getDate(): number | undefined;
   getUrl(): string;
   onCaption(caption: PovCaption | null): void;
@@ -44,7 +50,7 @@ export function createPovCaptionPoller({
   schedule = setTimeout,
   cancel = clearTimeout,
 }: CaptionPollerOptions) {
-  /** State of the poller while it is active, otherwise undefined. */
+  /** Data that the poller keeps only while it is active. */
   type ActiveState = {
     captions: PovCaption[];
     readAt: number;

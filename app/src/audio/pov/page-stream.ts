@@ -72,7 +72,7 @@ export function createPageStream({
   const { signal } = listeners;
   let state: State = 'loading';
   let isAvailable = false;
-  /** Stays true after errors, until the stream is switched off. */
+  /** True from the first start until the stream is switched off, even after errors. */
   let isStarted = false;
   let isPausedByUser = false;
   /** True while this module itself pauses or reloads the element. */
@@ -148,8 +148,8 @@ export function createPageStream({
   }
 
   /**
-   * Starts the stream, or starts it again with a new URL. The first start must be forced. With `mayResume`, a paused
-   * stream continues without being loaded again.
+   * Starts the stream, or restarts it if its URL has changed. Before the first start, does nothing unless `force` is
+   * true. With `mayResume`, a paused stream continues without being loaded again.
    */
   function start({ force = false, mayResume = false } = {}): void {
     if (!isEnabled() || isPausedByUser || !(force || isStarted)) return;
@@ -247,7 +247,7 @@ export function createPageStream({
     setState('paused');
   }
 
-  /** Keeps the other sounds of the page muted, because the user wants silence. */
+  /** Pauses the stream for the user. The page's other sounds stay muted, because the user wants silence. */
   function pause(): void {
     pauseStream();
     media.update(false);
@@ -326,7 +326,8 @@ export function createPageStream({
     stalled: updateCaptions,
     seeking: updateCaptions,
     pause() {
-      // stopWith() also causes this event, which arrives later. The URL is then gone, and the state has been set.
+      // stopWith() also causes a pause event, which arrives later. By then, the stream has no URL, and the event is
+      // ignored.
       const isStoppedAlready = !stream.url;
       if (ignoresPauseEvents || !isStarted || audio.ended || !shouldPlay() || isStoppedAlready) return;
       if (!isPageVisible(page)) resumeFromControl();

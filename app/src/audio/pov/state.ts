@@ -28,7 +28,8 @@ export const getListeningPlace = (): string => listeningPlace;
 export const getMusicLevel = (): number => musicLevel;
 
 /**
- * Chooses the listening place. `caller` is any object that identifies the caller. It is needed to release the place.
+ * Chooses the listening place. `caller` is any object that identifies the caller: only the same caller can release the
+ * place.
  */
 export function setPovScope(place: string, caller: object): void {
   if (place === listeningPlace && caller === placeChosenBy) return;
@@ -75,7 +76,9 @@ export function setPovLivePlaying(playing: boolean): void {
   for (const subscriber of subscribers) subscriber(playing);
 }
 
-/** Calls back after each change, but not with the current value. */
+/**
+ * Calls `callback` after each change, but not at once on subscribing. Returns a function that ends the subscription.
+ */
 export function onPovLivePlaying(callback: (playing: boolean) => void): () => void {
   subscribers.add(callback);
   return () => subscribers.delete(callback);

@@ -53,11 +53,11 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
   }
 
   return {
-    /** URL of the attached stream. Empty after `detach` and `invalidate`. */
+    /** URL of the attached stream. Empty if no stream is attached, and after `invalidate`. */
     get url() {
       return attachedUrl;
     },
-    /** If false, wait for `prepare` before `attach`. */
+    /** Whether a stream can be attached. If not, wait for `prepare` first. */
     get isPrepared() {
       return isPrepared;
     },
@@ -100,7 +100,10 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
       const target = Math.max(seekable.start(last), seekable.end(last) - LIVE_EDGE.marginS);
       if (target - audio.currentTime > LIVE_EDGE.minSkipS) audio.currentTime = target;
     },
-    /** Unix seconds of what is playing, by the clock of the stream, if known. */
+    /**
+     * Returns the time that the stream gives for the sound that is playing now, in Unix seconds. Undefined if it is
+     * unknown.
+     */
     playingTime(): number | undefined {
       if (player?.playingDate) return player.playingDate.getTime() / 1000;
       const start = (audio as { getStartDate?(): Date }).getStartDate?.().getTime() ?? Number.NaN;

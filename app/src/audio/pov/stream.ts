@@ -1,7 +1,7 @@
 import type { SoundState } from '../../runtime/settings/sound-settings-store';
 
 const STREAM_PATH = '/api/pov/live.m3u8';
-/** Delay of a restart, so that several quick changes cause only one. */
+/** Delay before the stream restarts with new settings, so that several quick changes cause only one restart. */
 export const RESTART_DELAY_MS = 500;
 
 export type StreamChoice = Pick<SoundState, 'boarding' | 'metro' | 'ambience'> & {
@@ -10,14 +10,16 @@ export type StreamChoice = Pick<SoundState, 'boarding' | 'metro' | 'ambience'> &
   musicLevel: number;
 };
 
-/** The server mixes a stream for each listening place and choice of sounds. */
+/** Returns the URL path of a live stream. The server mixes one for each listening place and choice of sounds. */
 export function streamPath({ airport, listeningPlace, musicLevel, boarding, metro, ambience }: StreamChoice): string {
   const flag = (isOn: boolean) => (isOn ? '1' : '0');
   const parts = { boarding: flag(boarding), metro: flag(metro), ambience: flag(ambience) };
   return `${STREAM_PATH}?${new URLSearchParams({ airport, scope: listeningPlace, level: String(musicLevel), ...parts })}`;
 }
 
-/** Title for the system's media controls. `names.station` precedes the id of a station. */
+/**
+ * Returns the stream's title for the system's media controls. `names.station` is the text before the id of a station.
+ */
 export function streamTitle(scope: string, names: { airport: string; station: string }): string {
   const placeName = scope
     .replace(/^metro:/, names.station)

@@ -21,14 +21,20 @@ const STATUS_TEXTS = {
 };
 export type TowerStatus = keyof typeof STATUS_TEXTS;
 
-/** Set the link's href to watchUrl(stream) once it is on the page. */
+/**
+ * Returns a link that credits the stream's owner. It has no href yet: set that to watchUrl(stream) once the link is on
+ * the page.
+ */
 const atcCreditMarkup = (isInDetailCard: boolean): string =>
   `<a class="atc-credit"${isInDetailCard ? ' data-atc-source' : ''} target="_blank" rel="noopener noreferrer" aria-label="授權：Ferrowind（另開視窗）"><span>授權：</span><img class="atc-credit-logo" src="/static/brand/ferrowind-logo.svg?v=1" width="1280" height="302" alt="Ferrowind" loading="lazy" /></a>`;
 
 const footerMarkup = (isInDetailCard: boolean) =>
   `<footer>${atcCreditMarkup(isInDetailCard)}<span data-atc-status role="status" aria-live="polite">${NOT_PLAYING}</span></footer>`;
 
-/** Section of the tower's detail card, hidden until a player is created. Empty for features without a stream. */
+/**
+ * Returns the radio's section in the tower's detail card, hidden until a player is created. Empty if the feature has no
+ * stream.
+ */
 export function atcSectionMarkup(airport: AirportCode, feature: { id: string }): string {
   if (ATC_STREAMS[airport]?.featureId !== feature.id) return '';
   return `<section id="${SECTION_ID}" class="atc-live" aria-label="塔台即時 ATC" hidden><div data-atc-body></div>${footerMarkup(true)}</section>`;

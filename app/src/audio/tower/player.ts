@@ -37,7 +37,10 @@ export type LivePlayerOptions = {
   document?: Document;
   events?: Window;
   loadAPI?: LoadApi;
-  /** Replaces the observers of the browser in tests. Returns a function that ends the observation. */
+  /**
+   * Only for tests: replaces the browser's observers of the section's visibility. Returns a function that ends the
+   * observation.
+   */
   observeVisibility?: (report: (isVisible: boolean) => void) => () => void;
   measureVisibility?: () => boolean;
   prepared?: PreparedATCPlayer | null | undefined;
@@ -78,7 +81,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   let player = prepared?.player;
   let iframe = prepared?.frame;
   let isReady = prepared !== undefined;
-  /** Number of the embedded player. Late events of earlier ones are ignored. */
+  /** Number of the current embedded player. Events of earlier players may arrive late, and are ignored. */
   let generation = 0;
   let state: State = 'loading';
   let status: TowerStatus = state;
@@ -344,7 +347,10 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   };
 }
 
-/** `onChange` is called when the card changes, and when any dialog opens or closes. */
+/**
+ * Watches whether more than half of `area` is in view. Calls `onChange` when the card changes, and when any dialog
+ * opens or closes.
+ */
 function watchVisibility(
   area: Element,
   card: Element | null,

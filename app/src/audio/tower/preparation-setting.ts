@@ -13,7 +13,7 @@ const NOT_SAVED = ' 本次設定無法儲存。';
 export type ATCPreparationState = { enabled: boolean; phase: keyof typeof PHASE_TEXTS; persistent: boolean };
 export type ATCPreparationSettings = ReturnType<typeof createATCPreparationSettings>;
 
-/** The switch for the tower's radio, and the phase of preparing its player. */
+/** Holds the setting of the switch for the tower's radio, and how far its player has been prepared. */
 export function createATCPreparationSettings({
   storage = deviceStorage(),
   events = window,
@@ -73,7 +73,7 @@ export function getATCPreparationSettings(): ATCPreparationSettings {
   return pageSettings;
 }
 
-/** Returns undefined on a page without the switch. */
+/** Binds the switch for the tower's radio. Returns undefined on a page without the switch. */
 export function bindATCPreparationSwitch({
   document: page = document,
   settings,

@@ -4,7 +4,7 @@ import { type PreparedATCPlayer, prepareATCEntry } from './prepared-player';
 import { ATC_STREAMS } from './streams';
 
 export type ATCPreparationSession = {
-  /** Pass this one to createATCLivePlayer. */
+  /** The player that is kept ready for createATCLivePlayer. Null if there is none. */
   readonly prepared: PreparedATCPlayer | null;
   readonly enabled: boolean;
   dispose(): void;

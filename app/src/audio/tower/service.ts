@@ -59,7 +59,7 @@ export const loadYouTubeAPI: LoadApi = ({ window: view = window, document: page 
   return pendingLoad;
 };
 
-/** If `prepared`, the player starts muted and paused, otherwise it plays at once. */
+/** Creates the iframe of a player. With `prepared`, the player starts muted and paused, otherwise it plays at once. */
 export function createPlayerIframe(page: Document, stream: ATCStream, { prepared = false } = {}): HTMLIFrameElement {
   const query = new URLSearchParams({
     enablejsapi: '1',
@@ -78,7 +78,10 @@ export function createPlayerIframe(page: Document, stream: ATCStream, { prepared
   return iframe;
 }
 
-/** Logs errors, because the embedded player throws once its iframe has been removed. */
+/**
+ * Calls a method of the embedded player. Errors are only logged, because the player throws once its iframe has been
+ * removed.
+ */
 export function callPlayer(player: EmbeddedPlayer | undefined, method: 'pauseVideo' | 'destroy'): void {
   try {
     player?.[method]();

@@ -72,7 +72,7 @@ function chooseAircraftToModel(
     .slice(0, MAX_MODELS);
 }
 
-/** Builds models for as many observed aircraft as the budgets allow. The others stay points. */
+/** Builds 3D models for as many observed aircraft as `BUDGET` allows. The remaining aircraft are shown as points. */
 export function createObservedAirframes(
   group: Object3D,
   {
@@ -105,7 +105,10 @@ export function createObservedAirframes(
     );
   }
 
-  /** Builds a model if the budgets allow it. If necessary, removes the models of `lessImportant`, in that order. */
+  /**
+   * Builds a model if `BUDGET` allows it. If there is no room, first removes models of `lessImportant`, in the order of
+   * that list.
+   */
   function build(
     id: string,
     type: string,
@@ -130,7 +133,10 @@ export function createObservedAirframes(
     return model;
   }
 
-  /** Removes and builds models as needed. Builds at most one per call; the others follow, each in its own task. */
+  /**
+   * Removes and builds models as needed. Builds at most one model per call. Further models follow later, each in its
+   * own task.
+   */
   function sync(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null = null): void {
     if (disposed) return;
     let hasBuilt = false;

@@ -6,7 +6,10 @@ import type { ObservationState } from './tracked-aircraft';
 export type ObservationEntry = {
   row: ObservationRow;
   position: Vector3 | null;
-  /** State from the tracker. Null without a tracker, and while it has nothing to draw. */
+  /**
+   * State in which the tracker draws the aircraft. Null if there is no tracker, or if it does not draw the aircraft
+   * now.
+   */
   motion: ObservationState | null;
   visible: boolean;
 };
@@ -15,7 +18,7 @@ export type ObservationEntry = {
 export type FeedState = Pick<TaichungObservations, 'status'> &
   Partial<Pick<TaichungObservations, 'server_time' | 'sample_kind'>>;
 
-/** What the list, the card and the summaries use of the layer. */
+/** The part of the observation layer that its list, its cards and its summaries use. */
 export type ObservationView = {
   entries: ReadonlyMap<string, ObservationEntry>;
   feed(): FeedState | undefined;

@@ -13,7 +13,7 @@ type ObservationLabelsOptions = {
   onPress(id: string): void;
 };
 
-/** A label with the values from which its text was made. */
+/** A label, with the values from which its text was made. The text is made again only when they change. */
 type Label = { element: HTMLElement; entry: ObservationEntry; row?: object; status?: string; synthetic?: boolean };
 
 function statusOf(motion: ObservationState | null): string {

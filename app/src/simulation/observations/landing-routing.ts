@@ -43,7 +43,7 @@ export function createTaichungLandingRouting({
     return Math.hypot(length, span) / 2;
   }
 
-  /** Adds speed limits to the points of a route. Null if it leaves the pavement, or is too short. */
+  /** Returns the points of a route with their speed limits. Null if the route leaves the pavement or is too short. */
   function addSpeedLimits(route: Polyline, landingMps: number, exitDistance: number): RouteStation[] | null {
     if (!route.every(isPaved)) return null;
     const stations: RouteStation[] = [];

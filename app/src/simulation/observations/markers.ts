@@ -18,15 +18,18 @@ const TAP_RADIUS_PX = 12; // a tap selects a point within this distance on the s
 const AIRCRAFT_HEIGHT_M = 10;
 const LOOK = { color: 0x1acde2, size: 7, sizeAttenuation: false, transparent: true };
 const DEPTH_SCALE = 0.995; // moves points towards the camera, so that small models don't hide parts of them
-/** Draws each point above its position, or the ground would hide its lower half. `scale` is half the view's height. */
+/**
+ * Shader code that moves each point up by half its size. Otherwise the ground would hide its lower half. `scale` is
+ * half the view's height.
+ */
 const VERTEX_PROJECTION = /* glsl */ `#include <project_vertex>
 vMarkerOpacity = markerOpacity;
 gl_Position = projectionMatrix * vec4(mvPosition.xyz * ${DEPTH_SCALE}, 1.0);
 gl_Position.y += ${LOOK.size.toFixed(1)} / (2.0 * scale) * gl_Position.w;`;
 
 /**
- * Returns the distance at which a ray reaches a height, or Infinity. A tap on an aircraft hits it at the height of its
- * top. Otherwise a tap just below the aircraft's point would hit the runway first.
+ * Returns the distance at which a ray reaches a height, or Infinity. For a tap on an aircraft, that is the height of
+ * its top. At ground level, the runway in front of the aircraft could be hit first.
  */
 function distanceToHeight({ origin, direction }: Ray, height: number): number {
   const distance = (height - origin.y) / direction.y;

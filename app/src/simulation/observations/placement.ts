@@ -10,7 +10,10 @@ import { MAX_ALTITUDE_M, PRESSURE_ALTITUDE } from './rows';
 import type { SurfaceAt } from './surfaces';
 
 const IN_LINE = { minCosine: Math.cos(MathUtils.degToRad(20)), maxOffsetM: 100, beforeM: 6500, beyondM: 1600 };
-/** Lower than `minHeightM`, aircraft fly only over the runway. Reports from far below the ground are ignored. */
+/**
+ * Below `minHeightM` above the ground, aircraft fly only over the runway. Reports from more than `maxDepthM` below the
+ * ground are ignored.
+ */
 const LOW = { minHeightM: 2, maxDepthM: 15 };
 const KNOWN_ALTITUDE_REFERENCES: readonly unknown[] = [PRESSURE_ALTITUDE, '幾何高度 AMSL'];
 const LINE_SAMPLES = 4;
@@ -25,7 +28,10 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
     return surface(probe);
   }
 
-  /** Distance from the start of the runway with which an aircraft is in line, metres. NaN if there is none. */
+  /**
+   * Returns how far along a runway an aircraft is, in metres from the runway's start. NaN if it is not in line with any
+   * runway.
+   */
   function alongRunway(x: number, z: number, yaw: number): number {
     for (const ref of RUNWAY_REFS) {
       const { a, u, length } = routes[ref];
@@ -59,7 +65,10 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
       }
       return true;
     },
-    /** Returns the position of a fix for the track. Null if no aircraft can be there. On the ground, `y` is ignored. */
+    /**
+     * Returns where to draw a reported position. Null if no aircraft can be there. On the ground, the terrain's height
+     * replaces `y`.
+     */
     positionOfFix([x, y, z]: ScenePoint, yaw: number, onGround: boolean): ScenePoint | null {
       const ground = terrainHeight(x, z);
       if (!Number.isFinite(ground)) return null;

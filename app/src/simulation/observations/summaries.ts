@@ -1,3 +1,5 @@
+// Describes observed aircraft for the operations bar, the camera tour and the search.
+
 import { routeText } from '../../flights/official-display';
 import type { FollowCandidate, FollowState } from '../../scene/contracts/follow-candidate';
 import type { SearchItem } from '../../scene/selection/search-dialog';
@@ -6,8 +8,6 @@ import { TAXIES_ABOVE_KMH } from '../overlay-aircraft';
 import type { ObservationEntry, ObservationView } from './entry';
 import { clockText, displayName } from './rows';
 import type { ObservationState } from './tracked-aircraft';
-
-// Describes observed aircraft to the operations bar, the camera tour and the search.
 
 function operationsEntry({ row }: ObservationEntry, { phase = '', estimated }: ObservationState): OperationsEntry {
   const code = displayName(row);

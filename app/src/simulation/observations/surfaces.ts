@@ -13,7 +13,10 @@ const CELL_M = 100;
 const DEFAULT_WIDTH_M = 23;
 const SHOULDER_M = 3;
 
-/** Returns a function that finds the surface under a point. Aprons win over taxiways, and taxiways over runways. */
+/**
+ * Returns a function that finds the surface under a point. Where surfaces overlap, aprons win over taxiways, and
+ * taxiways over runways.
+ */
 export function createSurfaceIndex(
   data: Pick<AirportSceneData, 'aprons' | 'features'>,
   context: Pick<TaichungSurroundingsData, 'taxiways'>,

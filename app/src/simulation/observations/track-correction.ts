@@ -4,8 +4,8 @@ import { offsetOfFadingSpeed, remainingOffsetShare, settlingTime } from '../../a
 import type { PlanPoint } from '../../core/plan';
 
 /**
- * Moves an aircraft on the ground smoothly to its track after a new report has changed that track. Holds the offset
- * from the track to the position on the screen, which shrinks to 0 within some seconds.
+ * A correction that moves an aircraft on the ground smoothly to its track, after a new report has changed the track.
+ * `offset` leads from the track to the drawn aircraft, and shrinks to 0 within some seconds.
  */
 export type TrackCorrection = {
   /** Time of the report that changed the track. */
@@ -15,16 +15,22 @@ export type TrackCorrection = {
   durationS: number;
   offset: PlanPoint;
   yawOffset: number;
-  /** Velocity of the drawn aircraft relative to its track, m/s, and the seconds in which it fades. */
+  /** Velocity of the drawn aircraft relative to its track, m/s. It fades to 0 within `velocityFadeS` seconds. */
   relativeVelocity: PlanPoint;
   velocityFadeS: number;
 };
 type DrawnPose = { position: readonly number[]; yaw: number };
 
-/** Longest distance to the track. From further away, the aircraft would cut across too much of the airfield. */
+/**
+ * Maximum distance to the track for a smooth correction. From farther away, the aircraft would cut across too much of
+ * the airfield.
+ */
 const MAX_OFFSET_M = 60;
 const MIN_DURATION_S = 4;
-/** Greatest slope of the curve by which the offset shrinks, and the maximum speed that this may add, m/s. */
+/**
+ * The offset shrinks along a curve. `peakSlope` is the curve's greatest slope. `maxMps` limits the speed that the
+ * correction adds to the aircraft, m/s.
+ */
 const BLEND = { peakSlope: 1.875, maxMps: 4 };
 
 export const createTrackCorrection = (): TrackCorrection => ({
@@ -38,8 +44,8 @@ export const createTrackCorrection = (): TrackCorrection => ({
 });
 
 /**
- * Starts a correction after a gap in the reports, when an aircraft has rolled on by estimate and a new report changes
- * its track. `lastDrawn` is the pose of the last frame, `secondsSinceDrawn` ago. Velocities in m/s.
+ * Starts a correction when a new report changes the track of an aircraft that has rolled on by estimate. `lastDrawn` is
+ * the pose in the last frame, which was `secondsSinceDrawn` ago. Velocities are in m/s.
  */
 export function startTrackCorrection(
   correction: TrackCorrection,
@@ -69,7 +75,7 @@ export function startTrackCorrection(
   correction.velocityFadeS = settlingTime(Math.hypot(...correction.relativeVelocity));
 }
 
-/** Moves a pose on the track by the offset that remains at the time of that pose. */
+/** Moves a pose from the track towards the drawn aircraft, by the offset that remains at the pose's time. */
 export function applyTrackCorrection(
   { startedAt, durationS, offset, yawOffset, relativeVelocity, velocityFadeS }: TrackCorrection,
   poseOnTrack: AircraftPose,
@@ -77,7 +83,8 @@ export function applyTrackCorrection(
   const { position, time } = poseOnTrack;
   const elapsedS = time - startedAt;
   const offsetShare = remainingOffsetShare(elapsedS / durationS);
-  // The fading velocity covers as much as the full velocity in this shorter time.
+  // At full velocity, the aircraft would need only this time for the distance that it has covered at the fading
+  // velocity.
   const secondsAtFullVelocity = velocityFadeS * offsetOfFadingSpeed(elapsedS / velocityFadeS);
   position[0] += offset[0] * offsetShare + relativeVelocity[0] * secondsAtFullVelocity;
   position[2] += offset[1] * offsetShare + relativeVelocity[1] * secondsAtFullVelocity;

@@ -18,8 +18,8 @@ export type CrewGroundOptions = {
 };
 
 /**
- * Whether a person or vehicle of the crew can stand at a point. With `needsOpenSky`, not even under a high roof, where
- * the crew must not appear.
+ * Whether a person or vehicle of the crew can stand at a point. With `needsOpenSky`, points under a roof are excluded,
+ * too, because the crew must not appear there.
  */
 export type StandTest = (
   point: PlanPoint,
@@ -29,7 +29,7 @@ export type StandTest = (
   needsOpenSky?: boolean,
 ) => boolean;
 
-/** Heights that must fit under a structure. */
+/** Heights of the crew's vehicles and people. They can stand only under structures that are higher. */
 const HEIGHT_M = { tug: 1.5, fuel: 3.7, baggage: 2.5, marshal: 2.1 };
 export const MARGIN_M = 0.2;
 const DEFAULT_TAXIWAY_M = 18;
@@ -52,7 +52,8 @@ export function* createStandTestInSlices({ aprons, data, context }: CrewGroundOp
     ...apronJoinPolygons.polygons.map(([points]) => ({ points })),
     ...taxiways.flatMap(stripsOf),
   ];
-  // The outlines of mapped buildings are needed only if the exact structures, which are tested below, are missing.
+  // Outlines of mapped buildings are needed only where the exact structures are missing. Those structures are tested
+  // below.
   const hasExactStructures = serviceStructuresFor(data) !== null;
   const obstacles = hasExactStructures ? [] : data.features;
   const pavement = yield* createPavementMapInSlices({ ...data, features: obstacles, aprons: pavedAreas });

@@ -22,7 +22,10 @@ import { apronJoinPolygons } from './apron-join';
 import type { CrewKind } from './crew-ground';
 import type { CrewKey, CrewTarget } from './crew-targets';
 
-/** Search for an exit path, with the poses and the aircraft size for which it holds. */
+/**
+ * Search for an exit path. Its result holds only for this pose of the crew member, and for this pose and size of the
+ * aircraft.
+ */
 type ExitSearch = { search: PathSearch; from: GroundPose; aircraft: GroundPose; profile: AircraftExtent };
 
 export type CrewMember = {
@@ -30,13 +33,13 @@ export type CrewMember = {
   kind: CrewKind;
   isPerson: boolean;
   object: Object3D;
-  /** Fades the model, which has its own materials for that. */
+  /** Fades the model in and out. The model has materials of its own, so that no other model fades with it. */
   fade: MaterialFade;
   /** Materials that glow at night. */
   glowingMaterials: MeshStandardMaterial[];
   /** Whether the member is at work, neither hidden nor withdrawing. */
   active: boolean;
-  /** Poses since the member appeared, by which it can go back. */
+  /** Poses that the member has passed since it appeared. It can go back along them. */
   trail: GroundPose[];
   exit: ExitSearch | null;
   /** Motion of a person at the time `walkedAt`, which is NaN before the first step. */

@@ -26,10 +26,13 @@ type Dispatch = {
 
 /** Distance from the reference point of a member to its farthest end. */
 const EXTENT_M = { marshal: 0.4, baggage: 12, fuel: 5, tug: 2.5 } satisfies Record<CrewKind, number>;
-/** The tug leaves alongside the aircraft, at most this far beyond the wing tips: further away are passenger bridges. */
+/** How far beyond the wing tips the tug may drive when it leaves, metres. Farther out are passenger bridges. */
 const TUG_LANE_M = 14;
 
-/** Searches the paths by which the crew leaves: for each member before it appears, and for the team of a pushback. */
+/**
+ * Searches the paths by which the ground crew leaves: for each member before it appears, and for the crew of a
+ * pushback.
+ */
 export function createCrewSearches(canStand: StandTest, clock: Clock | undefined) {
   const pending = new Set<Search>();
   const nextInTurn = createRoundRobin<Search>(() => true);
@@ -48,7 +51,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     profile: AircraftProfile,
   ): boolean {
     const { exit: lastExit } = member;
-    // The poses of a waiting flight vary slightly from frame to frame.
+    // Nearly equal poses are accepted, because those of a waiting flight vary slightly from frame to frame.
     const isLastExitValid =
       lastExit !== null &&
       isNear(lastExit.from, target) &&
@@ -82,18 +85,18 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
   function searchPushbackCrewExits(path: RunwayPath, profile: AircraftProfile): void {
     const plan = planSimulationDispatch(path, profile);
     const { origin: pushedAircraft } = plan;
-    const [x, z] = pushedAircraft.point;
-    const [sin, cos] = [Math.sin(pushedAircraft.yaw), Math.cos(pushedAircraft.yaw)];
+    const [aircraftX, aircraftZ] = pushedAircraft.point;
+    const [yawSin, yawCos] = [Math.sin(pushedAircraft.yaw), Math.cos(pushedAircraft.yaw)];
     const maxAsideM = profile.span / 2 + TUG_LANE_M;
-    const isNearAircraftAxis = (point: PlanPoint) => Math.abs((point[0] - x) * sin + (point[1] - z) * cos) < maxAsideM;
+    const isNearAircraftAxis = (point: PlanPoint) =>
+      Math.abs((point[0] - aircraftX) * yawSin + (point[1] - aircraftZ) * yawCos) < maxAsideM;
 
     const { tug, marshal, wing } = sampleGroundDispatch(plan, 0).actors;
-    const placeBesideTaxiway = path.parking;
     const routing = createDispatchRouting({
       starts: { tug: copyGroundPose(tug!), marshal: copyGroundPose(marshal!), wing: copyGroundPose(wing!) },
       reference: pushedAircraft,
       profile,
-      refuge: placeBesideTaxiway,
+      refuge: path.parking, // the stand is empty now, and lies beside the taxiway
       canMove: (point, yaw, role) =>
         role === 'tug'
           ? isNearAircraftAxis(point) && canStand(point, yaw, role, MARGIN_M)
@@ -104,7 +107,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     pending.add(routing);
   }
 
-  /** Returns the plan by which the team of a pushback leaves. Null until its paths are found, and if there are none. */
+  /** Returns the plan by which the crew of a pushback leaves. Null until its paths are found, and if there are none. */
   function departureDispatch(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan | null {
     for (const dispatch of dispatches) {
       if (dispatch.path !== path || !isSameSize(dispatch.profile, profile)) continue;

@@ -14,19 +14,24 @@ export type CrewKey = (typeof CREW_KEYS)[number];
 export type CrewTarget = GroundPose & {
   /** Whether the flight needs the member. Otherwise it stays hidden or leaves. */
   isNeeded: boolean;
-  /** State of the member in the dispatch, in which the team of a pushback leaves the aircraft. */
+  /** Where the member is while the pushback crew leaves the aircraft. Undefined at other times. */
   actor: DispatchActorState | undefined;
 };
 
 type CrewTargets = Record<CrewKey, CrewTarget> & {
-  /** Pose of the aircraft from which the crew will leave. For an arrival, the pose at its stand. */
+  /**
+   * Pose of the aircraft from which the crew will leave. Before an arrival has parked, this is the pose at its stand.
+   */
   aircraft: GroundPose;
   nose: GroundPose;
   /** Whether the tow bar is attached. */
   coupled: boolean;
 };
 
-/** Roles of the crew in a dispatch. `left` and `right` are the wing walkers, seen from in front of the aircraft. */
+/**
+ * Names of the crew members in the plan by which a pushback crew leaves. `left` and `right` are the wing walkers, seen
+ * from in front of the aircraft.
+ */
 const ROLE_IN_DISPATCH: Partial<Record<CrewKey, DispatchActorKey>> = {
   tug: 'tug',
   marshal: 'marshal',
@@ -34,11 +39,11 @@ const ROLE_IN_DISPATCH: Partial<Record<CrewKey, DispatchActorKey>> = {
   right: 'wing',
 };
 
-// `baggageAt` and `fuelAt` are shares of the aircraft's length, ahead of its centre.
+// `baggageAt` and `fuelAt` are distances ahead of the aircraft's centre, as shares of its length.
 const VEHICLE_SPOTS = { baggageAt: 0.35, fuelAt: -0.1, beyondWingM: 5, driveM: 16 };
 const TUG_APPROACH_M = 12;
 const RELEASED_ASIDE_M = 16;
-/** Values of `serviceTime`: start and end of each drive, and when the vehicles are sent away. */
+/** Start and end of each drive, and when the vehicles are sent away. Compared with `serviceTime`, seconds. */
 const DRIVE_TIMES = { tugIn: [16, 24], loadedOut: [8, 16], arriveIn: [0, 12], arriveOut: [25, 42] } as const;
 const VEHICLES_LEAVE_S = { turnaround: 13, arrivalWork: 39 };
 
@@ -100,7 +105,7 @@ function placeVehicles(
 const standPose = createGroundPose();
 const releasePose = createGroundPose();
 
-/** Returns the pose at which a flight needs each member of its crew. */
+/** Returns where each member of the crew must be in this state of a flight, and whether the flight needs it. */
 export function crewTargets(
   { position, yaw, phase, service, serviceTime: t, groundDispatch }: SimulationState,
   profile: AircraftProfile,
@@ -124,7 +129,7 @@ export function crewTargets(
     placePeople(into, aircraft, profile);
     if (t <= VEHICLES_LEAVE_S.turnaround) {
       placeVehicles(into, standPose, profile, driveProgress(t, DRIVE_TIMES.loadedOut));
-      into.right.isNeeded = false; // the fuel truck stands there
+      into.right.isNeeded = false; // the fuel truck stands where this wing walker would
     }
   } else if (service === 'tugIn' || into.coupled) {
     placePeople(into, aircraft, profile);

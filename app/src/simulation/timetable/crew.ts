@@ -43,7 +43,7 @@ import { PUSHBACK_CREW, tugDistanceOf } from './timeline';
 
 type SimulationCrewOptions = CrewGroundOptions & {
   getObserved?(): readonly ObservationPosition[];
-  /** Measures how long path searches take, which is limited in each frame. */
+  /** Measures the time of path searches, because each frame may spend only a limited time on them. */
   clock?: Clock;
   groundLook?: GroundLook | undefined;
 };
@@ -52,7 +52,10 @@ export type SimulationCrew = BuildResult<typeof createSimulationCrewInSlices>;
 
 /** Withdrawing crew members stay `distanceM` away from observed aircraft below `heightM`. */
 const OBSERVED_CLEARANCE = { distanceM: 45, heightM: 100 };
-/** Iterations of each frame that are reserved for exit paths searched in advance. Withdrawing members use the rest. */
+/**
+ * Search iterations of each frame that are reserved for members that have not appeared yet. Members that are leaving
+ * use the rest.
+ */
 const RESERVED_ITERATIONS = 8;
 const HITCH_M = 2.2;
 
@@ -111,7 +114,10 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
   const towPose: TowPose = { ...createGroundPose(), anchor: [0, 0], heading: 0 };
   const nextTowPose: TowPose = { ...createGroundPose(), anchor: [0, 0], heading: 0 };
   const frame = { enabled: true, routingBudget: FRAME_ITERATIONS };
-  /** Pose and size of the shown aircraft. Each flight has its own record, which its crew uses until all have left. */
+  /**
+   * Pose and size of the shown aircraft. Each flight has a record of its own, which its crew uses until the last member
+   * has left.
+   */
   let servedAircraft: { pose: GroundPose; profile: AircraftProfile } | null = null;
   let isTowing = false;
   let isGlowing = false;
@@ -133,7 +139,8 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     const { object, isPerson, kind } = member;
     member.walkedAt = Number.NaN;
     if (!member.active) return;
-    resetBaggageTrain(object); // a baggage train has only driven straight ahead: its carts are in line
+    // The train only ever drives straight, so its carts can be lined up again without a visible jump.
+    resetBaggageTrain(object);
     const onComplete = () => {
       object.visible = false;
       root.add(object);
@@ -166,7 +173,10 @@ export function* createSimulationCrewInSlices(group: Object3D, options: Simulati
     return canStand(point, yaw, kind, isPerson ? 0 : MARGIN_M, needsOpenSky);
   }
 
-  /** Searches exit paths for members that appear later, so that the departure need not wait for them then. */
+  /**
+   * Starts to search exit paths for members that will appear later. Otherwise the departure would have to wait for the
+   * paths then.
+   */
   function prepareExitPaths(
     state: SimulationState,
     profile: AircraftProfile,

@@ -16,19 +16,26 @@ export type FlightPlan = ActivityTiming & {
 export type FlightPlans = ReturnType<typeof createFlightPlans>;
 
 const AT_STAND_S = 1200;
-/** Time that a late departure still spends at its stand. During the first half, its crew's exit paths are searched. */
+/**
+ * Time that a departure still spends at its stand if it has waited for its crew. During the first half, its crew's exit
+ * paths are searched.
+ */
 const DELAYED_AT_STAND_S = 60;
 const MAX_FINISHED = 800;
 
 const timelineStart = ({ flight, anchor }: FlightPlan): number => flight.scene_epoch - anchor;
 
-/** Seconds into a flight's timeline at `now`, by the timetable. A flight that has landed is past its touchdown. */
+/**
+ * Returns how far a flight is in its timeline at `now` by the timetable, seconds. If the board reports that it has
+ * landed, it is at least at its touchdown.
+ */
 export const timetableElapsed = (plan: FlightPlan, now: number): number =>
   Math.max(now - timelineStart(plan), plan.flight.reported_completed ? plan.anchor : -Infinity);
 
 /**
- * Returns where the timeline of a departure begins, in seconds, if the flight had to wait for its crew. That is one
- * minute before the pushback, so that all of the crew's work is shown, or earlier if the timetable has it earlier.
+ * Returns where in its timeline a departure starts if it had to wait for its crew, seconds. That is one minute before
+ * the pushback, so that all of the crew's work is shown. If the timetable has not come that far, the flight starts
+ * where the timetable has it.
  */
 export const delayedElapsed = (plan: FlightPlan, now: number): number =>
   Math.min(timetableElapsed(plan, now), AT_STAND_S - DELAYED_AT_STAND_S);
@@ -55,7 +62,10 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
     return { flight, equipment, options, ...timingOf(flight, options) };
   }
 
-  /** Requests the crew's paths for a departure. Once they are found, adjusts its timing and returns true. */
+  /**
+   * Returns whether the crew's exit paths for a departure are known. If not, requests them. Once they are found,
+   * adjusts the flight's timing.
+   */
   function ensureCrewRoutes(plan: FlightPlan): boolean {
     const { flight, options } = plan;
     const needsRoutes = flight.direction === 'departure' && options.dispatchPlan === null;
@@ -92,7 +102,10 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
     find: (key: string | undefined) => plans.find(({ flight }) => flight.key === key),
     next: (direction: string, now: number) =>
       plans.find((plan) => plan.flight.direction === direction && isUnfinished(plan, now)),
-    /** Chooses among the flights that are due: first a busy one, then one in the other direction than the last. */
+    /**
+     * Chooses one of the flights that are due. Prefers a busy one, and then one in another direction than
+     * `lastDirection`.
+     */
     chooseNext(now: number, lastDirection: string | null): FlightPlan | undefined {
       let first: FlightPlan | undefined;
       let other: FlightPlan | undefined;

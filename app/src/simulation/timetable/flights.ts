@@ -32,7 +32,10 @@ export type ActivityFlight = TimetableFlight & {
 };
 
 type TimetableOptions = {
-  /** Returns the whole day, even of a board that is hours old. Otherwise only flights that are due soon. */
+  /**
+   * Whether to return all flights of the day, even from a board that is hours old. By default, only flights that are
+   * due soon.
+   */
   replay?: boolean;
   includeCancelled?: boolean;
   observed?: readonly ObservedCodes[];
@@ -131,7 +134,10 @@ export const simulationCandidate = (
 ): TimetableFlight | null =>
   timetableFlights(board, now, { observed }).find((flight) => flight.direction === direction) ?? null;
 
-/** Converts an ISO time to a Taipei clock time. Undefined unless it is on the flight's date, and that is verified. */
+/**
+ * Converts an ISO time to a Taipei clock time. Undefined if the time is on another date than the flight, or if the
+ * flight's date is not verified.
+ */
 function reportedClock(flight: TimetableFlight, time = ''): string | undefined {
   const { service_date: date } = flight;
   const ms =
@@ -139,7 +145,9 @@ function reportedClock(flight: TimetableFlight, time = ''): string | undefined {
   return Number.isFinite(ms) && taipeiDate(ms) === date ? taipeiTimeFormat.format(ms) : undefined;
 }
 
-/** Adds the time at which the scene shows a flight. Null if the flight has departed, or its time is unknown. */
+/**
+ * Adds the time at which the scene shows a flight. Returns null if the flight has departed, or if its time is unknown.
+ */
 function addSceneTime(flight: TimetableFlight): ActivityFlight | null {
   const { status_display: status = '', expected_or_actual_clock, direction, scheduled_clock, service_date } = flight;
   const isDone = isCompleted(flight);

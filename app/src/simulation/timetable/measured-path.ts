@@ -21,7 +21,7 @@ export type MeasuredPath = {
 };
 
 const SAME_POINT_M = 0.001;
-/** The yaw on a path is the direction between two of its points, this far behind and this far ahead. */
+/** The yaw at a point of a path is the direction from the point this far behind to the point this far ahead, metres. */
 const CHORD_M = 2.5;
 const CORNER = { minLegM: 0.01, maxCutM: 25, points: 8 };
 

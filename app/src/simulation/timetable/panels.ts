@@ -22,7 +22,7 @@ export type SimulationPanelCallbacks = {
 type SimulationPanelsOptions = SimulationPanelCallbacks & {
   doc: Document;
   camera: Camera;
-  /** Group of all aircraft, and the simulation's own group within it. */
+  /** Group of all aircraft. It contains `root`, the simulation's own group. */
   group: Object3D;
   root: Object3D;
   plans: FlightPlans;
@@ -39,7 +39,10 @@ const LABEL_LIFT_M = 20;
 const EXPECTED_PHASES = { arrival: '等待進場', departure: '準備出發' };
 const TIME_BASES = { reported: '公告', estimated: '預計', scheduled: '表定' };
 
-/** Phase text of a flight. A flight may arrive without being shown, because only one is shown at a time. */
+/**
+ * Returns the text for a flight's phase. A flight can have arrived without being shown, because only one is shown at a
+ * time.
+ */
 const phaseOf = ({ flight }: FlightPlan, shownFlight: ShownFlight | null): string =>
   shownFlight?.phase ?? (flight.reported_completed ? '已抵達' : EXPECTED_PHASES[flight.direction]);
 
@@ -99,7 +102,10 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
 
   const shownFlightOf = ({ flight }: FlightPlan) => (shown()?.plan.flight.key === flight.key ? shown() : null);
 
-  /** Finds the shown flight, or an expected one by its key, which the camera can follow as soon as it is shown. */
+  /**
+   * Finds the shown flight, or an expected one by its key. The camera can follow an expected flight as soon as it is
+   * shown.
+   */
   function find(id: string): SceneEntity | undefined {
     const plan = plans.find(id) ?? shown()?.plan;
     const isWanted = plan && (id === SIMULATED.id || id === plan.flight.key);
@@ -118,7 +124,10 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
       wasShown = true;
       return current;
     }
-    /** Returns the flight's newest plan. The board may have changed it, or no longer have it. */
+    /**
+     * Returns the newest plan of the flight, because the board may have changed it. If the board no longer has the
+     * flight, returns the last known plan.
+     */
     function findLatestPlan(): FlightPlan {
       lastKnownPlan = findShownFlight()?.plan ?? plans.find(key) ?? lastKnownPlan;
       return lastKnownPlan;

@@ -10,14 +10,17 @@ type RunwayRef = (typeof RUNWAY_REFS)[number];
 /** All paths of a simulated flight that uses one runway. They are visual estimates, not operational routes. */
 export type RunwayPath = {
   ref: RunwayRef;
-  /** The runway end where landings and take-offs begin, the opposite end, and the unit vector from `a` to `b`. */
+  /**
+   * `a` is the runway end where landings and take-offs begin, `b` the opposite end, and `u` the unit vector from `a` to
+   * `b`.
+   */
   a: PlanPoint;
   b: PlanPoint;
   u: PlanPoint;
   length: number;
   /** Returns the point on the centre line at this distance from `a`, metres. */
   at(distance: number): PlanPoint;
-  /** End of the pushback, on the taxiway in front of the terminal. */
+  /** Where the pushback ends, on the taxiway in front of the terminal. */
   apron: PlanPoint;
   parking: PlanPoint;
   parkingYaw: number;
@@ -35,7 +38,7 @@ export type RunwayPath = {
 
 export type RunwayPaths = Record<RunwayRef, RunwayPath>;
 
-/** Distances from the start of the runway. */
+/** Where aircraft touch down and where they line up for take-off, metres from the start of the runway. */
 export const TOUCHDOWN_M = 300;
 export const LINE_UP_M = 60;
 
@@ -56,7 +59,10 @@ const USED_TAXIWAYS = {
   '36': ['terminal', 'southNear', 'southMiddle', 'southFar', 'exit36', 'north'],
 } satisfies Record<RunwayRef, TaxiwayName[]>;
 
-/** Indices of points: `apron` and `link18` on the taxiway "terminal", `exit36` on the taxiway "north". */
+/**
+ * Points where the paths meet the mapped taxiways. `apron` and `link18` are indices into the taxiway "terminal",
+ * `exit36` into "north".
+ */
 const POINT_INDEX = { apron: 8, link18: 20, exit36: 8 };
 const TURNS_OFF_EARLY_M = 45;
 const STAND = { turnRadiusM: 25, straightM: 30, pushbackSteps: 60, turnInSteps: 100 };

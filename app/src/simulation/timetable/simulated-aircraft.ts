@@ -7,7 +7,7 @@ import type { FlightPlan } from './flight-plans';
 import { areEnginesRunning, isStanding, type SimulationState } from './simulation-state';
 import { simulationPitch } from './timeline';
 
-/** The flight that is shown. */
+/** The simulated flight that the scene shows now. */
 export type ShownFlight = {
   plan: FlightPlan;
   model: AircraftModel;
@@ -16,9 +16,9 @@ export type ShownFlight = {
   state: SimulationState;
   /** Phase text for cards and lists. */
   phase: string;
-  /** Hidden and stopped, because an observed aircraft is near. */
+  /** Whether the flight is hidden and stopped, because an observed aircraft is near. */
   inConflict: boolean;
-  /** Stopped, because its crew cannot take the next positions. */
+  /** Whether the flight is stopped, because its crew cannot take the next positions. */
   isBlockedByCrew: boolean;
 };
 

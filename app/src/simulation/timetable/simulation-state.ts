@@ -12,9 +12,12 @@ export type SimulationState = {
   ground: boolean;
   phase: string;
   finished: boolean;
-  /** Duration of the current taxi, from its start to its end. */
+  /** Total duration of the current taxi, seconds. */
   duration: number;
-  /** Work of the ground crew, and the time since it began. "tugIn" and "hook" continue the time of "turnaround". */
+  /**
+   * Current work of the ground crew. `serviceTime` is the time since it began. For "tugIn" and "hook", it counts from
+   * the start of "turnaround".
+   */
   service: SimulationService | null;
   serviceTime: number;
   groundDispatch: GroundDispatchState | null;
@@ -62,7 +65,7 @@ const MOVING_PHASES = new Set<string>([
 export const createSimulationState = (): SimulationState =>
   writeState({ position: [0, 0, 0] } as SimulationState, 0, 0, 0, PHASE.parked);
 
-/** Overwrites every field of a state. No crew is at work in the result. */
+/** Overwrites every field of a state. In the new state, no ground crew is at work. */
 export function writeState(
   into: SimulationState,
   x: number,

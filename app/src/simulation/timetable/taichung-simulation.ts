@@ -34,7 +34,7 @@ type TaichungSimulationOptions = SimulationPanelCallbacks & {
   isLightingEnabled?(): boolean;
   /** Unix seconds. */
   now?(): number;
-  /** Measures how long the crew's path searches take, which is limited in each frame. */
+  /** Measures the time of the crew's path searches, because each frame may spend only a limited time on them. */
   clock?: Clock;
   groundLook?: GroundLook | undefined;
   doc?: Document;
@@ -44,7 +44,10 @@ type TaichungSimulationOptions = SimulationPanelCallbacks & {
 export type TaichungSimulation = BuildResult<typeof createTaichungSimulationInSlices>;
 
 const REBUILD_S = 1;
-/** A flight that was hidden for longer jumps to where the timetable has it. */
+/**
+ * Maximum time that a flight can be hidden and then continue where it was. After a longer time, it jumps to where the
+ * timetable has it.
+ */
 const MAX_HIDDEN_S = 5;
 const BETWEEN_FLIGHTS_S = 3;
 const CONFLICT = { distanceM: 200, heightM: 100 };
@@ -62,12 +65,12 @@ function cacheTaxiSpeeds(taxiPath: MeasuredPath, { arrival = false } = {}): void
   taxiSpeedProfile(taxiPath, arrival);
 }
 
-/** Builds a model and discards it. The cache of aircraft shapes keeps its geometry. */
+/** Builds a model only to fill the cache of aircraft shapes, and discards it. The cache keeps the model's geometry. */
 function* cacheAircraftShapeInSlices(type: string): SlicedBuild<void> {
   disposeAircraftModel(yield* buildAircraftModelInSlices(type));
 }
 
-/** Whether a flight is busy and visible. One that a real aircraft hides, perhaps for hours, may be replaced. */
+/** Whether a flight is busy and visible. Otherwise it may be replaced: a real aircraft can hide it for hours. */
 const isVisibleAndBusy = ({ state, inConflict }: ShownFlight): boolean => !inConflict && isBusy(state);
 
 /** Simulates the flights of Taichung's board that no receiver reports: one at a time, on runway 18. */
@@ -144,13 +147,19 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     advanceFlight(shown, 0);
   }
 
-  /** Whether the board still has the flight, at whatever time, and neither cancelled nor reported by receivers. */
+  /**
+   * Whether the board still has the flight, even with another time. False if it is cancelled, or if receivers report
+   * its aircraft.
+   */
   function isStillListed({ key }: ActivityFlight, board: Board, observed: readonly ObservedCodes[]): boolean {
     const rows = timetableFlights(board, rebuiltAt, { replay: true, includeCancelled: true, observed });
     return rows.some((row) => row.key === key && !row.cancelled);
   }
 
-  /** Reads the board again. Removes the shown flight if receivers now report it: it is then drawn as observed. */
+  /**
+   * Reads the board again. Removes the shown flight if receivers now report its aircraft, because that is then drawn as
+   * an observed one.
+   */
   function rebuildFlights(): void {
     rebuiltAt = now();
     const board = getBoard();
@@ -160,7 +169,8 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     const { flight, equipment } = shown.plan;
     if (shown.elapsed > shown.plan.duration) return void removeAircraft();
     const renewed = plans.find(flight.key);
-    // Once off its stand, a flight is shown to its end, even if the board gives another time or says that it has left.
+    // A flight that has left its stand is shown to its end, even if the board changes its time or says that it has
+    // departed.
     if (renewed?.flight.scene_epoch !== flight.scene_epoch) {
       const staysShown = !shown.inConflict && isUnderWay(shown.state) && isStillListed(flight, board, observed);
       if (!staysShown) removeAircraft();
@@ -206,7 +216,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     crew.reset();
     current.elapsed = timetableElapsed(current.plan, now());
     current.state = createSimulationState();
-    sample(current, current.elapsed); // rebuildFlights() reads the new state before it is drawn
+    sample(current, current.elapsed); // needed now, because rebuildFlights() reads the state before the next frame
   }
 
   function update(dt: number): void {
@@ -233,14 +243,14 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     else awaitingCrewKey = null;
   }
 
-  /** Starts a search whose result the crew keeps for all aircraft of this size. */
+  /** Starts to search the paths by which a pushback crew leaves. The result is kept for all aircraft of this size. */
   function startCrewPathSearch(type: string): void {
     crew.departureDispatch(path, aircraftProfileFor(type));
   }
 
   /**
-   * Plans the crew's paths and builds aircraft shapes while the page loads. Otherwise the first departure would wait
-   * for these paths, and then start with its crew's work instead of where the timetable has it.
+   * Searches the crew's exit paths and builds aircraft shapes while the page loads. Otherwise the first departure would
+   * have to wait for its crew. It would then start shortly before its pushback instead of where the timetable has it.
    */
   function* prepareInSlices(): SlicedBuild<void> {
     yield cacheTaxiSpeeds(path.arrival, { arrival: true });
@@ -251,7 +261,7 @@ export function* createTaichungSimulationInSlices(options: TaichungSimulationOpt
     }
     const arePathsPending = () => crew.dispatchStatus().some(({ status }) => status === 'pending');
     while (!disposed && arePathsPending()) yield crew.tick(0);
-    awaitingCrewKey = null; // a flight that waited only for these paths starts where the timetable has it
+    awaitingCrewKey = null; // a flight that has waited only for these paths can now start where the timetable has it
   }
 
   function dispose(): void {

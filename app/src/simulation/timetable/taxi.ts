@@ -24,7 +24,7 @@ const BRAKE_MPS2 = 0.45;
 const ACCELERATION_MPS2 = 0.35;
 const FROM_REST: TaxiOptions = {};
 
-/** Radians per metre. */
+/** Returns how sharply a path bends at a distance from its start, in radians per metre. */
 function curvatureAt(path: MeasuredPath, distance: number): number {
   const from = Math.max(0, distance - NODE.reachM);
   const to = Math.min(path.length, distance + NODE.reachM);
@@ -63,7 +63,7 @@ function planSpeeds(path: MeasuredPath, arrival: boolean, cruise: number): TaxiS
   return { nodes, duration: nodes[count].time };
 }
 
-/** Cached profiles of each path, by cruise speed; the speed is negated for arrivals. */
+/** Cached speed profiles of each path. The key of a profile is its cruise speed, negated for arrivals. */
 const profiles = new WeakMap<MeasuredPath, Map<number, TaxiSpeedProfile>>();
 
 export function taxiSpeedProfile(path: MeasuredPath, arrival = false, cruise = TAXI_MPS): TaxiSpeedProfile {

@@ -21,7 +21,7 @@ import { createSimulationState, PHASE, type SimulationState, writeState } from '
 import { taxiSpeedProfile, taxiState } from './taxi';
 
 export type SimulationOptions = {
-  /** Seconds at the stand before the pushback, and after the arrival. */
+  /** Seconds at the stand before the pushback. `parkedDuration` is the time at the stand after an arrival. */
   preparation?: number;
   parkedDuration?: number;
   profile?: AircraftProfile;
@@ -31,7 +31,7 @@ export type SimulationOptions = {
 /** Seconds from the start of a flight's timeline to its touchdown or lift-off (`anchor`), and to its end. */
 export type ActivityTiming = { anchor: number; duration: number };
 
-/** Positions of the tug and the people in a pushback, as `DispatchOptions` explains them. */
+/** Positions of the tug and the people in a pushback. `DispatchOptions` explains the fields. */
 export const PUSHBACK_CREW = {
   crewSides: [-1],
   tugFacingOffset: Math.PI,
@@ -79,7 +79,7 @@ export const isSameSize = (a: AircraftExtent, b: AircraftExtent): boolean => a.l
 
 const provisionalPlans = new WeakMap<RunwayPath, GroundDispatchPlan[]>();
 
-/** Plan by which the team of a pushback leaves, until its real paths have been found. */
+/** Placeholder for the paths by which the pushback crew leaves. It is used until the real paths have been found. */
 function provisionalPlan(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan {
   let plans = provisionalPlans.get(path);
   if (!plans) provisionalPlans.set(path, (plans = []));
@@ -88,14 +88,17 @@ function provisionalPlan(path: RunwayPath, profile: AircraftProfile): GroundDisp
   return plans[plans.length - 1];
 }
 
-/** The dispatch record of each state, reused so that a frame allocates nothing. */
-const dispatches = new WeakMap<SimulationState, { plan: GroundDispatchPlan; state: GroundDispatchState }>();
+/**
+ * Positions of the leaving pushback crew, for each simulation state. They are reused, so that a frame allocates
+ * nothing.
+ */
+const crewExits = new WeakMap<SimulationState, { plan: GroundDispatchPlan; state: GroundDispatchState }>();
 
-function sampleDispatch(plan: GroundDispatchPlan, time: number, owner: SimulationState): GroundDispatchState {
-  const known = dispatches.get(owner);
-  if (known?.plan === plan) return sampleGroundDispatch(plan, time, known.state);
+function crewExitAt(plan: GroundDispatchPlan, time: number, simulationState: SimulationState): GroundDispatchState {
+  const reusable = crewExits.get(simulationState);
+  if (reusable?.plan === plan) return sampleGroundDispatch(plan, time, reusable.state);
   const state = sampleGroundDispatch(plan, time);
-  dispatches.set(owner, { plan, state });
+  crewExits.set(simulationState, { plan, state });
   return state;
 }
 
@@ -118,7 +121,7 @@ function writeOnRunway(
   );
 }
 
-/** `remaining` is the time until the pushback, seconds. */
+/** Writes the state of a departure at its stand, `remaining` seconds before its pushback. */
 function writeAtStand(into: SimulationState, { parking, parkingYaw }: RunwayPath, remaining: number): SimulationState {
   const { turnaround, tugIn, hook } = BEFORE_PUSHBACK_S;
   const service =
@@ -140,7 +143,7 @@ function writeTakeOff(into: SimulationState, path: RunwayPath, t: number): Simul
   return into;
 }
 
-/** `t` is the time since the pushback began, seconds. */
+/** Writes the state of a departure `t` seconds after its pushback began. */
 function writePushback(into: SimulationState, path: RunwayPath, t: number): SimulationState {
   taxiState(path.pushback, t, PUSHBACK_TAXI, into);
   into.yaw += Math.PI; // the aircraft is pushed tail first
@@ -152,8 +155,8 @@ function writePushback(into: SimulationState, path: RunwayPath, t: number): Simu
 }
 
 /**
- * Writes the state of a departure from its pushback to its climb. The crew leaves after the pushback, by
- * `crewExitPlan`. `t` is the time since the pushback began, seconds.
+ * Writes the state of a departure `t` seconds after its pushback began, until it has climbed away. `crewExitPlan` is
+ * how the crew leaves after the pushback.
  */
 function writeDeparture(
   into: SimulationState,
@@ -167,7 +170,7 @@ function writeDeparture(
   const sincePushbackEnd = t - pushbackS;
   if (sincePushbackEnd < crewExitPlan.duration) {
     writePushback(into, path, t);
-    into.groundDispatch = sampleDispatch(crewExitPlan, sincePushbackEnd, into);
+    into.groundDispatch = crewExitAt(crewExitPlan, sincePushbackEnd, into);
     into.phase = into.groundDispatch.label;
     into.service = 'dispatch';
     into.serviceTime = sincePushbackEnd;
@@ -178,7 +181,7 @@ function writeDeparture(
   const { duration: taxiS } = taxiState(path.departure, sinceTaxiStart, undefined, into);
   into.finished = false;
   if (sinceTaxiStart < taxiS) {
-    into.groundDispatch = sampleDispatch(crewExitPlan, sincePushbackEnd, into); // the released crew leaves meanwhile
+    into.groundDispatch = crewExitAt(crewExitPlan, sincePushbackEnd, into); // the released crew leaves meanwhile
     return into;
   }
 
@@ -221,7 +224,10 @@ function writeArrival(into: SimulationState, path: RunwayPath, t: number, parked
   return into;
 }
 
-/** Returns the state of a flight `t` seconds into its timeline. A frame passes a record to reuse as `into`. */
+/**
+ * Returns the state of a flight `t` seconds into its timeline. To allocate nothing, pass a state to overwrite as
+ * `into`.
+ */
 export function flightSimulationState(
   path: RunwayPath,
   direction: MovementKind,
@@ -269,14 +275,17 @@ export function simulationPitch(
   type: string,
   elapsed: number,
 ): number {
-  const { approach, flare, flareHeight, noseLower, nearGround, rotate, climb } = attitudeProfileFor(type);
+  const profile = attitudeProfileFor(type);
+  const { approach: approachDeg, flare: flareDeg, climb: climbDeg, rotate: liftOffDeg } = profile;
+  const { nearGround: tailSafeDeg, flareHeight: flareHeightM, noseLower: noseLoweringS } = profile;
   const { degToRad, lerp } = MathUtils;
   if (direction === 'arrival') {
-    if (elapsed < APPROACH_S) return degToRad(lerp(flare, approach, smooth(height / flareHeight)));
-    return degToRad(flare * (1 - smooth((elapsed - APPROACH_S) / noseLower)));
+    if (elapsed < APPROACH_S) return degToRad(lerp(flareDeg, approachDeg, smooth(height / flareHeightM)));
+    return degToRad(flareDeg * (1 - smooth((elapsed - APPROACH_S) / noseLoweringS)));
   }
-  if (phase === PHASE.roll) return degToRad(nearGround * smooth((speed - ROTATION.fromKmh) / ROTATION.overKmh));
+  if (phase === PHASE.roll) return degToRad(tailSafeDeg * smooth((speed - ROTATION.fromKmh) / ROTATION.overKmh));
   if (phase !== PHASE.climb) return 0;
-  const climbPitch = lerp(rotate, climb, smooth(height / ROTATION.climbsWithinM));
-  return degToRad(Math.min(climbPitch, lerp(nearGround, climb, smooth(height / ROTATION.tailClearM))));
+  const usualClimbDeg = lerp(liftOffDeg, climbDeg, smooth(height / ROTATION.climbsWithinM));
+  const maxDeg = lerp(tailSafeDeg, climbDeg, smooth(height / ROTATION.tailClearM));
+  return degToRad(Math.min(usualClimbDeg, maxDeg));
 }
