@@ -8,8 +8,8 @@ export const clampTimeStep = (dt: number, maxS = MAX_STEP_S): number =>
   Number.isFinite(dt) ? Math.min(maxS, Math.max(0, dt)) : 0;
 
 /**
- * Maximum for the start and end speed of a cubic motion, as hypot(start, end) ÷ mean speed. Above it, the motion would
- * go backwards in between.
+ * Maximum of hypot(start speed, end speed) ÷ mean speed for a motion along a cubic curve. Above it, a part of the
+ * motion would go backwards.
  */
 export const MAX_END_SPEED_RATIO = 3;
 

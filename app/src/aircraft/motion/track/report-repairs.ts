@@ -33,8 +33,8 @@ export const repairReport = (report: ObservationSample, neighbours: Neighbours):
   REPAIRS.reduce((sample, repair) => repair(sample, neighbours), report);
 
 /**
- * A descent twice as steep as any approach. Reported heights may be too high by `errorM`, which is allowed for while
- * there is no later report.
+ * A descent this fast is twice as steep as any approach. Reported heights may be too high by `errorM`, which is allowed
+ * for while there is no later report.
  */
 const DIVE = { ms: 8, errorM: 60 };
 
