@@ -17,7 +17,7 @@ export function mergeEqualVertices(geometry: BufferGeometry): BufferGeometry {
   // hash table of indices into `firstCorners`, -1 where free
   const slots = new Int32Array(2 << Math.ceil(Math.log2(position.count + 1))).fill(-1);
   const slotMask = slots.length - 1;
-  const firstCorners = new Uint32Array(position.count); // by distinct vertex: the first corner that has it
+  const firstCorners = new Uint32Array(position.count); // for each distinct vertex, the first corner that has it
   const indices = new Uint32Array(position.count);
   let vertexCount = 0;
 

@@ -25,10 +25,10 @@ const PALETTE = {
 };
 const MAX_EDGE_M = 0.4; // larger triangles would give the colour patches jagged edges
 
-/** Painted geometries by the unpainted ones, which all models of a type share. */
+/** The painted version of each unpainted geometry. All models of a type share both. */
 const paintedShapes = new WeakMap<BufferGeometry, BufferGeometry>();
 
-/** Paints all meshes that use no other materials than `materials` in camouflage, and adds a roundel on each side. */
+/** Paints camouflage on all meshes that have only materials from `materials`, and adds a roundel on each side. */
 export function applyMilitaryLivery(
   model: Group,
   materials: ReadonlySet<Material>,

@@ -52,7 +52,7 @@ export const DEFAULT_CABIN_WINDOW_HEIGHT = 0.65;
 
 const MAIN_DECK_DOOR = { width: 1.07, height: 2.13, y: -0.43 };
 const UPPER_DECK_DOOR = { width: 1.07, height: 2.13, y: 2.35 };
-/** Measured from the middle of the fuselage, unlike those of all other families. */
+/** The x of these doors is measured from the middle of the fuselage, unlike that of all other families. */
 export const a380Doors: readonly AircraftDoor[] = [
   { id: 'M1', x: 29.9, ...MAIN_DECK_DOOR },
   { id: 'M2', x: 19.8, ...MAIN_DECK_DOOR },
@@ -120,7 +120,7 @@ const WITHOUT_WINDOW = { window: false, handle: false } as const;
 const cargoDoor = (d: number, y: number, width: number, height: number): DoorRow => {
   return { id: 'MAIN-CARGO', d, y, width, height, side: -1, deck: 'main', ...WITHOUT_WINDOW };
 };
-/** `y` is given only for a door in the tail cone, which rises there. */
+/** `y` is given only for a door in the tail cone, where the underside of the fuselage rises. */
 const holdDoor = (
   id: 'FWD-HOLD' | 'AFT-HOLD' | 'BULK',
   d: number,

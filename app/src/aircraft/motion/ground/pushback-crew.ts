@@ -245,8 +245,8 @@ function withDuration(kind: DispatchActorKind, stations: ActorStation[]) {
 const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
 /**
- * Returns how far the crew's withdrawal is at a time after the end of the pushback. `dispatchState` is an earlier
- * result for the same plan that can be overwritten.
+ * Returns the positions and the progress of the withdrawing crew at a time after the end of the pushback.
+ * `dispatchState` is an earlier result for the same plan that can be overwritten.
  */
 export function sampleGroundDispatch(
   plan: GroundDispatchPlan,
