@@ -116,11 +116,11 @@ type VisualLodStats = {
   near: number;
   /** Triangles that the simplified objects have in full detail. */
   sourceTriangles: number;
-  /** Triangles that are drawn in their place. */
+  /** Triangles that are drawn for the simplified objects. */
   proxyTriangles: number;
   /** Draw calls that the simplified objects take in full detail. */
   sourceDraws: number;
-  /** Draw calls that they take now. */
+  /** Draw calls that the simplified objects take now. */
   proxyDraws: number;
 };
 

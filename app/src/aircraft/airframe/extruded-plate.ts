@@ -13,7 +13,7 @@ export function createExtrudedPlate(
   axis: keyof typeof AXES = 'y',
 ): BufferGeometry {
   const depthAxis = AXES[axis];
-  // right-handed: across × up points along the axis
+  // the cross product of the two axes points along the plate's depth
   const [acrossAxis, upAxis] = [(depthAxis + 1) % 3, (depthAxis + 2) % 3];
   const flatOutline = outline.map((point) => new Vector2(point[acrossAxis], point[upAxis]));
   const ring = ShapeUtils.isClockWise(flatOutline) ? [...outline].reverse() : outline;

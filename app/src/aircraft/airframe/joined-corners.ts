@@ -56,8 +56,8 @@ export function mergeEqualVertices(geometry: BufferGeometry): BufferGeometry {
 }
 
 /**
- * Hashes a position and a value from its normal. The position is rounded to quarter millimetres, because 0 and -0 must
- * have the same hash.
+ * Hashes a position and a value from its normal. Math.imul truncates the scaled coordinates to integers (quarter
+ * millimetres), so that 0 and -0 have the same hash.
  */
 function hashVertex(x: number, y: number, z: number, normalValue: number): number {
   const hash =

@@ -102,7 +102,7 @@ function paintCamouflage(
   const centre = new Vector3();
   for (let i = 0; i < positions.length; i += 9) {
     const meanOf = (axis: number) => (positions[i + axis] + positions[i + 3 + axis] + positions[i + 6 + axis]) / 3;
-    // the vertices of a gear door are relative to its hinge
+    // in world coordinates, because the vertices of a gear door are relative to its hinge
     centre.set(meanOf(0), meanOf(1), meanOf(2)).applyMatrix4(matrixWorld);
     const color = camouflageAt(centre.x, centre.y, centre.z, width);
     for (let k = 0; k < 9; k += 3) color.toArray(colors, i + k);

@@ -26,7 +26,7 @@ export const cubicDistance = (
 ): number =>
   seconds * share * ((1 - share) ** 2 * startMps + share * (3 - 2 * share) * meanMps - share * (1 - share) * endMps);
 
-/** Brings an angle, or the difference of two, into (−π, π]. */
+/** Normalises an angle to the range (−π, π]. */
 export const wrapAngle = (radians: number): number => Math.atan2(Math.sin(radians), Math.cos(radians));
 
 /** Converts a compass heading into a yaw of the scene. `sceneBearingDeg` is the heading of the scene's x axis. */

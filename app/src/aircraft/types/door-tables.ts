@@ -68,7 +68,7 @@ const b748Door = { y: -0.12, width: 1.19, height: 1.93, windowY: 0.58 };
 const paratroopDoor = { id: 'PARA', d: 18.2, y: -0.59, width: 0.94, height: 1.91, windowY: 0.52 };
 const paratroopWindow = { windowWidth: 0.3, windowHeight: 0.35 };
 
-/** Doors of the families that do not share the common layout. */
+/** Complete door lists of the families that do not have the common layout of `doorStations`. */
 // biome-ignore format: a table
 export const specialDoors: Readonly<Partial<Record<AircraftFamily, readonly DoorRow[]>>> = {
   BelugaST: [{ id: 'CREW', d: 5.6, y: -1.35, width: 0.7, height: 1.65, window: false, side: -1 }],

@@ -47,7 +47,7 @@ export type AircraftPlanform = {
   /** The front of each nacelle on one side. */
   readonly engines: readonly (readonly [station: number, z: number])[];
   readonly gear?: PlanformGear;
-  /** Whether the values were estimated. For information only. */
+  /** Whether the values were estimated. No code depends on this. */
   readonly approximate?: boolean;
 };
 

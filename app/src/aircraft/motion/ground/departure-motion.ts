@@ -187,7 +187,7 @@ export function createDepartureMotion(
       if (pushStopped) {
         blocked = updateCrewWithdrawal(step);
       } else {
-        if (dispatch) dispatchState = dispatch.sample(step); // the crew still walks away
+        if (dispatch) dispatchState = dispatch.sample(step); // the crew may still be walking away
         if (!finished) blocked = moveAircraft(step);
       }
 

@@ -233,7 +233,10 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     return taxiOnRoute(state, pose, seconds);
   }
 
-  /** Returns null if there is no route. The search is repeated a little later. */
+  /**
+   * Searches the route for the current reports. Returns null if there is none. In that case, the next search is made a
+   * little later.
+   */
   function searchRoute(
     aircraft: ObservedAircraft,
     pose: AircraftPose,

@@ -267,7 +267,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
   }
 }
 
-/** Returns null if too little of the runway would be left after the touchdown. */
+/** Returns the touchdown point, or null if too little of the runway would be left behind it. */
 function predictTouchdown(
   { threshold, u: runwayDirection, length, touchdownDistance }: RunwayApproachMatch,
   flight: { x: number; z: number; forward: PlanPoint; speed: number; height: number; verticalFpm: number },

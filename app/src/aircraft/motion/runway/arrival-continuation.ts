@@ -38,7 +38,7 @@ export type ArrivalCandidate = {
 };
 
 export type ArrivalPlan = StandRoute & {
-  /** "stand:" and the id of the gate or stand. */
+  /** Key of the reserved stand: "stand:" and the id of the gate or stand. */
   resource: string;
   /** Time of the last report when the plan was made. */
   stamp: number;
@@ -468,7 +468,7 @@ export function createArrivalContinuation({
     end(aircraft, time) {
       if (!aircraft.arrivalPlan) return null;
       if (aircraft.renderState) return freezeAtLastPose(aircraft, time, aircraft.renderState);
-      clearArrival(aircraft); // the plan has never been drawn
+      clearArrival(aircraft); // the aircraft was never drawn, so it has no last position
       return null;
     },
     retain: ({ arrivalPlan }, now) => Boolean(arrivalPlan && now < arrivalPlan.expires),

@@ -63,8 +63,8 @@ export type RunwayLifecycle = {
   retain(aircraft: ObservedAircraft, time: number): boolean;
   forget(aircraft: ObservedAircraft): void;
   /**
-   * Continues after the page was hidden; `now` is on the page clock. Must be called again when the first new reports
-   * have arrived, because until then there are only old ones.
+   * Lets simulations continue after the page was hidden. Call it when the page is visible again, and once more when the
+   * first new reports have arrived. `now` is on the page clock.
    */
   resume(aircraft: Iterable<ObservedAircraft>, now: number): void;
 };
@@ -414,8 +414,8 @@ export function createRunwayLifecycle({
   }
 
   /**
-   * Removes the route to the stand, and releases the stand. The aircraft flies again, or its reports follow another
-   * route.
+   * Removes the route to the stand, and releases the stand. Called when the aircraft flies again, or when its reports
+   * follow another route.
    */
   function leaveRoute(aircraft: ObservedAircraft, state: RunwayLifecycleState): void {
     if (!state.route) return;

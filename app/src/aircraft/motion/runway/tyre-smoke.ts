@@ -46,7 +46,10 @@ void main() {
 
 type TyreSmokeMaterial = { material: ShaderMaterial; update(time: number, night: boolean): void };
 
-/** One material for all aircraft, with the clock of the effects. */
+/**
+ * Creates the smoke's material, which all aircraft share. Its `update` sets the time from which the shader calculates
+ * the age of the particles.
+ */
 export function createTyreSmokeMaterial(): TyreSmokeMaterial {
   const uniforms = {
     time: { value: 0 },

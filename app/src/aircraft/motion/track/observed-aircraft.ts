@@ -61,13 +61,13 @@ export type ObservationTrack = {
   motionTime?: number;
   /** Time of the newest accepted sample when `motionOutput` was written. */
   motionStamp?: number;
-  /** Time of the newest sample at that moment, accepted or not. */
+  /** Time of the newest sample when `motionOutput` was written, even if it was rejected. */
   motionReportedAt?: number;
   /** Velocity of the drawn motion, m/s. */
   motionVelocity?: ScenePoint;
   /** The difference from the track that is being blended away. */
   motionJoin?: MotionJoin;
-  /** Time of the last sample at which the filter started again. */
+  /** Time of the last sample at which the track filter started again. */
   motionReacquisition?: number;
 };
 
