@@ -39,7 +39,10 @@ type AircraftLightRig = {
   isLitForNight: boolean | null; // whether cabin and cockpit were last lit for the night
 };
 
-/** Stored as `lightingState` in a model's userData. Always an estimate, because nobody reports which lights are on. */
+/**
+ * Stored as `lightingState` in a model's userData. Always an estimate, because aircraft do not report which lights are
+ * on.
+ */
 export type LightingState = {
   landing: boolean;
   taxi: boolean;
@@ -329,7 +332,7 @@ function switchBeams(beams: readonly Beam[], on: boolean): void {
 }
 
 /**
- * Lets the scene's spotlights shine as those beams of a model that are on, starting with the spotlight at
+ * Moves the scene's spotlights to those beams of a model that are switched on, beginning with the spotlight at
  * `firstFreeIndex`. Returns the index of the first spotlight that is still free.
  */
 export function assignSpotlights(model: Object3D, spotlights: readonly SpotLight[], firstFreeIndex: number): number {

@@ -47,7 +47,8 @@ type AircraftModelData = {
   supportPoints: readonly number[]; // the lowest points of the shape, as x, y, z, x, y, z …
   fuselageTail: FuselageStation;
 
-  // State of the moving parts, written by the animators from their first update on. All of it is estimated.
+  // State of the moving parts, all of it estimated. The animators write it in every frame, so it is missing before the
+  // first one.
   gearState?: GearState;
   lightingState?: LightingState;
   engineFanState?: EngineFanState;
@@ -140,7 +141,7 @@ export function* buildAircraftModelInSlices(
   updatePartsWhenMoved(model);
   return registerVisualLod(model, {
     kind: 'aircraft',
-    // without the airline, whose livery is only on the fin, which is never simplified
+    // The key needs no airline, because the livery is only on the fin, which is never simplified.
     key: [shapeKey, isScheduleEstimate].join('|'),
     extent: Math.max(profile.length, profile.span),
   });
@@ -155,8 +156,8 @@ function hasStoredGeometry(designator: string, family: AircraftFamily): boolean 
 }
 
 /**
- * Returns the skin from the vehicle package, so that a phone need not loft it. Military transports are always lofted,
- * because camouflage is painted on the plain surfaces.
+ * Returns the fuselage skin from the vehicle package, so that a phone need not compute it. The skin of military
+ * transports is always computed, because camouflage is painted on the plain surfaces.
  */
 function* loadStoredShape(designator: string, family: AircraftFamily): SlicedBuild<AirframeShape | undefined> {
   const profile = aircraftProfiles[family];

@@ -116,11 +116,11 @@ type VisualLodStats = {
   near: number;
   /** Triangles that the simplified objects have in full detail. */
   sourceTriangles: number;
-  /** Triangles that are drawn in their place. */
+  /** Triangles that are drawn for the simplified objects. */
   proxyTriangles: number;
   /** Draw calls that the simplified objects take in full detail. */
   sourceDraws: number;
-  /** Draw calls that they take now. */
+  /** Draw calls that the simplified objects take now. */
   proxyDraws: number;
 };
 
@@ -150,7 +150,10 @@ const UPDATE_MS = 100;
 const RESCAN_MS = 500;
 /** Time per frame for merging. A large aircraft takes several frames. */
 const SLICE_MS = 1.2;
-/** In longer frames, merging may take this share of the time: full detail costs most where frames are slow. */
+/**
+ * In longer frames, merging may take this share of the time, because objects in full detail cost most where frames are
+ * slow.
+ */
 const SLOW_FRAME = { fromMs: 100, share: 0.05, maxMs: 50 };
 const MIN_STEERING_RAD = 0.001;
 const MERGE_CELL = { share: 1 / 160, minM: 0.06 };
@@ -190,7 +193,7 @@ export function createVisualLodManager({
   contexts.set(root, context);
   const tracked = new Map<Object3D, Tracked>();
   const shapes = createShapeCache(clock);
-  /** Objects without visible meshes. They are skipped, or every scan would try to merge them again. */
+  /** Objects without visible meshes. They are skipped, because otherwise every scan would try to merge them again. */
   const invisibleObjects = new WeakSet<Object3D>();
   const position = new Vector3();
   const stats: VisualLodStats = {
@@ -202,7 +205,9 @@ export function createVisualLodManager({
     sourceDraws: 0,
     proxyDraws: 0,
   };
-  /** The objects that a round checks, a few in each frame. `pendingStats` replaces `stats` when the round ends. */
+  /**
+   * All objects are checked in rounds, a few of them in each frame. `pendingStats` replaces `stats` when a round ends.
+   */
   const entriesToCheck: Tracked[] = [];
   const pendingStats = { ...stats };
   let nextIndex = 0;
@@ -240,8 +245,8 @@ export function createVisualLodManager({
   }
 
   /**
-   * Checks the next objects of the round. Simplifies one object per round, and more until the clock reaches
-   * `deadlineMs`.
+   * Checks the next objects of the round. Only one object per round is simplified, unless the clock has not reached
+   * `deadlineMs` yet.
    */
   function update(now: number, deadlineMs = 0): void {
     shapes.mergeUntil(deadlineMs);
@@ -478,7 +483,7 @@ function restore(object: Object3D, { detail, proxy, material, fans }: Simplified
  * empty.
  */
 function createShapeCache(clock: () => number) {
-  /** By key. The coarser version of a body has the body itself as its key. */
+  /** The merged shapes by key. The coarser version of a body has the body's geometry as its key. */
   const shapes = new Map<string | BufferGeometry, BufferGeometry | null>();
   let currentMerge: { key: string | BufferGeometry; steps: ReturnType<typeof mergeMeshesInSlices> } | null = null;
   /** When this frame's time for merging ends. */
@@ -510,7 +515,7 @@ function createShapeCache(clock: () => number) {
   const keyOf = ({ kind, key }: Required<VisualLodSpec>, part: 'body' | 'gear' | 'panes') => `${kind}|${key}|${part}`;
 
   return {
-    /** To be called once per frame. */
+    /** Starts the time slice of a frame, and continues merging. Call it once per frame. */
     mergeUntil(until: number): void {
       sliceEnd = Math.max(until, clock() + SLICE_MS);
       continueMerge();
@@ -554,7 +559,8 @@ function partsOutsideBody(object: Object3D): Set<Object3D> {
 }
 
 /**
- * Lets the merged body show skin in place of windows. Merging would shrink some windows to nothing and enlarge others.
+ * Lets the merged body show skin in place of windows, because merging would shrink some windows to nothing and enlarge
+ * others.
  */
 function paintWindowsAsSkin(object: Object3D): Map<Object3D, Material> {
   const [glass, skin] = [surfaceOf(object, 'cabinWindows'), surfaceOf(object, 'body')];

@@ -38,7 +38,7 @@ export function createPaneRectangles({ attributes: { position, normal }, index }
 
 /** Returns the four outermost vertices of each connected piece of a mesh. Each window pane is such a piece. */
 function findPaneCorners(position: VertexAttribute, index: BufferAttribute): Uint32Array[] {
-  // union-find: an earlier vertex of the same piece, or the vertex itself
+  // union-find: for each vertex, an earlier vertex of the same piece, or the vertex itself
   const parents = new Uint32Array(position.count);
   for (let vertex = 0; vertex < parents.length; vertex++) parents[vertex] = vertex;
   const findFirstVertex = (vertex: number): number => {

@@ -8,7 +8,7 @@ export type CutPolygon = {
   tag?: Exclude<SkinKind, 'mask'>;
   /** Whether this is the dark surround of the cockpit windows. */
   mask?: boolean;
-  /** The side to cut: -1 left, 1 right. Both when absent. */
+  /** The side to cut: -1 left, 1 right. If it is missing, both sides are cut. */
   side?: -1 | 1;
   /** Cuts only skin that is at least this far from the centre line, metres. */
   minZ?: number;

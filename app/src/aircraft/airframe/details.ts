@@ -10,7 +10,8 @@ const SIDES: readonly Side[] = [-1, 1];
 
 export function addWingBodyFairing({ profile, parts }: AirframeBuild): void {
   const { middle, radii } = wingBodyFairing(profile);
-  // With fewer segments the gear doors would stand out, and the wheel wells of wide-bodies would be visible from above.
+  // The fairing needs this many segments. With fewer, the gear doors would stand out from it, and the wheel wells of
+  // wide-bodies would be visible from above.
   parts.add('secondary', () => new SphereGeometry(1, 64, 32), { position: middle, scale: radii });
 }
 
@@ -66,7 +67,10 @@ function addSponsons({ profile: { length, width }, planform, parts }: AirframeBu
   }
 }
 
-/** Returns a unit sphere that reaches twice as far towards the fuselage, so that no gap opens between the two. */
+/**
+ * Returns a unit sphere that reaches twice as far towards the fuselage, so that there is no gap between fuselage and
+ * sponson.
+ */
 function createSponsonShape(side: Side) {
   const shape = new SphereGeometry(1, 20, 12);
   const { position } = shape.attributes;

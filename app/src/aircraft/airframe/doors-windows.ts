@@ -46,7 +46,8 @@ export type AircraftDoor = {
 type CabinWindow = { x: number; y: number; width: number; height: number; side: Side };
 
 const A330_LENGTH_M = 63.66; // the A340-600 has the doors of the A330, moved aft by the difference in length
-// How far the first two doors move aft, as shares of this difference. All others move by the whole of it.
+// The first two doors of the A340-600 are moved aft by these shares of the difference in length, and all others by the
+// whole difference.
 const DOOR_SHIFT_SHARES = [0, 0.52];
 // `aboveWindows` is the height of a door's centre relative to the centres of the cabin windows.
 const PASSENGER_DOOR = { height: 1.88, aboveWindows: -0.58 };

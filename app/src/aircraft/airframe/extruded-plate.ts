@@ -4,8 +4,8 @@ import type { Triple } from './build';
 const AXES = { x: 0, y: 1, z: 2 };
 
 /**
- * Returns a flat polygon as a plate with flat-shaded faces, thickened along one axis: pylons, fillets, end fins,
- * chevrons.
+ * Turns a flat polygon into a plate by thickening it along one axis. Used for pylons, fillets, end fins and chevrons.
+ * The faces are flat-shaded.
  */
 export function createExtrudedPlate(
   outline: readonly Triple[],
@@ -13,7 +13,7 @@ export function createExtrudedPlate(
   axis: keyof typeof AXES = 'y',
 ): BufferGeometry {
   const depthAxis = AXES[axis];
-  // right-handed: across × up points along the axis
+  // the cross product of the two axes points along the plate's depth
   const [acrossAxis, upAxis] = [(depthAxis + 1) % 3, (depthAxis + 2) % 3];
   const flatOutline = outline.map((point) => new Vector2(point[acrossAxis], point[upAxis]));
   const ring = ShapeUtils.isClockWise(flatOutline) ? [...outline].reverse() : outline;

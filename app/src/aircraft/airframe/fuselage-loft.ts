@@ -263,8 +263,8 @@ function twinOtterShape(noseX: number): SectionShape {
       0.72 * sideShare,
     );
     target.lerp(windscreenPoint, windscreenWeight);
-    // Behind the windscreen, x would not fall steadily from section to section if it were only blended, and the skin
-    // would fold. So the windscreen's slope fades out faster here.
+    // Behind the windscreen, its slope fades out faster than the rest of its shape. Otherwise x would not decrease
+    // steadily from section to section, and the skin would fold.
     if (distanceFromNose > topM)
       target.x = section[0] - 0.4 * sideShare * sideFade * ((blendToM - distanceFromNose) / 1.25) ** 2;
   };

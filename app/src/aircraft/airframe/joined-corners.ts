@@ -17,7 +17,7 @@ export function mergeEqualVertices(geometry: BufferGeometry): BufferGeometry {
   // hash table of indices into `firstCorners`, -1 where free
   const slots = new Int32Array(2 << Math.ceil(Math.log2(position.count + 1))).fill(-1);
   const slotMask = slots.length - 1;
-  const firstCorners = new Uint32Array(position.count); // by distinct vertex: the first corner that has it
+  const firstCorners = new Uint32Array(position.count); // for each distinct vertex, the first corner that has it
   const indices = new Uint32Array(position.count);
   let vertexCount = 0;
 
@@ -56,8 +56,8 @@ export function mergeEqualVertices(geometry: BufferGeometry): BufferGeometry {
 }
 
 /**
- * Hashes a position and a value from its normal. The position is rounded to quarter millimetres, because 0 and -0 must
- * have the same hash.
+ * Hashes a position and a value from its normal. Math.imul truncates the scaled coordinates to integers (quarter
+ * millimetres), so that 0 and -0 have the same hash.
  */
 function hashVertex(x: number, y: number, z: number, normalValue: number): number {
   const hash =

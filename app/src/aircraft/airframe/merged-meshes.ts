@@ -18,15 +18,16 @@ export type MergeOptions = {
   /** Size of a grid cell, metres. Vertices in the same cell become one if their normals and colours are similar. */
   cell?: number;
   /**
-   * Cell size that `root` was merged with before, when this merge simplifies it further. Vertices in one cell then
-   * become one whatever their normals and colours, and triangles are flat-shaded.
+   * Set if `root` is itself the result of a merge, which is now simplified further. This is the cell size of the
+   * earlier merge. All vertices in a cell then become one, even if their normals and colours differ, and triangles are
+   * flat-shaded.
    */
   mergedCell?: number;
   /** Objects to leave out, with all that they contain. */
   exclude?: ReadonlySet<Object3D>;
   /** Selects the meshes to merge. Defaults to all. */
   only?: (mesh: Mesh) => boolean;
-  /** Meshes that take the colour of another material. */
+  /** Meshes whose colour is taken from another material. */
   painted?: ReadonlyMap<Object3D, Material>;
 };
 
@@ -64,7 +65,8 @@ export function* mergeMeshesInSlices(
     const { index, drawRange, attributes } = source.mesh.geometry;
     const cornerCount = (index ?? attributes['position']).count;
     const end = Math.min(cornerCount, drawRange.start + drawRange.count);
-    // By vertex of the mesh: 1 + index of its merged vertex, or 0 if it was not added yet in this material.
+    // For each vertex of the mesh: 1 + the index of its merged vertex, or 0 if it was not added with the current
+    // material yet.
     const mergedIndices = new Int32Array(index ? attributes['position'].count : 0);
     let lastMaterial: Material | undefined;
     const addCorner = (corner: number, material: Material): number => {

@@ -1,8 +1,8 @@
 const INITIAL_CAPACITY = 1 << 15;
 
 /**
- * Numbers pairs of whole numbers (below 2³¹) in the order in which they first occur. Merging a model looks up a hundred
- * thousand pairs, for which a `Map` would take ten times as long.
+ * Gives each pair of integers (below 2³¹) a number, in the order in which the pairs first occur. Merging a model looks
+ * up a hundred thousand pairs, for which a `Map` would take ten times as long.
  */
 export function createPairIndex() {
   let capacity = INITIAL_CAPACITY;

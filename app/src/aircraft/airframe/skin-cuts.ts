@@ -40,7 +40,10 @@ const C130_RAMP: readonly Outline[] = [
 // biome-ignore format: a table
 const C130_RADOME: Outline = [[0, 0.4], [1.38, 0.4], [2, -1.74], [1.1, -2.5], [0, -2.5]];
 
-/** Returns whether the cockpit windows have a dark surround. In all else, the types of a family have the same skin. */
+/**
+ * Returns whether the cockpit windows have a dark surround. This is the only difference between the skins of a family's
+ * types.
+ */
 export function hasCockpitSurround(family: AircraftFamily, designator: string): boolean {
   const text = designator.toUpperCase().replace(/[\s_-]/g, '');
   return family === 'A350' || family.endsWith('neo') || SURROUND_DESIGNATORS.test(text);
@@ -83,8 +86,8 @@ export function createSkinCutter({ profile, family, model, surfaces }: SkinCutte
   const besideWindscreenPost: HalfSpace = [0, 0, 1, -postHalfWidth];
   const cuts = fuselageCutPolygons(profile, family, hasSurround).map(prepareCut);
 
-  // The fuselage loft passes its triangles ring by ring. So the cuts between two rings are looked up once for all of
-  // them.
+  // The fuselage loft passes its triangles ring by ring. So the cuts between two rings are looked up once for all
+  // triangles between them.
   let nearbyCuts: Cut[] = [];
   let [nearbyMinX, nearbyMaxX] = [0, 0];
   function cutsBetween(minX: number, maxX: number): Cut[] {

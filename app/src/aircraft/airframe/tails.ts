@@ -29,7 +29,7 @@ export type AircraftTail = {
   readonly aft: readonly SectionRow[];
   /** The drawings that this tail was measured from. */
   readonly sheets?: readonly string[];
-  /** Whether these drawings were only approximate. */
+  /** Whether the drawings in `sheets` were only approximate. */
   readonly approximate?: boolean;
 };
 

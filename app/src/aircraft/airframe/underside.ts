@@ -36,8 +36,8 @@ export function bellyAt(
 }
 
 /**
- * Returns the underside into which the gear retracts. It includes the pods beside the fuselage that hold the main gear
- * of the ATR 72 and the C-130.
+ * Returns a function that finds the height of the underside into which the gear retracts. This includes the pods beside
+ * the fuselage that hold the main gear of the ATR 72 and the C-130.
  */
 export function createUndersideLookup(
   profile: AircraftProfile,
@@ -90,8 +90,8 @@ function fuselageBottomAt(fuselageSections: readonly FuselageStation[], x: numbe
 }
 
 /**
- * Returns the ellipsoid that covers the joint of wing and fuselage. On a deeper fuselage it is deeper, to cover the
- * belly.
+ * Returns the ellipsoid that covers the joint of wing and fuselage. It is deeper on a deeper fuselage, so that it
+ * covers the belly, too.
  */
 export function wingBodyFairing({ length, width, bodyAspect = 1 }: AircraftProfile): { middle: Triple; radii: Triple } {
   return {

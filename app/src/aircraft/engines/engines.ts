@@ -77,7 +77,8 @@ function addNacelle(build: AirframeBuild, engine: EnginePosition): void {
   const length = nacelleLengthFor(profile);
   const radius = profile.engine;
   const floorY = profile.flatEngine ? FLAT_BOTTOM * radius : undefined;
-  // Also builds the reverser's sleeve, which continues the nacelle and must have the same flattened bottom.
+  // The reverser's sleeve is built with this function, too. It continues the nacelle, and must have the same flattened
+  // bottom.
   const buildShell: NacelleShell = (rows, segments) => buildNacelleShell(rows, segments, floorY);
   const material = materials.body;
   const hasReverserSleeve = buildThrustReverser(model, {

@@ -71,14 +71,16 @@ function lowestY(shape: BufferGeometry): number {
   return shape.boundingBox!.min.y;
 }
 
-/** Moves all points up to `floor` at least: the vanes must fit into a nacelle with a flattened bottom. */
+/**
+ * Raises all points below `floor` to that height, because the vanes must fit into a nacelle with a flattened bottom.
+ */
 function raiseToFloor({ attributes: { position } }: BufferGeometry, floor: number): void {
   for (let i = 0; i < position.count; i++) position.setY(i, Math.max(floor, position.getY(i)));
 }
 
 /**
- * Returns a curved door in the frame of its hinge, from which it reaches forward. `quarterTurns` tells where on the
- * nacelle the door is: 0 at the top, 1 at the side.
+ * Returns a curved door that reaches forward from its hinge. The hinge is the origin of its coordinates. `quarterTurns`
+ * tells where on the nacelle the door is: 0 at the top, 1 at the side.
  */
 export function createPivotDoor(nacelle: Nacelle, quarterTurns: number): BufferGeometry {
   const { profile, length } = nacelle;
@@ -133,7 +135,7 @@ function bendAroundNacelle(shape: BufferGeometry, nacelle: Nacelle, quarterTurns
 
 /**
  * Returns the nacelle's radius at an angle from its top. The nacelle is drawn with flat faces, so the radius is smaller
- * in the middle of each.
+ * in the middle of each face.
  */
 function skinRadiusAt({ profile, length }: Nacelle, x: number, angle: number): number {
   const [, aft, front] = SLEEVE;
@@ -146,7 +148,10 @@ function skinRadiusAt({ profile, length }: Nacelle, x: number, angle: number): n
   );
 }
 
-/** Returns the upper (1) or lower (-1) half of the nacelle's end, in the frame of its hinge. */
+/**
+ * Returns a door of a target reverser: the upper (1) or lower (-1) half of the nacelle's rear end. The hinge is the
+ * origin of its coordinates.
+ */
 export function createTargetReverserDoor(nacelle: Nacelle, upOrDown: 1 | -1): BufferGeometry {
   const { profile, length, shell: buildShell } = nacelle;
   return cachedShape(profile, `target ${upOrDown}`, () => {

@@ -23,7 +23,10 @@ type ReverserPart =
   | { kind: 'target'; hinge: Object3D; side: 1 | -1; stowedX: number; travel: number };
 type ReverserRig = { parts: ReverserPart[]; amount: number; kind: ReverserKind };
 
-/** Stored as `reverserState` in a model's userData. Always an estimate, because nobody reports thrust reversers. */
+/**
+ * Stored as `reverserState` in a model's userData. Always an estimate, because aircraft do not report their thrust
+ * reversers.
+ */
 export type ReverserState = {
   amount: number; // 0 stowed … 1 deployed
   estimated: true;
@@ -42,7 +45,9 @@ const PIVOT_OPEN_ANGLE = 0.3 * Math.PI;
 const TARGET_OPEN_ANGLE = 0.36 * Math.PI;
 const INBOARD_SHARE = 0.2; // share of the span: on an A380, only the engines nearer to the fuselage have reversers
 
-/** Returns the kind of thrust reverser of a type. In all else, the types of a family have the same engines. */
+/**
+ * Returns the kind of thrust reverser of a type. This is the only difference between the engines of a family's types.
+ */
 export function reverserKindFor(designator: string, family: AircraftFamily): ReverserKind {
   const text = designator.toUpperCase();
   if (family === 'ATR72' || family === 'C130' || family === 'DHC6') return 'propeller';
@@ -122,8 +127,8 @@ export function buildThrustReverser(model: Group, reverser: ReverserEngine): boo
 }
 
 /**
- * Returns a model's reverser rig and creates it when needed. A turboprop's has no moving parts: its propeller blades
- * turn.
+ * Returns what is stored about a model's reversers, and creates it if necessary. A turboprop has no moving reverser
+ * parts, because its propeller blades turn instead.
  */
 function getOrCreateRig(model: Object3D, kind?: ReverserKind): ReverserRig {
   const known = rigs.of(model);

@@ -37,7 +37,7 @@ type LegShape = {
 };
 type DoorShape = { plan: DoorPlan; panel: BufferGeometry; hinge: Triple };
 
-/** By the list of fuselage sections, which all models of a type share, too. */
+/** The gear of each type, stored by the list of fuselage sections, which all models of a type share. */
 const shapes = new WeakMap<readonly FuselageStation[], GearShape>();
 // Cylinders of unit height, which are stretched between their two ends. The thicker end of a strut is the upper one.
 const STRUT = new CylinderGeometry(0.075, 0.105, 1, 10);
@@ -48,8 +48,8 @@ const HINGE_DROP_M = 0.015;
 const WELL_COLOR = 0x293138;
 
 /**
- * Adds legs, doors and wells to a model, with the gear down. Lists the bays to cut out of its skin in its userData.
- * Yields, because the first gear of a type takes as long as several frames.
+ * Adds legs, doors and wells to a model, with the gear down. Stores the bays that must be cut out of the model's skin
+ * in its userData. Yields, because the first gear of a type takes as long as several frames.
  */
 export function* buildLandingGearInSlices(
   model: Group,
@@ -119,7 +119,7 @@ function createStrutCover({ radius }: GearLeg): BufferGeometry {
   return cover;
 }
 
-/** `bays` are those of the previous legs. A door of a body leg ends where they begin. */
+/** Builds a gear door. `bays` are those of the previous legs: a door of a body leg ends where they begin. */
 function createDoorShape(plan: DoorPlan, bays: readonly GearBay[], undersideAt: UndersideLookup): DoorShape {
   const hinge = hingePosition(plan, undersideAt);
   const fullPanel = bayDoorPanel(plan.area, undersideAt);

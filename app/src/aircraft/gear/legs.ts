@@ -17,7 +17,7 @@ export type LegPlan = {
   center: boolean;
   isWingMain: boolean; // on the wing: folds inwards and lays its wheels on their side
   extendedPosition: Triple; // centre of the wheels when the gear is down
-  stowedPosition: Triple; // the same when they are stowed
+  stowedPosition: Triple; // centre of the wheels when the gear is stowed
   strutTop: Triple;
   braceTop: Triple | null; // fixed gear has no drag brace
   halfLength: number;
@@ -50,8 +50,8 @@ const FOLD_COUNT = 3;
 const MIN_STRUT_TOP_SHARE = 0.1;
 // as a share of half the fuselage's width: legs that never retract spread outwards from its belly
 const FIXED_STRUT_TOP_SHARE = 0.55;
-// of the C-130: height of the stowed wheels as a share of the fuselage's width, and the space above them; they just fit
-// between the lower and upper skin
+// The C-130 stows its wheels in pods, where they just fit between the lower and upper skin. `middle` is the height of
+// the stowed wheels as a share of the fuselage's width, and `roomM` the space above them.
 const POD = { middle: -0.3, roomM: 0.45 };
 
 export type GearSite = {

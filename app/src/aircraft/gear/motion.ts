@@ -30,7 +30,10 @@ export type GearRig = {
   poseAmount: number | null;
   lastPose: ModelPose | null;
 };
-/** Stored as `gearState` in a model's userData. All of it is an estimate, because nobody reports landing gear. */
+/**
+ * Stored as `gearState` in a model's userData. All of it is an estimate, because aircraft do not report their landing
+ * gear.
+ */
 export type GearState = {
   amount: number;
   down: boolean;
@@ -87,7 +90,7 @@ const scratchStart = new Vector3();
 const scratchEnd = new Vector3();
 const scratchDirection = new Vector3();
 
-/** Rises smoothly from 0 to 1 as `t` does, and stays constant beyond them. */
+/** Rises smoothly from 0 to 1 while `t` does, and is constant outside this range. */
 const ease = (t: number) => MathUtils.smoothstep(t, 0, 1);
 const doorOpening = (extension: number) =>
   Math.min(ease(extension / DOOR_TRAVEL_SHARE), ease((1 - extension) / DOOR_TRAVEL_SHARE));

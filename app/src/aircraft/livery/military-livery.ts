@@ -25,10 +25,10 @@ const PALETTE = {
 };
 const MAX_EDGE_M = 0.4; // larger triangles would give the colour patches jagged edges
 
-/** Painted geometries by the unpainted ones, which all models of a type share. */
+/** The painted version of each unpainted geometry. All models of a type share both. */
 const paintedShapes = new WeakMap<BufferGeometry, BufferGeometry>();
 
-/** Paints all meshes that use no other materials than `materials` in camouflage, and adds a roundel on each side. */
+/** Paints camouflage on all meshes that have only materials from `materials`, and adds a roundel on each side. */
 export function applyMilitaryLivery(
   model: Group,
   materials: ReadonlySet<Material>,
@@ -102,7 +102,7 @@ function paintCamouflage(
   const centre = new Vector3();
   for (let i = 0; i < positions.length; i += 9) {
     const meanOf = (axis: number) => (positions[i + axis] + positions[i + 3 + axis] + positions[i + 6 + axis]) / 3;
-    // the vertices of a gear door are relative to its hinge
+    // in world coordinates, because the vertices of a gear door are relative to its hinge
     centre.set(meanOf(0), meanOf(1), meanOf(2)).applyMatrix4(matrixWorld);
     const color = camouflageAt(centre.x, centre.y, centre.z, width);
     for (let k = 0; k < 9; k += 3) color.toArray(colors, i + k);

@@ -24,7 +24,7 @@ const HEIGHT_M = 0.55; // above the fuselage axis
 const SKIN_OFFSET_M = 0.012; // distance from the skin
 const MAX_EDGE_M = 0.12; // small enough to follow the skin without cutting into it
 
-/** The left and the right roundel, by the fuselage sections that they were fitted to. */
+/** The left and the right roundel for each list of fuselage sections, because roundels are fitted to the skin. */
 const shapes = new WeakMap<readonly FuselageStation[], BufferGeometry[]>();
 
 type RoundelSpot = { centreX: number; fuselageSections: readonly FuselageStation[] };

@@ -79,7 +79,10 @@ function releaseFinTexture({ target }: { target: MeshStandardMaterial }): void {
   if (users?.delete(target) && users.size === 0) target.map!.dispose();
 }
 
-/** Returns whether the right side shows the artwork mirrored. Otherwise its text is readable there, too. */
+/**
+ * Returns whether the right side of the fin shows a mirror image of the left side. If not, text in the artwork is
+ * readable on both sides.
+ */
 function tailMirrors(brand: AirlineBrand | null): boolean {
   const isRightSideMirrored = brand?.tail_mirror !== false;
   return isRightSideMirrored;

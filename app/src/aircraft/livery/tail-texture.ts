@@ -15,8 +15,9 @@ const images = new Map<string, Promise<HTMLImageElement>>();
 /**
  * Returns a texture with an artwork on a plain background. `aspect` is the fin's length divided by its height. Until
  * the image has loaded, and if it can't be loaded, the texture shows the background only. Returns null if no canvas can
- * be created. If the artwork is cut to the shape of the fin, it is drawn whole. Of other artwork, the visible part is
- * enlarged to fill the fin.
+ * be created.
+ * Artwork that already has the shape of the fin is drawn whole. Other artwork is enlarged until its visible part fills
+ * the fin.
  */
 export function tailTexture(
   url: string,

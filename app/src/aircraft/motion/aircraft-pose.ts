@@ -6,7 +6,7 @@ import type { AttitudePhase, AttitudeType } from './track/attitude-profiles';
 export const POSE_GROUND_Y = 5.2;
 
 export type ScenePoint = [x: number, y: number, z: number];
-/** Distance on the ground plan: heights do not count. */
+/** Returns the horizontal distance between two points. Ignores their heights. */
 export const planDistance = (a: ScenePoint, b: ScenePoint): number => Math.hypot(b[0] - a[0], b[2] - a[2]);
 export type MovementKind = 'arrival' | 'departure';
 
@@ -24,9 +24,9 @@ export type AircraftPose = {
   waiting?: boolean;
   /** The position was not reported. It was extrapolated from the last report, or calculated by a simulation. */
   predicted?: boolean;
-  /** The position jumped to another track instead of blending into it. */
+  /** The position has jumped to another track, without a gradual transition. */
   reanchored?: boolean;
-  /** The aircraft waits at its last position, because its next confirmed report is far away from there. */
+  /** The aircraft stays at its last position, because its next confirmed report is far away. */
   reacquisitionPending?: boolean;
   /** The last known position of an aircraft that is no longer reported. */
   lastObserved?: boolean;
@@ -34,13 +34,17 @@ export type AircraftPose = {
   /** Status text for labels and panels. */
   phase?: string;
 
-  // Runway model
+  // Set by the simulation of landings and take-offs
   runwayControlled?: boolean;
   runwayPhase?: RunwayPhase;
-  /** The runway model follows the reports, because there are some before and after this moment. */
+  /**
+   * The simulated landing or take-off follows the reports, because there are some from before and after the drawn
+   * moment.
+   */
   runwayFollowsReports?: boolean;
   /**
-   * Reported speed in km/h, while the runway model or the ground guide still moves the aircraft towards its reports.
+   * Reported speed, km/h. Set while the aircraft is still on its way to its reported position, because `speed` is then
+   * that of the drawn movement.
    */
   reportedSpeed?: number;
   runwayTransition?: boolean;
@@ -58,7 +62,7 @@ export type AircraftPose = {
   departureHandoff?: boolean;
   landingHandoff?: boolean;
 
-  // Modelled taxiing
+  // Simulated taxiing
   inferredArrival?: boolean;
   gate?: string | null;
   inferredGround?: boolean;
@@ -86,7 +90,7 @@ export type AircraftPose = {
   touchdown?: boolean;
 };
 
-/** Sets every member from the start, because poses that all have the same members are copied forty times as fast. */
+/** Sets every member from the start. Poses that all have the same members are copied forty times as fast. */
 export const createAircraftPose = (): { [Member in keyof Required<AircraftPose>]: AircraftPose[Member] } => ({
   position: [0, 0, 0],
   yaw: null,
@@ -144,8 +148,8 @@ const BLANK = createAircraftPose();
 export const resetAircraftPose = (pose: AircraftPose): AircraftPose => copyAircraftPose(BLANK, pose);
 
 /**
- * Copies a pose with its position. Frames pass `into`, a record that they reuse, so that nothing is allocated. The
- * members are written out, because a loop over their names takes microseconds.
+ * Copies a pose, including its position array. Code that runs in every frame passes `into`, which is overwritten, so
+ * that nothing is allocated. The members are copied one by one, because a loop over their names takes microseconds.
  */
 export function copyAircraftPose(pose: AircraftPose, into: AircraftPose = createAircraftPose()): AircraftPose {
   into.position[0] = pose.position[0];

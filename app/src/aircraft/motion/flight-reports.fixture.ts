@@ -3,7 +3,7 @@ import { KMH_PER_MPS } from './motion-units';
 import type { ObservedAircraft, PositionReport } from './track/observed-aircraft';
 import { appendObservation } from './track/observed-track';
 
-/** With this bearing +x is east: an aircraft on course 90 flies along it. */
+/** Bearing of the scene with which +x points east, so that an aircraft on course 90 flies along +x. */
 export const EASTWARD_BEARING = 90;
 
 /** An aircraft in level flight to the east at 90 m/s. */

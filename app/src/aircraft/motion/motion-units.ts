@@ -8,8 +8,8 @@ export const clampTimeStep = (dt: number, maxS = MAX_STEP_S): number =>
   Number.isFinite(dt) ? Math.min(maxS, Math.max(0, dt)) : 0;
 
 /**
- * Maximum for the start and end speed of a cubic motion, as hypot(start, end) ÷ mean speed. Above it, the motion would
- * go backwards in between.
+ * Maximum of hypot(start speed, end speed) ÷ mean speed for a motion along a cubic curve. Above it, a part of the
+ * motion would go backwards.
  */
 export const MAX_END_SPEED_RATIO = 3;
 
@@ -26,7 +26,7 @@ export const cubicDistance = (
 ): number =>
   seconds * share * ((1 - share) ** 2 * startMps + share * (3 - 2 * share) * meanMps - share * (1 - share) * endMps);
 
-/** Brings an angle, or the difference of two, into (−π, π]. */
+/** Normalises an angle to the range (−π, π]. */
 export const wrapAngle = (radians: number): number => Math.atan2(Math.sin(radians), Math.cos(radians));
 
 /** Converts a compass heading into a yaw of the scene. `sceneBearingDeg` is the heading of the scene's x axis. */

@@ -11,7 +11,7 @@ export type PlanBox = { minX: number; maxX: number; minZ: number; maxZ: number }
 export type HeightBand = { readonly minY: number; readonly maxY: number };
 export type FootprintPart = HeightBand & { readonly polygon: Polyline; readonly bounds: Readonly<PlanBox> };
 
-/** The space that something on the ground takes, as compared by all collision tests. Scene metres. */
+/** The space that an object on the ground takes up. All collision tests compare footprints. Scene metres. */
 export type Footprint = {
   /** The type designator as it was given, or "SERVICE" for vehicles, crews and corridors. */
   readonly model: string;
@@ -24,8 +24,8 @@ export type Footprint = {
   readonly wheels: Polyline;
   readonly parts: readonly FootprintPart[];
   /**
-   * The same footprint with a margin, once it was requested. In a WeakMap, it would stay in memory until a major
-   * garbage collection.
+   * The same footprint with a margin, stored when it is first requested. It is stored here and not in a WeakMap, where
+   * it would stay in memory until a major garbage collection.
    */
   inflated?: Footprint;
 };
@@ -39,7 +39,8 @@ export type FootprintTemplate = {
   readonly wheels: Polyline;
 };
 
-// Distance of the wing tips behind the middle, as a share of the length. All other families have the usual share.
+// Distance of the wing tips behind the middle of the fuselage, as a share of the length. Families that are not listed
+// have the default share.
 const TIP_AFT_SHARES: Partial<Record<AircraftFamily, number>> = { 737: 0.16, 747: 0.19, 767: 0.14, A380: 0.19 };
 const DEFAULT_TIP_AFT_SHARE = 0.2;
 const DEVICE_HEIGHT_M: Partial<Record<WingtipKind, number>> = { fence: 1.6, blended: 2.5, curved: 3.1 };
@@ -61,7 +62,10 @@ export function footprintTemplate(designator: string | null | undefined): Footpr
   return template;
 }
 
-/** The corners of each shape's convex hull. Only they can lie on its bounds, whatever its heading. */
+/**
+ * The corners of each shape's convex hull. Only these corners can determine the bounds of a footprint, whatever its
+ * heading.
+ */
 const outerCorners = new WeakMap<FootprintTemplate, Polyline>();
 
 function outerCornersOf(template: FootprintTemplate): Polyline {
@@ -116,8 +120,8 @@ export function aircraftFootprint(designator: string | null | undefined, center:
 const STRAIGHT_TOLERANCE_M = 0.01;
 
 /**
- * Removes the stations between which the outline is straight, because every collision test compares all corners with
- * all others.
+ * Removes stations in the middle of straight parts of an outline, because every collision test compares all corners
+ * with all others.
  */
 function removeStraightStations<Station extends readonly number[]>(stations: readonly Station[]): Station[] {
   const [first, ...others] = stations;
@@ -140,9 +144,10 @@ function removeStraightStations<Station extends readonly number[]>(stations: rea
 }
 
 /**
- * Returns a function that moves a footprint to a position and returns it. It is the same object every time, so it is
- * valid only until the next call. For searches through thousands of positions, where new footprints would keep the
- * garbage collector busy. Its parts are computed when read, and its bounds are large enough for every heading.
+ * Returns a function that moves a footprint to a position and returns it. It returns the same object every time, so a
+ * result is valid only until the next call. This is meant for searches through thousands of positions, where new
+ * footprints would keep the garbage collector busy. The parts are computed when they are read, and the bounds are large
+ * enough for every heading.
  */
 export function createMovingFootprint(
   designator: string,

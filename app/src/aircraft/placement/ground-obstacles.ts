@@ -163,7 +163,7 @@ function bridgeObstacles(data: Site, bridge: BridgeLine): FootprintPart[] {
   ];
 }
 
-/** Returns the rectangle along a line, which ends where the line ends. */
+/** Returns the corners of a rectangle around a line. The rectangle does not extend beyond the ends of the line. */
 export function rectangleAlong([ax, az]: PlanPoint, [bx, bz]: PlanPoint, halfWidth: number): PlanPoint[] {
   const length = Math.hypot(bx - ax, bz - az) || 1;
   const x = (-(bz - az) / length) * halfWidth;

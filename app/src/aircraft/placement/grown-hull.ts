@@ -1,12 +1,12 @@
 type Point = readonly [number, number];
 
-// Twelve unit vectors, the corners of a circle. The first one has the smallest x, like the first corner of a hull.
+// Twelve unit vectors that approximate a circle. The first one has the smallest x, like the first corner of a hull.
 const DIRECTIONS = Array.from({ length: 12 }, (_, step): Point => {
   const angle = Math.PI + (step * Math.PI) / 6;
   return [Math.cos(angle), Math.sin(angle)];
 });
 
-/** Returns the convex outline at a distance around all points, counter-clockwise. */
+/** Returns a convex outline that encloses all points at a distance of `margin`, counter-clockwise. */
 export const grownHull = (points: readonly Point[], margin: number): [number, number][] =>
   growHull(convexHull(points), margin);
 
@@ -15,8 +15,8 @@ export const grownOutline = (ring: readonly Point[], margin: number): [number, n
   growHull(convexHullOfSimplePolygon(ring), margin);
 
 /**
- * Returns the Minkowski sum of a hull and a circle: their edges, sorted by direction. Both turn counter-clockwise, so
- * it is enough to merge the two lists.
+ * Returns the Minkowski sum of a hull and a circle. Its edges are those of both, sorted by direction. Each list is
+ * sorted already, so it is enough to merge the two.
  */
 function growHull(hull: readonly Point[], margin: number): [number, number][] {
   const outline: [number, number][] = [];

@@ -5,7 +5,10 @@ import { aircraftFootprint, type Footprint } from './footprints';
 // ── Footprint ──
 
 type PlacedFootprint = { x: number; z: number; yaw: number; footprint: Footprint };
-/** By type, because some callers pass the designator and others the family. */
+/**
+ * The footprints of each model, by type. There may be two, because some callers pass the designator and others the
+ * family.
+ */
 const footprintsByModel = new WeakMap<Object3D, Map<string, PlacedFootprint>>();
 
 /** Returns the footprint of a model at its current position. It is the same object until the model moves. */
@@ -26,7 +29,10 @@ export function aircraftFootprintOf(object: Object3D, type: string = object.user
 const RUNWAY_FLOOR_M = surfaceLayerHeights.runway + 0.03; // keeps tyres clear of the paving
 const TILT_MARGIN_M = 0.5;
 
-/** The height of a model's lowest point, as the model is tilted. `up` is the vertical component of each of its axes. */
+/**
+ * Height of the lowest point of a tilted model. `up` holds the vertical components of the model's axes, which describe
+ * the tilt.
+ */
 type Tilt = { up: [number, number, number]; points: readonly number[]; lowestHeight: number };
 const tilts = new WeakMap<Object3D, Tilt>();
 const rotation = new Matrix4();
@@ -40,7 +46,8 @@ export function settleAircraftOnGround(model: Object3D, floor = RUNWAY_FLOOR_M):
   const upY = elements[5];
   const upZ = elements[9];
   let tilt = tilts.get(model);
-  // The lowest point is kept, because a model has thousands of points and most models stay level for hours.
+  // The height of the lowest point is stored, because a model has thousands of points and most models stay level for
+  // hours.
   if (!tilt || tilt.points !== points || tilt.up[0] !== upX || tilt.up[1] !== upY || tilt.up[2] !== upZ) {
     if (!tilt) tilts.set(model, (tilt = { up: [0, 0, 0], points, lowestHeight: 0 }));
     tilt.up[0] = upX;

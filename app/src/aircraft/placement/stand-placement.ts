@@ -22,7 +22,10 @@ export type StandPlacer = {
     occupied?: readonly Footprint[],
     accept?: (fit: StandFit) => boolean,
   ): StandFit | null;
-  /** Returns whether a footprint touches no building, no boarding bridge and none of the others. Allocates nothing. */
+  /**
+   * Returns whether a footprint touches no building, no boarding bridge and none of the footprints in `others`.
+   * Allocates nothing.
+   */
   clear(footprint: Footprint, others?: readonly Footprint[]): boolean;
 };
 
@@ -35,8 +38,8 @@ const REMOTE_SETBACKS_M = [0, 2, 4, 6, 9, 12];
 const GATE_SETBACKS_M = [...REMOTE_SETBACKS_M, 16, 20];
 const SIDE_SHIFTS_M = [0, 2, -2, 4, -4];
 /**
- * Where an aircraft stands at a gate without a plan: its front door is beside the end of the boarding bridge. `length`
- * and `width` are shares of its size.
+ * Position of an aircraft at a gate without a plan, measured from the end of the boarding bridge, so that the front
+ * door is beside it. `length` and `width` are shares of the aircraft's size.
  */
 const BESIDE_BRIDGE = { length: 0.3, width: 0.5, gapM: 3.3 };
 const NO_FOOTPRINTS: readonly Footprint[] = [];

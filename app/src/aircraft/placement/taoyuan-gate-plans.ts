@@ -26,7 +26,10 @@ const CONCOURSE_ANGLE = { T3: -Math.atan(0.063), others: -0.068 };
 
 const plans = new WeakMap<GateSite, WeakMap<SceneFeature, RctpGatePlan | null>>();
 
-/** Returns how aircraft park at a gate. Null if they do not stop nose-in at a bridge there, and for other airports. */
+/**
+ * Returns how aircraft park at a gate of Taoyuan Airport. Null for other airports, and for gates where aircraft do not
+ * stop nose-in at a boarding bridge.
+ */
 export function rctpGatePlanFor(data: GateSite, gate: SceneFeature): RctpGatePlan | null {
   let sitePlans = plans.get(data);
   if (!sitePlans) plans.set(data, (sitePlans = new WeakMap()));

@@ -52,7 +52,7 @@ export const DEFAULT_CABIN_WINDOW_HEIGHT = 0.65;
 
 const MAIN_DECK_DOOR = { width: 1.07, height: 2.13, y: -0.43 };
 const UPPER_DECK_DOOR = { width: 1.07, height: 2.13, y: 2.35 };
-/** Measured from the middle of the fuselage, unlike those of all other families. */
+/** The x of these doors is measured from the middle of the fuselage, unlike that of all other families. */
 export const a380Doors: readonly AircraftDoor[] = [
   { id: 'M1', x: 29.9, ...MAIN_DECK_DOOR },
   { id: 'M2', x: 19.8, ...MAIN_DECK_DOOR },
@@ -68,7 +68,7 @@ const b748Door = { y: -0.12, width: 1.19, height: 1.93, windowY: 0.58 };
 const paratroopDoor = { id: 'PARA', d: 18.2, y: -0.59, width: 0.94, height: 1.91, windowY: 0.52 };
 const paratroopWindow = { windowWidth: 0.3, windowHeight: 0.35 };
 
-/** Doors of the families that do not share the common layout. */
+/** Complete door lists of the families that do not have the common layout of `doorStations`. */
 // biome-ignore format: a table
 export const specialDoors: Readonly<Partial<Record<AircraftFamily, readonly DoorRow[]>>> = {
   BelugaST: [{ id: 'CREW', d: 5.6, y: -1.35, width: 0.7, height: 1.65, window: false, side: -1 }],
@@ -120,7 +120,7 @@ const WITHOUT_WINDOW = { window: false, handle: false } as const;
 const cargoDoor = (d: number, y: number, width: number, height: number): DoorRow => {
   return { id: 'MAIN-CARGO', d, y, width, height, side: -1, deck: 'main', ...WITHOUT_WINDOW };
 };
-/** `y` is given only for a door in the tail cone, which rises there. */
+/** `y` is given only for a door in the tail cone, where the underside of the fuselage rises. */
 const holdDoor = (
   id: 'FWD-HOLD' | 'AFT-HOLD' | 'BULK',
   d: number,

@@ -37,8 +37,8 @@ export type AircraftFamily =
 
 // The first match wins. So variants and freighters, which must match the whole text, stand before the prefixes of their
 // base types.
-// Schedules write an A321neo as A321-271. The middle one of the last three digits tells the engines: 5 and 7 are those
-// of the neo.
+// Schedules write an A321neo as A321-271, for example. The second of the three digits tells the type of engine: 5 and 7
+// mean a neo.
 const FAMILY_RULES: readonly (readonly [AircraftFamily, RegExp])[] = [
   ['B38M200', /^B?(38M200|738200|7378200|737820|737MAX8200|7378200MAX)$/],
   ['B37M', /^B?(37M|737MAX7|7377MAX|7377)$/],

@@ -21,16 +21,17 @@ type NoseSection = {
   readonly centrePost?: number;
   /** Height of the constant section behind the nose, divided by its width. Defaults to 1. */
   readonly bodyAspect?: number;
-  /** Height of this section's centre above the fuselage axis. */
+  /** Height of the constant section's centre above the fuselage axis. */
   readonly bodyCenterY?: number;
   /** Height of the top of the 747's upper deck. */
   readonly humpTop?: number;
-  /** For each cockpit window, in the order of `panes`. */
+  /** Options of each cockpit window, in the order of `panes`. */
   readonly paneOptions?: readonly NosePaneOptions[];
 };
 
-// Fuselage sizes and cockpit windows follow the makers' dimensions; the curves between them are estimated by eye.
-// Tables with small steps trace the radome from its very tip. In the others, the fuselage loft rounds the tip.
+// Fuselage sizes and cockpit windows follow the makers' dimensions. The curves between them are estimated by eye.
+// Tables that begin with small steps trace the radome from its very tip. With the other tables, the fuselage loft
+// rounds the tip.
 
 // biome-ignore format: a table
 const b747Head: readonly SectionRow[] = [

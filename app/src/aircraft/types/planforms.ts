@@ -34,9 +34,9 @@ export type AircraftPlanform = {
   readonly wing: readonly (readonly [z: number, leading: number, trailing: number])[];
   /** Height of the wingtip device. */
   readonly tipRise?: number;
-  /** How far its leading edge runs aft over this height. */
+  /** Distance by which the leading edge of the wingtip device runs aft from its lower to its upper end. */
   readonly tipSweep?: number;
-  /** Chord at its top. */
+  /** Chord at the upper end of the wingtip device. */
   readonly tipChord?: number;
   /** Height of the lower part of a split wingtip, with its sweep and chord. */
   readonly tipLowerDrop?: number;
@@ -47,11 +47,14 @@ export type AircraftPlanform = {
   /** The front of each nacelle on one side. */
   readonly engines: readonly (readonly [station: number, z: number])[];
   readonly gear?: PlanformGear;
-  /** Whether the values were estimated. For information only. */
+  /** Whether the values were estimated. No code depends on this. */
   readonly approximate?: boolean;
 };
 
-/** The kinds of wingtip that have a device. Sweep and chord apply where a planform has none of its own. */
+/**
+ * The kinds of wingtip that have a device. Their sweep and chord are defaults for planforms without values of their
+ * own.
+ */
 export const wingtipDevices: Readonly<
   Partial<Record<WingtipKind, { readonly sweep: number; readonly chord: number }>>
 > = {

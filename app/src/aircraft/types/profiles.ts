@@ -65,7 +65,7 @@ export type AircraftProfile = {
 type Max737Variant = {
   readonly variant: string;
   readonly length: number;
-  /** How much further aft than on the MAX 8 the wing and engines are. */
+  /** Distance by which the wing and the engines lie further aft than on the MAX 8. */
   readonly wingShift: number;
   /** Station of the main gear. */
   readonly main: number;

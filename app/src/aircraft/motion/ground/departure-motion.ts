@@ -26,12 +26,15 @@ import {
 
 export type DepartureSample = Omit<MotionSample, 'parked' | 'phase' | 'aborted' | 'reason'> & {
   parked: false;
-  /** Undefined while the paths are planned on which the ground crew leaves. `groundDispatch.label` is shown then. */
+  /**
+   * Status text. Undefined while the paths of the withdrawing ground crew are planned. `groundDispatch.label` is shown
+   * then.
+   */
   phase?: string;
   reverse: boolean;
   /** Whether the aircraft stands at the holding point. */
   finished: boolean;
-  /** Whether the pushback is over, while the crew withdraws. */
+  /** Whether the pushback is over, but the ground crew is still withdrawing. */
   pushStopped: boolean;
   groundDispatch: GroundDispatchState | null;
 };
@@ -42,10 +45,10 @@ export type DepartureMotion = {
 };
 
 export type PendingDispatchOptions = DispatchOptions & {
-  /** The options are incomplete, and are requested again with the next call. */
+  /** Whether the other options are still incomplete. They are then requested again with the next call of `sample`. */
   pending?: boolean;
   label?: string;
-  /** Where the crew stands meanwhile. */
+  /** Positions of the ground crew while the options are incomplete. */
   actors?: Partial<Record<DispatchActorKey, GroundPose>>;
 };
 export type DepartureMotionOptions = {
@@ -64,8 +67,8 @@ const EXACTLY_AT_END = { distance: 1e-4, speed: 0.08 };
 const PLANNING_LABEL = '地勤撤離路徑準備中（推估）';
 
 /**
- * Pushes an aircraft back, lets the crew withdraw, and taxis the aircraft to its holding point. `start` continues a
- * pushback that began elsewhere. Throws if no pushback can have that position and speed.
+ * Pushes an aircraft back, lets the crew withdraw, and taxis the aircraft to its holding point. With `start`, continues
+ * a pushback that other code began. Throws if `start` has a position or speed that a pushback cannot have.
  */
 export function createDepartureMotion(
   plan: DeparturePlan,
@@ -184,7 +187,7 @@ export function createDepartureMotion(
       if (pushStopped) {
         blocked = updateCrewWithdrawal(step);
       } else {
-        if (dispatch) dispatchState = dispatch.sample(step); // the crew still walks away
+        if (dispatch) dispatchState = dispatch.sample(step); // the crew may still be walking away
         if (!finished) blocked = moveAircraft(step);
       }
 

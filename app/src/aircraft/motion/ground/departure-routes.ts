@@ -49,7 +49,7 @@ type DepartureSearch = {
   model: string;
   /** The yaw of current take-offs. Without it, either end of a runway will do. */
   takeOffYaw?: number | null;
-  /** One designator of the runway in use. Another runway is used if no route leads to this one. */
+  /** Designator of the preferred runway. If no route leads there, another runway is used. */
   takeOffRunway?: string | undefined;
   /** Called before each search of the taxiway network. */
   edgeTest(): EdgeTest;
@@ -65,8 +65,8 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
   };
 
   /**
-   * Finds the shortest route back from a stand and forward to a holding point. A metre of pushback counts several
-   * times.
+   * Finds the shortest route from a stand to a holding point: a pushback, and then taxiing. Each metre of pushback
+   * counts as several metres, so that pushbacks stay short.
    */
   function* findShortestRoute({
     layout,
@@ -90,7 +90,7 @@ export function createDepartureRoutes(ground: TaxiGround, isLegacyMap: boolean) 
       yield CANDIDATE_STEP;
       const pushPath = roundCorners([...push.start.path, ...push.nodes], { keepRepeats: isLegacyMap });
       const pushLength = polylineLength(pushPath);
-      // Skips pushbacks that are too long to give the best route.
+      // Skips pushbacks that are so long that the whole route could not be better than the best one found before.
       if (pushPath.length < 3 || (best && pushLength * (1 + PUSH_WEIGHT) >= best.score)) continue;
       if (!(yield* isDrivable(pushPath, model, true))) continue;
 
@@ -214,8 +214,8 @@ function buildStations(pushPath: Polyline, taxiPath: Polyline, { yaw }: StandPos
   const distances = distancesAlong(points);
   for (let index = 0; index < points.length; index++) {
     const reverse = index < pushPath.length;
-    // At the end of the pushback, the aircraft is in line with the last pushed section, not halfway turned to the taxi
-    // route.
+    // At the end of the pushback, the aircraft points along the last pushed section. It has not begun to turn towards
+    // the taxi route.
     const [dx, dz] = reverse ? directionAt(pushPath, index) : directionAt(points, index);
     const isInner = !reverse && index < points.length - 1;
     const limit = isInner ? maxBendSpeed(curvatureAt(points, index, MIN_BEND_M)) : Infinity;

@@ -3,7 +3,7 @@ import { isNumber, wrapAngle } from '../motion-units';
 import type { DepartureRoute, RouteStation, TaxiRoute } from './planner';
 import { limitSpeedsForBraking } from './route-stations';
 
-/** The distances of the stations begin at 0 in each segment. */
+/** The pushback or the taxiing of a departure. The distances of its stations are measured from its own start. */
 export type DepartureSegment = { kind: 'pushback' | 'taxi'; stations: RouteStation[]; length: number };
 export type DepartureSegments = [DepartureSegment, DepartureSegment];
 /** A departure route that was checked, and split into pushback and taxiing. */

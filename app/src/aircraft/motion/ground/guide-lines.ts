@@ -28,7 +28,10 @@ export type GuideSegment = {
   snapRadius: number;
   /** Yaw from `a` to `b`. */
   direction: number;
-  /** Where other lines can be reached, in the order from `a` to `b`. `along` is the distance from `a`. */
+  /**
+   * The network nodes on this segment, where other lines can be reached. They are sorted from `a` to `b`, and `along`
+   * is the distance from `a`.
+   */
   nodes: { node: GuideNode; along: number }[];
 };
 
@@ -48,13 +51,16 @@ const JOIN_WITHIN_M = 0.15; // lines are joined where one ends this close to the
 const SNAP = { besideM: 8, maxDistanceM: 35 };
 const ACROSS_PENALTY_M = 5; // added to the distance of a line that runs across the aircraft's nose
 const BESIDE_PAVING_M = 2;
-const MAX_CANDIDATES = 4; // at either end of a route
+const MAX_CANDIDATES = 4; // number of lines that are tried at either end of a route
 const AHEAD_COSINE = 0.85; // 32°; a predicted route ends before a sharper turn, because the aircraft may not take it
 const TURN_OFF_COSINE = -0.2; // turns are limited to a little more than a right angle
 const SAME_SPOT_M = 1;
 const DETOUR = { alwaysM: 250, times: 3 };
 const ROUNDING_M = 1e-6;
-/** Nodes may lie just beside their lines. So a route may be shorter than the straight distance by this much. */
+/**
+ * Nodes may lie slightly beside their lines. Therefore a route through them may be up to this much shorter than the
+ * straight distance between its ends.
+ */
 const NODE_ERROR_M = 5;
 
 export type GuideLines = ReturnType<typeof createGuideLines>;
@@ -104,7 +110,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
   const zs = segments.flatMap(({ a, b }) => [a[1], b[1]]);
   const [minX, maxX] = [minOf(xs) - SNAP.maxDistanceM, -minOf(xs.map((x) => -x)) + SNAP.maxDistanceM];
   const [minZ, maxZ] = [minOf(zs) - SNAP.maxDistanceM, -minOf(zs.map((z) => -z)) + SNAP.maxDistanceM];
-  /** Whether a position is at this airport. Aircraft on the ground of other airports are reported, too. */
+  /** Whether a position is at this airport. The reports also include aircraft on the ground at other airports. */
   const isAtAirport = (x: number, z: number): boolean => x >= minX && x <= maxX && z >= minZ && z <= maxZ;
 
   const candidates = new WeakMap<ObservationSample, { x: number; z: number; snaps: LinePoint[] }>();
@@ -153,12 +159,10 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
       .slice(0, MAX_CANDIDATES);
 
   /**
-   * Finds the route between two positions, each of which may belong to several lines, and rounds its corners. Returns
-   * null if there is no route, or only a long detour.
-   * Near a fork, a report may seem to lie on the wrong line, and the route would lead into that line and back.
-   * Therefore the shortest route wins, unless its ends fit much worse.
-   * With a yaw, the route begins ahead of the nose and never turns back, because a rolling aircraft cannot turn on the
-   * spot.
+   * Finds the route between two positions and rounds its corners. Returns null if there is no route, or only a long
+   * detour. Each position may belong to several lines, because near a fork, the nearest line may be the wrong one. The
+   * shortest route wins, unless its ends fit the positions much worse. With a yaw, the route begins ahead of the nose
+   * and never turns back, because a rolling aircraft cannot turn on the spot.
    */
   function findRoute(
     starts: readonly LineMatch[],
@@ -168,8 +172,8 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
   ) {
     type Candidate = { start: LineMatch; end: LineMatch; points?: PlanPoint[] };
     const queue = createCostQueue<Candidate>();
-    // At first each pair costs as little as if its route were straight. So most routes are never searched, because a
-    // better one is found before their turn.
+    // Each pair of ends is queued with the cost of a straight route, which is the lowest possible. The real route is
+    // searched only when the pair is the cheapest in the queue. So most routes are never searched.
     for (const start of starts) for (const end of ends) queue.add(start.score + end.score - ROUNDING_M, { start, end });
     for (let entry = queue.take(); entry; entry = queue.take()) {
       const { start, end, points } = entry;
@@ -222,7 +226,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     return { ...measureRoute(points), forks, endsAtStand: false };
   }
 
-  /** Returns the direction of a line that leads towards the nearest runway. */
+  /** Returns the direction along a line: of the two possible ones, the one that leads towards the nearest runway. */
   function yawTowardsRunway({ segment: { a, b, direction } }: LinePoint): number {
     const awayM = ([x, z]: PlanPoint) =>
       minOf(runwaysOf(data).map(({ points: [from, to] }) => distanceToSegment(from, to, x, z)));
@@ -249,7 +253,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
   };
 }
 
-/** Connects lines where one ends on the other, or touches it between its ends. */
+/** Connects two lines wherever a node of one lies on the other. */
 function joinTouchingLines(segments: readonly GuideSegment[], nodes: Iterable<GuideNode>): void {
   const grid = createPlanGrid<GuideNode>();
   for (const node of nodes) grid.addBox(node.point, node.point, JOIN_WITHIN_M, node);

@@ -6,8 +6,8 @@ import { stationAfter } from './route-stations';
 const MIN_LENGTH_M = 0.01;
 
 /**
- * Joins two routes. Leaves out the second if it has no length: its stations would all be one point, but the last two
- * stations of a route must show the direction in which it continues.
+ * Joins two routes. A second route without length is left out, because all its stations lie at one point. The last two
+ * stations of a route must be apart, because they show the direction in which it continues.
  */
 export function joinRoutes(first: GuideRoute, second: GuideRoute): GuideRoute {
   if (second.length < MIN_LENGTH_M) return first;

@@ -4,7 +4,8 @@ import { cubicDistance, MAX_END_SPEED_RATIO } from '../motion-units';
 import type { ObservationSample } from '../track/observed-aircraft';
 import type { GuideRoute } from './guide-lines';
 
-// What the parts of the ground guide share. The guide moves reported aircraft along the centre lines.
+// Types and functions that the modules of the ground guide share. The guide moves reported aircraft along the centre
+// lines.
 
 /** How an aircraft moves from one report to the next, in metres, m/s and seconds of the render clock. */
 export type GroundGuideState = {
@@ -13,11 +14,17 @@ export type GroundGuideState = {
   from: ObservationSample;
   to: ObservationSample;
   route: GuideRoute;
-  /** Length of the route before the older report. */
+  /** Length of the route before the older report, metres. */
   leadIn: number;
-  /** Length of the route between the two reports. The rest only shows where the aircraft may continue. */
+  /**
+   * Length of the route between the two reports, metres. The rest of the route only shows where the aircraft may
+   * continue.
+   */
   coveredM: number;
-  /** When the aircraft covers that length: between the times of the reports, unless it is ahead of them. */
+  /**
+   * Render times at which the aircraft is at the older and at the newer report. They are the times of these reports,
+   * unless the aircraft is ahead of them.
+   */
   timeSpan: readonly [from: number, to: number];
   /** Speeds at the two reports, m/s. Null where they are not reported. */
   endSpeeds: readonly [leaves: number, comes: number] | null;
@@ -31,7 +38,10 @@ export type GroundGuideState = {
   yaw: number;
   /** Metres from the aircraft's centre to the point ahead that leads it along the route. */
   lookAheadM: number;
-  /** From the route to the point that leads the aircraft. Shrinks to nothing within some metres. */
+  /**
+   * Offset from the route to the point that leads the aircraft, metres. Shrinks to zero while the aircraft moves some
+   * metres.
+   */
   lookAheadOffset: [number, number];
   /** Whether the aircraft moves tail first, or did until it stopped. */
   wasPushed?: boolean;
@@ -46,14 +56,14 @@ export type ReportPair = { from: ObservationSample; to: ObservationSample };
 
 export const STANDING_KMH = 1;
 export const OFF_ROUTE_M = 8;
-/** How far an aircraft moves sideways at most where there is no line, as between stands. */
+/** Maximum distance that an aircraft moves sideways where the map has no line, for example between two stands. */
 export const MAX_SIDESTEP_M = 35;
 export const MAX_PREDICTION_S = 16;
 export const MAX_SPAN_S = 2; // maximum between two frames; after a longer pause all aircraft may be somewhere else
 export const MAX_FRAME_S = 0.1;
 export const MAX_SPEED_MPS = { runway: 90, taxi: 18, backwards: 3 };
 
-/** Fills `target` with the pose at another position, and returns it. */
+/** Copies `source` to `target` with another position. Returns `target`. */
 export function writeGuidedPose(
   target: AircraftPose,
   source: AircraftPose,
@@ -71,9 +81,9 @@ export function writeGuidedPose(
 }
 
 /**
- * Returns how many of the metres between two reports are covered at a time. The speed changes from the one reported
- * speed to the other. With a constant speed, a braking aircraft would seem to be ahead of its reports, and would brake
- * once more.
+ * Returns how many metres of the route between two reports are covered at a time. The speed changes gradually from the
+ * first reported speed to the second. If it were constant, a braking aircraft would seem to be ahead of its reports,
+ * and would brake once more.
  */
 export function coveredMetresAt(
   { timeSpan, coveredM, endSpeeds }: Pick<GroundGuideState, 'timeSpan' | 'coveredM' | 'endSpeeds'>,
@@ -89,13 +99,13 @@ export function coveredMetresAt(
   return cubicDistance(share, gap, speedShare * startMps, meanMps, speedShare * endMps);
 }
 
-/** Returns the reported speed in km/h. `speed` may be that of a model which follows the reports. */
+/** Returns the reported speed in km/h. The pose's own `speed` may be that of a simulation which follows the reports. */
 export const reportedSpeedOf = ({ reportedSpeed, speed }: AircraftPose): number => reportedSpeed ?? speed;
 
 export const wasMovedByGroundGuide = ({ ground, groundGuided, lastObserved }: AircraftPose): boolean =>
   ground && groundGuided === true && !lastObserved;
 
-/** Whether the ground guide or a model has moved the aircraft. */
+/** Whether the ground guide or a simulation has moved the aircraft to its drawn position. */
 export function wasPositionSimulated(drawn: AircraftPose): boolean {
   if (!drawn.ground || drawn.lastObserved) return false;
   const isTaxiingSimulated = drawn.groundGuided || drawn.inferredArrival || drawn.inferredGround;

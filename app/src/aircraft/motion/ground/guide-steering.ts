@@ -49,7 +49,7 @@ export function rememberOffsetFromRoute(state: GroundGuideState): void {
   lookAheadOffset[1] = lookAheadZ - pointOnRoute[1];
 }
 
-/** Moves the aircraft after the point that leads it. */
+/** Moves the aircraft towards the point ahead that leads it along the route. */
 export function followRoute(state: GroundGuideState): void {
   const { route, distance, lookAheadM, point: position, lookAheadOffset, wasPushed } = state;
   writePointAt(route, distance + lookAheadM, pointOnRoute);

@@ -24,7 +24,7 @@ import { taxiTurnRadius } from './path-fillets';
 import { stationAfter } from './route-stations';
 
 const SAME_PLACE_M = 0.01;
-const MISSED_M = 60; // how far back an aircraft may have turned off unnoticed
+const MISSED_M = 60; // an aircraft may have left its line up to this far behind its drawn position
 const OVERRUN_M = 100;
 const FORK = { fitsWithinM: 2, partedAfterM: 60 };
 const OFF_LINES = { apartM: 15, turnedCosine: 0.95, kmh: 15 };
@@ -37,8 +37,8 @@ const UNREPORTED_M = 250; // what a taxiing aircraft covers in half a minute wit
 type Detour = Pick<GroundGuideState, 'route' | 'leadIn' | 'coveredM' | 'distance'> &
   Partial<Pick<GroundGuideState, 'timeSpan' | 'endSpeeds'>>;
 /**
- * The route between two reports, which the aircraft must reach from where it is drawn. `ends` tells where the reports
- * lie on the lines.
+ * A route between two reports that the aircraft must first reach, because it is drawn elsewhere. `ends.first` is where
+ * the route begins, `ends.next` the report where it ends, and `ends.latest` the aircraft's newest report.
  */
 type Rejoin = Pick<Detour, 'route' | 'coveredM'> & {
   ends: { first: LineMatch; next: ObservationSample; latest: ObservationSample };
@@ -64,7 +64,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   const findLinesAt = (report: ObservationSample): LineMatch[] =>
     lines.findNearLines(report.position[0], report.position[2], yawOf(report), report);
 
-  /** Whether a report lies just behind a fork. There it fits both lines, and the nearer one may be wrong. */
+  /** Whether a report lies just behind a fork, where it fits both branches. The nearer branch may be the wrong one. */
   function isAtFork(report: ObservationSample, { stations }: GuideRoute, yaw: number): boolean {
     const [best, ...others] = findLinesAt(report);
     const { point } = stations[stationAfter(stations, FORK.partedAfterM)];
@@ -76,8 +76,8 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   }
 
   /**
-   * Finds the route between the two current reports, and joins it to where the aircraft is drawn. Returns null if there
-   * is none.
+   * Finds the route between the two current reports, and a way onto it from where the aircraft is drawn. Returns null
+   * if there is none.
    */
   function createGuideState(
     aircraft: ObservedAircraft,
@@ -103,16 +103,16 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     if (coveredM < SAME_PLACE_M) {
       coveredM = 0;
       const reportedYaw = isNumber(to.track) ? yawOfHeading(to.track, bearing) : pose.yaw;
-      // An aircraft that has landed would have been reported in the air before. So if the direction is unknown, the
-      // aircraft is assumed to taxi towards the runway.
+      // An aircraft without a known direction is assumed to taxi towards the runway. If it had just landed, there would
+      // be earlier reports from the air.
       const yaw = reportedYaw ?? lines.yawTowardsRunway(found.end);
       const routeAhead = lines.continueAhead(found.end, yaw, MAX_PREDICTION_S * MAX_SPEED_MPS.taxi);
       route = routeAhead;
       beyondM = isAtFork(to, routeAhead, yaw) ? 0 : certainLength(routeAhead, length ?? 0);
       isDirectionUnknown = reportedYaw === null;
     } else {
-      // Adds the way to the next report if that is known, so that the aircraft turns in time. Adds some of the lines
-      // behind it, on which an aircraft that is too fast to stop can brake.
+      // If the next report is known, the route continues to it, so that the aircraft turns in time. Some metres are
+      // added at the end, on which an aircraft that is too fast to stop can brake.
       const { samples } = filteredTrack(aircraft, bearing);
       const next = samples[samples.indexOf(to) + 1];
       const onwardRoute =
@@ -175,8 +175,8 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   }
 
   /**
-   * Whether the aircraft is drawn far from its position because an earlier report was wrong. It must not taxi across
-   * the airport then.
+   * Whether the aircraft is drawn far from its true position, because an earlier report was wrong. It must not taxi
+   * from there, because the way may lead across the whole airport.
    */
   function isDrawnFarOff(aircraft: ObservedAircraft, { position: [x, , z] }: AircraftPose): boolean {
     const drawn = aircraft.renderState?.position ?? [x, 0, z];
@@ -184,8 +184,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   }
 
   /**
-   * Finds how an aircraft that is drawn elsewhere gets to the route between its reports. Returns null if no lines lead
-   * there.
+   * Finds a way from where the aircraft is drawn to the route between its reports. Returns null if no lines lead there.
    */
   function findDetour(
     { point, yaw, time }: GuideStart,
@@ -214,11 +213,12 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     });
 
     const leadIn = findRouteFrom(linesHere, [ends.first], onwardYaw);
-    // The older report itself may lie where no route leads.
+    // If no route leads to the older report, the newer one may still be reachable.
     const directRoute = leadIn ? undefined : findRouteTo(ends.next);
     const shortcut = isRolling && ends.latest !== ends.next ? findRouteTo(ends.latest) : undefined;
     if (shortcut && shortcut.length < ((leadIn ?? directRoute)?.length ?? Infinity) + coveredM) {
-      // The aircraft is ahead of its reports, and they will pass where it goes now.
+      // The aircraft is ahead of its reports, and they will soon pass its position. So it goes straight to the latest
+      // one.
       return {
         route: shortcut,
         leadIn: 0,
@@ -237,19 +237,23 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
         coveredM: coveredM && directRoute.length - passedM,
         distance: 0,
       };
-      // If it is past the older report, the aircraft only has to cover the rest of the route, beginning now.
+      // If the aircraft is already past the older report, its time for the rest of the route begins now.
       return passedM > 0 || !coveredM ? rest : { ...rest, timeSpan: [time, ends.next.observed_at], endSpeeds: null };
     }
     if (!isRolling) return null;
 
-    // The aircraft may be drawn a little past the place where it turned off.
+    // The aircraft may be drawn slightly past the junction where it really turned off. So the search is repeated from a
+    // point behind it.
     const linesBehind = lines.findNearLines(x - Math.cos(yaw) * MISSED_M, z + Math.sin(yaw) * MISSED_M, yaw);
     const missedRoute = findRouteFrom(linesBehind, [ends.first], onwardYaw);
     const along = missedRoute && findNearestOnRoute(missedRoute, point);
     return missedRoute && along && along.away < MAX_SIDESTEP_M ? withLeadIn(missedRoute, along.distance) : null;
   }
 
-  /** Whether the aircraft is drawn where its reports will pass if they continue straight on. */
+  /**
+   * Whether the aircraft is drawn on the line ahead of its newest report. Its next reports will then reach it if they
+   * continue straight on.
+   */
   function isAheadOfReports(aircraft: ObservedAircraft): boolean {
     const { renderState } = aircraft;
     const latest = newestOf(aircraft);
@@ -262,7 +266,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
 
   /**
    * Whether the aircraft taxis where the map has no lines. A single report beside the lines may be the receiver's
-   * error. But if the aircraft has turned, or its next report is beside the lines as well, the map lacks a taxiway.
+   * error. But if the aircraft has turned, or its next report is beside the lines, too, the map lacks a taxiway.
    */
   function hasLeftLines(aircraft: ObservedAircraft, { from, to }: ReportPair): boolean {
     if (aircraft.groundGuide?.isOffLines) return true;
@@ -281,8 +285,8 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
 }
 
 /**
- * Leads an aircraft from where it is drawn to its next report. The curve begins along the nose, because aircraft do not
- * move sideways.
+ * Leads an aircraft from where it is drawn to its next report, without using the mapped lines. The curve begins in the
+ * direction of the nose, because aircraft do not move sideways.
  */
 export function createOffLinesState(
   aircraft: ObservedAircraft,
@@ -361,9 +365,9 @@ const isPushed = (...reports: ObservationSample[]): boolean =>
   );
 
 /**
- * Whether the route can begin where the aircraft is drawn. That holds wherever the ground guide or a model has moved
- * it. An aircraft that only stood must stand beside the route, and one that was not reported for a while must not have
- * come far.
+ * Whether the route can begin where the aircraft is drawn. It always can if the ground guide or a simulation has moved
+ * the aircraft there. Otherwise, the aircraft must be drawn beside the route, or, if it was not reported for a while,
+ * not too far from the route's start.
  */
 function canJoinRoute(drawn: AircraftPose, route: GuideRoute): boolean {
   if (wasPositionSimulated(drawn)) return true;
@@ -373,7 +377,10 @@ function canJoinRoute(drawn: AircraftPose, route: GuideRoute): boolean {
   return findNearestOnRoute(route, [x, z]).away < OFF_ROUTE_M;
 }
 
-/** `stands`: the aircraft has not moved yet, although the pose already has the speed of its first report. */
+/**
+ * With `stands`, the speed is 0, because the aircraft has not moved yet. Its pose already has the speed of its first
+ * report.
+ */
 function createStart({ position: [x, , z], speed, yaw }: AircraftPose, time: number, stands = false): GuideStart {
   return { time, speed: stands ? 0 : speed / KMH_PER_MPS, point: [x, z], yaw: yaw ?? 0 };
 }

@@ -47,18 +47,19 @@ export const ACCELERATION_MPS2 = { up: 1.2, down: 2, planned: 1 };
 const REVERSING = { facing: -0.6, belowKmh: 12 };
 const STOPPED_MPS = 0.1;
 const RETRY_S = 1;
-const MAX_WAIT_S = 30; // how long an aircraft that is ahead waits until its reports pass
-// When an aircraft changes to another line, it moves sideways by this much for every metre, and its nose follows.
+const MAX_WAIT_S = 30; // how long an aircraft that is ahead of its reports waits for them to catch up
+// When an aircraft changes to another line, it moves this many metres sideways for each metre ahead. Its nose turns
+// accordingly.
 const SIDEWAYS_PER_M = 0.12;
 /**
- * If a standing aircraft points elsewhere than its reports, it turns to them so slowly that nobody notices. It stops
- * once the difference is within the receivers' error, `max`. Radians.
+ * If the drawn heading of a standing aircraft differs from the reported one, the aircraft turns, too slowly to notice,
+ * until the difference is below `max`, the usual error of reported headings. Radians.
  */
 const ASKEW = { turnPerS: 0.01, max: 0.2 };
 
 /**
- * Keeps aircraft on the pavement that are reported every few seconds only: between reports, they follow the centre
- * lines.
+ * Moves aircraft along the centre lines between their reports, which arrive only every few seconds. Without this,
+ * aircraft would leave the pavement in bends.
  */
 export function createGroundGuide(data: AirportSceneData): GroundGuide {
   const lines = createGuideLines(data);
@@ -71,7 +72,10 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   let isAfterPause = false;
   const failedSearches = new WeakMap<ObservedAircraft, ReportPair & { firstFailedAt: number; retryAt: number }>();
 
-  /** Returns the two reports around a moment, or null if they do not belong together. The next call changes them. */
+  /**
+   * Returns the two reports around a moment, or null if they do not belong together. Returns the same object each time,
+   * with new values.
+   */
   function findReportsAround(time: number, reports: readonly ObservationSample[]): ReportPair | null {
     if (!reports.length) return null;
     let newerIndex = 0;
@@ -97,7 +101,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     time: number,
     dt: number,
   ): AircraftPose {
-    // The runway model follows the reports without lines.
+    // On a runway, the simulation itself follows the reports, and needs no centre lines.
     if (pose.runwayFollowsReports) return stopGuiding(aircraft, pose);
     const { renderState: drawn, groundGuide } = aircraft;
     if (groundGuide) {
@@ -136,8 +140,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const certainDistance = isPredicting ? Math.min(route.length, state.leadIn + state.beyondM) : Infinity;
     const stopDistance = Math.min(state.distance + roomAheadM, certainDistance);
     if (isAfterPause && reportedDistance > state.distance) {
-      // Catches up after the pause. Otherwise aircraft would fall further behind their reports with every frame of a
-      // slow page.
+      // After a pause, the aircraft jumps ahead to its reported position. Otherwise, on a page with slow frames, it
+      // would fall further behind its reports with every frame.
       state.distance = reportedDistance;
       state.yaw = Number.NaN;
     }
@@ -229,7 +233,10 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     return taxiOnRoute(state, pose, seconds);
   }
 
-  /** Returns null if there is no route. The search is repeated a little later. */
+  /**
+   * Searches the route for the current reports. Returns null if there is none. In that case, the next search is made a
+   * little later.
+   */
   function searchRoute(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
@@ -247,7 +254,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       failedSearches.delete(aircraft);
       return state;
     }
-    // The drawn position may come from a wrong report. Then the route begins at the reports instead.
+    // The search may have failed because the aircraft is drawn at a wrong position. Then the route begins at its
+    // reports instead.
     const keepsFailing = lastFailure && time - lastFailure.retryAt < MAX_WAIT_S;
     const firstFailedAt = keepsFailing ? lastFailure.firstFailedAt : time;
     const hasNextReport = from !== to || time < to.observed_at;
@@ -302,7 +310,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const onRunway = toSnap.segment.kind === 'runway';
       const runway =
         runwayUnder(pose, reports) ?? (fromSnap.segment === toSnap.segment && onRunway ? toSnap.segment : undefined);
-      // A take-off accelerates faster than any taxiing aircraft.
+      // The ground guide does not move aircraft during their take-off roll, because they accelerate faster than any
+      // taxiing aircraft.
       if (onRunway && fromSnap.segment.kind === 'runway' && pose.runwayPhase === 'roll')
         return stopGuiding(aircraft, pose);
       if (runway && !isDrawnOnGroundAwayFrom(runway, aircraft)) {
@@ -325,8 +334,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
 }
 
 /**
- * Whether an aircraft that was just reported for the first time already sets out, so that it has the reported speed
- * when it reaches that report.
+ * Whether an aircraft before its first report must accelerate now, so that it has the reported speed when it reaches
+ * the position of that report.
  */
 function mustAccelerateBefore(firstReport: ObservationSample, time: number): boolean {
   const secondsLeft = firstReport.observed_at - time;
@@ -342,7 +351,7 @@ function mustAccelerateBefore(firstReport: ObservationSample, time: number): boo
 function pacedSpeed(reportedMps: number, behindM: number): number {
   const offsetM = Math.abs(behindM);
   const correctionMps = Math.min(CATCH_UP_PER_S * offsetM, Math.sqrt(2 * ACCELERATION_MPS2.planned * offsetM));
-  // The minimum makes sure that an aircraft that is behind does arrive.
+  // Without the minimum, an aircraft that is behind would never quite arrive.
   return behindM > 0
     ? reportedMps + Math.max(STOPPED_MPS, correctionMps)
     : reportedMps - Math.min(correctionMps, AHEAD_SHARE * reportedMps);
@@ -358,9 +367,9 @@ function isParkedAsReported(
 }
 
 /**
- * Whether a standing aircraft points elsewhere than its reported heading. Not after a pushback, when the modelled
- * heading is more accurate and vehicles pass close by. Without a reported heading, the pose only has the direction of
- * the track, which means nothing for a standing aircraft.
+ * Whether a standing aircraft is drawn with another heading than the reported one. False after a pushback, because the
+ * simulated heading is more accurate then, and vehicles are close to the aircraft. Also false without a reported
+ * heading: the pose then has the direction of the last movement, which says little about a standing aircraft.
  */
 const isAskew = ({ speed, wasPushed, yaw, to }: GroundGuideState, pose: AircraftPose): boolean =>
   isNumber(to.heading) &&
@@ -377,8 +386,8 @@ function stopGuiding(aircraft: ObservedAircraft, pose: AircraftPose): AircraftPo
 const reportPairKeyOf = ({ from, to }: ReportPair): string => `${from.observed_at}:${to.observed_at}:${from.source}`;
 
 /**
- * Whether the aircraft is drawn away from its reported position, because the ground guide or a model moved it, or
- * because its reports ended on the way. Then it still has to get there, even if it is reported as standing.
+ * Whether the aircraft is drawn away from its reported position, because the ground guide or a simulation moved it, or
+ * because its reports ended on the way. It then still has to go there, even if it is reported as standing.
  */
 function isAwayFromReport(drawn: AircraftPose, { position: [x, , z] }: AircraftPose): boolean {
   if (!drawn.lastObserved) return wasPositionSimulated(drawn);

@@ -43,13 +43,13 @@ type GroundOccupancyOptions = {
   clear(layout: Footprint, others: readonly Footprint[]): boolean;
   /** Returns the time in seconds. */
   clock?(): number;
-  /** Enlarges the footprints of others, for example by a safety margin. */
+  /** Enlarges the footprints of other owners, for example by a safety margin. */
   protect?(layout: Footprint): Footprint;
 };
 
 /**
- * The shared registry of an airport's ground. It lists what stands or moves there, and reserves the stands to which
- * aircraft are on their way. Route searches read from it what is in their way.
+ * Creates the shared registry of an airport's ground. It lists what stands or moves there, and reserves stands for
+ * aircraft that are on their way. Route searches use it to find out what is in their way.
  */
 export function createGroundOccupancy({
   clear,
@@ -132,7 +132,7 @@ function isValid(layout: Footprint | null | undefined): boolean {
 const MARGIN_M = 3;
 const keepPoint = (point: PlanPoint): PlanPoint => point;
 
-/** Returns the footprint with a margin on all sides. The result is kept with the footprint. */
+/** Returns the footprint with a margin on all sides. The result is stored in the footprint for later calls. */
 export const inflateFootprint = (layout: Footprint): Footprint => (layout.inflated ??= growFootprint(layout));
 
 /** The parts are built when they are first read, as in the original footprint. */
@@ -162,7 +162,7 @@ const RENEWED_EVERY_S = 0.5;
 const CORRIDOR_MARGIN_M = 4;
 const CORRIDOR_HEIGHT_M = 100; // blocks aircraft and vehicles of every height
 const MIN_MOVEMENT_M = 1;
-// Two positions farther apart than this are a jump. The aircraft did not roll from one to the other.
+// An aircraft that moves farther and faster than this between two positions has jumped instead of rolling.
 const JUMP = { m: 30, ms: 30 };
 
 type Corridor = { history: ObservedAircraft['history']; slot: number; model: string; layout: Footprint | null };

@@ -1,10 +1,12 @@
 import { distance, type PlanPoint } from '../../../core/plan';
 
-// Points closer than this are one point, and a corner that bends less is no corner.
+// Points closer together than this count as one, metres.
 const SAME_POINT_M = 0.01;
+/** At corners whose cosine is larger, the line counts as straight. */
 const STRAIGHT_COS = 0.99999;
+/** Corners that turn by less than this are not rounded, radians. */
 const MIN_TURN = 0.001;
-// No aircraft or vehicle can follow a sharper turn.
+// No aircraft or vehicle can follow a sharper turn. Radians.
 const MAX_TURN = 0.94 * Math.PI;
 // Each arc takes less than half of a leg, so that neighbouring arcs cannot overlap.
 const MAX_LEG_SHARE = 0.45;
@@ -105,8 +107,8 @@ const MAX_REACH_M = 250;
 
 /**
  * Extends a leg backwards beyond its start, and returns where it meets a line. This is how the start of a turn-off on
- * the runway's centre line is found. `lineDirection` is a unit vector. Returns null if the two are parallel, or meet
- * ahead or too far away.
+ * the runway's centre line is found. `lineDirection` is a unit vector. Returns null if leg and line are parallel, or if
+ * they meet ahead of the leg's start or too far behind it.
  */
 export function backProjectOntoLine(
   linePoint: PlanPoint,

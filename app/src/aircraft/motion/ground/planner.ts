@@ -48,7 +48,7 @@ export type TaxiRoute = {
   destinationKind?: 'stand' | 'taxi-end';
   resource?: string;
 
-  // Departures
+  // Only set for departures
   pushLength?: number;
   score?: number;
   distance?: number;
@@ -75,7 +75,7 @@ export type DepartureRoute = TaxiRoute &
  */
 export type ArrivalRouting = {
   locate: LandingRouting['locate'];
-  /** The type is that of the aircraft unless `model` is given. */
+  /** `model` is a type designator. Defaults to that of the aircraft. */
   routeToStand(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
@@ -105,7 +105,7 @@ export type GroundPlanner = LandingRouting & {
   retainCandidate(aircraft: ObservedAircraft, now: number): boolean;
   departureRoute(layout: StandPose, model: string): DepartureRoute | null;
   /**
-   * Like `departureRoute`, in steps between which the search can pause. The route leads to the runway of current
+   * Like `departureRoute`, but a generator, so that the search can pause. The route leads to the runway of current
    * take-offs, if that is known.
    */
   departureRouteSteps(
@@ -121,7 +121,7 @@ export type GroundPlannerOptions = {
   data: AirportSceneData;
   standLayout: StandPlacer;
   modelFor(aircraft: ObservedAircraft): string;
-  /** Whether obstacles never change, so that results can be kept. */
+  /** Whether obstacles never change. If so, results are stored for later searches. */
   staticPreparation?: boolean;
   occupancy?: GroundOccupancy | null;
 };

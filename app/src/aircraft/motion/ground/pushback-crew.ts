@@ -13,14 +13,14 @@ export type DispatchActorKey = 'tug' | 'marshal' | 'wing' | 'rightWing';
 type DispatchActorKind = 'tug' | 'marshal';
 
 /**
- * A route that the caller has already tested for collisions. `exitRoute` is a value of the caller's own. It is copied
- * to the state of the tug or marshaller that takes the route.
+ * A route that the caller has already tested for collisions. `exitRoute` can be any value that the caller needs later.
+ * It is copied to the state of the tug or marshaller that takes the route.
  */
 type CheckedActorRoute = { stations: readonly GroundPose[]; exitRoute?: unknown };
 
 /** Distances in metres. Pairs are [ahead, to the right], as seen from the aircraft. */
 export type DispatchOptions = {
-  /** The side to which everybody leaves: −1 is left. */
+  /** The side to which the tug and the crew leave: −1 is left, 1 is right. */
   exitSide?: -1 | 1;
   /** The sides on which wing walkers stand. */
   crewSides?: readonly (-1 | 1)[];
@@ -98,7 +98,7 @@ const DISPATCH_PHASE_LABELS = {
 } as const;
 
 export type GroundDispatchState = {
-  /** "planning" is set by callers that still wait for a route, with a label of their own. */
+  /** "planning" is set by other code while it still searches for a route. That code also sets its own `label`. */
   phase: keyof typeof DISPATCH_PHASE_LABELS | 'planning';
   label: string;
   /** Seconds since the aircraft stopped after its pushback. */
@@ -129,7 +129,7 @@ const DETACH_S = 4;
 const CONFIRM_S = 2;
 const SALUTE_S = 3;
 const TOW_BAR_OFF_S = 2;
-const TURN_S = 1.2; // for turning to the cockpit, or back to the route
+const TURN_S = 1.2; // time in which a member of the crew turns to the cockpit, or back to the route
 const LEAVES_AFTER_S = 8;
 const MIN_WALK_S = 2;
 const BETWEEN_ACTORS_S = 1;
@@ -160,7 +160,7 @@ export function planGroundDispatch(
   const toScene = createSceneConverter(origin);
   const planWalk = (kind: DispatchActorKind, corners: Polyline, facingOffset = 0): DispatchActor => {
     const rounded = filletPolyline(corners, { radius: PACE[kind].turnRadius, spacing: POINT_SPACING_M });
-    // If no arc fits, the corners stay: a tug that faces the other way turns on the spot.
+    // If the corners cannot be rounded, the route keeps them. A tug that faces the other way then turns on the spot.
     const stations = withDistances((rounded ?? corners).map((point) => ({ point: toScene(point) })));
     return { ...withDuration(kind, stations), delay: 0, checked: false, facingOffset };
   };
@@ -245,8 +245,8 @@ function withDuration(kind: DispatchActorKind, stations: ActorStation[]) {
 const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
 /**
- * Returns the state of the dispatch at a time after the pushback has ended. `dispatchState` is a state of the same plan
- * that can be overwritten.
+ * Returns the positions and the progress of the withdrawing crew at a time after the end of the pushback.
+ * `dispatchState` is an earlier result for the same plan that can be overwritten.
  */
 export function sampleGroundDispatch(
   plan: GroundDispatchPlan,

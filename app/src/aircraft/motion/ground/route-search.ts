@@ -4,8 +4,8 @@ import type { TaxiEdge, TaxiGraph, TaxiNode } from './taxi-graph';
 import type { EdgeTest, RouteStep } from './taxi-ground';
 
 /**
- * Connects the taxiway network with a point beside it. At a start, the path leads to the node, and at a target away
- * from it.
+ * Connects the taxiway network with a point beside it, where a route starts or ends. `path` leads in the direction of
+ * travel: from a start to its node, or from a node to its target.
  */
 export type RouteLink = {
   node: TaxiNode;
@@ -29,7 +29,7 @@ type SearchOptions<Link extends RouteLink> = {
 type Reached<Link> = {
   node: TaxiNode;
   cost: number;
-  /** The edge that led here, and the position before it. Both are null at a start, which still has a direction. */
+  /** The edge by which the search arrived here, and the position before it. Both are null where the search starts. */
   edge: TaxiEdge | null;
   from: Reached<Link> | null;
   ux: number;
@@ -45,8 +45,8 @@ const EDGE_STEP: RouteStep = { phase: 'shared-search-edge' };
 const SHARPEST_TURN = -0.7;
 
 /**
- * Explores the network from the starts, the cheapest position first. `visit` is called for every position that is
- * reached, and decides whether the search continues from there.
+ * Explores the network from the starts, always continuing from the cheapest position. Calls `visit` for every position
+ * that is reached. Its result decides whether the search continues from there.
  */
 function* exploreNetwork<Link extends RouteLink>(
   { graph, starts, isClear }: SearchOptions<Link>,
@@ -57,7 +57,8 @@ function* exploreNetwork<Link extends RouteLink>(
     targetsAt,
   }: { reverse?: boolean; estimateRest?(node: TaxiNode): number; targetsAt?: Map<TaxiNode, RouteLink[]> } = {},
 ): Generator<RouteStep, void> {
-  // Marks edges instead of nodes, because an aircraft's next turns depend on where it comes from.
+  // Marks edges as visited instead of nodes, because an aircraft's next turns depend on the direction from which it
+  // arrives.
   const visitedEdges = new Uint8Array(graph.segments.length * 2);
   const edgeKeyOf = ({ segment, to }: TaxiEdge) => segment.index * 2 + (to === segment.b ? 1 : 0);
   const queue = createCostQueue<Reached<Link>>();
@@ -73,7 +74,7 @@ function* exploreNetwork<Link extends RouteLink>(
     if (edge) {
       if (visitedEdges[edgeKeyOf(edge)]) continue;
       visitedEdges[edgeKeyOf(edge)] = 1;
-      // Tests edges only now, because most never get this far.
+      // Collisions are tested last, because the test is slow and most edges never get this far.
       if (!isClear(edge, reverse)) continue;
     }
     const decision = visit(reached);
@@ -127,7 +128,8 @@ export function* searchRoute<Link extends RouteLink>({
     else targetsAt.set(target.node, [target]);
   }
   const remainingTargets = new Set(targets);
-  // The straight distance is never too long, so the cheapest route is still found.
+  // Estimates the remaining distance as a straight line. It is never longer than the real route, so the search still
+  // finds the cheapest one.
   const estimateRest = ({ point: [x, z] }: TaxiNode) => (towards ? Math.hypot(towards[0] - x, towards[1] - z) : 0);
   let found = null as FoundRoute<Link> | null;
   yield* exploreNetwork(

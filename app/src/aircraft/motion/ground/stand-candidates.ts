@@ -123,6 +123,6 @@ function routeOfPlaces(row: StandRow): RouteType | undefined {
   return isDomesticFlight(row) ? 'domestic' : 'international';
 }
 
-/** Whether the name of a stand says so, or only domestic flights may use it. */
+/** Whether only domestic flights use a stand, according to its name or its route types. */
 const isDomesticStand = ({ ref, route_types }: SceneFeature): boolean =>
   ref?.startsWith('D') === true || (route_types?.length === 1 && route_types[0] === 'domestic');

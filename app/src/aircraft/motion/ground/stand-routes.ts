@@ -36,7 +36,7 @@ const FLYING = {
 const LEFT_AFTER_TOUCHDOWN_M = 200;
 // Distances before the stand at which the aircraft may join the stand's axis.
 const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
-/** An aircraft on a runway that does not point along it is already turning off. */
+/** An aircraft on a runway that does not point along the runway is already turning off. */
 const TURNING_OFF = { alignment: 0.85, reachM: 100, ahead: 0.75 };
 const SWING_BACK_PENALTY_M = 3000; // added to turn-offs that lead back, so that they are the last choice
 const EXIT = { besideRunwayM: 15, backwards: -0.65, minM: 35, exitMps: 10, beforeEndM: 20 };
@@ -149,7 +149,9 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
     });
   }
 
-  /** Both straight legs may be clear, while in the bend between them the aircraft would touch a bridge. */
+  /**
+   * Both straight sections may be clear, but in the bend between them the aircraft could still touch a boarding bridge.
+   */
   function isBendClear(line: Polyline, model: string): boolean {
     return roundCorners(line).every(([x, z], index, points) =>
       ground.isClear(model, x, z, ...directionAt(points, index)),
@@ -192,8 +194,8 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
     model: string,
   ): RouteLink[] {
     const { touchdown, speed, point, flying } = start;
-    // In a turn-off, the aircraft turns with its own minimum radius. If it is too fast for that, it must take a later
-    // one.
+    // An aircraft takes a turn-off with its own minimum radius. If it is too fast for that, it must use a later
+    // turn-off.
     const maxBendMps = maxBendSpeed(1 / taxiTurnRadius(aircraftProfileFor(model).length));
     const turnOffMps = Math.min(EXIT.exitMps, maxBendMps);
     const braking = Math.max(EXIT.minM, (speed ** 2 - turnOffMps ** 2) / (2 * BRAKE_MPS2));
@@ -216,13 +218,13 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
       for (const node of [segment.a, segment.b]) {
         const distanceToNode = distance(point, node.point);
         const distanceAhead = forward[0] * (node.point[0] - point[0]) + forward[1] * (node.point[1] - point[1]);
-        // from a node below the aircraft, the search would also start backwards
+        // skips a node below the aircraft, because the search would also go backwards from there
         if (distanceToNode <= TAXIWAY.underneathM) continue;
         const isBehind = distanceAhead < TAXIWAY.behind * distanceToNode;
         if (isBehind && distanceToNode > TAXIWAY.besideM) continue;
         const path = [point, joinPoint, node.point];
-        // Skips starts that lead sideways. Their routes would be rejected in the end, and would hide others that are
-        // possible.
+        // Skips starts that lead sideways. Their routes would be rejected after the search, which would have found
+        // other routes without them.
         if (!startsAhead(roundCorners(path), forward)) continue;
         links.push({ node, cost: distanceToTaxiway + distance(joinPoint, node.point), path });
       }
@@ -265,7 +267,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
   }
 }
 
-/** Returns null if too little of the runway would be left after the touchdown. */
+/** Returns the touchdown point, or null if too little of the runway would be left behind it. */
 function predictTouchdown(
   { threshold, u: runwayDirection, length, touchdownDistance }: RunwayApproachMatch,
   flight: { x: number; z: number; forward: PlanPoint; speed: number; height: number; verticalFpm: number },

@@ -102,7 +102,8 @@ export function buildTaxiGraph(
   return { nodes, segments } satisfies TaxiGraph;
 }
 
-// The map of Kaohsiung shows one taxiway with a bend that the pavement does not have, and others that are unconfirmed.
+// Errors in the map of Kaohsiung: some taxiways have a bend that is unconfirmed, and one has a bend where there is no
+// pavement.
 const UNCONFIRMED = 'unconfirmed-alternate-bend-not-current-paving';
 const UNPAVED_BEND = { taxiwayId: 'TWY-OSM-102244714', endIndex: 10 };
 

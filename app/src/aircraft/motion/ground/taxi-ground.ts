@@ -22,7 +22,7 @@ import {
   type TaxiSegment,
 } from './taxi-graph';
 
-/** Names a piece of work, after which a long search may pause. */
+/** Yielded by long searches wherever they may pause. `phase` names the work that was done. */
 export type RouteStep = { readonly phase: string };
 
 type LineOptions = {
@@ -41,11 +41,11 @@ export type TaxiGround = TaxiGraph & {
   runways: readonly Runway[];
   runwayAt: RunwayTest;
   isPaved(x: number, z: number): boolean;
-  /** Whether an aircraft that faces (ux, uz) touches no structure and none of the others. */
+  /** Whether an aircraft at (x, z) that faces (ux, uz) touches no structure and none of the footprints in `others`. */
   isClear(model: string, x: number, z: number, ux: number, uz: number, others?: readonly Footprint[]): boolean;
   isLineClear(model: string, from: PlanPoint, to: PlanPoint, options?: LineOptions): Generator<RouteStep, boolean>;
   segmentsNear(model: string, point: PlanPoint, options?: LineOptions): Generator<RouteStep, NearbySegment[]>;
-  /** Returns a test that keeps its results. */
+  /** Returns an edge test for an aircraft type. The test stores its results, so that no edge is tested twice. */
   edgeTest(model: string): EdgeTest;
 };
 
@@ -61,7 +61,7 @@ const LINE_SAMPLE_STEP: RouteStep = { phase: 'shared-line-clearance' };
 const REACH_M = 180;
 const NEAREST_TRIED = 28;
 const MAX_KEPT = 8;
-// A shorter line has no reliable direction, so the aircraft on it is not tested for collisions.
+// A line that is shorter than this has no reliable direction. So an aircraft on it is not tested for collisions.
 const SAME_PLACE_M = 0.5;
 
 /** The surfaces on which aircraft can taxi, with tests for collisions. */

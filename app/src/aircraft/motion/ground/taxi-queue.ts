@@ -2,7 +2,7 @@ import type { ObservedAircraft } from '../track/observed-aircraft';
 import type { GroundGuideState } from './guide-state';
 import type { OtherAircraft } from './planner';
 
-/** An aircraft this close to the line ahead, and with a similar direction, taxis in front. */
+/** An aircraft taxis in front if it is within `asideM` of the route ahead and points in a similar direction. */
 const QUEUE = { asideM: 15, cosine: 0.7, gapM: 10, usualLengthM: 45, silentS: 30 };
 
 /**
@@ -19,7 +19,8 @@ export function roomAhead(
   for (const other of others as readonly ObservedAircraft[]) {
     const drawn = other.renderState;
     if (other === aircraft || !drawn?.groundGuided || time - other.observed_at > QUEUE.silentS) continue;
-    if (drawn.groundGuidanceWaiting) continue; // it is drawn there only because it has no route
+    // it stands there only because no route was found for it, and may really be elsewhere
+    if (drawn.groundGuidanceWaiting) continue;
     const dx = drawn.position[0] - point[0];
     const dz = drawn.position[2] - point[1];
     const aheadM = dx * Math.cos(yaw) - dz * Math.sin(yaw);

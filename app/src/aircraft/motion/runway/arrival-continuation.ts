@@ -38,7 +38,7 @@ export type ArrivalCandidate = {
 };
 
 export type ArrivalPlan = StandRoute & {
-  /** "stand:" and the id of the gate or stand. */
+  /** Key of the reserved stand: "stand:" and the id of the gate or stand. */
   resource: string;
   /** Time of the last report when the plan was made. */
   stamp: number;
@@ -68,7 +68,7 @@ export type ArrivalPlan = StandRoute & {
 
 type ArrivalContinuationOptions = Omit<GroundPlannerOptions, 'staticPreparation'> & ArrivalRouting;
 
-/** The part of the ground planner that follows the schedule. */
+/** The part of the ground planner that moves arriving aircraft to the stands of their scheduled flights. */
 type ArrivalContinuation = Pick<GroundPlanner, 'prepare' | 'sample' | 'end' | 'retain' | 'retainCandidate'> &
   Required<Pick<GroundPlanner, 'matchedArrivalRoute'>>;
 
@@ -100,13 +100,13 @@ const EXIT_M = 70;
 const STAND_NEAR_M = 85;
 const BEYOND_WINGS_M = 2;
 
-/** Returns a function that is true only when it is called for the time with this number, counted from 0. */
+/** Returns a function that accepts a single call: the one with this index, counted from 0. */
 const acceptOnlyAt = (wantedIndex: number) => {
   let index = 0;
   return () => index++ === wantedIndex;
 };
 
-/** What is read of other aircraft. Parked aircraft come from the schedule and have no reports. */
+/** The data of other aircraft that this module reads. Parked aircraft come from the schedule and have no reports. */
 type Other = Partial<Pick<ObservedAircraft, 'history' | 'renderState' | 'on_ground' | 'arrivalPlan' | 'model'>> & {
   object?: Object3D;
 };
@@ -282,7 +282,7 @@ export function createArrivalContinuation({
     const type = modelFor(aircraft);
     const visibleObstacles = () => (standEstimated ? footprintsOfOthersOnGround(aircraft, everyone, true) : []);
     const occupied = occupancy ? occupancy.blockers(ownerOf(aircraft), now) : visibleObstacles().slice();
-    // If a reported aircraft already touches this one, the model could only stop at once.
+    // If another aircraft already touches this one, a simulation would have to stop at once. So none is started.
     const { object } = aircraft as Other;
     const ownFootprint = object && aircraftFootprintOf(object, type);
     if (ownFootprint && occupied.some((other) => footprintsOverlap(ownFootprint, other))) return null;
@@ -358,7 +358,7 @@ export function createArrivalContinuation({
     }
   }
 
-  /** Whether an aircraft has waited too long to be drawn as if it were still taxiing. */
+  /** Whether an aircraft has been blocked for so long that it should no longer be shown as taxiing. */
   function isStuck({ blockedSince, lastGroundProgress }: ArrivalPlan, now: number): boolean {
     const waitsSince = Math.min(blockedSince ?? Infinity, lastGroundProgress?.at ?? Infinity);
     return now - waitsSince >= MAX_BLOCKED_S;
@@ -468,7 +468,7 @@ export function createArrivalContinuation({
     end(aircraft, time) {
       if (!aircraft.arrivalPlan) return null;
       if (aircraft.renderState) return freezeAtLastPose(aircraft, time, aircraft.renderState);
-      clearArrival(aircraft); // the plan has never been drawn
+      clearArrival(aircraft); // the aircraft was never drawn, so it has no last position
       return null;
     },
     retain: ({ arrivalPlan }, now) => Boolean(arrivalPlan && now < arrivalPlan.expires),

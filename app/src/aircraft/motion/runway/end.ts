@@ -1,6 +1,6 @@
 /**
- * Returns the designator of the runway end in use. Of the two in a name such as "05L/23R", it is the one whose number
- * times ten degrees is closer to the course. The order of the runway's points does not tell this.
+ * Returns the designator of the runway end in use. In a name such as "05L/23R", each number is a heading in tens of
+ * degrees. The one closer to the aircraft's course wins, because the runway's points may be in either order.
  */
 export function runwayEndInUse(name: string, courseDeg: number): string {
   const ends = name.split('/');

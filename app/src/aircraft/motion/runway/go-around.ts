@@ -164,6 +164,7 @@ export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
   aircraft.groundContinuation = undefined;
   if (isLandingSimulated) return;
   aircraft.landingSimulation = undefined;
-  // A flying aircraft keeps its blend towards the reported track. Without it, the aircraft would jump.
+  // An aircraft that was not taxiing keeps its gradual transition to the reported track. Without it, the aircraft would
+  // jump.
   if (wasTaxiing) aircraft.motionJoin = undefined;
 }

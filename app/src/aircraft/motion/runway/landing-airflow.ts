@@ -48,10 +48,7 @@ export function showsLandingAirflow(
   return mayShowAirflow(aircraft, lost) && shouldShowTrails(aircraft, distance);
 }
 
-/**
- * Of modelled aircraft, only those of the landing model leave trails, because that model continues an observed
- * approach.
- */
+/** Simulated aircraft leave trails only during a simulated landing, because that continues an observed approach. */
 function shouldShowTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
   return (
     pose !== undefined &&
@@ -65,7 +62,8 @@ function shouldShowTrails({ renderState: pose }: ObservedAircraft, distance: num
 }
 
 /**
- * Whether the tyres smoke. For a modelled landing, the touchdown must be observed, or estimated by the landing model.
+ * Whether the tyres smoke. In a simulated landing, the touchdown must have been observed, or estimated by the
+ * simulation.
  */
 function shouldShowTyreSmoke(
   { renderState: pose }: ObservedAircraft,

@@ -75,7 +75,8 @@ export function createLandingRollout({
     state.routeRetry = time;
     const pose = groundPoseOf(state);
     const projection = runwayProjection(state.runwayFrame.runway, pose.position, state.runwayFrame.yaw);
-    // The reports may have ended after the aircraft had slowed down. It still needs a route off the runway.
+    // The reports may have ended when the aircraft was already slow. It is given a minimum speed, because it still has
+    // to leave the runway.
     pose.speed = Math.max(state.speed, MIN_LANDING_MPS) * KMH_PER_MPS;
     const route =
       findStandRoute(state, time) ??

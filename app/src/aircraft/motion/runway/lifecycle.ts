@@ -37,7 +37,7 @@ export type RunwayLifecycleOptions = {
   modelFor?(aircraft: ObservedAircraft): string;
   profileFor?(model: string): { length: number; span: number };
   kinds?: readonly MovementKind[];
-  /** Returns the height (y) of an aircraft that stands there, or NaN if it is unknown. */
+  /** Returns the scene height (y) of an aircraft that stands at (x, z), or NaN if it is unknown. */
   groundHeight?(x: number, z: number): number;
   /** Whether aircraft may move at a point. */
   surface?(point: PlanPoint): boolean;
@@ -48,23 +48,23 @@ export type LifecycleStep = {
   /** Render time, seconds. */
   time: number;
   dt?: number;
-  /** What may be in the way. A function is called only when the answer matters. */
+  /** Footprints of everything that may be in the way. A function is called only when they are needed. */
   occupied?: readonly Footprint[] | (() => readonly Footprint[]);
 };
 
 export type RunwayLifecycle = {
   /**
-   * Returns the pose to draw while a model controls the aircraft, and in the frame in which the model ends. The pose is
-   * valid until the next call. Returns null if the aircraft follows its track.
+   * Returns the pose to draw while a landing or take-off is simulated, and in the frame in which the simulation ends.
+   * The pose is valid until the next call. Returns null if the aircraft follows its track.
    */
   sample(aircraft: ObservedAircraft, pose: AircraftPose | null, step: LifecycleStep): AircraftPose | null;
-  /** Ends a running model. Returns its last pose, or null if none was running. */
+  /** Ends the aircraft's simulation. Returns its last pose, or null if none was running. */
   end(aircraft: ObservedAircraft, time: number): AircraftPose | null;
   retain(aircraft: ObservedAircraft, time: number): boolean;
   forget(aircraft: ObservedAircraft): void;
   /**
-   * Continues after the page was hidden; `now` is on the page clock. Must be called again when the first new reports
-   * have arrived, because until then there are only old ones.
+   * Lets simulations continue after the page was hidden. Call it when the page is visible again, and once more when the
+   * first new reports have arrived. `now` is on the page clock.
    */
   resume(aircraft: Iterable<ObservedAircraft>, now: number): void;
 };
@@ -76,7 +76,7 @@ const JUST_UP_M = 1;
 const DRAWN_POSE = { ageS: 1, minM: 20 };
 const BACKWARDS_S = 1;
 const CANDIDATE = { livesS: 45, maxClimbMps: 4, beforeTouchdownM: 100 };
-/** Maximum time between two frames for which the model moves on. After a longer pause it does not catch up. */
+/** Maximum time between two frames that the simulation covers. After a longer pause, it does not catch up. */
 const MAX_PAUSE_S = { withRegistry: 2, without: 0.5 };
 const MAX_FRAME_S = 0.1;
 const BLOCKED = { slowerMps: 0.05, seconds: 90 };
@@ -85,8 +85,8 @@ const RECOVERY_NOTICE_S = 8;
 const BESIDE_M = 35;
 const RESUME_OVERLAP_S = 2;
 /**
- * After the page was hidden: if the newest report is this much later than the last one that the model knows, the
- * modelled movement is long over.
+ * After the page was hidden, a simulated movement is long over if the newest report is this much later than the last
+ * one that the simulation used.
  */
 const OVERTAKEN_S = 60;
 const JUST_BEFORE_S = 0.001;
@@ -105,8 +105,8 @@ const NOT_MODELLED = {
 };
 const MEETS_OTHERS: ReadonlySet<RunwayPhase> = new Set(['flare', 'touchdown', 'rollout', 'exit', 'taxi']);
 /**
- * After a gap in the reports, a model ends if it is this far from them, or if it has passed the place where they turn
- * off.
+ * After a gap in the reports, a simulation ends if the aircraft is drawn this far from its reported position. The
+ * smaller limit applies when it has passed the place where its reports turn off.
  */
 const MAX_DISTANCE_M = { anywhere: 1000, pastTurnOff: 60 };
 // cosine of the turn after which a departure is no longer on its runway in the same direction
@@ -115,7 +115,7 @@ const MAX_STRAIGHT_YAW = MathUtils.degToRad(5);
 const MIN_TURN_OFF_YAW = 4 * MAX_STRAIGHT_YAW;
 const NO_FOOTPRINTS: readonly Footprint[] = [];
 
-/** Models landings and take-offs, because reports are too rare to show them. */
+/** Simulates landings and take-offs, because reports arrive too rarely to show the whole movement. */
 export function createRunwayLifecycle({
   data,
   routing = null,
@@ -164,7 +164,7 @@ export function createRunwayLifecycle({
     removeState(aircraft);
   }
 
-  /** Ends the model. The aircraft stays at its last position until there are new reports. */
+  /** Ends the simulation. The aircraft stays at its last position until there are new reports. */
   function endAtLastPosition(aircraft: ObservedAircraft, { pose }: RunwayLifecycleState, time: number): void {
     aircraft.renderState = copyAircraftPose(pose);
     rememberLastPosition(aircraft, time + OBSERVATION_DISPLAY_DELAY);
@@ -185,8 +185,9 @@ export function createRunwayLifecycle({
   }
 
   /**
-   * Moves a model on to the current frame before it ends. Otherwise the aircraft would stand still for a frame. Returns
-   * its velocity in m/s. Without reports the aircraft moves straight on, because its next phase could lead elsewhere.
+   * Advances a simulation to the current frame before it ends. Otherwise the aircraft would stand still for a frame.
+   * Returns its velocity in m/s. Without reports, the aircraft moves straight on, because its next phase could lead
+   * elsewhere.
    */
   function finishFrameAndMeasureVelocity(
     state: RunwayLifecycleState,
@@ -213,7 +214,7 @@ export function createRunwayLifecycle({
     ];
   }
 
-  /** Ends a model so that the aircraft follows its track again, beginning with its drawn position and velocity. */
+  /** Ends a simulation. The aircraft then follows its track again, beginning with its drawn position and velocity. */
   function handBackToObservation(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
@@ -223,8 +224,8 @@ export function createRunwayLifecycle({
     const { time } = frame;
     const { pose, kind, lastStamp: lastReportAt } = state;
     const velocity = finishFrameAndMeasureVelocity(state, frame, reported);
-    // The track blends from this pose only if its newest report has another time than the one given here. The last
-    // report of the simulation may be the newest, so its time is reduced a little.
+    // The track blends from this pose only if the time given here differs from that of its newest report. The two may
+    // be equal, so the time is reduced a little.
     const justBeforeLastReport = lastReportAt - JUST_BEFORE_S;
     seedMotionOutput(aircraft, pose, time, justBeforeLastReport);
     aircraft.motionVelocity = velocity;
@@ -240,7 +241,7 @@ export function createRunwayLifecycle({
     });
   }
 
-  /** Ends a model whose aircraft is reported elsewhere on the ground. Returns the reported position. */
+  /** Ends the simulation of an aircraft that is reported elsewhere on the ground. Returns the reported position. */
   function recoverGroundObservation(
     aircraft: ObservedAircraft,
     state: RunwayLifecycleState,
@@ -267,7 +268,10 @@ export function createRunwayLifecycle({
 
   // ── Beginnings ──
 
-  /** Whether the model must start again, because there are reports from after a gap in the drawing. */
+  /**
+   * Whether the simulation must start again, because the latest reports come from after a pause in which nothing was
+   * drawn.
+   */
   function mustRestart(
     state: RunwayLifecycleState,
     { a: previousReport, b: latestReport, fresh, connected }: RunwayEvidence,
@@ -277,7 +281,7 @@ export function createRunwayLifecycle({
     const { kind, pose: drawnPose, lastStamp, lastTime: lastFrameAt, resumeEvidenceAfter: pageResumedAt } = state;
     if (!fresh || !connected || !previousReport || !latestReport || latestReport.observed_at < lastStamp) return false;
     if (pageResumedAt !== undefined && previousReport.observed_at >= pageResumedAt) return true;
-    // With a report from before the touchdown, a landed aircraft would fly on along the runway.
+    // If the newest report is from before the touchdown, a new simulation would let the landed aircraft fly again.
     const isReportOlderThanLanding =
       kind === 'arrival' && drawnPose.ground && !latestReport.on_ground && latestReport.observed_at === lastStamp;
     const hasTrackJumped = observedPose?.reanchored === true && time - lastFrameAt >= RETRY_S;
@@ -296,8 +300,8 @@ export function createRunwayLifecycle({
     if (attempt?.stamp === stamp && time - attempt.time < RETRY_S) return null;
     attempts.set(aircraft, { stamp, time });
 
-    // Ignores `ground` for aircraft that are close to it: many stop reporting it long before their wheels leave the
-    // runway.
+    // An aircraft close to the ground counts as being on it, even if it is reported as flying. Many are, long before
+    // their wheels leave the runway.
     const isDown = ({ ground, position }: AircraftPose) => ground || heightOf(position, groundHeight) < JUST_UP_M;
     const pose = observed && chooseStartPose(aircraft, observed, isDown, time);
     const ended = recentEndings.get(movementKey(aircraft));
@@ -331,8 +335,8 @@ export function createRunwayLifecycle({
   // ── The pace of the reports ──
 
   /**
-   * Switches between following the reports and modelling the physics. Reports are followed while there are some before
-   * and after the moment. Returns false if the physics cannot continue from here.
+   * Switches between following the reports and simulating the physics. Reports are followed while there are some from
+   * before and after the drawn moment. Returns false if the physics cannot continue from here.
    */
   function switchBetweenReportsAndPhysics(
     aircraft: ObservedAircraft,
@@ -340,7 +344,7 @@ export function createRunwayLifecycle({
     followsReports: boolean,
   ): boolean {
     const { renderState: drawn } = aircraft;
-    // Between runway and taxiway, the ground guide keeps an aircraft with reports on the centre lines.
+    // Between runway and taxiway, the ground guide moves a reported aircraft along the centre lines.
     const isGuided = drawn?.runwayFollowsReports === true && drawn.groundGuided === true;
     if (isGuided) {
       state.x = drawn.position[0];
@@ -385,7 +389,8 @@ export function createRunwayLifecycle({
     time: number,
   ): 'continue' | 'end' {
     const goAround = aircraft.goAround?.phase ?? 'idle';
-    // Reported heights of a rolling aircraft vary. This is no climb if later reports show the aircraft on the ground.
+    // Reported heights vary even while an aircraft rolls. So a greater height does not mean a climb if later reports
+    // show the aircraft on the ground.
     const isReportedRolling = state.pose.ground && state.followsReports && aircraft.on_ground;
     if (state.kind !== 'arrival' || isReportedRolling) return 'continue';
 
@@ -409,8 +414,8 @@ export function createRunwayLifecycle({
   }
 
   /**
-   * Removes the route to the stand, and releases the stand. The aircraft flies again, or its reports follow another
-   * route.
+   * Removes the route to the stand, and releases the stand. Called when the aircraft flies again, or when its reports
+   * follow another route.
    */
   function leaveRoute(aircraft: ObservedAircraft, state: RunwayLifecycleState): void {
     if (!state.route) return;
@@ -514,7 +519,7 @@ export function createRunwayLifecycle({
         const state = aircraft.runwayLifecycle;
         const isOvertaken = state && aircraft.observed_at - state.lastStamp > OVERTAKEN_S;
         if (state && !isOvertaken && state.lastTime <= time && time < state.expires) {
-          // so long ago that the next frame places the aircraft at its reported position
+          // sets the last frame so far back that the next one places the aircraft at its reported position
           state.lastTime = Math.min(state.lastTime, time - maxPauseS - JUST_BEFORE_S);
           state.resumeEvidenceAfter = oldestUsedAt;
         } else if (state) {
@@ -534,15 +539,15 @@ export function createRunwayLifecycle({
 const isFarAway = ({ along, height, runwayFrame }: RunwayLifecycleState): boolean =>
   along > runwayFrame.length + GONE.beyondM || height > GONE.heightM;
 
-/** Whether a model with reports is over. The aircraft then follows its track again. */
+/** Whether the simulation of a reported aircraft is over. The aircraft then follows its track again. */
 function hasEnded(state: RunwayLifecycleState, reported: ReportedMotion, time: number): boolean {
   const turnedRound = state.kind === 'departure' && Math.cos(state.yaw - state.runwayFrame.yaw) < TURNED_ROUND;
   return time >= state.expires || isFarAway(state) || turnedRound || isFarFromReports(state, reported);
 }
 
 /**
- * Returns the pose from which a model starts. The last drawn pose is better than the observed one if it is near the
- * track, or taxis behind it.
+ * Returns the pose from which a simulation starts. This is the last drawn pose if it is near the track, or taxis behind
+ * it. Otherwise, it is the observed pose.
  */
 function chooseStartPose(
   { renderState: drawn }: ObservedAircraft,
@@ -551,8 +556,8 @@ function chooseStartPose(
   time: number,
 ): AircraftPose {
   if (!drawn || drawn.runwayControlled || isDown(drawn) !== isDown(observed)) return observed;
-  // After a gap in its reports, an aircraft is drawn at its last position until the ground guide moves it. Only then
-  // can a simulation start from the drawn pose.
+  // After a gap in its reports, an aircraft is drawn at its last position. A simulation can start from there only after
+  // the ground guide has moved the aircraft on.
   if (drawn.lastObserved) return drawn.groundGuided ? drawn : observed;
   const age = time - drawn.time;
   if (!(age >= 0 && age < DRAWN_POSE.ageS)) return observed;

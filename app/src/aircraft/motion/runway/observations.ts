@@ -8,7 +8,7 @@ import { onRunwayCorridor, type RunwayEvidence, runwayProjection, sampleYaw } fr
 import { isClearOfRunway } from './landing-rollout';
 import { enterPhase, type RunwayLifecycleState, type RunwayPhase } from './phases';
 
-/** What new reports mean for a running model. Null lets the model continue. */
+/** What new reports mean for a running simulation. Null lets it continue. */
 type ObservationVerdict = 'hand-back' | 'ground-recovery' | null;
 
 type ObservationRules = {
@@ -32,10 +32,10 @@ const MIN_FLIGHT = { beforeM: 1, nowM: 3, phaseS: 5 };
 const MIN_REPORTS = 2;
 const STANDS_KMH = 10;
 const TAXIES_KMH = 70;
-/** An aircraft on the runway that would stop within this time at its present deceleration is about to hold. */
+/** An aircraft on the runway counts as stopping if it would stand within this time at its present deceleration. */
 const STOPS_WITHIN_S = 12;
 
-/** Evaluates the reports since the last call, and returns what they mean for the model. */
+/** Evaluates the reports since the last call, and returns what they mean for the simulation. */
 export function updateLifecycleEvidence(
   state: RunwayLifecycleState,
   evidence: RunwayEvidence,
@@ -117,7 +117,7 @@ function isStoppingOrStopped(
   return isInLine && latestKmh < lostKmhPerS * STOPS_WITHIN_S;
 }
 
-/** Sets speed and climb rate so that the model approaches the reported position. */
+/** Sets the speed and climb rate with which the simulated aircraft approaches its reported position. */
 function setClimbGoals(
   state: RunwayLifecycleState,
   { rise: measuredClimb = 0 }: RunwayEvidence,
@@ -138,7 +138,7 @@ function setClimbGoals(
   state.goalClimb = MathUtils.clamp(wantedClimb, GOAL.minClimbMps, GOAL.maxClimbMps);
 }
 
-/** Whether the aircraft is reported beside the runway again after its model has come to an end. */
+/** Whether, after the simulated landing or take-off has ended, new reports show the aircraft beside the runway. */
 function isReportedClearOfRunway(
   state: RunwayLifecycleState,
   { fixes: reports, b: latestReport }: RunwayEvidence,
@@ -156,7 +156,7 @@ function isReportedClearOfRunway(
   return time - later.observed_at <= RECOVERY.ageS && isPaved([x, z]) && isClearOfRunway(state, x, z, yaw);
 }
 
-/** Whether the observed aircraft is close to the modelled one, and certainly in the same phase. */
+/** Whether the observed aircraft is close to the simulated one, and certainly in the same phase. */
 function matchesObservation(
   state: RunwayLifecycleState,
   previousReport: ObservationSample,
@@ -174,7 +174,8 @@ function matchesObservation(
   if (!isSimilar) return false;
 
   if (observed.ground) {
-    if (runwayClear && state.followsReports) return true; // its reports may have left the runway's surroundings by now
+    // ground reports count only near the runway, which the aircraft may have left
+    if (runwayClear && state.followsReports) return true;
     const hasStopped = phase === 'wait' && observed.speed < STANDS_KMH;
     return groundEvidence >= MIN_REPORTS && (runwayClear || hasStopped);
   }

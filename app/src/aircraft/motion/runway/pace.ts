@@ -26,9 +26,9 @@ import {
   reportedTouchdown,
 } from './reported-moments';
 
-// Aircraft are drawn 30 s late. So there is usually a report from before the drawn moment and one from after it. Then
-// the model need not guess: it moves towards the reported positions, as fast as an aircraft can, and takes its phases
-// from the reports.
+// Aircraft are drawn 30 s late, so there is usually a report from before the drawn moment and one from after it. Then
+// the simulation need not guess. It moves the aircraft towards its reported positions, as fast as a real aircraft
+// could, and takes the phases from the reports.
 
 /** Position and motion of the aircraft at the drawn moment according to its reports, in metres, m/s and radians. */
 export type ReportedMotion = {
@@ -54,12 +54,15 @@ const IN_LINE = { asideM: 12, minKmh: 40 };
  */
 const CATCH_UP = { perS: 0.6, ms2: 1.2, minMps: 5, ofSpeed: 0.35, aheadM: 25, aheadS: 3 };
 const LIMITS = { ms2: 4.5, slowestInAir: 0.6, turnPerS: 0.35, turnPerM: 0.08, sideMps2: 5 };
-// an aircraft never climbs faster than this only to catch up
+// `steepestMps` limits the climb of an aircraft that is drawn too low and catches up
 const HEIGHT = { settlesS: 3, correctsMps: 5, changesMps2: 3, steepestMps: 22 };
 const STEEPEST = Math.tan(MathUtils.degToRad(4));
 /** For landings whose touchdown is reported so late that a steeper descent is needed. */
 const LAST_MOMENT = { minM: 10, slope: 0.4 };
-/** Before the threshold, the aircraft stays above this slope up to `maxM`, whatever height is reported. */
+/**
+ * Before the threshold, an aircraft is drawn above a line with this slope, even if its reported height is lower. The
+ * line ends at the height `maxM`.
+ */
 const FLOOR = { slope: Math.tan(MathUtils.degToRad(2)), maxM: 30 };
 const GLIDE = Math.tan(MathUtils.degToRad(3));
 const ROLL = { fromMps: 2, towardsKmh: 70, lineUpMps: 15 };
@@ -93,7 +96,7 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
       if (state.kind === 'arrival') state.reportedTouchdown = reportedTouchdown(state, accepted, groundHeight);
       else state.liftOffAt = reportedLiftOff(state, accepted, groundHeight);
     }
-    // The speed is measured within the time between these two reports.
+    // Both positions from which the speed is calculated must lie between these two reports.
     const since = time - MEASURED_S > from.observed_at ? MEASURED_S : -MEASURED_S;
     const now = smoothedPose(aircraft, time, bearing, here)!.position;
     const earlierPosition = smoothedPose(aircraft, time - since, bearing, earlier)!.position;

@@ -139,7 +139,7 @@ export type RunwayLifecycleState = {
   goalSpeed?: number;
   goalClimb?: number;
   climbRate?: number;
-  /** A possible go-around that is not yet confirmed: since when, and the vertical speed. */
+  /** Since when a go-around is possible but not confirmed, and the vertical speed at that time. */
   candidateSince?: number;
   candidateVR?: number;
 
@@ -187,7 +187,9 @@ export type RunwayPhaseOptions = {
   groundHeight?(x: number, z: number): number;
   routing?: LandingRouting | null;
   occupancy?: GroundOccupancy | null;
-  /** Returns the aircraft of a movement. Called only at airports with a registry of the ground. */
+  /**
+   * Returns the aircraft whose landing or take-off is simulated. Called only at airports with a registry of the ground.
+   */
   aircraftOf?(state: RunwayLifecycleState): ObservedAircraft | undefined;
 };
 
@@ -202,8 +204,9 @@ export function enterPhase(state: RunwayLifecycleState, phase: RunwayPhase): voi
 const STOP_LIVES_S = 90;
 
 /**
- * Lets the aircraft stand until there are new reports, a route to a stand, or the simulation ends. `hasRegister` tells
- * whether the airport has a register of occupied stands. If so, an arrival without a free stand waits for 90 s at most.
+ * Lets the aircraft stand until there are new reports, a route to a stand, or the simulation ends.
+ * `hasOccupancyRegistry` tells whether the airport has a registry of occupied stands. If so, an arrival without a free
+ * stand waits for 90 s at most.
  */
 export function enterWait(state: RunwayLifecycleState, time: number, hasOccupancyRegistry: boolean): void {
   enterPhase(state, 'wait');

@@ -18,7 +18,7 @@ export type GroundHeight = (x: number, z: number) => number;
 const WHEELS_DOWN_M = 1;
 const PAST_THRESHOLD_M = 150; // no aircraft touches down earlier
 const BESIDE_M = 30;
-/** Without a descent, only an aircraft with wheel brakes slows down this fast. */
+/** Signs that an aircraft rolls. Without a descent, it can slow down this fast only with its wheel brakes. */
 const ROLL_SIGNS = { minMps2: 0.8, hardestMps2: 2.5, sinksMps: 2.5, maxHeightM: 120 };
 const GLIDE = Math.tan(MathUtils.degToRad(3));
 const FLYING = { climbMps: 1.5, gainedM: 10, ofTarget: 0.85, minClimbMps: 4, usualClimbMps: 10, buildsUpS: 1.5 };
@@ -76,7 +76,7 @@ export function reportedTouchdown(
   const rolling = reports[rollingIndex];
   const flying = reports[rollingIndex - 1] ?? reports[0];
   const [flyingAlong, rollingAlong] = [distanceAlong(state, flying.position), distanceAlong(state, rolling.position)];
-  // On the runway the true height is zero, so the reported height is the error.
+  // A rolling aircraft's true height is zero. So its reported height is the error of all reported heights.
   const heightError = rolling.on_ground ? 0 : heightOf(rolling.position, groundHeight);
   const glideEnd = flyingAlong + (heightOf(flying.position, groundHeight) - heightError) / GLIDE;
   const brakedM = (speedOf(flying) ** 2 - speedOf(rolling) ** 2) / (2 * ROLL_SIGNS.hardestMps2) || 0;

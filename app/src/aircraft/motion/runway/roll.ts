@@ -23,7 +23,7 @@ const ROLL = {
   movedBy: { minM: 0.2, maxM: 35 }, // shorter jumps are not noticed, and longer ones are no corrections of the track
   joinsS: 4,
   peakSlope: 1.875, // the steepest slope of the blend curve
-  joinsSPerRoot: 2, // times the square root of the distance in metres, so that no aircraft brakes harder than it can
+  joinsSPerRoot: 2, // seconds of the blend, for each square root of a metre; no aircraft brakes harder than it can
   nose: MathUtils.degToRad(15),
   turnsBelowKmh: 10, // slower aircraft may turn on the spot, or nearly
   turnsOff: MathUtils.degToRad(60),
@@ -71,7 +71,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const [toX, , toZ] = reports.to.position;
     const moved = (toX - fromX) * Math.cos(yaw) - (toZ - fromZ) * Math.sin(yaw);
     const averageKmh = (2 * moved * KMH_PER_MPS) / (reports.to.observed_at - reports.from.observed_at);
-    // A take-off counts from its first metre, so the speed of the next report decides.
+    // The speed of the next report counts, too, so that a take-off is recognised from its first metre.
     if (moved <= ROLL.movedM || Math.max(speed, reports.to.speed_kmh ?? averageKmh) < ROLL.fromKmh) return undefined;
     for (const segment of runways) {
       const { a, b, direction, width } = segment;
@@ -84,8 +84,8 @@ export function createRunwayRoll(lines: GuideLines) {
   }
 
   /**
-   * Starts a join if needed: the aircraft continues from its drawn position at its drawn speed, and reaches its
-   * position on the runway while it rolls.
+   * Returns the blend that moves the aircraft from where it was last drawn to its reported position on the runway.
+   * Creates a new one if there is none yet, or if a new report has moved the track.
    */
   function getJoin(
     aircraft: ObservedAircraft,
@@ -103,7 +103,7 @@ export function createRunwayRoll(lines: GuideLines) {
       const movedX = x - known.place[0] - trackMps * Math.cos(course) * (time - known.time);
       const movedZ = z - known.place[1] + trackMps * Math.sin(course) * (time - known.time);
       const movedM = Math.hypot(movedX, movedZ);
-      const hasNewReport = newest !== known.newest && since < time; // until its first report, the aircraft stands
+      const hasNewReport = newest !== known.newest && since < time; // before its first report, the aircraft stands
       const isMoved = hasNewReport && movedM > ROLL.movedBy.minM && movedM < ROLL.movedBy.maxM;
       if (!isMoved && !(drawn?.predicted && known.stamp !== stamp)) {
         known.stamp = stamp;
@@ -174,8 +174,8 @@ export function createRunwayRoll(lines: GuideLines) {
     );
     const { renderState } = aircraft;
     if (renderState && elapsed > 0) {
-      // Calculates the speed from the drawn positions, so that other models continue with that, not with the speed of
-      // the track.
+      // Calculates the speed from the drawn positions. The simulation that continues this movement needs the drawn
+      // speed, not that of the track.
       const [x, , z] = renderState.position;
       guided.speed = (Math.hypot(guided.position[0] - x, guided.position[2] - z) / elapsed) * KMH_PER_MPS;
     } else if (time === join.at) {

@@ -20,8 +20,8 @@ export function runwaysOf({ features }: { features: readonly SceneFeature[] }): 
 const NOT_DISPLACED: [number, number] = [0, 0];
 
 /**
- * Returns how far the threshold lies inside the runway for aircraft that arrive over its first or second point, in
- * metres.
+ * Returns the distance in metres from the end of the runway to its displaced threshold. `landsOverFirstPoint` selects
+ * the end: that at the runway's first point, or the other one.
  */
 export function displacedThreshold(
   { displaced = NOT_DISPLACED }: Pick<SceneFeature, 'displaced'>,

@@ -38,7 +38,10 @@ export function scheduledArrivalOf(
   return matches.length === 1 ? matches[0] : null;
 }
 
-/** Returns the gate that a row names. Gates with two bridges are one feature. */
+/**
+ * Returns the gate that a schedule row names. The schedule may add L or R for one of a gate's two bridges, but the gate
+ * is a single feature.
+ */
 export function gateOf({ features }: Pick<AirportSceneData, 'features'>, { gate }: ScheduleRow): SceneFeature | null {
   if (!gate) return null;
   const find = (name: string) => features.find(({ kind, ref }) => kind === 'gate' && normalizeGateRef(ref) === name);

@@ -19,9 +19,9 @@ import { reportedTouchdown } from './reported-moments';
 
 const { degToRad } = MathUtils;
 
-/** What remains of a finished model, so that the same reports do not start it again. */
+/** Stored when a simulation ends, so that the same reports do not start it again. */
 export type RecentEnding = {
-  /** Time of the last report that the model knew. */
+  /** Time of the last report that the simulation used. */
   stamp: number;
   /** When this record is deleted, render clock, seconds. */
   until: number;
@@ -40,7 +40,7 @@ type StartMoment = {
   pose: AircraftPose | null;
   time: number;
   evidence: RunwayEvidence;
-  /** The last ending of the same flight. */
+  /** How the last simulation of the same flight ended. */
   ended?: RecentEnding;
   /** Older reports are ignored. */
   cutOff: number;
@@ -48,14 +48,15 @@ type StartMoment = {
 
 const LIVES_S = { arrival: 600, departure: 180 } satisfies Record<MovementKind, number>;
 
-// For finding the runway
+// Limits for finding the runway
 const SECOND_RUNWAY_M = 30;
 const BESIDE_M = 10;
 const AIR = { crossM: 140, widths: 2, yaw: degToRad(12), before: 5000 };
 const GROUND_YAW = { crossing: degToRad(100), usual: degToRad(50) };
 const BEYOND_M = 1200;
 
-// For finding out what the aircraft does there. Speeds in km/h and vertical rates in ft/min, as reported.
+// Limits for finding out what the aircraft does on the runway. Speeds in km/h and vertical rates in ft/min, as
+// reported.
 const RECENT_DESCENT_S = 120;
 const CROSSING = { besideM: 5, nearerM: 2 };
 const IN_LINE = degToRad(12);
@@ -83,7 +84,7 @@ const GLIDE = { maxSlope: Math.tan(degToRad(6)), minLengthM: 30 };
 const LINED_UP = { maxAsideM: 1e-6, maxYaw: 1e-6 };
 const TAKE_OFF = { alignS: 1, reserveS: 2, beforeEndM: 100 };
 
-/** Creates a model if an aircraft's reports show a landing or a take-off. Otherwise returns null. */
+/** Starts a simulation if an aircraft's reports show a landing or a take-off. Otherwise returns null. */
 export function startLifecycle(
   aircraft: ObservedAircraft,
   { pose, time, evidence, ended, cutOff }: StartMoment,
@@ -100,8 +101,8 @@ export function startLifecycle(
   const groundY = groundHeight(x, z);
   if (!Number.isFinite(groundY)) return null;
   const { frame } = found;
-  // Many aircraft report that they are flying until late in their landing roll. If the page became visible then, they
-  // would hover along the runway.
+  // Many aircraft are reported as flying until late in their landing roll. If the page becomes visible during that
+  // time, they would be drawn hovering along the runway without this check.
   const { accepted } = filteredTrack(aircraft, data.meta.bearing);
   const hasTouchedDown =
     service === 'arrival' &&
@@ -168,8 +169,8 @@ export function startLifecycle(
 }
 
 /**
- * Whether the reports show a new movement of the same flight: a landing after a go-around, or another way to the
- * runway.
+ * Whether the reports show a new movement of the same flight: a landing after a go-around, or a departure that taxis to
+ * the runway again.
  */
 function hasStartedNewMovement(
   { stamp: lastReportAt }: RecentEnding,
@@ -260,7 +261,8 @@ function classifyMovement(
     latestReport.on_ground === true && !previousReport.on_ground && (previousReport.vertical_rate ?? -1) < 0;
   const isLiftingOff = isLiftOff(situation);
   const isRollingAsAirborne = !isArriving && isRollReportedAirborne(situation);
-  // During a go-around, a single descent may be an error. The model would climb away at once and never land.
+  // During a go-around, a single report of a descent may be an error. It must not start a simulated landing, because
+  // that landing would be aborted at once.
   const arrival =
     goAround?.phase !== 'climbing' &&
     !isDeparting &&

@@ -1,7 +1,7 @@
 import { BufferAttribute, BufferGeometry, Color, Points, ShaderMaterial, SRGBColorSpace, Vector3 } from 'three';
 import type { AircraftModel } from '../../aircraft-model';
 
-// An illustration: its shape was chosen by eye.
+// The smoke is only an illustration. Its shape was chosen by eye.
 const LIFE_S = 5;
 const PARTICLES = 384;
 const MAX_GEARS = 4; // if an aircraft has more main gears, later ones replace the smoke of the first
@@ -46,7 +46,10 @@ void main() {
 
 type TyreSmokeMaterial = { material: ShaderMaterial; update(time: number, night: boolean): void };
 
-/** One material for all aircraft, with the clock of the effects. */
+/**
+ * Creates the smoke's material, which all aircraft share. Its `update` sets the time from which the shader calculates
+ * the age of the particles.
+ */
 export function createTyreSmokeMaterial(): TyreSmokeMaterial {
   const uniforms = {
     time: { value: 0 },
@@ -110,7 +113,7 @@ export function createTyreSmoke({ material }: TyreSmokeMaterial): TyreSmoke {
         const { x, y, z } = aircraft.localToWorld(gearPosition.fromArray(point));
         const height = Math.min(1, Math.max(0.4, y));
         for (let i = 0; i < perGear; i += 1) {
-          const angle = 2.399 * i + 0.7 * gear; // the golden angle spreads them evenly
+          const angle = 2.399 * i + 0.7 * gear; // the golden angle spreads the particles evenly
           const delay = 0.12 * (i % 3);
           const drift = 1 + 0.025 * i;
           const ahead = speed * delay;

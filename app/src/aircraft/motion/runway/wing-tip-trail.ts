@@ -1,6 +1,6 @@
 import { BufferAttribute, BufferGeometry, DoubleSide, DynamicDrawUsage, Mesh, MeshBasicMaterial } from 'three';
 
-// An illustration: its shape was chosen by eye.
+// The trail is only an illustration. Its shape was chosen by eye.
 const LIFE_S = 1.5;
 const INTERVAL_S = 0.035;
 const POINTS = 32;

@@ -132,7 +132,8 @@ export function applyAttitude(
   const rate = isNumber(modelRate) ? modelRate : reported.rate;
   const goingAround = aircraft.goAround?.phase === 'pending' || aircraft.goAround?.phase === 'climbing';
 
-  // The touchdown comes from the landing model if one is running or has just ended, otherwise from the reports.
+  // The time of the touchdown comes from the simulated landing if there is one or it has just ended, otherwise from the
+  // reports.
   const arriving = pose.runwayTransition === true && pose.transitionKind === 'arrival';
   const previousTouchdownAt =
     before && before.transitionSource === reported.source && isRecent(before.transitionTouchdownAt, time)

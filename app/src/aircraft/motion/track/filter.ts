@@ -9,7 +9,9 @@ type Rejection = 'repeated-horizontal-position' | 'airborne-backwards-position' 
 export type AcceptedEntry = {
   sample: ObservationSample;
   rejected: false;
-  /** Whether the filter started again here, because this report confirms an earlier one that did not fit. */
+  /**
+   * Whether the filter started again at this report, because it confirms an earlier report that did not fit the track.
+   */
   reacquired: boolean;
   /** m/s */
   velocity: ScenePoint;
@@ -127,7 +129,8 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
     }, 0);
     const isBackwards = isFlyingBackwards(previous, sample, bearing);
     const isUnexpected = isStray || score > OUTLIER_SCORE || isBackwards;
-    // A report that fits the track never confirms an outlier, even if one is close to it.
+    // A report that fits the track never confirms an outlier (an earlier report far from the track), even if the two
+    // are close together.
     const confirmed = isUnexpected && !isStray && outlier !== undefined && isConfirmedBy(outlier, sample, bearing);
 
     if (isUnexpected && !confirmed) {

@@ -73,7 +73,8 @@ const TRANSLUCENT = { transparent: true, depthWrite: false, forceSinglePass: tru
 
 /**
  * Makes a model translucent while its aircraft has no reports, and restores it afterwards. Called every frame;
- * `opacity` fades the model out. The model must not share its materials, because others would fade with it.
+ * `opacity` fades the model out. The model must have its own materials, because otherwise other models would fade with
+ * it.
  */
 export function setLastPositionGhost(object: Object3D, lost: boolean, opacity = 1): void {
   object.userData.visualLastPosition = lost;

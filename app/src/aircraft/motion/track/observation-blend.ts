@@ -23,8 +23,8 @@ export type GroundObservationJoin = {
   /** Render time of the last frame. */
   lastTime: number;
   /**
-   * Whether the report will be outdated before the blend would end. The aircraft is then drawn at its reported position
-   * at once.
+   * Whether the report will be outdated before the blend could end. If so, the aircraft is drawn at its reported
+   * position at once.
    */
   unaligned: boolean;
 };
@@ -41,9 +41,9 @@ const STANDING_KMH = 4;
 const MAX_FRAME_S = 2;
 
 /**
- * Returns the observed pose. If a model has moved the aircraft on the ground before, the pose is blended from there to
- * the new report without a jump. Fills and returns `into`. `time` is on the render clock and `now` on the page clock,
- * both in seconds.
+ * Returns the observed pose. If a simulation has moved the aircraft on the ground before, the aircraft moves from there
+ * to its reported position without a jump. Fills and returns `into`. `time` is on the render clock and `now` on the
+ * page clock, both in seconds.
  */
 export function blendGroundObservation(
   aircraft: ObservedAircraft,

@@ -5,7 +5,10 @@ import type { ObservedAircraft, PositionReport } from './observed-aircraft';
 
 const REMEMBERED = { aircraft: 2048, seconds: 7200 };
 const MOVING_KMH = 10;
-/** If a moving aircraft's coordinates all differ by less, its position was not received again. */
+/**
+ * If all coordinates of a moving aircraft differ by less than this from the last ones, the receiver has only repeated
+ * them. Metres.
+ */
 const SAME_PLACE_M = 0.01;
 
 type Identified = Pick<ObservedAircraft, 'id'> &

@@ -15,7 +15,7 @@ type Maybe<T> = T | null | undefined;
 export type ObservationSample = {
   position: ScenePoint;
   observed_at: number;
-  /** Undefined if unknown, which some rules must tell from false. */
+  /** Undefined if unknown. Some rules treat that differently from false. */
   on_ground?: Maybe<boolean>;
   heading?: Maybe<number>;
   track?: Maybe<number>;
@@ -30,7 +30,7 @@ export type ObservationSample = {
 /** The part of a position report that the track needs. */
 export type PositionReport = ObservationSample & {
   id: string;
-  /** Positions between the previous report and this one. Those without a source have the report's. */
+  /** Positions between the previous report and this one. If a position has no source, it has that of the report. */
   samples?: Maybe<readonly ObservationSample[]>;
   /** An unconfirmed position, used if `position` is missing. */
   candidate_position?: Maybe<ScenePoint>;
@@ -61,13 +61,13 @@ export type ObservationTrack = {
   motionTime?: number;
   /** Time of the newest accepted sample when `motionOutput` was written. */
   motionStamp?: number;
-  /** Time of the newest sample at that moment, accepted or not. */
+  /** Time of the newest sample when `motionOutput` was written, even if it was rejected. */
   motionReportedAt?: number;
   /** Velocity of the drawn motion, m/s. */
   motionVelocity?: ScenePoint;
   /** The difference from the track that is being blended away. */
   motionJoin?: MotionJoin;
-  /** Time of the last sample at which the filter started again. */
+  /** Time of the last sample at which the track filter started again. */
   motionReacquisition?: number;
 };
 

@@ -34,14 +34,14 @@ const PITCH_FADE_M = 3;
 const BLEND = {
   maxFrameGapS: 2,
   maxOffsetM: 1500,
-  // Longest blend for an aircraft that was drawn at a wrong position, or that waited there or was lost. From farther
-  // away, it jumps.
+  // Maximum distance of a blend for an aircraft that was drawn at a wrong position, that waited, or that was not
+  // reported for a while. From farther away, it jumps.
   maxFromWrongPositionM: 300,
   maxAfterSlowingM: 40, // the same for an aircraft that had slowed down in the air
   negligibleM: 0.3, // a report that moves the track by less does not restart a running blend
   negligibleMps: 1, // no blend begins if the velocity differs by less, too
-  // A running blend continues if its velocity differs by less than this from the drawn one. Within two frames, a turn
-  // of the track changes the drawn velocity by less.
+  // A running blend continues if its speed differs by less than this from the drawn one. When the track turns, the
+  // drawn velocity changes by less within two frames.
   maxSpeedErrorMps: 3,
   minSeconds: 4,
   minCorrectionMps: 8.3,
@@ -94,8 +94,8 @@ export function appendObservation(
 }
 
 /**
- * Returns the index of the sample that can be dropped: the oldest one, unless it has yet to be drawn. In that case, it
- * is one between two others that are close together.
+ * Returns the index of the sample that can be dropped. This is the oldest one, unless it is still needed for drawing.
+ * In that case, it is a sample between two others that are close together.
  */
 function findDispensable(history: readonly ObservationSample[]): number {
   if (history[history.length - 1].observed_at - history[1].observed_at >= HISTORY.drawnS) return 0;
@@ -276,7 +276,9 @@ function writeCoasting(
     : (lastReport.speed_kmh ?? 0);
 }
 
-/** Whether there were reports all the time between two accepted ones, even if their positions were wrong. */
+/**
+ * Whether there were reports from the air all the time between two accepted ones, even if their positions were wrong.
+ */
 function isContinuouslyAirborneBetween(
   entries: FilteredTrack['entries'],
   from: AcceptedEntry,
@@ -403,7 +405,7 @@ export function observedMotionPose(
   const heard = entries[entries.length - 1].sample.observed_at;
   const groundY = pose.position[1];
 
-  // At take-off, the aircraft returns to its track, because the ground guide may have drawn it beside that.
+  // The ground guide may have drawn the aircraft beside its track. At take-off, the aircraft returns to the track.
   const isLeavingGuide = track.renderState?.groundGuided === true && !pose.ground;
   const previous = isLeavingGuide ? track.renderState : track.motionOutput;
   // The blend begins with the velocity at which the ground guide moved the aircraft.
@@ -444,7 +446,8 @@ export function observedMotionPose(
   if (pose.ground) pose.position[1] = groundY;
 
   if (!previous || pose.reanchored || pose.ground) {
-    // Takes the velocity of the track, not that of the jump. On the ground, each report may cause one.
+    // Stores the velocity of the track. If the aircraft has jumped, which any report may cause on the ground, the drawn
+    // velocity would be far too high.
     track.motionVelocity =
       pose.ground || isHeld
         ? writeVelocity(pose, track.motionVelocity)
@@ -517,8 +520,8 @@ function maxBlendDistance(
 }
 
 /**
- * Whether the aircraft may really be elsewhere, because more than one report is new or the last one is far from the
- * track. With a single new report nearby, a different position is only a correction.
+ * Whether the aircraft may really have moved far, because more than one report is new or the last one is far from the
+ * track. A single new report nearby only corrects the position.
  */
 function hasManyNewReports(accepted: readonly AcceptedEntry[], stamp = -Infinity): boolean {
   const beforeLast = accepted[accepted.length - 2];
@@ -565,7 +568,7 @@ function startBlend(
   const turn = previous.yaw === null || pose.yaw === null ? 0 : wrapAngle(previous.yaw - pose.yaw);
   const hasTurnedSuddenly = pose.speed >= FAST_KMH && Math.abs(turn) > MAX_CRAB;
   const maxCorrectionMps = Math.max(BLEND.minCorrectionMps, (BLEND.correctionShare * pose.speed) / KMH_PER_MPS);
-  // How fast the heights approach each other already.
+  // Speed at which the drawn height already approaches that of the track, m/s.
   const closingMps = Math.max(0, -Math.sign(offset[1]) * drift[1]);
   track.motionJoin = {
     at: time,

@@ -2,10 +2,10 @@ import { filteredTrack } from './filter';
 import type { ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
 
 /**
- * Lets an aircraft continue its track when its reports come from another receiver. Reports of two receivers are never
- * connected, because they may disagree, so the aircraft would stand still for 30 s, even in the air. Therefore the new
- * receiver takes over the whole track if its reports fit, or if only a single one does not. Returns the report to
- * append.
+ * Lets an aircraft continue its track when its reports come from another receiver. Usually, reports of two receivers
+ * are not connected, because they may disagree. The aircraft would then stand still for 30 s, even in the air.
+ * Therefore the earlier reports are marked as if they came from the new receiver, unless its reports show a different
+ * track. Returns the report to append.
  */
 export function continueTrackWithNewReceiver<Report extends PositionReport>(
   track: ObservationTrack,

@@ -8,7 +8,7 @@ import { wrapAngle } from '../motion-units';
 const FADE_S = 0.6; // for each direction, chosen by eye
 /** Maximum movement of an aircraft between two frames. */
 const REACH = { minM: 5, groundMps: 100, airMps: 350, turnRad: 1.2 };
-/** After a longer pause, the aircraft jumps without fading, because nobody remembers where it was. */
+/** After a longer pause, the aircraft jumps without fading, because the user no longer remembers where it was. */
 const MAX_PAUSE_S = 2;
 
 export type Relocated = {
@@ -49,7 +49,7 @@ export function updateRelocationFade(
     drawnPosition.x += (aircraft.movedX ?? 0) * elapsed;
     drawnPosition.z += (aircraft.movedZ ?? 0) * elapsed;
   } else if (aircraft.relocatedAt === undefined && elapsed > 0 && elapsed < MAX_PAUSE_S) {
-    // Does not count the movement from a wrong position to the right one, or during a pause.
+    // Does not count the movement from a wrong position to the right one, nor a movement during a pause.
     aircraft.movedX = movedX / elapsed;
     aircraft.movedZ = movedZ / elapsed;
   }

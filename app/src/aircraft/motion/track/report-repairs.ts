@@ -33,8 +33,8 @@ export const repairReport = (report: ObservationSample, neighbours: Neighbours):
   REPAIRS.reduce((sample, repair) => repair(sample, neighbours), report);
 
 /**
- * A descent twice as steep as any approach. Reported heights may be too high by `errorM`, which is allowed for while
- * there is no later report.
+ * A descent this fast is twice as steep as any approach. Reported heights may be too high by `errorM`, which is allowed
+ * for while there is no later report.
  */
 const DIVE = { ms: 8, errorM: 60 };
 
@@ -117,8 +117,8 @@ function fillInVelocity(
   const [vx, vz] = [0, 2].map((axis, index) => {
     const meanBefore = (sample.position[axis] - from.position[axis]) / since;
     const meanAfter = (to.position[axis] - sample.position[axis]) / until;
-    // Between two reports, a turning aircraft has its average velocity halfway. So the velocities at both ends differ
-    // from the average by the same amount.
+    // Estimates the velocity at this report from each neighbouring one. If the aircraft turns evenly, its mean velocity
+    // between two reports is the mean of the velocities at these reports.
     const here = velocityBefore ? 2 * meanBefore - velocityBefore[index] : meanBefore;
     const then = velocityAfter ? 2 * meanAfter - velocityAfter[index] : meanAfter;
     return since && until ? (here * until + then * since) / (since + until) : since ? here : then;
@@ -162,7 +162,8 @@ function correctStaleSpeed(sample: ObservationSample, { before, after }: Neighbo
   const meanBefore = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
   const meanAfter = planDistance(sample.position, after.position) / (after.observed_at - sample.observed_at);
   if (Math.min(meanBefore, meanAfter) < STALE.fromMps) return sample;
-  // With an even acceleration, the mean speed between two reports is the mean of their speeds.
+  // Errors of the reported speed. If the aircraft accelerates evenly, the mean speed between two reports is the mean of
+  // the speeds at these reports.
   const errorBefore = 2 * meanBefore - speedOf(before) - reportedSpeed;
   const errorAfter = 2 * meanAfter - speedOf(after) - reportedSpeed;
   const haveSameSign = errorBefore * errorAfter > 0;

@@ -4,10 +4,13 @@ import type { ObservationSample } from './observed-aircraft';
 import { courseOf, MAX_GAP_S, speedOf } from './reports';
 
 // Sometimes a receiver reports an aircraft far from its true position, even several times in a row or at the beginning.
-// A single neighbour does not show which of two positions is wrong. Therefore the longest plausible path through all
-// reports is searched, and the others are strays.
+// Comparing two neighbouring reports does not show which of them is wrong. Therefore the longest plausible path through
+// all reports is searched. Reports that are not on it are called strays.
 
-/** What a jump costs, in reports: half of those before it. Otherwise the newest position would always win. */
+/**
+ * How much a jump lowers the score of a path: by half of the number of reports before it, within limits. With a lower
+ * cost, the newest position would always win.
+ */
 const JUMP = { min: 2, share: 1 / 2, max: 5 };
 
 /**
@@ -17,7 +20,8 @@ const JUMP = { min: 2, share: 1 / 2, max: 5 };
 type Path = { score: number; before?: Path; last: ObservationSample; course: number | null };
 
 /**
- * Returns the reports beside the most plausible path. The newest reports belong to that path until later ones disagree.
+ * Returns the reports that do not lie on the most plausible path. The newest reports belong to that path until later
+ * ones disagree.
  */
 export function findStrayReports(
   history: readonly ObservationSample[],
@@ -45,11 +49,11 @@ const ERROR = { minM: 200, speedShare: 0.35 }; // shorter jumps are left to the 
 const GROUND_MPS = { max: 80, straight: 20 }; // above `straight`, aircraft on the ground do not turn
 const IN_LINE = 0.9; // cosine
 const LANDS = 0.5; // minimum part of the expected distance, after a landing
-const UNKNOWN = 0.9; // after a long gap, the aircraft may be anywhere
+const UNKNOWN = 0.9; // misfit of a report after a long gap, when the aircraft may be anywhere
 
 /**
  * Returns how badly a report fits the path before it and the reported speeds. From 1 on, the aircraft can hardly have
- * come there.
+ * moved there.
  */
 function misfitOf({ last: from, course }: Path, to: ObservationSample, bearing: number): number {
   const gap = to.observed_at - from.observed_at;
@@ -85,15 +89,16 @@ function misfitOf({ last: from, course }: Path, to: ObservationSample, bearing: 
   const share = !to.on_ground ? 1 : Math.min(1, Math.max(min, (dx * x + dz * z) / (x ** 2 + z ** 2 || 1)));
   const off = Math.hypot(dx - share * x, dz - share * z) / error;
   if (isAirborne || yaws.length < 2 || Math.cos(last - first) < IN_LINE) return off;
-  // Runways are straight, so the aircraft cannot be beside the line.
+  // The aircraft rolls fast, so it is on a runway. Runways are straight, so any distance from the straight line is an
+  // error.
   const length = Math.hypot(x, z) || 1;
   const asideM = Math.abs(dx * z - dz * x) / length;
   return Math.max(off, asideM / (ERROR.minM + length * Math.abs(Math.sin(last - first))));
 }
 
 /**
- * Whether a report repeats speed and course of the one before. Some receivers do that with the last values from the air
- * while an aircraft taxies. Then only its heading is right.
+ * Whether a report repeats the speed and course of the previous one. While an aircraft taxies, some receivers repeat
+ * the last values from the air. Then only its heading is right.
  */
 const repeatsVelocity = (from: ObservationSample, to: ObservationSample): boolean =>
   from.on_ground === true &&
