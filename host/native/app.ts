@@ -2,8 +2,8 @@ import { type Device, isInBackground } from './device';
 import { createPluginEvents, type NativePlugin } from './plugin';
 
 /**
- * What the simulated "App" plugin needs. It reports whether the app is active, its version, and presses of the back
- * button.
+ * Options of the simulated "App" plugin. The plugin reports whether the app is active, its version, and presses of the
+ * back button.
  */
 type AppServiceOptions = {
   page: Window;

@@ -17,7 +17,7 @@ export function createEntryOverlay({
   let current: { dialog: HTMLDialogElement; token: unknown } | undefined;
 
   function hide(token?: unknown): void {
-    // the call belongs to an airport that was opened earlier
+    // ignore late calls for an airport that was opened earlier
     if (!current || (token !== undefined && token !== current.token)) return;
     const { dialog } = current;
     current = undefined;

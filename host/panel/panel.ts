@@ -204,7 +204,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   }
   /** Changes the host's clock on the server. Pages that are open use the new time after a reload. */
   async function setClock(change: ClockSettings): Promise<void> {
-    const nextClock = { ...clock, ...change }; // keeps fractions of the hour: a start at 21.5 is shown as 21
+    const nextClock = { ...clock, ...change }; // based on `clock`, because the panel shows a start at 21.5 as 21
     const response = await fetcher('/__host/clock', {
       method: 'PUT',
       headers: { 'Content-Type': 'application/json' },

@@ -178,8 +178,8 @@ function isFromOwnPage(host = '', origin?: string): boolean {
 }
 
 /**
- * Whether a page of another site has sent the request. Checks the header "Sec-Fetch-Site", because GET requests have no
- * Origin header. Command-line tools send neither, and are allowed.
+ * Whether a page of another site has sent the request. Browsers say so in the header "Sec-Fetch-Site", even for GET
+ * requests, which have no Origin header. Requests without the header come from command-line tools, and are allowed.
  */
 const isFromOtherSite = ({ 'sec-fetch-site': site }: IncomingHttpHeaders) =>
   site === 'cross-site' || site === 'same-site'; // another port of this computer also counts as the same site

@@ -6,8 +6,8 @@ const LAST_PORT = 65_535;
 
 /**
  * Opens `server` at both addresses of "localhost", IPv4 and IPv6, because browsers may use either. Tries the ports from
- * `port` on, and takes the first one that is free at both addresses. Otherwise another program could respond at one of
- * them. If `port` is 0, takes any free port.
+ * `port` on, and takes the first one that is free at both addresses: at the other address, a different program could
+ * respond. If `port` is 0, takes any free port.
  */
 export async function listenOnLocalhost(server: Server, port: number) {
   const ipv6Server = createServer({ allowHalfOpen: true, noDelay: true }, (socket) =>

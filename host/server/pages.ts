@@ -74,7 +74,8 @@ export async function createSourcePages({ server, reload, cacheDir }: SourcePage
       hmr: { server },
       ...(reload ? {} : { watch: null }),
     },
-    // Listed in advance. If Vite finds a dependency only while a page loads, it loads that page again.
+    // All dependencies are listed here. Otherwise Vite would find some of them only while a page loads, and then load
+    // the page again.
     optimizeDeps: { noDiscovery: true, include: Object.keys(dependencies) },
   });
   return {

@@ -7,8 +7,7 @@ import { flightsAround } from './world';
 
 export type MovementPhase = 'final' | 'runway' | 'taxi';
 /**
- * An aircraft's position in the coordinates of the 3D scene, metres, and the part of its arrival or departure, such as
- * taxiing.
+ * An aircraft's position in the coordinates of the 3D scene, metres, and the current phase of its arrival or departure.
  */
 type TruePosition = { x: number; z: number; phase?: MovementPhase };
 

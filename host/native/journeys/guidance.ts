@@ -9,7 +9,8 @@ import type { JourneyNotices } from './notices';
 /** Value of `pending` in notifications of the route guidance. It makes a tap on them open the guidance. */
 export const GUIDANCE_PENDING = 'guidance:';
 
-const REMINDER_CHECK_MS = 1000; // the clock is compared regularly, because the host's time may run faster than a timer
+// the time is checked at this interval; one long timer would be late when the host's clock runs fast
+const REMINDER_CHECK_MS = 1000;
 
 type GuidanceOptions = {
   page: Window;

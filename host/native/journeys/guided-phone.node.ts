@@ -1,3 +1,6 @@
+// Runs the transport page on a simulated phone, for tests. The phone has the real native bridge, the simulated journeys
+// plugin, and a traveller whose positions the host simulates.
+
 import { vi } from 'vitest';
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
@@ -18,11 +21,6 @@ import { createLocationSource } from '../location/source';
 import type { TrackPoint } from '../location/tracks';
 import { startTestHost } from '../test-host.node';
 import { createFlightJourneys } from './flight-journeys';
-
-/**
- * Runs the transport page on a simulated phone, with the real native bridge, the simulated journeys plugin, and a
- * traveller whose positions the host simulates.
- */
 
 const host = await startTestHost();
 export const closeHost = host.close;

@@ -77,8 +77,8 @@ const busServicesByStop = once(() =>
 );
 
 /**
- * Returns the days whose buses may run between two times. Looks three hours past `to`: a bus that reaches the airport
- * after midnight belongs to the next day, but may depart before midnight.
+ * Returns the days whose buses may run between two times. Late in the evening this includes the next day, because buses
+ * that reach the airport soon after midnight depart on the evening before.
  */
 export const busServiceDays = (from: number, to: number): ServiceDay[] =>
   serviceDaysBetween(from, to + DAY / 8).map((date) => ({

@@ -24,7 +24,7 @@ type BoardEntry = {
 type BoardStatus = Pick<ScheduleRow, 'remark' | 'estimated' | 'actual' | 'completed' | 'cancelled' | 'status_code'>;
 
 const DELAY_SHOWN_S = 15 * MINUTE;
-const SEEN_AFTER_S = 25; // a take-off or landing appears on the board after this time
+const SEEN_AFTER_S = 25; // the board shows a take-off or landing this long after it happened
 const KEPT_BOARDS = 24;
 
 /** Times of check-in and boarding, in seconds before the aircraft leaves its stand. */

@@ -24,7 +24,7 @@ const BOARDED_BY_BUS_S = 30 * MINUTE;
  * twice, once for each flight.
  */
 const SILENT_BETWEEN_S = MINUTE;
-// some crews switch off the transponder as soon as the engines have stopped; this is their share
+// share of the crews that switch off the transponder as soon as the engines have stopped
 const SOON_OFF_SHARE = 0.15;
 /** Time after which a parked aircraft is towed away, if its next flight is unknown or hours later. */
 export const TOWED_AFTER_S = 55 * MINUTE;

@@ -252,7 +252,7 @@ export function createTaichungResponse(now: number, hasNoReports = false) {
     height_illustration: true,
     status: rows.length ? 'live' : 'empty',
     sample_kind: 'shared-observation',
-    // the page rejects all other names, so `note` tells users that the data is simulated
+    // the page accepts only this name, so `note` has to say that the data is simulated
     source: { name: POSITION_SOURCES.aggregator.name, note: DEMONSTRATION.note },
     sources: SOURCES,
     rows,

@@ -17,7 +17,8 @@ import { DEMONSTRATION } from './labels';
 
 const FETCH_EVERY_S = 30;
 const REFRESH_AFTER_S = 60;
-// days for which single flights can be looked up; the app updates saved flights until two days after their time
+// single flights can be looked up this many days before and after today; the app updates saved flights until two days
+// after they took place
 const LOOKUP_DAYS = { past: 2, ahead: 14 };
 const LOOKUP_ROWS = 64;
 /**

@@ -42,8 +42,8 @@ export function domesticServices(date: string): Service[] {
 }
 
 /**
- * Returns the flight numbers of an airline's return flights between two airports: the outbound number, and the next one
- * for the way back.
+ * Returns the flight numbers of an airline's round trips between two airports. The return flight has the number after
+ * that of the outbound flight.
  */
 function findRoundTrips(airline: string, from: string, to: string): [number, number][] {
   const findNumbers = (start: string, end: string) =>

@@ -174,7 +174,7 @@ function codeKeyOf({ code, from }: Named): string {
   return `${airlineOf(code)}${numberOf(code)} ${hasRecordedBoard(from)}`;
 }
 
-/** Returns the keys that the return flight of a flight could have. */
+/** Returns the keys of all flights that could be the return flight. */
 function returnKeysOf({ code, from, to }: Named): string[] {
   const number = numberOf(code);
   const isInPair = NUMBERED_IN_PAIRS.has(airlineOf(code));
