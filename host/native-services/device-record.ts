@@ -2,16 +2,15 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 /**
- * A JSON record in the device's folder. It is read again each time, because another host may use the same folder.
- * Reading and writing are synchronous: if a handler writes right after it reads, no other request of this host can come
- * in between.
+ * Creates a JSON file in the device's folder. Each call reads the file again, because another host may use the same
+ * folder. Reading and writing are synchronous, so that no other request of this host can change the file between them.
  */
 export function createDeviceRecord<Value>(file: string, initial: () => Value) {
   function read(): Value {
     try {
       return JSON.parse(readFileSync(file, 'utf8')) as Value;
     } catch (error) {
-      // a broken record is never overwritten, so that it can be repaired
+      // a file that cannot be parsed is never overwritten, so that it can be repaired by hand
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT')
         throw new Error(`${file} cannot be read`, { cause: error });
       return initial();

@@ -1,6 +1,7 @@
 import type { HostRouter } from '../server/router';
 
-// The bridge script recognises this page by its address, and adds the host's panel and a frame for the app's page.
+// The page around the app's page. The bridge script recognises it by its address, and fills it with the host's panel
+// and a frame in which the app runs.
 const HTML = `<!doctype html>
 <html lang="zh-Hant">
 <head><meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1"><title>Quillbay</title></head>

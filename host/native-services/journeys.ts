@@ -6,7 +6,8 @@ import { Refusal, readJsonObject, respondWithJson } from './refusal';
 type RevisionedRecord = { revision?: unknown };
 
 /**
- * Mounts the record of the journeys plugin, which alone knows its content. Only the latest revision can be replaced.
+ * Adds the endpoints that load and save the user's journeys. The host does not interpret the data. It only rejects a
+ * change that is not based on the latest revision.
  */
 export function mount(router: HostRouter): void {
   const record = createDeviceRecord<RevisionedRecord | null>(join(router.folders.state, 'journeys.json'), () => null);

@@ -15,7 +15,7 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.png': 'image/png',
 };
 
-/** Mounts the device's offline map packages: their list and files, the steps of an installation, and removal. */
+/** Adds the endpoints for offline map packages: list them, read their files, install and remove them. */
 export function mount(router: HostRouter): void {
   const store = createPackageStore({
     published: router.folders.packages,
@@ -30,8 +30,8 @@ export function mount(router: HostRouter): void {
   }
 
   /**
-   * Whether the vehicle models are installed. Pages need those of their own deployment. If it has none, none are
-   * missing.
+   * Whether the installed vehicle models are complete and have the version that this host offers. Also true if it
+   * offers none.
    */
   async function areVehiclesReady(publishedCounts: boolean): Promise<boolean> {
     const [installed, offered] = await Promise.all([

@@ -6,7 +6,7 @@ import { Refusal } from './refusal';
 
 type MemberSettings = Readonly<Record<string, unknown>>;
 type Account = { salt: string; hash: string; settings: MemberSettings; version: number };
-/** Sessions are stored by the digest of their id, not by the id itself. So the file alone is not enough to sign in. */
+/** The file contains only a digest of each session id, so a copy of the file is not enough to sign in. */
 type Session = { email?: string; csrf: string; at: number };
 
 const SESSION_DAYS = 180;
@@ -44,7 +44,7 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
   const findAccount = (email: string | undefined): Account | undefined =>
     email && Object.hasOwn(accounts.read(), email) ? accounts.read()[email] : undefined;
 
-  /** Returns what the pages know about a session. They send the token `csrf` with every change. */
+  /** Returns what pages may know about a session. They send the token `csrf` back with every change. */
   function describeSession(id: string) {
     const session = findSession(id);
     const account = findAccount(session?.email);
@@ -88,7 +88,10 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
     return startSession(address);
   }
 
-  /** Saves the settings if they are based on the latest version. Otherwise returns the stored ones. */
+  /**
+   * Saves the settings if `version` is the latest one. Otherwise another page has changed them, and the stored settings
+   * are returned.
+   */
   function savePreferences(session: Session, settings: unknown, version: unknown) {
     const account = findAccount(session.email);
     if (!account) throw new Refusal(401, '請先登入。', 'signed_out');

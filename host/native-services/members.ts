@@ -5,7 +5,7 @@ import { Refusal, readJsonObject } from './refusal';
 
 const COOKIE = 'host_member';
 
-/** Mounts the device's member service. The session id is in a cookie that scripts cannot read. */
+/** Adds the endpoints of the member service. The session id is in a cookie that scripts cannot read. */
 export function mount(router: HostRouter): void {
   const accounts = createMemberAccounts({ folder: join(router.folders.state, 'members') });
 
@@ -21,7 +21,10 @@ export function mount(router: HostRouter): void {
     headers: { 'Set-Cookie': `${COOKIE}=${id}; Path=/__host/members; HttpOnly; SameSite=Strict; Max-Age=15552000` },
   });
 
-  /** Sends refusals in the form that the pages' member client reads: `message`, and a code in `error`. */
+  /**
+   * Converts errors for the user to responses that the app's member client can read: the text in `message`, a code in
+   * `error`.
+   */
   const handle = (work: (request: HostRequest) => Promise<HostResponse>) => async (request: HostRequest) => {
     try {
       return await work(request);

@@ -3,11 +3,11 @@ import { join } from 'node:path';
 
 export type PackageFile = {
   path: string;
-  /** Path of the API request that this file answers in the app. */
+  /** Path of the API request whose response this file replaces in the app. */
   apiPath?: string;
   bytes: number;
   sha256: string;
-  /** For sounds: the MIME type, and the static path that the file replaces, if any. */
+  /** Only for sounds: the MIME type, and in `resource` the path of the web file that this one replaces. */
   audio?: { id: string; resource?: string; mime: string };
 };
 

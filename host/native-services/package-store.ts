@@ -10,15 +10,15 @@ import { Refusal } from './refusal';
 /** Name of the package with the vehicle models that all airports share. */
 export const VEHICLES = 'VEHICLES';
 
-/** `version` is installed. `opened` is the last version whose scene has started. */
+/** `version` is the installed version. `opened` is the last version with which an airport scene has started. */
 type InstallRecord = { version?: string; opened?: string };
 
 export type Installed = { folder: string; manifest: PackageManifest; isComplete: boolean };
 
 /**
- * Creates the store for the packages of a device. `published` is the folder of the packages on offer, `device` that of
- * the installed ones. There, each package has a folder with `versions/`, `staged/` (downloaded but not installed) and a
- * record of the current version.
+ * Creates the store for map packages. `published` is the folder of the packages that can be installed. `device` is the
+ * folder of the installed ones. It has a folder for each package, with `versions/`, `staged/` (downloaded but not yet
+ * installed) and a record of the current version.
  */
 export function createPackageStore({ published, device }: { published: string; device: string }) {
   function checkAirport(airport: string): string {
@@ -52,7 +52,7 @@ export function createPackageStore({ published, device }: { published: string; d
     return { folder, manifest, isComplete: !present.includes(false) };
   }
 
-  /** Returns the installed package. With `publishedCounts`, the published one counts as installed. */
+  /** Returns the installed package. With `publishedCounts`, returns the published package as if it were installed. */
   async function readInstalled(airport: string, publishedCounts = false): Promise<Installed | undefined> {
     if (publishedCounts) return openPackage(join(published, checkAirport(airport)), airport);
     const { version } = await readRecord(airport);
@@ -80,7 +80,7 @@ export function createPackageStore({ published, device }: { published: string; d
     );
   }
 
-  /** Returns the files of this version, and which of them are already downloaded. */
+  /** Returns the files of a version, the latest by default, and whether each is already downloaded. */
   async function planDownload(airport: string, version?: string) {
     const manifest = version === undefined ? await readOffered(airport) : await readRequested(airport, version);
     if (!manifest) return null;
@@ -93,7 +93,7 @@ export function createPackageStore({ published, device }: { published: string; d
     };
   }
 
-  /** Copies one file to the staging folder. It gets its name only when it is complete. */
+  /** Copies one file to the staging folder. The copy has a temporary name until it is complete. */
   async function downloadFile(airport: string, version: unknown, path: unknown): Promise<void> {
     const manifest = await readRequested(airport, version);
     const file = manifest.files.find((one) => one.path === path);
@@ -112,7 +112,7 @@ export function createPackageStore({ published, device }: { published: string; d
   }
 
   /**
-   * Compares all downloaded files with their digests. Only then does the folder get its manifest, without which it
+   * Compares all downloaded files with their digests. If they match, writes the manifest, without which the package
    * cannot be installed.
    */
   async function verify(airport: string, version: unknown): Promise<void> {
@@ -134,7 +134,7 @@ export function createPackageStore({ published, device }: { published: string; d
       throw new Refusal(409, '下載尚未完成，請繼續下載。', 'INCOMPLETE');
     const target = join(folderOf(airport), 'versions', packageVersion);
     await mkdir(dirname(target), { recursive: true });
-    await rm(target, { recursive: true, force: true }); // a damaged copy of the same version
+    await rm(target, { recursive: true, force: true }); // an earlier copy of the same version may be damaged
     await rename(folder, target);
     const { opened } = await readRecord(airport);
     await writeRecord(airport, { version: packageVersion, ...(opened ? { opened } : {}) });
@@ -150,12 +150,15 @@ export function createPackageStore({ published, device }: { published: string; d
 
   async function markOpened(airport: string): Promise<void> {
     const { version } = await readRecord(airport);
-    if (!version) return; // the page was opened from the package on offer
+    if (!version) return; // without an installed version, the page has used the published package
     await writeRecord(airport, { version, opened: version });
     await removeOtherVersions(airport, [version]);
   }
 
-  /** Returns to the last version that has opened. Does nothing if there is none, or if that is the current one. */
+  /**
+   * Returns to the last version that has started a scene. Does nothing if there is none, or if it is the current
+   * version.
+   */
   async function rollback(airport: string): Promise<void> {
     const { version, opened } = await readRecord(airport);
     if (!version || !opened || opened === version) return;
@@ -164,7 +167,7 @@ export function createPackageStore({ published, device }: { published: string; d
     await removeOtherVersions(airport, [opened]);
   }
 
-  /** Removes a package, and with the last airport also the shared vehicle models. */
+  /** Removes an airport's package. If it was the last one, also removes the vehicle models that all airports share. */
   async function remove(airport: string): Promise<void> {
     await rm(folderOf(airport), { recursive: true, force: true });
     const remaining = await Promise.all(AIRPORT_CODES.map((other) => readInstalled(other)));

@@ -6,8 +6,8 @@ type Entry = Place & { searchText: string; rank: number };
 const MAX_RESULTS = 6;
 const TOWN_RANK = 2;
 /**
- * Entries with the same name within this distance are one place: stations have an entry for each line, buildings for
- * each part.
+ * Two entries with the same name are one place if they are at most this far apart. Stations have an entry for each
+ * line, and buildings one for each part.
  */
 const SAME_PLACE_DEG = 0.004;
 
@@ -26,13 +26,15 @@ const OPERATORS: Readonly<Record<string, string>> = {
 };
 
 /**
- * Returns a search for stations, towns and named buildings near the airports by any part of their names. For an
+ * Creates the search for stations, towns and named buildings near the airports. It matches any part of a name. For an
  * address, it finds the town.
  */
 export function createPlaceSearch() {
   const entries = createEntries();
 
-  /** Returns the town that an address begins with. Names of other towns may follow as street names. */
+  /**
+   * Returns the town that an address names first. Later matches may be street names that contain another town's name.
+   */
   const townOf = (address: string) =>
     entries
       .filter(({ rank, searchText }) => rank === TOWN_RANK && address.includes(searchText))
@@ -68,7 +70,7 @@ function scoreOf({ name, rank }: Entry, wanted: string): number {
   return match * 1000 + rank * 100 + Math.min(normalizedName.length, 99);
 }
 
-/** Converts different spellings to one: 台中車站, 臺中火車站 and 臺中站. */
+/** Makes different spellings of a name equal, such as 台中車站, 臺中火車站 and 臺中站. */
 const normalizeName = (text: string): string =>
   text
     .toLowerCase()
@@ -128,6 +130,6 @@ type Airport = [...Named, otherNames: string];
 type Station = [operator: string, code: string, name: string, english: string, longitude: number, latitude: number];
 type Position = { latitude: number; longitude: number };
 
-/** Returns the distance in degrees of latitude, which is precise enough for comparisons. */
+/** Returns the distance between two positions, in degrees of latitude. */
 const distance = (a: Position, b: Position): number =>
   Math.hypot((a.longitude - b.longitude) * Math.cos((a.latitude * Math.PI) / 180), a.latitude - b.latitude);

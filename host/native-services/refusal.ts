@@ -11,7 +11,7 @@ export class Refusal extends Error {
   }
 }
 
-/** Wraps a handler so that a refusal becomes a response. */
+/** Wraps a handler so that it responds with an error message when a `Refusal` is thrown. */
 export const handleRefusals =
   (handler: HostHandler): HostHandler =>
   async (request) => {
@@ -28,8 +28,8 @@ export const respondWithJson = (work: (request: HostRequest) => unknown): HostHa
   handleRefusals(async (request) => ({ status: 200, json: (await work(request)) ?? null }));
 
 /**
- * Returns the JSON object in a request's body. Requiring JSON keeps other web sites out, because browsers ask the host
- * before they send it from there.
+ * Returns the JSON object in a request's body. Requiring JSON keeps other web sites out: before such a request,
+ * browsers ask the host for permission, which it does not give.
  */
 export function readJsonObject(body: unknown): Readonly<Record<string, unknown>> {
   if (typeof body !== 'object' || body === null || Array.isArray(body) || ArrayBuffer.isView(body))

@@ -27,7 +27,10 @@ export function createAppLaunch(session: Storage): NativePlugin {
         if (accepted) session.setItem(KEY, JSON.stringify({ ...current, finished: true }));
         return { accepted };
       },
-      /** On phones, notices wait while a page is blocked. A desktop shows no such notices. */
+      /**
+       * Phones delay native notices while the page is `blocked`. A desktop has no such notices, so this only checks the
+       * arguments.
+       */
       context({ blocked, sequence }) {
         if (typeof blocked !== 'boolean' || !Number.isInteger(sequence))
           throw nativeError('A launch context names "blocked" and "sequence"', 'INVALID_ARGUMENT');

@@ -1,7 +1,10 @@
 import { type Device, isInBackground } from './device';
 import { createPluginEvents, type NativePlugin } from './plugin';
 
-/** The app's state, the back button, and the app's version. */
+/**
+ * Options of the simulated "App" plugin. The plugin reports whether the app is active, its version, and presses of the
+ * back button.
+ */
 type AppServiceOptions = {
   page: Window;
   device: Device;
@@ -15,13 +18,17 @@ export function createAppService({ page, device, fetcher, isDialogOpen }: AppSer
   const isActive = () => !isInBackground(page, device);
   const reportState = () => events.emit('appStateChange', { isActive: isActive() });
 
-  /** Reports the back button to the page. If the page has no listener, goes back in the history, like the system. */
+  /**
+   * Reports a press of the back button to the page. If the page does not listen for it, goes back in the browser
+   * history, as phones do.
+   */
   function pressBack(): void {
     if (events.has('backButton')) events.emit('backButton', { canGoBack: page.history.length > 1 });
     else page.history.back();
   }
 
-  if (device.state.background) device.set({ background: false }); // a page that loads was opened by the user
+  // the user has opened this page, so the app is in front
+  if (device.state.background) device.set({ background: false });
   let wasInBackground = false;
   device.subscribe(({ background }) => {
     if (background === wasInBackground) return;
@@ -29,12 +36,12 @@ export function createAppService({ page, device, fetcher, isDialogOpen }: AppSer
     reportState();
   });
   page.document.addEventListener('visibilitychange', reportState);
-  // A click into the window counts as a return to the app. When the window loses the focus, the app stays active,
-  // because it is still visible.
+  // A click into the window brings the app back to the front. There is no listener for "blur": a window without the
+  // focus is still visible, so the app stays active.
   page.addEventListener('focus', reportState);
   page.addEventListener('keydown', (event) => {
     if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return;
-    // browsers pass Escape to open dialogs, and text fields use it to undo the input
+    // Escape closes open dialogs and clears text fields, so only elsewhere it counts as the back button
     const isField = event.target instanceof Element && event.target.matches('input, textarea, select');
     if (!isField && !isDialogOpen() && !page.document.querySelector('dialog[open]')) pressBack();
   });

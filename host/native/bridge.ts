@@ -2,7 +2,7 @@ import { enterHostFrame, fillHostFrame, isHostFrame } from '../panel/host-frame'
 import { readHostSettings } from './host-settings';
 import { installNativeShell } from './native-shell';
 
-// Runs before all other scripts of a page, so that these find the native bridge where phones have it.
+// Runs before all other scripts of a page, so that they find the native bridge in `window`, as on phones.
 const { panel, autoInstall } = readHostSettings(window);
 if (isHostFrame(window)) fillHostFrame(window);
 else if (panel && window.parent === window) enterHostFrame(window);

@@ -2,7 +2,7 @@ import { type Listener, type NativePlugin, nativeError, type Options } from './p
 
 type Header = { name: string; methods: { name: string; rtype: 'promise' | 'callback' }[] };
 
-/** What the native shell puts into `window.Capacitor` before any module of the page runs. */
+/** Type of `window.Capacitor`, which on phones exists before any module of the page runs. */
 type NativeBridge = {
   PluginHeaders: Header[];
   nativePromise(plugin: string, method: string, options?: unknown): Promise<unknown>;
@@ -57,7 +57,10 @@ export function createNativeBridge(
   };
 }
 
-/** Copies the options as JSON, because only JSON crosses a native bridge. Later changes by the page have no effect. */
+/**
+ * Copies a call's options as JSON, as a real native bridge does. If the page changes its object later, the copy stays
+ * the same.
+ */
 function copyOptions(options: unknown): Options {
   const copy: unknown = options === undefined ? {} : JSON.parse(JSON.stringify(options) ?? 'null');
   if (typeof copy !== 'object' || copy === null || Array.isArray(copy))

@@ -2,14 +2,11 @@ import { isDrawnInSoftware } from '../../app/src/runtime/page/software-drawing';
 import { type Device, loadLevelOf } from './device';
 import { createPluginEvents, type NativePlugin, nativeError } from './plugin';
 
-/**
- * The load level that the device reports if it cannot draw fast enough. Pages then reduce the resolution and nothing
- * else.
- */
+/** Load level that is reported if the computer draws too slowly. At this level, pages only reduce the resolution. */
 const OVERLOADED = 1;
 /**
- * The device is overloaded if frames take longer than `frameMs` on average for `durationMs`. After a gap of `awayMs`
- * the page was hidden, and the measurement starts again.
+ * The device is overloaded if frames take longer than `frameMs` on average during `durationMs`. A gap of more than
+ * `awayMs` between two frames means that the page was hidden. The measurement then starts again.
  */
 const SLOW_FRAMES = { frameMs: 100, durationMs: 15_000, awayMs: 5_000 };
 
@@ -27,7 +24,10 @@ export function createDeviceLoad({ page, device, measuresLoad }: DeviceLoadOptio
     events.emit('change', currentLoad());
   });
 
-  /** An overload is final, so that the resolution does not change again and again. */
+  /**
+   * Once reported, the overload lasts, even if frames get faster again. Otherwise the resolution would change back and
+   * forth.
+   */
   const reportOverload = () => device.set({ ownLoad: OVERLOADED });
 
   function watchFrames(): void {
@@ -60,8 +60,8 @@ export function createDeviceLoad({ page, device, measuresLoad }: DeviceLoadOptio
     methods: {
       getState: currentLoad,
       /**
-       * Phones collect these samples for their developers, which a desktop does not need. The first sample shows that
-       * the page draws in 3D. An earlier check of the graphics card would delay the page.
+       * Checks a sample, but does not store it: only phones collect samples. The first sample shows that the 3D scene
+       * is running, so the load is measured from then on.
        */
       recordQuality({ sample }) {
         try {

@@ -1,8 +1,13 @@
 /** The simulated device: the settings in the host's panel, and what the panel shows. */
 export type DeviceState = {
-  /** Reported to pages when they load. On "android", the transport page is drawn natively. */
+  /**
+   * Platform that is reported to pages when they load. For "android", the transport page is drawn by the native side.
+   */
   platform: 'desktop' | 'android';
-  /** Load level from the panel, 0 (cool and idle) to 3 (about to be throttled). Null if the measured level counts. */
+  /**
+   * Load level that the user has chosen in the panel, 0 (cool and idle) to 3 (about to be throttled). Null to report
+   * the measured level.
+   */
   chosenLoad: number | null;
   /** Measured load level. */
   ownLoad: number;
@@ -10,17 +15,19 @@ export type DeviceState = {
   /** Whether another app is in front. */
   background: boolean;
   network: 'online' | 'metered' | 'offline';
-  /** "browser", "off" (location services are switched off), or the id of a track or a replay. */
+  /**
+   * Where positions come from: "browser", "off" (location services are switched off), or the id of a simulated track.
+   */
   locationSource: string;
   locationPermission: 'ask' | 'precise' | 'approximate' | 'denied';
   notificationPermission: 'ask' | 'granted' | 'denied';
-  /** Latest notification of the journeys, until it is tapped. `pending` says what a tap opens in the app. */
+  /** Latest notification about a journey, until the user taps it. `pending` says what the tap opens in the app. */
   notification: { title: string; body: string; owner: string; pending: string } | null;
-  /** Owner of the journeys that the device's latest page has shown: a member's e-mail address, or "" for the guest. */
+  /** Owner of the journeys that the app showed last: a member's e-mail address, or "" for the guest. */
   tripsOwner: string;
   /**
-   * The location session, which continues when the page changes. `told` is true once the user has answered whether to
-   * allow it.
+   * Whether the app may follow the position, also after the page changes. `told` is true once the user has answered
+   * that question.
    */
   locationSession: { told: boolean; enabled: boolean; startedAt: number };
   statusBar: 'DARK' | 'LIGHT' | 'DEFAULT';
@@ -63,7 +70,7 @@ export function createDevice({ storage, events }: { storage: Storage; events: Ev
     try {
       return { ...INITIAL, ...JSON.parse(storage.getItem(KEY) ?? '{}') };
     } catch {
-      return INITIAL; // a broken record is replaced by a new device
+      return INITIAL; // if the stored state cannot be read, start with a new device
     }
   }
   let state = read();
@@ -88,7 +95,7 @@ export function createDevice({ storage, events }: { storage: Storage; events: Ev
       storage.setItem(KEY, JSON.stringify(next));
       update(next);
     },
-    /** Calls `listener` after every change. Returns a function that removes it. */
+    /** Calls `listener` after every change of the state. Returns a function that removes the listener. */
     subscribe(listener: (state: DeviceState) => void): () => void {
       listeners.add(listener);
       return () => listeners.delete(listener);

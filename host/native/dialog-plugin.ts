@@ -1,7 +1,7 @@
 import type { Dialogs } from './dialogs';
 import type { NativePlugin } from './plugin';
 
-/** Shows the questions of web pages in the native dialogs. */
+/** Shows the app's yes-or-no questions as native dialogs, in place of the browser's `confirm`. */
 export const createDialogPlugin = (dialogs: Dialogs): NativePlugin => ({
   name: 'Dialog',
   methods: {

@@ -5,7 +5,8 @@ export type DialogAction<Result> = {
   label: string;
   main?: boolean;
   /**
-   * The dialog stays open while this runs. A returned value closes it. An error is shown, and the dialog stays open.
+   * Runs when the button is pressed. If it returns a value, the dialog closes with that result. If it throws an error,
+   * the dialog shows the message and stays open.
    */
   run: () => Result | undefined | Promise<Result | undefined>;
 };
@@ -27,7 +28,7 @@ function addLayer(document: Document): ShadowRoot {
   return root;
 }
 
-/** Creates the native dialogs. They are separate from the page's markup and styles. */
+/** Creates the native dialogs. They are in a shadow root, so that the page's styles do not affect them. */
 export function createDialogs(document: Document) {
   let root: ShadowRoot | undefined;
 
@@ -61,8 +62,8 @@ export function createDialogs(document: Document) {
     close.className = 'close';
     close.setAttribute('aria-label', '關閉');
     close.addEventListener('click', () => dialog.close());
-    // The form fills the dialog, so only a press on the backdrop has the dialog as its target. A drag that starts in a
-    // field does not count.
+    // A press on the backdrop closes the dialog. Only there the dialog itself is the target, because its form covers
+    // the rest. Checking where the press began ignores drags out of a text field.
     dialog.addEventListener('pointerdown', ({ target }) => {
       if (target === dialog) dialog.addEventListener('click', () => dialog.close(), { once: true });
     });
@@ -103,7 +104,7 @@ export function createDialogs(document: Document) {
     });
   }
 
-  /** Asks a question. Closing the dialog means no. */
+  /** Asks a yes-or-no question. Closing the dialog means no. */
   async function ask(question: { title: string; text: string; accept: string; refuse?: string }): Promise<boolean> {
     const answer = await open({
       title: question.title,
@@ -118,7 +119,7 @@ export function createDialogs(document: Document) {
 
   const isOpen = () => Boolean(root?.querySelector('dialog[open]'));
 
-  /** Closes the topmost dialog, for the back button. Returns false if none is open. */
+  /** Closes the topmost dialog when the user presses the back button. Returns false if no dialog is open. */
   function closeTopmost(): boolean {
     const topmost = [...(root?.querySelectorAll<HTMLDialogElement>('dialog[open]:has(> .close)') ?? [])].at(-1);
     topmost?.close();

@@ -2,8 +2,8 @@ import type { Dialogs } from './dialogs';
 import type { Options, PluginEvents } from './plugin';
 
 /**
- * Creates the native layer that covers a page while it opens an airport: a whole screen, or with `backOnly` only a back
- * button. If the user cancels, it emits "entryLoadingAction".
+ * Creates the native screen that covers the page while an airport opens. With `backOnly`, it is only a back button. If
+ * the user cancels, it emits "entryLoadingAction".
  */
 export function createEntryOverlay({
   document,
@@ -17,7 +17,8 @@ export function createEntryOverlay({
   let current: { dialog: HTMLDialogElement; token: unknown } | undefined;
 
   function hide(token?: unknown): void {
-    if (!current || (token !== undefined && token !== current.token)) return; // a late call for an earlier airport
+    // ignore late calls for an airport that was opened earlier
+    if (!current || (token !== undefined && token !== current.token)) return;
     const { dialog } = current;
     current = undefined;
     dialog.close();
@@ -44,8 +45,8 @@ export function createEntryOverlay({
     dialog.append(back);
     dialogs.getLayer().append(dialog);
     current = { dialog, token };
-    // While the page has an open dialog, nothing outside it can be pressed. So only then does this layer have to be a
-    // modal one, too.
+    // While the page has a modal dialog open, nothing outside that dialog can be pressed. The back button must then be
+    // in a modal dialog, too.
     if (document.querySelector('dialog[open]')) dialog.showModal();
     else dialog.show();
   }

@@ -1,17 +1,22 @@
 import type { Device } from './device';
 import { type NativePlugin, nativeError, type Options } from './plugin';
 
-/** The platform's time-out for calls without one. */
+/** Time-out for calls that do not set one, as on phones. */
 const DEFAULT_TIMEOUT_MS = 600_000;
 
 type HttpBridgeOptions = {
   fetcher: typeof fetch;
   device: Device;
-  /** Returns the origin of the API server in the app's configuration. The host handles its requests. */
+  /**
+   * Returns the origin of the API server that the app is configured for. Requests to it are sent to this host instead.
+   */
   apiBaseUrl: () => Promise<string>;
 };
 
-/** The native HTTP client. It is not limited to the page's origin and has its own time-outs. */
+/**
+ * Simulates the native HTTP client, which can also send requests to other origins than the page's, and has time-outs of
+ * its own.
+ */
 export function createHttpBridge({ fetcher, device, apiBaseUrl }: HttpBridgeOptions): NativePlugin {
   async function request(options: Options): Promise<unknown> {
     const { url, method = 'GET', headers = {}, data, responseType = 'text' } = options;
@@ -22,7 +27,8 @@ export function createHttpBridge({ fetcher, device, apiBaseUrl }: HttpBridgeOpti
     const readMs = readTimeoutMs(options['readTimeout']);
     const deadline = createDeadline();
     try {
-      // a page cannot tell when the connection is made, so the first byte may take both time-outs together
+      // `fetch` does not report when the connection is made, so the first byte may take as long as both time-outs
+      // together
       deadline.restart(readTimeoutMs(options['connectTimeout']) + readMs);
       const response = await fetcher(path, {
         method: String(method).toUpperCase(),
@@ -59,7 +65,7 @@ export function createHttpBridge({ fetcher, device, apiBaseUrl }: HttpBridgeOpti
   };
 }
 
-/** Converts an address of the API server to one of the host. */
+/** Converts an address of the API server to the path of the same request on this host. */
 export async function toLocalPath(url: unknown, params: unknown, apiBaseUrl: string): Promise<string> {
   if (typeof url !== 'string' || !URL.canParse(url)) throw nativeError(`Invalid URL: ${url}`, 'MalformedURLException');
   const target = new URL(url);
@@ -97,7 +103,10 @@ async function readBytes(response: Response, beforeEach: () => void): Promise<Ui
   }
 }
 
-/** Like phones, always parses JSON, whatever the call requested, and never returns errors as base64. */
+/**
+ * Decodes a response as phones do: JSON is always parsed, even if the call requested another type, and errors are never
+ * returned as base64.
+ */
 function decodeBody(bytes: Uint8Array<ArrayBuffer>, response: Response, responseType: string): unknown {
   const isJson = /\bjson\b/.test(response.headers.get('content-type') ?? '');
   if (!isJson && response.ok && /^(arraybuffer|blob)$/.test(responseType)) return toBase64Text(bytes);
@@ -110,7 +119,7 @@ function decodeBody(bytes: Uint8Array<ArrayBuffer>, response: Response, response
   }
 }
 
-/** New browsers have a much faster method for this. */
+/** Encodes bytes as base64. Uses the much faster `toBase64` where the browser has it. */
 function toBase64Text(bytes: Uint8Array & { toBase64?(): string }): string {
   if (bytes.toBase64) return bytes.toBase64();
   let binary = '';
@@ -119,6 +128,6 @@ function toBase64Text(bytes: Uint8Array & { toBase64?(): string }): string {
   return btoa(binary);
 }
 
-/** Returns headers spelt as on servers, like the native client: "retry-after" becomes "Retry-After". */
+/** Returns the headers with capital letters, as the native client does: "retry-after" becomes "Retry-After". */
 const capitalizeHeaders = (headers: Headers): Record<string, string> =>
   Object.fromEntries([...headers].map(([name, value]) => [name.replace(/\b[a-z]/g, (c) => c.toUpperCase()), value]));

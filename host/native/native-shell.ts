@@ -32,11 +32,14 @@ type NativeShellOptions = {
   page: Window;
   fetcher: typeof fetch;
   autoInstall: boolean;
-  /** Whether the device measures its load. Screenshots and checks need the same level on every computer. */
+  /**
+   * Whether to measure the device's load. Off for screenshots and automatic checks, which need the same load level on
+   * every computer.
+   */
   measuresLoad?: boolean;
 };
 
-/** Adds to a page what a native shell would: the bridge, with all plugins that the pages call. */
+/** Adds to a page what the native app adds on phones: the bridge, and all plugins that the pages call. */
 export function installNativeShell({ page, fetcher, autoInstall, measuresLoad = false }: NativeShellOptions): void {
   const storage = openStorage(() => page.localStorage);
   const session = openStorage(() => page.sessionStorage);

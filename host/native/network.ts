@@ -1,6 +1,8 @@
 import type { Device } from './device';
 
-/** Connects the page to the simulated network: `navigator.onLine` and the window's "online" and "offline" events. */
+/**
+ * Makes the page see the simulated network: in `navigator.onLine` and by the window's "online" and "offline" events.
+ */
 export function followDeviceNetwork(page: Window, device: Device): void {
   const real = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(page.navigator), 'onLine');
   const isOnline = () => device.state.network !== 'offline' && real?.get?.call(page.navigator) !== false;

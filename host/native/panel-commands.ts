@@ -1,7 +1,7 @@
-/** Buttons of the panel that act on the page. */
+/** Names of the panel's buttons that control the page. */
 type PanelCommand = 'back' | 'journey';
 
-/** Settings of the device that the panel can show. */
+/** Names of the settings that a page can ask the panel to show. */
 type PanelSetting = 'notifications';
 
 type Message = { hostCommand?: PanelCommand; hostPanel?: PanelSetting };
@@ -10,7 +10,10 @@ export function sendPanelCommand(frame: Window, command: PanelCommand): void {
   frame.postMessage({ hostCommand: command } satisfies Message, frame.location.origin);
 }
 
-/** Listens to commands from the panel. Ignores messages that do not come from the host's own page around this one. */
+/**
+ * Runs the matching function when a button in the panel is pressed. Ignores messages from other windows than the host's
+ * page, which has this page in a frame.
+ */
 export function onPanelCommand(page: Window, commands: Record<PanelCommand, () => void>): void {
   page.addEventListener('message', ({ data, origin, source }) => {
     const { hostCommand } = (data ?? {}) as Message;
@@ -19,14 +22,16 @@ export function onPanelCommand(page: Window, commands: Record<PanelCommand, () =
   });
 }
 
-/** Asks the panel to show one of the device's settings. Returns false if the page has no panel. */
+/** Asks the panel to show one of its settings to the user. Returns false if there is no panel around the page. */
 export function showSettingInPanel(page: Window, setting: PanelSetting): boolean {
   if (page.parent === page) return false;
   page.parent.postMessage({ hostPanel: setting } satisfies Message, page.location.origin);
   return true;
 }
 
-/** Listens to requests from the page. Ignores messages from other windows than the panel's frame. */
+/**
+ * Calls a function when the page in the panel's frame asks to show a setting. Ignores messages from all other windows.
+ */
 export function onShowSettingRequest(
   panel: Window,
   frame: HTMLIFrameElement,

@@ -4,7 +4,9 @@ export type Options = Readonly<Record<string, unknown>>;
 export type Listener = (event: unknown) => void;
 export type PluginEvents = ReturnType<typeof createPluginEvents>;
 
-/** A simulated native plugin. The bridge adds the methods that register and remove listeners. */
+/**
+ * A simulated native plugin. The methods that add and remove event listeners are not listed here: the bridge adds them.
+ */
 export type NativePlugin = {
   name: string;
   methods: Readonly<Record<string, (options: Options) => unknown>>;
@@ -30,7 +32,7 @@ export function createPluginEvents() {
   };
 }
 
-/** Creates an error as the native side reports it to pages, with a message to show and a code. */
+/** Creates an error in the form in which native plugins report errors: with a message for the user and a code. */
 export function nativeError(message: string, code = 'UNAVAILABLE', cause?: unknown): Error & { code: string } {
   return Object.assign(new Error(message, { cause }), { code });
 }

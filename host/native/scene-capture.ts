@@ -1,6 +1,8 @@
 import { nativeError } from './plugin';
 
-/** A scene's canvas can be read only in the frame in which it is drawn, and that can take a second. */
+/**
+ * Maximum time to wait for the scene to draw a frame. The canvas can only be read in the frame in which it was drawn.
+ */
 const MAX_WAIT_MS = 10_000;
 const MARK = { text: 'Quillbay', heightShare: 0.032, marginShare: 0.03 };
 
@@ -16,7 +18,7 @@ export async function captureScene(page: Window): Promise<Blob> {
 
   const end = performance.now() + MAX_WAIT_MS;
   while (performance.now() < end) {
-    // runs right after the scene's own callback in this frame
+    // this callback runs right after the scene's own callback, which draws the frame
     await new Promise((painted) => page.requestAnimationFrame(painted));
     drawing.drawImage(scene, 0, 0);
     if (isDrawn(drawing, copy)) return addLabel(copy, drawing);
@@ -24,7 +26,7 @@ export async function captureScene(page: Window): Promise<Blob> {
   throw nativeError('機場畫面沒有更新，請稍後重新截圖。', 'EMPTY_SCENE');
 }
 
-/** Whether the canvas was drawn. Before that it has only one colour. */
+/** Whether the scene has been drawn on the canvas. An empty canvas has only one colour. */
 function isDrawn(drawing: CanvasRenderingContext2D, { width, height }: HTMLCanvasElement): boolean {
   const column = drawing.getImageData(width >> 1, 0, 1, height).data;
   for (let at = 4; at < column.length; at += 4)

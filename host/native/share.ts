@@ -12,7 +12,10 @@ type ShareOptions = {
 
 const CANCELED = 'Share canceled';
 
-/** Opens the browser's share dialog, or a native one if there is none. Rejects if the user cancels. */
+/**
+ * Shares texts and images by the browser's share dialog. If the browser has none, shows a native dialog instead.
+ * Rejects if the user cancels.
+ */
 export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: ShareOptions): NativePlugin {
   async function readFile(uri: string, index: number): Promise<File> {
     const response = await fetcher(files.toPageUrl(uri));
@@ -21,7 +24,7 @@ export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: Share
     return new File([content], `quillbay-${index + 1}.${content.type.split('/')[1] ?? 'png'}`, { type: content.type });
   }
 
-  /** Returns whether the browser has shared the data. */
+  /** Opens the browser's share dialog. Returns false if that is not possible. */
   async function shareByBrowser(data: ShareData): Promise<boolean> {
     const { navigator } = page;
     if (!navigator.canShare?.(data)) return false;
@@ -30,7 +33,7 @@ export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: Share
       return true;
     } catch (error) {
       if ((error as Error).name === 'AbortError') throw nativeError(CANCELED, 'CANCELED', error);
-      return false; // for example too long after the click, in which case the native dialog still works
+      return false; // the browser refuses, for example because the click was too long ago: use the native dialog
     }
   }
 
@@ -60,7 +63,7 @@ export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: Share
     };
     if (words) actions.push({ label: url ? '複製文字與連結' : '複製文字', main: true, run: copy });
     const chosen = await dialogs.open({ title, text: words, parts: previews.map(({ image }) => image), actions });
-    // a download may still read it
+    // wait, because a download may still read the image
     for (const { image } of previews) setTimeout(() => URL.revokeObjectURL(image.src), 10_000);
     if (!chosen) throw nativeError(CANCELED, 'CANCELED');
   }
@@ -72,7 +75,7 @@ export function createShare({ page, dialogs, files, fetcher, apiBaseUrl }: Share
         if (!title && !text && !url && !(uris as unknown[]).length)
           throw nativeError('沒有可以分享的內容。', 'INVALID_ARGUMENT');
         const pictures = await Promise.all((uris as string[]).map(readFile));
-        // The API server's origin does not exist on the internet, so links get the host's address.
+        // Links to the API server do not work on the internet, so they are replaced by links to this host.
         const origin = await apiBaseUrl();
         const atHost = (words: unknown) => String(words).replaceAll(origin, page.location.origin);
         const data: ShareData = {

@@ -1,4 +1,4 @@
-/** Opens a browser storage. If the browser blocks it for this site, returns one that lasts as long as the page. */
+/** Opens a browser storage. If the browser blocks it, returns a replacement that is lost when the page is closed. */
 export function openStorage(open: () => Storage): Storage {
   try {
     return open();

@@ -3,7 +3,10 @@ import { type NativePlugin, nativeError } from './plugin';
 
 const STYLES: readonly unknown[] = ['DARK', 'LIGHT', 'DEFAULT'] satisfies DeviceState['statusBar'][];
 
-/** A desktop window has no status or navigation bar, so the host's panel shows which style they would have. */
+/**
+ * Replaces the control of a phone's status and navigation bar. A desktop window has neither, so the host's panel shows
+ * the style that the app has chosen.
+ */
 export function createSystemBars(device: Device): NativePlugin {
   return {
     name: 'SystemBars',

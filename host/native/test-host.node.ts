@@ -12,8 +12,8 @@ type Request = { method: string; body: string; query: URLSearchParams; signal?: 
 type Fake = (request: Request) => Response | Promise<Response>;
 
 /**
- * Starts the host's real services with an empty device. The page calls them without a network. `now` is the host's
- * time.
+ * Starts the host's real services with an empty device, for tests. Requests are passed to them directly, without a
+ * network. `now` returns the host's time.
  */
 export async function startTestHost(answers: Record<string, Fake> = {}, now = () => Date.now()) {
   const root = mkdtempSync(join(tmpdir(), 'quillbay-host-'));
@@ -50,7 +50,9 @@ export async function startTestHost(answers: Record<string, Fake> = {}, now = ()
     });
   };
 
-  /** Puts a package with these files on offer. Files in `broken` do not match their digest. */
+  /**
+   * Makes a package with these files available for installation. The digests of the files named in `broken` are wrong.
+   */
   function publish(icao: string, packageVersion: string, files: Record<string, string>, broken: string[] = []): void {
     const entries = Object.entries(files).map(([path, content]) => {
       const file = join(folders.packages, icao, path);

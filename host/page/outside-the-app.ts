@@ -1,6 +1,8 @@
+// Lets an airport page play its sound as in a plain web browser: removes the native player from the page's runtime
+// object.
+
 import type { AirportAppRuntime } from '../../app/src/runtime/runtime-object';
 
-// Makes the runtime of an airport page look like that of a plain web page, as far as sound is concerned.
 let runtime: AirportAppRuntime | undefined;
 Object.defineProperty(window, 'airportAppRuntime', {
   configurable: true,

@@ -1,8 +1,9 @@
-// Makes the page use the host's time, which may be another hour or pass faster. Runs before all other scripts.
+// Replaces the page's clock with that of the host, which may show another hour or run faster. Runs before all other
+// scripts.
 
 type ClockStart = { real: number; host: number; speed: number };
 
-/** The values are read at each call, because tools may change them while the page is open. */
+/** Read at each call, because test tools may change these values while the page is open. */
 const start = (window as unknown as { __hostClock: ClockStart }).__hostClock;
 const RealDate = Date;
 const realNow = Date.now;

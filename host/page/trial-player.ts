@@ -1,9 +1,15 @@
+// Replaces the video service's player during development, so that the card with the control tower's radio can be tried
+// out. It plays only noise.
+
 import type { EmbeddedPlayer, PlayerEvents } from '../../app/src/audio/tower/service';
 
-// Replaces the video service's player when the tower's card is tried out. Plays the noise of a radio.
+// States that the player reports, by the numbers of the video service's player.
 const REPORT = { playing: 1, paused: 2, buffering: 3 };
 const HISS = { loopS: 2, centreHz: 1700, gain: 0.05 };
-/** Browsers do not report that they block sound. The player reports it if there is no sound after this time. */
+/**
+ * Browsers do not report that they block sound. If there is no sound after this time, the player reports that playing
+ * was refused.
+ */
 const REFUSED_AFTER_MS = 1500;
 
 function createRadioNoise() {

@@ -8,14 +8,17 @@ const ADDRESS_CHECK_MS = 500;
 
 export const isHostFrame = ({ location }: Window): boolean => location.pathname === FRAME_PATH;
 
-/** Replaces the page with the host's own page, which shows the replaced one in a frame. */
+/** Leaves the app's page and opens the host's own page, which shows the app's page in a frame. */
 export function enterHostFrame(page: Window): void {
   const { pathname, search, hash } = page.location;
-  page.stop(); // nothing of this page needs to load
+  page.stop(); // the page will be loaded again in the frame
   page.location.replace(`${FRAME_PATH}?page=${encodeURIComponent(pathname + search + hash)}`);
 }
 
-/** Shows the page in a frame beside the host's panel, so that the panel does not change its layout. */
+/**
+ * Shows the app's page in a frame, with the host's panel beside it. Because of the frame, the panel does not change the
+ * page's layout.
+ */
 export function fillHostFrame(page: Window): void {
   const { document, location, history } = page;
   const requestedPage = new URLSearchParams(location.search).get('page') ?? '/';
@@ -29,12 +32,12 @@ export function fillHostFrame(page: Window): void {
   frame.title = 'Quillbay';
   const storage = openStorage(() => page.localStorage);
   const device = createDevice({ storage, events: page });
-  device.set({ ownLoad: 0 }); // measured again, because the browser may use a graphics card by now
+  device.set({ ownLoad: 0 }); // measure the load again, because the browser may use a graphics card by now
   document.head.append(style);
   document.body.append(frame, createPanel({ document, device, frame, storage, fetcher: page.fetch.bind(page) }));
   frame.focus();
 
-  // The window's address follows that of the frame, so that it can be reloaded or copied.
+  // Keep the window's address equal to that of the frame, so that the user can reload or copy it.
   page.setInterval(() => {
     const shown = frame.contentWindow?.location.href;
     if (shown?.startsWith(location.origin) && shown !== location.href) history.replaceState(null, '', shown);

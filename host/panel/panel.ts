@@ -77,8 +77,8 @@ const RECEIVERS: Choices = [
 const BAR_STYLES = { DARK: '深色', LIGHT: '淺色', DEFAULT: '預設' } satisfies Record<DeviceState['statusBar'], string>;
 
 /**
- * Creates the panel beside the page. It has controls for what users do with a phone, and shows what a phone would show
- * outside the page.
+ * Creates the host's panel beside the page. It simulates what users do with a phone, such as switching off the network,
+ * and shows what a phone shows outside the app, such as notifications.
  */
 export function createPanel({ document, device, frame, storage, fetcher }: PanelOptions): HTMLElement {
   const strip = document.createElement('aside');
@@ -123,7 +123,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     toggle.setAttribute('aria-label', isHidden ? '顯示控制列' : '隱藏控制列');
     if (!narrow.matches) storage.setItem(HIDDEN_KEY, String(isHidden));
   }
-  // In a narrow window, the open panel covers the page (panel.css), so it starts closed there.
+  // In a narrow window, the open panel would cover the page, so there it starts closed.
   const narrow = document.defaultView!.matchMedia(`(width < ${NARROW_PX}px)`);
   const showInitially = () => setStripHidden(narrow.matches || storage.getItem(HIDDEN_KEY) === 'true');
   narrow.addEventListener('change', showInitially);
@@ -179,7 +179,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
       if (track.length > MAX_TRACK_LENGTH) throw new Error('這段軌跡太長，請先縮短。');
       storage.setItem(RECORDED_TRACK_KEY, track);
       const { locationSession } = device.state;
-      // start the track again from its beginning
+      // restart the simulated track from its first point
       device.set({ locationSession: { ...locationSession, startedAt: Date.now() } });
       message.textContent = `已載入 ${chosen.name}`;
     } catch (error) {
@@ -202,9 +202,9 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     mark.input.value = marksSimulated ? 'marked' : '';
     receivers.input.value = hasNoTaichungReports ? 'unheard' : '';
   }
-  /** Changes the host's clock on the server. Pages use it after they reload. */
+  /** Changes the host's clock on the server. Pages that are open use the new time after a reload. */
   async function setClock(change: ClockSettings): Promise<void> {
-    const nextClock = { ...clock, ...change }; // keeps the exact hour: a start at 21.5 is shown as 21
+    const nextClock = { ...clock, ...change }; // based on `clock`, because the panel shows a start at 21.5 as 21
     const response = await fetcher('/__host/clock', {
       method: 'PUT',
       headers: { 'Content-Type': 'application/json' },
@@ -220,7 +220,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   }
   fetcher('/__host/clock')
     .then((response) => response.json())
-    .then(showClock, () => undefined); // without a response, the panel shows the real time, which is the host's default
+    .then(showClock, () => undefined); // if the host does not respond, show the real time, which is the default
 
   const report = document.createElement('output');
   function showState(state: Readonly<DeviceState>): void {

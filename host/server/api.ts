@@ -7,8 +7,8 @@ import type { HostRequest, HostResponse } from './router';
 type ApiRequest = Omit<HostRequest, 'params'>;
 
 /**
- * Creates the handler for /api/. Responses come from the simulated day at the host's time and weather, and have a Date
- * header like those of any server.
+ * Creates the handler for requests below /api/. It responds with data of the simulated day, at the time and in the
+ * weather that the host's clock is set to.
  */
 export function createApiHandler(clock: HostClock) {
   const handleSound = createSoundHandler(clock);

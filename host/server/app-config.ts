@@ -5,7 +5,10 @@ import { AIRPORT_PAGES } from '../../app/src/airports/facts';
 import { AIRPORT_CODES } from '../../app/src/core/capabilities';
 import type { SigningKeys } from './signing-keys';
 
-/** Some features require an https address. The native bridge sends requests for it to this host. */
+/**
+ * Origin of the API server in the app's configuration. It must be an https address, because some features require one.
+ * The native bridge sends requests for it to this host instead.
+ */
 const API_BASE_URL = 'https://quillbay.localhost';
 
 const AIRPORTS = Object.fromEntries(
@@ -22,9 +25,12 @@ const VEHICLE_CONTRACT = 'airport-vehicles-v1';
 type AppConfigOptions = {
   packages: string;
   keys: SigningKeys;
-  /** Whether pages use the packaged vehicle models. Pages that run from their sources may need newer ones. */
+  /**
+   * Whether pages use the packaged vehicle models. False for pages that run from their sources, which may need newer
+   * models.
+   */
   vehicles: boolean;
-  /** Replaces the app's own choice of a street map. */
+  /** Address of the street map's tiles, if the app should not use its default map. */
   streetMapTiles?: string | undefined;
 };
 
@@ -50,7 +56,10 @@ export function buildAppConfig({ packages, keys, vehicles, streetMapTiles }: App
 
 type VehicleManifest = { packageVersion: string; engineRevision: string; files: { bytes: number }[] };
 
-/** Returns the record of the vehicle package. If there is none, its version is one that cannot exist. */
+/**
+ * Returns what the app has to know about the vehicle package: its version, size and digest. If there is no package, the
+ * version is one that no package has.
+ */
 function describeVehiclePackage(file: string | undefined) {
   const source = file && existsSync(file) ? readFileSync(file) : undefined;
   const manifest: VehicleManifest = source

@@ -9,10 +9,12 @@ const OUTSIDE_THE_APP = resolve(import.meta.dirname, '../page/outside-the-app.ts
 
 export const BRIDGE_TAG = '<script src="/__host/bridge.js"></script>';
 
-/** `view` is the camera view with which an airport scene starts. `panel` shows the host's panel. */
+/** `view` is the camera view with which an airport scene starts. `panel` tells whether the host's panel is shown. */
 type PageSettings = { view?: string | undefined; panel: boolean };
 
-/** Creates the script that runs first in every page: the host's settings, its clock, and the native bridge. */
+/**
+ * Creates the script that runs first in every page. It contains the host's settings, its clock and the native bridge.
+ */
 export function createBridgeScript({
   clock,
   page,
@@ -25,7 +27,7 @@ export function createBridgeScript({
   const built = new Map<string, Promise<string>>();
 
   function bundle(entry: string, name: string): Promise<string> {
-    // during development, each page that loads gets the newest bridge
+    // during development, the bridge is built again for each page, so that changes take effect
     let code = rebuildsScripts ? undefined : built.get(entry);
     if (!code) {
       code = existsSync(entry) ? bundleClassicScript(entry, name) : Promise.resolve('');

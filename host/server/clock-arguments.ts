@@ -1,20 +1,20 @@
 import { type ClockSettings, createHostClock, type Sound, type Weather } from './clock';
 
-/** Command-line options of all commands that start a host. */
+/** Command-line options for the host's clock. All commands that start a host have them. */
 export const CLOCK_OPTIONS = {
   hour: { type: 'string' },
   date: { type: 'string' },
   speed: { type: 'string' },
   weather: { type: 'string' },
   sound: { type: 'string' },
-  marked: { type: 'boolean' }, // mark positions as simulated, so that pages treat them accordingly
+  marked: { type: 'boolean' }, // label positions as simulated, so that pages show them with a note
   unheard: { type: 'boolean' }, // Taichung's receivers report nothing
 } as const;
 
 type ClockArguments = Partial<Record<'hour' | 'date' | 'speed' | 'weather' | 'sound', string>> &
   Partial<Record<'marked' | 'unheard', boolean>>;
 
-/** Converts the options. Throws an error with the valid values if one is invalid. */
+/** Converts the command-line options to settings. If a value is invalid, throws an error that lists the valid ones. */
 export function readClockSettings({
   hour,
   date,

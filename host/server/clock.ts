@@ -2,15 +2,15 @@ import { dateAt, midnightOf } from '../world/taipei';
 import type { HostRouter } from './router';
 
 /**
- * Weather at the airports. "day" is the weather of the simulated day. The others keep one kind of weather, for
- * screenshots and trials.
+ * Settings for the weather. With "day", the weather changes during the simulated day. All others keep one kind of
+ * weather, for screenshots and tests.
  */
 export const WEATHERS = ['day', 'clear', 'partial', 'cloudy', 'rain', 'storm', 'fog'] as const;
 export type Weather = (typeof WEATHERS)[number];
 
 /**
- * "scene": each page makes its own sounds. "live": the host offers its live stream, which the app plays natively.
- * "web": the same stream, for pages that behave like in a browser.
+ * Settings for the sound of airport pages. "scene": each page makes its own sounds. "live": the app plays the host's
+ * live stream by its native player. "web": pages play the same stream themselves, as in a browser.
  */
 export const SOUNDS = ['scene', 'live', 'web'] as const;
 export type Sound = (typeof SOUNDS)[number];
@@ -24,9 +24,9 @@ export type ClockSettings = {
   sound?: Sound | undefined;
   /** Seconds of the host's clock per real second. */
   speed?: number | undefined;
-  /** Whether positions are marked as simulated, to try out how pages treat such data. */
+  /** Whether positions are labelled as simulated. Used to test how pages treat such data. */
   marked?: boolean | undefined;
-  /** Whether Taichung's receivers report nothing, so that its page simulates the flights of the board. */
+  /** Whether no aircraft at Taichung is received, so that its page has to simulate the flights of the board. */
   unheard?: boolean | undefined;
 };
 
@@ -36,20 +36,20 @@ const TAIPEI_OFFSET_MS = 8 * HOUR_MS;
 
 export type HostClock = ReturnType<typeof createHostClock>;
 
-/** Creates the host's clock, which both the responses below /api/ and the pages follow. */
+/** Creates the host's clock. The API responses and the pages both use it. */
 export function createHostClock(initial: ClockSettings = {}, realNow: () => number = Date.now) {
   let startReal = 0;
   let startHost = 0;
   let settings: ClockSettings = {};
 
-  /** Returns milliseconds since 1970, like `Date.now`. */
+  /** Returns the host's time in milliseconds since 1970. */
   function now(): number {
     return startHost + (realNow() - startReal) * (settings.speed ?? 1);
   }
 
   /**
-   * Replaces all settings; those left out return to their defaults. The time continues if hour, date and speed stay the
-   * same, and otherwise starts again. Throws an error if a value is invalid.
+   * Replaces all settings. Those that are missing in `next` return to their defaults. The clock continues to run,
+   * unless hour, date or speed have changed: then it starts at the new time. Throws an error if a value is invalid.
    */
   function set(next: ClockSettings): void {
     const { hour, date, weather, sound, speed, marked, unheard } = next;
@@ -90,17 +90,17 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
     get unheard(): boolean {
       return settings.unheard ?? false;
     },
-    /** What a page needs to run by the same clock. */
+    /** What a page needs to continue this clock by itself. */
     get start() {
       return { real: startReal, host: startHost, speed: settings.speed ?? 1 };
     },
   };
 }
 
-/** Whether a date exists. 30 February would be read as 2 March. */
+/** Whether a date exists. `Date` would read 30 February as 2 March, so the result must be the same date again. */
 const isExistingDate = (text: string) => !Number.isNaN(midnightOf(text)) && dateAt(midnightOf(text)) === text;
 
-/** Mounts GET and PUT /__host/clock, for the host's panel. Pages follow a change after they reload. */
+/** Adds GET and PUT /__host/clock, with which the host's panel reads and changes the clock. */
 export function mountClock({ get, put, clock }: HostRouter): void {
   const createResponse = () => ({ status: 200, json: { ...clock.settings, now: clock.now(), weathers: WEATHERS } });
   get('/__host/clock', createResponse);

@@ -19,23 +19,23 @@ import { loadSigningKeys } from './signing-keys';
 import { createStreetTile, LOCAL_TILES } from './street-tiles';
 
 const ROOT = resolve(import.meta.dirname, '../..');
-const PLAN_INTERVAL_MS = 5000; // often, because the host's clock may run fast or be set to another day
+const PLAN_INTERVAL_MS = 5000; // short, because the host's clock may run fast or be set to another day
 const STATIC_FOLDERS = [join(ROOT, 'build/static'), join(ROOT, 'public/static')];
 const PACKAGES = join(ROOT, 'build/packages');
 
 type HostOptions = {
   /**
-   * "built" serves build/pages/. "source" serves the sources without a build. "reload" also reloads pages when a source
-   * changes.
+   * "built" serves the pages that are built in build/pages/. "source" serves the sources without a build. "reload" does
+   * the same, and reloads pages when a source changes.
    */
   pages: 'built' | 'source' | 'reload';
   /** First port to try. 0 takes any free one. */
   port?: number;
   clock?: ClockSettings;
-  /** Returns the real time, on which the host's clock is based. */
+  /** Returns the real time in milliseconds, from which the host's time is calculated. Tests replace it. */
   now?: (() => number) | undefined;
   view?: string | undefined;
-  /** Whether the host's panel is shown beside the page, for trials. */
+  /** Whether the host's panel is shown beside the page. */
   panel?: boolean;
   /** Whether the street map comes from the internet. By default the host draws simple tiles. */
   usesInternetMap?: boolean;
@@ -49,7 +49,8 @@ export async function startHost(options: HostOptions) {
   const clock = createHostClock(options.clock, options.now);
   const folders = { packages: PACKAGES, state: stateFolder };
   const fromSource = options.pages !== 'built';
-  const keys = loadSigningKeys(join(ROOT, 'build/keys')); // loaded at once, because no page can load without them
+  // no page can load without these keys, so a missing key must stop the start
+  const keys = loadSigningKeys(join(ROOT, 'build/keys'));
 
   const { router, answer: handleService } = createRouter({ folders, clock });
   await mountNativeServices(router);
@@ -61,7 +62,8 @@ export async function startHost(options: HostOptions) {
 
   const server = createServer((request, response) => {
     handle(request, response).catch((error: unknown) => {
-      if (error === request.errored) return; // the client disconnected during an upload
+      // the client has disconnected during an upload, so nobody waits for a response
+      if (error === request.errored) return;
       const known = error instanceof BodyError;
       if (!known) console.error(`${request.method} ${request.url}:`, error);
       if (response.headersSent) response.destroy();
@@ -132,14 +134,17 @@ export async function startHost(options: HostOptions) {
     sendResponse(response, createErrorResponse(404, `${path} does not exist`));
   }
 
-  // Plans each day before it is needed, so that no request has to wait for that.
+  // Plans the flights of each simulated day before pages ask for them. A request would otherwise have to wait for the
+  // plan.
   let lastFault = '';
   const planDays = (daysBack?: number) =>
     planAhead(clock.now() / 1000, daysBack).catch(({ message }: Error) => {
-      if (message !== lastFault) console.error(`The simulated day has no plan: ${message}`); // once, not every 5 s
+      // repeated errors are logged only once
+      if (message !== lastFault) console.error(`The simulated day has no plan: ${message}`);
       lastFault = message;
     });
-  const firstScript = bridgeScript().catch(() => undefined); // the request of a page reports the error
+  // build the script now; if that fails, the request of a page reports the error
+  const firstScript = bridgeScript().catch(() => undefined);
   await planDays(1);
   await firstScript;
   const planning = setInterval(planDays, PLAN_INTERVAL_MS, undefined).unref();
@@ -163,8 +168,8 @@ const isHostFile = (path: string) => path === '/__host/bridge.js' || path.starts
 const createErrorResponse = (status: number, error: string): HostResponse => ({ status, json: { error } });
 
 /**
- * Whether a request comes from a page of this host. Checks the host name as well, because a foreign domain can point to
- * this computer.
+ * Whether a request comes from a page of this host. Checks the Host header as well as the Origin: another site could
+ * let its own domain point to this computer.
  */
 function isFromOwnPage(host = '', origin?: string): boolean {
   const name = host.replace(/:\d+$/, '');
@@ -173,15 +178,15 @@ function isFromOwnPage(host = '', origin?: string): boolean {
 }
 
 /**
- * Whether a page of another site sent the request. A GET request has no Origin header, but browsers add this one. Tools
- * do not, and are allowed.
+ * Whether a page of another site has sent the request. Browsers say so in the header "Sec-Fetch-Site", even for GET
+ * requests, which have no Origin header. Requests without the header come from command-line tools, and are allowed.
  */
 const isFromOtherSite = ({ 'sec-fetch-site': site }: IncomingHttpHeaders) =>
-  site === 'cross-site' || site === 'same-site'; // another port of this computer counts as the same site
+  site === 'cross-site' || site === 'same-site'; // another port of this computer also counts as the same site
 
 /**
- * Whether the request opens a page from a link, which other sites may do. They must not call services, which could sign
- * a user in or out.
+ * Whether the request opens a page by a link. Other sites may have such links, but not to the API or the host's
+ * services, which could sign a user in or out.
  */
 const isOpenedByLink = ({ 'sec-fetch-dest': target }: IncomingHttpHeaders, path: string) =>
   target === 'document' && !path.startsWith('/api/') && !path.startsWith('/__host/');
@@ -191,7 +196,7 @@ function listPackages(): unknown[] {
   try {
     names = readdirSync(PACKAGES);
   } catch {
-    // nothing is prepared yet
+    // the folder is missing, because no package has been built yet
   }
   return names.flatMap((name) => {
     const found = findFile([PACKAGES], `${name}/manifest.json`);

@@ -5,9 +5,9 @@ const MAX_TRIES = 100;
 const LAST_PORT = 65_535;
 
 /**
- * Opens `server` at both addresses of "localhost", because browsers may use either. Uses the first port, counted from
- * `port`, that is free at both. With port 0, uses any free port. If the port were free at only one address, another
- * program could respond at the other.
+ * Opens `server` at both addresses of "localhost", IPv4 and IPv6, because browsers may use either. Tries the ports from
+ * `port` on, and takes the first one that is free at both addresses: at the other address, a different program could
+ * respond. If `port` is 0, takes any free port.
  */
 export async function listenOnLocalhost(server: Server, port: number) {
   const ipv6Server = createServer({ allowHalfOpen: true, noDelay: true }, (socket) =>
@@ -18,7 +18,7 @@ export async function listenOnLocalhost(server: Server, port: number) {
     try {
       const freePort = await listenAt(ipv6Server, portToTry, '::1').catch((error: unknown) => {
         if (isPortTaken(error)) throw error;
-        return portToTry; // this computer does not have this address
+        return portToTry; // this computer does not have this address, so no other program can use the port there
       });
       return { port: await listenAt(server, freePort, '127.0.0.1'), close: () => ipv6Server.close() };
     } catch (error) {

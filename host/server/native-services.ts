@@ -6,8 +6,8 @@ import type { HostRouter } from './router';
 const FOLDER = resolve(import.meta.dirname, '../native-services');
 
 /**
- * Mounts what the simulated native plugins cannot do within the page. Each module of host/native-services/ adds its own
- * paths.
+ * Adds the services of host/native-services/. The simulated native plugins call them for what a page cannot do, such as
+ * storing files.
  */
 export async function mountNativeServices(router: HostRouter): Promise<void> {
   for (const file of readdirSync(FOLDER, { withFileTypes: true })) {
@@ -15,6 +15,6 @@ export async function mountNativeServices(router: HostRouter): Promise<void> {
     const service: { mount?: (router: HostRouter) => unknown } = await import(
       pathToFileURL(resolve(FOLDER, file.name)).href
     );
-    await service.mount?.(router); // tables and helper modules have nothing to mount
+    await service.mount?.(router); // other modules in the folder have no `mount` function
   }
 }

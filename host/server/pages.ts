@@ -10,12 +10,12 @@ const ROOT = resolve(import.meta.dirname, '../..');
 const BUILT = join(ROOT, 'build/pages');
 
 type Pages = {
-  /** Returns true if it has handled the request. */
+  /** Responds to a request for a page or one of its files. Returns false if it has not responded. */
   handle(request: IncomingMessage, response: ServerResponse, path: string): Promise<boolean>;
   close(): Promise<void>;
 };
 
-/** Returns the file of a page, or undefined for all other files. */
+/** Returns the HTML file of a page's address. Returns undefined if the path is not a page. */
 function pageFileOf(path: string): string | undefined {
   if (path === '/' || path === '/index.html') return '/index.html';
   return /^\/airports\/[A-Z]{4}\.html$/.test(path) ? path : undefined;
@@ -43,15 +43,15 @@ export function createBuiltPages(): Pages {
 }
 
 type SourcePagesOptions = {
-  /** Carries Vite's messages to the pages. */
+  /** Server whose WebSocket connections tell pages about changed sources. */
   server: Server;
   /** Whether pages reload when a source changes. */
   reload: boolean;
-  /** Servers that run at the same time need different folders. */
+  /** Folder for Vite's cache. Servers that run at the same time need different ones. */
   cacheDir?: string | undefined;
 };
 
-/** Serves pages from their sources, without a build. */
+/** Serves pages directly from their sources by Vite, without a build. */
 export async function createSourcePages({ server, reload, cacheDir }: SourcePagesOptions): Promise<Pages> {
   const [{ createServer }, { default: config }] = await Promise.all([import('vite'), import('../../vite.config')]);
   const { dependencies } = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8'));
@@ -74,7 +74,8 @@ export async function createSourcePages({ server, reload, cacheDir }: SourcePage
       hmr: { server },
       ...(reload ? {} : { watch: null }),
     },
-    // listed in advance, because a dependency that Vite finds later would make the page load twice
+    // All dependencies are listed here. Otherwise Vite would find some of them only while a page loads, and then load
+    // the page again.
     optimizeDeps: { noDiscovery: true, include: Object.keys(dependencies) },
   });
   return {

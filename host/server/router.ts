@@ -1,10 +1,10 @@
 import type { HostClock } from './clock';
 
-/** A request below /__host/. The body is parsed JSON, or bytes for other content types. */
+/** A request to one of the host's own services, below /__host/. `body` is parsed if it is JSON, and bytes otherwise. */
 export type HostRequest = {
   method: string;
   path: string;
-  /** Decoded parts of the path that the route names: "/__host/members/:name" gives `name`. */
+  /** Decoded values of the variable parts of the path. For the route "/__host/members/:name", they contain `name`. */
   params: Readonly<Record<string, string>>;
   query: URLSearchParams;
   headers: Readonly<Record<string, string | undefined>>;
@@ -22,16 +22,16 @@ export type HostResponse = {
 export type HostHandler = (request: HostRequest) => HostResponse | Promise<HostResponse>;
 
 /**
- * Passed to each module of host/native-services/. The module exports `mount(router)`, which adds its paths below
- * /__host/. If a handler throws an error, the response has the status 500 and the error's message, with its code if it
- * has one: `{ error, code }`.
+ * What the modules of host/native-services/ use to add their endpoints. Each module exports `mount(router)`. All paths
+ * must begin with /__host/. If a handler throws an error, the response has the status 500 and the body `{ error, code
+ * }`: the error's message, and its code if it has one.
  */
 export type HostRouter = {
   get(path: string, handler: HostHandler): void;
   post(path: string, handler: HostHandler): void;
   put(path: string, handler: HostHandler): void;
   delete(path: string, handler: HostHandler): void;
-  /** Folders for data. Each service has a folder or file of its own in `state`. */
+  /** Folders for stored data. In `state`, each service has its own folder or file. */
   readonly folders: { readonly state: string; readonly packages: string };
   readonly clock: HostClock;
 };
@@ -73,7 +73,7 @@ export function createRouter({ folders, clock }: Pick<HostRouter, 'folders' | 'c
       : { status: 404, json: { error: `the host has no service at ${request.path}` } };
   }
 
-  /** Adds a Date header with the host's time. Phones set their clocks by it. */
+  /** Adds a Date header with the host's time to the response. Simulated phones set their clocks by it. */
   async function handleWithDate(request: Omit<HostRequest, 'params'>): Promise<HostResponse> {
     const response = await handleRequest(request);
     return { ...response, headers: { Date: new Date(clock.now()).toUTCString(), ...response.headers } };

@@ -1,4 +1,4 @@
-/** Titles of pages that only the server's web site has. The app links to them. */
+/** Titles of pages that exist only on the public web site, by path. The app has links to them. */
 const TITLES: Record<string, string> = {
   '/feedback': '意見回饋',
   '/contribute': '一起完善機場',
@@ -10,8 +10,8 @@ const TITLES: Record<string, string> = {
 };
 
 /**
- * Returns a page that says that the desktop host does not have the requested page. Returns undefined for all other
- * paths.
+ * Returns a page which explains that the requested page exists only on the public web site. Returns undefined for all
+ * other paths.
  */
 export function createServerPage(path: string): string | undefined {
   const title = TITLES[path];

@@ -6,19 +6,22 @@ import { readIslands, readMainRoads } from '../../data/lib/island-map';
 import { memoize, once } from '../../data/lib/once';
 
 /**
- * Path of simple street tiles, which are drawn from the project's own map data for checks and pictures without internet
- * access.
+ * Address of simple street-map tiles, with placeholders for their position. The host draws them from the project's own
+ * map data, so that checks and screenshots need no internet access.
  */
-
 export const LOCAL_TILES = '/__host/tiles/{z}/{x}/{y}.png';
 const TILE_PATH = /^\/__host\/tiles\/(\d{1,2})\/(\d+)\/(\d+)\.png$/;
 
 const SIZE_PX = 256;
 const COLORS = { sea: '#aad3df', land: '#f2efe9', street: '#ffffff', motorway: '#e9a3ad', main: '#f6d3a0' };
 const MIN_ZOOM = { mainRoads: 8, streets: 13, tooClose: 20 };
-const CITY_REACH = 0.0003; // as a share of the world's width: about 11 km around an airport
+// streets are drawn up to about 11 km from an airport; the unit is the width of the world map
+const CITY_REACH = 0.0003;
 
-/** A point on the square web map of the world, from 0 to 1, starting in the north-west. */
+/**
+ * A point on the square world map that web maps use. Both numbers are 0 in the north-west corner and 1 in the
+ * south-east corner.
+ */
 type WorldPoint = [number, number];
 type Figure = { points: WorldPoint[]; box: [number, number, number, number]; kind: string };
 
@@ -90,7 +93,7 @@ function drawTile(zoom: number, column: number, row: number): Promise<Buffer> {
   );
 }
 
-/** Returns the tile for a path below /__host/tiles/. Everywhere outside the islands it shows the sea. */
+/** Returns the map tile for a path as a PNG file. Everything outside Taiwan's islands is drawn as sea. */
 export function createStreetTile(path: string): Promise<Buffer> {
   const [zoom, column, row] = TILE_PATH.exec(path)?.slice(1).map(Number) ?? [];
   return zoom === undefined ? blankTile() : drawTile(zoom, column!, row!);

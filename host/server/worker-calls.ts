@@ -2,8 +2,9 @@ import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 
 /**
- * Returns a function that runs requests in a worker thread, so that other requests do not have to wait. The worker
- * starts with the first call. It handles requests in their order, and replies with the result or with `{ error }`.
+ * Returns a function that sends a request to a worker thread, so that long calculations do not block the host. The
+ * worker starts at the first call. It handles one request after the other, and replies with a result or with `{ error
+ * }`.
  */
 export function createWorkerCalls<Request, Result extends object>(script: URL, name: string) {
   let worker: Worker | undefined;
@@ -13,7 +14,7 @@ export function createWorkerCalls<Request, Result extends object>(script: URL, n
     const started = new Worker(script, { execArgv: [] });
     started.on('message', (reply: Result | { error: string }) => {
       const { resolve, reject } = pendingCalls.shift()!;
-      if (!pendingCalls.length) started.unref(); // an idle worker must not keep the process running
+      if (!pendingCalls.length) started.unref(); // lets the process end while the worker has nothing to do
       if ('error' in reply) reject(new Error(`${name} failed: ${reply.error}`));
       else resolve(reply);
     });
@@ -27,7 +28,7 @@ export function createWorkerCalls<Request, Result extends object>(script: URL, n
   return async (request: Request): Promise<Result> => {
     if (!worker) {
       worker = startWorker();
-      await yieldToEventLoop(); // starting the worker alone blocks for some time
+      await yieldToEventLoop(); // starting the worker blocks this thread for some time, so let other requests run now
     }
     return new Promise((resolve, reject) => {
       worker ??= startWorker();

@@ -24,13 +24,16 @@ const PAUSES_S = { word: 0.05, comma: 0.25, stop: 0.5 };
 
 const inLanguage = (language: Language, texts: readonly string[]): Word[] => texts.map((text) => ({ language, text }));
 
-/** All words of boarding calls except names. Letters are spoken in English in both languages. */
+/**
+ * All words in boarding calls, except the names of airlines and places. Letters are spoken in English, also in Chinese
+ * sentences.
+ */
 export const COMMON_WORDS: readonly Word[] = [
   ...inLanguage('zh', [...PHRASES.zh, ...NUMERALS]),
   ...inLanguage('en', [...PHRASES.en, ...'0123456789', ...LETTERS]),
 ];
 
-/** Returns the names of the airline and the destination, each in both languages. */
+/** Returns the words of a call that are names: the airline and the destination, each in Chinese and English. */
 export function airlineAndDestinationWords(spec: AnnouncementSpec): Word[][] {
   const inBothLanguages = (chinese: string, english = '') => [
     ...inLanguage('zh', [chinese]),
@@ -42,7 +45,10 @@ export function airlineAndDestinationWords(spec: AnnouncementSpec): Word[][] {
   ];
 }
 
-/** Writes gates, hours and minutes as Chinese numbers, and flight numbers digit by digit. */
+/**
+ * Replaces the digits of a Chinese sentence by Chinese numerals: 23 becomes 二十三 in gates and times, and 二三 in flight
+ * numbers.
+ */
 const withNumerals = (sentence: string): string =>
   sentence
     .replace(
@@ -51,7 +57,10 @@ const withNumerals = (sentence: string): string =>
     )
     .replace(/\d/g, (digit) => NUMERALS[Number(digit)]);
 
-/** Returns both sentences of a call as known words with the pauses after them, or undefined if a word is unknown. */
+/**
+ * Splits both sentences of a boarding call into words for which there are recordings (`known`). Returns them with the
+ * pauses after them, or undefined if a word is missing.
+ */
 export function splitIntoWords<Known extends Word>(spec: AnnouncementSpec, known: readonly Known[]) {
   const chinese = announcementChineseText(spec);
   if (!chinese || !spec.airline_en || !spec.destination_en) return undefined;
@@ -61,7 +70,7 @@ export function splitIntoWords<Known extends Word>(spec: AnnouncementSpec, known
   for (const [language, sentence] of [['zh', withNumerals(chinese)] as const, ['en', englishText(spec)] as const]) {
     const words = longestFirst.filter((word) => word.language === language || LETTERS.includes(word.text));
     for (let rest = sentence.trim(); rest; ) {
-      // "to" must not match the beginning of "town", nor "N" that of "Naha"
+      // a match must be a whole word: "to" is not the beginning of "town"
       const word = words.find(({ text }) => rest.startsWith(text) && !/^[a-z]/.test(rest.slice(text.length)));
       if (!word) return undefined;
       const [marks] = /^[\s，,。.-]*/.exec(rest.slice(word.text.length))!;

@@ -12,29 +12,31 @@ import { boardRowsAt } from '../world/responses/board';
 import { announcementAudio } from '../world/responses/voice';
 import { dateAt } from '../world/taipei';
 
-/** Time is divided into slots of this length, each for one boarding call at most. Slot 0 began in 1970. */
+/** Length of a time slot. Each slot has at most one boarding call. Slot 0 began in 1970. */
 export const SLOT_S = 36;
-export const VOICE_AFTER_S = 2.8; // the voice begins this long after the chime, which has nearly ended then
-/** Number of slots that are planned before the first requested one, and that are kept after the latest one. */
+export const VOICE_AFTER_S = 2.8; // the voice begins this long after the chime's start, when the chime has nearly faded
+/** The plan begins this many slots before the first requested one, and calls are kept for as many slots. */
 const REMEMBERED_SLOTS = 12;
 
 export type Call = {
   slot: number;
   notice: BoardingNotice;
   spec: AnnouncementSpec;
-  /** Returns the spoken call at the synthesiser's sample rate. It is synthesised at the first request. */
+  /** Returns the spoken call as samples, at the speech synthesiser's sample rate. The first request creates them. */
   voice(): Promise<Float32Array>;
 };
 
 export const slotAt = (seconds: number): number => Math.floor(seconds / SLOT_S);
 
 /**
- * Returns a function that finds the boarding call of a slot. A flight is called in the first free slot after its
- * boarding begins, and again at its last call.
+ * Returns a function that finds the boarding call in a time slot. Each flight is called twice: in the first free slot
+ * after its boarding begins, and again as a last call.
  */
 export function createCallPlan(airport: string) {
   const callBySlot = new Map<number, Call | undefined>();
-  /** Calls that were made already, or that were due before anyone listened to the stream. */
+  /**
+   * Keys of calls that need no announcement any more: they were already made, or they were due before the stream began.
+   */
   let announcedKeys = new Set<string>();
   let lastPlannedSlot = -Infinity;
   let planning: Promise<unknown> = Promise.resolve();
@@ -64,7 +66,7 @@ export function createCallPlan(airport: string) {
     announcedKeys = new Set(findDueCalls(lastPlannedSlot).keys());
   }
 
-  /** Returns the first due call that has not been announced yet, and marks it as announced. */
+  /** Chooses the call for a slot: the first due call that has not been announced yet. Marks it as announced. */
   function chooseCall(slot: number): Call | undefined {
     const dueCalls = findDueCalls(slot);
     const [newKey, notice] = [...dueCalls].find(([key]) => !announcedKeys.has(key)) ?? [];
@@ -74,7 +76,7 @@ export function createCallPlan(airport: string) {
 
   return function getCall(slot: number): Promise<Call | undefined> {
     const call = planning.then(() => planSlotsUpTo(slot)).then(() => callBySlot.get(slot));
-    planning = call.catch(() => undefined); // the caller gets the error, the next call starts normally
+    planning = call.catch(() => undefined); // an error is reported to this caller only, and does not stop the next call
     return call;
   };
 }

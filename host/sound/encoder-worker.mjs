@@ -1,4 +1,4 @@
-// This is plain JavaScript, because workers start without the loader for TypeScript.
+// Plain JavaScript, because Node.js starts workers without the project's TypeScript loader.
 import { parentPort } from 'node:worker_threads';
 import { Mp3Encoder } from '@breezystack/lamejs';
 

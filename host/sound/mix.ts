@@ -12,9 +12,15 @@ import { WAVE } from '../speech/synthesiser';
 import { seededRandom, seedOf } from '../world/random';
 import { type Call, SLOT_S, slotAt, VOICE_AFTER_S } from './calls';
 
-/** Gains of sounds that were all made equally loud. Boarding calls have no gain, so they are clearly louder. */
+/**
+ * Volumes of the sounds, which were all made equally loud. Boarding calls are not listed: they are played at full
+ * volume, to be clearly heard above the others.
+ */
 const GAINS = { hall: 0.06, murmur: 0.05, murmurPerLevel: 0.04, tune: 0.8 };
-/** Interval between the arrivals at a station. Each station has its own offset. */
+/**
+ * Time between two trains at a station, by the kind of railway. The trains do not arrive at all stations at the same
+ * moment.
+ */
 const ARRIVAL_INTERVAL_S = { metro: 120, apm: 90 };
 
 const readPart = memoize((name: StreamPart) =>
@@ -22,8 +28,8 @@ const readPart = memoize((name: StreamPart) =>
 );
 
 /**
- * Returns the sound that is heard at a place, as samples from number `first` on, counted from 1970. All sounds have
- * fixed times, so that segments fit together even if they are mixed separately.
+ * Returns a part of the live sound at a place. `first` is the number of its first sample, counted from 1970. Every
+ * sound has a fixed time, so that parts which are mixed separately fit together.
  */
 export async function mixStream(
   { airport, listeningPlace, musicLevel, boarding, metro, ambience }: StreamChoice,

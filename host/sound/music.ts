@@ -9,7 +9,7 @@ import { isSceneAirport, Refusal } from '../world/responses/api-request';
 const ARTIST = 'Quillbay 示範音樂';
 const pieces = once(readMusicPieces);
 
-/** Returns the response of GET /api/airport-music. All airports have the same three pieces. */
+/** Returns the response to GET /api/airport-music. All airports have the same three pieces of music. */
 export function musicCatalog(airport: string): AirportMusicCatalog {
   const tracks = pieces().map(({ id, title, sha256 }) => ({
     id,

@@ -10,8 +10,8 @@ import { splitIntoWords } from './call-words';
 const speechClips = once(readSpeechClips);
 
 /**
- * Returns the response of POST /api/app-audio/announcement-plan, or undefined if there is no sound clip for one of the
- * words. The digests tell a device with an older package whether its clips are the same.
+ * Returns the response to POST /api/app-audio/announcement-plan: the sound clips of a boarding call, in their order.
+ * The app plays its own copies, and compares their digests with these. Returns undefined if a word has no clip.
  */
 export function createAnnouncementPlan(body: unknown): AnnouncementPlan | undefined {
   const texts = Object.entries(asRecord(body)).filter(([, value]) => typeof value === 'string');

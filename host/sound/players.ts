@@ -8,7 +8,10 @@ const TRIAL = { id: 'trial-tower', script: '/__host/trial-player.js', page: '/__
 const TRIAL_PAGE =
   '<!doctype html><meta charset="utf-8"><title>試用播放器</title><p>桌面主機的試用播放器：只有無線電雜訊。</p>';
 
-/** Settings for pages that run from their sources: all towers use the trial player. The built app never loads it. */
+/**
+ * Build settings for pages that run from their sources. They replace the control towers' live radio by a player with
+ * noise. The built app does not contain it.
+ */
 export const TRIAL_TOWER_SETTINGS = {
   VITE_ATC_VIDEO_RCTP: TRIAL.id,
   VITE_ATC_VIDEO_RCSS: TRIAL.id,
@@ -18,7 +21,7 @@ export const TRIAL_TOWER_SETTINGS = {
   VITE_ATC_API_URL: TRIAL.script,
 };
 
-/** Mounts the players that pages load when they need them. */
+/** Adds the scripts of the audio players, which pages load only when they need them. */
 export function mountPlayers({ get }: HostRouter): void {
   const text = (type: string, content: string | Buffer) => ({
     status: 200,

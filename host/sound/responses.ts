@@ -12,12 +12,15 @@ const json = (body: unknown): HostResponse => ({ status: 200, json: body });
 const mp3 = (bytes: Uint8Array): HostResponse => ({ status: 200, bytes, contentType: 'audio/mpeg' });
 
 /**
- * Creates the handler for music, the plans of boarding calls and the live stream. Returns undefined for all other
- * requests.
+ * Creates the handler for requests about sound: the music, the boarding calls and the live stream. It returns undefined
+ * for all other requests.
  */
 export function createSoundHandler(clock: HostClock) {
   const stream = createLiveStream();
-  /** Whether the live sound is on. It cannot follow a clock that runs faster or slower. */
+  /**
+   * Whether the host offers its live stream. The stream plays at normal speed, so it is off if the host's clock runs
+   * faster or slower.
+   */
   const isOffered = () => clock.sound !== 'scene' && clock.start.speed === 1;
 
   function readChoice(query: URLSearchParams) {
@@ -33,7 +36,7 @@ export function createSoundHandler(clock: HostClock) {
         return json(musicCatalog(readSceneAirport(query)));
       case 'POST /api/app-audio/announcement-plan': {
         const plan = createAnnouncementPlan(body);
-        // a name without a clip is not an error: the device then requests the synthesised voice
+        // a missing clip is not an error: the app then requests the call from the speech synthesiser
         return plan ? json(plan) : { status: 204 };
       }
       case 'GET /api/pov/status':

@@ -3,13 +3,13 @@ import { toPcm } from '../../data/art/sounds/samples';
 import { STREAM_RATE_HZ } from '../../data/sounds/stream-parts';
 import { createWorkerCalls } from '../server/worker-calls';
 
-const KBPS = 96; // at lower rates, the encoder reduces the sample rate
+const KBPS = 96; // below this bit rate, the encoder would reduce the sample rate
 const FRAME = { samples: 1152, bytes: (144_000 * KBPS) / STREAM_RATE_HZ };
 const SEGMENT_FRAMES = 125;
 export const SEGMENT_S = (SEGMENT_FRAMES * FRAME.samples) / STREAM_RATE_HZ;
 /**
- * MP3 frames overlap with their neighbours. So these additional frames are encoded before and after each segment and
- * then dropped. Otherwise there would be a click between segments.
+ * Number of additional MP3 frames that are encoded before and after each segment, and then dropped. MP3 frames depend
+ * on their neighbours, so without them there would be a click between two segments.
  */
 const OVERLAP_FRAMES = 4;
 const TIME_STAMP = { owner: 'com.apple.streaming.transportStreamTimestamp', ticksPerS: 90_000n, bits: 33 };
@@ -20,8 +20,8 @@ const encode = createWorkerCalls<{ pcm: Int16Array; rateHz: number; kbps: number
 );
 
 /**
- * Returns segment `index` of a stream, counted from 1970, as MP3. Its frames do not depend on each other, because the
- * encoder uses no bit reservoir.
+ * Returns a segment of the stream as MP3. `index` is its number, counted from 1970. The encoder's bit reservoir is
+ * switched off, so that the segment can be played without the previous one.
  */
 export async function encodeSegment(
   index: number,
@@ -39,7 +39,8 @@ export async function encodeSegment(
 }
 
 /**
- * Returns the ID3 tag that tells players the time of a segment (RFC 8216, 3.4). Both sizes fit into their last byte.
+ * Returns the ID3 tag that tells players when a segment begins (RFC 8216, section 3.4). The tag is so short that only
+ * the last byte of each size field is used.
  */
 function createTimeStampTag(seconds: number): Buffer {
   const ticks = Buffer.alloc(8);

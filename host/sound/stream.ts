@@ -9,8 +9,8 @@ import { encodeSegment, SEGMENT_S } from './segment';
 
 const LISTED_SEGMENTS = 8;
 /**
- * Segments stay available for this long, so that slow players can still load them when the playlist no longer lists
- * them.
+ * Number of segments that can be loaded. This is more than the playlist contains, so that slow players can still load
+ * the older ones.
  */
 const AVAILABLE_SEGMENTS = 40;
 const SCOPE = /^(?:airport|(?:metro|apm):[\w:.-]{1,60})$/;
@@ -32,7 +32,7 @@ export function readStreamChoice(query: URLSearchParams): StreamChoice {
   };
 }
 
-/** Creates the live sound of the simulated day as an HLS stream. `now` is the host's time in Unix seconds. */
+/** Creates the live sound of the simulated airports as an HLS stream. `now` is the host's time in Unix seconds. */
 export function createLiveStream() {
   const callPlanOf = memoize(createCallPlan);
   const newestSegment = (now: number) => Math.floor(now / SEGMENT_S) - 1;
@@ -61,8 +61,8 @@ export function createLiveStream() {
   }
 
   /**
-   * Returns the texts of the present call and of the previous one, because listeners hear the stream some segments
-   * late.
+   * Returns the texts of the current boarding call and of the previous one. Both are needed, because listeners hear the
+   * stream some seconds late.
    */
   async function createCaptions({ airport, boarding }: StreamChoice, now: number) {
     const slots = boarding ? [slotAt(now) - 1, slotAt(now)] : [];

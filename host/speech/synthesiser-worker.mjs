@@ -1,4 +1,4 @@
-// This is plain JavaScript, because workers start without the loader for TypeScript.
+// Plain JavaScript, because Node.js starts workers without the project's TypeScript loader.
 import { parentPort } from 'node:worker_threads';
 import runSynthesiser from 'espeak-ng';
 
@@ -10,7 +10,10 @@ parentPort.on('message', (request) => {
     .then((reply) => parentPort.postMessage(reply));
 });
 
-/** Synthesises a text. It is passed as a file in the program's own memory, so that it cannot contain options. */
+/**
+ * Converts a text to speech. The text is passed as a file in the synthesiser's virtual file system. As an argument, it
+ * could be taken for a command-line option.
+ */
 async function speak({ text, name, wordsPerMinute }) {
   const { FS } = await runSynthesiser({
     preRun: [(program) => program.FS.writeFile('text', text)],

@@ -6,7 +6,10 @@ export const SUNDAY = '2026-12-20';
 
 export const at = (clock: string, date = WEDNESDAY): number => midnightOf(date) + clockSeconds(clock);
 
-/** Sends a request to the host like a page: by POST if there is a body. The response is converted to JSON and back. */
+/**
+ * Sends a request to the host's API, as a page would. Uses POST if there is a body. The response is converted to JSON
+ * and back, as on a network.
+ */
 export async function ask<Answer>(path: string, query: Record<string, string>, seconds: number, body?: unknown) {
   const { status, json } = await handleApiRequest({
     method: body === undefined ? 'GET' : 'POST',

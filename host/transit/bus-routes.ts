@@ -30,7 +30,10 @@ export const createBusRoutesResponse = (icao: AirportCode) => ({
     ),
 });
 
-/** Returns all stops of a line. A coach between two airports has one record for each, with the stops there. */
+/**
+ * Returns all stops of a bus line in their order. If a line serves two airports, the data has one record for each
+ * airport, and this joins their stops.
+ */
 const stopsOf = ({ id, direction }: BusLine) =>
   busLines()
     .filter((line) => line.id === id && line.direction === direction)
@@ -38,7 +41,8 @@ const stopsOf = ({ id, direction }: BusLine) =>
     .sort((left, right) => left.sequence - right.sequence);
 
 /**
- * The card calls a line's shape official, so this returns only shapes of the authority, never ones that we computed.
+ * Returns the stops and the path of a bus line. The page calls the path official, so paths that this project has
+ * calculated are left out.
  */
 export function createBusRouteResponse(icao: AirportCode, query: URLSearchParams) {
   const line = busLinesOf(icao).find(
@@ -50,7 +54,8 @@ export function createBusRouteResponse(icao: AirportCode, query: URLSearchParams
   if (!line) throw new Refusal('unknown route');
   const { shape, date } = line;
   const stops = stopsOf(line);
-  const stopsOutsideAirport = stops.filter(({ atAirport }) => !atAirport); // some lists contain only the names of these stops
+  // some stop lists have no positions for these stops
+  const stopsOutsideAirport = stops.filter(({ atAirport }) => !atAirport);
   const hasAllStops = stopsOutsideAirport.length > 0;
   return {
     schema_version: 1,

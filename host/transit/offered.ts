@@ -7,7 +7,10 @@ const MAX_OFFERS = 200;
 
 const offers = new Map<string, Offer>();
 
-/** Keeps the latest offers. `idOf` returns the id by which the guidance will refer to an offer. */
+/**
+ * Stores the routes that were just sent to the app, so that `findOffer` can return them. `idOf` returns the id by which
+ * the app will refer to a route.
+ */
 export function rememberOffers(latest: readonly Offer[], idOf = (offer: Offer, _index: number) => offer.id): void {
   for (const [index, offer] of latest.entries()) {
     const id = idOf(offer, index);
@@ -17,5 +20,5 @@ export function rememberOffers(latest: readonly Offer[], idOf = (offer: Offer, _
   for (const id of offers.keys()) if (offers.size > MAX_OFFERS) offers.delete(id);
 }
 
-/** Returns the latest offer with this id, so that the host can replay it as a track. */
+/** Returns a route that was sent to the app. The host needs it to simulate a traveller who follows it. */
 export const findOffer = (id: string): Offer | undefined => offers.get(id);

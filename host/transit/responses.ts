@@ -11,14 +11,18 @@ import { createDeparturesResponse, createTimingFields } from './metro/departures
 import { createPlanResponse } from './metro/plan';
 import { createRoadRouteResponse, roadCapabilities } from './streets/road-route';
 
-// Songshan's page uses the IATA code.
+// Response functions by the airport code in the request. For Songshan, the page sends the IATA code instead of the ICAO
+// code.
 const METRO_RESPONSES = new Map<string, (seconds: number) => unknown>([
   ['RCTP', createAirportMrtResponse],
   ['TSA', createTaipeiMetroResponse],
   ['RCKH', createKaohsiungMetroResponse],
 ]);
 
-/** Handlers for trains, buses and routes to the airports. All use the same timetable and the host's time. */
+/**
+ * Handlers for requests about trains, buses and routes to the airports. They all use the same timetables and the host's
+ * time.
+ */
 export const TRANSIT_HANDLERS: Record<string, Handler> = {
   'GET /api/metro': ({ query, seconds }) => {
     const answer = METRO_RESPONSES.get(query.get('airport') ?? 'RCTP');

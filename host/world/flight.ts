@@ -12,15 +12,18 @@ import { MINOR_RUNWAYS } from './timetable/minor-airports';
 import type { Service } from './timetable/timetable';
 import { isHeadwind, prevailingWind } from './weather';
 
-/** A flight's visit to one of the four airports: its departure from there or its arrival. Times are Unix seconds. */
+/**
+ * The part of a flight that takes place at one of the four airports: its departure or its arrival. Times are Unix
+ * seconds.
+ */
 export type AirportVisit = {
   airport: AirportCode;
   stand: Stand;
   end: RunwayEnd;
   move: GroundMove;
-  /** Moment of lift-off or touchdown. */
+  /** Time of lift-off or touchdown. */
   runwayTime: number;
-  /** Moment at which the aircraft leaves its stand or reaches it. */
+  /** Time at which the aircraft leaves its stand, or reaches it. */
   blockTime: number;
 };
 
@@ -31,27 +34,33 @@ export type Flight = {
   cancelled: boolean;
   departure?: AirportVisit;
   arrival?: AirportVisit;
-  /** Moments of lift-off and touchdown, also at other airports. NaN for a cancelled flight. */
+  /** Times of lift-off and touchdown, at any airport. NaN if the flight is cancelled. */
   takeOff: number;
   landing: number;
   goAround: boolean;
-  /** Moments at which the track begins and ends. */
+  /** Times of the first and last position on the track. */
   start: number;
   end: number;
-  /** When the parked aircraft begins to transmit for this flight, if that is not the usual time before its pushback. */
+  /**
+   * When the aircraft begins to transmit its position before the departure. By default, this is shortly before the
+   * pushback.
+   */
   transmitsFrom?: number;
   /**
-   * An earlier time in which the parked aircraft already transmits, still under the call sign of its previous flight.
+   * An earlier time span in which the parked aircraft transmits, but still with the call sign of its previous flight.
    */
   idleSpan?: { from: number; to: number; callsign: string };
-  /** When the aircraft stops transmitting at its stand, if that is not the usual time after its arrival. */
+  /**
+   * When the aircraft stops transmitting its position after the arrival. By default, this is a few minutes after
+   * parking.
+   */
   transmitsUntil?: number;
   track(): Track;
 };
 
 const GO_AROUND_SHARE = 0.006;
 
-/** Creates a flight whose times and runways at the four airports have been planned. */
+/** Creates a flight. Its times and runways at the four airports must already be planned. */
 export function createFlight(
   leg: Leg,
   plannedTimes: { departure?: AirportVisit; arrival?: AirportVisit; takeOff?: number },
@@ -112,7 +121,7 @@ export function createCancelledFlight({ service, aircraft, performance }: Leg): 
   };
 }
 
-/** Returns how long a flight from one of Taiwan's other airports takes to a runway end, in seconds. */
+/** Returns the flight time from one of Taiwan's smaller airports to a runway, in seconds. */
 export function airTimeFromMinorAirport({ service, performance, aircraft }: Leg, end: RunwayEnd): number {
   const key = [service.from, service.to, end.name, aircraft.type].join(' ');
   let seconds = airTimes.get(key);

@@ -6,12 +6,11 @@ import { playFrames } from '../../app/src/scene/frame/loop.fixture';
 
 const SAME_PLACE_M = 20;
 
-/** What a page shows at one moment. */
+/** The aircraft that a page shows at one moment, with their positions. */
 export type Look = {
   places: Record<string, Vector3>;
   /**
-   * Ids of the aircraft in the latest response that were received by the shown time. The positions of others are
-   * unknown.
+   * Ids of the aircraft whose positions the page can know at this moment, because the latest response contains them.
    */
   known: readonly string[];
 };
@@ -21,11 +20,11 @@ type LooksOptions = {
   frameMs: number;
   count: number;
   see(): Look;
-  /** Requests new data, for pages that do not do so by themselves. */
+  /** Requests new data. Only needed for pages that do not do so by themselves. */
   ask?(): Promise<void>;
-  /** How long the page is blocked before each request. */
+  /** How long the main thread is blocked before each request, seconds. */
   haltS?: number;
-  /** For how long the page is hidden, each time after 45 s. */
+  /** How long the page is hidden, seconds. Each time, it has been visible for 45 s before. */
   awaysS?: readonly number[];
 };
 
@@ -33,7 +32,7 @@ const EVERY_S = 5;
 const LOOKS_BETWEEN = 9;
 const LOOKS_A_POLL = 3;
 
-/** Returns what a page shows every five seconds, with empty entries while it is hidden. */
+/** Records every five seconds what a page shows. While the page is hidden, the entries are empty. */
 export async function takeLooks({ loop, frameMs, count, see, ask, haltS = 0, awaysS = [] }: LooksOptions) {
   const looks: Look[] = [];
   const aways = [...awaysS];
@@ -58,7 +57,7 @@ export async function takeLooks({ loop, frameMs, count, see, ask, haltS = 0, awa
   return looks;
 }
 
-/** Returns the aircraft that both pages know but show in different places. */
+/** Compares two pages. Returns the aircraft that both know, but show in different places. */
 export const findApart = (steady: readonly Look[], other: readonly Look[]): string[] =>
   steady.flatMap(({ places, known }, look) =>
     known.flatMap((id) => {

@@ -3,7 +3,7 @@ import { type Airline, readAirlines, readDestinations } from '../../data/lib/fli
 export type Place = {
   iata: string;
   icao: string;
-  /** Chinese name, as on the boards of airports. */
+  /** Chinese name, as airports show it on their boards. */
   name: string;
   nameEn: string;
   city: string;
@@ -12,7 +12,8 @@ export type Place = {
   zone: string;
 };
 
-// IANA time zones by country. Countries with several time zones are missing here: `AIRPORT_ZONES` has their airports.
+// Time zones by country. Countries with more than one time zone are not listed: `AIRPORT_ZONES` contains their airports
+// instead.
 const COUNTRY_ZONES: Record<string, string> = {
   AE: 'Asia/Dubai',
   AT: 'Europe/Vienna',
@@ -70,11 +71,11 @@ export const placeByIcao: ReadonlyMap<string, Place> = new Map(
   [...PLACES.values()].map((place) => [place.icao, place]),
 );
 
-/** Returns the time zones of all destinations by IATA code, which the server publishes. */
+/** Returns the time zone of each destination by its IATA code. The app requests this table from the server. */
 export const timeZonesByAirport = (): Record<string, string> =>
   Object.fromEntries([...PLACES.values()].map(({ iata, zone }) => [iata, zone]));
 
-// Airlines that carry only cargo. The passenger timetable does not name them.
+// Airlines that only carry cargo. They are added here, because the passenger timetable does not contain them.
 const FREIGHT_AIRLINES: readonly Airline[] = [
   { iata: '5X', icao: 'UPS', name: '優比速航空', nameEn: 'UPS Airlines' },
   { iata: 'CV', icao: 'CLX', name: '盧森堡貨運航空', nameEn: 'Cargolux' },
@@ -100,14 +101,14 @@ export function kilometresBetween(from: Place, to: Place): number {
   return 2 * EARTH_RADIUS_KM * Math.asin(Math.sqrt(haversine));
 }
 
-/** Returns the Unix seconds of a time in a time zone, given as a date and the seconds after midnight. */
+/** Converts a local time to Unix seconds. The local time is given as a date and the seconds after midnight. */
 export function instantIn(zone: string, date: string, seconds: number): number {
   const asUtc = Date.parse(`${date}T00:00:00Z`) / 1000 + seconds;
   return asUtc - zoneOffset(zone, asUtc);
 }
 
 const offsets = new Map<string, number>();
-/** Returns by how many seconds a time zone is ahead of UTC on the day of an instant. */
+/** Returns how many seconds a time zone is ahead of UTC, on the day that contains the time `seconds`. */
 function zoneOffset(zone: string, seconds: number): number {
   const day = Math.floor(seconds / 86_400);
   const key = `${zone} ${day}`;

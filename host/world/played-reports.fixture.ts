@@ -5,11 +5,14 @@ import { airfieldOf } from './movement/airfield';
 import { openTraffic } from './scene-traffic.fixture';
 import { midnightOf } from './taipei';
 
-/** Position of an aircraft relative to the threshold: metres along the runway, to its right and above it. */
+/**
+ * Position of an aircraft relative to the start of the runway, metres: `along` the runway, to its `right`, and `height`
+ * above it.
+ */
 export type RunwayPlace = { along: number; right?: number; height?: number };
 /**
- * `time` is in seconds of the movement. Directions are in degrees from the runway's. Null means that the report lacks
- * the field.
+ * A position report for a test. `time` is in seconds of the simulated movement. Directions are relative to the
+ * runway's, in degrees. A value of null means that the field is missing in the report.
  */
 export type PlayedFix = RunwayPlace & {
   time: number;
@@ -21,9 +24,9 @@ export type PlayedFix = RunwayPlace & {
 };
 export type PlayedAircraft = {
   model?: string;
-  /** Kind of the flight on the board, if it is there. */
+  /** Whether the flight is an arrival or a departure on the airport's board. Undefined if it is not on the board. */
   scheduled?: 'arrival' | 'departure';
-  /** Whether the board lists the flight at a time of the movement. Responses may be late or fail. */
+  /** Whether the board contains the flight at a time. Used to test boards that arrive late or fail to load. */
   isListed?(time: number): boolean;
   fixes: readonly PlayedFix[];
   truth(time: number): RunwayPlace;
@@ -34,7 +37,10 @@ const DELAY_S = 30;
 const HEARD_S = 120;
 const GROUND_Y = 5.2;
 
-/** Plays invented reports on a real runway through the page's traffic layer, and records what it draws. */
+/**
+ * Opens a page's traffic layer with a real runway, for tests. The returned function feeds it with invented position
+ * reports, and records what the layer draws.
+ */
 export function openRunway(icao: AirportCode, endName: string) {
   const { runways, toScene } = airfieldOf(icao);
   const end = runways.flat().find(({ name }) => name === endName)!;
@@ -59,7 +65,10 @@ export function openRunway(icao: AirportCode, endName: string) {
   const course = data.meta.bearing + (Math.atan2(uz, ux) * 180) / Math.PI;
   let addresses = 0x899000;
 
-  /** Plays from the first report until `until`, in seconds of the movement. Returns one result for each aircraft. */
+  /**
+   * Feeds the reports to the page, from the first one until the time `until` in seconds. Returns a result for each
+   * aircraft.
+   */
   return async function playAircraft(aircraft: readonly PlayedAircraft[], until: number) {
     const first = Math.min(...aircraft.map(({ fixes }) => fixes[0].time));
     const zero = now - first;
@@ -115,7 +124,7 @@ export function openRunway(icao: AirportCode, endName: string) {
         [one.last, one.velocity] = [place, velocity];
       }
     });
-    // The aircraft of this run leave the scene before the next one.
+    // Let the aircraft of this run disappear, so that they are not in the scene of the next run.
     answer = () => [];
     for (const { id } of played) {
       const drawn = layer.flights.get(id);

@@ -1,4 +1,6 @@
-/** Returns a whole number that depends on nothing but its arguments, so that it is the same in every run. */
+/**
+ * Returns a whole number that is always the same for the same arguments. It can be used as the seed of random numbers.
+ */
 export function seedOf(...parts: readonly (string | number)[]): number {
   let hash = 0x811c9dc5;
   for (const character of parts.join('|')) hash = Math.imul(hash ^ character.charCodeAt(0), 0x01000193);

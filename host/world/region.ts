@@ -1,6 +1,6 @@
 /**
- * A point on the plane in which all simulated traffic moves: metres east and north of a point in the middle of Taiwan.
- * Lines that are straight here are also straight in the scenes of the airports. Distances are wrong by 1 % at most.
+ * A point on the map on which all traffic is simulated: metres east and north of the middle of Taiwan. Straight lines
+ * on this map are also straight in the 3D scenes of the airports. Distances on it are wrong by 1 % at most.
  */
 export type RegionPoint = readonly [east: number, north: number];
 
@@ -16,7 +16,7 @@ export const toRegion = (latitude: number, longitude: number): RegionPoint => [
 export const latitudeOf = (north: number): number => CENTRE.latitude + north / METRES_PER_DEGREE;
 export const longitudeOf = (east: number): number => CENTRE.longitude + east / EAST_PER_DEGREE;
 
-/** Area that the receivers cover. */
+/** Area in which aircraft are received, degrees of latitude and longitude. */
 const COVERAGE = { south: 20.9, north: 27, west: 117.4, east: 124 };
 
 export const isCovered = ([east, north]: RegionPoint): boolean => {
@@ -27,14 +27,14 @@ export const isCovered = ([east, north]: RegionPoint): boolean => {
   );
 };
 
-/** Called millions of times when a day is planned, so it avoids the slower `Math.hypot`. */
+/** Does not use `Math.hypot`, which is slower: planning a day calls this function millions of times. */
 export function distanceBetween(a: RegionPoint, b: RegionPoint): number {
   const east = b[0] - a[0];
   const north = b[1] - a[1];
   return Math.sqrt(east * east + north * north);
 }
 
-/** Returns the direction in degrees, 0 to 360 clockwise from north. */
+/** Returns the direction from one point to another: 0 to 360 degrees, clockwise from north. */
 export const courseBetween = (from: RegionPoint, to: RegionPoint): number =>
   ((Math.atan2(to[0] - from[0], to[1] - from[1]) * 180) / Math.PI + 360) % 360;
 
@@ -43,5 +43,5 @@ export const offsetPoint = ([east, north]: RegionPoint, course: number, metres: 
   return [east + Math.sin(angle) * metres, north + Math.cos(angle) * metres];
 };
 
-/** Returns the turn from one course to another, −180 to 180 degrees. */
+/** Returns by how many degrees an aircraft turns from one course to another: −180 to 180, positive to the right. */
 export const turnBetween = (from: number, to: number): number => ((((to - from + 540) % 360) + 360) % 360) - 180;

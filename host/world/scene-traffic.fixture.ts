@@ -17,25 +17,32 @@ import { handleApiRequest } from './responses/responses';
 export const POLL_S = 15;
 
 export type TrafficOptions = {
-  /** Unix seconds. */
+  /** Time at which the test begins, Unix seconds. */
   start: number;
-  /** Whether the reports of this aircraft end with the first one on the ground. */
+  /** Whether an aircraft is no longer received after its first report on the ground. */
   isLostOnGround?(id: string): boolean;
-  /** Changes each response on its way to the page. */
+  /** Changes a response before the page gets it, for example to simulate errors. */
   spoil?(answer: unknown): unknown;
-  /** Whether to use Kaohsiung's preview page, in which the simulation replaces the ground model when reports end. */
+  /**
+   * Whether to use Kaohsiung's preview page. When reports of an aircraft end, that page simulates its further movement
+   * in another way.
+   */
   preview?: boolean;
-  /** Returns responses in place of the host. `now` is in Unix seconds. */
+  /** Returns the response to a request, in place of the host. `now` is in Unix seconds. */
   answers?(path: string, now: number): unknown;
   /**
-   * Whether to use the page's own clocks, which need fake timers. Frames can then take as long as on a slow computer.
+   * Whether the page uses its real clocks, for which the test needs fake timers. Frames can then take time, as on a
+   * slow computer.
    */
   byPageClocks?: boolean;
 };
 type Report = { id: string; on_ground: boolean };
 type Snapshot = { aircraft: Report[]; last_seen: Report[] };
 
-/** Opens the page's traffic layer with the host's responses, without a renderer. */
+/**
+ * Opens the part of an airport page that moves the aircraft, for tests. It gets its data from the host, and nothing is
+ * drawn.
+ */
 export function openTraffic(
   icao: string,
   {
@@ -71,9 +78,9 @@ export function openTraffic(
     return { ...snapshot, aircraft, last_seen };
   }
 
-  // frames take no time, so searches end after the same number of steps on every computer
+  // The clock stands still during a frame, so that searches with a time limit have the same result on every computer.
   const clock = () => now * 1000;
-  Object.assign(globalThis, { setInterval: () => 0 }); // `play` requests new data
+  Object.assign(globalThis, { setInterval: () => 0 }); // the test requests new data itself, in `play`
   const group = new Group();
   const camera = new PerspectiveCamera();
   const layer = createTrafficLayer({
@@ -116,9 +123,12 @@ export function openTraffic(
     group,
     camera,
     layer,
-    /** Requests new data and waits until it is processed. For tests that play the frames themselves. */
+    /** Requests new data and waits until the page has processed it. For tests that do not use `play`. */
     ask,
-    /** Plays frames of `step` seconds. `look` is called after each with the seconds since the start. */
+    /**
+     * Simulates frames for some seconds, with `step` seconds between them. Calls `look` after each frame, with the
+     * seconds since the start.
+     */
     async play(seconds: number, step: number, look: (time: number) => void): Promise<void> {
       const perPoll = Math.round(POLL_S / step);
       for (let frame = 0; frame < seconds / step; frame += 1) {
@@ -129,7 +139,7 @@ export function openTraffic(
         look(now - start);
       }
     },
-    /** Hides the page for a time. The first frame after that comes before the first response. */
+    /** Hides the page for some seconds. When it is visible again, the first frame comes before the first response. */
     async leave(seconds: number): Promise<void> {
       lookAt(false);
       now += seconds;

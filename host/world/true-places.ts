@@ -6,17 +6,19 @@ import { createPose, poseAt } from './movement/track';
 import { flightsAround } from './world';
 
 export type MovementPhase = 'final' | 'runway' | 'taxi';
-/** Scene coordinates in metres, and the present part of the arrival or departure. */
+/**
+ * An aircraft's position in the coordinates of the 3D scene, metres, and the current phase of its arrival or departure.
+ */
 type TruePosition = { x: number; z: number; phase?: MovementPhase };
 
 const FINAL_S = 90;
-const CLIMB_OUT_S = 15; // after lift-off, while the aircraft is still over the runway
+const CLIMB_OUT_S = 15; // after lift-off, an aircraft is still over the runway for this long
 const RUNWAY_ASIDE_M = 35;
 const pose = createPose();
 
 /**
- * Returns where an aircraft really is during its flight. Returns undefined at other times, and before the aircraft
- * transmits, because a page cannot know its position then.
+ * Returns where an aircraft really is, to check what a page shows. Returns undefined if it has no flight at that time,
+ * or does not transmit yet: a page cannot know its position then.
  */
 export function truePositionOf(icao: AirportCode, address: string, seconds: number): TruePosition | undefined {
   for (const flight of flightsAround(seconds)) {
@@ -35,7 +37,7 @@ export function truePositionOf(icao: AirportCode, address: string, seconds: numb
   return undefined;
 }
 
-/** Returns the positions of the marks where aircraft park their nose wheels, in scene metres. */
+/** Returns the marks on which aircraft park with their nose wheels, in the coordinates of the 3D scene, metres. */
 export function standMarksOf(icao: AirportCode): (readonly number[])[] {
   const { stands, toScene } = airfieldOf(icao);
   return stands.map(({ leadInLine }) => toScene(leadInLine[0]));

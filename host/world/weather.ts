@@ -15,7 +15,7 @@ type Sky = {
 
 type Observation = Sky & {
   station: AirportCode;
-  /** Unix seconds. Airports report every half hour. */
+  /** Time of the observation, Unix seconds. There is a new one every half hour. */
   observedAt: number;
   temperature: number;
   dewPoint: number;
@@ -35,9 +35,9 @@ const SKIES: Record<SkyKind, Sky> = {
 };
 
 const REPORT_S = HOUR / 2;
-const BLOCK_S = 6 * HOUR; // in this time, one kind of weather changes into the next
+const BLOCK_S = 6 * HOUR; // the weather changes gradually from one kind to another within this time
 
-// Estimates of the islands' climate: mean temperatures in °C, directions of the monsoon, and the share of wet days in
+// Estimated climate of the airports: mean temperatures in °C, the usual wind directions, and the share of wet days in
 // winter.
 const CLIMATE: Record<
   AirportCode,
@@ -50,7 +50,7 @@ const CLIMATE: Record<
 };
 const KINDS: readonly SkyKind[] = ['clear', 'partial', 'cloudy', 'rain', 'storm'];
 
-/** Returns 0 in the middle of winter and 1 in the middle of summer. */
+/** Returns how close a date is to the middle of summer: from 0 in the middle of winter to 1. */
 function summerShareAt(seconds: number): number {
   const date = new Date(seconds * 1000);
   const day = (date.getTime() - Date.UTC(date.getUTCFullYear(), 0, 1)) / 86_400_000;
@@ -58,8 +58,8 @@ function summerShareAt(seconds: number): number {
 }
 
 /**
- * Returns the direction from which the wind mostly blows in one half of a traffic day. It changes seldom, because it
- * decides which runways are used.
+ * Returns the usual wind direction for one half of a traffic day. It changes seldom, because the runways in use depend
+ * on it.
  */
 export function prevailingWind(station: AirportCode, seconds: number): number {
   const { northEast, southWest } = CLIMATE[station];
@@ -68,8 +68,7 @@ export function prevailingWind(station: AirportCode, seconds: number): number {
 }
 
 /**
- * Returns the latest weather report of an airport at an instant. `fixedSky` sets the kind of weather, for pictures and
- * trials.
+ * Returns an airport's latest weather report at a time. `fixedSky` sets the kind of weather, for screenshots and tests.
  */
 export function weatherReportAt(station: AirportCode, seconds: number, fixedSky?: SkyKind): Observation {
   const observedAt = Math.floor((seconds - 120) / REPORT_S) * REPORT_S; // reports arrive two minutes late
@@ -111,7 +110,7 @@ function interpolateSky(station: AirportCode, seconds: number, summer: number): 
   return { ...sky, description: describe(sky) };
 }
 
-const RAIN_CLOUD = 0.6; // with less cloud there is no rain
+const RAIN_CLOUD = 0.6; // if the sky has less cloud than this, it does not rain
 const MIN_RAIN = 0.15;
 
 function describe({ cloud, rain }: Pick<Sky, 'cloud' | 'rain'>): string {
@@ -129,7 +128,7 @@ function skyKindIn(station: AirportCode, block: number, summer: number): SkyKind
   return KINDS[Math.floor(((random - wetShare) / (1 - wetShare)) * 3)];
 }
 
-/** Returns the observation as a METAR report. */
+/** Returns an observation as a METAR, the standard text format of airport weather reports. */
 export function metarOf(observation: Observation): string {
   const {
     station,
@@ -155,5 +154,5 @@ export function metarOf(observation: Observation): string {
   return `METAR ${station} ${time} ${wind} ${visibility}${weather} ${cover} ${degrees(temperature)}/${degrees(dewPoint)} Q${pressure}=`;
 }
 
-/** Whether a course leads against the wind. */
+/** Whether an aircraft on this course flies against the wind. */
 export const isHeadwind = (course: number, windFrom: number): boolean => Math.abs(turnBetween(course, windFrom)) < 90;

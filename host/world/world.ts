@@ -5,26 +5,28 @@ import { planDay } from './timetable/day-plan';
 import { DAY_STARTS, trafficDateAt } from './timetable/timetable';
 
 const KEPT_DAYS = 5;
-// a flight may still be in the air this long after its traffic day, or already this long before it
+// Flights can be in the air up to this long before their traffic day begins, and after it has ended.
 const OVERLAP_S = 1.5 * HOUR;
 
-const AHEAD_S = 2 * HOUR; // days are planned this long before they can be requested
+const AHEAD_S = 2 * HOUR; // the flights of a day are planned this long before a page can ask for them
 const SLICE_MS = 30;
 
 const plans = new Map<string, Flight[]>();
 const unfinishedPlans = new Map<string, ReturnType<typeof planDay>>();
 
-/** Returns all flights of a traffic day. Plans the day now, if it was not planned ahead. */
+/**
+ * Returns all flights of a traffic day. If the day is not planned yet, plans it now, which takes one or two seconds.
+ */
 export function flightsOf(date: string): readonly Flight[] {
   while (!continuePlan(date));
   return plans.get(date)!;
 }
 
-/** Runs the next step of a day's plan. Returns whether the plan is complete. */
+/** Runs the next step of planning a day. Returns true when the plan is complete. */
 function continuePlan(date: string): boolean {
   if (plans.has(date)) return true;
   const work = unfinishedPlans.get(date) ?? planDay(date);
-  unfinishedPlans.delete(date); // if a step fails, the next call starts again
+  unfinishedPlans.delete(date); // if this step throws an error, the next call starts the plan again
   const { done, value } = work.next();
   if (!done) {
     unfinishedPlans.set(date, work);
@@ -36,8 +38,8 @@ function continuePlan(date: string): boolean {
 }
 
 /**
- * Plans the days that are needed at an instant or soon after. Pauses often, so that the host can handle requests. With
- * `daysBack`, previous days are planned, too: a lookup of yesterday's flights needs two.
+ * Plans the days whose flights are needed now or soon. Pauses often, so that the host can handle requests. `daysBack`
+ * is the number of previous days that are planned as well, because the app can look up yesterday's flights.
  */
 export async function planAhead(seconds: number, daysBack = 2): Promise<void> {
   const last = dateAt(seconds + AHEAD_S);
@@ -52,8 +54,8 @@ export async function planAhead(seconds: number, daysBack = 2): Promise<void> {
 }
 
 /**
- * Returns the flights that may be transmitting at an instant (Unix seconds). Some aircraft have stood at their stands
- * since the day before.
+ * Returns the flights whose aircraft may be transmitting at a time (Unix seconds). This includes aircraft that have
+ * been parked since the day before.
  */
 export function flightsAround(seconds: number): readonly Flight[] {
   const date = trafficDateAt(seconds);
@@ -63,8 +65,8 @@ export function flightsAround(seconds: number): readonly Flight[] {
 }
 
 /**
- * Returns all flights that may be planned for a calendar date. The early hours of a date belong to the previous traffic
- * day.
+ * Returns all flights that can take place on a calendar date. The first hours of the date belong to the previous
+ * traffic day.
  */
 export const flightsOnDate = (date: string): readonly Flight[] => [
   ...flightsOf(nextDate(date, -1)),

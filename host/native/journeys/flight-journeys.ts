@@ -38,8 +38,8 @@ type FlightJourneysOptions = {
 };
 
 /**
- * Returns the query for a flight's board. Boards only list the current day, so flights of other days are looked up by
- * code and date.
+ * Returns the query that finds a flight. An airport's board lists only the current day, so flights of other days are
+ * looked up by code and date.
  */
 function scheduleQuery(flight: JourneyFlight, today: string): string {
   const { airport, code, operating_code, flight_display } = flight;
@@ -48,28 +48,33 @@ function scheduleQuery(flight: JourneyFlight, today: string): string {
   return new URLSearchParams({ airport, ...(date !== today && lookup) }).toString();
 }
 
-/** Cancelled flights may be reinstated, for example after a typhoon. So they are refreshed like all others. */
+/**
+ * Returns the journey as if its flight were not cancelled. Used to refresh cancelled flights as well, because they may
+ * be reinstated, for example after a typhoon.
+ */
 const withoutCancellation = (track: StoredJourney): StoredJourney => ({
   ...track,
   flight: { ...track.flight, cancelled: false },
 });
 
 /**
- * Keeps the user's journeys: reminders, changes of their flights, and notifications of both. The host stores them by
- * owner.
+ * Simulates the plugin that keeps the user's journeys. It reminds the user of flights and reports changes by
+ * notifications. The host stores the journeys by owner.
  */
 export function createFlightJourneys({ page, host, device, dialogs, source, fetcher }: FlightJourneysOptions) {
   const events = createPluginEvents();
   const notices = createJourneyNotices({ page, device, dialogs, onTap: () => void tapNotification() });
   const guidance = createGuidanceServices({ page, device, source, events, notices, currentOwner: () => owner });
-  /** Kept by each page, because another window or browser may show another owner's journeys. */
+  /**
+   * Owner of the journeys on this page. Not read from `device` each time, because another browser window may show
+   * another owner's journeys.
+   */
   let owner = device.state.tripsOwner;
   let lastCall: Promise<unknown> = Promise.resolve();
   let reminderDue = Number.POSITIVE_INFINITY;
   let checksBackground = false;
   /**
-   * Returns the host's time, which decides when reminders are due. It is known from the first response on, and each
-   * change begins with a request.
+   * Returns the host's time, which decides when reminders are due. It is correct after the first response of the host.
    */
   const hostNowMs = () => Math.round(host.clock.nowS() * 1000);
   let lastCheck = deviceClock.now();
@@ -81,7 +86,7 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
     return answer;
   }
 
-  /** Changes a copy of the record and saves it. If an error occurs, the record stays as it is. */
+  /** Changes a copy of the stored record and saves it. If `work` throws an error, nothing is saved. */
   async function changeRecord(work: (change: Change) => void): Promise<JourneyState> {
     for (let attempt = 1; ; attempt++) {
       const stored = await host.call<JourneysRecord | null>('journeys');
@@ -117,7 +122,7 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
     return readBoard(await response.json());
   }
 
-  /** Loads the latest data of all journeys that are still ahead. */
+  /** Loads the latest flight data for all journeys that are not over yet. */
   async function refresh(): Promise<JourneyState> {
     lastCheck = deviceClock.now();
     const record = await host.call<JourneysRecord | null>('journeys');
@@ -155,7 +160,8 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
 
   page.setInterval(() => {
     if (hostNowMs() >= reminderDue) {
-      reminderDue = Number.POSITIVE_INFINITY; // until the response names the next one
+      // prevents further requests until the response contains the time of the next reminder
+      reminderDue = Number.POSITIVE_INFINITY;
       runInOrder(() => changeRecord(() => undefined)).catch(logError);
     } else if (isInBackground(page, device) && checksBackground && deviceClock.now() - lastCheck >= BACKGROUND_CHECK_MS)
       runInOrder(refresh).catch(logError);
@@ -170,7 +176,7 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
         return runInOrder(() => {
           if (typeof next !== 'string' || next.length > 320) return refuse('無法辨識行程的帳戶。');
           if (next !== owner) {
-            notices.takeLatest(); // it belongs to another owner
+            notices.takeLatest(); // remove the notification, which belongs to the previous owner
             guidance.removeNotifications();
             owner = next;
             device.set({ tripsOwner: owner });
@@ -183,7 +189,7 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
           changeRecord(({ ownerData, response }) => {
             response.pending = ownerData.pending ?? null;
             response.pendingTransport = ownerData.pendingTransport === true;
-            delete ownerData.pending; // these are returned only once
+            delete ownerData.pending; // the app must open each notification only once
             delete ownerData.pendingTransport;
           }),
         ),

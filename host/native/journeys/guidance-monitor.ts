@@ -21,7 +21,7 @@ type GuidanceMonitorOptions = {
   device: Device;
   source: Pick<LocationSource, 'watch'>;
   onNotice(notice: GuidanceNotice, owner: string): void;
-  /** `at` is the time at which the train has left, epoch milliseconds. */
+  /** Called when the traveller has boarded a train. `at` is the time at which the train left, in epoch milliseconds. */
   onBoarding(reminder: BoardingReminder, at: number, owner: string): void;
 };
 
@@ -32,7 +32,7 @@ const createWalkNotice = ({ purpose, name }: WalkTarget) =>
     'walk-arrival': noticeTexts.arrived(name),
   })[purpose];
 
-/** Evaluates positions while the page is in the background, and keeps the result until the page requests it. */
+/** Follows the traveller while the page is in the background. Keeps the progress until the page asks for it. */
 export function createGuidanceMonitor({ page, device, source, onNotice, onBoarding }: GuidanceMonitorOptions) {
   const detectors = {
     walk: createProgressDetector(),
@@ -45,10 +45,13 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   let isWatching = false;
   let stopWatching: (() => void) | undefined;
   let lastOnPlatform: number | undefined;
-  /** The ride that the traveller has boarded while the page was in the background. */
+  /** The last ride that the traveller has boarded while the page was in the background. */
   let boardedRide: LaterRide | undefined;
 
-  /** Returns the next ride to board. There may be several while the page is in the background. */
+  /**
+   * Returns the next ride that the traveller has to board. The page sends several rides in advance, because it cannot
+   * update them in the background.
+   */
   function findNextRide(): LaterRide | undefined {
     const { boarding, boardingReminder = null, laterRides = [] } = request;
     const rides = boarding ? [{ ...boarding, reminder: boardingReminder }, ...laterRides] : laterRides;
@@ -56,8 +59,8 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   }
 
   /**
-   * Whether the traveller has moved too far and too fast for a walk, and so must be on the train. The detector for
-   * departures misses some of them: in tunnels, and where the line turns towards the next stop late.
+   * Whether the traveller has moved too far and too fast for a walk, and so must be on the train. Needed because the
+   * departure detector misses some trains: in tunnels, and on lines that do not lead straight towards the next stop.
    */
   function isOnTrain({ from, to }: LaterRide, { coords, timestamp }: PositionFix): boolean {
     if (lastOnPlatform === undefined || haversineMeters(coords, to) >= haversineMeters(from, to)) return false;
@@ -82,11 +85,11 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     if (next) {
       const isSlow = (fix.coords.speed ?? 0) < PLATFORM_LIMITS.mps;
       const isNear = haversineMeters(fix.coords, next.from) < PLATFORM_LIMITS.metres;
-      // after a first fast position, the train may only just be starting
+      // the first position counts as on the platform even if it is fast, because the train may only just be starting
       if (isNear && (isSlow || lastOnPlatform === undefined)) lastOnPlatform = fix.timestamp;
       const isSeenLeaving = detectors.boarding.observe(fix, { ...next, mode: 'wait' }).action !== null;
       if (isSeenLeaving || isOnTrain(next, fix)) {
-        const at = lastOnPlatform ?? fix.timestamp; // the departure is only noticed half a minute after it
+        const at = lastOnPlatform ?? fix.timestamp; // the detector notices the departure half a minute late
         record({ action: 'board', at, ...((boardedRide || !boarding) && { ride: next.key }) });
         boardedRide = next;
         lastOnPlatform = undefined;
@@ -96,8 +99,8 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     const ride: Request['ride'] = boardedRide ? { ...boardedRide.to, key: boardedRide.key } : request.ride;
     if (!ride) return;
     const { overshot } = detectors.ride.observe(fix, { key: ride.key, mode: 'ride', from: ride, to: ride });
-    // Near the station of a change, the traveller may already be on the next train, which `isOnTrain` will notice. Then
-    // there is no reason for a warning.
+    // Near a station where the traveller changes trains, passing the stop can also mean that the traveller is already
+    // on the next train. `isOnTrain` will soon notice that, so no warning is sent yet.
     const canBeNextTrain =
       next && lastOnPlatform !== undefined && haversineMeters(next.from, fix.coords) < TRAIN_LIMITS.metres;
     if (overshot && !canBeNextTrain) notices.emit('overshot', ride.key, noticeTexts.overshot(ride.name));
@@ -106,7 +109,7 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   function updateWatch(): void {
     const isWanted = request.active === true && device.state.locationSession.enabled && isInBackground(page, device);
     if (isWanted === isWatching) return;
-    isWatching = isWanted; // set first, because the first position may arrive at once and change the device
+    isWatching = isWanted; // must be set before `watch`, which may report a position and so call this function again
     if (isWatching) stopWatching = source.watch((position) => 'coords' in position && evaluatePosition(position));
     else stopWatching?.();
   }
@@ -125,7 +128,7 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
       request = next;
       updateWatch();
     },
-    /** Returns the progress only once. */
+    /** Returns the progress since the last call, and then forgets it. */
     takeProgress(owner: unknown): Partial<NativeGuidanceProgress> {
       if (!latestProgress || latestProgress.owner !== owner) return {};
       const { progress } = latestProgress;

@@ -6,10 +6,11 @@ import type { NativePlugin, Options, PluginEvents } from '../plugin';
 import { createGuidanceMonitor } from './guidance-monitor';
 import type { JourneyNotices } from './notices';
 
-/** Value of `pending` in notifications of the guidance, which open the guidance when tapped. */
+/** Value of `pending` in notifications of the route guidance. It makes a tap on them open the guidance. */
 export const GUIDANCE_PENDING = 'guidance:';
 
-const REMINDER_CHECK_MS = 1000; // compares clock times, because the host's time may run faster than a timer
+// the time is checked at this interval; one long timer would be late when the host's clock runs fast
+const REMINDER_CHECK_MS = 1000;
 
 type GuidanceOptions = {
   page: Window;
@@ -26,13 +27,13 @@ const readNoticeText = ({ title, body }: Options): NoticeText => ({
 });
 
 /**
- * The guidance part of the journeys plugin: its notifications, the transfer reminder, and position checks in the
- * background.
+ * Creates the part of the journeys plugin that guides travellers: notifications, a reminder to change trains, and
+ * position checks in the background.
  */
 export function createGuidanceServices({ page, device, source, events, notices, currentOwner }: GuidanceOptions) {
   /**
-   * Ids of the notifications that were shown. The page and the monitor may both report the same event, and the time of
-   * a reminder may change after it was shown.
+   * Ids of the notifications that were already shown. Prevents duplicates, because the page and the background monitor
+   * may report the same event.
    */
   const shownIds = new Set<string>();
   let reminderTimer: number | undefined;
@@ -59,7 +60,7 @@ export function createGuidanceServices({ page, device, source, events, notices, 
     check();
   }
 
-  /** Removes all notifications of the guidance, including the reminder that only the monitor knows about. */
+  /** Removes all notifications of the route guidance, and cancels the reminder that is not due yet. */
   function removeNotifications(): void {
     cancelReminder();
     shownIds.clear();
@@ -87,7 +88,7 @@ export function createGuidanceServices({ page, device, source, events, notices, 
         ? removeNotifications()
         : showOnce(String(request.id), readNoticeText(request), request.owner),
     guidanceMonitoring(request) {
-      // a page that is being closed sends no key
+      // the key is missing while a page is being closed
       if (typeof request.key === 'string') source.followGuidance(request.key);
       monitor.monitor(request);
     },

@@ -1,3 +1,6 @@
+// Runs the transport page on a simulated phone, for tests. The phone has the real native bridge, the simulated journeys
+// plugin, and a traveller whose positions the host simulates.
+
 import { vi } from 'vitest';
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
@@ -19,11 +22,6 @@ import type { TrackPoint } from '../location/tracks';
 import { startTestHost } from '../test-host.node';
 import { createFlightJourneys } from './flight-journeys';
 
-/**
- * Runs the transport page on a simulated phone: with the real bridge, the simulated journeys plugin, and the host's
- * replay.
- */
-
 const host = await startTestHost();
 export const closeHost = host.close;
 let leave: (() => void) | undefined;
@@ -33,8 +31,7 @@ export const cardText = (): string => find('.app-guidance')?.textContent ?? '';
 const AT_STOP_M = 60;
 
 /**
- * Returns for each ride when its train leaves the first stop, and when it stands at the last one, in epoch
- * milliseconds.
+ * Returns for each ride when its train leaves the first stop and when it reaches the last one, in epoch milliseconds.
  */
 async function actualRideTimes(
   client: HostClient,
@@ -54,14 +51,14 @@ async function actualRideTimes(
       index > previousArrival && isNear(to)(point) && isStanding(point, index);
     const foundArrival = points.findIndex(stopsAtDestination);
     const arrival = foundArrival < 0 ? points.length - 1 : foundArrival;
-    // The previous train may also have passed the stop, so the last time counts.
+    // Take the last time at the stop: an earlier train may have passed it, too.
     const departure = points.slice(0, arrival).findLastIndex(isNear(from)) + 1;
     previousArrival = arrival;
     return { boardedAt: timeAtPoint(departure), leftAt: timeAtPoint(arrival) };
   });
 }
 
-/** With the `locationSource` "off", the test sends the positions. */
+/** Starts the phone and the page. With the `locationSource` "off", the test itself sends the positions. */
 export async function startPhone(parts: TransportPageOptions, locationSource = 'off') {
   vi.spyOn(HTMLMediaElement.prototype, 'play').mockResolvedValue();
   const page = await startTransportPage(parts);
@@ -90,7 +87,7 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
   const { methods, events } = journeys.plugin;
   await methods.scope!({ owner: '' });
 
-  /** All calls that crossed the bridge. */
+  /** All calls from the page to the native side. */
   const calls: { name: string; request: Record<string, unknown> }[] = [];
   const operations = Object.keys(methods).map((name) => [
     name,
@@ -144,7 +141,7 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
   };
 }
 
-/** Closes the page as for a reload, so the session storage stays. */
+/** Closes the page as before a reload: the session storage stays. */
 export function leavePage(): void {
   leave?.();
   stopTransportPage();

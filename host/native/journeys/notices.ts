@@ -9,14 +9,14 @@ const CHIME = '/static/audio/boarding-chime.mp3';
 
 type JourneyNoticesOptions = { page: Window; device: Device; dialogs: Dialogs; onTap: () => void };
 
-/** Returns what the app opens when the notification of an event is tapped. */
+/** Returns the value that tells the app what to open when the user taps the notification of an event. */
 export const pendingActionOf = ({ key, airport }: JourneyEvent): string => key ?? `map:${airport}`;
 
 export type JourneyNotices = ReturnType<typeof createJourneyNotices>;
 
 /**
- * Shows the system notifications of journeys: a banner over the page, and the latest one in the panel, where it can be
- * tapped.
+ * Shows notifications about journeys: as a banner over the page, and the latest one also in the host's panel. Both can
+ * be tapped.
  */
 export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNoticesOptions) {
   let banner: HTMLElement | undefined;
@@ -30,7 +30,10 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
     banner = undefined;
   }
 
-  /** Browsers block sound before the first gesture on the page. The notification is then silent. */
+  /**
+   * Plays the sound of a notification. Fails before the first click or key press on the page, because browsers block
+   * sound until then.
+   */
   const playChime = () => new Audio(CHIME).play();
 
   function show(event: JourneyEvent, owner: string): void {
@@ -69,7 +72,7 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
       return notification;
     },
 
-    /** Asks for the permission, once, as phones do. */
+    /** Asks the user to allow notifications. Does so only once, as phones do. */
     async askPermission(): Promise<void> {
       if (device.state.notificationPermission !== 'ask') return;
       const accepted = await dialogs.ask({

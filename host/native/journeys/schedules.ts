@@ -29,7 +29,7 @@ const LOCATION_FIELDS = [
   { field: 'gate', label: '登機門', nameOf: ({ gate }: JourneyFlight) => cleanPlaceholder(gate) },
 ] as const;
 
-/** Returns the changes between two rows of a flight that travellers should know about. */
+/** Compares two versions of a flight's data, and returns texts for the changes that travellers should know about. */
 function describeChange(before: JourneyFlight, after: JourneyFlight, toldTime: number): string[] {
   if (after.completed) return [];
   if (after.cancelled) return before.cancelled ? [] : ['航班取消'];
@@ -70,7 +70,7 @@ export function readBoard(given: unknown): SchedulePayload {
   return board?.airport ? board : refuse('班表沒有註明機場，行程維持原狀。');
 }
 
-/** Updates the journeys from a board, unless they already have newer data. */
+/** Updates the journeys with the flights of an airport's board. Skips journeys whose data is newer than the board. */
 export function applySchedule(change: Change, payload: SchedulePayload): void {
   const tracks = change.ownerData.tracks.filter(({ flight }) => flight.airport === payload.airport);
   const fetched = parseTimeMs(payload.fetched_at);
@@ -80,13 +80,14 @@ export function applySchedule(change: Change, payload: SchedulePayload): void {
     if (fetched < parseTimeMs(track.fetched_at)) continue;
     const flight = boardFlights[matchFlightIndex(track.flight, boardFlights)];
     if (!flight) continue;
-    // Ignore a row without a time: the journey would lose its reminder, and its board would not be loaded any more.
+    // Ignore new data without a time. Otherwise the journey would lose its reminder, and would not be refreshed any
+    // more.
     const lacksTime = parseTimeMs(track.flight.scheduled) > 0 && !(parseTimeMs(flight.scheduled) > 0);
     if (!lacksTime) updateTrack(change, track, flight, payload);
   }
 }
 
-/** Adds an event for each newer map. It is resolved as soon as the map is up to date. */
+/** Adds an event for each installed map that has a newer version. The event is resolved when the map is up to date. */
 export function applyMapRows(change: Change, rows: unknown): void {
   if (!Array.isArray(rows)) refuse('地圖清單格式不正確，提醒維持原狀。');
   for (const { airport, name, version, updateAvailable } of rows as MapUpdateRow[]) {

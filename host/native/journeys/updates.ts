@@ -38,7 +38,7 @@ function readChoice(given: unknown): TransportChoice {
 
 type Update = (change: Change, data: Options) => void;
 
-/** All changes that a page can request. The user reads the messages of refusals. */
+/** The changes that a page can request, by name. The texts passed to `refuse` are shown to the user. */
 export const journeyUpdates: Readonly<Record<string, Update>> = {
   recent({ ownerData }, { airport }) {
     if (!isAirport(airport)) refuse('無法辨識這座機場。');
@@ -85,8 +85,8 @@ export const journeyUpdates: Readonly<Record<string, Update>> = {
   },
 
   /**
-   * Moves the guest's journeys to the member, with the guest's notification settings. If both have a flight, the
-   * member's choices stay.
+   * Moves the guest's journeys and notification settings to the member who has signed in. If both have saved the same
+   * flight, the member's choices are kept.
    */
   'merge-guest'({ record, owner, ownerData, response }) {
     if (!owner) refuse('請先登入會員，再合併訪客行程。');

@@ -7,7 +7,7 @@ const SENSOR_EVENT = 'deviceorientationabsolute';
 
 type AppHeadingOptions = { page: Window; device: Device; source: LocationSource; now?: () => number };
 
-/** Reports the device's direction: from its compass, or that of the track which is being replayed. */
+/** Reports the direction in which the device points: from its compass, or the direction of the simulated track. */
 export function createAppHeading({ page, device, source, now = Date.now }: AppHeadingOptions): NativePlugin {
   const events = createPluginEvents();
   let stopReports: (() => void) | undefined;
@@ -32,7 +32,10 @@ export function createAppHeading({ page, device, source, now = Date.now }: AppHe
     name: 'AppHeading',
     events,
     methods: {
-      /** Phones need the position to correct magnetic north. Browsers and tracks already report true north. */
+      /**
+       * Does nothing here. Phones need the position to calculate true north, which browsers and simulated tracks
+       * already report.
+       */
       reference: () => undefined,
       setEnabled({ enabled }) {
         if (typeof enabled !== 'boolean') throw nativeError('"enabled" is true or false', 'INVALID_ARGUMENT');

@@ -5,7 +5,10 @@ import type { LocationSource, PositionReport } from './source';
 
 type AppLocationOptions = { device: Device; source: LocationSource; now?: () => number };
 
-/** The location session. It continues when the page changes, until the page or the system notification ends it. */
+/**
+ * Reports the device's position while the user allows it. This continues when the page changes, until the user ends it
+ * in the app or in the system notification.
+ */
 export function createAppLocation({ device, source, now = Date.now }: AppLocationOptions): NativePlugin {
   const events = createPluginEvents();
   let last: PositionReport | undefined;
@@ -17,7 +20,7 @@ export function createAppLocation({ device, source, now = Date.now }: AppLocatio
     return JSON.stringify([locationSource, locationPermission, locationSession]);
   };
 
-  /** Starts or stops the position updates when the session or a setting in the panel has changed. */
+  /** Starts or stops the position updates if the settings on which they depend have changed. */
   function updateWatch(): void {
     if (readSettings() === watchedSettings) return;
     const wasOn = stopReports !== undefined;
@@ -71,7 +74,7 @@ const PERMISSIONS: Readonly<Record<string, { location: Permission; coarseLocatio
   denied: { location: 'denied', coarseLocation: 'denied' },
 };
 
-/** The system's location permission, with the question that phones ask. */
+/** Simulates the system's location permission. Asks the user for it, as phones do. */
 export function createLocationPermission({ device, dialogs }: { device: Device; dialogs: Dialogs }): NativePlugin {
   function readPermission() {
     if (device.state.locationSource === 'off')

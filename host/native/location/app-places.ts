@@ -3,7 +3,7 @@ import type { Dialogs } from '../dialogs';
 import type { HostClient } from '../host-client';
 import { type NativePlugin, nativeError } from '../plugin';
 
-/** Searches the stations, towns and buildings that come with the app. */
+/** Searches for stations, towns and buildings in the data of the host, without internet access. */
 export function createAppPlaces({
   host,
   device,

@@ -6,31 +6,37 @@ const KEY = 'host:guidance-replay';
 const NOISE_M = 2;
 const STANDING_MPS = 0.1;
 
-/** `course` is the key of the guidance without its leg. The host's server and stored replays use that name. */
+/**
+ * A simulated trip. `course` identifies the planned route: the key of the route guidance without the number of the
+ * current leg. `start` is in epoch milliseconds.
+ */
 type Replay = { course: string; start: number };
 
 export type GuidanceReplay = ReturnType<typeof createGuidanceReplay>;
 
-/** Removes the last part of a key, such as `:2`. */
+/** Removes the number of the leg, such as `:2`, from the end of a key. */
 const withoutLeg = (key: string): string => key.slice(0, Math.max(0, key.lastIndexOf(':')));
 
-/** Returns the position error of a receiver. It changes slowly, as the sum of two waves with different periods. */
+/**
+ * Returns the simulated error of a GPS receiver, in degrees. It changes slowly, as the sum of two waves with different
+ * periods.
+ */
 const noiseDeg = (elapsedS: number, phase: number): number =>
   (NOISE_M * (Math.sin(elapsedS / 3.1 + phase) + Math.sin(elapsedS / 7.7 + 2 * phase))) / METRES_PER_DEGREE;
 
 /**
- * Replays a traveller who departs when a guidance begins, and follows its plan. `storage` keeps the replay after a
- * reload.
+ * Simulates the positions of a traveller who follows the route guidance from the moment it starts. `storage` lets the
+ * simulation continue after a reload.
  */
 export function createGuidanceReplay({ host, storage }: { host: HostClient; storage: Storage }) {
   let replay: Replay | undefined;
-  /** Undefined while a track is being loaded. */
+  /** The loaded tracks. The value is undefined while a track is being loaded. */
   const tracks = new Map<ReplayVariant, readonly TrackPoint[] | undefined>();
   let hasEnded = false;
 
   /**
-   * Starts or ends the replay. Called with the key of every monitoring request, which is empty without a guidance, or
-   * before one is restored.
+   * Starts or ends the simulation. The argument identifies the leg that the page is guiding the user through. It is
+   * empty if there is no guidance.
    */
   function updateReplay(keyOfGuidanceLeg: string): void {
     const guidanceKey = withoutLeg(keyOfGuidanceLeg);
@@ -55,7 +61,10 @@ export function createGuidanceReplay({ host, storage }: { host: HostClient; stor
     );
   }
 
-  /** Returns the position at a time, or undefined before the first guidance and where there is no signal. */
+  /**
+   * Returns the traveller's position at a time. Returns undefined if there has been no guidance yet, or where the phone
+   * has no signal.
+   */
   function positionAt(time: number, variant: ReplayVariant) {
     if (replay && !tracks.has(variant)) loadTrack(replay, variant);
     const points = tracks.get(variant);

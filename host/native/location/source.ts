@@ -24,7 +24,9 @@ export const RECORDED_TRACK_KEY = 'host:track';
 
 const REPORT_INTERVAL_MS = 1000;
 const REPLAY_ACCURACY_M = 8;
-/** Accuracy of positions if the app may know only the approximate location. */
+/**
+ * If the user only allows the approximate location, positions are rounded to this grid and reported with this accuracy.
+ */
 const APPROXIMATE = { accuracyM: 2000, gridDeg: 0.02 };
 
 type LocationSourceOptions = {
@@ -36,13 +38,14 @@ type LocationSourceOptions = {
 };
 
 /**
- * Provides the device's position: from the browser, from a track that plays since the session began, or from the replay
- * of the current guidance.
+ * Provides the device's position: from the browser, from a simulated track, or from a simulated traveller who follows
+ * the current route guidance.
  */
 export function createLocationSource({ page, device, storage, guidance, now = Date.now }: LocationSourceOptions) {
-  /** Set if the page uses another time than the browser. */
+  /** The host's clock, if the page uses it instead of the real time. */
   const { __hostClock: clock } = page as { __hostClock?: { speed: number } };
-  // Positions come at the pace of the host's clock, because the guidance needs them at short intervals of its time.
+  // If the host's clock runs faster, positions are reported more often. The route guidance needs them at short
+  // intervals of its own time.
   const periodMs = REPORT_INTERVAL_MS / (clock?.speed ?? 1);
 
   function findTrack(): Track | undefined {
@@ -69,7 +72,10 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
     };
   }
 
-  /** Returns the function for the position at a time, or undefined if the source is not a track or a replay. */
+  /**
+   * Returns the function that calculates the simulated position at a time. Returns undefined if the positions come from
+   * the browser.
+   */
   function findPlayer(): PositionAt | undefined {
     const variant = REPLAY_VARIANTS.find(({ id }) => id === device.state.locationSource);
     if (variant) return (time) => guidance.placeAt(time, variant.id);
@@ -113,7 +119,7 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
       },
       { enableHighAccuracy: true },
     );
-    // browsers report a position once, phones repeat it while the device stays there
+    // browsers report a position only when it changes, phones repeat it regularly
     const timer = page.setInterval(repeatPosition, periodMs);
     return () => {
       geolocation.clearWatch(watch);
@@ -121,7 +127,7 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
     };
   }
 
-  /** Reports positions until the returned function is called. */
+  /** Calls `report` with each new position, until the returned function is called. */
   function watch(report: (position: PositionReport) => void): () => void {
     const { locationSource, locationPermission } = device.state;
     const player = findPlayer();

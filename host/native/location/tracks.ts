@@ -1,11 +1,14 @@
 /**
- * A point on a track, and when it is reached, in seconds after the start. `silent` means that there is no position
- * until the next point.
+ * A point on a track. `atS` is the time at which it is reached, in seconds after the start. `silent` means that the
+ * phone has no signal from here to the next point.
  */
 export type TrackPoint = { latitude: number; longitude: number; atS: number; silent?: true };
 export type Track = { id: string; label: string; points: readonly TrackPoint[] };
 
-/** Location sources that follow the plan of the current guidance. */
+/**
+ * Simulated travellers who follow the current route guidance, correctly or with one mistake. The panel offers them as
+ * location sources.
+ */
 export const REPLAY_VARIANTS = [
   { id: 'guidance', label: '跟隨乘車引導' },
   { id: 'tunnels', label: '跟隨乘車引導：隧道內無定位' },
@@ -20,7 +23,7 @@ const TRAIN_MPS = 18; // average between stations with stops, about 65 km/h acco
 /** Longitude and latitude. */
 type Corner = readonly [number, number];
 
-/** Drawn by hand on the airports' maps, to try everything that depends on the position. */
+/** Tracks at the airports, drawn by hand. They are used to test features that depend on the position. */
 export const TRACKS: readonly Track[] = [
   createTrack('rctp-walk', '桃園機場：第二航廈走到捷運站', WALK_MPS, [
     [121.233, 25.0782],
@@ -74,7 +77,9 @@ export const pointBetween = (from: Place, to: Place, share: number): Place => ({
   longitude: from.longitude + (to.longitude - from.longitude) * share,
 });
 
-/** Returns the position after a time. The track is replayed forwards and backwards without end. */
+/**
+ * Returns the position after a time. At the end of the track, the movement turns round and goes back, again and again.
+ */
 export function positionOnTrack(
   { points }: Pick<Track, 'points'>,
   elapsedS: number,

@@ -6,7 +6,7 @@ const PATHS = /^\/(state|preferences|logout)$/;
 const VIEWS = ['account', 'register', 'login'] as const;
 export type MemberView = (typeof VIEWS)[number];
 
-/** The host's member service. Users sign in on native screens, never in a web page. */
+/** Creates the plugin for member accounts. Users sign in on native screens, so that web pages never see a password. */
 export function createMembers({ host, screens }: { host: HostClient; screens: MemberScreens }): NativePlugin {
   return {
     name: 'Members',

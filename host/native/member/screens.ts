@@ -35,7 +35,7 @@ const ENTRY = {
 function createMemberService(host: HostClient) {
   const readState = () => host.call<State>('members/state');
 
-  /** Sends a request with the session's token. If it fails, throws an error with the service's message. */
+  /** Sends a request with the session's `csrf` token. If it fails, throws an error with the service's message. */
   async function send(path: string, method: 'POST' | 'PUT', body: unknown): Promise<unknown> {
     const { csrf } = await readState();
     const answer = await host.send(`members/${path}`, { method, body, headers: { 'X-Member-CSRF': csrf } });
@@ -87,11 +87,11 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
   }
 
   /**
-   * Saves the profile on the device, and with the account page's sync also in the account. Throws an error with the
-   * sync's message.
+   * Saves the profile on the device and in the member's account. If the account cannot be updated, throws an error with
+   * the message for the user.
    */
   async function saveProfile(member: Member, profile: Profile): Promise<void> {
-    // used only by this screen: the page below learns about the change from the account
+    // separate from the page's events, because the page gets the new profile from the account
     const events = new EventTarget();
     const current = { ready: true, available: true, member };
     let isSaved = false;
@@ -113,7 +113,7 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     writeMemberProfile(profile, storage, events);
     await sync.flush().finally(sync.dispose);
     if (isSaved) return;
-    Object.assign(member, (await state()).member); // the next attempt starts from the account's current data
+    Object.assign(member, (await state()).member); // load the account's current data for the user's next attempt
     throw new Error(syncMessage);
   }
 
@@ -159,7 +159,7 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     }
   }
 
-  /** Resolves when the screen is open. Rejects if the service cannot be reached. */
+  /** Opens an account screen. Resolves when it is visible. Rejects if the member service cannot be reached. */
   async function open(view: MemberView): Promise<void> {
     const first = await state();
     showScreens(view, first)

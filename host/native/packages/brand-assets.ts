@@ -6,7 +6,10 @@ const STORE = 'host-brand-images';
 
 type BrandAssetsOptions = { caches: CacheStorage; fetcher: typeof fetch; device: Device; files: DeviceFiles };
 
-/** Provides airline images by their SHA-256 digest. An image with another digest is never stored. */
+/**
+ * Loads and stores airline images. Each is requested by its SHA-256 digest. If a loaded image does not match the
+ * digest, it is not stored.
+ */
 export function createBrandAssets({ caches, fetcher, device, files }: BrandAssetsOptions): NativePlugin {
   async function resolveImage({ hash, allowNetwork }: Options): Promise<{ uri: string }> {
     if (typeof hash !== 'string' || !/^[0-9a-f]{64}$/.test(hash))

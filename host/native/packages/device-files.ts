@@ -4,14 +4,17 @@ const PACKAGES = `${ROOT}packages/`;
 
 export type DeviceFiles = ReturnType<typeof createDeviceFiles>;
 
-/** Creates native file addresses, and converts them to addresses that a page can load. */
+/**
+ * Simulates the app's files on the device. Gives them native addresses, and converts these to addresses that a page can
+ * load.
+ */
 export function createDeviceFiles() {
   const objectUrls = new Map<string, string>();
   return {
     packageUri: (airport: string, version: string, path: string) =>
       PACKAGES + [airport, version, path].map(encodeURIComponent).join('/'),
 
-    /** Stores a file until the page is closed, for example a screenshot. */
+    /** Stores a file, such as a screenshot, until the page is closed. Returns its native address. */
     store(name: string, content: Blob): string {
       const uri = ROOT + name;
       if (!objectUrls.has(uri)) objectUrls.set(uri, URL.createObjectURL(content));
@@ -19,8 +22,8 @@ export function createDeviceFiles() {
     },
 
     /**
-     * Converts a native file address. For unknown files, the result leads to a "not found" response and never to the
-     * computer's own disk.
+     * Converts a native file address to one that a page can load. Addresses of unknown files lead to a "not found"
+     * response, never to a file on the real computer.
      */
     toPageUrl(uri: string): string {
       if (!/^(file|content):/.test(uri)) return uri;

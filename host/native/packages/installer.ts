@@ -16,14 +16,19 @@ type PackageInstallerOptions = {
   wait?: (ms: number) => Promise<void>;
 };
 
-/** The files of a version, and whether each is already downloaded. If `installed` is true, `files` is empty. */
+/**
+ * What has to be downloaded for a version: its files, and whether each is already there. If `installed` is true,
+ * `files` is empty.
+ */
 type DownloadPlan = {
   packageVersion: string;
   installed: boolean;
   files: { path: string; bytes: number; staged: boolean }[];
 };
 
-/** Simulated speed of downloads. Copies on the same disk would be too fast for users to see and stop them. */
+/**
+ * Simulated download speed. Without it, the files would be copied so fast that users could not see or stop a download.
+ */
 const BYTES_PER_MS = 25_000;
 
 const VEHICLES = 'VEHICLES';
@@ -40,7 +45,7 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     const plan = await host.call<DownloadPlan | null>(
       `${address}/plan${version ? `?version=${encodeURIComponent(version)}` : ''}`,
     );
-    if (!plan) return; // the deployment has no shared vehicle models
+    if (!plan) return; // this host offers no vehicle models
     const totalBytes = plan.files.reduce((sum, file) => sum + file.bytes, 0);
     let receivedBytes = plan.files.reduce((sum, file) => sum + (file.staged ? file.bytes : 0), 0);
     const report = (phase: PackageProgress['phase']) => emit({ airport, phase, receivedBytes, totalBytes });
@@ -48,7 +53,7 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     if (!plan.installed) {
       report('downloading');
       for (const { path, bytes, staged } of plan.files) {
-        if (staged) continue; // from an earlier download that was stopped
+        if (staged) continue; // the file is there from an earlier download that was stopped
         await wait(bytes / BYTES_PER_MS);
         checkCancelled(job);
         await host.call(`${address}/files`, { method: 'POST', body: { version: plan.packageVersion, path } });
@@ -71,7 +76,10 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     if (device.state.network === 'offline') throw nativeError('網路已中斷，連線後可繼續下載。', 'OFFLINE');
   }
 
-  /** Updates the shared vehicle models and then the package. Only one installation runs at a time. */
+  /**
+   * Installs a version of an airport's package, after updating the vehicle models that all airports share. Only one
+   * installation can run at a time.
+   */
   async function install(airport: string, version: string, allowMetered: boolean): Promise<void> {
     if (running) throw nativeError('另一個下載正在進行，請稍後再試。', 'BUSY');
     if (device.state.network === 'metered' && !allowMetered)
@@ -81,7 +89,7 @@ export function createPackageInstaller({ host, device, emit, wait = delay }: Pac
     try {
       checkCancelled(job);
       if (airport !== VEHICLES) {
-        // fails before any download if the airport or the version does not exist
+        // throws an error if the airport or the version does not exist, before anything is downloaded
         await host.call(`map-packages/${encodeURIComponent(airport)}/plan?version=${encodeURIComponent(version)}`);
         await installPackage(VEHICLES, undefined, job);
       }

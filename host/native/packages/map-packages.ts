@@ -44,7 +44,7 @@ const CONSENTS = {
   },
 };
 
-/** Offline map packages. The host stores and checks their files. */
+/** Creates the plugin for offline map packages. The files are stored and checked by the host. */
 export function createMapPackages(options: MapPackagesOptions): NativePlugin {
   const { page, host, device, dialogs, files, storage, apiBaseUrl } = options;
   const events = createPluginEvents();
@@ -63,7 +63,8 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
   }
 
   /**
-   * Returns the list of packages. While the device is offline, the previous list is used, unless `requireFresh` is set.
+   * Returns the list of available packages. While the device is offline, returns the last list that was loaded, unless
+   * `requireFresh` is set.
    */
   async function readCatalog({ requireFresh = false }: Options) {
     const storedCatalog = storage.getItem(CATALOG_KEY);
@@ -78,7 +79,7 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
     }
   }
 
-  /** Opens a link in a new tab. Addresses of the API server lead to this host. */
+  /** Opens a link in a new tab. For addresses of the API server, opens the same path on this host. */
   async function openLink({ url }: Options): Promise<void> {
     const target = typeof url === 'string' && URL.canParse(url) ? new URL(url) : undefined;
     if (!target || !/^https?:$/.test(target.protocol)) throw nativeError('無法開啟這個連結。', 'INVALID_URL');
@@ -122,7 +123,7 @@ export function createMapPackages(options: MapPackagesOptions): NativePlugin {
         return { uri: files.store(`captures/scene-${++captures}.png`, await captureScene(page)) };
       },
       async copyAirportLink({ airport }) {
-        await readPackageStatus({ airport }); // throws an error for unknown airports
+        await readPackageStatus({ airport }); // throws an error if the airport is unknown
         const link = new URL('/', page.location.origin); // the host replaces the API server's origin
         link.searchParams.set('airport', String(airport));
         await page.navigator.clipboard.writeText(link.href).catch((cause) => {

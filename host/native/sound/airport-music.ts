@@ -8,7 +8,7 @@ export type SoundPluginOptions = { page: Window; device: Device; apiBaseUrl: () 
 type State = 'playing' | 'loading' | 'paused' | 'error' | 'stopped';
 type Playlist = { owner: unknown; paths: string[]; index: number; state: State };
 
-/** The native music player. It repeats one playlist. */
+/** Simulates the native music player, which repeats a playlist. */
 export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOptions): NativePlugin {
   const events = createPluginEvents();
   let audio: HTMLAudioElement | undefined;
@@ -17,8 +17,8 @@ export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOpti
   let ducked = false;
 
   /**
-   * Returns the state. `volume` is the chosen one even while the music is quieter, because the page shows it in its
-   * control.
+   * Returns the player's state. `volume` is the volume that the user has chosen, because the page shows it in its
+   * control. During announcements, the music is quieter than that.
    */
   function status({ owner }: Options) {
     if (!list || !audio || list.owner !== owner) return { owner, state: 'stopped' };
@@ -53,7 +53,7 @@ export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOpti
   }
 
   function resume(): void {
-    // All other errors are reported by an event of the element.
+    // only handle blocked sound here: the audio element reports all other errors by an event
     audio?.play().catch(({ name }: Error) => name === 'NotAllowedError' && reportState('paused'));
   }
 
@@ -82,7 +82,7 @@ export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOpti
     applyVolume();
   }
 
-  /** Creates a handler that ignores calls of other owners. */
+  /** Creates a handler that does nothing if the caller is not the owner of the current playlist. */
   const forOwner = (act: (playlist: Playlist) => void) => (options: Options) => {
     if (list && list.owner === options['owner']) act(list);
   };
@@ -109,7 +109,7 @@ export function createAirportMusic({ page, device, apiBaseUrl }: SoundPluginOpti
       }),
       next: forOwner((playlist) => openTrack(playlist, playlist.index + 1)),
       previous: forOwner((playlist) => openTrack(playlist, playlist.index - 1)),
-      configure, // also allowed before a playlist starts, because an announcement may already be playing
+      configure, // has no owner check, because an announcement may play before any playlist starts
       status,
     },
   };

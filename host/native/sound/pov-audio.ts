@@ -5,15 +5,17 @@ import type { SoundPluginOptions } from './airport-music';
 
 const PLAYER_SCRIPT = '/__host/stream-player.js';
 const WATCH_MS = 500;
-/** A stream that may play but does not advance for this time has failed. */
+/** If the stream should play but does not advance for this time, it has failed. */
 const STALLED_MS = 20_000;
 const GESTURES = ['pointerup', 'keydown'];
 
 type State = 'starting' | 'playing' | 'paused' | 'error' | 'stopped';
-/** `end` stops the stream and removes its player. */
+/** The current live stream. `end` stops it and removes its audio element. */
 type Stream = { owner: unknown; url: unknown; state?: State; end?: (() => void) | undefined };
 
-/** The native player of the live stream. It reports "playing" only while the stream's time advances. */
+/**
+ * Simulates the native player for an airport's live stream. It reports "playing" only while the stream really advances.
+ */
 export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions): NativePlugin {
   const events = createPluginEvents();
   let current: Stream | undefined;
@@ -51,7 +53,7 @@ export function createPovAudio({ page, device, apiBaseUrl }: SoundPluginOptions)
     let lastTime: number | undefined;
     let stalledMs = 0;
 
-    // Before the first gesture, browsers block sound. The stream then waits for one.
+    // Fails before the first click or key press, because browsers block sound until then. The next gesture tries again.
     const play = () => void (audio.paused && audio.play().catch(() => undefined));
     const watch = setInterval(() => {
       const time =

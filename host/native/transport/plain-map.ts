@@ -5,14 +5,14 @@ import { airportCentres } from '../../../app/src/transport/guide/airport-centres
 import type { NativeTransportMapState } from '../../../app/src/transport/native/records';
 
 const SIZE = { width: 400, height: 260, margin: 36 };
-const MIN_M_PER_UNIT = 6; // a single point is shown with more than a kilometre around it
+const MIN_M_PER_UNIT = 6; // limits the zoom, so that a single point is shown with more than a kilometre around it
 const MIDDLE_OF_TAIWAN = { latitude: 23.7, longitude: 121 };
 
 type PlainMapView = { map: NativeTransportMapState; position: GeoPoint | null; heading: number | null };
 
 /**
- * Draws routes and points without streets, with north at the top and everything in view. `positionAt` converts units of
- * the drawing to a position.
+ * Draws a map with only routes and points, without streets. North is at the top, and the scale fits everything into the
+ * drawing. The returned `positionAt` converts a point of the drawing to a position.
  */
 export function drawPlainMap({ map, position, heading }: PlainMapView) {
   const stops = map.sections.flatMap((section) => section.stops);

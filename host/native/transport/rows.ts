@@ -13,7 +13,8 @@ const twoPartRow = (row: Row, main: unknown, aside?: unknown): string =>
   wrapRow(row, tag('strong', main) + tag('small', aside), 'line');
 
 function icon(paths: unknown): string {
-  const outline = [paths ?? []].flat().join('M0 0'); // each path starts from the origin
+  // "M0 0" returns to the origin, because each path starts from there
+  const outline = [paths ?? []].flat().join('M0 0');
   return outline && `<svg viewBox="0 0 24 24" aria-hidden="true"><path d="${escapeHtml(outline)}"/></svg>`;
 }
 
@@ -69,7 +70,10 @@ const horizontalRow = (row: Row) =>
   wrapRow(row, icon(row.icon) + tag('strong', row.text) + rowsMarkup(row.children), 'line');
 const verticalRow = (row: Row) => wrapRow(row, tag('span', row.text) + rowsMarkup(row.children));
 
-/** Rows of other types are shown as their text with their children below. */
+/**
+ * Functions that create the markup, by the type of the row. Rows of all other types are shown as their text, followed
+ * by their children.
+ */
 const ROWS: Readonly<Record<string, (row: Row) => string>> = {
   button: buttonRow,
   select: selectRow,

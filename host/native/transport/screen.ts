@@ -9,7 +9,7 @@ import css from './screen.css?inline';
 export type ScreenAction = Omit<TransportAction, 'session'>;
 export type TravellerPosition = { position: GeoPoint | null; heading: number | null; status: string };
 
-/** These events must not reach the web page below. */
+/** Events on the native screen that must not reach the web page below it. */
 const OWN_EVENTS = ['click', 'input', 'change', 'keydown', 'pointerdown', 'pointerup', 'touchstart', 'touchend'];
 
 function screenMarkup(
@@ -26,7 +26,10 @@ function screenMarkup(
 <main>${rowsMarkup(rows.filter((row) => !row.stickyFooter))}</main><footer>${rowsMarkup(rows.filter((row) => row.stickyFooter))}</footer>${sheet}`;
 }
 
-/** Creates a screen that covers the page and draws it from its record. Reports what the user does. */
+/**
+ * Creates a native screen that covers the web page. The page sends what to show, and `report` receives what the user
+ * does.
+ */
 export function createTransportScreen(document: Document, report: (action: ScreenAction) => void) {
   const host = document.createElement('quillbay-transport');
   const root = host.attachShadow({ mode: 'open' });
@@ -54,7 +57,8 @@ export function createTransportScreen(document: Document, report: (action: Scree
   screen.addEventListener('change', onValue);
   screen.addEventListener('keydown', (event) => {
     const id = event.target instanceof HTMLInputElement && event.target.dataset.submit;
-    // The "change" event of the field must come before the click, because it would undo what the click starts.
+    // Wait, so that the field's "change" event is reported before the click. After the click, it would undo what the
+    // click has started.
     if (event.key === 'Enter' && !event.isComposing && id) setTimeout(report, 0, { kind: 'click', id });
     if (event.key !== 'Escape') return;
     event.preventDefault();
@@ -71,7 +75,7 @@ export function createTransportScreen(document: Document, report: (action: Scree
       for (const [name, colour] of Object.entries(page.theme)) screen.style.setProperty(`--${name}`, colour);
       screen.style.colorScheme = page.dark ? 'dark' : 'light';
       if (!host.isConnected) document.documentElement.append(host);
-      // The web page has just opened its own dialog above this one.
+      // When the page opens a new dialog, reopen this screen, so that it is again above that dialog.
       if (page.modal && page.modal.id !== shown?.modal?.id) screen.close();
       if (!screen.open) screen.showModal();
       if (page.stage !== shown?.stage) screen.querySelector('main')!.scrollTop = 0;

@@ -17,7 +17,8 @@ const OPERATORS: Record<string, string> = {
   THSR: '台灣高鐵',
   TRA: '臺灣鐵路',
 };
-// A passenger who would wait longer than this for the first vehicle sets out later.
+// If the first vehicle departs more than `maxDurationS` after the passenger could reach the stop, the passenger leaves
+// home later, and waits only `spareS`.
 const FIRST_WAIT = { maxDurationS: 15 * MINUTE, spareS: 5 * MINUTE };
 
 function createLeg(mode: JourneyLeg['mode'], from: Place, to: Place, departure: number, arrival: number): JourneyLeg {
@@ -37,11 +38,11 @@ function createLeg(mode: JourneyLeg['mode'], from: Place, to: Place, departure: 
 
 export const createWalkLeg = (from: Place, to: Place, start: number, { metres, seconds }: Walk): JourneyLeg => ({
   ...createLeg('walk', from, to, start, start + seconds),
-  // the length of shorter walks, mostly through halls and stairs, is not known
+  // short walks lead through halls and stairs, whose length is not known
   ...(metres >= SHORT_WALK_M && { distance_m: metres }),
 });
 
-/** Returns the legs from door to terminal. Each wait is a leg of its own. */
+/** Converts a route to the legs that the app shows, from the door to the terminal. Waiting times are legs, too. */
 export function createLegs(
   route: Route,
   ends: { origin: Place; access: Walk; terminal: Place; egress: Walk },

@@ -25,11 +25,13 @@ import { createLegs, createWalkLeg } from './legs';
 import { findWalk, findWalksToStops, findWalksToTerminal, type Walk } from './walks';
 
 const VALID_S = 170;
-// Upper limits for a request's preferences, and their defaults.
+// Largest values that a request can choose. They are also the defaults.
 const LIMITS = { max_alternatives: 3, max_walk_m: 5000, max_transfers: 4 };
-const MAX_WALK_DELAY_S = 15 * MINUTE; // a walk is offered if it arrives at most this much later than the best ride
-const SHORT_WALK_S = 10 * MINUTE; // for a shorter walk, no rides are offered
-// A route that saves a change or a walk is better for passengers with luggage, even if it arrives a little later.
+// a route on foot is offered if it arrives at most this much later than the best ride
+const MAX_WALK_DELAY_S = 15 * MINUTE;
+const SHORT_WALK_S = 10 * MINUTE; // if the whole way can be walked in this time, no rides are offered
+// Used to compare routes: each ride counts as `rideS` more travelling time, and each walk as longer by the share
+// `walkShare`. Passengers with luggage prefer fewer changes and shorter walks.
 const PENALTIES = { rideS: 6 * MINUTE, walkShare: 0.7 };
 const MAX_AHEAD_S = 366 * 24 * HOUR;
 
@@ -59,7 +61,7 @@ function readPreferences(request: JourneyRequest) {
   };
 }
 
-/** Returns routes from a place to a terminal on foot, by bus, metro and train. */
+/** Returns routes from a place to an airport's terminal: on foot, by bus, metro and train. */
 export function createJourneyResponse(
   body: unknown,
   seconds: number,

@@ -11,9 +11,9 @@ import { findNearbyAirport, findStreetEnds, streetSearchOf } from '../streets/co
 
 export type Walk = { metres: number; seconds: number };
 
-const DETOUR = 1.3; // length of a walk relative to the straight line, where no streets are mapped
+const DETOUR = 1.3; // where no streets are mapped, a walk is assumed to be this many times as long as the straight line
 export const SHORT_WALK_M = 150; // shorter walks lead through halls that are not on the map
-const USUAL_WALK_M = 1300; // stops farther away are considered only if they are the nearest ones
+const USUAL_WALK_M = 1300; // stops farther away are considered only if they are among the nearest ones
 const NEAREST_STOPS = 3;
 const MAX_BUS_STOPS = 24;
 const PLATFORM_ACCESS_S: Record<string, number> = { BUS: 0, THSR: 300, KLRT: 30 };
@@ -31,8 +31,8 @@ const platformAccessSeconds = (stop: string): number =>
   PLATFORM_ACCESS_S[stop.slice(0, stop.indexOf(':'))] ?? DEFAULT_PLATFORM_ACCESS_S;
 
 /**
- * Returns the walking distances from one point to several, metres. Around airports they follow the streets, elsewhere
- * they are estimated from the straight line.
+ * Returns the walking distances from `origin` to each of `goals`, metres. They follow the streets around the airports,
+ * and are estimated from the straight line elsewhere.
  */
 function walkingDistances(origin: GeoPoint, goals: readonly GeoPoint[], maxM: number): number[] {
   const straightDistances = goals.map((goal) => haversineMeters(origin, goal));
@@ -52,7 +52,7 @@ function walkingDistances(origin: GeoPoint, goals: readonly GeoPoint[], maxM: nu
   });
 }
 
-/** Returns the walks to the stops within reach of a point. */
+/** Returns the walks from a point to the stops that are at most `maxM` away, by stop. */
 export function findWalksToStops(origin: GeoPoint, maxM: number): Map<string, Walk> {
   const near = allStops()
     .map((stop) => ({ stop, straightM: haversineMeters(origin, placeOf(stop)) }))
@@ -72,7 +72,7 @@ export function findWalksToStops(origin: GeoPoint, maxM: number): Map<string, Wa
   );
 }
 
-/** Returns the walks to a terminal from the airport's own stations and stops, mostly indoors. */
+/** Returns the walks from the airport's own stations and bus stops to a terminal, by stop. Most of them are indoors. */
 export function findWalksToTerminal(airport: string, terminal: GeoPoint): Map<string, Walk> {
   const buses = [...busStops().values()].filter((stop) => stop.airport === airport).map(({ id }) => id);
   const metresFrom = (stop: string) => haversineMeters(placeOf(stop), terminal);

@@ -8,18 +8,18 @@ import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR } from '../../world/taipei';
 import { timetableNote } from './notes';
 
-const NEXT_POLL_S = 45; // trains that depart before the next poll are already in the response
+const NEXT_POLL_S = 45; // trains that depart before the page's next request must already be in the response
 const VALID_S = 180;
 const JUST_LEFT_S = 15;
-const LOOK_AHEAD_S = 8 * HOUR; // long enough to find the first train of the morning
+const LOOK_AHEAD_S = 8 * HOUR; // long enough to find the first train of the morning, if the request comes at night
 const ROWS_PER_DIRECTION = 6;
 
-/** S is the direction from Taipei to the airport and 中壢. */
+/** Returns the direction as the response names it: "S" from Taipei to the airport and 中壢, "N" back to Taipei. */
 export const directionLetter = (trip: Trip): 'S' | 'N' => (trip.direction ? 'N' : 'S');
 
 /**
- * Response of /api/metro for Taoyuan: all trains of the Airport MRT by the timetable, and the next ones at each
- * station.
+ * Returns the response to /api/metro for Taoyuan: all trains of the Airport MRT according to the timetable, and the
+ * next trains at each station.
  */
 export function createAirportMrtResponse(seconds: number) {
   return {
@@ -80,7 +80,7 @@ function findNextTrains(code: string, seconds: number) {
     }));
 }
 
-/** Returns the platform's name, by the same rule as in the scene. */
+/** Returns the name of the platform at which a train stops. The airport scene uses the same names. */
 function platformName(code: string, trip: Trip): string {
   if (code === 'A1') return trip.service === 'express' ? '直達車月台' : '普通車月台';
   return `${(code === 'A11' ? 2 : 1) + Number(trip.direction)} 號月台`;

@@ -21,7 +21,9 @@ const readPackagedNetwork = memoize(
     JSON.parse(readGeneratedFile(`build/packages/${icao}/bus.json`).toString()) as PackagedBusNetwork,
 );
 
-/** Response of /api/bus: the stops of the map package, with simulated coaches and their arrivals. */
+/**
+ * Returns the response to /api/bus: the bus stops around an airport, with simulated coaches and their next arrivals.
+ */
 export function createBusResponse(icao: AirportCode, seconds: number) {
   const { route_paths: paths, station_anchors: anchors, ...network } = readPackagedNetwork(icao);
   const services = coachServicesOf(icao);
@@ -57,7 +59,7 @@ const lineFieldsOf = ({ name, routeId, id, direction, operator, origin, destinat
   destination,
 });
 
-/** Returns the time of a coach's last report. Each coach has its own interval. */
+/** Returns when a coach last reported its position. Each coach reports at its own regular interval. */
 function lastReportAt({ id, airportTime }: CoachRun, seconds: number): number {
   const { min, max } = REPORT_INTERVAL_S;
   const everyS = min + Math.floor(seededRandom(seedOf(id)) * (max - min + 1));
@@ -84,7 +86,7 @@ function createReport(run: CoachRun, seconds: number) {
   };
 }
 
-/** Returns the next arrival of a line at each of its stops at the airport. */
+/** Returns the next arrival of a bus line at each of its stops at the airport. */
 function nextArrivalsOf(service: CoachService, seconds: number) {
   return service.halts.flatMap(({ stop, arrival }) => {
     if (!stop?.atAirport || !stop.position) return [];

@@ -12,13 +12,16 @@ const CRUISE_MPS = 30 / 3.6;
 const ACCELERATION_MPS2 = 0.8;
 const DWELL_S = { airport: 45, street: 15 };
 
-/** A stop of the bus, or an end of its path. Times are seconds after its arrival at the airport. */
+/** A stop on the way, or one of the two ends of the path. Times are in seconds after the bus arrives at the airport. */
 type Halt = { along: number; arrival: number; departure: number; stop?: BusLineStop };
 
-/** How all buses of a line drive through the scene. */
+/** A bus line, with the path and the stops that all its buses have in the airport's scene. */
 export type CoachService = { line: BusLine; shape: SceneShape; distances: number[]; halts: Halt[] };
 
-/** One bus. `atAirport` is the time at which it reaches the line's first stop there, Unix seconds. */
+/**
+ * One bus on its way through the scene. `airportTime` is the time at which it reaches its first stop at the airport,
+ * Unix seconds.
+ */
 export type CoachRun = { id: string; service: CoachService; airportTime: number };
 
 export const coachServicesOf = memoize((icao: AirportCode): CoachService[] => {
@@ -57,8 +60,8 @@ function planService(line: BusLine, shape: SceneShape): CoachService {
 }
 
 /**
- * Returns maximum speed and duration of a drive between two stops: the bus accelerates, cruises if there is room, and
- * brakes.
+ * Returns the maximum speed and the duration of a drive between two stops. The bus accelerates, drives at a steady
+ * speed if the distance is long enough, and brakes.
  */
 function driveBetweenStops(metres: number): { topMps: number; seconds: number } {
   const topMps = Math.min(CRUISE_MPS, Math.sqrt(Math.max(metres, 0) * ACCELERATION_MPS2));
@@ -67,7 +70,7 @@ function driveBetweenStops(metres: number): { topMps: number; seconds: number } 
 
 const runId = ({ line }: CoachService, atAirport: number): string => `${line.id}-${line.direction}-${atAirport}`;
 
-/** Returns the buses of a line that reach the airport between two instants. */
+/** Returns the buses of a line that reach the airport between the times `from` and `to`. */
 export function coachRunsBetween(service: CoachService, from: number, to: number): CoachRun[] {
   const runs: CoachRun[] = [];
   for (let midnight = midnightOf(dateAt(from)); midnight <= to; midnight += DAY) {
@@ -80,7 +83,7 @@ export function coachRunsBetween(service: CoachService, from: number, to: number
   return runs;
 }
 
-/** Returns the position of a bus on its path, or null before it has come and after it has left. */
+/** Returns the position of a bus on its path. Returns null before the bus enters the scene and after it has left it. */
 export function coachPositionAt({ service: { shape, distances, halts }, airportTime }: CoachRun, seconds: number) {
   const elapsed = seconds - airportTime;
   const haltIndex = halts.findLastIndex(({ arrival }) => arrival <= elapsed);
@@ -97,7 +100,10 @@ export function coachPositionAt({ service: { shape, distances, halts }, airportT
   return { along, point, ahead: shape.points[segment + 1], behind: shape.points[segment], speedMps };
 }
 
-/** Returns the true position of a reported bus in scene metres. Undefined before it has come and after it has left. */
+/**
+ * Returns where a bus that the API has reported really is, in scene metres. Undefined before the bus enters the scene
+ * and after it has left it.
+ */
 export function simulatedCoachPosition(icao: AirportCode, id: string, seconds: number) {
   const airportTime = Number(id.slice(id.lastIndexOf('-') + 1));
   const service = coachServicesOf(icao).find((known) => runId(known, airportTime) === id);

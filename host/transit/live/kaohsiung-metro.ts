@@ -8,7 +8,8 @@ const STATIONS = ['R3', 'R4', 'R4A'];
 const TRAINS_SHOWN = 2;
 
 /**
- * Response of /api/metro for Kaohsiung: the displays at the airport's three stations, with a column for each direction.
+ * Returns the response to /api/metro for Kaohsiung: the departure displays of the three stations around the airport,
+ * with a column for each direction.
  */
 export function createKaohsiungMetroResponse(seconds: number) {
   return {

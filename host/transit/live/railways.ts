@@ -8,11 +8,13 @@ import { DEMONSTRATION } from '../../world/responses/labels';
 import { HOUR, MINUTE } from '../../world/taipei';
 import { timetableNote } from './notes';
 
-const RECENT_S = 20 * MINUTE; // after this time, a train has reached its next stop or left the scene
+const RECENT_S = 20 * MINUTE; // trains are listed for this long after their departure; by then they have left the scene
 const LOOK_AHEAD_S = 8 * HOUR;
 const ROWS_PER_DIRECTION = 8;
 
-/** Response of /api/transit/national-rail: the board of one station. Delays are not simulated. */
+/**
+ * Returns the response to /api/transit/national-rail: the departures of one railway station. All trains are on time.
+ */
 export function createRailwayResponse(icao: AirportCode, sceneId: string, seconds: number) {
   const station = railwayStationsAround(icao).find(({ id }) => railwaySceneId(id) === sceneId);
   if (!station) throw new Refusal('unknown station');
@@ -45,7 +47,10 @@ function createRow({ trip, stopIndex, midnight, arrival, departure }: Departure)
   };
 }
 
-/** Returns 0 for northbound trains: towards 基隆, or around the north of the island. These have even numbers. */
+/**
+ * Returns the direction of a train at a stop: 0 if it runs north or around the north of the island, otherwise 1. If the
+ * positions of the stations are unknown, the train's number decides: northbound trains have even ones.
+ */
 function conventionalDirection({ stops, number }: Trip, at: number): 0 | 1 {
   const [before, here, next] = [at - 1, at, at + 1].map(
     (index) => stops[index] && stationOf(stops[index].station).southing,

@@ -6,12 +6,13 @@ import { DEMONSTRATION } from '../../world/responses/labels';
 import { directionLetter } from './airport-mrt';
 import { timetableNote } from './notes';
 
-// the scene polls every 30 s; until then a train waits at its next station
+// A train's position stays valid for this long after its arrival at the next station. By then, the page has received
+// new data, which it requests every 30 s.
 const PAST_NEXT_POLL_S = 50;
 
 /**
- * Response of /api/metro for Songshan: for each train in the scene, the station that it has reached, and the run to the
- * next one.
+ * Returns the response to /api/metro for Songshan: for each train in the scene, the last station that it has reached,
+ * and the ride to the next one.
  */
 export function createTaipeiMetroResponse(seconds: number) {
   const isInScene = (code: string) => code.startsWith('BR') || taipeiSceneStations().has(code);
@@ -35,7 +36,7 @@ export function createTaipeiMetroResponse(seconds: number) {
 function describeTrain({ id, midnight, trip }: Run, seconds: number) {
   const stopIndex = trip.stops.findLastIndex(({ arrival }) => midnight + arrival <= seconds);
   const [stop, next] = trip.stops.slice(stopIndex, stopIndex + 2);
-  if (!next) return null; // the train is at its terminus
+  if (!next) return null; // the train has reached its last station
   return {
     id,
     line: trip.line,

@@ -23,12 +23,15 @@ const SYSTEMS = new Map<string, RailSystem[]>([
 ]);
 
 /**
- * Converts the id of a system, station or pattern to the one that the app uses. The app knows only three systems, so
- * the light rail counts as Kaohsiung's metro.
+ * Converts the id of a system, station or service pattern to the id that the app uses. The app does not know
+ * Kaohsiung's light rail (KLRT), so it is sent as a part of Kaohsiung's metro (KRTC).
  */
 export const toPublicId = (id: string): string => id.replace(/^KLRT/, 'KRTC');
 
-/** The stations and patterns that can be planned at one airport. The keys are ids as the app uses them. */
+/**
+ * The metro stations and service patterns that users can choose for one airport. The keys are the ids that the app
+ * uses.
+ */
 export type MetroCatalog = {
   airport: string;
   systems: RailSystem[];
@@ -43,8 +46,8 @@ const metroCatalogOf = memoize((airport: string): MetroCatalog => {
   const fromAirport = patterns.filter(({ stations }) =>
     airportMetroStations[airport].some((id) => stations.includes(id)),
   );
-  // Of two platforms with the same name, the one without a change to the airport comes first, so that the page's lists
-  // offer it.
+  // Some stations have two platforms with the same name, and the page lists only the first. So those with a direct
+  // train to the airport come first.
   const direct = new Set(fromAirport.flatMap(({ stations }) => stations));
   const stations = network.stations
     .filter(({ system }) => systems.includes(system))
@@ -63,14 +66,14 @@ export function readMetroCatalog(query: URLSearchParams): MetroCatalog {
   return metroCatalogOf(airport);
 }
 
-/** Reads a station from a request and returns its id in the rail network. */
+/** Reads a station from the query parameter `key`, and returns its id in the rail network. */
 export function readStation({ stations }: MetroCatalog, query: URLSearchParams, key: string): string {
   const id = stations.get(query.get(key) ?? '');
   if (!id) throw new Refusal('unknown station');
   return id;
 }
 
-/** Returns the fields with which all responses begin. */
+/** Returns the fields with which all responses about metro routes begin. */
 export const commonFieldsOf = ({ airport }: MetroCatalog) => ({
   schema_version: 1 as const,
   airport,

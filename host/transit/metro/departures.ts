@@ -6,17 +6,20 @@ import { Refusal } from '../../world/responses/api-request';
 import { DAY, dateAt, MINUTE, midnightOf } from '../../world/taipei';
 import { commonFieldsOf, type MetroCatalog, readStation, toPublicId } from './catalog';
 
-const FRESH_S = 180; // boards are refreshed every 90 s
+const FRESH_S = 180; // departures count as current for this long; the app requests new ones every 90 s
 const DEPARTURES_LISTED = 4;
-const LIVE_ARRIVAL_S = 15 * MINUTE; // trains that arrive within this time are reported as live
+const LIVE_ARRIVAL_S = 15 * MINUTE; // trains that arrive within this time are reported as live, later ones as planned
 
-/** Returns the fields that tell the app how long it may count down to the times of a response. */
+/** Returns the fields that tell the app for how long it may show a countdown to the departures in a response. */
 export const createTimingFields = (seconds: number, status: 'reference' | 'live') => ({
   server_time: seconds,
   transport_meta: { streams: { timing: { fresh_until: seconds + FRESH_S, source_status: status } } },
 });
 
-/** Returns the published interval at an instant for a line without a timetable, otherwise undefined. */
+/**
+ * Returns how often trains run at a time, if the line has no timetable but publishes the interval between trains.
+ * Otherwise returns undefined.
+ */
 export function headwayAt(pattern: RailPattern, seconds: number): HeadwayReference | undefined {
   const date = dateAt(seconds);
   const periods = headwaysOf(pattern.id, dayKindOf(pattern.system, date))?.periods;
@@ -27,7 +30,8 @@ export function headwayAt(pattern: RailPattern, seconds: number): HeadwayReferen
 }
 
 /**
- * Returns the next trains of a pattern for a passenger who is on the platform at `readyAt` and travels to `alighting`.
+ * Returns the next trains for a passenger who is on the platform at the time `readyAt` and travels to the station
+ * `alighting`.
  */
 export function findNextTrains(
   pattern: RailPattern,

@@ -17,7 +17,10 @@ const stationFieldsOf = (from: string, to: string) => ({
   alighting_name: shortNameOf(to),
 });
 
-/** `readyAt` is the time at which the passenger is on the platform. */
+/**
+ * Creates the part of a route that is travelled by one train. `readyAt` is the time at which the passenger is on the
+ * platform.
+ */
 export function createRailLeg({ departure, arrival }: Step, ride: Ride, readyAt: number, seconds: number): TransitLeg {
   const { train } = ride.vehicle;
   if (!train?.pattern) throw new Error('a plan rides only the metros');
@@ -66,7 +69,7 @@ function createGeometry(pattern: RailPattern, from: number, to: number, seconds:
 }
 
 export function createTransferLeg({ from, to, seconds, official }: Change): TransitLeg {
-  const minutes = Math.ceil(seconds / MINUTE); // rounded as on the app's pages
+  const minutes = Math.ceil(seconds / MINUTE); // rounded up, as on the app's pages
   const goal = `${codeOf(to)} ${shortNameOf(to)}`;
   return {
     id: `walk:${toPublicId(from)}-${toPublicId(to)}`,

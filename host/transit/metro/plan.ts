@@ -14,7 +14,7 @@ import { createRailLeg, createTransferLeg } from './legs';
 const MAX_RIDES = 5;
 const MAX_ITINERARIES = 4;
 
-/** Returns routes between two metro stations that start now. */
+/** Returns routes between two metro stations for a passenger who starts now. */
 export function createPlanResponse(metro: MetroCatalog, query: URLSearchParams, seconds: number): TransitPlan {
   const mode = query.get('mode');
   if (mode !== 'to' && mode !== 'from') throw new Refusal('unknown mode');
@@ -61,7 +61,8 @@ function createItinerary(route: Route, seconds: number): TransitItinerary {
       ? previousStep.arrival + (previousStep.ride ? changeSecondsAt(vehicle.calls[from].station) : 0)
       : seconds;
     const leg = createRailLeg(step, step.ride, readyAt, seconds);
-    // After a line without a timetable, no exact times can be given.
+    // If a line has no timetable, its trains may be later by the longest interval between them. The times of all later
+    // legs are then uncertain, too.
     const headway = vehicle.train?.pattern && headwayAt(vehicle.train.pattern, step.departure);
     if (headway) uncertaintyS += headway.max_minutes * MINUTE;
     return uncertaintyS ? { ...leg, estimated_departure_at: undefined, estimated_arrival_at: undefined } : leg;

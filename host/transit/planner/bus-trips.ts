@@ -9,15 +9,16 @@ import { type Call, groupServicesByStop, type ServiceDay } from './services';
 
 export type BusTrip = { line: BusLine };
 
-/** `airport` is set for stops at an airport. */
+/** `airport` is the airport at which the bus stop lies, if any. */
 type BusStop = { id: string; name: string; position: LonLat; airport?: string };
 
-// Driving times between two stops are estimated from the straight line. Buses are faster where stops lie far apart.
+// Values for estimating how long a bus drives from one stop to the next. A bus drives faster if the stops are at least
+// `openRoadFromM` apart. `detour` is the length of the road relative to the straight line.
 const RUNNING = { detour: 1.15, streetKmh: 28, openRoadKmh: 50, openRoadFromM: 1500, dwellS: 15 };
 
 const stopIdOf = (position: LonLat): string => `BUS:${position}`;
 
-/** Lines that journeys can use: those whose stops all have positions. */
+/** Bus lines that can be used for planning routes. They need a position for every stop. */
 const linesWithPositions = once(() =>
   busLines().filter(
     ({ stops }) =>
@@ -39,7 +40,10 @@ export const busStops = once(() => {
   return stops;
 });
 
-/** Returns a line's stops with times in seconds after the arrival at the airport, because the times there are known. */
+/**
+ * Returns when a bus calls at each of its stops, in seconds relative to its arrival at the airport. Only the times at
+ * the airport are published, so the others are estimated from there.
+ */
 function createCalls({ stops }: BusLine): Call[] {
   const positions = stops.map(({ position }) => position as LonLat);
   const arrivals = [0];
@@ -72,7 +76,10 @@ const busServicesByStop = once(() =>
   ),
 );
 
-/** Includes the next day, because a bus that reaches the airport after midnight departs on the day before. */
+/**
+ * Returns the days whose buses may run between two times. Late in the evening this includes the next day, because buses
+ * that reach the airport soon after midnight depart on the evening before.
+ */
 export const busServiceDays = (from: number, to: number): ServiceDay[] =>
   serviceDaysBetween(from, to + DAY / 8).map((date) => ({
     midnight: midnightOf(date),

@@ -3,14 +3,18 @@ import { metresBetween } from '../../../data/rail/lon-lat';
 import { railNetwork } from '../../../data/rail/network';
 import { busStops } from './bus-trips';
 
-/** A walk from one stop to another. `official` means that the operator publishes its time. */
+/**
+ * A walk from one stop to another, to change trains or buses. `official` means that the operator publishes how long it
+ * takes.
+ */
 export type Change = { from: string; to: string; seconds: number; metres: number; official: boolean };
 export type Changes = ReadonlyMap<string, readonly Change[]>;
 
-// Between operators, only the straight distance is known. From BL12 to A1 it takes ten minutes with stairs and gates.
+// Estimates the walk between stations of different operators from the straight distance. `gatesS` is the time for
+// stairs and ticket gates. Chosen so that the walk from BL12 to A1 takes ten minutes.
 const BETWEEN_OPERATORS = { gatesS: 190, secondsPerMetre: 1 };
 const BUS_TO_STATION_M = 400;
-// Pairs of stations that are close to each other, but not meant for changing.
+// Pairs of stations that are close to each other, but between which passengers should not change trains.
 const EXCLUDED_PAIRS = [
   'TRTC:O20 TYMC:A6',
   'KRTC:R21 TRA:楠梓',
@@ -18,7 +22,7 @@ const EXCLUDED_PAIRS = [
   'KLRT:C31 KRTC:O8',
   'KLRT:C31 TRA:科工館',
 ];
-// Time to change at the same stop, where the operator does not publish it.
+// Time for changing between two trains or buses at the same stop, if the operator does not publish it.
 const SAME_STOP_S: Record<string, number> = { THSR: 300, TRA: 240, BUS: 120 };
 const SAME_PLATFORM_S = 60;
 
@@ -30,7 +34,10 @@ const createEstimatedChange = (from: string, to: string, metres: number): Change
   official: false,
 });
 
-/** Returns the changes by their stop, in both directions. If a pair is listed twice, the official time counts. */
+/**
+ * Groups the changes by the stop where they begin. Each can be used in both directions. If a pair of stops is listed
+ * twice, the official time is used.
+ */
 function groupByStop(changes: readonly Change[]): Changes {
   const origins = new Map<string, Change[]>();
   for (const change of changes.toSorted((left, right) => Number(right.official) - Number(left.official))) {

@@ -17,20 +17,21 @@ const patternShapeOf = memoize((pattern: RailPattern) => {
 });
 
 /**
- * Returns where trains stop at the nth station of a pattern. The station's own position can be 100 m from the track.
+ * Returns where trains stop at a station, which can be 100 m from the station's own position. `at` is the station's
+ * index in the pattern.
  */
 export function platformOf(pattern: RailPattern, at: number): GeoPoint {
   const { line, distances, toLonLat } = patternShapeOf(pattern);
   return geoPointOf(toLonLat(pointAlongPolyline(line, pattern.metres[at], distances).point));
 }
 
-/** Returns the track of a pattern between two of its stations. */
+/** Returns the track between two stations of a pattern, given by their indexes. */
 export function trackBetween(pattern: RailPattern, from: number, to: number): GeoPoint[] {
   const { line, toLonLat } = patternShapeOf(pattern);
   return lineBetween(line, pattern.metres[from], pattern.metres[to]).map((point) => geoPointOf(toLonLat(point)));
 }
 
-/** Returns the name and position of a station or bus stop. For metros this is the platform. */
+/** Returns the name and position of a station or bus stop. For metro stations, the position is that of the platform. */
 export const placeOf = memoize((id: string): Place => {
   const stop = id.startsWith('BUS:') && busStops().get(id);
   if (stop) return { name: stop.name, ...geoPointOf(stop.position) };

@@ -16,8 +16,8 @@ export const ridesOf = ({ steps }: Route): Ride[] => steps.flatMap(({ ride }) =>
 export const callsOf = ({ vehicle, from, to }: Ride) => vehicle.calls.slice(from, to + 1);
 
 /**
- * Returns where a metro ride begins and ends, as indexes in the list of all stations of the line. All stations between
- * them belong to the ride, because the guidance counts them on the way, even if a train passes some without stopping.
+ * Returns where a metro ride begins and ends, as indexes in the list of all stations of the line. An express train
+ * passes some of the stations between them without stopping, but the app counts them all.
  */
 export function patternRangeOf({ stations }: RailPattern, ride: Ride): [first: number, last: number] {
   const calls = callsOf(ride);
@@ -25,7 +25,7 @@ export function patternRangeOf({ stations }: RailPattern, ride: Ride): [first: n
   return [first, stations.indexOf(calls[calls.length - 1].station, first + 1)];
 }
 
-/** Identifies a route regardless of the times at which it is taken. */
+/** Returns a key that is the same for two routes with the same rides, even if they depart at different times. */
 export const routeKeyOf = ({ steps }: Route): string =>
   steps
     .map(({ ride, change }) =>
@@ -36,7 +36,8 @@ export const routeKeyOf = ({ steps }: Route): string =>
     .join(', ');
 
 /**
- * Returns a few different routes, the earliest arrival first. If nothing runs any more, they begin the next morning.
+ * Returns a few different routes, with the earliest arrival first. If nothing runs any more tonight, returns routes for
+ * the next morning.
  */
 export function findRoutes(request: RouteRequest): Route[] {
   const midnight = midnightOf(dateAt(request.start));
@@ -51,7 +52,8 @@ function findRoutesAt(request: RouteRequest, start: number, firstWaitS: number):
   const found = searchRoutes(search);
   const best = found.at(-1);
   if (!best) return [];
-  // The other routes are the best ones without one of its lines, such as a local train instead of the express.
+  // To find alternatives, search again without one of the lines of the best route. This finds, for example, a local
+  // train instead of the express.
   const latestArrival = best.arrival + ALTERNATIVES.laterS;
   const families = [...new Set(ridesOf(best).map(({ service }) => service.family))].slice(0, ALTERNATIVES.searches);
   const others = families.flatMap((family) =>

@@ -2,25 +2,27 @@ import { MINUTE } from '../../world/taipei';
 import { type Change, type Changes, changeSecondsAt } from './changes';
 import type { Service, ServiceDay, Vehicle } from './services';
 
-/** `from` and `to` are indexes in the vehicle's calls. */
+/**
+ * A ride on a train or bus. `from` and `to` are the indexes of the first and the last stop in the vehicle's `calls`.
+ */
 export type Ride = { service: Service; vehicle: Vehicle; midnight: number; from: number; to: number };
 
-/** Times are Unix seconds. */
+/** A part of a route: a ride, or a walk to another stop. Times are Unix seconds. */
 export type Step = { departure: number; arrival: number } & (
   | { ride: Ride; change?: never }
   | { change: Change; ride?: never }
 );
 
-/** `arrival` includes the walk from the last stop. */
+/** `arrival` is the time at the destination, after the walk from the last stop. */
 export type Route = { firstStop: string; lastStop: string; steps: Step[]; arrival: number };
 
 export type Search = {
   days: readonly ServiceDay[];
   changes: Changes;
-  /** Stops at which a route may begin and end, with the seconds that the walk there or from there takes. */
+  /** Stops near the start (`origins`) and near the destination (`goals`), with the seconds that the walk takes. */
   origins: ReadonlyMap<string, number>;
   goals: ReadonlyMap<string, number>;
-  /** Whether a route may begin or end with a change of station. */
+  /** Whether the first or last part of a route may be a walk to another station. */
   changesAtEnds: boolean;
   start: number;
   latestArrival: number;
@@ -29,16 +31,20 @@ export type Search = {
   isOffered(service: Service): boolean;
 };
 
-export const MAX_WAIT_S = 75 * MINUTE; // at a change, passengers do not wait for the first train of the morning
+// longest wait between two rides, so that no route waits at a station until the next morning
+export const MAX_WAIT_S = 75 * MINUTE;
 
 type Label = { stop: string; time: number; step?: Step; previous?: Label };
 
-/** Finds the route with the earliest arrival by one ride, then by two rides if that is earlier, and so on. */
+/**
+ * Finds the fastest route with one ride, then the fastest with two rides, and so on. A route with more rides is only
+ * returned if it arrives earlier.
+ */
 export function searchRoutes(search: Search): Route[] {
   const { days, changes, origins, goals, changesAtEnds, start, firstWaitS, maxRides, isOffered } = search;
   const earliest = new Map<string, number>();
   const earliestByRide = new Map<string, number>();
-  /** For each day and vehicle, the index of the first stop at which any route boards it. */
+  /** For each day: the vehicles that a route already uses, and the index of the earliest stop where it boards them. */
   const firstBoardingIndexes = days.map(() => new Map<Vehicle, number>());
   const routes: Route[] = [];
   let latest = search.latestArrival;
@@ -75,7 +81,7 @@ export function searchRoutes(search: Search): Route[] {
         if (!vehicle || !isOffered(service)) continue;
         const departure = midnight + vehicle.calls[boardingIndex].departure;
         if (departure > readyAt + maxWaitS) continue;
-        // If another route has boarded this vehicle already, it has reached all stops after that one.
+        // If another route boards this vehicle at a later stop, it has already reached all stops after that one.
         const lastNewIndex = firstBoardingIndexes[day].get(vehicle) ?? vehicle.calls.length - 1;
         if (boardingIndex >= lastNewIndex) continue;
         firstBoardingIndexes[day].set(vehicle, boardingIndex);
@@ -85,7 +91,7 @@ export function searchRoutes(search: Search): Route[] {
     });
   }
 
-  /** Adds the stops that passengers reach by a ride, up to the call with index `lastIndex`. */
+  /** Adds the stops that passengers reach by a ride. `lastIndex` is the index of the last stop to add. */
   function addStopsOfRide(
     label: Label,
     { service, vehicle, midnight, from }: Omit<Ride, 'to'>,
@@ -108,7 +114,8 @@ export function searchRoutes(search: Search): Route[] {
   addBestRoute(reached.values());
   for (let rides = 0; rides < maxRides && reached.size; rides++) {
     const alighted = new Map<string, Label>();
-    // If several stops have the same train, it is boarded at the one that is reached first.
+    // The same train may be boarded at several stops. The stops that are reached first are tried first, so that
+    // passengers board there.
     for (const label of [...reached.values()].sort((left, right) => left.time - right.time)) {
       addRidesFrom(label, rides ? MAX_WAIT_S : firstWaitS, alighted);
     }

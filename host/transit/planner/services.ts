@@ -8,19 +8,19 @@ import type { BusTrip } from './bus-trips';
 
 type RideMode = 'bus' | 'metro' | 'light_rail' | 'rail' | 'hsr';
 
-/** Times are seconds after midnight. */
+/** A stop of a train or bus. Times are in seconds after midnight. */
 export type Call = { station: string; arrival: number; departure: number };
 
-/** A train or a bus with the stops at which it calls. */
+/** A single train or bus on one day, with all stops that it serves. */
 export type Vehicle = { calls: readonly Call[] } & ({ train: Trip; bus?: never } | { bus: BusTrip; train?: never });
 
 /**
- * Vehicles that call at the same stops, in the order of time. Services of the same `family` are the same choice for
+ * Trains or buses that serve the same stops, ordered by time. Services with the same `family` are equivalent for
  * passengers.
  */
 export type Service = { family: string; mode: RideMode; vehicles: Vehicle[] };
 
-/** The services at each stop, with the index of the stop in their calls. */
+/** For each stop: the services that call there, and the index `at` of the stop in their calls. */
 type ServicesByStop = ReadonlyMap<string, { service: Service; at: number }[]>;
 
 export type ServiceDay = { midnight: number; servicesByStop: ServicesByStop };
@@ -57,7 +57,7 @@ const railServicesByStop = memoize((system: RailSystem) =>
   ),
 );
 
-/** Returns the trains of some operators that may run between two instants, by day. */
+/** Returns the trains of some railway operators that may run between two times, grouped by day. */
 export function railServiceDays(systems: readonly RailSystem[], from: number, to: number): ServiceDay[] {
   return serviceDaysBetween(from, to).flatMap((date) =>
     systems.map((system) => ({

@@ -15,23 +15,28 @@ import { trackBetween } from '../planner/places';
 import { createTrackWriter, type TrackWriter } from './track-writer';
 import { createTunnelTest } from './tunnels';
 
-const STATION_WALK_M = 200; // a rail plan leads from station to station, so the track adds a short walk at both ends
+// a planned metro route begins and ends at a station, so a walk of this length is added at both ends
+const STATION_WALK_M = 200;
 const WALK_MPS = { usual: 1.3, hurried: 1.9 };
 const MIN_DURATION_S = { stop: 20, run: 20, toTheTrain: 15 };
 const ALIGHTING_S = 10;
-const ARRIVAL_STAY_S = 110; // at the destination
+const ARRIVAL_STAY_S = 110; // the track continues for this long after the traveller has reached the destination
 const WRONG_RIDE_STOPS = 2;
-// how long the phone still has a position after the train enters a tunnel, so that the boarding can be noticed
+// the phone keeps its position for this long after a train enters a tunnel, so that the app can notice that the
+// traveller is on the train
 const TUNNEL_SIGNAL_S = 45;
 
-/** A leg of the plan. `departure` is in Unix seconds and only set if the traveller has to be there on time. */
+/**
+ * A part of the planned route: a walk or a ride. `departure` is in Unix seconds. It is only set if the traveller has to
+ * leave at that time.
+ */
 type Stage = {
   isRide: boolean;
   from: GeoPoint;
   to: GeoPoint;
   seconds: number;
   departure?: number;
-  /** Departures from the stops on the way, in seconds after the start of the leg. */
+  /** When the train or bus leaves each stop on the way, in seconds after the start of this ride. */
   callsS: number[];
   metro?: { pattern: RailPattern; boarding: string; alighting: string };
 };
@@ -60,7 +65,7 @@ function createStages(offer: Offer): Stage[] {
   const stages = offer.legs.filter(({ mode }) => mode !== 'wait').map(createStage);
   if ('summary' in offer) return stages;
   const walkPointBeside = (station: GeoPoint, line: readonly GeoPoint[], otherwise: GeoPoint): GeoPoint => {
-    // The walk leads along the line, because a street mostly runs above or below it.
+    // Let the walk follow the direction of the railway line, because there is mostly a street above or below it.
     const towards = line.find((point) => haversineMeters(point, station) > STATION_WALK_M / 2) ?? otherwise;
     const share = STATION_WALK_M / Math.max(1, haversineMeters(towards, station));
     return pointBetween(station, towards, share);
@@ -73,7 +78,7 @@ function createStages(offer: Offer): Stage[] {
   return [{ ...walk, from: home, to: first.from }, ...stages, { ...walk, from: last.to, to: goal }];
 }
 
-/** A train, and the index of the stop at which the traveller gets off. */
+/** The train that the traveller takes. `last` is the index of the stop where the traveller gets off. */
 type Ride = { train: Departure; last: number; isWrong: boolean };
 
 function chooseRide(
@@ -106,7 +111,8 @@ function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVa
   for (let index = stopIndex; index < last; index++) {
     const [stop, next] = [trip.stops[index], trip.stops[index + 1]];
     const nextStationIndex = pattern.stations.indexOf(next.station, stationIndex + 1);
-    // Some timetables give only one time for a stop, but the train still has to stand there.
+    // Some timetables have the same time for arrival and departure, but the train still has to stand at the stop for a
+    // while.
     const arrival = midnight + Math.min(next.arrival, next.departure - MIN_DURATION_S.stop);
     writer.waitUntil(midnight + stop.departure);
     writer.rideAlong(
@@ -118,7 +124,10 @@ function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVa
   }
 }
 
-/** Plans do not contain the positions of the stops on the way. These are estimated from the times. */
+/**
+ * Simulates a ride for which the plan has no track. The train or bus drives in a straight line, and stops on the way
+ * where the times suggest.
+ */
 function writeStraightRide(writer: TrackWriter, { from, to, seconds, callsS }: Stage): void {
   const startedAt = writer.time();
   const lastDepartureS = seconds + MIN_DURATION_S.stop;
@@ -131,8 +140,8 @@ function writeStraightRide(writer: TrackWriter, { from, to, seconds, callsS }: S
 }
 
 /**
- * Returns the track of a traveller. Metros follow their mapped lines and the timetable. Buses and trains drive straight
- * from stop to stop.
+ * Returns the simulated positions of a traveller who follows a planned route. Metros follow their real tracks and
+ * timetables. Other trains and buses drive straight from stop to stop.
  */
 export function createReplayTrack(offer: Offer, start: number, variant: ReplayVariant): TrackPoint[] {
   const stages = createStages(offer);
@@ -140,7 +149,8 @@ export function createReplayTrack(offer: Offer, start: number, variant: ReplayVa
   for (const stage of stages) {
     const { isRide, to, seconds, departure, metro } = stage;
     if (!isRide) {
-      // A planned walk includes time for stairs and gates. The traveller spends it on the next platform.
+      // The planned time of a walk includes stairs and ticket gates. The traveller walks without these delays and then
+      // waits at the next platform.
       const end = (departure ?? writer.time()) + seconds - MIN_DURATION_S.toTheTrain;
       writer.waitUntil(departure ?? 0);
       const metres = haversineMeters(writer.here(), to);

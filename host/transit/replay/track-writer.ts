@@ -4,14 +4,14 @@ import { createLocalProjection, geoPointOf } from '../../../data/rail/lon-lat';
 import type { TrackPoint } from '../../native/location/tracks';
 
 const SAMPLE_INTERVAL_S = 2;
-const ACCELERATION_MPS2 = 1; // of a metro, both when starting and when braking
+const ACCELERATION_MPS2 = 1; // how fast a metro train accelerates and brakes
 
 /**
- * Returns the metres covered after some seconds of a run, in which a train starts, cruises and brakes so that it
- * arrives on time.
+ * Returns how far a train has travelled `elapsedS` seconds after its departure. It accelerates, drives at a steady
+ * speed, and brakes, so that it covers `lengthM` in exactly `runS` seconds.
  */
 function metresAfter(elapsedS: number, lengthM: number, runS: number): number {
-  // with little time, the train accelerates and brakes harder and does not cruise
+  // if the time is short, the train accelerates and brakes harder, without a steady speed in between
   const rate = Math.max(ACCELERATION_MPS2, (4 * lengthM) / runS ** 2);
   const rampS = (runS - Math.sqrt(Math.max(0, runS ** 2 - (4 * lengthM) / rate))) / 2;
   if (elapsedS < rampS) return (rate * elapsedS ** 2) / 2;
@@ -21,7 +21,10 @@ function metresAfter(elapsedS: number, lengthM: number, runS: number): number {
 
 export type TrackWriter = ReturnType<typeof createTrackWriter>;
 
-/** Records a traveller's positions, one movement after the other. Times are Unix seconds. */
+/**
+ * Creates a track of a traveller's positions. Each function of the result adds one movement at the end. Times are Unix
+ * seconds.
+ */
 export function createTrackWriter(origin: GeoPoint, start: number) {
   const points: TrackPoint[] = [];
   const position = () => points[points.length - 1];
@@ -38,7 +41,8 @@ export function createTrackWriter(origin: GeoPoint, start: number) {
     },
     walkTo: (goal: GeoPoint, seconds: number) => void add(goal, time() + seconds),
     /**
-     * Moves from stop to stop along a line. `isSilent` returns whether the phone has no position at a point and time.
+     * Rides along a line from one stop to the next. `isSilent` tells whether the phone has no signal at a place and
+     * time.
      */
     rideAlong(route: readonly GeoPoint[], seconds: number, isSilent?: (place: GeoPoint, at: number) => boolean): void {
       const { toPlan, toLonLat } = createLocalProjection([route[0].longitude, route[0].latitude]);

@@ -5,10 +5,12 @@ import { FRAMES, projectorOf } from '../../../data/frames';
 import type { RailPattern } from '../../../data/rail/network';
 import { mappedRailOf } from '../../../data/rail/scene/mapped-rail';
 
-const BESIDE_M = 40; // a line's shape can be this far from a mapped tunnel, because it runs between the two tubes
+// maximum distance between a metro line and a mapped tunnel; maps show two tubes, and the line lies between them
+const BESIDE_M = 40;
 
 /**
- * Returns a function that tells whether a point on a line is underground. Tunnels are known only on the airports' maps.
+ * Returns a function that tells whether a point on a metro line is in a tunnel. It only knows the tunnels on the
+ * airports' maps.
  */
 export function createTunnelTest({ system, line }: RailPattern): (place: GeoPoint) => boolean {
   const maps = (Object.keys(FRAMES) as AirportCode[]).map((icao) => ({

@@ -9,12 +9,15 @@ import { TAXI, WALKER } from '../../../data/streets/travellers';
 
 type RoadMode = 'walking' | 'taxi';
 
-/** Maximum distance between a street and the start or end of a route. The halls of terminals are wide. */
+/**
+ * A route may start or end up to this far from the nearest street. The distance is large, because terminals have wide
+ * halls.
+ */
 const STREET_REACH_M = 400;
 
 export const COVERED_AIRPORTS = Object.keys(FRAMES) as AirportCode[];
 
-/** Returns the airport whose mapped streets reach a point. */
+/** Returns the airport on whose street map a point lies, if any. */
 export function findNearbyAirport(point: GeoPoint): AirportCode | undefined {
   return COVERED_AIRPORTS.find((icao) => {
     const { lat: latitude, lon: longitude } = FRAMES[icao].origin;

@@ -16,7 +16,7 @@ import { COVERED_AIRPORTS, findNearbyAirport, findStreetEnds, streetSearchOf } f
 import { findTurns } from './turns';
 
 const MANEUVER_SCHEMA = 'walking-maneuvers-v1';
-const MAX_WALK_M = 8000; // in a straight line
+const MAX_WALK_M = 8000; // measured in a straight line
 const UNPROCESSABLE_STATUS = 422;
 
 const mapDateOf = memoize((icao: AirportCode) => sourceDateOf(`${cityRecordPath(icao, 'roads')}.pack`));
@@ -42,7 +42,7 @@ function readPoint(value: unknown): GeoPoint {
   return { latitude, longitude };
 }
 
-/** Returns a walk or a taxi ride on the mapped streets around an airport. */
+/** Returns a route on foot or by taxi. It uses the mapped streets around an airport. */
 export function createRoadRouteResponse(body: unknown) {
   const request = asRecord(body);
   const { mode } = request;

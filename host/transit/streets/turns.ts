@@ -2,11 +2,11 @@ import { distancesAlong, type PlanPoint, pointAlongPolyline } from '../../../app
 import { ON_FOOT, type Streets } from '../../../data/streets/graph';
 import { type StreetRoute, turnBetween } from '../../../data/streets/street-search';
 
-/** `at` is the index of the junction in the route's points. */
+/** A turn on a walking route. `at` is the index of the junction in the route's points. */
 type Turn = { at: number; kind: string };
 
-// the angle of a turn is measured between the points this far before and after it, not between the map's nearest
-// corners
+// The angle of a turn is measured between the points of the route that lie this far before and after the junction. The
+// nearest points of the map could be too close for a useful direction.
 const MEASURE_M = 12;
 const SAME_JUNCTION_M = 10;
 const DEGREES = { slight: 28, turn: 55, sharp: 135, fork: 35 };
@@ -14,7 +14,7 @@ const DEGREES = { slight: 28, turn: 55, sharp: 135, fork: 35 };
 const degreesOf = (radians: number): number => (radians * 180) / Math.PI;
 const headingOf = ([ax, az]: PlanPoint, [bx, bz]: PlanPoint): number => Math.atan2(bz - az, bx - ax);
 
-/** Returns the junctions at which a walker has to turn or choose. Bends of a street do not count. */
+/** Returns the junctions at which a walker needs an instruction. Bends of a street without a junction are left out. */
 export function findTurns({ arcOffsets, arcs, startNodes, uses, headings }: Streets, route: StreetRoute): Turn[] {
   const { points } = route;
   const distances = distancesAlong(points);
@@ -39,7 +39,7 @@ export function findTurns({ arcOffsets, arcs, startNodes, uses, headings }: Stre
     return kind ? [{ at, kind, size: Math.abs(degrees) }] : [];
   });
 
-  // All corners of one crossing are one turn: the largest.
+  // A large crossing can have several junctions close together. Keep only the largest turn there.
   return junctions
     .filter(
       ({ at, size }) =>
@@ -53,8 +53,8 @@ export function findTurns({ arcOffsets, arcs, startNodes, uses, headings }: Stre
 }
 
 /**
- * Returns the kind of a turn to the right by `degrees`, or null if the route goes straight on. `fork` is the angle of
- * another street in nearly the same direction.
+ * Returns the instruction for a turn by `degrees`, which is positive to the right. Returns null if the route goes
+ * straight on. `fork` is the angle of another street that leads in nearly the same direction, if any.
  */
 function turnKindOf(degrees: number, fork: number | undefined): string | null {
   const side = degrees > 0 ? 'right' : 'left';

@@ -5,23 +5,23 @@ import { approachWaypoints, borderPoint, departureWaypoints } from './air-routes
 import type { RunwayEnd } from './airfield';
 import { createTrackWriter, joinTracks, resampleLine, roundCorners, type Track } from './track';
 
-/** A runway end, and the point on the runway or above it where the track in the air begins or ends. */
+/** The runway where a track in the air begins or ends. `point` lies on the runway or above it. */
 type AirEnd = {
   end: RunwayEnd;
   point: RegionPoint;
-  /** Metres above the runway, if the track begins or ends in the air. */
+  /** Height of `point` above the runway, metres. Only set if the track begins or ends in the air. */
   height?: number;
-  /** Speed there, m/s. */
+  /** Speed at `point`, m/s. */
   speed?: number;
-  /** How much faster than its approach speed a landing aircraft still is 5 km before touchdown, m/s. */
+  /** How much faster than its approach speed an aircraft still is 5 km before touchdown, m/s. */
   excessSpeedMps?: number;
 };
 
 type AirTrackOptions = {
-  /** Not set if the flight comes from abroad. */
+  /** Undefined if the flight comes from another country. */
   takeOff?: AirEnd;
   landing?: AirEnd;
-  /** The airport abroad, if the flight takes off or lands there. */
+  /** The foreign airport, if the flight departs from one or goes to one. */
   abroad?: Place;
   performance: Performance;
 };
@@ -30,9 +30,9 @@ const GLIDE = Math.tan((3 * Math.PI) / 180);
 const LEVEL_M = 915; // height of the level flight before the glide path
 const LEVEL_LENGTH_M = 9000;
 const DESCENT = 0.052;
-const SPEED_LIMIT = 128; // m/s; equals 250 knots. Applies below `SPEED_LIMIT_HEIGHT_M`.
+const SPEED_LIMIT = 128; // m/s, equal to 250 knots; applies below `SPEED_LIMIT_HEIGHT_M`
 const SPEED_LIMIT_HEIGHT_M = 3050;
-/** Up to this height above the runway, an aircraft climbs at little more than its lift-off speed. */
+/** Up to `heightM` above the runway, an aircraft climbs steeply, and flies only `excessMps` faster than at lift-off. */
 const STEEP_CLIMB = { heightM: 600, excessMps: 8 };
 const CLIMB_ACCELERATION = 0.6; // m/s²
 const TURN_RADIUS_M = 5000;
@@ -42,15 +42,15 @@ const EXCESS_SPEED_FADES_M = { from: 5000, to: 2000 };
 const MISSED = { beforeThresholdM: 1300, ceilingM: 1200 };
 
 /**
- * Returns the track in the air, from lift-off to touchdown. If the flight comes from abroad or goes there, its track
- * begins or ends at the border of the airspace.
+ * Returns the track of a flight in the air, from lift-off to touchdown. For flights from or to other countries, the
+ * track begins or ends at the border of Taiwan's airspace.
  */
 export function createAirTrack({ takeOff, landing, abroad, performance }: AirTrackOptions): Track {
   return createTrack(takeOff, landing, abroad, performance);
 }
 
 /**
- * Returns the track of a flight that gives up its first approach just before the runway, and lands at the second
+ * Returns the track of a flight that breaks off its first approach just before the runway, and lands at the second
  * attempt.
  */
 export function createGoAroundTrack({ landing, abroad, performance }: AirTrackOptions): Track {
@@ -115,7 +115,7 @@ function createTrack(
 
 const runwayMiddle = ({ from, to }: RunwayEnd): RegionPoint => [(from[0] + to[0]) / 2, (from[1] + to[1]) / 2];
 
-/** Returns the speed of an aircraft type at a height if nothing slows it down, m/s. */
+/** Returns the speed at which an aircraft type flies at a height, m/s. Approaches and climbs can be slower. */
 function normalSpeedAt(height: number, { cruiseSpeed, cruiseHeight }: Performance): number {
   const limit = Math.min(SPEED_LIMIT, cruiseSpeed);
   const above = (height - SPEED_LIMIT_HEIGHT_M) / Math.max(1, cruiseHeight - SPEED_LIMIT_HEIGHT_M);
@@ -154,7 +154,8 @@ function applyDescent(
   performance: Performance,
   distanceFactor: number,
 ): void {
-  const total = along[along.length - 1] + heightAboveRunway / GLIDE; // to the touchdown, even if the track ends above the runway
+  // distance to the touchdown, even if the track already ends above the runway
+  const total = along[along.length - 1] + heightAboveRunway / GLIDE;
   for (let index = along.length - 1; index >= 0; index--) {
     const remainingM = total - along[index];
     heights[index] = Math.min(heights[index], end.elevation + approachHeightAt(remainingM));
@@ -168,7 +169,10 @@ function applyDescent(
   }
 }
 
-/** Returns the height above the runway at a distance before touchdown, both in metres. */
+/**
+ * Returns an aircraft's height above the runway during the approach, metres. `remainingM` is the distance to the
+ * touchdown.
+ */
 function approachHeightAt(remainingM: number): number {
   const glideLengthM = LEVEL_M / GLIDE;
   if (remainingM < glideLengthM) return remainingM * GLIDE;
@@ -176,8 +180,8 @@ function approachHeightAt(remainingM: number): number {
 }
 
 /**
- * The maximum speed on the approach: at each distance from the touchdown, in metres, how much an aircraft may be faster
- * than its approach speed, in m/s.
+ * Speed limits during the approach. `left` is the distance to the touchdown in metres. `faster` is how much the
+ * aircraft may exceed its approach speed there, in m/s.
  */
 const APPROACH_SPEEDS: readonly (readonly [left: number, faster: number])[] = [
   [0, -2],

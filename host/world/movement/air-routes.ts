@@ -11,7 +11,7 @@ import {
 } from '../region';
 import type { RunwayEnd } from './airfield';
 
-// Where the airways cross the border of Taiwan's airspace. The positions of the reporting points are estimates.
+// Points where the airways cross the border of Taiwan's airspace. The positions are estimates.
 const AIRWAY_EXITS: readonly RegionPoint[] = [
   toRegion(26.9, 123.5),
   toRegion(26.95, 121.9),
@@ -23,16 +23,19 @@ const AIRWAY_EXITS: readonly RegionPoint[] = [
   toRegion(22.3, 123.9),
   toRegion(25.4, 123.9),
 ];
-const LANE_OFFSET_M = 7000; // aircraft fly this far to the right of an airway's middle
+// aircraft fly this far to the right of an airway's middle, so that opposite traffic stays apart
+const LANE_OFFSET_M = 7000;
 
-/** Distances for jets, in metres. Slower aircraft turn earlier. */
+/**
+ * Distances between the runway and the first or last turn of a jet, metres. Slower aircraft turn closer to the runway.
+ */
 const STRAIGHT_AHEAD_M = 5500;
 const LAST_TURN_M = 19_500;
 const SIDE_OFFSET_M = 10_500;
 
 /**
- * Returns the waypoints after lift-off: one straight ahead, then a wide turn if the next waypoint lies behind the
- * aircraft.
+ * Returns the points that an aircraft flies to after lift-off. The first is straight ahead. If the next waypoint `next`
+ * lies behind the aircraft, a wide turn follows.
  */
 export function departureWaypoints(end: RunwayEnd, next: RegionPoint, distanceFactor: number): RegionPoint[] {
   const ahead = offsetPoint(end.to, end.course, STRAIGHT_AHEAD_M * distanceFactor);
@@ -42,8 +45,8 @@ export function departureWaypoints(end: RunwayEnd, next: RegionPoint, distanceFa
 }
 
 /**
- * Returns the waypoints of an approach. They lead from the side from which the flight comes to the last turn before the
- * runway.
+ * Returns the points that an aircraft flies to before landing. They lead from the direction of `from` to the last turn
+ * before the runway.
  */
 export function approachWaypoints(end: RunwayEnd, from: RegionPoint, distanceFactor: number): RegionPoint[] {
   const outboundCourse = end.course + 180;
@@ -63,8 +66,8 @@ export function approachWaypoints(end: RunwayEnd, from: RegionPoint, distanceFac
 }
 
 /**
- * Returns where a flight enters or leaves the airspace on its way from or to a place abroad. Traffic in and out has
- * separate lanes.
+ * Returns where a flight from or to a foreign airport crosses the border of Taiwan's airspace. Flights in the two
+ * directions cross it at different points.
  */
 export function borderPoint(airport: RegionPoint, place: Place, direction: 'in' | 'out'): RegionPoint {
   const course = greatCircleCourse(airport, place);

@@ -11,7 +11,7 @@ import { REPOSITORY } from '../../../data/lib/sources';
 import { courseBetween, latitudeOf, longitudeOf, type RegionPoint, toRegion } from '../region';
 import { createTaxiNetwork } from './taxi-network';
 
-/** One direction of a runway: its threshold, its far end, and the course from one to the other. */
+/** A runway, used in one direction. `from` is its start, `to` its far end, and `course` the direction between them. */
 export type RunwayEnd = {
   runway: string;
   name: string;
@@ -19,32 +19,38 @@ export type RunwayEnd = {
   to: RegionPoint;
   course: number;
   length: number;
-  /** Distance between `from` and the displaced threshold, metres. Aircraft touch down behind it. */
+  /**
+   * Distance from the start of the runway to the displaced threshold, metres. Aircraft may only touch down after the
+   * threshold.
+   */
   displaced: number;
   elevation: number;
 };
 
 export type Stand = {
   ref: string;
-  /** Gate from which the passengers board, as the airport's board names it. */
+  /** Name of the gate at which the passengers board, as on the airport's departure board. */
   gate?: string;
   terminal?: string;
-  /** For stands without a gate: the lounge in each terminal from which buses bring the passengers. */
+  /** Only for stands that passengers reach by bus: the lounge from which the bus leaves, by terminal. */
   lounges?: Record<string, string>;
   routes: readonly ('domestic' | 'international')[];
   byBus: boolean;
   freight: boolean;
   length: number;
   span: number;
-  /** Straight line from the mark for the nose wheel back towards the taxiway. */
+  /**
+   * The straight line by which aircraft come to the stand. It begins at the mark where the nose wheel stops, and leads
+   * back towards the taxiway.
+   */
   leadInLine: readonly RegionPoint[];
-  /** Curves from the end of the lead-in line onto the taxiway, one for each direction. */
+  /** Curves between the end of `leadInLine` and the taxiway, one for each direction. */
   exitLines: readonly (readonly RegionPoint[])[];
 };
 
 export type Airfield = ReturnType<typeof readAirfield>;
 
-// Elevations in metres for airports whose scene data has none, from official sources.
+// Elevation of the airports above the sea, metres, from official sources. Used if an airport's scene data has none.
 const ELEVATION_M: Record<AirportCode, number> = { RCTP: 32, RCSS: 5, RCKH: 9, RCMQ: 202.7 };
 
 const airfields = new Map<AirportCode, Airfield>();
@@ -54,7 +60,10 @@ export function airfieldOf(icao: AirportCode): Airfield {
   return airfield;
 }
 
-/** Reads runways, stands and taxiways from the airport's map package, which the app also draws. */
+/**
+ * Reads the runways, stands and taxiways of an airport from its map package. The app draws the airport from the same
+ * data.
+ */
 function readAirfield(icao: AirportCode) {
   const file = join(REPOSITORY, 'build/packages', icao, 'airport.json');
   let data: AirportSceneData;
@@ -107,8 +116,8 @@ function readAirfield(icao: AirportCode) {
 }
 
 /**
- * Returns the inverse function of `toScene`, which works by Newton's method. `toScene` is almost linear, so three steps
- * are exact enough.
+ * Returns the inverse function of `toScene`. It is found by Newton's method. Three steps are exact enough, because
+ * `toScene` is almost linear.
  */
 function invertProjection(toScene: (point: RegionPoint) => PlanPoint, origin: RegionPoint) {
   const [x0, z0] = toScene(origin);
@@ -135,7 +144,7 @@ function readStands(data: AirportSceneData, line: (points: Polyline) => RegionPo
   const openGates = data.features.filter(({ kind, status }) => kind === 'gate' && status !== 'planned');
   const gatesWithPosition = openGates.filter(({ stand }) => stand);
   const standFeatures = data.features.filter(({ kind }) => kind === 'stand');
-  // If a gate lists no stands for its aircraft, they park at the gate itself.
+  // Some gates have no separate stands in the data. Aircraft then park at the position of the gate.
   const gatesWithoutStands = gatesWithPosition.filter(({ candidate_stands }) => !candidate_stands?.length);
   return [...gatesWithoutStands, ...standFeatures].flatMap((feature) => {
     const lines = data.stands.filter(({ id }) => id?.startsWith(`LEAD-${feature.ref}-`));

@@ -14,40 +14,41 @@ import {
   type Track,
 } from './track';
 
-/** An aircraft's movement between its stand and the runway. Times are seconds after its first pose. */
+/** How an aircraft moves between its stand and the runway. Times are in seconds after the start of the movement. */
 export type GroundMove = {
   kind: 'departure' | 'arrival';
   track: Track;
-  /** Start and end of the time in which no other aircraft may use the runway. */
+  /** Start and end of the time in which the aircraft needs the runway for itself. */
   runwayFrom: number;
   runwayTo: number;
-  /** Point of lift-off or touchdown. */
+  /** Where the aircraft lifts off or touches down. */
   runwayPoint: RegionPoint;
-  /** Distance of this point from the start of the runway, metres. */
+  /** Distance from the start of the runway to `runwayPoint`, metres. */
   along: number;
 };
 
 const TAXI_SPEED = 10.5;
-const TURN_ACCELERATION = 0.8; // m/s² sideways, which passengers hardly notice
+const TURN_ACCELERATION = 0.8; // m/s² sideways in turns, so little that passengers hardly notice it
 const STAND_SPEED = 3.5;
 const PUSH_SPEED = 1.6;
-const ENGINE_START_S = 55; // until the engines run and the tug has left
-const LINE_UP_M = 45; // distance in which an aircraft turns from the taxiway onto the runway
-/** Acceleration at the maximum take-off weight, m/s². */
+const ENGINE_START_S = 55; // time between the pushback and taxiing, in which the engines start and the tug leaves
+const LINE_UP_M = 45; // an aircraft turns from the taxiway onto the runway within this distance
+/** Acceleration during the take-off at the maximum weight, m/s², by the kind of aircraft. */
 const TAKE_OFF_ACCELERATION = { turboprop: 1.6, heavy: 1.55, usual: 1.8 };
 const ROLLING_START_MPS = 4;
-const RUNWAY_RESERVE_M = 350; // distance between lift-off and the end of a short runway
-const HARDEST_BRAKING = 2.5; // m/s², only on runways that are too short for gentler braking
-const ROLLS_TO_EXIT_MPS = 24; // at this speed, an aircraft stops braking and rolls to its exit
-const FREE_ROLL_S = 3; // between touchdown and braking
+const RUNWAY_RESERVE_M = 350; // on a short runway, aircraft lift off at least this far before its end
+const HARDEST_BRAKING = 2.5; // m/s²; only used on runways that are too short for gentler braking
+const ROLLS_TO_EXIT_MPS = 24; // after slowing down to this speed, an aircraft rolls to its exit without braking
+const FREE_ROLL_S = 3; // time between the touchdown and the start of braking
 const CORNER_M = 22;
 const HIGH_SPEED_EXIT = { turnDeg: 45, speed: TAXI_SPEED };
 const EXIT_SPEED = 8;
-const LATEST_ENTRY_M = 450; // a take-off may begin up to this far behind the start of the runway
+// an aircraft may enter the runway up to this far after its start and still take off from there
+const LATEST_ENTRY_M = 450;
 const CLEAR_OF_RUNWAY_M = 75;
 const BEHIND_NOSE_WHEEL_M = 5.5; // distance between the nose and the nose wheel
 
-/** Returns the middle of a parked aircraft, whose nose wheel is on the stand's mark. */
+/** Returns the position of a parked aircraft's middle. Its nose wheel stands on the mark of the stand. */
 export function parkedPoint({ leadInLine }: Stand, { length }: Performance): RegionPoint {
   const back = length / 2 - BEHIND_NOSE_WHEEL_M;
   return pointTowards(
@@ -61,8 +62,8 @@ export const parkedCourse = ({ leadInLine }: Stand): number =>
   courseBetween(leadInLine[leadInLine.length - 1], leadInLine[0]);
 
 /**
- * Returns the movement from the stand to lift-off: pushback, taxiing and take-off roll. Undefined if no route leads
- * there.
+ * Returns an aircraft's movement from its stand to lift-off: pushback, taxiing and take-off run. Returns undefined if
+ * the taxiways do not connect the stand with the runway.
  */
 export function createDepartureMove(
   { taxiways, elevation }: Airfield,
@@ -137,7 +138,10 @@ export function createDepartureMove(
   };
 }
 
-/** Returns the movement from touchdown to the stand, by the exit with the shortest route. */
+/**
+ * Returns an aircraft's movement from the touchdown to its stand. The aircraft leaves the runway by the exit with the
+ * shortest route to the stand.
+ */
 export const createArrivalMove = (
   airfield: Airfield,
   stand: Stand,
@@ -233,7 +237,8 @@ function createLandingMove(
   };
 }
 
-// The results are stored. Routes are the same for all aircraft types, and most types also taxi at the same speed.
+// Stores the calculated routes and taxi movements, so that they can be reused. All aircraft types take the same routes,
+// and most also taxi at the same speed.
 const routes: Memory<Stand, TaxiRoute | undefined> = new WeakMap();
 const taxis: Memory<TaxiRoute, Track> = new WeakMap();
 
@@ -258,15 +263,18 @@ type DrivingOptions = {
   step: number;
   startSpeed?: number;
   endSpeed?: number;
-  /** Returns another speed limit for a distance from the start, in m/s. It replaces `limit`. */
+  /** Returns the speed limit at a distance from the start, m/s. Replaces `limit`, which is the same everywhere. */
   limitAt?(metres: number): number;
-  /** Distance before the end from which the aircraft moves slowly, metres. */
+  /** Length of the last part of the line, on which the aircraft moves slowly, metres. */
   slowEnd?: number;
-  /** Whether the nose points backwards, as in a pushback. */
+  /** Whether the aircraft moves backwards, as in a pushback. */
   reverse?: boolean;
 };
 
-/** Returns a track along a line. The aircraft is slower in bends, and `acceleration` limits its speed changes. */
+/**
+ * Returns the movement of an aircraft along a line on the ground. It slows down in bends. `acceleration` limits how
+ * quickly its speed can change.
+ */
 function createDrivingTrack(line: readonly RegionPoint[], options: DrivingOptions): Track {
   const { height, limit, acceleration, startSpeed = 0, endSpeed = 0, slowEnd = 0, reverse = false } = options;
   const points = resampleEvenly(line, options.step);

@@ -10,7 +10,7 @@ import { FLIGHT_VARIATIONS } from './manners';
 
 type MoveKind = GroundMove['kind'];
 
-/** The pose and the outline of an aircraft type on a stand. */
+/** Where and how an aircraft type is parked on a stand, with its outline. */
 export type ParkingPose = {
   stand: Stand;
   performance: Performance;
@@ -25,8 +25,8 @@ const MAX_POSES = 2 ** 20;
 let poseCount = 0;
 
 /**
- * Returns the pose of an aircraft type on a stand. Each pose is created only once, because planning a day needs it
- * again and again.
+ * Returns how an aircraft type is parked on a stand. The result is stored, because the planning of a day needs it very
+ * often.
  */
 export function parkingPoseOn(stand: Stand, performance: Performance): ParkingPose {
   let posesOnStand = poses.get(stand);
@@ -48,7 +48,9 @@ export function parkingPoseOn(stand: Stand, performance: Performance): ParkingPo
   return pose;
 }
 
-/** Returns an aircraft's movement between a stand and a runway end. Each movement is computed only once. */
+/**
+ * Returns an aircraft's movement between a stand and a runway. Each movement is calculated only once and then stored.
+ */
 export function groundMoveFor(
   airfield: Airfield,
   { stand, performance, moves }: ParkingPose,
@@ -66,8 +68,9 @@ export function groundMoveFor(
 }
 
 /**
- * Returns for each runway the end that faces the wind. The preferred runway comes first. Where there are two runways,
- * arrivals prefer one and departures the other.
+ * Returns for each runway the direction in which it is used, so that aircraft take off and land against the wind. The
+ * preferred runway comes first. At airports with two runways, one is preferred for arrivals and the other for
+ * departures.
  */
 export function runwaysInUse({ icao, runways }: Airfield, seconds: number, kind: MoveKind): RunwayEnd[] {
   const wind = prevailingWind(icao, seconds);
@@ -80,8 +83,8 @@ const BESIDE_M = 24;
 const nearPairs = new Map<number, boolean>();
 
 /**
- * Whether one aircraft stands close to the path behind the other. This quick check avoids computing the paths of
- * aircraft that are far apart.
+ * Whether one parked aircraft is close to the path on which the other leaves its stand. This quick test avoids
+ * calculating exact paths for aircraft that are far apart.
  */
 function canMeet(one: ParkingPose, other: ParkingPose, key: number): boolean {
   let areNear = nearPairs.get(key);
@@ -99,15 +102,15 @@ function canMeet(one: ParkingPose, other: ParkingPose, key: number): boolean {
 
 const NEIGHBOUR_M = 220;
 
-/** Whether two stands are so close that their aircraft could get in each other's way. */
+/** Whether two stands are so close together that aircraft on them could be in each other's way. */
 export const areNeighbours = (one: Stand, other: Stand): boolean =>
   distanceBetween(one.leadInLine[0], other.leadInLine[0]) <= NEIGHBOUR_M;
 
 const blockedPairs = new Map<string, Map<number, boolean>>();
 
 /**
- * Whether one of two parked neighbours could not come or go while the other is there. Considers the runways that are in
- * use at that time.
+ * Whether one of two parked aircraft could not reach or leave its stand while the other is there. Paths depend on the
+ * runways that are in use at the time `seconds`.
  */
 export function blockEachOther(icao: AirportCode, one: ParkingPose, other: ParkingPose, seconds: number): boolean {
   const key = Math.min(one.index, other.index) * MAX_POSES + Math.max(one.index, other.index);
@@ -131,13 +134,13 @@ export function blockEachOther(icao: AirportCode, one: ParkingPose, other: Parki
 }
 
 const PASSING_M = 4.5;
-const WIDEST_WING_M = 32.4; // half the span of a 777-300ER
+const WIDEST_WING_M = 32.4; // half the wingspan of the widest aircraft, a 777-300ER
 const freeLanes = new Map<ParkingPose, boolean>();
 
 /**
- * Whether other aircraft can taxi past an aircraft on a stand. Behind its tail, there must be room for every type that
- * fits on the stand. In front of its nose, there must be room for the largest type, because taxiways run past remote
- * stands there.
+ * Whether other aircraft can taxi past an aircraft that is parked on a stand. The taxiway behind its tail must have
+ * room for every type that fits on the stand. Some stands also have a taxiway in front, which must have room for the
+ * largest type.
  */
 export function leavesTaxiwaysFree(icao: AirportCode, pose: ParkingPose): boolean {
   let isFree = freeLanes.get(pose);

@@ -1,20 +1,21 @@
 import { pick } from '../random';
 
-/** How a flight differs from other flights with the same aircraft type. */
+/** How a single flight differs from other flights with the same aircraft type. */
 export type FlightVariation = {
-  /** Deceleration on the runway, m/s². */
+  /** How strongly the aircraft brakes on the runway, m/s². */
   braking: number;
-  /** Distance between the threshold and the touchdown, metres. */
+  /** Distance from the threshold of the runway to the touchdown, metres. */
   touchdownM: number;
-  /** Speed that the aircraft still has to lose between 5 and 2 km before touchdown, m/s. */
+  /** Speed that the aircraft loses only shortly before landing, between 5 and 2 km before touchdown, m/s. */
   slowsLateMps: number;
-  /** Share of the maximum take-off weight. */
+  /** The aircraft's weight as a share of its maximum take-off weight. */
   weightShare: number;
-  /** Seconds that the aircraft waits on the runway before its take-off. */
+  /** How long the aircraft stands on the runway before its take-off, seconds. */
   lineUpWaitS: number;
 };
 
-// There are only four variations, because all movements on the ground are computed for each of them.
+// The variations that occur. There are only four, because all movements on the ground have to be calculated for each of
+// them.
 export const FLIGHT_VARIATIONS: readonly FlightVariation[] = [
   { braking: 1.2, touchdownM: 300, slowsLateMps: 0, weightShare: 0.85, lineUpWaitS: 0 },
   { braking: 1.6, touchdownM: 480, slowsLateMps: 8, weightShare: 1, lineUpWaitS: 25 },

@@ -8,7 +8,7 @@ import { createTrackWriter, lineLength, resampleEvenly, roundCorners, type Track
 
 type Airway = {
   points: readonly RegionPoint[];
-  /** Flights per hour during the day. */
+  /** Number of flights per hour in the busiest hours. */
   perHour: number;
   airlines: readonly string[];
   types: readonly string[];
@@ -21,7 +21,8 @@ const SOUTH = ['SIA', 'PAL', 'THA', 'HVN', 'KAL', 'AAR', 'CEB', 'TGW'];
 const WIDE = ['A333', 'A359', 'B77W', 'B789', 'A321'];
 const NARROW = ['A321', 'A320', 'B738'];
 
-// Airways over and past the island. Their courses and traffic are estimates from public airway charts.
+// Airways on which aircraft fly past Taiwan without landing. Their courses and traffic are estimates from public
+// charts.
 const AIRWAYS: readonly Airway[] = [
   {
     points: toPolyline([21.9, 117.3], [22.4, 119.4], [22.6, 121.3], [24.4, 124.1]),
@@ -69,12 +70,12 @@ const AIRWAYS: readonly Airway[] = [
 const LANE_M = 5000;
 const SLOT_S = 5 * MINUTE;
 /**
- * The flight numbers of aircraft that pass Taiwan. `count` is a prime number, so that a number is used again only after
- * ten hours.
+ * Numbers in the call signs of aircraft that fly past Taiwan. `count` is a prime number, so that all numbers are used
+ * before one is repeated. This takes ten hours.
  */
 const NUMBERS = { first: 100, count: 877, stride: 389 };
 
-/** Returns the traffic at a time of day, as a share of the busiest hours. */
+/** Returns how much traffic there is at a time of day, as a share of the traffic in the busiest hours. */
 const trafficShareAt = (seconds: number): number => {
   const hour = ((seconds + 8 * HOUR) % DAY) / HOUR;
   return hour < 1.5 ? 0.4 : hour < 6 ? 0.15 : hour < 8 ? 0.6 : hour < 22 ? 1 : 0.6;
@@ -82,7 +83,10 @@ const trafficShareAt = (seconds: number): number => {
 
 const tracks = new Map<string, Track>();
 
-/** Returns the aircraft that fly past Taiwan at an instant. At most one aircraft enters each airway in five minutes. */
+/**
+ * Returns the aircraft that are flying past Taiwan at a time. On each airway, at most one aircraft starts every five
+ * minutes.
+ */
 export function overflightsAt(now: number): Transponder[] {
   const found: Transponder[] = [];
   for (const [airway, { points, perHour, airlines, types }] of AIRWAYS.entries()) {
@@ -99,7 +103,7 @@ export function overflightsAt(now: number): Transponder[] {
       const callsign = pick(airlines, seed, 5) + number;
       if (servicesOf(trafficDateAt(start)).some((service) => service.callsign === callsign)) continue;
       found.push({
-        // no flight to Taiwan has an address in this range
+        // flights to or from Taiwan never have addresses in this range
         address: (0x600000 + (seed % 0xfffff)).toString(16),
         callsign,
         type,

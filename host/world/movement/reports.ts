@@ -6,93 +6,99 @@ import { MINUTE } from '../taipei';
 import { SEEN_PARKED_S } from '../timetable/reservations';
 import { createPose, durationOf, type Pose, poseAt, type Track } from './track';
 
-/** An aircraft that transmits its position: a flight of the simulated day, or one that only passes Taiwan. */
+/** An aircraft that transmits its position. It is on a flight of the simulated day, or only flies past Taiwan. */
 export type Transponder = {
   address: string;
   callsign: string;
   type: string;
   registration?: string;
-  /** Unix seconds of the track's first pose. */
+  /** Time at which the track begins, Unix seconds. */
   start: number;
   track(): Track;
-  /** Start and end of the transmission, Unix seconds. */
+  /** When the aircraft begins and stops transmitting, Unix seconds. */
   from: number;
   to: number;
   takeOff: number;
   landing: number;
   flight?: Flight;
   /**
-   * Whether the aircraft still transmits the call sign of its previous flight, because its next crew has not come yet.
+   * Whether the parked aircraft still transmits the call sign of its previous flight. The crew of the next flight will
+   * change it.
    */
   isIdle?: boolean;
 };
 
 /** One position of an aircraft as a receiver reports it. */
 export type PositionReport = {
-  /** Unix seconds. */
+  /** Time of the report, Unix seconds. */
   at: number;
   point: RegionPoint;
-  /** The transponder's ground flag, which may be wrong on the runway. */
+  /** Whether the aircraft says that it is on the ground. This can be wrong while it is on the runway. */
   onGround: boolean;
-  /** Metres above the sea, in steps of 25 feet. */
+  /** Height above the sea, metres. Aircraft report it in steps of 25 feet. */
   height: number;
   heading?: number;
   track?: number;
   speedKmh?: number;
-  /** Feet per minute, in steps of 64. */
+  /** How fast the aircraft climbs, feet per minute. Aircraft report it in steps of 64. */
   verticalRate?: number;
-  /** Degrees, positive with the right wing down. Only set in the air. */
+  /** Bank angle in degrees, positive if the right wing is down. Only set in the air. */
   roll?: number;
   source: string;
   /**
-   * Whether the position is far off, or the ground flag is set in the air. Real receivers report such errors now and
-   * then.
+   * Whether the report is a simulated error: a position far away from the aircraft, or an aircraft in the air that says
+   * it is on the ground. Real receivers sometimes report such errors.
    */
   isWrong?: boolean;
 };
 
-const SLOT_S = 8; // each slot has one report, 5 to 11 s after the previous one
+const SLOT_S = 8; // an aircraft sends one report in each slot, so there are 5 to 11 s between two reports
 const FOOT_M = 0.3048;
-const OFFSET_M = 0.8; // maximum constant error of an aircraft's reported positions
-const JITTER_M = 0.6; // standard deviation of an additional error, which changes while the aircraft moves
-const BLOCK_S = 4 * MINUTE; // each block may have one gap without reports
+const OFFSET_M = 0.8; // all positions of an aircraft can be wrong by the same distance, which is at most this long
+const JITTER_M = 0.6; // standard deviation of a second position error, which changes while the aircraft moves
+const BLOCK_S = 4 * MINUTE; // each time span of this length may have one gap without reports
 const GAP_SHARE = { ground: 0.12, air: 0.06 };
 const GAP_S = { min: 12, max: 30 };
 /**
- * Some transponders set the ground flag by speed instead of by the wheels. `share` is their share. They clear the flag
- * above these speeds.
+ * `share` of the transponders decide by the speed whether the aircraft is on the ground. They report it as in the air
+ * while it is faster than `takeOffKmh` before lift-off, or faster than `landingKmh` after touchdown.
  */
 const LATE_FLAG = { share: 0.6, landingKmh: 140, takeOffKmh: 170 };
 /**
- * Share of reports in which a value is missing. `standing` is the share of aircraft that report no speed while they
- * stand.
+ * How many reports lack a value, as a share of all reports. `standing` is the share of aircraft that report no speed
+ * while they stand.
  */
 const MISSING_SHARE = { speed: 0.03, course: 0.03, verticalRate: 0.03, standing: 0.15 };
-/** Share of the time spans in which the backup receiver reports an aircraft. */
+/**
+ * In a `share` of all time spans of `spanS`, an aircraft is reported by the backup receiver instead of the main one.
+ */
 const BACKUP = { share: 0.1, spanS: 5 * MINUTE };
-// A wrong position, far away from the aircraft. It is reported shortly after a correct one, so that pages can drop it
-// without a gap.
+// A wrong position, `awayM` metres from the aircraft. It is reported only `afterS` seconds after a correct position, so
+// that there is no gap if a page ignores it.
 const OUTLIER = { share: 0.0015, awayM: { air: 9000, ground: 1200 }, afterS: 2 };
 /**
- * Shares of aircraft with a faulty transponder. Some repeat the speed and course of their landing until they park.
- * Others report no speed on the ground.
+ * Shares of aircraft with a faulty transponder. `repeats`: after landing, it repeats the same speed and course until
+ * the aircraft has parked. `noSpeed`: it reports no speed on the ground.
  */
 const TRANSPONDER_FAULT_SHARE = { repeats: 0.08, noSpeed: 0.05 };
-/** Share of landings with one wrong ground flag on the approach, and its time before touchdown. */
+/**
+ * In a `share` of all landings, the aircraft once reports that it is on the ground while it is still in the air,
+ * `beforeS` seconds before touchdown.
+ */
 const WRONG_FLAG = { share: 0.1, beforeS: 40 };
 
 const transponders = new WeakMap<Flight, Transponder>();
 
 /**
- * Returns the transponder of a parked aircraft that still uses the call sign of its previous flight, if it is switched
- * on.
+ * Returns the transponder of a parked aircraft for the time in which it still transmits the call sign of its previous
+ * flight. Returns undefined if there is no such time.
  */
 export const idleTransponderOf = (flight: Flight): Transponder | undefined =>
   flight.idleSpan && { ...transponderOf(flight), ...flight.idleSpan, isIdle: true };
 
 /**
- * Returns a flight's transponder. Usually it is on from shortly before the pushback until some time after the aircraft
- * has parked.
+ * Returns the transponder of a flight's aircraft. By default, it transmits from shortly before the pushback until a few
+ * minutes after parking.
  */
 export function transponderOf(flight: Flight): Transponder {
   let known = transponders.get(flight);
@@ -121,7 +127,7 @@ const laterPose = createPose();
 const GRAVITY = 9.81;
 const TURN_SPAN_S = 4;
 
-/** Returns the bank angle that the aircraft's current turn needs at its speed, in degrees. */
+/** Returns how far an aircraft leans sideways in its current turn, in degrees. */
 function bankAngleAt(transponder: Transponder, at: number, currentPose: Pose): number {
   poseAt(transponder.track(), at + TURN_SPAN_S - transponder.start, laterPose);
   const radiansPerS = (turnBetween(currentPose.track, laterPose.track) * Math.PI) / 180 / TURN_SPAN_S;
@@ -129,7 +135,7 @@ function bankAngleAt(transponder: Transponder, at: number, currentPose: Pose): n
   return Math.round((bankAngle * 1800) / Math.PI) / 10;
 }
 
-/** Returns the reports of the last `span` seconds, newest first. */
+/** Returns an aircraft's reports of the last `span` seconds, with the newest first. */
 export function reportsBefore(transponder: Transponder, now: number, span: number): PositionReport[] {
   const seed = seedOf(transponder.address);
   const reports: PositionReport[] = [];
@@ -156,7 +162,7 @@ function createOutlierAfter(report: PositionReport): PositionReport {
   };
 }
 
-/** Whether the receivers miss the aircraft at this time. Each block of time can have one gap without reports. */
+/** Whether an aircraft is not received for a while at this time. Each time span of `BLOCK_S` can have one such gap. */
 function isInReportGap(at: number, seed: number, gapShare: number): boolean {
   const block = Math.floor(at / BLOCK_S);
   const blockSeed = seed + block * 7919;
@@ -198,7 +204,7 @@ function createReportAt(transponder: Transponder, at: number, seed: number, slot
     point: [pose.east + error(7), pose.north + error(8)],
     onGround,
     height: Math.round(pose.height / (25 * FOOT_M)) * 25 * FOOT_M,
-    // some transponders omit the heading in the air, others the track on the ground
+    // some aircraft do not report their heading in the air, others not their track on the ground
     ...(hasCourse && (onGround || seededRandom(seed, 11) > 0.1) && { heading: Math.round(pose.heading * 10) / 10 }),
     ...(hasCourse && (!onGround || moving) && { track: Math.round(reportedPose.track * 10) / 10 }),
     ...(hasSpeed && { speedKmh: Math.round(reportedPose.speed / 0.514) * 1.852 }),

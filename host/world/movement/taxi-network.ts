@@ -3,30 +3,31 @@ import { courseBetween, distanceBetween, type RegionPoint, turnBetween } from '.
 import type { RunwayEnd } from './airfield';
 
 const SHARPEST_TURN_DEG = 100;
-const TURN_COST_M = 1; // a detour of this length costs as much as one degree of turning
+// one degree of turning costs as much as a detour of this length, so routes with few turns are preferred
+const TURN_COST_M = 1;
 const ON_RUNWAY_M = 3;
 
 export type TaxiRoute = { points: readonly RegionPoint[]; cost: number };
 type Node = { point: RegionPoint; edges: Edge[]; runway?: string };
 
-/** A straight piece of taxiway in one direction. */
+/** A straight piece of a taxiway that is used in one direction. */
 type Edge = { index: number; from: Node; to: Node; course: number; length: number };
 
 /**
- * A search from one start. The search is stored and can be continued, because routes to many stands start at the same
- * runway exit.
+ * A search for routes from one starting point. It is stored and continued later, because routes to many stands begin at
+ * the same runway exit.
  */
 type Search = { open: Step[]; done: Uint8Array; reached: Step[] };
 type Step = { edge: Edge; cost: number; before: Step | undefined };
 
 /**
- * Creates the network of the taxiways, as nodes joined by straight edges. Aircraft neither turn on the spot nor use
- * runways as taxiways, so edges have a direction, and the search goes from edge to edge.
+ * Creates the network of taxiways: nodes, and straight edges between them. The search goes from edge to edge, so that
+ * it knows the aircraft's direction. Aircraft cannot turn round on the spot, and runways are not used for taxiing.
  */
 export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], runways: readonly RunwayEnd[]) {
   const nodes = new Map<string, Node>();
   const segments: (readonly [RegionPoint, RegionPoint])[] = [];
-  let edgeCount = 0; // each piece of taxiway has two edges, one for each direction
+  let edgeCount = 0; // every piece of a taxiway counts twice, once for each direction
 
   function nodeAt(point: RegionPoint): Node {
     const key = keyOf(point);
@@ -57,7 +58,7 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
     }
   }
 
-  /** Returns the points where taxiways meet a runway, with their distances from its start. */
+  /** Returns the points where taxiways meet a runway. `along` is their distance from its start, metres. */
   function findJunctions(end: RunwayEnd): { point: RegionPoint; along: number }[] {
     return [...nodes.values()]
       .filter(({ runway, edges }) => runway === end.runway && edges.length)
@@ -79,8 +80,8 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
   }
 
   /**
-   * Returns the cheapest route from a point, which the aircraft leaves on the given course. `costToEnd` returns the
-   * additional cost of ending at a point on a course, or infinity if the route cannot end there.
+   * Returns the cheapest route from a point. The aircraft starts in the direction `course`. `costToEnd` returns the
+   * additional cost if the route ends at a point in a direction. It is infinite if the route cannot end there.
    */
   function findRoute(
     start: RegionPoint,
@@ -114,7 +115,7 @@ function addStep({ open, done }: Search, edge: Edge, arrivalCourse: number, cost
   pushByCost(open, { edge, cost: cost + edge.length + turn * TURN_COST_M, before });
 }
 
-/** Continues the search with the cheapest edge that is left. */
+/** Continues a search by one step: takes the cheapest edge that has not been visited yet. */
 function nextStep(search: Search): Step | undefined {
   while (search.open.length) {
     const step = popCheapest(search.open);
@@ -122,7 +123,7 @@ function nextStep(search: Search): Step | undefined {
     if (search.done[edge.index]) continue;
     search.done[edge.index] = 1;
     search.reached.push(step);
-    // runways end a route and are never crossed
+    // do not search beyond a runway, because routes may end at runways but never cross them
     if (!edge.to.runway)
       for (const next of edge.to.edges) if (next.to !== edge.from) addStep(search, next, edge.course, cost, step);
     return step;
@@ -132,7 +133,10 @@ function nextStep(search: Search): Step | undefined {
 
 const keyOf = ([east, north]: RegionPoint): string => `${Math.round(east * 2)},${Math.round(north * 2)}`;
 
-/** Returns a point's distances from the start of a runway and from its centre line, metres. */
+/**
+ * Returns where a point lies relative to a runway: its distances from the runway's start and from its centre line,
+ * metres.
+ */
 export function runwayPositionOf({ from, to, length }: RunwayEnd, [east, north]: RegionPoint) {
   const direction = [(to[0] - from[0]) / distanceBetween(from, to), (to[1] - from[1]) / distanceBetween(from, to)];
   const [eastM, northM] = [east - from[0], north - from[1]];

@@ -1,9 +1,9 @@
 import { courseBetween, distanceBetween, type RegionPoint, turnBetween } from '../region';
 
-/** Poses of an aircraft over time. Times are seconds after the start of the track. */
+/** An aircraft's positions and headings over time. Times are in seconds after the start of the track. */
 export type Track = {
   times: Float64Array;
-  /** Four numbers for each time: east, north, metres above the sea, and the heading. */
+  /** Four numbers for each time: metres east, metres north, metres above the sea, and the heading in degrees. */
   values: Float64Array;
 };
 
@@ -12,11 +12,11 @@ export type Pose = {
   north: number;
   height: number;
   heading: number;
-  /** Direction of the movement over the ground, degrees. */
+  /** Direction in which the aircraft moves over the ground, degrees. It can differ from the heading. */
   track: number;
-  /** m/s */
+  /** Speed over the ground, m/s. */
   speed: number;
-  /** m/s upwards */
+  /** Climb rate, m/s. Negative in a descent. */
   climb: number;
 };
 
@@ -24,7 +24,10 @@ export const createPose = (): Pose => ({ east: 0, north: 0, height: 0, heading: 
 
 export const durationOf = ({ times }: Track): number => times[times.length - 1];
 
-/** Writes the pose at a time into `pose` and returns it. Before and after the track, this is its first or last pose. */
+/**
+ * Calculates the pose at a time, writes it into `pose` and returns it. Before the start of the track this is the first
+ * pose, and after its end the last one.
+ */
 export function poseAt({ times, values }: Track, seconds: number, pose: Pose): Pose {
   const last = times.length - 1;
   const at = Math.min(Math.max(seconds, 0), times[last]);
@@ -51,7 +54,7 @@ export function poseAt({ times, values }: Track, seconds: number, pose: Pose): P
   return pose;
 }
 
-/** Creates a track from poses in the order of their times. */
+/** Creates a track from single poses. They must be added in the order of their times. */
 export function createTrackWriter() {
   const times: number[] = [];
   const values: number[] = [];
@@ -65,7 +68,7 @@ export function createTrackWriter() {
   };
 }
 
-/** Joins tracks that each begin where the previous one ends. */
+/** Joins several tracks to a single one. Each track must begin where the previous one ends. */
 export function joinTracks(...tracks: readonly Track[]): Track {
   const maxCount = tracks.reduce((sum, track) => sum + track.times.length, 0);
   const times = new Float64Array(maxCount);
@@ -85,7 +88,10 @@ export function joinTracks(...tracks: readonly Track[]): Track {
   return { times: times.slice(0, count), values: values.slice(0, 4 * count) };
 }
 
-/** Rounds the corners of a line. The curve at a corner begins at most `reach` metres before it. */
+/**
+ * Replaces the corners of a line by curves. Each curve begins at most `reach(turn)` metres before its corner, where
+ * `turn` is the angle of the corner in degrees.
+ */
 export function roundCorners(points: readonly RegionPoint[], reach: (turn: number) => number, step = 6): RegionPoint[] {
   const rounded: RegionPoint[] = [points[0]];
   for (let index = 1; index < points.length - 1; index++) {
@@ -117,13 +123,13 @@ export function pointTowards(from: RegionPoint, to: RegionPoint, metres: number)
   return [from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share];
 }
 
-/** Returns points on the line with about equal distances. */
+/** Returns points on a line that are about `step` metres apart, all at equal distances. */
 export const resampleEvenly = (points: readonly RegionPoint[], step: number): RegionPoint[] =>
   resampleLine(points, (_, total) => total / Math.max(1, Math.round(total / step))).points;
 
 /**
- * Returns points on a line and their distances from its start. `stepAt` returns the distance from each point to the
- * next.
+ * Returns points on a line, and their distances from its start. `stepAt` returns how far it is from a point to the next
+ * one.
  */
 export function resampleLine(line: readonly RegionPoint[], stepAt: (along: number, total: number) => number) {
   const total = lineLength(line);

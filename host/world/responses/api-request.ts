@@ -3,25 +3,25 @@ import type { Weather } from '../../server/clock';
 
 export type ApiRequest = {
   method: string;
-  /** For example "/api/schedule", decoded and without the query. */
+  /** Path of the request without its query, such as "/api/schedule". */
   path: string;
   query: URLSearchParams;
   /** Parsed JSON, or undefined if the request has no body. */
   body: unknown;
   headers: Readonly<Record<string, string | undefined>>;
-  /** The host's clock, milliseconds since 1970. */
+  /** The host's time, milliseconds since 1970. */
   now: number;
   weather: Weather;
-  /** A setting of the host: whether positions are marked as simulated. */
+  /** Whether the response should label positions as simulated. This is a setting of the host. */
   marksSimulated?: boolean;
-  /** A setting of the host: whether Taichung's receivers report nothing. */
+  /** Whether no aircraft is received at Taichung. This is a setting of the host. */
   hasNoTaichungReports?: boolean;
 };
 
-/** An API request with the host's time in whole Unix seconds. */
+/** An API request. `seconds` is the host's time in whole Unix seconds. */
 type TimedRequest = ApiRequest & { seconds: number };
 
-/** Returns the body of a response with status 200. */
+/** Returns the data that is sent as the response, with status 200. */
 export type Handler = (asked: TimedRequest) => unknown | Promise<unknown>;
 
 /** An error whose text is sent as the response, by default with status 400. */

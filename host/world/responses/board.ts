@@ -9,32 +9,32 @@ import { dateAt, HOUR, isoMinute, MINUTE } from '../taipei';
 import type { Service } from '../timetable/timetable';
 import { flightsOnDate } from '../world';
 
-/** A flight on the board of one airport. */
+/** A flight on the board of one airport: as a departure or as an arrival. */
 type BoardEntry = {
   service: Service;
   kind: ScheduleKind;
   flight?: Flight;
-  /** Unix seconds. */
+  /** Scheduled time at this airport, Unix seconds. */
   scheduled: number;
   seed: number;
-  /** The fields of the entry's board row that never change. */
+  /** The fields of the flight's row that stay the same all day. */
   constantFields: ScheduleRow;
 };
 
 type BoardStatus = Pick<ScheduleRow, 'remark' | 'estimated' | 'actual' | 'completed' | 'cancelled' | 'status_code'>;
 
 const DELAY_SHOWN_S = 15 * MINUTE;
-const SEEN_AFTER_S = 25; // the board shows a take-off or landing this long after it
+const SEEN_AFTER_S = 25; // the board shows a take-off or landing this long after it happened
 const KEPT_BOARDS = 24;
 
-/** When passengers are called to check-in and boarding: seconds before the pushback. */
+/** Times of check-in and boarding, in seconds before the aircraft leaves its stand. */
 const BOARDING = {
   domestic: { checkIn: 1.5 * HOUR, opens: 22 * MINUTE, lastCall: 8 * MINUTE, closes: 2 * MINUTE },
   international: { checkIn: 3 * HOUR, opens: 38 * MINUTE, lastCall: 13 * MINUTE, closes: 4 * MINUTE },
   cargo: { checkIn: 0, opens: 0, lastCall: 0, closes: 0 },
 };
 
-/** Returns the rows of an airport's board for a calendar date, as they read at an instant (Unix seconds). */
+/** Returns all rows of an airport's board for a date, as the board looks at the time `now` (Unix seconds). */
 export const boardRowsAt = (icao: string, date: string, now: number): ScheduleRow[] =>
   boardOf(icao, date).map((entry) => rowAt(entry, now));
 
@@ -53,7 +53,10 @@ function boardOf(icao: string, date: string): readonly BoardEntry[] {
   return board;
 }
 
-/** Returns a flight's entries on an airport's board: two if it departs and lands there, none if it does neither. */
+/**
+ * Returns the entries for a flight on an airport's board. There are two if the flight departs and lands at this
+ * airport, and none if it does neither.
+ */
 export function boardEntries(icao: string, service: Service, flight?: Flight): BoardEntry[] {
   const { iata } = placeByIcao.get(icao)!;
   const kinds = [
@@ -72,8 +75,8 @@ type ChangingFields = Partial<ScheduleRow>;
 const lastRows = new WeakMap<BoardEntry, { changing: ChangingFields; row: ScheduleRow }>();
 
 /**
- * Returns an entry's board row at an instant. The same object is returned until something changes, which can take
- * hours.
+ * Returns an entry's row on the board at the time `now`. Returns the same object as before until a field changes, which
+ * can take hours.
  */
 export function rowAt(entry: BoardEntry, now: number): ScheduleRow {
   const changing: ChangingFields = { ...statusAt(entry, now), ...gateFieldsAt(entry, now) };
@@ -85,7 +88,7 @@ export function rowAt(entry: BoardEntry, now: number): ScheduleRow {
   return row;
 }
 
-/** Kaohsiung's board also gives its times as Taipei clock times. */
+/** Returns the additional time fields that only Kaohsiung's board has: the same times as clock times in Taipei. */
 function clocksOf({ scheduled, estimated }: ScheduleRow): Pick<ScheduleRow, 'scheduled_clock' | 'estimated_clock'> {
   const clock = (time?: string) => taipeiTimeFormat.format(parseTaipeiTime(time) * 1000);
   return { scheduled_clock: clock(scheduled), ...(estimated && { estimated_clock: clock(estimated) }) };
@@ -142,7 +145,10 @@ function createConstantFields(
   };
 }
 
-/** Returns gate, check-in counter and baggage belt, if the airport has announced them by then. */
+/**
+ * Returns the gate, check-in counter and baggage belt of a flight. Leaves out what the airport has not announced yet at
+ * the time `now`.
+ */
 function gateFieldsAt({ service, kind, flight, seed, constantFields }: BoardEntry, now: number): Partial<ScheduleRow> {
   if (service.kind === 'cargo') return {};
   const icao = constantFields.airport!;
@@ -168,15 +174,18 @@ function gateFieldsAt({ service, kind, flight, seed, constantFields }: BoardEntr
 const GATE_KNOWN_S = 5 * HOUR;
 const GATE_CHANGE = { share: 0.03, latest: 80 * MINUTE, earliest: 50 * MINUTE, shown: 15 * MINUTE };
 
-/** Returns when a flight's gate changes, Unix seconds. Most flights keep their gate. */
+/**
+ * Returns the time at which a flight's gate changes, Unix seconds. Returns undefined for most flights, which keep their
+ * gate.
+ */
 const gateChangeTime = ({ departs }: Service, seed: number): number | undefined =>
   seededRandom(seed, 31) < GATE_CHANGE.share
     ? departs - GATE_CHANGE.earliest - seededRandom(seed, 32) * (GATE_CHANGE.latest - GATE_CHANGE.earliest)
     : undefined;
 
 /**
- * If the flight's gate will change, returns its first gate: another one of the same terminal. Afterwards returns
- * undefined.
+ * Returns the gate that the board shows before a gate change: another gate in the same terminal. Returns undefined if
+ * the gate does not change, or has already changed.
  */
 function gateBeforeChange(service: Service, { gate, terminal }: Stand, icao: string, seed: number, now: number) {
   const changesAt = gate && gateChangeTime(service, seed);
@@ -240,7 +249,7 @@ function departureStatus(scheduled: number, service: Service, flight: Flight, no
       completed: true,
       status_code: 'departed',
     };
-  // Airlines announce a delay an hour before the departure. At first, they estimate it in steps of five minutes.
+  // A delay appears on the board an hour before the departure. At first, the new time is rounded to five minutes.
   const showsDelay = scheduled - now < HOUR;
   const estimate = remainingS > 25 * MINUTE ? Math.round(leavesAt / (5 * MINUTE)) * 5 * MINUTE : leavesAt;
   const estimated = isoMinute(showsDelay && delayS > MINUTE ? Math.max(estimate, scheduled) : scheduled);
@@ -263,7 +272,7 @@ function arrivalStatus(scheduled: number, flight: Flight, now: number): BoardSta
       completed: true,
       status_code: 'arrived',
     };
-  // The landing is estimated from an hour before take-off on. At first, the estimate is in steps of five minutes.
+  // The board shows an estimated landing time from an hour before take-off. At first, it is rounded to five minutes.
   const isEstimated = now > takeOff - HOUR;
   if (!isEstimated) return { remark: '準時ON TIME', estimated: isoMinute(scheduled) };
   const estimate = landing - now > HOUR / 2 ? Math.round(landing / (5 * MINUTE)) * 5 * MINUTE : landing;

@@ -4,7 +4,7 @@ import { placeByIcao } from '../places';
 import { metarOf, weatherReportAt } from '../weather';
 import { DEMONSTRATION } from './labels';
 
-/** GET /api/environment */
+/** Returns the response to GET /api/environment: an airport's weather. */
 export function createEnvironmentResponse(airport: AirportCode, now: number, weather: Weather) {
   const { latitude, longitude } = placeByIcao.get(airport)!;
   const observation = weatherReportAt(airport, now, weather === 'day' ? undefined : weather);

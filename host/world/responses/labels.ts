@@ -1,4 +1,4 @@
-/** Texts with which all responses say that their data is simulated. */
+/** Texts in the responses which tell users that the data is simulated. */
 export const DEMONSTRATION = {
   schedule: '示範班表（桌面主機模擬）',
   positions: '示範航機位置（桌面主機模擬）',

@@ -18,13 +18,13 @@ import { boardEntries, rowAt } from './board';
 import { DEMONSTRATION } from './labels';
 import { displayRow } from './schedules';
 
-const REPORT_HISTORY_S = 120; // a response contains the reports of this time
-const CURRENT_S = 45; // an aircraft without a report for longer than this is listed as last seen
+const REPORT_HISTORY_S = 120; // a response contains the positions of the last two minutes
+const CURRENT_S = 45; // if the last report of an aircraft is older than this, the response lists it as last seen
 const LOST_S = 170; // after this time without reports, an aircraft is left out
 const SCENE_RANGE_M = 45_000;
 const SCENE_CEILING_M = 6500;
-const GROUND_RANGE_M = 6000; // an airport does not receive aircraft on the ground of other airports
-// this long after parking, the aircraft still transmits, but no longer counts as this flight
+const GROUND_RANGE_M = 6000; // aircraft on the ground are only received up to this distance, so not at other airports
+// If an aircraft still transmits this long after parking, its positions no longer belong to the flight.
 const CREW_LEAVES_S = 40 * MINUTE;
 const GROUND_Y = 5.2; // height of an aircraft's reference point on the ground, in scene coordinates
 
@@ -36,8 +36,8 @@ const SOURCES = [
 type ReceivedAircraft = { transponder: Transponder; reports: PositionReport[] };
 
 /**
- * Returns all aircraft that are received, with their latest reports. Some reports are wrong: the response for the map
- * leaves them out, and the airport pages have to detect them.
+ * Returns all aircraft that are received, with their latest reports. Some of the reports are wrong on purpose. The
+ * response for the map leaves them out, but the pages of the airports have to detect them.
  */
 function receivedAircraftAt(now: number): ReceivedAircraft[] {
   const received: ReceivedAircraft[] = [];
@@ -62,7 +62,7 @@ const toLatLon = ({ point: [east, north] }: PositionReport) => ({
   longitude: rounded(longitudeOf(east), 5),
 });
 
-/** GET /api/island-flights */
+/** Returns the response to GET /api/island-flights: all aircraft around Taiwan, for the map. */
 export function createIslandResponse(now: number) {
   const aircraft = receivedAircraftAt(now).flatMap(({ transponder, reports: received }) => {
     const airborneReports = received.filter(({ isWrong, onGround }) => !isWrong && !onGround);
@@ -75,7 +75,8 @@ export function createIslandResponse(now: number) {
         id: transponder.address,
         callsign: transponder.callsign,
         ...toLatLon(latest),
-        heading: airborneReports.map(heading).find((course) => course !== undefined), // the last reported one
+        // the last heading that was reported in the air
+        heading: airborneReports.map(heading).find((course) => course !== undefined),
         altitude_m: Math.round(latest.height),
         speed_kmh: latest.speedKmh === undefined ? null : Math.round(latest.speedKmh),
         observed_at: latest.at,
@@ -101,7 +102,7 @@ export function createIslandResponse(now: number) {
   };
 }
 
-/** GET /api/flights for an airport with its own position feed. */
+/** Returns the response to GET /api/flights for an airport. Taichung has a response of its own. */
 export function createSceneResponse(icao: AirportCode, now: number) {
   const near = aircraftNearAirport(icao, now);
   const current = near.filter(({ reports }) => now - reports[0].at <= CURRENT_S);
@@ -147,7 +148,7 @@ function describeMotion(report: PositionReport) {
   };
 }
 
-/** Whether the aircraft has not moved. Its earlier positions are then useless. */
+/** Whether all earlier positions are the same as the current one, and therefore need not be sent. */
 const hasNotMoved = ({ point: [east, north] }: PositionReport, earlier: readonly PositionReport[]): boolean =>
   earlier.every(({ point }) => point[0] === east && point[1] === north);
 
@@ -165,7 +166,10 @@ function describeAircraft(icao: AirportCode, { transponder, reports }: ReceivedA
   };
 }
 
-/** Returns the flight that an aircraft is on or has just completed. */
+/**
+ * Returns the flight to which an aircraft's positions belong. After the landing, this is still the completed flight for
+ * some time.
+ */
 function currentFlightOf({ flight, isIdle }: Transponder, now: number): Flight | undefined {
   if (isIdle || !flight) return undefined;
   const crewLeavesAt = flight.end + CREW_LEAVES_S;
@@ -198,7 +202,7 @@ function scheduleRowsOf(icao: AirportCode, transponder: Transponder, now: number
 
 const TAICHUNG = { south: 24.05, north: 24.5, west: 120.35, east: 120.85, rows: 64 };
 
-/** GET /api/flights for Taichung, whose page shows only received positions. */
+/** Returns the response to GET /api/flights for Taichung. Its page shows only aircraft that are received. */
 export function createTaichungResponse(now: number, hasNoReports = false) {
   const { elevation } = airfieldOf('RCMQ');
   const rows = (hasNoReports ? [] : aircraftNearAirport('RCMQ', now))
@@ -248,7 +252,7 @@ export function createTaichungResponse(now: number, hasNoReports = false) {
     height_illustration: true,
     status: rows.length ? 'live' : 'empty',
     sample_kind: 'shared-observation',
-    // the page accepts no other name; `note` and the host's own panel say that the data is simulated
+    // the page accepts only this name, so `note` has to say that the data is simulated
     source: { name: POSITION_SOURCES.aggregator.name, note: DEMONSTRATION.note },
     sources: SOURCES,
     rows,

@@ -22,7 +22,7 @@ type ApiResponse = {
 
 const REGIONAL_AIRPORTS = ['RCKU', 'RCYU', 'RCBS', 'RCFG', 'RCMT', 'RCQC', 'RCNN', 'RCFN'];
 
-/** Estimated tail colours of airlines that fly to Taiwan but are missing in the app's own table. */
+/** Colours of aircraft tails, for airlines that are missing in the app's own table. The colours are estimates. */
 const OTHER_TAILS: Readonly<Record<string, string>> = {
   '3U': '#c8102e',
   FM: '#d7000f',
@@ -41,7 +41,8 @@ const otherBrands = [...AIRLINES.values()]
   });
 
 /**
- * All airlines with their Chinese names and ICAO codes. With `livery_mode`, aircraft models also show the tail picture.
+ * All airlines with their names, codes and colours. `livery_mode` makes the app show the airline's picture on the tails
+ * of its aircraft.
  */
 const BRANDS = [...airlineBrands, ...otherBrands].map((brand) => ({
   ...brand,
@@ -76,8 +77,8 @@ const HANDLERS: Record<string, Handler> = {
     }),
   }),
   'GET /api/airline-brands': () => ({ airlines: BRANDS }),
-  // The host has no member accounts here: its simulation of the native member service has them. In a browser, all users
-  // are guests.
+  // In a browser, all users are guests. Member accounts only exist in the simulated app, where the host's native
+  // services handle them.
   'GET /api/member/state': () => ({ csrf: '', pending: false }),
   'GET /api/voice': ({ query }) => {
     readSceneAirport(query);
@@ -85,7 +86,10 @@ const HANDLERS: Record<string, Handler> = {
   },
 };
 
-/** POST /api/announcement. If there is no voice, the page plays its own chime and shows the text. */
+/**
+ * Returns the response to POST /api/announcement: a spoken boarding call. If there is no speech, the page plays its own
+ * chime and shows the text.
+ */
 async function createAnnouncementResponse({ body }: ApiRequest): Promise<ApiResponse> {
   const spec = body as AnnouncementSpec | null;
   if (typeof spec?.code !== 'string' || !isFlightCode(canonicalFlightCode(spec.code)))

@@ -6,23 +6,25 @@ import { CHINESE, ENGLISH, speak, VOICE_ENGINE, WAVE } from '../../speech/synthe
 
 const HEADER_BYTES = WAVE.headerBytes;
 const PAUSE_S = 0.5;
-/** Positions of fields in the header of a WAV file, bytes. */
+/** Positions of some fields in the header of a WAV file, in bytes from its start. */
 const HEADER_FIELDS = { fileLength: 4, sampleRate: 24, dataLength: 40 };
 
-/** GET /api/voice */
+/** Returns the response to GET /api/voice: which voices can speak announcements. */
 export function createVoiceResponse() {
   return {
     available: true,
     languages: ['zh', 'en'],
     engine: VOICE_ENGINE,
-    // the host has no recorded or trained voices, only a simple speech synthesiser
+    // the host has only a simple speech synthesiser, and no recorded or trained voices
     ready: false,
     trained: false,
     english: { ready: false },
   };
 }
 
-/** Returns both sentences of a boarding call as one WAV file, or undefined if the call is incomplete. */
+/**
+ * Returns a boarding call as a WAV file, in Chinese and then in English. Returns undefined if the call lacks some data.
+ */
 export async function announcementAudio(spec: AnnouncementSpec): Promise<Uint8Array | undefined> {
   const chinese = announcementChineseText(spec);
   if (!chinese) return undefined;
@@ -40,7 +42,7 @@ export function englishText(spec: AnnouncementSpec): string {
   return `${call} ${flight} to ${destination_en ?? ''}${delay}. Please proceed to ${place}.`;
 }
 
-/** Gives a speech file the volume of the chimes. Pauses in between, because a long file would block the host. */
+/** Makes speech as loud as the chimes. Pauses regularly, because a long file would otherwise block the host. */
 async function adjustVolume(file: Buffer): Promise<Buffer> {
   const samples = await readPcm(file.subarray(HEADER_BYTES));
   const even = normaliseLoudness(samples, WAVE.rateHz);
@@ -49,7 +51,7 @@ async function adjustVolume(file: Buffer): Promise<Buffer> {
 }
 
 /**
- * Joins WAV files. They all have the same rate, one channel and two bytes per sample, so the header of the first one is
+ * Joins several WAV files to a single one. They all have the same format, so the header of the first file can be
  * reused.
  */
 async function joinWavFiles(files: readonly Buffer[]): Promise<Buffer> {

@@ -10,9 +10,11 @@ import { acceptsService, fitsOn, type Stay } from './stand-book';
 import type { Service } from './timetable';
 
 const TURNAROUND_S = { turboprop: 25 * MINUTE, narrow: 45 * MINUTE, heavy: 65 * MINUTE };
-const MAX_STAY_S = 3 * HOUR; // aircraft that stay longer are towed away from their stand and back
+const MAX_STAY_S = 3 * HOUR; // aircraft that stay longer are towed away, and back to a stand before their next flight
 
-/** A service with its aircraft, before it is planned as a flight. */
+/**
+ * A flight in the timetable, with the aircraft that was chosen for it. Its exact times and stands are planned later.
+ */
 export type Leg = {
   service: Service;
   aircraft: Aircraft;
@@ -20,24 +22,26 @@ export type Leg = {
   seed: number;
   from?: AirportCode;
   to?: AirportCode;
-  /** The aircraft's previous flight and its next one. */
+  /** The flights of the same aircraft before and after this one. */
   previous?: Leg;
   next?: Leg;
-  /** The flight with which the aircraft arrived the evening before. */
+  /** The flight with which the aircraft arrived on the evening before, if it spent the night at the airport. */
   lastNight?: Service;
   flight?: Flight;
-  /** Later legs of the same aircraft. They can only be planned after this one. */
+  /** Later flights of the same aircraft. They can only be planned when this one has been planned. */
   dependents?: Leg[];
-  /** The stand from which the aircraft departs, if it was towed there or has spent the night there. */
+  /**
+   * The stand from which the aircraft departs. Only set if the aircraft was towed there, or has spent the night there.
+   */
   stand?: Stand;
-  /** How long the aircraft is on its stand before the departure, and after the arrival. */
+  /** The times for which the aircraft is on its stand: before the departure, and after the arrival. */
   stayBeforeDeparture?: Stay;
   stayAfterArrival?: Stay;
 };
 
 /**
- * Assigns an aircraft to each service: one of the same airline that has arrived in time, or else another aircraft of
- * its fleet.
+ * Chooses an aircraft for each flight. This is an aircraft of the same airline that has arrived early enough, or
+ * otherwise a new one from the airline's fleet.
  */
 export function linkAircraft(date: string, services: readonly Service[]): Leg[] {
   const newAircraft = createFleet(date);
@@ -85,8 +89,8 @@ export function linkAircraft(date: string, services: readonly Service[]): Leg[] 
 }
 
 /**
- * Some flights stop in Taiwan and continue under the same number, with the same aircraft. Returns the second part of
- * each by its first part.
+ * Finds flights that stop in Taiwan and continue under the same number with the same aircraft. Returns the second part
+ * of each flight by its first part.
  */
 function findOnwardFlights(services: readonly Service[]): Map<Service, Service> {
   const inbound = new Map<string, Service>();
@@ -102,7 +106,9 @@ function findOnwardFlights(services: readonly Service[]): Map<Service, Service> 
 const longerService = (one: Service, other = one): Service =>
   other.arrives - other.departs > one.arrives - one.departs ? other : one;
 
-/** Takes the first aircraft out of the pool that has arrived in time for the leg. */
+/**
+ * Finds an aircraft that has arrived early enough for a flight. Removes it from `pool`, the aircraft that are waiting.
+ */
 function takeWaitingAircraft(leg: Leg, pool: Leg[] = []): Leg | undefined {
   const index = pool.findIndex(
     ({ service }) => service.arrives + turnaroundOf(leg) <= leg.service.departs + 5 * MINUTE,
@@ -110,7 +116,7 @@ function takeWaitingAircraft(leg: Leg, pool: Leg[] = []): Leg | undefined {
   return index < 0 ? undefined : pool.splice(index, 1)[0];
 }
 
-/** Returns the seed from which all random properties of a flight on a traffic day are derived. */
+/** Returns a number for a flight on a day. All random properties of the flight are calculated from it. */
 export const legSeed = (date: string, { code, from }: Service): number => seedOf(date, code, from);
 
 function hasStandFor(airport: AirportCode, service: Service, type: string): boolean {
@@ -123,11 +129,11 @@ function hasStandFor(airport: AirportCode, service: Service, type: string): bool
 export const turnaroundOf = ({ performance }: Leg): number =>
   performance.turboprop ? TURNAROUND_S.turboprop : performance.heavy ? TURNAROUND_S.heavy : TURNAROUND_S.narrow;
 
-/** Whether an aircraft waits at its stand for its next flight. Otherwise it is towed away. */
+/** Whether an aircraft stays on its stand between two flights. If the time is too long, it is towed away. */
 export const staysAtStand = (before: Leg, next: Leg): boolean =>
   before.to !== undefined && next.service.departs - before.service.arrives < MAX_STAY_S;
 
-/** Returns the arrival that brought the aircraft to the stand of its departure. */
+/** Returns the aircraft's arrival before a departure, if it has stayed on the same stand since then. */
 export function arrivalAtSameStand(leg: Leg): AirportVisit | undefined {
   return leg.previous && staysAtStand(leg.previous, leg) ? leg.previous.flight?.arrival : undefined;
 }

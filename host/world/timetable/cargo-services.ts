@@ -2,15 +2,15 @@ type CargoService = readonly [
   code: string,
   from: string,
   to: string,
-  /** Departure or arrival at Taoyuan, Taipei time. */
+  /** Time of the departure or arrival at Taoyuan, in Taipei time. */
   clock: string,
-  /** Flight time. */
+  /** Flight time in hours. */
   hours: number,
-  /** Weekdays, 1 for Monday. Daily if not set. */
+  /** Weekdays on which the flight takes place, 1 for Monday. Undefined if it takes place every day. */
   days?: string,
 ];
 
-/** Cargo flights at Taoyuan. Codes and routes are real. No open source has their times, so these are estimates. */
+/** Cargo flights at Taoyuan. Their codes and routes are real. Their times are not published, so these are estimates. */
 export const CARGO_SERVICES: readonly CargoService[] = [
   ['CI5108', 'TPE', 'LAX', '22:55', 11.5],
   ['CI5110', 'TPE', 'LAX', '04:40', 11.5],

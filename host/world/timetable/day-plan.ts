@@ -17,25 +17,29 @@ import { DAY_STARTS, servicesOf } from './timetable';
 
 const AT_STAND_BEFORE_S = { domestic: 45 * MINUTE, international: 75 * MINUTE, cargo: 90 * MINUTE };
 const QUIET_TIME_S = { from: 10 * HOUR, to: 17 * HOUR, before: 4 * HOUR };
-const MIN_FREE_STANDS = 3; // aircraft come early to their stands only if at least this many stands are free
+const MIN_FREE_STANDS = 3; // an aircraft comes early to its stand only if at least this many stands are free
 const TAXI_IN_S = 7 * MINUTE;
-const QUICK_BOARDING_S = 12 * MINUTE; // a late flight leaves its stand after this time at the earliest
-// allowance for delays: a stand counts as free this long after the scheduled departure of its aircraft
+// if the aircraft has arrived late, it stays on its stand for at least this long before it departs again
+const QUICK_BOARDING_S = 12 * MINUTE;
+// a stand is planned to be free this long after the scheduled departure of its aircraft, because the flight may be
+// delayed
 const LATE_DEPARTURE_S = 20 * MINUTE;
 const RESERVED_BEFORE_S = 30 * MINUTE;
-// an arriving aircraft waits this long for the stand that is reserved for its night, then takes another one
+// a stand can be reserved for an aircraft that will spend the night there; if it is not free, the aircraft waits this
+// long and then takes another one
 const MAX_STAND_WAIT_S = 40 * MINUTE;
 const SEARCH_S = 15;
 const LATEST_SEARCH_S = 90 * MINUTE;
 const QUIET_BEFORE_END_S = 14 * MINUTE;
-const SHORT_FINAL_S = 42; // no other aircraft may enter the runway this long before a touchdown
-const HEAVY_WAKE_S = 35; // how much longer the runway stays empty behind a heavy aircraft
+const SHORT_FINAL_S = 42; // before a landing, the runway must be free for this long
+// after a heavy aircraft, the runway must stay free for this much longer, because of the turbulence behind it
+const HEAVY_WAKE_S = 35;
 const OTHER_RUNWAY_PENALTY_S = 75;
 const CANCELLED_SHARE = 0.007;
 
 /**
- * Plans a whole traffic day: the aircraft, stands and times of all flights, so that no aircraft is in the way of
- * another. This takes one or two seconds, so the generator pauses after each step.
+ * Plans all flights of a day: their aircraft, stands and times. No aircraft may be in the way of another. This takes
+ * one or two seconds, so it is a generator that pauses after each step.
  */
 export function* planDay(date: string): Generator<void, Flight[]> {
   const start = midnightOf(date) + DAY_STARTS;
@@ -83,7 +87,10 @@ export function* planDay(date: string): Generator<void, Flight[]> {
     return Math.max(start + 5 * MINUTE, Math.min(planned + delayS, Math.max(planned, end - QUIET_BEFORE_END_S)));
   }
 
-  /** Tows an aircraft to a free stand for its departure. If there is none, `planDeparture` tries again later. */
+  /**
+   * Moves an aircraft to a free stand, from which it will depart. If no stand is free, `planDeparture` tries again
+   * later.
+   */
   function towToStand(leg: Leg, time = leg.service.departs - standTimeBeforeDeparture(leg)): void {
     const reservations = stands.get(leg.from!)!;
     const free = reservations.findFreeStands(
@@ -130,7 +137,10 @@ export function* planDay(date: string): Generator<void, Flight[]> {
       agenda.add(Math.max(desiredStartOf(waiting), flight.end), () => planLeg(waiting));
   }
 
-  /** Plans a departure. Returns undefined if the aircraft still waits for a stand or for its passengers. */
+  /**
+   * Plans a flight's departure. Returns undefined if the aircraft has no stand yet, or if its passengers are not on
+   * board yet.
+   */
   function planDeparture(leg: Leg, earliest: number): Flight | undefined {
     const airfield = airfieldOf(leg.from!);
     const { performance } = leg;
@@ -168,8 +178,8 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   }
 
   /**
-   * Plans an arrival. Returns undefined if there is no free stand, or if another aircraft is still on the stand that is
-   * reserved for the night.
+   * Plans a flight's arrival. Returns undefined if no stand is free, or if the aircraft has to wait for the stand that
+   * is reserved for it.
    */
   function planArrival(leg: Leg, earliest: number, aircraftReadyAt: number): Flight | undefined {
     if (!leg.to) return createFlight(leg, { takeOff: Math.max(earliest, aircraftReadyAt) });
@@ -220,8 +230,8 @@ export function* planDay(date: string): Generator<void, Flight[]> {
 }
 
 /**
- * Returns how long before the departure an aircraft comes to its stand. Between the morning and the evening rush, some
- * aircraft come hours earlier.
+ * Returns how long before its departure an aircraft comes to its stand. Between the morning and the evening rush there
+ * is more room, so some aircraft come hours earlier.
  */
 function standTimeBeforeDeparture({ previous, service: { kind, departs } }: Leg): number {
   const clock = (departs + 8 * HOUR) % DAY;

@@ -6,8 +6,9 @@ import type { Service } from './timetable';
 
 type Route = readonly [airline: string, from: string, to: string, perDay: number, first: number, last: number];
 
-// Flights between the islands and airports whose boards were not recorded: number of round trips per day, and the hours
-// of the first and the last departure. The call signs are real. The numbers and times are estimates.
+// Flights between the islands and airports for which there are no recorded boards. Each entry has the number of return
+// flights per day, and the hours of the first and last departure. The call signs are real. The number of flights and
+// their times are estimates.
 const ROUTES: readonly Route[] = [
   ['UIA', 'RCNN', 'RCBS', 2, 8.4, 15.9],
   ['UIA', 'RCNN', 'RCQC', 3, 7.8, 16.8],
@@ -28,8 +29,8 @@ export function domesticServices(date: string): Service[] {
       .slice(0, perDay)
       .flatMap(([out, back], index) => {
         const hour = first + ((last - first) * index) / Math.max(1, perDay - 1);
-        // In steps of five minutes. Each route is shifted a little, so that the flights do not all depart at the same
-        // time.
+        // The departure times are rounded to five minutes. Each route is shifted a little, so that the flights do not
+        // all depart at the same time.
         const departs = midnight + Math.round((hour * 60 + (route % 3) * 5) / 5) * 5 * MINUTE;
         const returns = departs + block + TURNAROUND_S;
         return [
@@ -40,7 +41,10 @@ export function domesticServices(date: string): Service[] {
   });
 }
 
-/** Returns the flight numbers of round trips. The return flight has the next number. */
+/**
+ * Returns the flight numbers of an airline's round trips between two airports. The return flight has the number after
+ * that of the outbound flight.
+ */
 function findRoundTrips(airline: string, from: string, to: string): [number, number][] {
   const findNumbers = (start: string, end: string) =>
     callsigns.filter((row) => row.airline === airline && row.from === start && row.to === end).map((row) => row.number);

@@ -1,6 +1,6 @@
 /**
- * Aircraft types that an airline uses for flights to Taiwan, by the length of the route. The shortest distance comes
- * first.
+ * The aircraft types that an airline uses for flights to Taiwan. Each entry applies up to the distance `reachKm`. The
+ * shortest distance comes first.
  */
 type FleetRow = readonly (readonly [reachKm: number, ...types: string[]])[];
 
@@ -9,7 +9,7 @@ const NARROW_737: FleetRow = [[FAR, 'B738']];
 const NARROW_320: FleetRow = [[FAR, 'A320']];
 const NARROW_321: FleetRow = [[FAR, 'A321']];
 
-// Estimates from what these airlines are known to fly. No open source has the types of single flights.
+// Aircraft types by airline. They are estimates, because no open source tells which type is used for which flight.
 export const FLEETS: Readonly<Record<string, FleetRow>> = {
   '3U': [[FAR, 'A321', 'A333']],
   '5J': [[FAR, 'A20N', 'A321']],
@@ -98,12 +98,12 @@ export const USUAL_FLEET: FleetRow = [
   [FAR, 'B77W'],
 ];
 
-/** Aircraft types on domestic routes. Airlines that are not listed use the ATR 72. */
+/** Aircraft types for domestic flights, by airline. Airlines that are not listed use the ATR 72. */
 export const ISLAND_FLEETS: Readonly<Record<string, string>> = { DA: 'DHC6' };
 
 /**
- * Freighters by airline. They have the names that schedules use, because ICAO designators do not distinguish freighters
- * from passenger aircraft.
+ * Types of cargo aircraft, by airline. They are not ICAO type codes, because these are the same for cargo and passenger
+ * aircraft.
  */
 export const FREIGHTERS: Readonly<Record<string, readonly string[]>> = {
   '5X': ['767-300F', '747-8F'],
@@ -118,7 +118,10 @@ export const FREIGHTERS: Readonly<Record<string, readonly string[]>> = {
   PO: ['767-300F', '747-400F'],
 };
 
-/** For each airline, the first transponder address of its country, and how the registrations of its aircraft begin. */
+/**
+ * How aircraft are registered, by airline. Each entry has the first transponder address of the airline's country, and
+ * the letters with which registrations begin there.
+ */
 export const REGISTERS: Readonly<Record<string, readonly [firstAddress: number, registrationPrefix: string]>> = {
   AC: [0xc00000, 'C-F'],
   AE: [0x899000, 'B-16'],

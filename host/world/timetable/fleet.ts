@@ -6,15 +6,15 @@ import { FLEETS, FREIGHTERS, ISLAND_FLEETS, REGISTERS, USUAL_FLEET } from './fle
 import type { Service } from './timetable';
 
 export type Aircraft = {
-  /** Transponder address: six hexadecimal digits in lower case. */
+  /** Address that the aircraft's transponder sends: six hexadecimal digits in lower case. */
   address: string;
   registration?: string;
-  /** ICAO designator, or the model of a freighter. */
+  /** ICAO type code, or the model name of a cargo aircraft. */
   type: string;
   airline: string;
 };
 
-/** How an aircraft type moves. In metres, seconds and m/s. */
+/** Dimensions and speeds of an aircraft type, in metres, seconds and m/s. */
 export type Performance = {
   turboprop: boolean;
   heavy: boolean;
@@ -24,7 +24,7 @@ export type Performance = {
   cruiseHeight: number;
   approachSpeed: number;
   liftOffSpeed: number;
-  /** Climb rate near the ground. */
+  /** How fast the aircraft climbs near the ground. */
   climbRate: number;
 };
 
@@ -51,8 +51,8 @@ export function performanceOf(type: string): Performance {
 }
 
 /**
- * Returns the type that an airline uses on a route on a day, unless a recorded board names another one. It is the same
- * for all its flights between the two places, so that an aircraft can fly back.
+ * Returns the aircraft type for a flight, if no recorded board names it. On the same day, all flights of an airline
+ * between two places have the same type, so that one aircraft can fly there and back.
  */
 export function chooseType(service: Service, date: string, fits: (type: string) => boolean): string {
   const places = [service.from, service.to].sort();
@@ -74,12 +74,12 @@ const KNOWN_AIRCRAFT = readKnownAircraft();
 const KNOWN_REGISTRATIONS = new Set(KNOWN_AIRCRAFT.map(({ registration }) => registration));
 
 /**
- * Returns a function that provides aircraft for one day. Real aircraft are used first, then aircraft with made-up
- * registrations.
+ * Returns a function that provides the aircraft for one day. It uses real aircraft first. When they are all in use, it
+ * invents registrations.
  */
 export function createFleet(date: string) {
   const usedIds = new Set<string>();
-  // aircraft of one day are not used on the next, so that none is in two places when the day changes
+  // each aircraft is only used every other day, so that it cannot be in two places when one day follows the other
   const parity = Math.round(Date.parse(date) / 86_400_000) % 2;
 
   return (airline: string, type: string): Aircraft => {

@@ -3,8 +3,8 @@ import type { RunwayEnd } from '../movement/airfield';
 import { courseBetween, distanceBetween, toRegion } from '../region';
 
 /**
- * Both directions of the longest runway at each of Taiwan's smaller airports. Their traffic is only simulated in the
- * air.
+ * The longest runway of each of Taiwan's smaller airports, in both directions. Aircraft are not simulated on the ground
+ * there.
  */
 export const MINOR_RUNWAYS: ReadonlyMap<string, readonly [RunwayEnd, RunwayEnd]> = new Map(
   readLongestRunways().map(({ airport, elevationM, ends }) => {

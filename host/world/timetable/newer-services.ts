@@ -5,8 +5,9 @@ import type { Service } from './timetable';
 
 type RoundTrip = readonly [out: string, back: string, place: string, departure: string];
 
-// Newer flights at Taoyuan, which neither of the two sources has: the timetable is from October 2023, and the recorded
-// board covers only some hours. Codes and routes are real. The departure times (Taipei) are estimates.
+// Flights at Taoyuan that neither the timetable nor the recorded board contains. The timetable is from October 2023,
+// and the board was only recorded for some hours. Codes and routes are real. The departure times (Taipei) are
+// estimates.
 const ROUND_TRIPS: readonly RoundTrip[] = [
   ['CI158', 'CI159', 'KIX', '08:30'],
   ['CI186', 'CI187', 'PUS', '09:10'],
@@ -53,7 +54,7 @@ const ROUND_TRIPS: readonly RoundTrip[] = [
   ['TR997', 'TR996', 'SIN', '20:10'],
 ];
 
-/** Cargo flights that depart during the day. The published timetable has none. */
+/** Cargo flights that depart during the day. The published timetable contains no cargo flights. */
 const FREIGHT_ROUND_TRIPS: readonly RoundTrip[] = [
   ['BR6021', 'BR6022', 'HAN', '07:20'],
   ['BR6003', 'BR6004', 'BKK', '09:30'],
@@ -69,7 +70,7 @@ const FREIGHT_ROUND_TRIPS: readonly RoundTrip[] = [
   ['CI5138', 'CI5137', 'LAX', '21:15'],
 ];
 
-/** Returns the flights of `ROUND_TRIPS` on a traffic day, which begins `dayStarts` seconds after midnight. */
+/** Returns the flights of `ROUND_TRIPS` on a date. The simulated day begins `dayStarts` seconds after midnight. */
 export const servicesAddedSinceTimetable = (date: string, dayStarts: number): Service[] =>
   ROUND_TRIPS.flatMap((trip) => createRoundTrip(trip, 'international', date, dayStarts));
 

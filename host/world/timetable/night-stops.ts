@@ -7,7 +7,7 @@ import type { Aircraft, Performance } from './fleet';
 import { createStandReservations, fitsOn } from './stand-book';
 import { DAY_STARTS, type Service, servicesOf } from './timetable';
 
-/** An aircraft that arrives in the evening and leaves from the same stand in the morning. */
+/** An aircraft that arrives in the evening, stays on its stand for the night, and departs from there in the morning. */
 export type NightStop = {
   airport: AirportCode;
   arrival: Service;
@@ -17,21 +17,25 @@ export type NightStop = {
   stand: Stand;
 };
 
-const EVENING_S = 12 * HOUR; // before the traffic day ends
-const MORNING_S = 9 * HOUR; // after it begins
-// at most this share of the suitable stands is used for the night; the others are for aircraft that come and go
+// only aircraft that arrive in this time before the end of the traffic day stay for the night
+const EVENING_S = 12 * HOUR;
+// only aircraft that depart in this time after the start of the traffic day have stayed for the night
+const MORNING_S = 9 * HOUR;
+// Maximum share of the suitable stands on which aircraft stay for the night. All others are needed for aircraft that
+// come and go.
 const MAX_NIGHT_SHARE = 0.46;
-// aircraft that leave later than this after the beginning of the day get a stand away from the gates
+// If an aircraft departs later than this after the start of the traffic day, it spends the night on a stand without a
+// gate.
 const LATE_DEPARTURE_S = 5 * HOUR;
-const FEW_STANDS = 8; // airports with fewer suitable stands than this need them all until the evening rush is over
+const FEW_STANDS = 8; // an airport with fewer suitable stands needs them all until the evening rush is over
 const AFTER_RUSH_S = 7 * HOUR;
 const KEPT_NIGHTS = 8;
 
 const nights = new Map<string, readonly NightStop[]>();
 
 /**
- * Returns which aircraft spend the night before a traffic day on which stand. The result only depends on the
- * timetables, so that each day can be planned without the previous one.
+ * Returns which aircraft have spent the night before a date on which stands. This is calculated from the timetables
+ * alone, so that each day can be planned without planning the previous one.
  */
 export function nightStopsBefore(date: string): readonly NightStop[] {
   let night = nights.get(date);
@@ -45,8 +49,8 @@ export function nightStopsBefore(date: string): readonly NightStop[] {
 function planNight(date: string): NightStop[] {
   const previousDate = nextDate(date, -1);
   const start = midnightOf(date) + DAY_STARTS;
-  // Only aircraft of international flights spend the night. Small aircraft fly back and forth all day, so their last
-  // flights would depend on the whole previous day. Freighters fly at night.
+  // Only aircraft of international passenger flights stay for the night. Domestic aircraft fly back and forth all day,
+  // so their last flight would depend on the plan of the whole day. Cargo aircraft fly at night.
   const isInternational = ({ service }: Leg) => service.kind === 'international';
   const evening = linkAircraft(previousDate, servicesOf(previousDate)).filter(
     (leg) => leg.to && !leg.next && isInternational(leg) && leg.service.arrives > start - EVENING_S,

@@ -4,25 +4,25 @@ import { clockSeconds, DAY, HOUR, midnightOf, weekdayOf } from '../taipei';
 import { blockSeconds, isHomeAirline, isWithinTaiwan, roundTripSeconds, VISIT_S } from './round-trips';
 import type { Service } from './timetable';
 
-// Airports whose boards were recorded for the whole day. Taoyuan's board was recorded only around noon, so its other
-// flights come from the older timetable.
+// Airports whose boards were recorded for a whole day. Taoyuan is missing: its board was only recorded around noon, so
+// its other flights come from an older timetable.
 const FULLY_RECORDED = new Set(['TSA', 'KHH', 'RMQ']);
 const hasRecordedBoard = (iata: string): boolean => iata === 'TPE' || FULLY_RECORDED.has(iata);
 /**
- * Foreign aircraft that leave one of these airports in the morning arrived there the evening before, at about this
- * time.
+ * If a foreign aircraft departs before `leavesBefore`, it must have spent the night here. It then arrived on the
+ * evening before, at about `arrivesAt`.
  */
 const NIGHT_STOP = { leavesBefore: 10 * HOUR, arrivesAt: 21.75 * HOUR };
 
 type Named = Pick<RecordedFlight, 'code' | 'from' | 'to'>;
 /**
- * For a round trip, these airlines use an odd number and the even number after it. Either of them can be the first
- * flight.
+ * Airlines that use an odd flight number and the next even one for the two flights of a round trip. The outbound flight
+ * can have either of them.
  */
 const NUMBERED_IN_PAIRS = new Set(['AE', 'B7', 'BR', 'DA']);
 
 type Trip = Pick<RecordedFlight, 'code' | 'from' | 'to' | 'type' | 'terminal' | 'partners'> & {
-  /** Departure or arrival at the recorded airport, in seconds after midnight. */
+  /** Time of the departure or arrival on the recorded board, in seconds after midnight. */
   recordedClockS: number;
 };
 
@@ -42,9 +42,9 @@ type RecordedDay = ReturnType<typeof readRecordedDay>;
 const RECORDED = { monday: readRecordedDay('monday'), tuesday: readRecordedDay('tuesday') };
 
 /**
- * Returns the passenger flights of a traffic day, which begins `dayStarts` seconds after midnight. They come from the
- * recorded boards, and from the timetable for what the boards do not cover. Tuesday's boards are used for all days but
- * Monday.
+ * Returns the passenger flights of a date. Most come from the recorded boards, and those that the boards do not cover
+ * from the timetable. There are boards of a Monday and of a Tuesday: Tuesday's are used for all other days. The
+ * simulated day begins `dayStarts` seconds after midnight.
  */
 export function passengerServices(timetableServices: readonly Service[], date: string, dayStarts: number): Service[] {
   const recordedDay = RECORDED[weekdayOf(date) === 0 ? 'monday' : 'tuesday'];
@@ -57,7 +57,7 @@ export function passengerServices(timetableServices: readonly Service[], date: s
     ...unrecordedServices
       .filter((service) => !returnCodeKeys.has(codeKeyOf(service)))
       .map((service) => {
-        // the boards name aircraft types: both halves of a round trip are flown by the same aircraft
+        // If a recorded board contains the return flight, use its aircraft type: the same aircraft flies both ways.
         const type = recordedDay.aircraftTypeByReturnKey.get(keyOf(service));
         return type ? { ...service, type } : service;
       }),
@@ -65,7 +65,7 @@ export function passengerServices(timetableServices: readonly Service[], date: s
   ];
 }
 
-/** Returns the flights of the timetable that the recorded boards do not cover. */
+/** Returns the timetable's flights that are not on the recorded boards. */
 function selectUnrecordedServices(
   timetableServices: readonly Service[],
   { recordedHours, tripCodeKeys }: RecordedDay,
@@ -79,7 +79,10 @@ function selectUnrecordedServices(
   });
 }
 
-/** Creates return flights for recorded flights that have none, neither on the boards nor in the timetable. */
+/**
+ * Some recorded flights have no return flight, neither on the boards nor in the timetable. Creates one for each of
+ * them.
+ */
 function createMissingReturnTrips({ trips, tripKeys }: RecordedDay, unrecordedServices: readonly Service[]): Trip[] {
   const knownKeys = new Set([...tripKeys, ...unrecordedServices.map(keyOf)]);
   const hasReturn = (trip: Trip) => returnKeysOf(trip).some((key) => knownKeys.has(key));
@@ -110,12 +113,15 @@ function createService(
   };
 }
 
-/** Returns the other half of a round trip if the boards list only one half. Its number and time are estimates. */
+/**
+ * Creates the missing return flight, or the missing outbound flight, for a recorded flight. Its number and time are
+ * estimates.
+ */
 function createReturnTrip(trip: Trip, trips: readonly Trip[]): Trip {
   const { code, from, to, type, terminal, recordedClockS } = trip;
   const isOutbound = hasRecordedBoard(from);
   const isHome = isHomeAirline(airlineOf(code));
-  // flights that stop in Taiwan and continue under the same number return on the same route
+  // some flights stop in Taiwan and continue under the same number; they return on the same route
   const onwardTrip = isOutbound
     ? undefined
     : trips.find((other) => other.code === code && hasRecordedBoard(other.from));
@@ -153,19 +159,22 @@ function numberOf(code: string): number {
 }
 
 /**
- * Identifies a flight. Leading zeros are left out, because the timetable and the boards do not write them in the same
- * way.
+ * Returns a key that identifies a flight by its number and route. It has no leading zeros, because the timetable and
+ * the boards write them differently.
  */
 function keyOf({ code, from, to }: Named): string {
   return `${airlineOf(code)}${numberOf(code)} ${from} ${to}`;
 }
 
-/** Identifies a flight by its code alone, separately for departures from a recorded airport and for arrivals. */
+/**
+ * Returns a key that identifies a flight by its number, whatever its route. Departures from a recorded airport and
+ * arrivals there have different keys.
+ */
 function codeKeyOf({ code, from }: Named): string {
   return `${airlineOf(code)}${numberOf(code)} ${hasRecordedBoard(from)}`;
 }
 
-/** Returns the keys that the other half of a round trip could have. */
+/** Returns the keys of all flights that could be the return flight. */
 function returnKeysOf({ code, from, to }: Named): string[] {
   const number = numberOf(code);
   const isInPair = NUMBERED_IN_PAIRS.has(airlineOf(code));

@@ -4,10 +4,10 @@ import { createPose, durationOf, poseAt } from '../movement/track';
 import type { RegionPoint } from '../region';
 import type { Performance } from './fleet';
 
-const DIRECTION_CHANGE_S = 300; // time between two aircraft that use a runway in opposite directions
+const DIRECTION_CHANGE_S = 300; // minimum time between two aircraft that use a runway in opposite directions
 /**
- * Movements on the ground only start at multiples of this time. Their poses then belong to the same instants, so that
- * two aircraft can be compared pose by pose.
+ * Aircraft on the ground only start to move at multiples of this time. The poses of all movements then belong to the
+ * same moments, so that they can be compared one by one.
  */
 export const GRID_S = 3;
 const FAR_APART_M = 150;
@@ -16,7 +16,7 @@ const MARGIN_PARKED = { alongM: 5.5, asideM: 5.5 };
 
 type RunwayUse = { from: number; to: number; name: string };
 
-/** Creates a record of the times in which each runway is in use. */
+/** Creates a record of when each runway is in use, so that only one aircraft uses it at a time. */
 export function createRunwayReservations() {
   const uses = new Map<string, RunwayUse[]>();
   return {
@@ -34,12 +34,15 @@ export function createRunwayReservations() {
   };
 }
 
-/** How long an aircraft is reported on its stand before it leaves, and after it has arrived. */
+/**
+ * By default, a parked aircraft transmits its position for this long before the pushback, and for this long after its
+ * arrival.
+ */
 export const SEEN_PARKED_S = { beforePushback: 360, afterArrival: 240 };
 
 /**
- * The poses of a movement, one every three seconds. Each consists of five numbers: east, north, the nose's direction to
- * the east and to the north, and 1 while the aircraft stands.
+ * A movement on the ground as a list of poses, one every three seconds. A pose has five numbers: metres east and north,
+ * the two parts of the nose's direction (east and north), and 1 if the aircraft stands still, otherwise 0.
  */
 type Trace = { points: Float64Array; length: number; span: number };
 const FIELDS_PER_POSE = 5;
@@ -73,7 +76,10 @@ const parkedTimesOf = ({ kind }: GroundMove) =>
     ? { before: SEEN_PARKED_S.beforePushback, after: 0 }
     : { before: 0, after: SEEN_PARKED_S.afterArrival };
 
-/** Creates a record of all movements on the ground of one airport, which keeps the aircraft apart. */
+/**
+ * Creates a record of all planned movements on the ground of an airport. It tells whether a new movement would come too
+ * close to another one.
+ */
 export function createMovementReservations() {
   const reservations: { start: number; end: number; trace: Trace }[] = [];
 
@@ -107,14 +113,17 @@ function areTooClose(a: Trace, i: number, b: Trace, j: number): boolean {
   const north = b.points[j + 1] - a.points[i + 1];
   if (east * east + north * north > FAR_APART_M * FAR_APART_M) return false;
   const standingCount = a.points[i + IS_STANDING] + b.points[j + IS_STANDING];
-  if (standingCount === 2) return false; // each stand has enough room for its aircraft
+  if (standingCount === 2) return false; // if both aircraft are parked, their stands keep them apart
   const margin = standingCount ? MARGIN_PARKED : MARGIN_MOVING;
   writeBoxAt(a, i, firstBox);
   writeBoxAt(b, j, secondBox);
   return areBoxesClose(firstBox, secondBox, east, north, margin.alongM, margin.asideM);
 }
 
-/** Writes the outline at a pose of a trace into `box`. Runs millions of times, so the boxes are reused. */
+/**
+ * Writes the outline of an aircraft into `box`. `poseStart` is the index of its pose in `points`. This runs millions of
+ * times, so it creates no new objects.
+ */
 function writeBoxAt({ points, length, span }: Trace, poseStart: number, box: Box): void {
   box.length = length;
   box.span = span;
@@ -122,7 +131,7 @@ function writeBoxAt({ points, length, span }: Trace, poseStart: number, box: Box
   box.cos = points[poseStart + NOSE_NORTH];
 }
 
-/** Whether a moving aircraft would touch a parked one. */
+/** Whether an aircraft that moves would touch another one that is parked. */
 export function touchesParked(move: GroundMove, performance: Performance, parked: { point: RegionPoint; box: Box }) {
   const trace = traceOf(move, performance);
   const { points } = trace;
@@ -137,14 +146,14 @@ export function touchesParked(move: GroundMove, performance: Performance, parked
   return false;
 }
 
-/** An aircraft's outline from above. `sin` and `cos` are those of its heading. */
+/** Outline of an aircraft, seen from above. `sin` and `cos` are the sine and cosine of its heading. */
 export type Box = { length: number; span: number; sin: number; cos: number };
 const firstBox: Box = { length: 0, span: 0, sin: 0, cos: 1 };
 const secondBox: Box = { ...firstBox };
 
 /**
- * Whether two outlines are closer to each other than the margins. The second one is `east` and `north` metres from the
- * first.
+ * Whether two outlines are closer to each other than the margins. `east` and `north` are the distances from the first
+ * aircraft to the second, metres.
  */
 export function areBoxesClose(
   a: Box,

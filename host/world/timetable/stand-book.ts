@@ -4,15 +4,15 @@ import type { Performance } from './fleet';
 import { areBoxesClose } from './reservations';
 import type { Service } from './timetable';
 
-/** An aircraft that is or will be on a stand. */
+/** The time that an aircraft spends on a stand. */
 export type Stay = {
   pose: ParkingPose;
   from: number;
-  /** Infinity while the departure is not planned. */
+  /** End of the stay. Infinity if the departure has not been planned yet. */
   until: number;
   /**
-   * Whether another aircraft stands or passes so close that pages should not show both. The aircraft then transmits
-   * only for the usual time.
+   * Whether another aircraft stands or passes so close that the two would seem to touch. Pages should not show both, so
+   * this aircraft transmits its position only for a short time.
    */
   isTight: boolean;
 };
@@ -20,30 +20,29 @@ export type Stay = {
 const ROOM_M = 1;
 const KEPT_STAYS = 3;
 /**
- * Aircraft get the stand with the lowest rank. These numbers are added to it if the stand is meant for another kind of
- * flight, if it has no gate, if passengers need a bus, or if they must change terminals.
+ * Used to choose a stand: the one with the lowest rank is the best. These numbers are added to a stand's rank if it is
+ * meant for another kind of flight, if it has no gate, if passengers need a bus, or if they have to change terminals.
  */
 const RANK_PENALTIES = { wrongRoute: 20, noGate: 4, bus: 2, otherTerminal: 3 };
-const CLEARANCE_M = 4.6; // with less, their wings seem to touch
+const CLEARANCE_M = 4.6; // at smaller distances, the wings of two aircraft seem to touch
 
 /**
- * Creates a record of which aircraft is on which stand of an airport, and which stands are reserved. Its functions must
- * be called in the order of time.
+ * Creates the plan of an airport's stands: which aircraft is on which stand, and which stands are reserved. Its
+ * functions must be called in the order of the times that are passed to them.
  */
 export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' | 'stands'>) {
   /**
-   * The stays on each stand, in the order of their times. A late aircraft may get a stand while another one is still on
-   * it.
+   * The stays on each stand, in the order of their times. Two of them can overlap, because an aircraft may leave late.
    */
   const stays = new Map<Stand, Stay[]>();
   const reservations = new Map<Stand, Stay[]>();
   const neighbours = new Map<Stand, readonly Stand[]>();
   const rankedStands = new Map<Service, readonly Stand[]>();
-  // If aircraft are too close to each other, some of them do not transmit. At Taichung all transmit, so there they need
-  // more room.
+  // Aircraft may be parked close together if one of them does not transmit. At Taichung all aircraft transmit, so they
+  // need more room there.
   const minRoomM = icao === 'RCMQ' ? CLEARANCE_M : ROOM_M;
 
-  /** Returns the stand itself, and the stands whose aircraft could get in the way. */
+  /** Returns the stand itself and all stands that are close to it. */
   function nearbyStands(stand: Stand): readonly Stand[] {
     let near = neighbours.get(stand);
     if (!near) neighbours.set(stand, (near = stands.filter((other) => areNeighbours(stand, other))));
@@ -51,8 +50,8 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
   }
 
   /**
-   * Returns all stands that fit an aircraft, the best first. The list is stored, because an aircraft that gets no stand
-   * tries again a little later.
+   * Returns all stands that are large enough for an aircraft, with the best first. The list is stored, because an
+   * aircraft that finds no free stand tries again a little later.
    */
   function fittingStands(service: Service, performance: Performance, next?: Service): readonly Stand[] {
     let fitting = rankedStands.get(service);
@@ -60,15 +59,15 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
     return fitting;
   }
 
-  /** Returns the stays at the same time, on the same stand and on its neighbours. */
+  /** Returns the other stays that overlap with `own` in time, on the same stand or on one close to it. */
   const overlappingStays = (own: Stay, staysByStand: ReadonlyMap<Stand, readonly Stay[]>): Stay[] =>
     nearbyStands(own.pose.stand).flatMap((stand) =>
       (staysByStand.get(stand) ?? []).filter((stay) => stay.until > own.from && stay.from < own.until),
     );
 
   /**
-   * Whether the stand is free and the aircraft on neighbouring stands leave room. Some pairs of stands have room for
-   * one large aircraft or for two small ones.
+   * Whether an aircraft can use a stand: it is free, and aircraft on the stands beside it leave enough room. Some pairs
+   * of stands have room for one large aircraft or for two small ones.
    */
   const hasRoom = (own: Stay): boolean =>
     [stays, reservations].every((staysByStand) =>
@@ -77,7 +76,7 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
       ),
     );
 
-  /** Returns neighbouring aircraft that this one could not pass at a sufficient distance. */
+  /** Returns the aircraft on nearby stands that are so close that they would be in the way of this one. */
   const tightNeighboursOf = (own: Stay, staysByStand = stays): Stay[] =>
     overlappingStays(own, staysByStand).filter(
       ({ pose }) => isWithin(CLEARANCE_M, own.pose, pose) || blockEachOther(icao, own.pose, pose, own.from),
@@ -85,9 +84,9 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
 
   return {
     /**
-     * Returns free stands that fit the aircraft, the best first. Stands where it would be close to a neighbour are
-     * returned only if there are no others. `next` is the aircraft's next flight from the same stand. It may be another
-     * kind of flight, such as an international one after a domestic one.
+     * Returns the free stands for an aircraft, with the best first. Includes stands that are very close to another
+     * aircraft only if there are no others. `next` is the flight for which the aircraft will leave the stand. It can be
+     * of another kind, such as an international flight after a domestic one.
      */
     findFreeStands(
       performance: Performance,
@@ -121,11 +120,14 @@ export function createStandReservations({ icao, stands }: Pick<Airfield, 'icao' 
       if (stay) stay.until = until;
     },
 
-    /** Reserves a stand for an aircraft that arrives later and stays for the night. */
+    /** Reserves a stand for an aircraft that will arrive later and spend the night there. */
     reserve: (stand: Stand, performance: Performance, from: number): void =>
       void reservations.set(stand, [createStay(stand, performance, from, Number.POSITIVE_INFINITY)]),
 
-    /** Ends the reservation of a stand if its aircraft can use it now. Returns whether it can. */
+    /**
+     * Gives a reserved stand to its aircraft, which has arrived, and ends the reservation. Returns false if the stand
+     * is not free yet.
+     */
     claimReserved(stand: Stand, performance: Performance, from: number): boolean {
       const own = reservations.get(stand);
       reservations.delete(stand);
@@ -183,13 +185,13 @@ function rankOf(stand: Stand, service: Service, span: number): number {
   );
 }
 
-/** Whether passengers get from a terminal to the stand without changing to another terminal. */
+/** Whether passengers can get from a terminal to the stand without going to another terminal. */
 const isReachableFrom = (stand: Stand, terminal: string): boolean =>
   stand.terminal === terminal || stand.lounges?.[terminal] !== undefined;
 
 /**
- * Returns a number from 0 to 1 that gives each airline its favourite gates. Otherwise only the first gates of a pier
- * would be busy.
+ * Returns a number from 0 to 1 that is added to a gate's rank. It is different for each airline, so that each has its
+ * own favourite gates. Otherwise only the first gates of a pier would be used.
  */
 function airlinePreference(ref: string, airline: string): number {
   let sum = 0;

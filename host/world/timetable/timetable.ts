@@ -8,38 +8,35 @@ import { passengerServices } from './recorded-boards';
 import { isTaiwan } from './round-trips';
 
 export type Service = {
-  /** Flight code of the operating airline. */
+  /** Flight number with the code of the airline that operates the flight. */
   code: string;
   airline: string;
   callsign: string;
-  /** Codes under which other airlines sell the flight. */
+  /** Flight numbers under which other airlines sell the same flight. */
   partners: readonly string[];
   from: string;
   to: string;
-  /** Unix seconds. */
+  /** Scheduled departure, Unix seconds. `arrives` is the scheduled arrival. */
   departs: number;
   arrives: number;
   terminal?: string;
-  /** ICAO designator, if a recorded board names it. */
+  /** ICAO code of the aircraft type. Only set if a recorded board contains it. */
   type?: string;
   kind: 'international' | 'domestic' | 'cargo';
 };
 
 /**
- * A traffic day begins in the quietest minute of the night. Nothing moves on any runway then, so each day can be
- * planned on its own.
+ * Seconds after midnight at which a traffic day begins. No aircraft moves on a runway at that time of the night, so
+ * each day can be planned without the others.
  */
 export const DAY_STARTS = 3.5 * HOUR;
 
-/** Returns the date of the traffic day that an instant (Unix seconds) belongs to. */
+/** Returns the date of the traffic day to which a time (Unix seconds) belongs. */
 export const trafficDateAt = (seconds: number): string => dateAt(seconds - DAY_STARTS);
 
 const MAX_FLIGHT_S = 20 * HOUR;
 
-/**
- * Returns all flights from, to or within Taiwan that are planned for a traffic day, in the order of their times in
- * Taiwan.
- */
+/** Returns all scheduled flights of a traffic day from, to or within Taiwan, in the order of their times in Taiwan. */
 export function servicesOf(date: string): readonly Service[] {
   let services = timetables.get(date);
   if (!services) {
@@ -62,7 +59,7 @@ export function servicesOf(date: string): readonly Service[] {
 const KEPT_DAYS = 20;
 const timetables = new Map<string, readonly Service[]>();
 
-/** Returns the time at which a service is on the ground in Taiwan: its departure there, or else its arrival. */
+/** Returns when a flight departs in Taiwan. If it comes from abroad, returns when it arrives in Taiwan. */
 const timeInTaiwan = (service: Service): number => (isTaiwan(service.from) ? service.departs : service.arrives);
 
 type Entry = {
@@ -70,7 +67,7 @@ type Entry = {
   from: string;
   to: string;
   departure: number;
-  /** Seconds after midnight of the day of departure, in the destination's time. */
+  /** Local time of the arrival at the destination, in seconds after midnight of the day of departure. */
   arrival: number;
   days: string;
   terminal?: string;
@@ -89,7 +86,7 @@ const entries: readonly Entry[] = readInternationalWeek()
 function internationalServices(date: string): Service[] {
   const found: Service[] = [];
   const start = midnightOf(date) + DAY_STARTS;
-  // a flight that lands today may have departed up to two calendar days ago
+  // a flight that lands today may have departed up to two dates earlier, because of the time zones
   for (const day of [-2, -1, 0, 1].map((offset) => nextDate(date, offset))) {
     const weekday = weekdayOf(day);
     const flying = entries.filter(({ days }) => days[weekday] !== '.');
@@ -98,8 +95,8 @@ function internationalServices(date: string): Service[] {
       let arrives = instantIn(PLACES.get(entry.to)!.zone, day, entry.arrival);
       const outbound = isTaiwan(entry.from);
       const local = outbound ? departs : arrives;
-      // In a few entries, the mark for an arrival on the next day is missing or wrong. This corrects the time at the
-      // airport abroad.
+      // A few entries of the timetable lack the mark for an arrival on the next day, or have it by mistake. This
+      // corrects the time at the foreign airport.
       const missingDayS = arrives < departs ? -DAY : arrives > departs + MAX_FLIGHT_S ? DAY : 0;
       if (outbound) arrives -= missingDayS;
       else departs += missingDayS;
@@ -122,12 +119,12 @@ function internationalServices(date: string): Service[] {
   return found;
 }
 
-const OWN_FLIGHTS_BELOW = 1000; // higher numbers are mostly sold on another airline's aircraft
+const OWN_FLIGHTS_BELOW = 1000; // higher flight numbers are mostly used to sell flights of other airlines
 
 /**
- * The timetable lists most codeshare flights once for each airline that sells them. Those with the same route and times
- * are one flight, which the airline with the lowest number operates. Two numbers below `OWN_FLIGHTS_BELOW` are two
- * flights.
+ * Merges codeshares: the timetable lists a flight once for each airline that sells it. Entries with the same route and
+ * times are one flight, operated by the airline with the lowest number. But two numbers below `OWN_FLIGHTS_BELOW` are
+ * two different flights.
  */
 function mergeCodeshares(entries: readonly Entry[]): Entry[] {
   const groups = new Map<string, Entry[]>();
