@@ -12,8 +12,8 @@ export type ServicePool = {
   /** Builds the first model in advance, because that takes longer than a frame. */
   prepare(): void;
   /**
-   * Returns the model that the key has, or a new one, which is hidden. Returns null while the key's last model is
-   * leaving, and when all are in use.
+   * Returns the model that belongs to the key, or else assigns it a free one, which is still hidden. Returns null while
+   * the key's previous model is driving away, and when all models are in use.
    */
   acquire(key: string, parent: Object3D): Object3D | null;
   /** Sends the key's model away. It can be used again when it has left and faded. */

@@ -10,8 +10,8 @@ import type { WithdrawalRecord, WithdrawalRules } from './withdrawal-moves';
 
 export type WithdrawalProgress = {
   /**
-   * The path that was known when it left, and the index that it has reached. It continues there when that is free
-   * again.
+   * The path that was known when the vehicle left its aircraft, and the index that it has reached there. After a detour
+   * or a wait, it continues on this path when that is free again.
    */
   knownPath: { route: readonly GroundPose[]; index: number } | null;
   /** When it last moved. */
@@ -25,15 +25,15 @@ export type WithdrawalProgress = {
   track: RecordedPose[];
   /** Whether it reverses along its track, because it found no path ahead. */
   isReversing: boolean;
-  /** Whether it stands in the path of an aircraft, and so waits for nobody. */
+  /** Whether the vehicle stands in the path of an aircraft, and so does not wait for others. */
   isInPath: boolean;
-  /** Whether it has left its own path to get out of there. */
+  /** Whether it has left its own path to get out of an aircraft's path. */
   isEvading: boolean;
   /** Whether it waits before the path of an aircraft. Checked every second. */
   waitsForAircraft: boolean;
 };
 
-/** The poses of a path are half a metre apart. */
+/** How a vehicle checks its path ahead. The poses of a path are half a metre apart, so 48 of them are 24 m. */
 const LOOK = { everyS: 1, poses: 48, step: 4, patienceS: 45 };
 const TRACK = { everyM: 0.25, max: 600 };
 const REVERSES = { speedMps: 1, patienceS: 5 };

@@ -108,8 +108,8 @@ export function placeContextAircraft({
       (stand) => isStandFor(stand, domestic) && placed.every((other) => other.stand !== stand),
     );
     for (const stand of orderStandsForContext(free, bridges, standOf(key))) {
-      // Placed without regard to the others. Otherwise the layout would park it behind the aircraft that has the stand,
-      // in the taxi lane.
+      // The layout is not told about the other aircraft. Otherwise, if one of them had this stand, it would park the
+      // new one behind it, in the taxi lane.
       const pose = layout.place(model, stand);
       if (!pose || !layout.clear(pose, taken)) continue;
       placed.push({ ...candidate, stand, pose });

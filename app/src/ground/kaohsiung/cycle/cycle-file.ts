@@ -15,7 +15,7 @@ export type KaohsiungGroundCycle = {
   airport: 'RCKH';
   model: string;
   stand: string;
-  /** `layout` has the parked pose. */
+  /** The taxi to the stand. Its `layout` has the pose of the parked aircraft. */
   arrival: TaxiMotionRoute;
   departure: Pick<DeparturePlan, 'stations' | 'length' | 'pushLength' | 'segments'>;
   services: Record<'fuel' | 'baggage', ServiceLane>;

@@ -118,7 +118,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     get state() {
       return lap.sample;
     },
-    /** The text that is shown lap. */
+    /** The text that is shown for the current stage. */
     get phase() {
       return shownText;
     },
@@ -150,7 +150,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
       shownText = '';
       if (on) laps.startLap();
     },
-    /** A higher speed takes more steps in a frame, not longer ones. */
+    /** At a higher speed, each frame takes more steps, not longer ones. */
     update(dt: number): void {
       if (destroyed || !enabled) return;
       const step = clampTimeStep(dt);

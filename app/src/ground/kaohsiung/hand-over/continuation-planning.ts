@@ -140,7 +140,10 @@ export function createDeparturePlanning(
       stats.maxElapsed = Math.max(stats.maxElapsed, elapsed);
     },
 
-    /** Begins while the aircraft still follows its reports, so that its plans are ready in time. */
+    /**
+     * Requests departure plans while the aircraft still follows its reports, so that they are ready when the reports
+     * end.
+     */
     lookAhead(key: string, flight: GroundObservation, now: number, suspended: boolean): void {
       let known = earlyEvaluations.get(key);
       if (known && !(flight.observed_at >= known.stamp)) return;

@@ -35,7 +35,9 @@ const joinsOf = (model: string, rows: readonly JoinRow[]): StandJoin[] =>
     nextPoint,
   }));
 
-/** Each begins a few hundred metres from its stand, where the planner's way has the fewest turns. */
+/**
+ * Each taxi begins a few hundred metres from its stand, at the node from which the planned route has the fewest turns.
+ */
 export const kaohsiungStandJoins: readonly StandJoin[] = [
   ...joinsOf('AT76', [
     ['4', 102244703, 6, 5, [-517.81, 331.01], [-506.84, 331.39]],
