@@ -105,8 +105,8 @@ export function createFleetJourneys({
   }
 
   /**
-   * After a job, draws the fleet's own model of the vehicle again, exactly where the aircraft's model of it (`source`)
-   * stands.
+   * While a vehicle works at an aircraft, a model of the aircraft's own (`source`) is drawn. This puts the fleet's
+   * model in the same pose, and draws that again.
    */
   function restoreOwnModel(unit: FleetUnit): void {
     const { object, actor } = unit;

@@ -68,8 +68,8 @@ export function createMeetings({
   }
 
   /**
-   * Lets a vehicle in the path of an aircraft drive back. If it has already done so and the aircraft has turned towards
-   * it, it continues on its route instead. Returns false if it can do neither.
+   * Lets a vehicle in the path of an aircraft drive the other way: back along its route, or forwards again if it is
+   * already driving back. Returns false if it cannot drive back.
    */
   function changeDirectionInAircraftPath(unit: FleetUnit): boolean {
     const { givingWay } = unit;

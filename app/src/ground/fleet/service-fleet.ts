@@ -36,7 +36,7 @@ export type FleetRequest = {
 type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
   source: Object3D;
   zone: string | undefined;
-  /** No vehicle sets out before this time. */
+  /** No vehicle sets out for the job before this time. */
   queuedAt: number;
   /** Whether the job has been requested in this frame. */
   requested: boolean;
@@ -305,7 +305,7 @@ export function createServiceFleet({
     if (isNear && (unit.kind === 'tug' || unit.kind === 'patrol')) flashServiceBeacons(actor, now, beacons);
   }
 
-  /** Returns the iterations that searches used in each frame. */
+  /** Moves all vehicles by one frame. Returns the number of search iterations used. */
   function update(
     dt: number,
     options?: { now?: number; routingBudget?: number; lighting?: boolean; isAfterPause?: boolean },

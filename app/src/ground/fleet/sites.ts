@@ -44,8 +44,8 @@ const ZONES = ['A', 'B', 'C', 'D', '7', '5'];
 const CARGO_ZONE = '5';
 const FROM_CARGO_STAND_M = { ahead: 64, aside: 40 };
 /**
- * The vehicles of each zone. Three are tugs, because in the morning three or four aircraft leave a pier within ten
- * minutes, and each needs its tug for nearly as long.
+ * The vehicles for which each zone has bays. Three are tugs, because in the morning three or four aircraft leave a pier
+ * within ten minutes, and each needs its tug for nearly as long.
  */
 const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug', 'tug'] as const;
 const SITE = { marginM: 0.6, usualLineM: 10, fromLineM: 12 };

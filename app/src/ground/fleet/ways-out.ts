@@ -14,22 +14,22 @@ export type WithdrawalProgress = {
    * or a wait, it continues on this path when that is free again.
    */
   knownPath: { route: readonly GroundPose[]; index: number } | null;
-  /** When it last moved. */
+  /** When the vehicle or person last moved. */
   movedAt: number;
-  /** When it last checked the path ahead, and whether that was free. */
+  /** When the vehicle last checked its path ahead. `isFreeAhead` is the result. */
   checkedAheadAt: number;
   isFreeAhead: boolean;
   /** Seconds for which the path ahead has been blocked. */
   blockedAheadS: number;
-  /** Where a baggage train has been, with its carts as they were there. */
+  /** The path that a baggage train has driven, with the poses of its carts. */
   track: RecordedPose[];
-  /** Whether it reverses along its track, because it found no path ahead. */
+  /** Whether the baggage train reverses along its track, because it found no path ahead. */
   isReversing: boolean;
   /** Whether the vehicle stands in the path of an aircraft, and so does not wait for others. */
   isInPath: boolean;
-  /** Whether it has left its own path to get out of an aircraft's path. */
+  /** Whether the vehicle has left its planned path to get out of an aircraft's path. */
   isEvading: boolean;
-  /** Whether it waits before the path of an aircraft. Checked every second. */
+  /** Whether the vehicle waits in front of an aircraft's path. Checked every second. */
   waitsForAircraft: boolean;
 };
 

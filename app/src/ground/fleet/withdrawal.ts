@@ -28,7 +28,9 @@ import {
 export type RetireOptions = {
   person?: boolean;
   kind?: ServiceVehicleKind;
-  /** 1 drives out forwards, −1 in reverse. By default, the gear that leads away from the aircraft. */
+  /**
+   * Gear in which the vehicle leaves: 1 forwards, −1 in reverse. By default, the one that leads away from the aircraft.
+   */
   exitDirection?: number;
   /** A known path away from the aircraft. It must begin where the vehicle or person stands. */
   route?: readonly GroundPose[] | null;
@@ -53,9 +55,12 @@ export type WithdrawalManager = {
     options?: RetireOptions,
   ): WithdrawalRecord | undefined;
   isRetiring(source: Object3D): boolean;
-  /** Allows a source that is used again to leave once more. */
+  /** Allows a vehicle or person to leave once more, after it has been used again. */
   resume(source: Object3D): boolean;
-  /** Returns the iterations that a search used in each frame. `enabled` switches the beacons. */
+  /**
+   * Moves all that are leaving by one frame. Returns the number of search iterations used. `enabled` switches the
+   * beacons.
+   */
   update(dt: number, options?: { time?: number; enabled?: boolean; routingBudget?: number }): number;
   /**
    * Removes all vehicles and people that are leaving. Called after a pause, during which nobody could see them leave.

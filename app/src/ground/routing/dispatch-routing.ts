@@ -27,7 +27,7 @@ export type DispatchRouting = {
     kind: DispatchRole | undefined;
     jobs: { kind: DispatchRole; status: SearchStatus; expanded: number }[];
   };
-  /** Returns the iterations that it used. */
+  /** Continues the searches. Returns the number of iterations used. */
   step(iterations?: number): number;
 };
 
@@ -55,8 +55,7 @@ const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<Dispatch
  */
 const TAXI_LANE = { besideWingM: 3, weight: 3 };
 /**
- * Where the paths must leave the lane on which the aircraft will taxi, tried in turn. `limit` ends the search early if
- * it gets nowhere.
+ * Ways in which the paths may leave the aircraft's taxi lane, tried in turn. `limit` ends a search that gets nowhere.
  */
 const ATTEMPTS = [
   { leavesLane: 'past tail or wing tip', limit: 600 },

@@ -153,7 +153,7 @@ export function createFleetRouteSearch({
     open.add(node.cost + GREED * distance(node.point, goal) - NEWER_FIRST * queued++, node);
   }
 
-  /** Always returns false, which ends this step of the search. */
+  /** Starts another attempt. Returns false, which ends this step of the search. */
   function startAttempt(attempt: number): false {
     // A baggage train cannot back in: its carts would fold in the bend, and the train would be stuck.
     const canBackIn = kind !== 'baggage';

@@ -111,7 +111,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   let paths: PredictedPath[] = [];
   let updatedAt = Number.NaN;
 
-  /** Seconds by which an aircraft is drawn behind its reports. After a gap in them it hurries to catch up. */
+  /** Returns how many seconds an aircraft is drawn later than usual. After a gap in its reports, it has to catch up. */
   function secondsLate(aircraft: ReportedAircraft, shownAt: number): number {
     const { x, z } = aircraft.object.position;
     for (let lateS = 0; lateS < LATE.maxS; lateS += STEP_S) {
@@ -176,7 +176,10 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     else pushedBack.delete(object);
   }
 
-  /** Returns the path on which an aircraft that stands after its pushback will set out. Empty for all others. */
+  /**
+   * Returns the path on which an aircraft will begin to taxi after its pushback. Empty for aircraft that have not been
+   * pushed back.
+   */
   function taxiStartAfterPushback(
     { object, history }: ReportedAircraft,
     knownBoxes: readonly TimedBox[],
@@ -236,7 +239,8 @@ const minSecondsFor = (metres: number, speedMps: number): number =>
   (Math.sqrt(speedMps ** 2 + 2 * ACCELERATION_MPS2.up * metres) - speedMps) / ACCELERATION_MPS2.up;
 
 /**
- * Predicts an aircraft on a planned route. The aircraft may also come later, because it may have to wait for others.
+ * Predicts the path of an aircraft on a planned route. The aircraft may also come later, because it may have to wait
+ * for others.
  */
 function plannedPath(plan: ModelledPlan, boxAt: BoxAt): TimedBox[] {
   const boxes: TimedBox[] = [];
@@ -252,7 +256,7 @@ function plannedPath(plan: ModelledPlan, boxAt: BoxAt): TimedBox[] {
 
 const boxOfModel = ({ position: { x, z }, rotation }: Object3D, boxAt: BoxAt): OrientedBox => boxAt([x, z], rotation.y);
 
-/** Predicts an aircraft without newer reports: it continues straight on. */
+/** Predicts the path of an aircraft without newer reports: it continues straight on. */
 function predictStraight({ center, axes, half }: OrientedBox, speedMps: number, fromS = 0): TimedBox[] {
   const at = (inS: number): TimedBox => {
     const [x, z] = axes[0].map((part, axis) => center[axis] + inS * speedMps * part);

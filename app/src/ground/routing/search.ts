@@ -15,7 +15,7 @@ export type PathSearch = {
   /** The poses from the start, as soon as the search is ready. */
   path: GroundPose[] | null;
   expanded: number;
-  /** Makes at least one iteration, even if there is no time. */
+  /** Continues the search within these limits, but always by at least one iteration. */
   step(maxIterations?: number, maxMillis?: number): SearchStatus;
 };
 

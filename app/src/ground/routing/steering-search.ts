@@ -38,7 +38,7 @@ export type SteeringSearchOptions = {
     distanceFrom(point: PlanPoint): number;
     /** Returns a path from a pose directly to the target, if there is one. */
     shortcutFrom?(pose: GroundPose): GroundPose[] | null;
-    /** The preferred gear. Metres in the other one cost more. */
+    /** The preferred gear. Metres driven in the other gear cost more. */
     gear: number;
   };
   clock?: Clock;

@@ -45,7 +45,7 @@ export function canCrossInTime(
     } else {
       const hasCrossedPath = hasEnteredPath;
       if (hasCrossedPath) return isFreeOfOthers(pose);
-      if (metres > LOOK.haltsWithinM) return true; // far enough to stop before the path
+      if (metres > LOOK.haltsWithinM) return true; // the vehicle can still stop before any path that is farther ahead
     }
   }
   const endsInPath = hasEnteredPath;

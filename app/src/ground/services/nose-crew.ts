@@ -29,7 +29,7 @@ import { serviceSpotsOf, TOW_BAR_M } from './service-spots';
 import { blocksOthers, findServiceLane, moveInLane } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
-// Moves the tug, the marshaller and the wing walker at an aircraft's nose and wing tip, until its pushback ends.
+// Moves the tug, the marshaller and the wing walker, from their arrival at the aircraft until its pushback ends.
 
 const COUPLING_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 6);
 /** Distances from the tug's place at the nose. The tug must fit at all of them, so that it can drive up to the nose. */
@@ -40,7 +40,7 @@ const noseGearPose = createGroundPose();
 const post = createGroundPose();
 const walk = newCrewMotion();
 
-/** Returns the same record at every call. */
+/** Returns the position of the nose gear and the aircraft's heading. Each call overwrites the last result. */
 const noseGearPoseOf = (entry: AircraftServiceEntry, at = entry.ownerPose): GroundPose =>
   offsetPose(at, serviceSpotsOf(entry.profile).noseGear, 0, 0, noseGearPose);
 

@@ -229,7 +229,10 @@ export function createPlacementTest({
     return true;
   }
 
-  /** Returns where a vehicle stands now, or one unit of a baggage train that is not tested as straight. */
+  /**
+   * Returns the box in which a vehicle stands now. For a baggage train that is not tested as straight, it is the box of
+   * one `unit`.
+   */
   function boxOf(self: Object3D, kind: ServiceVehicleKind, margin: number, unit: number): OrientedBox {
     if (unit >= 0) return serviceBoxesOf(self, kind, margin, trainBoxes)[unit];
     const { point, yaw } = groundPoseOf(self, here);

@@ -51,7 +51,8 @@ export function dispatchOptionsFor(
       distance(bay, point) < BAY_M && distance(bay, from) >= BAY_M;
     const isIntoBay = (point: PlanPoint, kind: DispatchRole) =>
       kind !== 'tug' && apron.fleet?.units.some(({ home }) => entersBay(home.point, point, starts[kind].point));
-    // The three paths are planned in this order. For each, those who leave earlier count as gone.
+    // The paths of tug, marshaller and wing walker are planned in this order. Those that leave earlier are no obstacles
+    // to the next.
     const tests = [[], [tug], [tug, marshal]].map((exclude) => ({ strict: true, exclude }));
     entry.dispatchVersion = apron.getObstacleVersion(reference.point);
     entry.dispatchRouting = createDispatchRouting({
@@ -81,10 +82,7 @@ const isInAircraftPath = (
   place: GroundPose,
 ): boolean => aircraftPaths.isInPath(place, role, aircraft);
 
-/**
- * Keeps tug, marshaller and wing walker in place while their paths are planned. If one of them is missing, it is
- * requested.
- */
+/** Keeps tug, marshaller and wing walker in place while their paths are planned. Requests those that are missing. */
 export function standByForDispatch(apron: Apron, entry: AircraftServiceEntry, time: number): void {
   const mayFetchMissing = !entry.dispatchRouting;
   for (const role of CREW_ROLES) {

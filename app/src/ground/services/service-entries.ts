@@ -31,7 +31,7 @@ export type ServiceLane = { distance: number; exitDirection: number };
 type Slot = {
   /** Null while no vehicle or person is assigned. */
   object: Object3D | null;
-  /** The key with which it is taken from its pool. */
+  /** The key with which the vehicle or person is taken from its pool. */
   poolKey: string;
   /** The rest of the path on which the vehicle or person leaves the aircraft after its pushback. */
   exitRoute?: readonly GroundPose[];

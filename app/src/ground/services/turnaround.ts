@@ -61,7 +61,7 @@ export function turnaroundPhase(secondsToDeparture: number): TurnaroundPhase {
 /** A departure for which an aircraft is shown at its stand. */
 export type ParkedDepartureRow = ScheduleRow & {
   key: string;
-  /** Seconds until its departure, negative after it. */
+  /** Seconds until the departure, negative after it. */
   seconds: number;
   aliases: string[];
   models: string[];
@@ -198,8 +198,8 @@ function closedDepartureRow(flight: StandingFlight, { key, rows }: Departure, no
   const { remark, completed, actual } = closedRow;
   const leftAt = parseTaipeiTime(actual);
   const expectedAt = expectedTimeMs({ ...flight, actual }) / 1000;
-  // If the board has only just said that the aircraft leaves, it begins to leave now. If that news is old, the time on
-  // the board counts.
+  // If the board has only just announced that the aircraft leaves, it begins to leave now. If the announcement is old,
+  // the announced time counts.
   const hasJustClosed = flight.isAwaited && !(now - leftAt >= TAXIES_S);
   const usualStartAt = expectedAt < now && !hasJustClosed ? expectedAt : now;
   const departureStartedAt = flight.departureStartedAt ?? usualStartAt;

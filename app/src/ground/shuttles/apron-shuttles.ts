@@ -100,11 +100,11 @@ export type ApronShuttleEntry = ShuttleLap &
     passingShuttle: ApronShuttleEntry | null;
     /** The bus's detour off its route, to get out of the way of an aircraft. */
     detour: Detour | null;
-    /** When it last began to search for a detour. */
+    /** When the bus last began to search for a detour. */
     detourAt: number;
     /** Number of the last frame in which the lounge had a flight. */
     servedInFrame: number;
-    /** Phase that its label shows. */
+    /** The phase that the bus's label shows. */
     shownPhase?: string;
     lamps: LitCoach;
   };

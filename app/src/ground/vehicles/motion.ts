@@ -119,7 +119,7 @@ export type LaneMotion = GroundPose & {
   exitDirection: number;
   speed: number;
   phase: 'in' | 'out';
-  /** Seconds since it began to leave. */
+  /** Seconds since the vehicle began to leave. */
   exitTime: number;
   opacity: number;
   visible: true;

@@ -13,8 +13,8 @@ import { isStandFor } from '../estimate-aircraft';
 import type { KaohsiungStand, KaohsiungStandFit, KaohsiungStandLayout } from '../layout/stand-layout';
 
 /**
- * An aircraft that may be parked. `delta` is the number of minutes until the departure of its row. Without a row it is
- * an illustration.
+ * An aircraft that may be parked. `delta` is the number of minutes until the departure in `row`. An aircraft without a
+ * row represents no flight, and only fills a stand.
  */
 type ContextCandidate = { key: string; model: string; domestic: boolean; row?: ScheduleRow; delta?: number };
 export type PlacedCandidate = ContextCandidate & { stand: KaohsiungStand; pose: KaohsiungStandFit };

@@ -37,7 +37,7 @@ export type KaohsiungApronContextOptions = {
   clock?: Clock;
 };
 
-/** Options of a context that is active on this page. */
+/** The options when the simulated apron is active on this page. */
 export type ApronScene = Required<KaohsiungApronContextOptions> & {
   layout: KaohsiungStandLayout;
   container: HTMLElement;

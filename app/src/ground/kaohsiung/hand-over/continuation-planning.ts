@@ -64,8 +64,8 @@ const typeSignature = ({ model, source_model, model_source }: GroundObservation)
  */
 type Request = { model: string; refs: readonly string[]; locked: boolean };
 /**
- * A report that was evaluated in advance. `stamp` is the time of the report. `departure` is the result that it will
- * have when it is old enough for the hand-over.
+ * The result for a report that was evaluated early. `stamp` is the time of the report. `departure` is what the
+ * evaluation will return when the simulation may take over.
  */
 type EarlyEvaluation = { stamp: number; signature: string; departure: EligibleGround | null };
 

@@ -30,7 +30,10 @@ export type GroundObservation = GroundSample & {
   /** Only set for aircraft that come from the schedule. */
   flight?: unknown;
   history: readonly GroundSample[];
-  /** Time of its last report from the air. With a report every few seconds, `history` does not reach back that far. */
+  /**
+   * Time of the aircraft's last report from the air. `history` is too short for it, because there is a report every few
+   * seconds.
+   */
   lastAirborne?: number | undefined;
 };
 

@@ -29,8 +29,8 @@ export function isSurelyClear(clear: Clear, ...pose: Parameters<Clear>): boolean
 }
 
 /**
- * Returns where the model takes over: at the pose at which the aircraft is drawn, at a standstill. Returns null if its
- * last report does not explain that pose.
+ * Returns the pose from which the simulation moves the aircraft: where it is drawn now, at a standstill. Returns null
+ * if the last report does not explain that pose.
  */
 export function resolveRenderHandoff(
   { model, mode, observedAt, sourceState: reported }: EligibleGround,

@@ -123,7 +123,7 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
   };
   for (const child of airfield.children) if (!child.userData['drawnTogether']) forEachTriangle(child, addPavedTriangle);
 
-  // Tested points are centimetres apart, so most lie on the same triangle as the one before.
+  // Successive points are only centimetres apart, so the last triangle is tested first.
   let last: PavedTriangle | undefined;
   return (x, z) => {
     if (last && containsPoint(last, x, z)) return true;

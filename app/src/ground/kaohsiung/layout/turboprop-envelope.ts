@@ -119,7 +119,7 @@ export function createReusedFootprints() {
       moveFootprintOf.set(model, moveFootprint);
     }
     const footprint: EnvelopedFootprint = moveFootprint(x, z, ux, uz);
-    footprint.turbopropEnvelope = true; // tells other tests that the parts are already included
+    footprint.turbopropEnvelope = true; // the parts are included now, and must not be added again
     return footprint;
   };
 }

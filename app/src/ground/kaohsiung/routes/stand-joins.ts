@@ -13,7 +13,9 @@ export type StandJoin = {
   nextPoint?: PlanPoint;
 };
 
-/** Searched before the main table. The first stand of a type is the one that the parking preview offers first. */
+/**
+ * More rows like those of the main table. They are searched first, so the parking preview offers their stands first.
+ */
 // biome-ignore format: a table
 export const kaohsiungExtraStandJoins: readonly StandJoin[] = [
   { model: 'A320', stand: '22', taxiway: 'TWY-OSM-1491029879', index: 9, next: 10, reverse: false, point: [-707.72, 305.6] },
