@@ -82,8 +82,8 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
 
   return {
     /**
-     * Whether a vehicle waits at a distance because its path ahead is blocked. If it drove up to the obstacle, neither
-     * of them would have room to turn.
+     * Whether a vehicle must wait because its path ahead is blocked. It waits at a distance: if it drove up to the
+     * obstacle, neither of them would have room to turn.
      */
     mustWait(record: WithdrawalRecord, dt: number): boolean {
       const isFree = !record.route || isPathFreeAhead(record, record.route);

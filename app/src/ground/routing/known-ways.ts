@@ -146,7 +146,8 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       const stepM = previous ? Math.hypot(x - previous[0], z - previous[1]) : 0;
       if (stepM > JUMP_M) break;
       metres += stepM;
-      const afterS = Math.max(inS, minSecondsFor(metres, speedMps)); // an aircraft that is drawn late needs longer
+      // an aircraft that is drawn too far back needs longer to get there
+      const afterS = Math.max(inS, minSecondsFor(metres, speedMps));
       boxes.push({ afterS, box: boxAt([x, z], reported.yaw) });
     }
     return boxes;

@@ -20,7 +20,7 @@ export type PavementMap = {
   /** False if the airport's data has no aprons. Then every point outside the buildings counts as paved. */
   available: boolean;
   point(point: PlanPoint): boolean;
-  /** Whether the outline of a vehicle or person is paved. */
+  /** Whether a vehicle or person at this pose stands on paving with its whole outline. */
   pose(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin?: number): boolean;
   /** Whether a whole box is paved. */
   rectangle(box: OrientedBox): boolean;

@@ -34,7 +34,7 @@ export type GroundServicesOptions = Pick<
   data: AirportSceneData;
   /** Whether the vehicles come from a shared fleet. Only used at airports that have bays for a fleet. */
   fleetEnabled?: boolean;
-  /** Milliseconds, for the time budgets of searches. */
+  /** Returns milliseconds. Used to limit the time that searches take in a frame. */
   clock?: Clock;
 };
 

@@ -101,7 +101,7 @@ const findCoupling = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D) 
     apron.canPlace(point, yaw, 'tug', tug, entry.aircraft, STRICT),
   );
 
-/** Moves a tug from a pool away from the nose on its lane, before it leaves the aircraft. */
+/** Drives a tug that came from a pool straight away from the aircraft's nose, before it chooses its own path. */
 export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const slot = entry.tug;
   if (!apron.fleet && !slot.motion && entry.tugPose && slot.object?.visible) {

@@ -115,7 +115,7 @@ export type LaneMotion = GroundPose & {
   offset: number;
   /** Distance between the spot and either end of the lane. */
   distance: number;
-  /** 1 drives out forwards, −1 reverses out. */
+  /** Gear in which the vehicle leaves its spot: 1 forwards, −1 in reverse. */
   exitDirection: number;
   speed: number;
   phase: 'in' | 'out';

@@ -66,7 +66,10 @@ export function pickContextDepartures(
     .sort((one, other) => Math.abs(one.delta) - Math.abs(other.delta));
 }
 
-/** Sorts stands: those with a boarding bridge first, and among equal ones the stand that the aircraft already has. */
+/**
+ * Sorts stands: those with a boarding bridge come first. Otherwise, the stand that the aircraft already has is
+ * preferred.
+ */
 function orderStandsForContext(
   stands: readonly KaohsiungStand[],
   bridges: readonly Pick<BridgeLine, 'points'>[],

@@ -33,7 +33,7 @@ export type KaohsiungApronContextOptions = {
   isLightingEnabled(): boolean;
   /** Unix seconds. */
   now?(): number;
-  /** Milliseconds, for the time budgets of searches. */
+  /** Returns milliseconds. Used to limit the time that searches take in a frame. */
   clock?: Clock;
 };
 

@@ -64,8 +64,8 @@ const typeSignature = ({ model, source_model, model_source }: GroundObservation)
  */
 type Request = { model: string; refs: readonly string[]; locked: boolean };
 /**
- * The result for a report that was evaluated early. `stamp` is the time of the report. `departure` is what the
- * evaluation will return when the simulation may take over.
+ * The evaluation of a report that is still too new for the simulation to take over. `stamp` is the time of the report.
+ * `departure` is the departure that may follow, or null.
  */
 type EarlyEvaluation = { stamp: number; signature: string; departure: EligibleGround | null };
 

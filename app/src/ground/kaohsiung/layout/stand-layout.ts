@@ -76,8 +76,8 @@ export function* createKaohsiungStandLayoutInSlices(
     return isClearOf(shape, others) && !meetsStructure(shape);
   }
 
-  // The stand placer caches its results by the record of the stand that it is given. So each record is created once and
-  // used again.
+  // The stand placer caches its results for each stand record that it is given. Using the same records again avoids a
+  // new computation.
   const pierTrials = new Map<SceneFeature, Trial[]>();
   const openTrials = new Map<SceneFeature, Trial[]>();
   const roomy = new WeakMap<StandFit, boolean>();
