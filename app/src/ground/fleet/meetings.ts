@@ -175,8 +175,8 @@ export function createMeetings({
 }
 
 /**
- * Returns the recorded pose at a point of a route. For a baggage train it must include the carts, because the train can
- * only reverse along its own track.
+ * Returns the pose to which a vehicle drives back at this point of its route. For a baggage train it is the recorded
+ * pose with all carts, because the train can only reverse along its own track.
  */
 function recordedPoseAt({ kind, history }: FleetUnit, place: RoutePoint): RecordedPose | undefined {
   return kind === 'baggage' ? history?.findLast(({ point }) => distance(point, place.point) < SAME_M) : place;

@@ -55,7 +55,9 @@ export type WithdrawalManager = {
     options?: RetireOptions,
   ): WithdrawalRecord | undefined;
   isRetiring(source: Object3D): boolean;
-  /** Allows a vehicle or person to leave once more, after it has been used again. */
+  /**
+   * Must be called when a vehicle or person that has left is used again. Otherwise it could not leave a second time.
+   */
   resume(source: Object3D): boolean;
   /**
    * Moves all that are leaving by one frame. Returns the number of search iterations used. `enabled` switches the

@@ -12,8 +12,8 @@ export const DISPATCH_ROLES = ['tug', 'marshal', 'wing'] as const;
 export type DispatchRole = (typeof DISPATCH_ROLES)[number];
 
 /**
- * A path away from a pushed-back aircraft. The aircraft is released when `stations` are passed, and `exitRoute`
- * continues from the last of them.
+ * A path on which a crew member leaves an aircraft after its pushback. At the end of `stations`, the crew member is far
+ * enough away for the aircraft to taxi. `exitRoute` continues from there.
  */
 type DispatchRoute = { stations: GroundPose[]; exitRoute: GroundPose[] };
 
@@ -162,8 +162,8 @@ export function createDispatchRouting({
 }
 
 /**
- * Returns a function that measures how far a point is inside the lane on which an aircraft will taxi. The lane ends at
- * the wing tip on the side of the `refuge`, and with `mayPassTail` also at the tail.
+ * Returns a function that measures how far a point is inside the lane on which an aircraft will taxi. People and
+ * vehicles may leave the lane past the wing tip on the side of `refuge`, and with `mayPassTail` also past the tail.
  */
 function createTaxiLaneDepth(
   reference: AircraftReference,

@@ -79,8 +79,8 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: numb
   }
   const { fleet } = apron;
   const failures = fleet?.comingTo(tug)?.failures ?? 0;
-  // The pose of the tug is chosen again after a failed search, because the marshaller or wing walker may have arrived
-  // in the meantime and may stand in its way.
+  // If the tug finds no path to its place at the nose, another place is chosen. The marshaller or the wing walker may
+  // have arrived in the meantime, and may stand in its way.
   const hasFailedAgain = failures > entry.tugFailures;
   const needsCouplingPose = fleet?.jobs.has(tug) ? hasFailedAgain : !entry.tugPose;
   if (fleet && needsCouplingPose) entry.tugPose = findCoupling(apron, entry, tug);

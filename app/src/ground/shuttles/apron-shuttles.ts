@@ -94,7 +94,7 @@ export type ApronShuttleEntry = ShuttleLap &
     /** Where the aircraft stood when the route was requested. */
     ownerPose: GroundPose;
     lastTime: number;
-    /** When the bus could last drive. The time in which it lets an aircraft pass does not count as blocked. */
+    /** Last time at which the bus was not blocked. A bus that lets an aircraft pass does not count as blocked. */
     notBlockedAt: number;
     /** The other bus that this one lets pass by reversing, after the two have met head-on. */
     passingShuttle: ApronShuttleEntry | null;

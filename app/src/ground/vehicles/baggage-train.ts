@@ -108,8 +108,8 @@ export function previewBaggageTrainPath(
 }
 
 /**
- * Moves the carts of a baggage train to where they follow the tractor to a pose. The caller must move the model itself.
- * If the carts cannot follow, returns false and changes nothing. Vehicles without carts always return true.
+ * Moves the carts of a baggage train as if its tractor drove to a pose. The caller must then move the model itself. If
+ * the carts cannot follow, returns false and changes nothing. Vehicles without carts always return true.
  */
 export function moveBaggageTrain(model: Object3D, point: PlanPoint, yaw: number): boolean {
   const train = baggageTrainOf(model);

@@ -76,7 +76,9 @@ export function advanceBaggageTrain(state: BaggageTrainState, point: PlanPoint, 
 
 const scratchStates = [newState(0), newState(0)];
 
-/** Returns only the last state of a move that `advanceBaggageTrain` would make. The next call overwrites it. */
+/**
+ * Like `advanceBaggageTrain`, but only returns the train's state at the end of the move. The next call overwrites it.
+ */
 function endOfMove(state: BaggageTrainState, { point, yaw }: GroundPose): BaggageTrainState | null {
   const move = measureMove(state, point, yaw);
   if (!move || move.isNone) return move && state;

@@ -38,7 +38,7 @@ export type KaohsiungGroundWorkflow = NonNullable<ReturnType<typeof createKaohsi
 
 /**
  * Repeats one turnaround for ever: a model aircraft taxies in, is served, is pushed back and taxies out. Returns null
- * without its file or routes.
+ * if the file with the turnaround's paths, or one of the route planners, is missing.
  */
 export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOptions) {
   const {

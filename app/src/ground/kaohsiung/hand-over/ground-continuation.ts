@@ -60,7 +60,7 @@ export type GroundContinuationState = {
   mode?: MovementKind;
   standRef?: string | null;
   gate?: null;
-  /** Each call returns the same record with new values. */
+  /** Each call of `update` overwrites this record. */
   pose?: AircraftPose;
 };
 
