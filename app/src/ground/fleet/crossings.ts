@@ -12,7 +12,7 @@ const CHECK_EVERY_S = 0.5;
 const here = createGroundPose();
 
 export function createCrossings({ aircraftPaths, now }: { aircraftPaths: AircraftPaths | undefined; now(): number }) {
-  /** Whether an aircraft will roll over a place, at any time or within so many seconds. */
+  /** Whether an aircraft will roll over a place within `withinS` seconds, or at any time if that is not given. */
   const isInAircraftPath = (place: GroundPose, { kind, reference }: FleetUnit, withinS?: number): boolean =>
     aircraftPaths?.isInPath(place, kind, reference, withinS) ?? false;
 
@@ -31,19 +31,19 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
 
   return {
     isInPath: isInAircraftPath,
-    /** Minimum distance from a point to where no aircraft will roll over a vehicle. */
+    /** Minimum distance that a vehicle must drive from a point until no aircraft can roll over it. */
     distanceOutOfAircraftPath: (point: PlanPoint, { kind, reference }: FleetUnit): number =>
       aircraftPaths?.distanceOutOfPath(point, kind, reference) ?? 0,
     standsInPath,
     canReverseOut,
 
-    /** Whether an aircraft has been reported to roll over the end of a vehicle's route. */
+    /** Whether the reports of an aircraft show that it will roll over the end of a vehicle's route. */
     endsInPath: ({ route, kind, reference }: FleetUnit): boolean =>
       route !== null && (aircraftPaths?.isInPath(route[route.length - 1], kind, reference, Infinity, true) ?? false),
 
     /**
-     * Whether a vehicle must stop on its route, or must not set out. A vehicle in the path of an aircraft continues if
-     * there is no better way out.
+     * Whether a vehicle must stop, or must not set out, because it cannot cross the path of an aircraft in time. A
+     * vehicle that already stands in the path drives on, unless there is a better way out of it.
      */
     mustStop(unit: FleetUnit, route: readonly RoutePoint[], canEvade: boolean): boolean {
       if (!aircraftPaths || unit.givingWay || unit.isEvading) return false;

@@ -12,15 +12,21 @@ import {
 } from './fleet-unit';
 
 // Two vehicles that meet on their recorded paths home would block each other for good, because neither finds a path
-// around the other. So one of them drives back along its own path, and waits until the other has passed. Vehicles in
-// the path of an aircraft also drive back like this.
+// around the other. So one of them drives back along its own path, and waits until the other has passed. A vehicle that
+// stands in the path of an aircraft can get out of it in the same way.
 
-/** How a vehicle gives way. It turned back at `place`, and continues at `index` of its route when that is free. */
+/**
+ * How a vehicle gives way. It turned back at `turnBackPoint`, and continues at `index` of its route when that point is
+ * free.
+ */
 export type GivingWay = SavedRoute & { turnBackPoint: RoutePoint; waitsUntil: number; isForAircraft: boolean };
 
 const MEETS_M = 30;
 const DRIVES_BACK_M = { fromVehicle: 20, fromAircraft: 40 };
-/** Length of path outside an aircraft's path on which it drives back. Farther back, it might enter that path again. */
+/**
+ * A vehicle that drives back out of an aircraft's path stops this far outside it. Farther back, it might enter that
+ * path again.
+ */
 const CLEAR_M = 5;
 const MAX_WAIT_S = 60;
 const SAME_M = 1e-6;
@@ -37,7 +43,7 @@ export function createMeetings({
   canMove: UnitMoveTest;
   /** Whether an aircraft will roll over a place. */
   isInAircraftPath(place: GroundPose, unit: FleetUnit): boolean;
-  /** Minimum distance from a point to where no aircraft will roll over a vehicle. */
+  /** Minimum distance that a vehicle must drive from a point until no aircraft can roll over it. */
   distanceOutOfAircraftPath(point: PlanPoint, unit: FleetUnit): number;
 }) {
   const distanceBetween = (one: FleetUnit, other: FleetUnit) =>
@@ -49,21 +55,21 @@ export function createMeetings({
     distanceBetween(unit, other) < MEETS_M;
 
   /**
-   * Lets a vehicle that is blocked on its way home drive back. Returns false if no other vehicle is blocked there, or
-   * if it has driven back before.
+   * Lets a vehicle that is blocked on its way home drive back. Returns false if no other vehicle is blocked nearby, or
+   * if this one has already driven back for another vehicle.
    */
   function tryGiveWayToVehicle(unit: FleetUnit): boolean {
     const blockingUnit = units.find(isBlockingNearby(unit));
     if (!unit.route || !blockingUnit || unit.hasGivenWay) return false;
     unit.blocked = 0;
-    if (blockingUnit.givingWay) return true; // this one continues when the other is out of its way
+    if (blockingUnit.givingWay) return true; // this vehicle continues when the other one is out of its way
     unit.hasGivenWay = true;
     return driveBack(unit, 'vehicle');
   }
 
   /**
-   * Lets a vehicle in the path of an aircraft drive back. If it has already done so and the aircraft has turned towards
-   * it, it continues on its route instead. Returns false if it can do neither.
+   * Lets a vehicle in the path of an aircraft drive the other way: back along its route, or forwards again if it is
+   * already driving back. Returns false if it cannot drive back.
    */
   function changeDirectionInAircraftPath(unit: FleetUnit): boolean {
     const { givingWay } = unit;
@@ -99,7 +105,8 @@ export function createMeetings({
     if (back.length < 2) return false;
     const isWorse =
       distanceOutOfAircraftPath(back[back.length - 1].point, unit) >= distanceOutOfAircraftPath(back[0].point, unit);
-    if (isForAircraft && clearM === 0 && isWorse) return false; // it stands at the edge, and its route leads to the middle
+    // the vehicle stands at the edge of the aircraft's path, and driving back would lead to its middle
+    if (isForAircraft && clearM === 0 && isWorse) return false;
     unit.givingWay = {
       ...savedRoute,
       index: index + 1,
@@ -116,7 +123,7 @@ export function createMeetings({
     return true;
   }
 
-  /** Ends driving back where the vehicle is now. Returns false if it was not driving back. */
+  /** Lets a vehicle that is driving back wait where it is now. Returns false if it was not driving back. */
   function stopDrivingBack(unit: FleetUnit): boolean {
     const { givingWay: savedRoute, route: routeBack, routeIndex } = unit;
     if (!savedRoute || !routeBack) return false;
@@ -127,7 +134,7 @@ export function createMeetings({
     return true;
   }
 
-  /** Whether a vehicle that has driven back still waits there. If not, it gets its route again. */
+  /** Returns whether a vehicle that has driven back must still wait there. If not, it gets its previous route again. */
   function waitAsideOrResume(unit: FleetUnit): boolean {
     const { givingWay } = unit;
     if (!givingWay || unit.route) return false;
@@ -168,8 +175,8 @@ export function createMeetings({
 }
 
 /**
- * Returns a point of a route with the carts as they were there, because a baggage train can only reverse along its own
- * track.
+ * Returns the pose to which a vehicle drives back at this point of its route. For a baggage train it is the recorded
+ * pose with all carts, because the train can only reverse along its own track.
  */
 function recordedPoseAt({ kind, history }: FleetUnit, place: RoutePoint): RecordedPose | undefined {
   return kind === 'baggage' ? history?.findLast(({ point }) => distance(point, place.point) < SAME_M) : place;

@@ -8,7 +8,7 @@ import { findPatrolParkingPose, type RoadSpot } from './sites';
 
 export type PatrolCar = {
   root: Group;
-  /** Null until its parking place has been free. */
+  /** Null until its parking place is free for the first time. */
   car: Object3D | null;
   pose: RoadSpot | null;
   update(time: number, aircraft?: readonly { object: Object3D }[]): void;

@@ -30,13 +30,15 @@ export type FleetRequest = {
   dueInS?: number | undefined;
 };
 
-/** `source` is the aircraft's own model of the vehicle. It is drawn instead of the fleet's while that works. */
+/**
+ * `source` is the aircraft's model of the vehicle. While the vehicle works, it is drawn instead of the fleet's model.
+ */
 type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
   source: Object3D;
   zone: string | undefined;
-  /** No vehicle sets out before this time. */
+  /** No vehicle sets out for the job before this time. */
   queuedAt: number;
-  /** Whether the job has been requested since the last `begin`. */
+  /** Whether the job has been requested in this frame. */
   requested: boolean;
   /** Whether the work may begin now. */
   isDue: boolean;
@@ -60,15 +62,19 @@ const WORK_S = { fuel: 180, baggage: 120 };
 const ON_TARGET = { m: 0.02, rad: 0.01 };
 const CLEAR_M = 2;
 /**
- * Distance from its last aircraft at which a tug may take the next job. A pushback waits until the tug is that far
- * away.
+ * A tug may take its next job when it is farther than this from its last aircraft. That aircraft does not taxi off
+ * before the tug is WITHDRAWN_M away.
  */
 const TUG_LEFT_M = WITHDRAWN_M + 3;
 /**
- * A tug also serves stands of the next pier that are this near to its bay. Those across the terminals are farther away.
+ * A tug may also serve stands at another pier if they are this near to its bay. Stands on the other side of the
+ * terminals are farther away.
  */
 const LENDS_TUG_M = 450;
-/** Average speed in a straight line. The paths around the piers are two or three times as long. */
+/**
+ * Average speed, measured along the straight line to the target. The real paths around the piers are two or three times
+ * as long.
+ */
 const TRAVEL_MPS = 1;
 
 const isAt = (here: GroundPose, there: GroundPose): boolean =>
@@ -114,7 +120,8 @@ export function createServiceFleet({
     object.visible = false;
     applyGroundPose(object, home);
     resetBaggageTrain(object);
-    // A vehicle's own `visible` says that it is on the apron. A group around it hides it if the camera is far away.
+    // The vehicle's own `visible` says whether it is on the apron. The group around it is hidden while the camera is
+    // far away.
     const cover = new Group().add(object);
     skipMatricesWhileHidden(cover);
     root.add(cover);
@@ -135,7 +142,10 @@ export function createServiceFleet({
     return job;
   }
 
-  /** Must be called in every frame in which the vehicle is needed. Returns true while one works there. */
+  /**
+   * Requests a vehicle for an aircraft. Must be called in every frame in which the vehicle is needed. Returns true
+   * while it works there.
+   */
   function request(source: Object3D, asked: FleetRequest): boolean {
     const job = jobs.get(source) ?? addJob(source, asked);
     job.requested = true;
@@ -149,7 +159,7 @@ export function createServiceFleet({
     unit.reference = job.reference; // a reported aircraft may have replaced the one from the schedule
     unit.profile = job.profile;
     if (unit.state === 'arrived' && job.isDue) startWorkAtTarget(unit, job);
-    // Its place at the aircraft is occupied, and another one was chosen.
+    // The vehicle's place at the aircraft was occupied, so another place has been chosen.
     else if (unit.state === 'inbound' && unit.failures && !isAt(unit.target, job.target))
       journeys.sendTo(unit, job.target, 'inbound');
     return unit.state === 'working';
@@ -176,7 +186,10 @@ export function createServiceFleet({
     unit.used++;
   }
 
-  /** Ends a job. A completed one is kept unless `forgetsCompletedJob` is set, so that no second vehicle comes for it. */
+  /**
+   * Ends a job. A completed job stays listed, so that no second vehicle comes for it, unless `forgetsCompletedJob` is
+   * set.
+   */
   function release(source: Object3D, forgetsCompletedJob = false): void {
     const job = jobs.get(source);
     if (!job) return;
@@ -193,8 +206,8 @@ export function createServiceFleet({
   }
 
   /**
-   * Gives up a job for a while and moves it to the end. Otherwise other aircraft would have to do without the vehicle
-   * for a whole turnaround.
+   * Gives up a job for a while and moves it to the end of the list. Otherwise the vehicle would keep trying for a whole
+   * turnaround, and other aircraft would have to do without it.
    */
   function postponeJob(job: FleetJob, unit: FleetUnit): void {
     job.unit = null;
@@ -215,7 +228,10 @@ export function createServiceFleet({
     }
   }
 
-  /** Whether a vehicle can take a job. Only a tug can on its way home, when it is far enough from its last aircraft. */
+  /**
+   * Whether a vehicle can take a job. Most kinds must be back in their bays first. A tug can also take a job on its way
+   * home, when it is far enough from its last aircraft.
+   */
   function isFree(unit: FleetUnit): boolean {
     const { state, reference, profile, object } = unit;
     if (state === 'stored') return isOccluded(unit, unit.portal!);
@@ -243,8 +259,8 @@ export function createServiceFleet({
   }
 
   /**
-   * Returns the most urgent job for which a vehicle is free. The oldest one comes first among equals, because the map
-   * keeps their order.
+   * Returns the most urgent job for which a vehicle is free. Among equally urgent jobs it is the oldest, because the
+   * map keeps their order.
    */
   function nextJob(): FleetJob | undefined {
     let first: FleetJob | undefined;
@@ -262,8 +278,8 @@ export function createServiceFleet({
   }
 
   /**
-   * Sends free vehicles to their jobs. After a pause, a tug is there at once, because the aircraft would leave before
-   * it could drive there.
+   * Sends free vehicles to their jobs. After a pause, a tug is placed at its aircraft at once, because the aircraft
+   * would leave before the tug could drive there.
    */
   function assignJobs(): void {
     for (let job = nextJob(); job; job = nextJob()) {
@@ -276,7 +292,7 @@ export function createServiceFleet({
       applyGroundPose(unit.object, job.target);
       unit.state = 'arrived';
       unit.history = undefined;
-      if (job.isDue) startWorkAtTarget(unit, job); // at once, because its aircraft may already be moving backwards
+      if (job.isDue) startWorkAtTarget(unit, job); // at once, because the aircraft may already be moving backwards
     }
   }
 
@@ -289,7 +305,7 @@ export function createServiceFleet({
     if (isNear && (unit.kind === 'tug' || unit.kind === 'patrol')) flashServiceBeacons(actor, now, beacons);
   }
 
-  /** Returns the iterations that searches used in each frame. */
+  /** Moves all vehicles by one frame. Returns the number of search iterations used. */
   function update(
     dt: number,
     options?: { now?: number; routingBudget?: number; lighting?: boolean; isAfterPause?: boolean },
@@ -357,8 +373,8 @@ export function createServiceFleet({
   }
 
   /**
-   * Fades a vehicle that an aircraft has shut in, and puts it back in its bay. Otherwise it would stand there for
-   * hours.
+   * Fades a vehicle that cannot move because an aircraft blocks its way, and puts it back in its bay. Otherwise it
+   * would stand there for hours.
    */
   function fadeIfStuck(unit: FleetUnit): void {
     const lostS = now - unit.movedAt - GIVES_UP_S;
@@ -368,9 +384,9 @@ export function createServiceFleet({
   }
 
   /**
-   * Called after a pause, in which others may have come to where a vehicle was driving. Nobody has seen the vehicles
-   * move, so those on their way are in their bays now, and set out again if they are still needed. Those that were
-   * working have finished, but a tug stays with its aircraft.
+   * Called after a pause without frames. Vehicles that were on their way are put in their bays, because something may
+   * now stand where they were driving. They set out again if they are still needed. Vehicles that were working have
+   * finished, except for tugs, which stay with their aircraft.
    */
   function resetUnitsAfterPause(): void {
     for (const unit of units) {
@@ -385,7 +401,9 @@ export function createServiceFleet({
     units,
     jobs,
     resume: resetUnitsAfterPause,
-    /** Begins a frame. Jobs that are not requested again before `update` will end. */
+    /**
+     * Begins a frame. Every job that is still needed must be requested again before `update`, which ends all others.
+     */
     begin(time: number): void {
       now = time;
       for (const job of jobs.values()) job.requested = false;

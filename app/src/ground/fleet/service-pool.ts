@@ -12,11 +12,11 @@ export type ServicePool = {
   /** Builds the first model in advance, because that takes longer than a frame. */
   prepare(): void;
   /**
-   * Returns the model that the key has, or a new one, which is hidden. Returns null while the key's last model is
-   * leaving, and when all are in use.
+   * Returns the model that belongs to the key, or else assigns it a free one, which is still hidden. Returns null while
+   * the key's previous model is driving away, and when all models are in use.
    */
   acquire(key: string, parent: Object3D): Object3D | null;
-  /** Sends the key's model away. It can be used again when it has left and faded. */
+  /** Lets the key's model drive or walk away. It can be used again when it has left and faded. */
   withdraw(
     key: string,
     manager: WithdrawalManager,
@@ -35,7 +35,7 @@ type ServicePoolOptions = {
   kind: ServiceVehicleKind;
   person?: boolean;
   capacity?: number;
-  /** Name of the field in the userData of a model that holds its number. */
+  /** Name of the userData field in which each model gets its number. */
   idField?: string;
 };
 
@@ -85,7 +85,7 @@ export function createServicePool({
       byKey.set(key, unit);
       group.add(unit.object);
       unit.object.visible = false;
-      unit.object.position.y = 0; // it may have left at another height
+      unit.object.position.y = 0; // the vehicle may have left its last aircraft at another height
       resetBaggageTrain(unit.object);
       return unit.object;
     },
@@ -101,7 +101,7 @@ export function createServicePool({
         byKey.delete(key);
         if (!disposed) root.add(object);
       };
-      manager.resume(object); // it may have left another aircraft before
+      manager.resume(object); // allows the vehicle to leave again, because it may have left another aircraft before
       const leaving = { ...options, person, kind, reuseSource: true, onComplete };
       if (!object.visible || !manager.retire(object, reference, profile, leaving)) onComplete();
     },

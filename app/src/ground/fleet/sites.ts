@@ -34,20 +34,23 @@ type SiteTest = (pose: GroundPose, kind: FleetKind) => boolean;
 
 export const WORKING_KINDS = ['fuel', 'baggage', 'tug'] as const;
 /**
- * First characters of the stands that have bays: the piers, the remote stands in the north, and the cargo terminal,
- * which is up to a kilometre away.
+ * Stands whose names begin with these characters have bays nearby: the piers, the remote stands in the north, and the
+ * cargo terminal, which is up to a kilometre away.
  */
 const ZONES = ['A', 'B', 'C', 'D', '7', '5'];
-/** No service road passes the cargo stands. Vehicles wait ahead of the aircraft's noses there, between two stands. */
+/**
+ * No service road passes the cargo stands. So vehicles wait between two stands there, ahead of the aircraft's noses.
+ */
 const CARGO_ZONE = '5';
 const FROM_CARGO_STAND_M = { ahead: 64, aside: 40 };
 /**
- * In the morning, three or four aircraft leave a pier within ten minutes, and each needs its tug for nearly as long.
+ * The vehicles for which each zone has bays. Three are tugs, because in the morning three or four aircraft leave a pier
+ * within ten minutes, and each needs its tug for nearly as long.
  */
 const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug', 'tug'] as const;
 const SITE = { marginM: 0.6, usualLineM: 10, fromLineM: 12 };
 const SPOT = { minSegmentM: 7, besideRoadM: 4, nearestM: 48, maxDistanceM: 230 };
-/** Distance between a bay and others. It is larger ahead, where vehicles leave the bay. */
+/** Free space around each bay. There is more of it ahead, where vehicles leave the bay. */
 const BAY_ROOM = { marginM: 10, aheadM: 8, patrolMarginM: 3 };
 const SUPPORT = { halfM: 0.7, sameM: 0.1 };
 const PORTAL_SPARE_M = 7;
@@ -141,12 +144,12 @@ function planBridgeSites(data: AirportSceneData, gates: readonly Gate[], isSite:
       }
     }
   }
-  // Planned gates count as well, because their bridges are drawn, and the remote stands in front of Terminal 3 lie
-  // between them.
+  // Bridges of planned gates are included, because they are drawn, too. The remote stands in front of Terminal 3 lie
+  // between their columns.
   return { supports: bridgeSupports(data.bridges), portals };
 }
 
-/** Returns a column for every point of the bridges. */
+/** Returns the columns that carry the boarding bridges: one at each point of a bridge's line. */
 export function bridgeSupports(bridges: AirportSceneData['bridges'] = []): OrientedBox[] {
   const supports: OrientedBox[] = [];
   for (const point of bridges.flatMap(({ points }) => points)) {

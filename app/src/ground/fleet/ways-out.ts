@@ -10,30 +10,30 @@ import type { WithdrawalRecord, WithdrawalRules } from './withdrawal-moves';
 
 export type WithdrawalProgress = {
   /**
-   * The path that was known when it left, and the index that it has reached. It continues there when that is free
-   * again.
+   * The path that was known when the vehicle left its aircraft, and the index that it has reached there. After a detour
+   * or a wait, it continues on this path when that is free again.
    */
   knownPath: { route: readonly GroundPose[]; index: number } | null;
-  /** When it last moved. */
+  /** When the vehicle or person last moved. */
   movedAt: number;
-  /** When it last checked the path ahead, and whether that was free. */
+  /** When the vehicle last checked its path ahead. `isFreeAhead` is the result. */
   checkedAheadAt: number;
   isFreeAhead: boolean;
   /** Seconds for which the path ahead has been blocked. */
   blockedAheadS: number;
-  /** Where a baggage train has been, with its carts as they were there. */
+  /** The path that a baggage train has driven, with the poses of its carts. */
   track: RecordedPose[];
-  /** Whether it reverses along its track, because it found no path ahead. */
+  /** Whether the baggage train reverses along its track, because it found no path ahead. */
   isReversing: boolean;
-  /** Whether it stands in the path of an aircraft, and so waits for nobody. */
+  /** Whether the vehicle stands in the path of an aircraft, and so does not wait for others. */
   isInPath: boolean;
-  /** Whether it has left its own path to get out of there. */
+  /** Whether the vehicle has left its planned path to get out of an aircraft's path. */
   isEvading: boolean;
-  /** Whether it waits before the path of an aircraft. Checked every second. */
+  /** Whether the vehicle waits in front of an aircraft's path. Checked every second. */
   waitsForAircraft: boolean;
 };
 
-/** The poses of a path are half a metre apart. */
+/** How a vehicle checks its path ahead. The poses of a path are half a metre apart, so 48 of them are 24 m. */
 const LOOK = { everyS: 1, poses: 48, step: 4, patienceS: 45 };
 const TRACK = { everyM: 0.25, max: 600 };
 const REVERSES = { speedMps: 1, patienceS: 5 };
@@ -82,8 +82,8 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
 
   return {
     /**
-     * Whether a vehicle waits at a distance because its path ahead is blocked. If it drove up to the obstacle, neither
-     * of them would have room to turn.
+     * Whether a vehicle must wait because its path ahead is blocked. It waits at a distance: if it drove up to the
+     * obstacle, neither of them would have room to turn.
      */
     mustWait(record: WithdrawalRecord, dt: number): boolean {
       const isFree = !record.route || isPathFreeAhead(record, record.route);

@@ -16,7 +16,7 @@ export function buildEstimatedAircraft(model: string, tags: object, finColor = F
   return object;
 }
 
-/** Tags for everything that the apron context draws under one key. */
+/** Returns userData tags, so that a tap on any model with them selects the simulated aircraft with this key. */
 export const contextTags = (key: string) => ({
   khhAircraftEstimate: key,
   runtimeOverlay: true,

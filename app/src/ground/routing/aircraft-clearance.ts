@@ -23,7 +23,7 @@ type Placed = GroundPose | Object3D | null | undefined;
 export type AircraftReference = Placed | (() => Placed);
 export type AircraftExtent = Pick<AircraftProfile, 'length' | 'span'>;
 
-/** Heights that must be free under a wing. People stoop. */
+/** Height that a vehicle or person needs under a wing. People stoop, so they need less than their full height. */
 const PASSING_HEIGHT_M = {
   fuel: 3.3,
   baggage: 2.3,
@@ -44,7 +44,9 @@ const pose = createGroundPose();
 const own = createOrientedBox();
 const part = createOrientedBox();
 
-/** If the reference is a model, it returns the same record at every call. */
+/**
+ * Returns the pose of an aircraft, or null if there is none. For a placed model, each call overwrites the last result.
+ */
 export function referencePose(reference: AircraftReference): GroundPose | null {
   const placed = typeof reference === 'function' ? reference() : reference;
   if (!placed) return null;
@@ -69,7 +71,7 @@ export function distanceToAircraft(point: PlanPoint, reference: AircraftReferenc
 
 const families = new WeakMap<AircraftProfile, AircraftFamily | null>();
 
-/** Finds the family of a profile, also if that is a copy. */
+/** Returns the family of an aircraft type by its profile, which may be a copy. */
 export function aircraftFamilyOfProfile(profile: AircraftProfile): AircraftFamily | null {
   let family = families.get(profile);
   if (family === undefined) families.set(profile, (family = findFamily(profile)));
@@ -84,7 +86,10 @@ function findFamily(profile: AircraftProfile): AircraftFamily | null {
   return found ? (found[0] as AircraftFamily) : null;
 }
 
-/** What a box must keep clear of, in the aircraft's own frame, so that nothing is computed again when it moves. */
+/**
+ * The parts of an aircraft that vehicles must keep clear of. They are stored in the aircraft's own frame, so that they
+ * stay valid when it moves.
+ */
 type AircraftPlan = { parts: readonly FootprintPart[]; lowParts: readonly OrientedBox[] };
 const plans = new WeakMap<AircraftProfile, AircraftPlan>();
 const MIDDLE: PlanPoint = [0, 0];
@@ -100,7 +105,7 @@ function clearancePlanOf(profile: AircraftProfile, family: AircraftFamily): Airc
 
 /** Lengths of nacelles as multiples of the engine's radius, for types whose nacelle was not measured. */
 const NACELLE_OF_RADIUS = { transport: 5.2, atTail: 3.9, underWing: 3.15 };
-/** Shares of a nacelle's length: how far its middle lies behind its intake, and half of its box. */
+/** Shares of a nacelle's length: how far its middle lies behind its intake, and half the length of its box. */
 const NACELLE = { middleBehindIntake: 0.54, halfLength: 0.6 };
 const USUAL_GEAR_HALF_WIDTH_M = 0.6;
 

@@ -150,8 +150,8 @@ function separates(box: OrientedBox, polygon: Polyline, x: number, z: number): b
 }
 
 /**
- * Returns the footprint by which the planners of aircraft avoid a vehicle or person. A baggage train passes the boxes
- * of its units.
+ * Returns the footprint of a vehicle or person, for the code that plans routes of aircraft. For a baggage train,
+ * `boxes` has one box for each of its units.
  */
 export function serviceObstacleFootprint(
   point: GroundPose['point'],

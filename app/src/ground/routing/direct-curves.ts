@@ -49,8 +49,8 @@ export function findDirectPath(
 }
 
 /**
- * Returns the bend, the straight and the second bend: the tangent of two turning circles. A side of 1 turns towards
- * larger yaws.
+ * Returns the three parts of a path: a bend, a straight line and a second bend. The line is a tangent of both turning
+ * circles. A side of 1 turns towards larger yaws.
  */
 function curveLegsBetween(
   from: GroundPose,

@@ -7,13 +7,13 @@ import { createEscapeSearch } from './escape-search';
 import type { Clock, PathSearch, SearchStatus } from './search';
 import { createSteeringSearch } from './steering-search';
 
-/** In the order in which they leave an aircraft that has been pushed back. */
+/** The crew of a pushback, in the order in which its members leave the aircraft. */
 export const DISPATCH_ROLES = ['tug', 'marshal', 'wing'] as const;
 export type DispatchRole = (typeof DISPATCH_ROLES)[number];
 
 /**
- * A path away from a pushed-back aircraft. The aircraft is released when `stations` are passed, and `exitRoute`
- * continues from the last of them.
+ * A path on which a crew member leaves an aircraft after its pushback. At the end of `stations`, the crew member is far
+ * enough away for the aircraft to taxi. `exitRoute` continues from there.
  */
 type DispatchRoute = { stations: GroundPose[]; exitRoute: GroundPose[] };
 
@@ -27,7 +27,7 @@ export type DispatchRouting = {
     kind: DispatchRole | undefined;
     jobs: { kind: DispatchRole; status: SearchStatus; expanded: number }[];
   };
-  /** Returns the iterations that it used. */
+  /** Continues the searches. Returns the number of iterations used. */
   step(iterations?: number): number;
 };
 
@@ -36,24 +36,26 @@ type DispatchRoutingOptions = {
   reference: AircraftReference;
   profile: AircraftExtent;
   /**
-   * A point beside the taxiway, such as the stand. If it is given, all three also leave the lane on which the aircraft
-   * will taxi.
+   * A point beside the taxiway, such as the stand. If it is given, tug, marshaller and wing walker also leave the lane
+   * on which the aircraft will taxi.
    */
   refuge?: PlanPoint;
-  /** Those of `earlierKinds` are ignored, because they will have left. */
+  /**
+   * Whether the crew member `kind` can be at a pose. The members in `earlierKinds` are no obstacles, because they will
+   * have left.
+   */
   canMove(point: PlanPoint, yaw: number, kind: DispatchRole, earlierKinds: readonly DispatchRole[]): boolean;
   clock?: Clock;
 };
 
 const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<DispatchRole, number>;
 /**
- * A metre that somebody is still inside the aircraft's lane counts as much as `weight` metres of distance to the
- * aircraft.
+ * The paths should lead out of the lane on which the aircraft will taxi. So each metre inside the lane counts like
+ * `weight` metres less distance from the aircraft.
  */
 const TAXI_LANE = { besideWingM: 3, weight: 3 };
 /**
- * Where the paths may leave the lane on which the aircraft will taxi, tried in turn. A search that would end in a dead
- * end is given up early.
+ * Ways in which the paths may leave the aircraft's taxi lane, tried in turn. `limit` ends a search that gets nowhere.
  */
 const ATTEMPTS = [
   { leavesLane: 'past tail or wing tip', limit: 600 },
@@ -107,8 +109,8 @@ export function createDispatchRouting({
   }
 
   /**
-   * Splits a path where it is clear of the aircraft: into the stations up to there and the rest. For somebody who is
-   * far enough away already, it is one station.
+   * Splits a path at the point where it is far enough from the aircraft. If the path begins that far away, the first
+   * part is a single station.
    */
   function splitWhereClearOfAircraft(kind: DispatchRole, found: readonly GroundPose[]): DispatchRoute {
     // A person must face the first step. The dispatch turns them before they walk.
@@ -160,8 +162,8 @@ export function createDispatchRouting({
 }
 
 /**
- * Returns a function that measures how far a point is inside the lane on which an aircraft will taxi. The lane ends at
- * the wing tip on the side of the `refuge`, and with `mayPassTail` also at the tail.
+ * Returns a function that measures how far a point is inside the lane on which an aircraft will taxi. People and
+ * vehicles may leave the lane past the wing tip on the side of `refuge`, and with `mayPassTail` also past the tail.
  */
 function createTaxiLaneDepth(
   reference: AircraftReference,

@@ -17,13 +17,16 @@ type ExitSearchOptions = Omit<SteeringSearchOptions, 'target' | 'guidance' | 'mi
   canPoint(point: PlanPoint): boolean;
 };
 
-/** Just beyond the end of a steering search. Goals that are farther out would lead it past ends that it can reach. */
+/**
+ * The search is guided to points at this distance from the aircraft, just beyond where it may end. Points farther out
+ * would lead it past good ends.
+ */
 const OUTSIDE_M = 104;
 const RAYS = 120;
 const RAYS_A_CALL = 20;
 const MIN_STEP_M = 0.5;
 const HEADINGS = Array.from({ length: 8 }, (_, eighth) => (eighth * Math.PI) / 4);
-/** A guided search that takes longer finds nothing. */
+/** Maximum number of nodes that a guided search may expand. Searches that need more do not succeed anyway. */
 const MAX_EXPANSIONS = 4000;
 
 /**
@@ -35,7 +38,10 @@ export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): P
   const { clearance, canMove, direction = 1, clock = searchClock } = options;
   const start = copyGroundPose(options);
   const { point } = start;
-  /** A gap that only fits people would lead a vehicle into a dead end. */
+  /**
+   * Only places where the vehicle fits count as free. Otherwise the guide would lead it into gaps that are only wide
+   * enough for people.
+   */
   const hasRoom = (place: PlanPoint) => canPoint(place) && HEADINGS.some((yaw) => canMove(place, yaw));
   const places: PlanPoint[] = [];
   const search = createPathSearch(iterate, FRAME_ITERATIONS, clock);

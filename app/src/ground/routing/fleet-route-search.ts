@@ -65,7 +65,10 @@ const POSE_STEP_M = 0.5;
 const STRAIGHT_RAD = 0.01;
 const SHARPEST_KINK_RAD = 0.25;
 const TRAIN_RADIUS_M = 10;
-/** A guided search that takes longer finds nothing, while the train blocks others. */
+/**
+ * Maximum number of nodes in the guided search of a baggage train. Searches that need more do not succeed anyway, and
+ * the train blocks others meanwhile.
+ */
 const MAX_TRAIN_EXPANSIONS = 3000;
 const SHORTCUT_M = { from: 110, detour: 70, inOtherGear: 40 };
 
@@ -150,9 +153,9 @@ export function createFleetRouteSearch({
     open.add(node.cost + GREED * distance(node.point, goal) - NEWER_FIRST * queued++, node);
   }
 
-  /** Always returns false, which ends this step of the search. */
+  /** Starts another attempt. Returns false, which ends this step of the search. */
   function startAttempt(attempt: number): false {
-    // Carts that are pushed back around the bend by which they came fold, and the train is stuck.
+    // A baggage train cannot back in: its carts would fold in the bend, and the train would be stuck.
     const canBackIn = kind !== 'baggage';
     const isForBackingIn = attempt % 2 === 1;
     if (isForBackingIn && !canBackIn) return startAttempt(attempt + 1);
@@ -257,13 +260,13 @@ export function createFleetRouteSearch({
   // ── The exact search ──
 
   /**
-   * Searches from the target, where there is little room. A train is searched from its start, because it cannot turn
-   * while it reverses.
+   * Searches backwards from the target, because there is little room around it. For a baggage train the search begins
+   * at the train, because it cannot turn while it reverses.
    */
   function startSteering(): false {
     const searchesFromTarget = kind !== 'baggage';
     const [from, to] = searchesFromTarget ? [target, start] : [start, target];
-    // A path that is searched from its end is driven in the other gear.
+    // A path that is searched backwards is driven in the opposite gear.
     const gear = searchesFromTarget ? -1 : 1;
     const guide = createRouteGuide(from.point, [freeEndOf(to, gear).point], canPoint, clock);
     const shortcutFrom = (pose: GroundPose) => {
@@ -290,7 +293,8 @@ export function createFleetRouteSearch({
 
   /**
    * Returns the end of the free straight line before or behind a pose, or the pose itself if neither is free. At a
-   * vehicle's start, whatever stopped it blocks one of them, and a search that is led that way takes long.
+   * vehicle's start, one of these lines is often blocked by the obstacle that has stopped it. A search that is guided
+   * towards the obstacle takes long.
    */
   function freeEndOf(pose: GroundPose, gear: number): GroundPose {
     const ends = [-gear * straightM, gear * straightM].map((metres) => offsetPose(pose, metres));

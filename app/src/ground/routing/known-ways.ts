@@ -23,9 +23,9 @@ import {
 } from './boxes';
 import { boundsOverlapBox } from './plan-cells';
 
-// Predicts where aircraft will roll. Traffic is drawn half a minute late, so the reports already say where an aircraft
-// will be drawn next, also around a bend. When its reports end, the model moves it to its stand on a planned route, and
-// that is known as well. So is the route of an aircraft that the model pushes back.
+// Predicts where aircraft will roll. Traffic is drawn half a minute late, so the newest reports already show where an
+// aircraft will be drawn next. For aircraft that the simulation moves to a stand or pushes back, the planned route is
+// known.
 
 type ModelledPlan = Pick<ArrivalPlan, 'stations' | 'length' | 'distance' | 'speed'>;
 
@@ -59,40 +59,51 @@ export type AircraftPaths = {
   distanceOutOfPath(point: PlanPoint, kind: ServiceVehicleKind, own: AircraftReference): number;
 };
 
-/** Where an aircraft will be in `inS` seconds. `isPredicted`: this is beyond its last report. */
+/** Where an aircraft will be after `afterS` seconds. `isPredicted` marks positions beyond its last report. */
 type TimedBox = { afterS: number; box: OrientedBox; isPredicted?: boolean };
 type BoxAt = (point: PlanPoint, yaw: number) => OrientedBox;
 type PredictedPath = {
   object: Object3D;
   bounds: PlanBounds;
   boxes: readonly TimedBox[];
-  /** The model pushes the aircraft back, and stops it for vehicles and people. Only buses must keep off its path. */
+  /**
+   * Whether the simulation pushes the aircraft back, and stops it for vehicles and people. Only buses must keep off its
+   * path.
+   */
   stopsForServices: boolean;
 };
 
 const STEP_S = 2;
 const UPDATE_EVERY_S = 1;
-/** Reported positions lie up to this far beside the lines on which aircraft are drawn. */
+/**
+ * Margin beside an aircraft's path. Reported positions lie up to this far beside the lines on which aircraft are drawn.
+ */
 const MARGIN_M = 2;
-/** Reports of a standing aircraft differ by less. */
+/** Minimum distance between reports of an aircraft that rolls. Reports of a standing aircraft differ by less. */
 const MIN_ROLL_M = 3;
-/** The same between two steps of a path. Pushbacks are hardly faster than 1 m/s. */
+/**
+ * Minimum distance between two steps of an aircraft's path. It is small, because pushbacks are hardly faster than 1
+ * m/s.
+ */
 const MIN_STEP_M = 1;
-/** Prediction beyond the last report. The next report usually comes by then. */
+/** An aircraft's path is predicted for this time beyond its last report. The next report usually comes by then. */
 const PREDICTED_S = 15;
 /**
  * An aircraft is late if it is drawn at least `m` metres behind its reports. More than `maxS` seconds late, its path is
  * unknown.
  */
 const LATE = { m: 30, maxS: 60 };
-/** Speed at which an aircraft sets out after its pushback: straight ahead, at any time after its last report. */
+/**
+ * Assumed speed of an aircraft that begins to taxi after its pushback. It may do so at any time, and first rolls
+ * straight ahead.
+ */
 const TAXI_START_MPS = 4;
 /** Two reported positions that are farther apart are a jump, not a path. */
 const JUMP_M = 60;
 
 const isReported = (aircraft: PredictedAircraft): aircraft is ReportedAircraft => Boolean(aircraft.history?.length);
 
-/** `bearing` is that of the scene, because reports have true headings. */
+/** Predicts the paths of `allAircraft`. The scene's `bearing` converts the compass headings of their reports. */
 export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], bearing = 0): AircraftPaths {
   const vehicleBox = createOrientedBox();
   const pose = createAircraftPose();
@@ -100,7 +111,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   let paths: PredictedPath[] = [];
   let updatedAt = Number.NaN;
 
-  /** Seconds by which an aircraft is drawn behind its reports. After a gap in them it hurries to catch up. */
+  /** Returns how many seconds an aircraft is drawn later than usual. After a gap in its reports, it has to catch up. */
   function secondsLate(aircraft: ReportedAircraft, shownAt: number): number {
     const { x, z } = aircraft.object.position;
     for (let lateS = 0; lateS < LATE.maxS; lateS += STEP_S) {
@@ -135,7 +146,8 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       const stepM = previous ? Math.hypot(x - previous[0], z - previous[1]) : 0;
       if (stepM > JUMP_M) break;
       metres += stepM;
-      const afterS = Math.max(inS, minSecondsFor(metres, speedMps)); // an aircraft that is drawn late needs longer
+      // an aircraft that is drawn too far back needs longer to get there
+      const afterS = Math.max(inS, minSecondsFor(metres, speedMps));
       boxes.push({ afterS, box: boxAt([x, z], reported.yaw) });
     }
     return boxes;
@@ -153,7 +165,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     if (departurePlan?.distance) return createPath(plannedPath(departurePlan, boxAt), true);
     if (!isReported(aircraft) || !renderState?.ground) return [];
     rememberPushback(object, renderState);
-    // on the runway, an inferred arrival also follows its reports
+    // An inferred arrival that is still on the runway has no plan yet, and follows its reports.
     const followsArrivalPlan = renderState.inferredArrival && arrivalPlan;
     const boxes = followsArrivalPlan ? plannedPath(arrivalPlan, boxAt) : reportedPath(aircraft, shownAt, boxAt);
     return [...createPath(boxes), ...createPath(taxiStartAfterPushback(aircraft, boxes, shownAt, boxAt))];
@@ -165,7 +177,10 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     else pushedBack.delete(object);
   }
 
-  /** Returns the path on which an aircraft that stands after its pushback will set out. Empty for all others. */
+  /**
+   * Returns the path on which an aircraft will begin to taxi after its pushback. Empty for aircraft that have not been
+   * pushed back.
+   */
   function taxiStartAfterPushback(
     { object, history }: ReportedAircraft,
     knownBoxes: readonly TimedBox[],
@@ -220,11 +235,14 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   };
 }
 
-/** Minimum time in which an aircraft can roll so many metres. */
+/** Minimum time that an aircraft with this speed needs to roll so many metres. */
 const minSecondsFor = (metres: number, speedMps: number): number =>
   (Math.sqrt(speedMps ** 2 + 2 * ACCELERATION_MPS2.up * metres) - speedMps) / ACCELERATION_MPS2.up;
 
-/** Predicts an aircraft on a planned route. It may also come later, if it has to wait for others. */
+/**
+ * Predicts the path of an aircraft on a planned route. The aircraft may also come later, because it may have to wait
+ * for others.
+ */
 function plannedPath(plan: ModelledPlan, boxAt: BoxAt): TimedBox[] {
   const boxes: TimedBox[] = [];
   let { distance, speed } = plan;
@@ -239,7 +257,7 @@ function plannedPath(plan: ModelledPlan, boxAt: BoxAt): TimedBox[] {
 
 const boxOfModel = ({ position: { x, z }, rotation }: Object3D, boxAt: BoxAt): OrientedBox => boxAt([x, z], rotation.y);
 
-/** Predicts an aircraft without newer reports: it continues straight on. */
+/** Predicts the path of an aircraft without newer reports: it continues straight on. */
 function predictStraight({ center, axes, half }: OrientedBox, speedMps: number, fromS = 0): TimedBox[] {
   const at = (inS: number): TimedBox => {
     const [x, z] = axes[0].map((part, axis) => center[axis] + inS * speedMps * part);

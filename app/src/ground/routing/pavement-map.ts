@@ -17,10 +17,10 @@ import { createPlanCells } from './plan-cells';
 
 /** Where vehicles and people may be. None of the methods allocates. */
 export type PavementMap = {
-  /** False without aprons. Then every point outside the buildings is paved. */
+  /** False if the airport's data has no aprons. Then every point outside the buildings counts as paved. */
   available: boolean;
   point(point: PlanPoint): boolean;
-  /** Whether the outline of a vehicle or person is paved. */
+  /** Whether a vehicle or person at this pose stands on paving with its whole outline. */
   pose(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin?: number): boolean;
   /** Whether a whole box is paved. */
   rectangle(box: OrientedBox): boolean;
@@ -34,7 +34,7 @@ type PavementData = Partial<Pick<AirportSceneData, 'aprons' | 'features' | 'road
 
 type Strip = { a: PlanPoint; b: PlanPoint; half: number };
 /**
- * The part of a polygon in one cell: the edges that pass through it, and whether the cell's probe is inside the
+ * The part of a polygon in one cell: the edges that pass through it, and whether the cell's `probe` point is inside the
  * polygon.
  */
 type Patch = { edges: Strip[]; containsProbe: boolean };
@@ -50,7 +50,8 @@ type Cell = {
 };
 
 const CELL_M = 32;
-const PROBE_OFFSET_M = [Math.PI / 100, Math.E / 100]; // from the middle, to where no mapped line runs
+// from the middle of a cell, chosen so that no mapped line passes through the probe
+const PROBE_OFFSET_M = [Math.PI / 100, Math.E / 100];
 const CELL_REACH_M = CELL_M * Math.SQRT1_2 + 0.1;
 const SEAM_HALF_M = 0.01; // makes the common edge of two aprons count as paved
 const STAND_LINE_M = 23;
@@ -58,7 +59,10 @@ const SAMPLE_M = 2;
 const LEVEL_M = 0.1;
 export const USUAL_ROAD_M = 4;
 const BUILDINGS = new Set(['terminal', 'concourse', 'hangar', 'facility', 'building']);
-/** These are obstacles only where they reach down to the roof of a vehicle. */
+/**
+ * Features of these kinds may be high above the ground. They are obstacles only if they begin below `clearFromM`, the
+ * height of a bus.
+ */
 const RAISED = { kinds: new Set(['observation', 'connector', 'tower']), clearFromM: 3.7 };
 
 /** Returns the pieces of service roads that lie level on the ground, under the open sky. */
@@ -82,19 +86,22 @@ export const createPavementMap = withoutPauses(createPavementMapInSlices);
 
 const maps = new WeakMap<PavementData, PavementMap>();
 
-/** Returns the airport's one map. Those who plan a path and those who check it must agree on the paving. */
+/**
+ * Returns the airport's pavement map, which is built only once. Code that plans paths and code that checks them must
+ * use the same map.
+ */
 export function pavementMapOf(data: PavementData): PavementMap {
   let map = maps.get(data);
   if (!map) maps.set(data, (map = createPavementMap(data)));
   return map;
 }
 
-/** Builds that map in advance. */
+/** Builds the pavement map in advance, so that later calls of `pavementMapOf` find it at once. */
 export function* preparePavementInSlices(data: PavementData): SlicedBuild<void> {
   if (!maps.has(data)) maps.set(data, yield* createPavementMapInSlices(data));
 }
 
-/** Builds the map in a build that can be paused, because a large airport takes longer than a frame. */
+/** Builds the map in time slices, because it takes longer than a frame at a large airport. */
 export function* createPavementMapInSlices(data: PavementData): SlicedBuild<PavementMap> {
   const cells = createPlanCells(CELL_M, (x, z): Cell => {
     const probe = [x + PROBE_OFFSET_M[0], z + PROBE_OFFSET_M[1]] as const;
@@ -164,7 +171,10 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   }
 
   const sample: [number, number] = [0, 0];
-  /** Passes two numbers through one array. A new array for each of the thousand points in a frame would be garbage. */
+  /**
+   * Whether the point at (x, z) is paved. The two numbers are passed on in one reused array, because a new one for each
+   * of the thousand points in a frame would cause garbage collection.
+   */
   function isPavedAt(x: number, z: number): boolean {
     sample[0] = x;
     sample[1] = z;
@@ -174,7 +184,8 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   function isPosePaved(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
     const size = serviceSizeOf(kind);
     if (isCrew(kind)) {
-      // Both feet must be paved. Somebody with one foot on the grass could never leave the aircraft.
+      // A person needs paving under both feet. With one foot on the grass, no path away from the aircraft would be
+      // found.
       const [x, z] = point;
       const { half } = size;
       return (
@@ -214,7 +225,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
 
   function isBoxPaved(box: OrientedBox): boolean {
     if (!isClearOfWalls(box)) return false;
-    // The points inside are tested, too, because no wall crosses a box that is completely inside a building.
+    // Points inside the box are tested, too. No wall crosses a box that is completely inside a building.
     const steps = Math.max(1, Math.ceil(box.half[0]));
     for (let step = 0; step <= steps; step++) {
       for (let side = -1; side <= 1; side++) {
@@ -245,11 +256,11 @@ function stripQuads(line: Polyline): PlanPoint[][] {
 }
 
 /**
- * Whether a point is in any of the patches. It is on the same side as the probe unless an odd number of edges lies
- * between them.
+ * Whether a point is in any of the patches. The point is on the same side of a polygon as the cell's probe if an even
+ * number of edges lies between them.
  */
 function isInAnyPatch(patches: readonly Patch[], probe: PlanPoint, x: number, z: number): boolean {
-  // all relative to the point
+  // Coordinates relative to the point.
   const probeX = probe[0] - x;
   const probeZ = probe[1] - z;
   for (let index = 0; index < patches.length; index++) {

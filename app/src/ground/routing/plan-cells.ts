@@ -1,6 +1,6 @@
 import type { PlanBounds } from '../../core/plan';
 
-const COLUMNS = 1 << 15; // a key stays a small integer, which a map finds without creating a text
+const COLUMNS = 1 << 15; // keys stay small integers, which a map finds without creating a string
 
 /** Creates a grid of square cells on the plan. Cells exist only where something is listed. */
 export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: number, middleZ: number) => Cell) {
@@ -8,7 +8,7 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
   const indexOf = (metres: number) => Math.floor(metres / sizeM);
   let lastKey = 0;
   let last: Cell | undefined;
-  /** The last cell is kept, because calls in a row mostly ask for the same one. */
+  /** The last cell is cached, because successive calls mostly ask for the same one. */
   function get(column: number, row: number): Cell | undefined {
     const key = (row * COLUMNS + column) | 0;
     if (key !== lastKey || !last) last = cells.get(key);

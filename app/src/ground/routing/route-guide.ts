@@ -3,7 +3,10 @@ import { boundsOf, type PlanPoint } from '../../core/plan';
 import { boundsOverlapBox } from './plan-cells';
 import { type Clock, createLatticeMap, latticeKey, NEIGHBOURS } from './search';
 
-/** Distances to the nearest goal around obstacles, regardless of headings. They keep a search out of dead ends. */
+/**
+ * Distances around obstacles to the nearest goal of a search, regardless of headings. They keep the search out of dead
+ * ends.
+ */
 export type RouteGuide = {
   /** Continues the computation. Returns true when a search from the origin can begin. */
   prepare(): boolean;
@@ -13,13 +16,13 @@ export type RouteGuide = {
 type Cell = { column: number; row: number; cost: number };
 
 const CELL_M = 4;
-/** Work in one call. It takes about as long as one node of a steering search. */
+/** Amount of work in one call of `prepare`. It takes about as long as one node of a steering search. */
 const WORK_PER_CALL = { cells: 40, ms: 0.5 };
 const AROUND_M = 120;
 const BEYOND_ORIGIN_M = 60;
 /**
- * Cells that are blocked cost more, but can be crossed, so that every place has a distance. A narrow gap is better than
- * none.
+ * Factors by which blocked cells, and cells beside them, cost more. They can still be crossed, so that every place has
+ * a distance, and a narrow gap is better than none.
  */
 const TOLL = { blocked: 25, besideBlocked: 2 };
 

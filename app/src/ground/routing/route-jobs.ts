@@ -10,7 +10,9 @@ export type RouteJob<Route> = {
 };
 
 type RouteJobScheduler<Route> = {
-  /** Returns the job of a key. A key that has a job keeps it, even one that failed. */
+  /**
+   * Returns the job of a key, and creates it if there is none. A job that has failed stays, and is not started again.
+   */
   request(key: unknown, steps: Generator<unknown, Route>): RouteJob<Route>;
   /** Called in every frame. `elapsed` is in milliseconds. */
   advance(): { steps: number; pending: number; elapsed: number };
@@ -20,7 +22,7 @@ type RouteJobScheduler<Route> = {
 };
 
 type RouteJobSchedulerOptions = {
-  /** Milliseconds. Also tells how many frames have passed since the last call. */
+  /** Returns milliseconds. Also used to find out how many frames have passed since the last call. */
   clock?(): number;
   /** Limits for one frame. */
   maxMillis?: number;

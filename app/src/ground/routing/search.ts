@@ -15,7 +15,7 @@ export type PathSearch = {
   /** The poses from the start, as soon as the search is ready. */
   path: GroundPose[] | null;
   expanded: number;
-  /** Makes at least one iteration, even if there is no time. */
+  /** Continues the search within these limits, but always by at least one iteration. */
   step(maxIterations?: number, maxMillis?: number): SearchStatus;
 };
 
@@ -27,14 +27,14 @@ export const FRAME_ITERATIONS = 24;
 const USUAL_FRAME_S = 1 / 30;
 
 /**
- * Number of frames that a call stands for. A slow page makes fewer calls, so each of them has the budget of several
- * frames.
+ * Number of frames for which one call must do the work. On a slow page there are fewer calls, so each of them gets the
+ * budget of several frames.
  */
 export const framesIn = (dt: number): number => Math.max(1, Math.round(clampTimeStep(dt) / USUAL_FRAME_S));
 
 /**
- * Calls `iterate` until the time or the iterations are used up. `iterate` ends the search by setting its status. It
- * ends only the call by returning false.
+ * Creates a search that calls `iterate` until the time or the iterations of a step are used up. `iterate` ends the
+ * search by setting its status. By returning false, it only ends the current step.
  */
 export function createPathSearch(
   iterate: () => boolean | undefined,
@@ -57,7 +57,7 @@ export function createPathSearch(
   return search;
 }
 
-/** Ends a search with its result, and frees the memory of the thousands of places that it has tried. */
+/** Ends a search with its result, and frees the memory of the thousands of nodes that it has visited. */
 export function finishSearch(search: PathSearch, path: GroundPose[] | null): undefined {
   const status = path ? 'ready' : 'blocked';
   Object.assign(search, { path, status, step: () => status });
@@ -65,14 +65,14 @@ export function finishSearch(search: PathSearch, path: GroundPose[] | null): und
 
 const LATTICE_SIDE = 1 << 13;
 
-/** One number for a cell of a grid, whose column and row are `x` and `z`. */
+/** Returns one number as the key of a grid cell in column `x` and row `z`. */
 export const latticeKey = (x: number, z: number): number => Math.round(x) * LATTICE_SIDE + Math.round(z);
 
 const PARTS = 32;
 
 /**
- * A map with such keys for tens of thousands of cells. It is split into parts, because a map copies itself whenever it
- * has doubled. That took up to 5 ms at once.
+ * Creates a map for the keys of `latticeKey`, with tens of thousands of entries. It is split into parts, because a map
+ * copies all its entries whenever it grows. In a single map that took up to 5 ms.
  */
 export function createLatticeMap<Value>() {
   const parts = Array.from({ length: PARTS }, () => new Map<number, Value>());
@@ -98,8 +98,8 @@ export const NEIGHBOURS = [[1, 0], [-1, 0], [0, 1], [0, -1], [1, 1], [1, -1], [-
 type Entries<Entry> = { forEach(visit: (entry: Entry) => void): void };
 
 /**
- * Creates a function that returns one of the waiting entries at each call, all in turn. It allocates nothing, because
- * it is called every frame.
+ * Creates a function that returns the next waiting entry at each call, so that all entries take turns. It allocates
+ * nothing, because it is called in every frame.
  */
 export function createRoundRobin<Entry>(
   isWaiting: (entry: Entry) => boolean,

@@ -41,7 +41,7 @@ test.each(['tug', 'fuel', 'baggage'] as const)('a %s drives around a wall to its
 });
 
 test('a baggage train never has to reverse around a bend, where its carts would fold', () => {
-  // the area from which it would arrive in a straight line
+  // Blocks the area from which the vehicle would reach the target in a straight line.
   const canMove = ([x, z]: PlanPoint) => !(Math.abs(x - 60) < 10 && z > -40 && z < -20);
   const target: GroundPose = { point: [60, 0], yaw: -Math.PI / 2 };
   const { path } = finished(createFleetRouteSearch({ ...start, target, kind: 'baggage', canMove }));
@@ -150,7 +150,7 @@ test('after a pushback, all three leave the lane on which the aircraft will taxi
     expect(stations.at(-1)!.point[1]).toBeLessThan(-10);
     expect(exitRoute[0]).toBe(stations.at(-1));
     const [first, second] = stations;
-    // people face the way that they walk
+    // people face the direction in which they walk
     if (role !== 'tug') expect(first.yaw).toBeCloseTo(yawTowards(first.point, second.point));
   }
   const waiting = routing.routes.marshal!.stations.at(-1)!.point;

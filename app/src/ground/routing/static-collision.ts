@@ -5,7 +5,7 @@ import { boxOverlapsPolygon, type OrientedBox, reachAlong } from './boxes';
 import { createPlanCells } from './plan-cells';
 
 type StaticCollisionIndex = {
-  /** Identifies the group, and where it stood. */
+  /** Identifies the indexed group and its position, so that a change is noticed. */
   stamp: string;
   /** Whether no triangle with a corner at or below `maxY` is above the box. `ignoreVertical` leaves out walls. */
   clear(box: OrientedBox, maxY?: number, ignoreVertical?: boolean): boolean;
@@ -30,7 +30,10 @@ export function* registerServiceStructuresInSlices(key: object, group: Object3D)
 }
 
 function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticCollisionIndex> {
-  /** The three corners of each in the plan, its lowest point and whether it stands upright; a cell lists where it begins. */
+  /**
+   * For each triangle: its three corners in the plan, its lowest point, and whether it is vertical. The cells list the
+   * index at which each triangle begins.
+   */
   const triangles: number[] = [];
   const cells = createPlanCells(CELL_M, (): number[] => []);
   const add = (a: Vector3, b: Vector3, c: Vector3) => {
@@ -75,7 +78,7 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
         if (!cell) continue;
         for (const triangleOffset of cell) {
           const triangleNumber = triangleOffset / TRIANGLE.length;
-          const wasTested = lastQueryOf[triangleNumber] === query; // in another cell
+          const wasTested = lastQueryOf[triangleNumber] === query; // the triangle was already tested in another cell
           if (wasTested || triangles[triangleOffset + TRIANGLE.lowest] > maxY) continue;
           if (ignoreVertical && triangles[triangleOffset + TRIANGLE.isVertical] === 1) continue;
           lastQueryOf[triangleNumber] = query;
@@ -90,7 +93,10 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
 
 type TriangleVisitor = (a: Vector3, b: Vector3, c: Vector3) => void;
 
-/** Visits all triangles in the scene's frame. The next one overwrites the three corners. */
+/**
+ * Calls `visit` with the corners of each triangle in the scene's frame. The same three vectors are used for all
+ * triangles.
+ */
 export function forEachTriangle(group: Object3D, visit: TriangleVisitor): void {
   group.traverse((part) => {
     if ((part as Mesh).isMesh) readTriangles(part as Mesh, visit);

@@ -25,20 +25,20 @@ export type SteeringSearchOptions = {
   /** The gear at the start: 1 is forwards, −1 is reverse. */
   direction?: number;
   canMove: MoveTest;
-  /** Metres between a point and an aircraft. A search without a target ends far enough from it. */
+  /** Distance in metres between a point and an aircraft. A search without a target ends where it is large enough. */
   clearance?(point: PlanPoint): number;
   limit?: number;
   target?: GroundPose;
   /** If false, the vehicle reverses only in a straight line, and only at the start. */
   reverseTurns?: boolean;
-  /** Minimum radius of the last piece before the target. */
+  /** Minimum turning radius on the last piece before the target. */
   minTurnRadius?: number;
   /** For long paths among obstacles, where the straight distance to the target would mislead the search. */
   guidance?: {
     distanceFrom(point: PlanPoint): number;
     /** Returns a path from a pose directly to the target, if there is one. */
     shortcutFrom?(pose: GroundPose): GroundPose[] | null;
-    /** The preferred gear. Metres in the other one cost more. */
+    /** The preferred gear. Metres driven in the other gear cost more. */
     gear: number;
   };
   clock?: Clock;
@@ -55,7 +55,7 @@ type Node = GroundPose & {
 };
 
 const ARCS_M = [4, 2, 1];
-const HEADING_STEP = Math.PI / 12; // on the longest arc, which gives a radius of 15.3 m
+const HEADING_STEP = Math.PI / 12; // change of heading on the longest arc, which gives a radius of 15.3 m
 const STEERINGS = [0, 1, -1];
 const GEAR_CHANGES = [false, true];
 const POSES_AN_ARC = 8;
@@ -148,7 +148,7 @@ export function createSteeringSearch({
     let hasDrivableArc = false;
     for (const changesGear of GEAR_CHANGES) {
       const gear = changesGear ? -node.direction : node.direction;
-      // Carts that have followed a bend fold when they are pushed back.
+      // A baggage train cannot reverse after it has driven forwards, because its carts may be bent and would fold.
       if (gear < 0 && !reverseTurns && node.parent && node.direction > 0) continue;
       for (const steering of STEERINGS) {
         if (gear < 0 && steering && !reverseTurns) continue;
@@ -158,7 +158,8 @@ export function createSteeringSearch({
         const cost = costAfterArc(node, length, gear, steering !== 0, changesGear);
         const key = keyOf(end, gear, length < ARCS_M[0]);
         const isCheapestToCell = cost < (bestCosts.get(key) ?? Infinity);
-        // An arc that reaches no new cell is only tested to find out whether any can be driven.
+        // If a cheaper arc has already reached the same cell, this one is only tested to find out whether any arc can
+        // be driven.
         const needsTest = isCheapestToCell || !hasDrivableArc;
         if (!needsTest || !canDrive(node, gear * length, turn)) continue;
         hasDrivableArc = true;
@@ -181,7 +182,7 @@ export function createSteeringSearch({
   }
 
   function canDrive(from: GroundPose, length: number, turn: number): boolean {
-    // Begins at the far end, where most arcs fail.
+    // Tests an arc from its far end, because most arcs that fail are blocked there.
     for (let pose = POSES_AN_ARC; pose >= 1; pose--) {
       steerArc(from, (length * pose) / POSES_AN_ARC, (turn * pose) / POSES_AN_ARC, probe);
       if (!canMove(probe.point, probe.yaw)) return false;

@@ -15,18 +15,21 @@ type EvasionSearchOptions = {
   ownAircraft: AircraftReference;
   speedMps: number;
   direction?: number;
-  /** Replaces `canMove` for the first metres of a bent baggage train, where it returns true or false. */
+  /**
+   * Replaces `canMove` for the first metres of a bent baggage train. Returns undefined for poses where `canMove`
+   * decides.
+   */
   canDriveAhead?(point: PlanPoint, yaw: number): boolean | undefined;
   canMove: MoveTest;
   /**
-   * Whether the vehicle may also take a path that leads out too late. That is better than standing still: only the
-   * wings pass over a vehicle that is nearly out.
+   * Whether the vehicle may also take a path on which it is still partly in the aircraft's way when the aircraft
+   * arrives. That is better than standing still, because then only a wing passes over the vehicle.
    */
   acceptsLateExit?: boolean;
   clock: Clock | undefined;
 };
 
-const STARTS_S = 1; // until it is up to speed
+const STARTS_S = 1; // until the vehicle is up to speed
 const MAX_EXPANSIONS = { inTime: 800, late: 2000 };
 
 export const drivingSeconds = (metres: number, speedMps: number): number => metres / speedMps + STARTS_S;

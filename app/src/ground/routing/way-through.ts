@@ -2,28 +2,32 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance } from '../../core/plan';
 import { drivingSeconds } from './way-out-search';
 
-/** Returns the pose after so many metres of a path, or null beyond its end. Must be called with growing distances. */
+/**
+ * Returns the pose of a vehicle after so many metres on its path, or null beyond the end. Successive calls must pass
+ * growing distances.
+ */
 type PoseAfter = (metres: number) => GroundPose | null;
 
 type CrossingTests = {
-  /** Whether an aircraft will roll over a place, at any time or within so many seconds. */
+  /** Whether an aircraft will roll over a place within `withinS` seconds, or at any time if that is not given. */
   isInPath(place: GroundPose, withinS?: number): boolean;
   /**
-   * Whether a place is free of others. A vehicle that meets somebody on an aircraft's path would have to wait there.
+   * Whether no vehicle or person is at a place. A vehicle must not meet one while it crosses an aircraft's path,
+   * because it would have to wait there.
    */
   isClear?(place: GroundPose): boolean;
   speedMps: number;
 };
 
 /**
- * `haltsWithinM` is the distance from an aircraft's path at which vehicles wait. At its very edge, the next report
- * could put them on the path.
+ * `haltsWithinM` is the distance from an aircraft's path at which vehicles wait. If they waited at its very edge, the
+ * next report could put them in the path.
  */
 const LOOK = { everyM: 2, haltsWithinM: 15, maxM: 120 };
 
 /**
- * Whether a vehicle on its route stays clear of all aircraft. It may cross the path of one if it is out of it before
- * the aircraft comes.
+ * Whether a vehicle can drive its route without being in the way of an aircraft. It may cross an aircraft's path if it
+ * is out of it before the aircraft comes.
  */
 export function canCrossInTime(
   poseAfter: PoseAfter,
@@ -41,14 +45,17 @@ export function canCrossInTime(
     } else {
       const hasCrossedPath = hasEnteredPath;
       if (hasCrossedPath) return isFreeOfOthers(pose);
-      if (metres > LOOK.haltsWithinM) return true; // far enough to stop before the path
+      if (metres > LOOK.haltsWithinM) return true; // the vehicle can still stop before any path that is farther ahead
     }
   }
   const endsInPath = hasEnteredPath;
   return !endsInPath;
 }
 
-/** Returns the poses along a route from a vehicle's place, forwards or in reverse. */
+/**
+ * Returns the poses along a route, starting from where the vehicle is now. With `step` −1, the route is followed
+ * backwards.
+ */
 export function posesAlong(start: GroundPose, route: readonly GroundPose[], from: number, step = 1): PoseAfter {
   let place = start;
   let index = from;

@@ -25,7 +25,9 @@ export type OwnerTags = { boardingKey: string } | { flightId: string };
 
 export type ApronActors = ReturnType<typeof createApronActors>;
 
-/** Creates the models of the ground services and lists them all: everything on the apron that may be in the way. */
+/**
+ * Creates the models of the ground services, and keeps a list of all of them, because each may be in the way of others.
+ */
 export function createApronActors() {
   const all: Actor[] = [];
   const kinds = Object.keys(SERVICE_KINDS) as ServiceVehicleKind[];

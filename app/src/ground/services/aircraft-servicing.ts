@@ -29,7 +29,10 @@ import {
 import { serveSideVehicles } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
-/** Flags in the userData of an aircraft that is served. A missing flag means ready. */
+/**
+ * Flags in the userData of an aircraft that is served. They say whether its vehicles and crew are ready for its
+ * pushback and departure. A missing flag means yes.
+ */
 export type ServiceDispatchFlags = {
   serviceFleetPushReady?: boolean;
   serviceCrewReady?: boolean;
@@ -77,7 +80,9 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     return isSame ? known : assignEntry(aircraft, known);
   }
 
-  /** Lets the entry of the aircraft's flight serve this model. Creates an entry if there is none. */
+  /**
+   * Assigns the service entry of a flight to the model that shows its aircraft now. Creates an entry if there is none.
+   */
   function assignEntry(aircraft: ServicedAircraft, known: AircraftServiceEntry | undefined): AircraftServiceEntry {
     const { object } = aircraft;
     const row = serviceRowOf(aircraft);
@@ -105,7 +110,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     if (apron.fleet) flagsOf(entry).serviceFleetDispatchStart = (at) => towPoseAt(entry, at);
   }
 
-  /** Removes the flags from a model, if this entry was serving it. */
+  /** Removes the service flags from the entry's aircraft, unless another entry serves that aircraft now. */
   function clearFlags(entry: AircraftServiceEntry): void {
     if (byModel.get(entry.aircraft) !== entry) return;
     byModel.delete(entry.aircraft);
@@ -132,8 +137,9 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   }
 
   /**
-   * Lets vehicles and people that are leaving an aircraft keep clear of the one that has replaced it in its place: the
-   * same aircraft with its first report, or the next one at the stand. Otherwise the new one would block their way.
+   * Vehicles and people that are leaving an aircraft keep clear of it. If another model has replaced it at the stand,
+   * they must keep clear of that one instead. It may be the same aircraft after its first report, or the next aircraft
+   * at the stand.
    */
   function followReplacedAircraft(present: readonly ServicedAircraft[]): void {
     for (const record of apron.retirement.records) {
@@ -179,7 +185,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   // ── One frame of one aircraft ──
 
   function serveTurnaround(entry: AircraftServiceEntry, plan: ServicePlan, time: number, dt: number): void {
-    // The crew comes first, because the tug chooses its path to the nose around them.
+    // Marshaller and wing walker take their places first, because the tug chooses its path to the nose around them.
     const hasMarshal = serveCrewMember(apron, entry, 'marshal', plan, time, dt);
     const hasWing = serveCrewMember(apron, entry, 'wing', plan, time, dt);
     const isCoupled = serveTug(apron, entry, plan.tug ? 0 : plan.tugInS, dt);
@@ -217,7 +223,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     const hasTowBar = byModel.get(object)?.tow.visible === true;
     if (isBeingPushed && !hasTowBar && !apron.isAfterPause()) return;
     const entry = entryFor(aircraft);
-    // After a pause without frames, a pushed aircraft has moved on, and its tug with it.
+    // After a pause without frames, the aircraft may have been pushed elsewhere. Its tug has then moved with it.
     if (!isBeingPushed && hasJumped(entry, object)) {
       withdrawAll(entry);
       groundPoseOf(object, entry.standPose);
@@ -233,7 +239,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     else serveTurnaround(entry, plan, time, dt);
   }
 
-  /** Ends the frame: everybody leaves the aircraft that were not served in it. */
+  /** Called at the end of a frame. Vehicles and people leave all aircraft that were not served in it. */
   function windDown(time: number): void {
     for (const entry of entries.values()) {
       if (entry.servedAt === frame) continue;

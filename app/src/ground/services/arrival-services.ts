@@ -3,7 +3,10 @@ import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-cl
 import type { StandFit } from '../../aircraft/placement/stand-placement';
 import type { ServicePlan } from './turnaround';
 
-/** Returns the services for an aircraft that was observed at its stand, by the seconds until its scheduled arrival. */
+/**
+ * Returns the services for an aircraft that was observed at its stand. They depend on the seconds until its scheduled
+ * arrival.
+ */
 export const arrivedServicePlan = (secondsToArrival: number): ServicePlan => ({
   phase: '到站地勤推估',
   marshal: Math.abs(secondsToArrival) < 120,
@@ -15,8 +18,8 @@ const STANDS_M = 0.35;
 const GUIDED_M = 85;
 
 /**
- * Returns the services for an aircraft whose taxi to its stand is modelled, or null while its route has no end. `now`
- * is on the page clock.
+ * Returns the services for an aircraft that the simulation taxies to its stand, or null while the end of its route is
+ * unknown. `now` is on the page clock.
  */
 export function arrivingServicePlan(
   {

@@ -33,7 +33,7 @@ const rowOf = (more: Partial<ScheduleRow>): ScheduleRow => ({
   ...more,
 });
 
-/** With `isNew` the page has only just been opened. */
+/** Opens the ground services. With `isNew`, the page has only just been opened. */
 function open({ isNew = false, ...options }: Partial<GroundServicesOptions> & { isNew?: boolean } = {}) {
   const camera = new PerspectiveCamera();
   camera.position.set(0, 200, 300);
@@ -52,7 +52,7 @@ function open({ isNew = false, ...options }: Partial<GroundServicesOptions> & { 
   const selection = openTestSelection(services.entitySources);
   if (!isNew) for (const agoS of [60, 30]) services.update([], NOON - agoS);
   let now = NOON;
-  /** Whether the condition became true in time. */
+  /** Plays frames until `isDone` returns true. Returns false if it never does within `seconds`. */
   function playUntil(everyone: ServicedAircraft[], isDone: () => unknown, seconds = 400): boolean {
     for (const end = now + seconds; now < end; now += FRAME_S) {
       services.update(everyone, now);

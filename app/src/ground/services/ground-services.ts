@@ -32,24 +32,24 @@ export type GroundServicesOptions = Pick<
   group: Object3D;
   camera: Camera;
   data: AirportSceneData;
-  /** Whether vehicles come from a shared fleet, if the airport has bays for one. */
+  /** Whether the vehicles come from a shared fleet. Only used at airports that have bays for a fleet. */
   fleetEnabled?: boolean;
-  /** Milliseconds, for the time budgets of searches. */
+  /** Returns milliseconds. Used to limit the time that searches take in a frame. */
   clock?: Clock;
 };
 
 const POOL_SIZES = { fuel: 4, baggage: 8, tug: 8, crew: 16 };
 const CREW_A_TUG = 2;
 /**
- * Search iterations in a frame for each kind of search. The rest goes to the fleet, or with pools to the searches for
- * paths away from aircraft.
+ * Maximum number of search iterations in a frame for each kind of search. What is left of the frame's budget goes to
+ * the fleet. At airports without a fleet, it goes to the searches for paths away from aircraft.
  */
 const SHARE_OF_FRAME = 8;
 const NEAR_GROUND_M = 30;
-/** After a shorter pause, the vehicles of the fleet continue from where they were. */
+/** After a pause shorter than this, the vehicles of the fleet continue from where they were. */
 const CONTINUES_AFTER_S = 30;
 /**
- * Time after a pause until the first responses have arrived, and vehicles that are no longer needed have left their
+ * Time after a pause in which the page gets its first responses, and vehicles that are no longer needed leave their
  * lanes.
  */
 const SETTLING_S = 10;
@@ -58,7 +58,7 @@ const FRESH = { fresh: true };
 
 const isPending = (search: { status: string } | null | undefined) => search?.status === 'pending';
 
-/** Shows the vehicles and people that serve aircraft at their stands. All of it is estimated from the schedule. */
+/** Shows the vehicles and people that serve aircraft at their stands. What they do is estimated from the schedule. */
 export function createGroundServices({ group, fleetEnabled = true, ...options }: GroundServicesOptions) {
   const { data, camera, clock, isLightingEnabled = () => true } = options;
   const layer = new Group();
@@ -91,8 +91,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const getObstacleVersion = createObstacleVersion({ aircraft: groundedAircraft, actors: actors.all, isPresent });
 
   /**
-   * Returns the footprints that a parked aircraft must keep clear of: all vehicles and people except those who serve
-   * it. `owner` is "parked:" and the aircraft's key. The next call overwrites the list.
+   * Returns the footprints that a parked aircraft must keep clear of: those of all vehicles and people that do not
+   * serve it. `owner` is "parked:" followed by the aircraft's key. The next call overwrites the list.
    */
   function obstaclesFor(owner: string): readonly Footprint[] {
     obstacles.length = 0;
@@ -117,7 +117,9 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
 
   const neighbourhood: Neighbourhood = { center: null, aircraft: [], actors: [] };
   const pointOptions = { strict: true, aircraftKind: 'tug' as ServiceVehicleKind, among: neighbourhood };
-  /** For searches: whether a part of a vehicle fits at a point. */
+  /**
+   * Whether a part of a vehicle fits at a point. Searches call it first, because it is faster than the test of a pose.
+   */
   function canPoint(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D, served: Object3D | null): boolean {
     pointOptions.aircraftKind = kind;
     return canPlace(point, 0, 'marshal', actor, served, pointOptions);
@@ -204,7 +206,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   }
 
   const pools = [crew, ...Object.values(vehiclePools ?? {}), ...Object.values(shuttles.pools)];
-  /** Builds the models that may be needed later, after the page has started. */
+  /** Builds models that may be needed later. Called after the page has started. */
   function* prepareInSlices(): SlicedBuild<void> {
     for (const pool of pools) yield pool.prepare();
   }
@@ -218,7 +220,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const forRetirement = { time: 0, enabled: true, routingBudget: SHARE_OF_FRAME };
   const forFleet = { now: 0, routingBudget: 0, lighting: true, isAfterPause: true };
   let lastTime: number | undefined;
-  let settlingS = SETTLING_S; // also right after the page has opened
+  let settlingS = SETTLING_S; // the page has only just been opened, which counts as a pause
   let disposed = false;
 
   /** Returns the iterations that are left for the fleet in each frame. */
@@ -271,7 +273,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     servicing.windDown(time);
     for (const { tug, root } of entries.values())
       if (root.visible && tug.object?.visible) flashServiceBeacons(tug.object, time, forRetirement);
-    neighbourhood.center = null; // something may have moved since
+    neighbourhood.center = null; // something may have moved since the last frame
     forFleet.isAfterPause &&= settlingS > 0;
     fleet?.update(dt, forFleet);
     if (settlingS <= 0) return;
@@ -292,7 +294,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     present,
     prepareInSlices,
     update,
-    /** Called when the page becomes visible again, after so many seconds. */
+    /** Called when the page becomes visible again, after it was hidden for `awayS` seconds. */
     resume(awayS: number): void {
       if (awayS > CONTINUES_AFTER_S) {
         forFleet.isAfterPause = true;

@@ -29,10 +29,10 @@ import { serviceSpotsOf, TOW_BAR_M } from './service-spots';
 import { blocksOthers, findServiceLane, moveInLane } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
-// Serves tug, marshaller and wing walker until the end of the pushback.
+// Moves the tug, the marshaller and the wing walker, from their arrival at the aircraft until its pushback ends.
 
 const COUPLING_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 6);
-/** Distances before its place at the nose that must be free, so that a tug of the fleet can drive up to it. */
+/** Distances from the tug's place at the nose. The tug must fit at all of them, so that it can drive up to the nose. */
 const RUN_UPS_M = [0, 3, 6, 9];
 export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
@@ -40,7 +40,7 @@ const noseGearPose = createGroundPose();
 const post = createGroundPose();
 const walk = newCrewMotion();
 
-/** Returns the same record at every call. */
+/** Returns the position of the nose gear and the aircraft's heading. Each call overwrites the last result. */
 const noseGearPoseOf = (entry: AircraftServiceEntry, at = entry.ownerPose): GroundPose =>
   offsetPose(at, serviceSpotsOf(entry.profile).noseGear, 0, 0, noseGearPose);
 
@@ -55,8 +55,8 @@ export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void 
 }
 
 /**
- * Returns the straightest pose for the coupled tug to which it can drive up, even if there is little room. If there is
- * none, returns the most turned pose that is free.
+ * Returns the pose of the coupled tug that is most in line with the aircraft, among those that it can reach in a
+ * straight line. If there is none, returns the most turned pose that is free.
  */
 function chooseCoupling(anchor: GroundPose, canStand: (pose: GroundPose) => boolean): TowPose | null {
   const poses = COUPLING_TURNS.map((turn) => followTowPose(null, anchor.point, anchor.yaw + turn, TOW_BAR_M));
@@ -65,9 +65,10 @@ function chooseCoupling(anchor: GroundPose, canStand: (pose: GroundPose) => bool
   return findWithRunUp(1) ?? findWithRunUp(-1) ?? findWithRunUp(1, 1 / 3) ?? poses.findLast(canStand) ?? null;
 }
 
-/** Whether the tug is coupled. One of the fleet sets out early enough to be coupled in `dueInS` seconds. */
+/** Returns whether the tug is coupled. A tug of the fleet sets out so early that it is coupled in `dueInS` seconds. */
 export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: number | undefined, dt: number): boolean {
-  if (entry.tug.motion) withdrawServiceActor(apron, entry, 'tug'); // it has already left the nose, so another one comes
+  // the previous tug has already left the nose, so another one comes
+  if (entry.tug.motion) withdrawServiceActor(apron, entry, 'tug');
   const isDueNow = dueInS === 0;
   const mustSetOutEarlier = dueInS !== undefined && apron.fleet !== null;
   const tug = isDueNow || mustSetOutEarlier ? acquireServiceVehicle(apron, entry, 'tug') : null;
@@ -78,7 +79,8 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: numb
   }
   const { fleet } = apron;
   const failures = fleet?.comingTo(tug)?.failures ?? 0;
-  // The crew arrives while the tug is on its way, and may stand where the tug was to drive up.
+  // If the tug finds no path to its place at the nose, another place is chosen. The marshaller or the wing walker may
+  // have arrived in the meantime, and may stand in its way.
   const hasFailedAgain = failures > entry.tugFailures;
   const needsCouplingPose = fleet?.jobs.has(tug) ? hasFailedAgain : !entry.tugPose;
   if (fleet && needsCouplingPose) entry.tugPose = findCoupling(apron, entry, tug);
@@ -99,7 +101,7 @@ const findCoupling = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D) 
     apron.canPlace(point, yaw, 'tug', tug, entry.aircraft, STRICT),
   );
 
-/** A tug from a pool first drives away from the nose on a lane. */
+/** Drives a tug that came from a pool straight away from the aircraft's nose, before it chooses its own path. */
 export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const slot = entry.tug;
   if (!apron.fleet && !slot.motion && entry.tugPose && slot.object?.visible) {
@@ -112,7 +114,7 @@ export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number
   else withdrawServiceActor(apron, entry, 'tug');
 }
 
-/** Returns whether the marshaller or wing walker is where the plan wants them, or is not needed. */
+/** Returns true if the marshaller or wing walker is where the plan needs that person, or is not needed. */
 export function serveCrewMember(
   apron: Apron,
   entry: AircraftServiceEntry,
@@ -130,7 +132,7 @@ export function serveCrewMember(
   if (!figure) return false;
   const slot = entry[role];
   const spots = serviceSpotsOf(entry.profile)[role];
-  // A person who appears takes the first spot that is free, and keeps it.
+  // A person takes the first free spot on appearing, and then stays there.
   for (let index = figure.visible ? slot.spot : 0; index < spots.length; index++) {
     const aircraft = layout ? setGroundPose(post, layout.center[0], layout.center[1], layout.yaw) : entry.ownerPose;
     offsetPose(aircraft, spots[index][0], spots[index][1], Math.PI, post);

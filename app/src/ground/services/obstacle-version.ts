@@ -2,8 +2,8 @@ import type { Object3D } from 'three';
 import type { PlanPoint } from '../../core/plan';
 
 /**
- * A move changes the version only if it is at least this large and this near. A path away from an aircraft ends 100 m
- * from it.
+ * Minimum size of a move that changes the version, and maximum distance at which it does. Paths away from an aircraft
+ * end 100 m from it.
  */
 const NOTICED = { withinM: 160, cellM: 2, stepRad: 0.01 };
 
@@ -13,7 +13,10 @@ type ObstacleVersionOptions = {
   isPresent(object: Object3D): boolean;
 };
 
-/** Returns a text that changes when something has moved near a point. Searches that failed are repeated only then. */
+/**
+ * Returns a text that changes when something has moved near a point. A search that has failed is repeated only after
+ * such a change.
+ */
 export function createObstacleVersion({ aircraft, actors, isPresent }: ObstacleVersionOptions) {
   return ([x, z]: PlanPoint): string => {
     const isNear = ({ position }: Object3D) =>

@@ -18,13 +18,16 @@ import {
 import { serviceSpotsOf } from './service-spots';
 import { moveInLane, SIDE_KINDS } from './side-vehicles';
 
-// Serves tug, marshaller and wing walker from the end of the pushback until they have released the aircraft.
+// Moves the tug, the marshaller and the wing walker from the end of the pushback until they have released the aircraft.
 
 const CREW_ROLES = ['marshal', 'wing'] as const;
 const WAITING_LABELS = { blocked: '地勤撤離路徑待確認（推估）', pending: '地勤撤離路徑準備中（推估）' };
 const STANDING_BY = { signal: 'hold', walkingSpeed: 0 } as const;
 
-/** Nobody walks into a vehicle's bay. The vehicle may come home first, and then the two would wait for each other. */
+/**
+ * People keep this far from the bays of vehicles. Otherwise a vehicle might come home while a person stands in its bay,
+ * and each would wait for the other to move.
+ */
 const BAY_M = 5;
 
 const pose = createGroundPose();
@@ -48,7 +51,8 @@ export function dispatchOptionsFor(
       distance(bay, point) < BAY_M && distance(bay, from) >= BAY_M;
     const isIntoBay = (point: PlanPoint, kind: DispatchRole) =>
       kind !== 'tug' && apron.fleet?.units.some(({ home }) => entersBay(home.point, point, starts[kind].point));
-    // Each is routed as if those before it had left already.
+    // The paths of tug, marshaller and wing walker are planned in this order. Those that leave earlier are no obstacles
+    // to the next.
     const tests = [[], [tug], [tug, marshal]].map((exclude) => ({ strict: true, exclude }));
     entry.dispatchVersion = apron.getObstacleVersion(reference.point);
     entry.dispatchRouting = createDispatchRouting({
@@ -68,7 +72,8 @@ export function dispatchOptionsFor(
 }
 
 /**
- * Whether a reported aircraft will roll over a place. An aircraft that has been pushed back stands where others taxi.
+ * Whether a reported aircraft will roll over a place. After a pushback this can happen, because the aircraft stands
+ * where others taxi.
  */
 const isInAircraftPath = (
   { aircraftPaths }: Apron,
@@ -77,7 +82,7 @@ const isInAircraftPath = (
   place: GroundPose,
 ): boolean => aircraftPaths.isInPath(place, role, aircraft);
 
-/** While their paths are planned, tug, marshaller and wing walker stand still. Those who are missing come. */
+/** Keeps tug, marshaller and wing walker in place while their paths are planned. Requests those that are missing. */
 export function standByForDispatch(apron: Apron, entry: AircraftServiceEntry, time: number): void {
   const mayFetchMissing = !entry.dispatchRouting;
   for (const role of CREW_ROLES) {
@@ -89,7 +94,7 @@ export function standByForDispatch(apron: Apron, entry: AircraftServiceEntry, ti
   }
   const tug = acquireServiceVehicle(apron, entry, 'tug');
   if (tug?.visible)
-    requestVehicle(apron, entry, 'tug', groundPoseOf(tug, pose)); // keeps its job
+    requestVehicle(apron, entry, 'tug', groundPoseOf(tug, pose)); // the tug keeps its job
   else if (tug && mayFetchMissing) bringTug(apron, entry, tug);
   showTowBar(entry, true);
 }
@@ -115,7 +120,9 @@ function bringCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRo
   }
 }
 
-/** Moves tug, marshaller or wing walker to where the dispatch has them. Returns false while there is no room. */
+/**
+ * Places the tug, the marshaller or the wing walker where the dispatch has them. Returns false while there is no room.
+ */
 export function followDispatch(
   apron: Apron,
   entry: AircraftServiceEntry,

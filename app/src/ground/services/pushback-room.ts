@@ -20,7 +20,10 @@ type PushbackRoomOptions = {
   inside(polygon: Polyline, x: number, z: number): boolean;
 };
 
-/** How far a parked aircraft can be pushed straight back, in metres; 0 where that is not worth a tug. */
+/**
+ * Returns how far a parked aircraft can be pushed straight back, in metres. Returns 0 if that is too short to need a
+ * tug.
+ */
 export function pushbackRoom({
   layout: { center, u },
   profile: { length },

@@ -9,7 +9,10 @@ const EDGE_M = 0.3;
 const NOT_BUILT = 'unconfirmed-alternate-bend-not-current-paving';
 const UNDERSIDE_M = 0.6;
 
-/** Metres from a vehicle's reference point, along its axis and across it. The tug is a low one that fits under a nose. */
+/**
+ * Sizes in metres from the reference point of each vehicle, along its axis and across it. The tug is a low type that
+ * fits under an aircraft's nose.
+ */
 const kaohsiungServiceExtents = {
   fuel: { rear: -4.3, front: 4.3, halfWidth: 1.5, height: 3.5 },
   baggage: { rear: -12, front: 1.6, halfWidth: 1.1, height: 2.2 },
@@ -32,7 +35,7 @@ export function kaohsiungServiceFootprint([x, z]: PlanPoint, yaw: number, kind: 
 
 export type ServicePose = GroundPose & {
   data: Pick<AirportSceneData, 'aprons' | 'taxiways'>;
-  /** A layout may know the paving better than the airport's data. Then its `servicePaved` is used. */
+  /** The layout of the stands. If it has `servicePaved`, that test replaces the airport's data about the paving. */
   layout: Pick<StandPlacer, 'clear'> & { servicePaved?(point: PlanPoint): boolean };
   kind: KaohsiungServiceKind;
   occupied?: readonly Footprint[];

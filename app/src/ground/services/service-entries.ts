@@ -31,9 +31,9 @@ export type ServiceLane = { distance: number; exitDirection: number };
 type Slot = {
   /** Null while no vehicle or person is assigned. */
   object: Object3D | null;
-  /** The key with which it is taken from its pool. */
+  /** The key with which the vehicle or person is taken from its pool. */
   poolKey: string;
-  /** The rest of its path away from the aircraft after a pushback. */
+  /** The rest of the path on which the vehicle or person leaves the aircraft after its pushback. */
   exitRoute?: readonly GroundPose[];
 };
 type VehicleSlot = Slot & {
@@ -43,8 +43,8 @@ type VehicleSlot = Slot & {
   lane?: ServiceLane;
   fits: boolean;
   /**
-   * With pools: the search for a path away from the aircraft, which must succeed before the vehicle drives there, and
-   * the placement for which it began.
+   * Only for vehicles from pools: the search for a path away from the aircraft. It must succeed before the vehicle
+   * drives to the aircraft. The other fields say for which situation it was started.
    */
   exit?: { search: PathSearch; poseKey: string; placement: number; version: string; retryAt: number };
 };
@@ -52,8 +52,8 @@ type VehicleSlot = Slot & {
 type CrewSlot = Slot & { motion: CrewMotion | null; spot: number };
 
 /**
- * The vehicles and people that serve one aircraft. The entry belongs to the flight, and stays when another model
- * replaces its aircraft.
+ * The vehicles and people that serve one aircraft. The entry belongs to the flight, so it stays when another model
+ * replaces the aircraft.
  */
 export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
   Record<CrewRole, CrewSlot> & {
@@ -70,9 +70,9 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
     lastTime: number | undefined;
     servedAt: number;
     tugPose: TowPose | null;
-    /** How many searches of the tug had failed when its pose was last chosen. */
+    /** Number of failed searches of the tug when its pose was last chosen. */
     tugFailures: number;
-    /** Hash of the aircraft's pose, size and needs. When it changes, new spots beside the aircraft are looked for. */
+    /** Hash of the aircraft's pose, size and needs. When it changes, the vehicles get new spots beside the aircraft. */
     placementKey: number | undefined;
     placementAt: number;
     dispatchRouting: DispatchRouting | null;
@@ -83,7 +83,7 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
 export type Apron = {
   pavement: PavementMap;
   canPlace: PlacementTest;
-  /** For searches: whether a part of a vehicle fits at a point. */
+  /** Whether a part of a vehicle fits at a point. Used by searches. */
   canPoint(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D | null, aircraft: Object3D | null): boolean;
   aircraftPaths: AircraftPaths;
   actors: ApronActors;
@@ -94,7 +94,10 @@ export type Apron = {
   /** Returns a text that changes when something has moved near a point. */
   getObstacleVersion(about: PlanPoint): string;
   clock: Clock | undefined;
-  /** Whether the page has just become visible. Vehicles that would have arrived meanwhile are then there at once. */
+  /**
+   * Whether the page has just become visible. Vehicles that would have arrived while it was hidden are then placed at
+   * their aircraft at once.
+   */
   isAfterPause(): boolean;
 };
 
@@ -155,7 +158,10 @@ export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, 
 
 const fleetRequest: Partial<FleetRequest> = {};
 
-/** Whether a vehicle can work at a pose: at once with pools, otherwise when one of the fleet has driven there. */
+/**
+ * Whether a vehicle can work at a pose. A vehicle from a pool appears there at once. One of the fleet must drive there
+ * first.
+ */
 export function requestVehicle(
   { fleet }: Apron,
   entry: AircraftServiceEntry,

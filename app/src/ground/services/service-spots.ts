@@ -12,15 +12,15 @@ type ServiceSpots = {
   noseGear: number;
   marshal: readonly AircraftSpot[];
   wing: readonly AircraftSpot[];
-  /** Vehicles from pools have one spot. Those of a fleet choose between several. */
+  /** A vehicle from a pool always uses the same spot. One of a fleet can choose between several. */
   pools: Record<'fuel' | 'baggage', readonly AircraftSpot[]>;
   fleet: Record<'fuel' | 'baggage', readonly AircraftSpot[]>;
 };
 
 export const TOW_BAR_M = 5.8;
-const USUAL_NOSE_GEAR = 0.34; // of the length, for a type whose legs are not known
+const USUAL_NOSE_GEAR = 0.34; // share of the aircraft's length, for types whose landing gear is not known
 const BEFORE_NOSE_M = 9;
-const FROM_WALL_M = 1; // so much nearer to the nose the marshaller stands if there is a wall ahead
+const FROM_WALL_M = 1; // if there is a wall ahead, the marshaller stands this much nearer to the nose
 const BESIDE_M = { fuselage: 4.4, engine: 2.25, wingTipOnFoot: 3, wingTip: 3.5 };
 
 const known = new WeakMap<AircraftProfile, ServiceSpots>();
@@ -52,8 +52,8 @@ function listSpots(profile: AircraftProfile): ServiceSpots {
   const behindWing = -0.145 * length - 4;
   const frontHold = 0.35 * length + 2;
   return {
-    // The position of the real nose gear. On a long aircraft the usual share lies so far behind it that the tug would
-    // touch the gear.
+    // The position of the real nose gear is used if it is known. On a long aircraft, the usual share of the length
+    // would put the tug so close that it touches the gear.
     noseGear: family ? gearLayoutFor(profile, family)[0].x : USUAL_NOSE_GEAR * length,
     marshal: combineSpots([beforeNose, beforeNose - FROM_WALL_M], [0, 5, -5]),
     wing: [...combineSpots([-0.12 * length], [-walkerAside, walkerAside]), ...combineSpots([beforeNose], [-4, 4])],
@@ -62,7 +62,7 @@ function listSpots(profile: AircraftProfile): ServiceSpots {
       fuel: combineSpots([-0.05 * length, 0.18 * length, -0.25 * length], [truckAside, -truckAside, underWing]),
       baggage: [
         ...combineSpots([frontHold, 0.2 * length], [trainAside, -trainAside]),
-        // A train does not fit under a low wing. There it stops behind the wing, or beside its tip.
+        // A baggage train does not fit under a low wing. At such aircraft it stops behind the wing, or beside its tip.
         ...combineSpots([behindWing], [trainAside, -trainAside]),
         ...combineSpots([0], [truckAside, -truckAside]),
       ],

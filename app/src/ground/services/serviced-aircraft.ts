@@ -16,7 +16,7 @@ export type ServicedAircraft = {
   object: Object3D;
   modelOccluded?: boolean;
 
-  /** `seconds` are those until its departure, counted from the time `syncedAt`. */
+  /** `seconds` is the time until departure, as it was at `syncedAt`. */
   flight?: ScheduleRow & { key?: string; seconds?: number; isAwaited?: boolean };
   syncedAt?: number;
   groundPlan?: ServicePlan & { speed?: number };
@@ -41,7 +41,8 @@ const identities = new WeakMap<ScheduleRow, readonly string[]>();
 const NO_IDENTITY: readonly string[] = [];
 
 /**
- * Returns the names by which a row is one flight of one day. They are cached, because they are compared in every frame.
+ * Returns the names that identify the flight of a row on its day. They are cached, because they are compared in every
+ * frame.
  */
 function identitiesOf(row: ScheduleRow | null | undefined): readonly string[] {
   if (!row?.date) return NO_IDENTITY;
@@ -74,7 +75,10 @@ export const ownerTagsOf = ({ flight: parkedFlight, id: observedId = '' }: Servi
 export const serviceKeyOf = ({ flight: parkedFlight, id: observedId }: ServicedAircraft): string =>
   parkedFlight ? `parked:${parkedFlight.key}` : `observed:${observedId}`;
 
-/** The number of the call in which each flight was last kept. So the map need not be cleared for every call. */
+/**
+ * For each flight, the number of the last call of `distinctServicedAircraft` that listed it. With these numbers, the
+ * map need not be cleared before each call.
+ */
 const lastCallOf = new Map<string, number>();
 const MAX_REMEMBERED = 4096;
 let callCount = 0;
@@ -94,7 +98,8 @@ export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
 }
 
 /**
- * Whether an aircraft is visible, and the first of its flight in this call. If so, it also marks the flight as taken.
+ * Whether an aircraft is visible, and is the first one of its flight in this call. If so, its flight is marked as
+ * taken.
  */
 function claimFlight(aircraft: ServicedAircraft): boolean {
   const { object, flight, modelOccluded } = aircraft;

@@ -29,7 +29,7 @@ import {
 import { type AircraftSpot, serviceSpotsOf } from './service-spots';
 import type { ServicePlan } from './turnaround';
 
-// The fuel truck and the baggage train beside an aircraft: their spots, and their lanes in and out.
+// The fuel truck and the baggage train beside an aircraft: their spots, and the lanes on which they arrive and leave.
 
 export const SIDE_KINDS = ['fuel', 'baggage'] as const;
 type SideKind = (typeof SIDE_KINDS)[number];
@@ -66,7 +66,7 @@ const passingBox = createOrientedBox();
 const boxWithRoomToPass = (kind: ServiceVehicleKind, { point, yaw }: GroundPose): OrientedBox =>
   serviceFootprint(point, yaw, kind, ROOM_TO_PASS_M, standingBox);
 
-/** Whether a vehicle that drives a route would touch a box. */
+/** Whether a vehicle would touch a box while it drives a route. */
 function routeTouchesBox(
   route: readonly GroundPose[] | null | undefined,
   kind: ServiceVehicleKind,
@@ -80,18 +80,24 @@ function routeTouchesBox(
   return false;
 }
 
-/** Whether a box is on the path of a vehicle that leaves its aircraft, and has not moved for `standingForS` seconds. */
+/**
+ * Whether a box blocks the path of a vehicle that is leaving an aircraft and has not moved for `standingForS` seconds.
+ */
 function isOnExitPath({ retirement }: Apron, box: OrientedBox, standingForS = 0): boolean {
   for (const { person, route, routeIndex, knownPath, kind, travel: elapsedS, movedAt } of retirement.records) {
     if (person || elapsedS - movedAt < standingForS) continue;
     const tractorIndex = route ? routeIndex : (knownPath?.index ?? 0);
-    const lastCartIndex = Math.max(0, tractorIndex - POSES_IN_TRAIN_LENGTH); // the carts still come by
+    // the carts still have to pass the poses behind the tractor
+    const lastCartIndex = Math.max(0, tractorIndex - POSES_IN_TRAIN_LENGTH);
     if (routeTouchesBox(route ?? knownPath?.route, kind, box, lastCartIndex)) return true;
   }
   return false;
 }
 
-/** Whether somebody at this place would block a vehicle that leaves the aircraft, or the tug that comes to it. */
+/**
+ * Whether a vehicle or person at this place would block a vehicle that is leaving an aircraft, or the tug that is
+ * coming to this one.
+ */
 export function blocksOthers(
   apron: Apron,
   { fuel, baggage, tug }: AircraftServiceEntry,
@@ -109,8 +115,8 @@ export function blocksOthers(
 }
 
 /**
- * Whether a vehicle must leave its spot for a while: it blocks one that is leaving, or stands where another aircraft
- * will roll.
+ * Whether a vehicle must leave its spot for a while, because it blocks a vehicle that is leaving, or because another
+ * aircraft will roll over the spot.
  */
 const mustMakeRoom = (apron: Apron, { aircraft }: AircraftServiceEntry, kind: SideKind, place: GroundPose): boolean =>
   isOnExitPath(apron, boxWithRoomToPass(kind, place), MAKES_ROOM_S) ||
@@ -132,7 +138,10 @@ function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: Si
   return pose;
 }
 
-/** Returns the longest straight lane through a spot. If there is no room ahead, the vehicle leaves it backwards. */
+/**
+ * Returns the longest straight lane through a spot. If there is no room ahead of the spot, the vehicle will reverse out
+ * of the lane.
+ */
 export function findServiceLane(
   apron: Apron,
   entry: AircraftServiceEntry,
@@ -155,7 +164,8 @@ export function findServiceLane(
 }
 
 /**
- * Whether there is a straight run before the lane. A train of the fleet needs one, because it can only arrive forwards.
+ * Whether there is a free straight line before the lane. A baggage train of the fleet needs one, because it can only
+ * arrive forwards.
  */
 const hasRunUp = (
   { canPlace }: Apron,
@@ -184,8 +194,8 @@ function findSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, tim
 }
 
 /**
- * Whether the path away from the aircraft is known. If not, its search begins. A vehicle from a pool drives to an
- * aircraft only when it is known.
+ * Whether a path away from the aircraft has been found. Starts the search if there is none. A vehicle from a pool does
+ * not drive to the aircraft before that.
  */
 function checkExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
   const { aircraft, profile, placementKey: placement = 0 } = entry;
@@ -208,8 +218,9 @@ function checkExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind
 }
 
 /**
- * Whether the aircraft must do without a vehicle, because no path away from it was found. The vehicle returns to its
- * small pool and serves others, until a new search may succeed.
+ * Whether the aircraft must do without a vehicle, because no path away from it was found. A vehicle that is already
+ * there is sent away, so that it can serve other aircraft. With `mayRetry`, a new search is allowed once something has
+ * moved.
  */
 function withdrawIfShutIn(
   apron: Apron,
@@ -240,7 +251,7 @@ function placementKeyOf({ ownerPose: { point, yaw }, profile }: AircraftServiceE
   return addToHash(addToHash(key, yaw * 1000), profile.length * 100);
 }
 
-/** Serves fuel truck and baggage train for one frame of a turnaround. */
+/** Moves the fuel truck and the baggage train of an aircraft by one frame. */
 export function serveSideVehicles(
   apron: Apron,
   entry: AircraftServiceEntry,
@@ -263,7 +274,8 @@ export function serveSideVehicles(
     if (!vehicle && !slot.motion) {
       slot.fits = false;
       slot.exit = undefined;
-      if (slot.object) withdrawServiceActor(apron, entry, kind); // it never arrived, so its pool gets it back
+      // the vehicle never arrived, so it goes back to its pool
+      if (slot.object) withdrawServiceActor(apron, entry, kind);
       continue;
     }
     if (updatesPlacement && vehicle && !slot.motion && !isBusy(apron, entry, kind, vehicle))
@@ -297,7 +309,7 @@ export function moveInLane(
     const { motion, spot, lane } = slot;
     if (!motion && !wanted) return;
     const { point, yaw } = motion ?? spot!;
-    const step = motion ? Math.min(left, MAX_STEP_S) : 0; // it appears at the very start of its lane
+    const step = motion ? Math.min(left, MAX_STEP_S) : 0; // a vehicle that appears stands at the very start of its lane
     const next = stepServiceLane(motion, point, yaw, wanted, step, lane?.distance, lane?.exitDirection);
     if (next === motion) return;
     applyLaneMotion(apron, entry, kind, next);
@@ -314,13 +326,14 @@ function applyLaneMotion(
   const slot = entry[kind];
   const { object: vehicle, motion: previousMotion } = slot;
   const isDrivingOut = motion?.phase === 'out';
-  // Only a tug drives out along its lane, and only until it would begin to fade.
+  // Fuel trucks and baggage trains do not drive out along the lane, but leave on a searched path. A tug uses the lane
+  // until it would begin to fade.
   if (!vehicle || !motion || (isDrivingOut && (kind !== 'tug' || motion.opacity < 1))) {
     withdrawServiceActor(apron, entry, kind);
     return;
   }
   const isFirstMotion = !previousMotion;
-  const appears = isFirstMotion && !apron.fleet; // one of the fleet has driven here
+  const appears = isFirstMotion && !apron.fleet; // a vehicle of the fleet has driven here instead
   const firstOptions = appears ? WHEN_APPEARING : WHEN_TAKING_OVER;
   const { point, yaw } = motion;
   if (!apron.canPlace(point, yaw, kind, vehicle, entry.aircraft, isFirstMotion ? firstOptions : undefined)) {

@@ -143,10 +143,10 @@ test('departures from 45 minutes before to 30 minutes after their time stand at 
 test.each([
   ['出發DEPARTED', '準時ON TIME', [false, false, true]],
   ['出發', '登機', [false, false, true]],
-  ['已飛', '登機', [false, false, true]], // it stood there until now
+  ['已飛', '登機', [false, false, true]], // the aircraft stood at its gate until now
   ['已飛', '登機結束', [true, true, true]],
 ])('a late flight is at most ready until the board says %s after %s, and then it leaves', (remark, before, isGone) => {
-  let shown: ScheduleRow[] = []; // the rows of the last look; empty for a page that has just been opened
+  let shown: ScheduleRow[] = []; // the rows of the previous call; empty for a page that has just been opened
   const parkedAt = (seconds: number, change: ScheduleRow) => {
     const schedule = board([departure(-2400, change)], { fetched_at: clock(seconds) });
     const [row] = parkedDepartureRows(schedule, NOON + seconds, shown);

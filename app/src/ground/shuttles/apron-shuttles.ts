@@ -94,24 +94,24 @@ export type ApronShuttleEntry = ShuttleLap &
     /** Where the aircraft stood when the route was requested. */
     ownerPose: GroundPose;
     lastTime: number;
-    /** When the bus was last free to drive. Waiting for an aircraft to pass counts as free. */
+    /** Last time at which the bus was not blocked. A bus that lets an aircraft pass does not count as blocked. */
     notBlockedAt: number;
-    /** The bus for which this one reverses, after the two have met head-on. */
+    /** The other bus that this one lets pass by reversing, after the two have met head-on. */
     passingShuttle: ApronShuttleEntry | null;
-    /** Its detour off the route, out of the way of an aircraft. */
+    /** The bus's detour off its route, to get out of the way of an aircraft. */
     detour: Detour | null;
-    /** When it last began to search for a detour. */
+    /** When the bus last began to search for a detour. */
     detourAt: number;
-    /** Number of the last frame in which it had a flight. */
+    /** Number of the last frame in which the lounge had a flight. */
     servedInFrame: number;
-    /** Phase that its label shows. */
+    /** The phase that the bus's label shows. */
     shownPhase?: string;
     lamps: LitCoach;
   };
 
 export type ApronShuttlesOptions = {
   selectEntity: SelectEntity;
-  /** Shows a gate to the user: here, a bus lounge. */
+  /** Called when the user selects a gate. Here it is a bus lounge. */
   onGate(gate: string): void;
   moveCamera(point: readonly [number, number, number], distance?: number): void;
   group: Object3D;
@@ -136,9 +136,9 @@ export type ApronShuttlesOptions = {
 const SERVED = { fromS: 1800, slowerThanKmh: 3, fromLoungeM: 70, seenM: 1600 };
 const WORK_ROOM_M = { left: 2, right: 6 };
 const MOVED_M = 6;
-/** Obstacles that are farther away are ignored. */
+/** Obstacles farther from a bus than this are ignored. */
 const OBSTACLES_WITHIN_M = 100;
-/** After this time an obstacle counts as permanent, and the bus gets a new route. */
+/** If a bus is blocked for longer than this, the obstacle counts as permanent, and the bus gets a new route. */
 const BLOCKED_MAX_S = 90;
 const LOOKS_AGAIN_S = 5;
 /** Maximum distance between two buses that block each other. */
@@ -153,7 +153,8 @@ const NOBODY: readonly Footprint[] = [];
 const rowOf = ({ flight, matchedService }: ServicedAircraft) => flight ?? matchedService;
 
 /**
- * Area in which the aircraft's service vehicles will work: from beside the left engine to beyond the right wing tip.
+ * Returns the area that is kept free for the vehicles that will serve the aircraft: from beside the left engine to
+ * beyond the right wing tip.
  */
 function workAreaOf({ point, yaw }: GroundPose, profile: AircraftProfile): Footprint {
   const [left, right] = [clearOfEnginesOffset(profile) + WORK_ROOM_M.left, profile.span / 2 + WORK_ROOM_M.right];
@@ -224,7 +225,10 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   let frame = 0;
   let disposed = false;
 
-  /** Visits every bus and all stairs that are on the apron, also while they leave, except those of one entry. */
+  /**
+   * Calls `visit` for every bus and all stairs on the apron, including those that are leaving. The vehicles of `own`
+   * are left out.
+   */
   function forEachOther(
     own: Partial<Pick<ApronShuttleEntry, 'bus' | 'stairs'>>,
     visit: (object: Object3D, kind: (typeof VEHICLES)[number]) => void,
@@ -323,7 +327,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   // ── One shuttle ──
 
-  /** Whether a bus is blocked, with the other one right in front of it. */
+  /** Whether two buses block each other head-on. */
   function facesBus({ bus, phase }: ApronShuttleEntry, other: ApronShuttleEntry): boolean {
     if (phase !== SHUTTLE_PHASES.blocked || !bus || !other.bus) return false;
     const [dx, dz] = [other.bus.position.x - bus.position.x, other.bus.position.z - bus.position.z];
@@ -331,8 +335,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   /**
-   * Whether this bus must let another one pass. When two meet head-on, the one that has driven less far reverses until
-   * the other has passed.
+   * Whether this bus must let another one pass. When two buses meet head-on, the one that has driven less far reverses
+   * until the other has passed.
    */
   function mustLetPass(entry: ApronShuttleEntry): boolean {
     const { bus, passingShuttle } = entry;
@@ -354,8 +358,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   };
 
   /**
-   * Returns the footprints of aircraft on the ground and of other vehicles near a bus, as they are now. The list is the
-   * same at every call.
+   * Returns the current footprints of the aircraft, vehicles and people near a bus. Each call overwrites the same list.
    */
   function listObstacles(
     entry: ApronShuttleEntry,
@@ -368,7 +371,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       const isNear = Math.abs(x - point[0]) <= OBSTACLES_WITHIN_M && Math.abs(z - point[1]) <= OBSTACLES_WITHIN_M;
       if (!isNear || !standsOnGround(aircraft)) continue;
       const footprint = aircraftFootprintOf(aircraft.object);
-      // the aircraft rolled over the bus, which must get out from under it
+      // An aircraft has rolled over the bus. It is ignored, so that the bus can get out from under it.
       if (ignoresAircraftAboveBus && busTouches(point, yaw, footprint)) continue;
       obstacleList.push(footprint);
     }
@@ -378,8 +381,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   /**
-   * Returns what a new route must avoid: the area where the entry's aircraft is served, and everything that stands
-   * elsewhere.
+   * Returns what a new route must avoid: the area in which the aircraft will be served, and everything on the apron
+   * that stands still.
    */
   function listRouteObstacles(entry: ApronShuttleEntry): readonly Footprint[] {
     const standing = [workAreaOf(entry.ownerPose, entry.flight.object.userData.profile)];
@@ -444,7 +447,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   const isInPath = (place: GroundPose, withinS?: number) => aircraftPaths.isInPath(place, 'bus', null, withinS);
 
-  /** Searches for the shortest path to where no aircraft comes, on the bus's route or off it. */
+  /** Searches for the shortest path out of the way of aircraft, on the bus's route or off it. */
   function startDetour(entry: ApronShuttleEntry, bus: Object3D, obstacles: readonly Footprint[], time: number): void {
     const others = [...obstacles];
     const search = createEvasionSearch({
@@ -566,7 +569,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     root,
     entries,
     pools,
-    /** `distinct` has each flight once. `time` is in seconds of the page clock. */
+    /** `distinct` lists the aircraft, each flight once. `time` is in seconds of the page clock. */
     update(distinct: readonly ServicedAircraft[], time: number): void {
       if (disposed) return;
       allAircraft = distinct;

@@ -8,7 +8,7 @@ import { groundPoseOf } from '../vehicles/motion';
  * has passed.
  */
 export type Detour = DrivenUnit & {
-  /** The search for that path. The bus stands until it ends. */
+  /** The search for the detour's path. The bus stands until it ends. */
   search: PathSearch | null;
   /** All poses from where the bus left its usual route to the end of the detour. */
   pathFromRoute: GroundPose[];
@@ -30,17 +30,20 @@ export const newDetour = (object: DrivenUnit['object'], search: PathSearch): Det
 });
 
 /**
- * Whether the detour has nothing more to offer, so that a new one is needed if an aircraft comes to where the bus is
- * now.
+ * Whether the bus has nothing left to drive on this detour. If an aircraft comes to where the bus is now, it needs a
+ * new one.
  */
 export const isFinished = ({ search, speed, route, routeIndex, isReturning, blocked }: Detour): boolean =>
   !search && speed === 0 && (isReturning || routeIndex >= route.length || blocked > STUCK_S);
 
-/** Searches for another path from where the bus is now, which may be halfway there or back. */
+/**
+ * Replaces the rest of a detour by a new search, which begins where the bus is now. That may be halfway out or back.
+ */
 export function restartDetour(detour: Detour, search: PathSearch): void {
   const { route, routeIndex, isReturning, object, pathFromRoute } = detour;
   const undrivenRoute = route.slice(routeIndex);
-  // Keeps only the part between the usual route and the bus. On its way back, the bus has yet to drive that part.
+  // Keeps only the part of the path between the usual route and the bus. A bus on its way back has not driven that part
+  // yet.
   if (isReturning) detour.pathFromRoute = undrivenRoute.reverse();
   else pathFromRoute.length -= undrivenRoute.length;
   detour.pathFromRoute.push(groundPoseOf(object));
@@ -48,9 +51,9 @@ export function restartDetour(detour: Detour, search: PathSearch): void {
 }
 
 /**
- * Drives the detour for one frame. Returns false when the bus is back on its route, or has found no path off it.
- * `canContinue` returns whether the bus could drive on from where it left the route. Otherwise it would only have to leave
- * it again.
+ * Drives the detour for one frame. Returns false when the bus is back on its route, or if no path off the route was
+ * found. The bus returns only when `canContinue` says that it could then drive on. Otherwise it would have to leave the
+ * route again.
  */
 export function driveDetour(
   detour: Detour,

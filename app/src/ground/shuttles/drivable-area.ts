@@ -20,7 +20,7 @@ export type ShuttleGround = Pick<AirportSceneData, 'aprons' | 'roads' | 'surface
 
 type ShuttleDrivableArea = {
   contains(point: PlanPoint): boolean;
-  /** Returns the nearest point on a service road close by, otherwise the point itself. */
+  /** Returns the nearest point on a service road, if there is a road close by. Otherwise returns the point itself. */
   roadPoint(point: PlanPoint): PlanPoint;
 };
 
@@ -34,7 +34,10 @@ const OUTLINE_STEP_M = 3;
 const CELL_M = 32;
 const NOBODY: readonly Footprint[] = [];
 
-/** Each airport's area is built once. While that lasts, all callers advance the same build. */
+/**
+ * The drivable area of each airport is built only once. If several callers need it meanwhile, they all advance the same
+ * build.
+ */
 const areas = new WeakMap<
   ShuttleGround,
   { area: ShuttleDrivableArea | null; steps: SlicedBuild<ShuttleDrivableArea> }
@@ -58,7 +61,7 @@ function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
   }
 }
 
-/** Returns the same area by a build that can be paused. */
+/** Returns the area where buses may drive, like `shuttleDrivableArea`, by a build that can be paused. */
 export function* createShuttleDrivableAreaInSlices(data: ShuttleGround): SlicedBuild<ShuttleDrivableArea> {
   for (;;) {
     const area = advanceBuild(data);
@@ -142,8 +145,8 @@ function busCorners(margin: number): PlanPoint[] {
 }
 
 /**
- * Creates a function that places the outline of a bus at a pose, as the ground services measure it. It is larger than
- * the footprint with which routes are planned.
+ * Creates a function that places the outline of a bus at a pose. It has the size that the ground services use, which is
+ * larger than the footprint with which bus routes are planned.
  */
 export const createBusOutline = (margin?: number): PlaceFootprint =>
   createMovingOutline(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
@@ -167,7 +170,7 @@ function createMovingOutline(polygon: Polyline, isRound = false): PlaceFootprint
   return ([x, z], yaw) => (isRound ? place(x, z, 1, 0) : place(x, z, Math.cos(yaw), -Math.sin(yaw)));
 }
 
-/** Returns the footprint of a bus, or of a circle, in a record of its own. */
+/** Returns the footprint of a bus, or of a circle if `radius` is given. Each call returns a new record. */
 export const shuttleEnvelope = (point: PlanPoint, yaw = 0, radius?: number, margin?: number): Footprint =>
   createShuttleEnvelope(radius, margin)(point, yaw);
 

@@ -13,11 +13,11 @@ export const SHUTTLE_PHASES = {
   withoutRoute: '接駁路徑待確認（模擬）',
 } as const;
 
-/** How far a bus is on its loop, in metres, m/s and seconds. */
+/** State of a bus on its loop, in metres, m/s and seconds. */
 export type ShuttleLap = {
   distance: number;
   speed: number;
-  /** Time that is left of a stop. */
+  /** Remaining time of the current stop. */
   dwell: number;
   /** Whether the bus has already stopped at the aircraft in this lap. */
   remoteStopped: boolean;
@@ -47,8 +47,8 @@ const pose = createGroundPose();
 const freeRouteNeeded = (speed: number): number => Math.max(LOOK.minM, speed ** 2 / DRIVE.brakingMps2 + LOOK.spareM);
 
 /**
- * Moves a bus by one frame: it waits at the lounge, drives out, waits at the aircraft, and drives back. It stops before
- * obstacles, and always with `mustStop`.
+ * Moves a bus by one frame: it waits at the lounge, drives to the aircraft, waits there, and drives back. It stops
+ * before obstacles, and whenever `mustStop` is set.
  */
 export function advanceLap(
   lap: ShuttleLap,
@@ -72,7 +72,8 @@ export function advanceLap(
     Math.sqrt(2 * DRIVE.accelerationMps2 * toStopM),
   );
   const reach = freeRouteNeeded(lap.speed);
-  // not where the bus is now: it could never drive on past somebody whom its tail nearly touches
+  // The present pose is not tested. Otherwise the bus could never drive on when its tail is too close to a person or
+  // vehicle.
   let ahead: number = LOOK.everyM;
   while (ahead <= reach && isClear(sampleShuttleRoute(route, lap.distance + ahead, pose))) ahead += LOOK.everyM;
   const blocked = mustStop || ahead <= reach;
@@ -90,7 +91,7 @@ export function advanceLap(
   else lap.phase = blocked ? SHUTTLE_PHASES.blocked : lap.remoteStopped ? SHUTTLE_PHASES.back : SHUTTLE_PHASES.outward;
 }
 
-/** Whether a bus can cross the paths of aircraft: it must have left them before an aircraft comes. */
+/** Whether a bus can cross the paths of aircraft ahead. It must be out of each path before the aircraft comes. */
 export const canCrossPaths = (
   { distance }: ShuttleLap,
   route: ApronShuttleRoute,
@@ -104,8 +105,8 @@ export const canCrossPaths = (
   });
 
 /**
- * Returns the remaining path of a bus that is no longer needed: to the lounge, or, if it was still driving to the
- * aircraft, as far as it needs to brake.
+ * Returns the remaining path of a bus that is no longer needed. It drives back to the lounge. If it has not reached the
+ * aircraft yet, it only drives as far as it needs to brake.
  */
 export function remainingPath({ distance, speed, remoteStopped }: ShuttleLap, route: ApronShuttleRoute): GroundPose[] {
   const end = remoteStopped ? route.length : distance + freeRouteNeeded(speed);

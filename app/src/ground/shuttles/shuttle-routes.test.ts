@@ -10,7 +10,7 @@ import { createRouteJobScheduler } from '../routing/route-jobs';
 import { apronShuttleRouteSteps, busStopsAt, type ShuttleRouteResult } from './shuttle-routes';
 
 const BUS_BEND_M = 5; // minimum turning radius of a bus that is nine metres long
-const NEAR_M = 70; // no bus drives to stands that are nearer to the lounge
+const NEAR_M = 70; // no bus serves stands that are nearer to the lounge
 const road = (...points: PlanPoint[]) => ({ highway: 'service', width: 6, points });
 
 function planned(options: Parameters<typeof apronShuttleRouteSteps>[0]): ShuttleRouteResult {
@@ -54,7 +54,8 @@ test("a bus's route has only bends that it can drive, also where service roads c
 
 test.each([
   { icao: 'RCTP' }, // taxiways and terminals cut off the others
-  { icao: 'RCKH', stands: /^(\d|1\d|D\d|51\d)$/ }, // of the domestic flights, which have all its bus lounges
+  // stands of domestic flights, because all bus lounges there are for those
+  { icao: 'RCKH', stands: /^(\d|1\d|D\d|51\d)$/ },
 ])('from every bus lounge of $icao a bus can drive to every stand that it serves', ({ icao, stands }) => {
   const data: AirportSceneData = JSON.parse(readFileSync(`build/packages/${icao}/airport.json`, 'utf8'));
   const standLayout = icao === 'RCKH' ? buildKaohsiungApron(data).layout : createStandPlacer(data);

@@ -38,8 +38,8 @@ export type ApronShuttleRoute = {
 };
 
 /**
- * First pose of a loop that was not clear. `obstacle` is false if the bus left the paving there, or only lacked the
- * margin.
+ * First pose of a planned loop at which the bus did not fit. `obstacle` is false if the bus left the paving there, or
+ * if only the safety margin was missing.
  */
 type LoopFailure = { p: PlanPoint; yaw: number; i: number; count: number; obstacle: boolean };
 type ShuttleRouteFailure = {
@@ -60,8 +60,8 @@ type ShuttleRouteOptions = {
   target?: PlanPoint;
   owner: Footprint;
   /**
-   * Other obstacles that stand on the apron. The route avoids them where it can. Where it cannot, the bus waits in
-   * front of them.
+   * Vehicles and other obstacles that stand on the apron now. The route avoids them where it can. Elsewhere the bus
+   * waits until they have left.
    */
   standing?: readonly Footprint[];
 };
@@ -78,19 +78,28 @@ const MARGIN_M = 0.15;
 const STOPS = { aheads: [0.05, 0.4, -0.25, 1], besideM: 32 };
 /** Minimum turning radius of a bus that is nine metres long. */
 const TIGHTEST_BEND_M = 5;
-/** How often the middle line is smoothed. The next number is tried when the loop is not clear. */
+/**
+ * Numbers of rounds in which the loop's middle line is smoothed. If the smoothest loop is not clear, the next number is
+ * tried.
+ */
 const EASINGS = [12, 6, 3];
-/** Corners of the half circles at both ends of the loop. */
+/** Angles of the corners on the half circles at both ends of the loop. */
 const TURN_ANGLES = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
 const PIECE_M = { tested: 3, snapped: 4 };
-/** Distance of the two legs from the middle line: at the ends, and in between. */
+/**
+ * Distance of the way out and the way back from the loop's middle line: at its ends, and in between. Tried in this
+ * order.
+ */
 const VARIANTS = [
   { halfWidthAtEndsM: 6, halfWidthM: 1.45 },
   { halfWidthAtEndsM: 6, halfWidthM: 0 },
   { halfWidthAtEndsM: 4, halfWidthM: 0 },
 ];
 const LOOP = { spreadsOverM: 36, beyondEndM: 12, sampleM: 0.75, samplesAStep: 12, outwardShare: 0.7, minLegM: 20 };
-/** Additional distance between the middle line and obstacles, so that both legs can pass them. */
+/**
+ * Additional distance between the loop's middle line and obstacles, so that the way out and the way back both have
+ * room.
+ */
 const LEGS_ROOM_M = 2;
 
 /**
@@ -146,7 +155,7 @@ function* planLoop(
   const dense = resample(straight, PIECE_M.snapped);
   const snapped = dense.map((point, index) => (index ? roadPoint(point) : point));
 
-  // A moving bus keeps more distance than a search does, so the loop needs that distance from all obstacles.
+  // A moving bus keeps this margin from obstacles, but a search does not. So the loop is tested with the margin.
   const isDrivable: PoseTest = (point, yaw) =>
     isClear(point, yaw, undefined, MARGIN_M) && isBusClear(point, yaw, occupied);
   const failures: LoopFailure[] = [];
@@ -310,7 +319,7 @@ function* sampleLoop(
     true,
     'centripetal',
   );
-  // The outline's points are so close together that the curve is as long as the polyline.
+  // The points of the outline are so close together that the distances along it are also right for the curve.
   const along = distancesAlong([...outline, outline[0]]);
   const count = Math.ceil(along[outline.length] / LOOP.sampleM);
   const points: PlanPoint[] = [];

@@ -17,8 +17,8 @@ import {
   trainUnitBoxes,
 } from './train-kinematics';
 
-// Bends the model of a baggage train as it drives. Vehicles preview a move, test the boxes that the train would cover,
-// and only then make the move.
+// Bends the model of a baggage train as it drives. A move has three steps: the caller previews it, tests the boxes that
+// the train would cover, and then makes it.
 
 type BaggageTrain = {
   parts: Object3D[];
@@ -90,8 +90,8 @@ export function previewBaggageTrain(model: Object3D, point: PlanPoint, yaw: numb
 }
 
 /**
- * Previews a move along a recorded path. Returns whether the train can make it. `moveBaggageTrain` to the same pose
- * then does.
+ * Previews a move along a recorded path. Returns whether the train can make it. To make the previewed move, call
+ * `moveBaggageTrain` with the same pose.
  */
 export function previewBaggageTrainPath(
   model: Object3D,
@@ -108,8 +108,8 @@ export function previewBaggageTrainPath(
 }
 
 /**
- * Moves the carts to where they follow the tractor at a pose. Returns false, and changes nothing, if they cannot
- * follow. The caller moves the model itself. Vehicles without carts always return true.
+ * Moves the carts of a baggage train as if its tractor drove to a pose. The caller must then move the model itself. If
+ * the carts cannot follow, returns false and changes nothing. Vehicles without carts always return true.
  */
 export function moveBaggageTrain(model: Object3D, point: PlanPoint, yaw: number): boolean {
   const train = baggageTrainOf(model);
@@ -119,7 +119,7 @@ export function moveBaggageTrain(model: Object3D, point: PlanPoint, yaw: number)
   return move !== null;
 }
 
-/** Bends a train like another one, with its tractor at `pose`. */
+/** Gives a baggage train the same bend as another one, with its tractor at `pose`. */
 export function copyBaggageTrainState(from: Object3D, to: Object3D, pose = groundPoseOf(to)): void {
   const source = baggageTrainState(from);
   const train = baggageTrainOf(to);
@@ -157,7 +157,10 @@ export function serviceBoxesOf(
 
 const scratch = { train: newTrainBoxes(), single: [createOrientedBox()] };
 
-/** Distance between an aircraft and the nearest part of a vehicle, metres. It may be too short, but never too long. */
+/**
+ * Returns the distance between an aircraft and the nearest part of a vehicle, metres. The result may be too small, but
+ * never too large.
+ */
 export function serviceClearance(
   model: Object3D,
   kind: ServiceVehicleKind,

@@ -5,8 +5,8 @@ import { SERVICE_KINDS } from './kinds';
 import { createGroundPose, groundPoseOf, offsetPose, setGroundPose, yawTowards } from './motion';
 
 /**
- * Two points at the tractor's front, metres ahead and to the right. `canPoint` tests the room of a person at a point,
- * and two of those cover the front.
+ * Two points at the front of the tractor, metres ahead and to the right. `canPoint` tests a point with room for a
+ * person around it, so two points cover the whole front.
  */
 const TRACTOR_CORNERS = [
   [1.2, -0.7],
@@ -14,16 +14,16 @@ const TRACTOR_CORNERS = [
 ] as const;
 
 const TRAIN_LENGTH_M = -SERVICE_KINDS.baggage.rear;
-/** The answer for poses that this test leaves to the usual one. */
+/** Returned for poses that are left to the usual test. */
 const USUAL_TEST_DECIDES = undefined;
 
 const tractor = createGroundPose();
 
 /**
- * Returns a test for the first metres of a path that a bent baggage train drives.
- * Searches assume a straight train. A bent one cannot reverse, and it is straight only after it has driven ahead by its
- * own length. For poses that are nearer, the test returns whether the tractor fits there, according to `canPoint`. For
- * all others it returns undefined, and the search applies its usual test.
+ * Returns a test for the first metres of a path that a bent baggage train drives. Searches assume a straight train, but
+ * a bent one becomes straight only after it has driven ahead by its own length. Up to there, the test returns whether
+ * the tractor fits at a pose, according to `canPoint`. Farther on it returns undefined, and the search uses its usual
+ * test.
  */
 export function createFirstMetresTest(
   baggageTrain: Object3D,

@@ -16,7 +16,9 @@ import { addPieces } from './vehicle-shapes';
 
 // ── The figure's shape: it faces +x, and at rest both arms point straight up ──
 
-/** Builds the figure of a marshaller. The one of the vehicle package is simpler, without eye shield and elbows. */
+/**
+ * Builds the figure of a marshaller. The figure in the vehicle package is simpler: it has no eye shield and no elbows.
+ */
 export function buildCrewFigure(figure: Group, isForVehiclePackage: boolean): void {
   addPieces(figure, ({ add, box }) => {
     box('orange', [0.38, 0.58, 0.28], [0, 1.08, 0]); // vest

@@ -29,7 +29,7 @@ export function createMaterialFade(object: Object3D, { clone = true }: { clone?:
     if (!entry) {
       const { opacity, transparent, depthWrite } = source;
       entry = { source, copy: clone ? source.clone() : source, opacity, transparent, depthWrite };
-      // otherwise three.js compiles two more shader programs, for back and front faces
+      // Otherwise three.js compiles two more shader programs, for back and front faces.
       entry.copy.forceSinglePass = true;
       copies.set(source, entry);
     }

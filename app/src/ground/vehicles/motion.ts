@@ -5,15 +5,16 @@ import { distance, type PlanPoint, type WritablePoint } from '../../core/plan';
 import { MAX_STEP_S } from '../../runtime/page/frame-time';
 import { serviceFadeOut } from './material-fade';
 
-// Each function returns a new record, so that the caller can test the new pose before it replaces the old one. Code
-// that runs every frame passes a record to write to as the last argument, which avoids garbage. An object with a yaw θ
-// faces (cos θ, −sin θ).
+// Movements of ground vehicles and people.
+// Each function returns a new record, so that the caller can test the new pose before it replaces the old one. To avoid
+// garbage, code that runs in every frame passes a record that the function overwrites, as the last argument.
+// An object with a yaw θ faces (cos θ, −sin θ).
 
 export const WALK = { speedMps: 1.65, turnRadS: 2.4, accelerationMps2: 2, brakingMps2: 4 };
 
 /**
- * Number of equal steps into which a frame's time is divided. Equal, because a tiny last step would move a vehicle by
- * almost nothing, pass every test, and make a blocked vehicle look as if it moved.
+ * Number of equal steps into which a frame's time is divided. If the last step were a tiny rest, a blocked vehicle
+ * could always make it, and would seem to move.
  */
 export const stepCountIn = (seconds: number): number =>
   seconds > 0 ? Math.max(1, Math.ceil(seconds / MAX_STEP_S - 0.001)) : 0;
@@ -108,17 +109,17 @@ export function followTowPose(
 // ── Driving to the spot beside an aircraft, and away from it ──
 
 export type LaneMotion = GroundPose & {
-  /** Position of the spot. */
+  /** Position of the spot beside the aircraft. */
   anchor: PlanPoint;
   /** Position on the lane: metres ahead of the spot, negative behind it. */
   offset: number;
   /** Distance between the spot and either end of the lane. */
   distance: number;
-  /** 1 drives out forwards, −1 reverses out. */
+  /** Gear in which the vehicle leaves its spot: 1 forwards, −1 in reverse. */
   exitDirection: number;
   speed: number;
   phase: 'in' | 'out';
-  /** Seconds since it began to leave. */
+  /** Seconds since the vehicle began to leave. */
   exitTime: number;
   opacity: number;
   visible: true;
@@ -146,8 +147,8 @@ export const createLaneMotion = (
 });
 
 /**
- * Moves a vehicle on its lane by one step. Returns null before the vehicle comes and after it has gone, and the same
- * record while it stands on its spot.
+ * Moves a vehicle on its lane by one step. Returns null before the vehicle comes and after it has gone. While the
+ * vehicle stands on its spot, the same record is returned again.
  */
 export function stepServiceLane(
   state: LaneMotion | null | undefined,
@@ -181,7 +182,7 @@ export function stepServiceLane(
 
 export type CrewMotion = GroundPose & {
   speed: number;
-  /** Speed that the last step really had, m/s. It is lower than `speed` while the figure turns. */
+  /** Actual speed in the last step, m/s. It is lower than `speed` while the figure turns. */
   walkingSpeed: number;
   /** Metres walked in total. */
   distance: number;

@@ -44,7 +44,7 @@ function addParkedCarBody(car: Group): { roofHeightM: number } {
   for (const part of parked.children as InstancedMesh[]) {
     if ((part.userData as DistanceFlags).minCameraDistance) continue;
     part.getMatrixAt(0, placement);
-    // Copied, because the parked cars share their geometry.
+    // The geometry is copied, because all parked cars share it.
     const shape = copyGeometry(part.geometry).applyMatrix4(placement);
     const mesh = new Mesh(shape, (part.material as MeshStandardMaterial).clone());
     mesh.name = `Patrol ${part.name}`;

@@ -26,7 +26,7 @@ export function createServiceModel(name: ServiceModelName): Object3D {
   let template = templates.get(name);
   if (!template) templates.set(name, (template = buildServiceTemplate(name)));
   const model = copyServiceModel(template);
-  // Each cart gets a simplified model for distant views of its own, because carts turn independently.
+  // Each cart needs its own simplified form for large distances, because carts turn independently.
   for (const part of model.children) {
     if (part.userData.baggageCart === undefined) continue;
     registerVisualLod(part, { kind: 'service', key: '行李車節', extent: USUAL_EXTENT_M });

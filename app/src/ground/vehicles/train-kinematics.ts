@@ -16,8 +16,8 @@ export type BaggageTrainState = {
 export type TrainMove = { state: BaggageTrainState; swept: BaggageTrainState[] };
 
 export const CARTS = 3;
-// Positions on a unit of the train, metres ahead of its reference point. `core` is half the length of the part that no
-// other unit may touch.
+// Positions on the tractor and on a cart, metres ahead of its reference point. `core` is half the length of the part
+// that no other cart may touch.
 const TRACTOR = { hitch: -1.8, rear: -1.8, front: 1.6, core: 1.3 };
 const CART = { hitch: -1.1, rear: -1.35, front: 2.2, core: 1.35 };
 const DRAWBAR_M = 2.2;
@@ -76,7 +76,9 @@ export function advanceBaggageTrain(state: BaggageTrainState, point: PlanPoint, 
 
 const scratchStates = [newState(0), newState(0)];
 
-/** Returns only the last state of the same move. The next call overwrites it. */
+/**
+ * Like `advanceBaggageTrain`, but only returns the train's state at the end of the move. The next call overwrites it.
+ */
 function endOfMove(state: BaggageTrainState, { point, yaw }: GroundPose): BaggageTrainState | null {
   const move = measureMove(state, point, yaw);
   if (!move || move.isNone) return move && state;
@@ -92,8 +94,8 @@ function endOfMove(state: BaggageTrainState, { point, yaw }: GroundPose): Baggag
 }
 
 /**
- * Moves the tractor along a recorded path, with each cart where it was at that time. That lets a train reverse along
- * its own track. `reference` is the train as it was recorded at the point that the tractor approaches.
+ * Moves the tractor along a recorded path, and each cart to where it was recorded. So a train can reverse along its own
+ * track. `reference` is the recorded train at the point to which the tractor drives.
  */
 export function followBaggageTrainPath(
   state: BaggageTrainState,
@@ -138,8 +140,8 @@ const hitchBefore = createGroundPose();
 const hitchNow = createGroundPose();
 
 /**
- * Lets the carts of `from` follow the tractor of `into`, and writes their poses to `into`. Returns false if they cannot
- * follow.
+ * Moves the carts of `from` so that they follow the tractor of `into`, and writes their poses to `into`. Returns false
+ * if they cannot follow.
  */
 function pullCarts(from: BaggageTrainState, into: BaggageTrainState): boolean {
   for (let index = 0; index < CARTS; index++) {
@@ -157,7 +159,7 @@ function pullCarts(from: BaggageTrainState, into: BaggageTrainState): boolean {
     }
     const jointAngle = Math.abs(wrapAngle(yaw - leader.yaw));
     if (jointAngle > WIDEST_JOINT_RAD) return false;
-    // otherwise rounding errors grow until a straight train folds while it reverses
+    // Small angles count as 0. Otherwise rounding errors would grow until a straight train folds while it reverses.
     hitchNow.yaw = jointAngle < NONE ? leader.yaw : yaw;
     offsetPose(hitchNow, -DRAWBAR_M, 0, 0, into.carts[index]);
   }

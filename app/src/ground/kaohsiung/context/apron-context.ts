@@ -104,7 +104,10 @@ function runApronContext(scene: ApronScene): RunningContext {
     };
   }
 
-  /** Finds what a key stands for. The operations bar, and taps on models, use one set of keys for all three kinds. */
+  /**
+   * Returns the parked aircraft, the turnaround or the runway flight that has a key. The operations bar and taps on
+   * models use the same keys.
+   */
   function find(key: string): SceneEntity | undefined {
     if (key === GROUND_CYCLE) return findTurnaroundDemo();
     return key === RUNWAY_DEMO ? runway.find() : parked.find(key);

@@ -30,7 +30,7 @@ export const entryLabel = (entry: PlacedCandidate): string =>
 const isSameService = (one: ScheduleRow | undefined, other: ScheduleRow | null | undefined): boolean =>
   (['service_id', 'code'] as const).some((name) => Boolean(one?.[name]) && one?.[name] === other?.[name]);
 
-/** Parks model aircraft on the apron: some stand for the next departures, the others are illustrations. */
+/** Parks model aircraft on the apron. Some represent the next departures, the others only fill the stands. */
 export function createContextAircraft(scene: ApronScene, root: Object3D) {
   const { data, layout, getSchedule, getObserved, getOccupied } = scene;
   const entries = new Map<string, ContextAircraftEntry>();
@@ -101,7 +101,7 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
       }
       for (const candidate of placed) show(candidate);
     },
-    /** Hides every parked model that something else now touches. The next refresh finds it a new stand. */
+    /** Hides every parked model that is touched by something else now. The next `refresh` parks it at another stand. */
     giveWay(): void {
       const occupied = getOccupied();
       for (const { object, pose } of entries.values()) object.visible &&= layout.clear(pose, occupied);

@@ -13,8 +13,8 @@ import { isStandFor } from '../estimate-aircraft';
 import type { KaohsiungStand, KaohsiungStandFit, KaohsiungStandLayout } from '../layout/stand-layout';
 
 /**
- * An aircraft that may be parked. `delta` is the number of minutes until the departure of its row. Without a row it is
- * an illustration.
+ * An aircraft that may be parked. `delta` is the number of minutes until the departure in `row`. An aircraft without a
+ * row represents no flight, and only fills a stand.
  */
 type ContextCandidate = { key: string; model: string; domestic: boolean; row?: ScheduleRow; delta?: number };
 export type PlacedCandidate = ContextCandidate & { stand: KaohsiungStand; pose: KaohsiungStandFit };
@@ -66,7 +66,10 @@ export function pickContextDepartures(
     .sort((one, other) => Math.abs(one.delta) - Math.abs(other.delta));
 }
 
-/** Sorts stands: those with a boarding bridge first, and among equal ones the stand that the aircraft already has. */
+/**
+ * Sorts stands: those with a boarding bridge come first. Otherwise, the stand that the aircraft already has is
+ * preferred.
+ */
 function orderStandsForContext(
   stands: readonly KaohsiungStand[],
   bridges: readonly Pick<BridgeLine, 'points'>[],
@@ -108,8 +111,8 @@ export function placeContextAircraft({
       (stand) => isStandFor(stand, domestic) && placed.every((other) => other.stand !== stand),
     );
     for (const stand of orderStandsForContext(free, bridges, standOf(key))) {
-      // Placed without regard to the others. Otherwise the layout would park it behind the aircraft that has the stand,
-      // in the taxi lane.
+      // The layout is not told about the other aircraft. Otherwise, if one of them had this stand, it would park the
+      // new one behind it, in the taxi lane.
       const pose = layout.place(model, stand);
       if (!pose || !layout.clear(pose, taken)) continue;
       placed.push({ ...candidate, stand, pose });

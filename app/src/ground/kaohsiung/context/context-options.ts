@@ -33,11 +33,11 @@ export type KaohsiungApronContextOptions = {
   isLightingEnabled(): boolean;
   /** Unix seconds. */
   now?(): number;
-  /** Milliseconds, for the time budgets of searches. */
+  /** Returns milliseconds. Used to limit the time that searches take in a frame. */
   clock?: Clock;
 };
 
-/** Options of a context that is active on this page. */
+/** The options when the simulated apron is active on this page. */
 export type ApronScene = Required<KaohsiungApronContextOptions> & {
   layout: KaohsiungStandLayout;
   container: HTMLElement;

@@ -126,7 +126,10 @@ export function createRunwayDemo(
 
   const open = () => selectEntity('runway-demo', RUNWAY_DEMO);
 
-  /** Stays valid when the next model replaces the last one, so that a camera that follows one also sees the next. */
+  /**
+   * Returns the model on the runway as an entity that the user can select. When the next model replaces the last one,
+   * the entity stays valid, so that a camera that follows it continues with the next model.
+   */
   function find(): SceneEntity | undefined {
     if (!demo) return undefined;
     let last = demo;

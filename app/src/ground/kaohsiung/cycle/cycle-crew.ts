@@ -60,7 +60,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
     clock,
     reroute: true,
     canMove(point, yaw, { kind, person }) {
-      // The cycle's own aircraft is an obstacle like any other.
+      // The aircraft that these vehicles serve is an obstacle like any other.
       const occupied = aircraft.visible ? [...getOthers(), aircraftFootprintOf(aircraft)] : getOthers();
       return fitsAt(kind as KaohsiungServiceKind, { point: [point[0], point[1]], yaw: person ? 0 : yaw }, occupied);
     },
@@ -111,7 +111,10 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
     /** Returns the footprints of the visible vehicles and people for which `counts` is true. */
     footprints: (counts: (kind: KaohsiungServiceKind) => boolean = () => true): Footprint[] =>
       KINDS.filter((kind) => vehicles[kind].visible && counts(kind)).map(footprintOf),
-    /** Moves tug and marshaller as the end of the pushback demands, until they may leave. */
+    /**
+     * After the pushback, places the tug and the marshaller where the dispatch has them, until they drive and walk away
+     * by themselves.
+     */
     follow({ actors }: GroundDispatchState): void {
       for (const kind of ['tug', 'marshal'] as const) {
         const actor = actors[kind];
@@ -119,7 +122,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
         else if (actor && !isLeaving(kind)) placeAt(kind, actor);
       }
     },
-    /** Hides all of them, except those that are leaving. */
+    /** Hides the vehicles and the marshaller, except those that are leaving. */
     hide(): void {
       for (const kind of KINDS) if (!isLeaving(kind)) vehicles[kind].visible = false;
       towBar.visible = false;

@@ -15,7 +15,7 @@ export type KaohsiungGroundCycle = {
   airport: 'RCKH';
   model: string;
   stand: string;
-  /** `layout` has the parked pose. */
+  /** The taxi to the stand. Its `layout` has the pose of the parked aircraft. */
   arrival: TaxiMotionRoute;
   departure: Pick<DeparturePlan, 'stations' | 'length' | 'pushLength' | 'segments'>;
   services: Record<'fuel' | 'baggage', ServiceLane>;
@@ -72,7 +72,9 @@ export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
 
 const RESERVED = { everyStations: 12, squareHalfM: 55, heights: { minY: 0, maxY: 25 } };
 
-/** Returns the area in which the cycle works. No other model aircraft is parked there. */
+/**
+ * Returns the area that the aircraft and vehicles of the ground cycle need. No other model aircraft is parked there.
+ */
 export function groundCycleReservations({ arrival, departure, services }: KaohsiungGroundCycle): Footprint[] {
   const { layout } = arrival;
   const { everyStations, squareHalfM: half, heights } = RESERVED;

@@ -111,7 +111,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     crew.placeAt('tug', paths.tugIn.stations[0], false);
   }
 
-  /** Moves the aircraft. It also waits for those of its own vehicles that are still leaving. */
+  /** Moves the aircraft. It waits for its own fuel truck and baggage train if they are still leaving. */
   function moveAircraft(motion: GroundSampler, dt: number, blockedStatus: string): GroundMotionSample {
     const leaving = crew.footprints((kind) => crew.isLeaving(kind) && (kind === 'fuel' || kind === 'baggage'));
     const sample = motion.sample(dt, leaving.length ? [...getOthers(), ...leaving] : getOthers());

@@ -38,7 +38,7 @@ export type KaohsiungGroundWorkflow = NonNullable<ReturnType<typeof createKaohsi
 
 /**
  * Repeats one turnaround for ever: a model aircraft taxies in, is served, is pushed back and taxies out. Returns null
- * without its file or routes.
+ * if the file with the turnaround's paths, or one of the route planners, is missing.
  */
 export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOptions) {
   const {
@@ -65,7 +65,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
   const label = createEstimateLabel('', onSelect);
   const reservations = groundCycleReservations(cycle);
 
-  let others = NO_FOOTPRINTS; // updated once a frame
+  let others = NO_FOOTPRINTS; // footprints of everything else on the apron, updated once a frame
   const getOthers = () => others;
   const serviceLayout = { clear: layout.clear, servicePaved: approaches.paved };
   const crew = createCycleCrew({ data, layout: serviceLayout, root, aircraft: object, tags, getOthers, clock });
@@ -118,7 +118,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     get state() {
       return lap.sample;
     },
-    /** The text that is shown lap. */
+    /** The text that is shown for the current stage. */
     get phase() {
       return shownText;
     },
@@ -150,7 +150,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
       shownText = '';
       if (on) laps.startLap();
     },
-    /** A higher speed takes more steps in a frame, not longer ones. */
+    /** At a higher speed, each frame takes more steps, not longer ones. */
     update(dt: number): void {
       if (destroyed || !enabled) return;
       const step = clampTimeStep(dt);

@@ -19,7 +19,7 @@ export const groundCycleStageNames = {
 } as const;
 
 type LapStage = keyof typeof groundCycleStageNames;
-/** "recycle" comes before a lap, until the last vehicle of the previous one has left. */
+/** "recycle" is the wait before a new lap, until the last vehicle of the previous lap has left. */
 export type GroundCycleStage = LapStage | 'recycle';
 
 const LAP = Object.keys(groundCycleStageNames) as LapStage[];

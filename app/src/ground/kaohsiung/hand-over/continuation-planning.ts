@@ -64,8 +64,8 @@ const typeSignature = ({ model, source_model, model_source }: GroundObservation)
  */
 type Request = { model: string; refs: readonly string[]; locked: boolean };
 /**
- * A report that was evaluated in advance. `stamp` is the time of the report. `departure` is the result that it will
- * have when it is old enough for the hand-over.
+ * The evaluation of a report that is still too new for the simulation to take over. `stamp` is the time of the report.
+ * `departure` is the departure that may follow, or null.
  */
 type EarlyEvaluation = { stamp: number; signature: string; departure: EligibleGround | null };
 
@@ -140,7 +140,10 @@ export function createDeparturePlanning(
       stats.maxElapsed = Math.max(stats.maxElapsed, elapsed);
     },
 
-    /** Begins while the aircraft still follows its reports, so that its plans are ready in time. */
+    /**
+     * Requests departure plans while the aircraft still follows its reports, so that they are ready when the reports
+     * end.
+     */
     lookAhead(key: string, flight: GroundObservation, now: number, suspended: boolean): void {
       let known = earlyEvaluations.get(key);
       if (known && !(flight.observed_at >= known.stamp)) return;

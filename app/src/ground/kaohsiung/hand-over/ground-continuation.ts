@@ -51,14 +51,16 @@ export type GroundContinuationState = {
   status: 'observed' | 'last-observed' | 'invalid' | 'preparing' | 'estimated' | 'blocked' | 'holding' | 'parked';
   /** Why the movement is not estimated. */
   reason: ContinuationReason | null;
-  /** Whether the aircraft is drawn at the estimated `pose`, which begins at the report of `observedAt`. */
+  /**
+   * Whether the aircraft must be drawn at the estimated `pose`. The estimate continues from the report of `observedAt`.
+   */
   override: boolean;
   positionKind?: 'observed' | 'last_observed' | 'model_estimated';
   observedAt?: number;
   mode?: MovementKind;
   standRef?: string | null;
   gate?: null;
-  /** The same record at every call. */
+  /** Each call of `update` overwrites this record. */
   pose?: AircraftPose;
 };
 

@@ -1,5 +1,5 @@
-// Decides which of Kaohsiung's observed aircraft a model may move on after their reports have ended, and whether they
-// arrive or depart.
+// Decides which observed aircraft at Kaohsiung the simulation may keep moving after their reports have ended, and
+// whether they are arriving or departing.
 import {
   type MovementKind,
   POSE_GROUND_Y,
@@ -27,10 +27,13 @@ export type GroundObservation = GroundSample & {
   model?: string | undefined;
   source_model?: string | undefined;
   model_source?: string | undefined;
-  /** Only on aircraft that come from the schedule. */
+  /** Only set for aircraft that come from the schedule. */
   flight?: unknown;
   history: readonly GroundSample[];
-  /** Time of its last report from the air. With a report every few seconds, `history` does not reach back that far. */
+  /**
+   * Time of the aircraft's last report from the air. `history` is too short for it, because there is a report every few
+   * seconds.
+   */
   lastAirborne?: number | undefined;
 };
 
@@ -66,7 +69,7 @@ export type EligibleGround = {
   age: number;
   observedAt: number;
   sourceState: GroundState;
-  /** Where the aircraft is drawn when the model takes over. */
+  /** Where the aircraft is drawn when the simulation takes over. */
   modelStartState?: GroundState;
 };
 export type ObservedGroundEligibility = EligibleGround | { eligible: false; reason: GroundRefusal };
@@ -75,7 +78,7 @@ export const MAX_SPEED_MPS = { arrival: 8.3, pushback: 1.8, taxiOut: 7 } as cons
 
 /** Limits in seconds, except for speeds and attempts. */
 export const observedGroundLimits = Object.freeze({
-  /** Until this age an observation is still drawn from the feed. */
+  /** Until its last report is this old, an aircraft is still drawn from its reports. */
   gapSeconds: OBSERVATION_DISPLAY_DELAY + 16,
   startMaxAge: 120,
   estimateMaxAge: 600,
@@ -94,7 +97,10 @@ const LAST_MOVE = { maxDurationS: 60, minM: 1, errorM: 6 };
 const INTENT = { alignment: 0.75, landedWithinS: 180, stoodWithinS: 120 };
 const ADDRESS = /^[\da-f]{6}$/i;
 
-/** Whether the page has this hand-over. It replaces the full ground model, and so never runs beside it. */
+/**
+ * Whether this page lets the simulation continue the movement of observed aircraft. Pages with the full ground model
+ * never do.
+ */
 export function isKaohsiungObservedGroundEnabled(
   { meta, capabilities }: Pick<AirportSceneData, 'meta' | 'capabilities'>,
   preview = false,

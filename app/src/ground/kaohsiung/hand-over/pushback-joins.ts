@@ -1,4 +1,4 @@
-// Joins an aircraft whose reports end during its pushback to a plan that begins at a stand.
+// Lets an aircraft whose reports end during its pushback continue on a planned departure, which begins at a stand.
 
 import { createDepartureMotion, type DepartureMotion } from '../../../aircraft/motion/ground/departure-motion';
 import { buildDepartureSegments, type DepartureSegment } from '../../../aircraft/motion/ground/departure-segments';
@@ -61,7 +61,8 @@ type PushbackJoin = Pick<
 const MIN_CHORD_M = 6;
 const HANDLE_M = { min: 4, max: 12 };
 /**
- * Minimum length of pushback that must remain: after its nearest point, and after the point where the curve joins it.
+ * Minimum length of the planned pushback that must remain: beyond the point nearest to the aircraft, and beyond the
+ * point where the curve joins it.
  */
 const LEFT_M = { nearest: 12, meeting: 3 };
 const TESTED_BEYOND_CURVE_M = 1;
@@ -132,7 +133,7 @@ function startDuringPushback(
   return { mode: 'departure', model, standRef, gate, positionKind, atcClearance, officialHold, plan, sampler } as const;
 }
 
-/** Joins an aircraft that stands exactly on the plan's pushback. */
+/** Lets an aircraft that stands exactly on the planned pushback continue from there. */
 export function joinPushbackInPlace(
   eligibility: ObservedGroundEligibility,
   {
@@ -241,8 +242,8 @@ function replacePushbackStart(
 }
 
 /**
- * Joins an aircraft that stands beside the plan's pushback: it reverses on a short curve, which meets the pushback
- * farther on.
+ * Lets an aircraft that stands beside the planned pushback continue on it. The aircraft reverses on a short curve,
+ * which meets the pushback farther on.
  */
 export function joinPushbackByCurve({
   plan,

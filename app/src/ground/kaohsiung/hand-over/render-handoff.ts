@@ -9,7 +9,7 @@ import { pointOf } from './pushback-joins';
 type Clear = KaohsiungPoseClearance['clear'];
 
 export const SAME_POSE = { placeM: 0.01, yaw: 0.01 };
-/** A track is predicted for this time beyond its last report. */
+/** Maximum time beyond its last report for which an aircraft is moved by prediction. */
 const PREDICTED_S = 14;
 const OFF_LINE_M = 0.02;
 const STOPPED_KMH = 0.001;
@@ -29,8 +29,8 @@ export function isSurelyClear(clear: Clear, ...pose: Parameters<Clear>): boolean
 }
 
 /**
- * Returns where the model takes over: at the pose at which the aircraft is drawn, at a standstill. Returns null if its
- * last report does not explain that pose.
+ * Returns the pose from which the simulation moves the aircraft: where it is drawn now, at a standstill. Returns null
+ * if the last report does not explain that pose.
  */
 export function resolveRenderHandoff(
   { model, mode, observedAt, sourceState: reported }: EligibleGround,
@@ -46,7 +46,7 @@ export function resolveRenderHandoff(
   const facesAsReported = isSameYaw(start.yaw, reported.yaw);
   const isFrozen = drawn.lastObserved && drawn.time === observedAt && drawn.speed === 0;
 
-  /** Whether the track has continued straight on from the report, over free ground, and waits there. */
+  /** Whether the aircraft is drawn straight ahead of its last report, with free ground in between, and waits there. */
   function isStraightAheadOfReport(): boolean {
     if (!drawn?.waiting || !drawn.predicted || Math.abs(drawn.speed) > STOPPED_KMH || !facesAsReported) return false;
     const driveDirection = mode === 'departure' ? -1 : 1; // departures are pushed back
@@ -65,7 +65,8 @@ export function resolveRenderHandoff(
   }
 
   const isAtReport = isFrozen && away <= SAME_POSE.placeM && facesAsReported;
-  // The ground guide moves aircraft along the centre lines and round their bends, beside the reported track.
+  // The ground guide moves aircraft along the centre lines and round their bends, so they may be drawn beside their
+  // reported positions.
   const wasGuided = isFrozen && drawn.groundGuided && away <= maxPredictedM + BESIDE_TRACK_M;
   if (!isAtReport && !wasGuided && !isStraightAheadOfReport()) return null;
   return isSurelyClear(clear, model, pointOf(start), start.yaw, occupied) ? start : null;

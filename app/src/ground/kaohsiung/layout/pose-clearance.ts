@@ -63,7 +63,7 @@ export function createKaohsiungPoseClearance({
 
 // ── The runway ──
 
-/** Extent of that area on each axis that can separate it from a rectangle (separating axis test). */
+/** Extent of the area around the runway on each axis that can separate it from a rectangle (separating axis test). */
 const EXCLUSION_SHADOWS = [
   ...kaohsiungRunwayExclusion.map(([x, z], index, corners): PlanPoint => {
     const [toX, toZ] = corners[(index + 1) % corners.length];
@@ -88,7 +88,10 @@ export function meetsRunwayExclusion({ minX, maxX, minZ, maxZ }: Readonly<PlanBo
 
 const exactBounds: PlanBox = { minX: 0, maxX: 0, minZ: 0, maxZ: 0 };
 
-/** Tests the parts of a shape only near the runway. A moving shape's own bounds are a little too large. */
+/**
+ * The parts of a shape are only tested if its bounds reach the area around the runway. The bounds alone are not enough,
+ * because those of a moving shape are a little too large.
+ */
 const reachesRunway = (shape: Footprint): boolean =>
   meetsRunwayExclusion(shape.bounds) && meetsRunwayExclusion(boundsOfParts(shape.parts, exactBounds));
 
@@ -111,7 +114,7 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
     if (doubleArea < PAVING.minDoubleAreaM2) return;
     const corners = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const bounds = boundsOf(corners);
-    // The bounds must include every point that the tolerance at the edges lets pass.
+    // The triangle's bounds are enlarged, because points slightly outside its edges also count as paved.
     const longerSide = Math.max(bounds[1] - bounds[0], bounds[3] - bounds[2]);
     const toleranceM = ((2 * EDGE_TOLERANCE_M2) / doubleArea) * longerSide + 1e-8;
     const [minX, maxX, minZ, maxZ] = boundsOf(corners, toleranceM);
@@ -120,7 +123,7 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
   };
   for (const child of airfield.children) if (!child.userData['drawnTogether']) forEachTriangle(child, addPavedTriangle);
 
-  // Tested points are centimetres apart, so most lie on the same triangle as the one before.
+  // Successive points are only centimetres apart, so the last triangle is tested first.
   let last: PavedTriangle | undefined;
   return (x, z) => {
     if (last && containsPoint(last, x, z)) return true;

@@ -76,8 +76,8 @@ export function* createKaohsiungStandLayoutInSlices(
     return isClearOf(shape, others) && !meetsStructure(shape);
   }
 
-  // The placer caches its fits by the stand's record. The records are kept here, so that each fit is computed only
-  // once.
+  // The stand placer caches its results for each stand record that it is given. Using the same records again avoids a
+  // new computation.
   const pierTrials = new Map<SceneFeature, Trial[]>();
   const openTrials = new Map<SceneFeature, Trial[]>();
   const roomy = new WeakMap<StandFit, boolean>();

@@ -62,7 +62,7 @@ function meetsPart(structure: StructureBox, parts: readonly FootprintPart[]): bo
   return false;
 }
 
-/** Returns all meshes, except the city's and the merged ones, which repeat other meshes. */
+/** Returns all meshes, except those of the city, and merged meshes, which only repeat others. */
 function structureMeshes(object: Object3D, found: InstancedMesh[] = []): InstancedMesh[] {
   if (object.userData['cityContext'] || object.userData['drawnTogether']) return found;
   if ((object as Mesh).isMesh) found.push(object as InstancedMesh);

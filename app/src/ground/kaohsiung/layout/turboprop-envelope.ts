@@ -15,7 +15,7 @@ type EnvelopedFootprint = Footprint & { turbopropEnvelope?: true };
 type Parts = FootprintTemplate['parts'];
 
 const MARGIN_M = { plan: 0.2, height: 0.3 };
-/** Height of the model's axis above the one in its profile: on an apron, and on a runway. */
+/** How much higher the model's axis lies than its profile says, metres: `low` on an apron, `high` on a runway. */
 const SETTLED_M = { low: 0.05, high: 0.27 };
 const AIRLINER = { engineAsideM: 4.05, nacelleOfRadius: 3.15 };
 const TRANSPORT = { enginesOfHalfSpan: [0.31, 0.56], nacelleOfRadius: 5.2 };
@@ -119,7 +119,7 @@ export function createReusedFootprints() {
       moveFootprintOf.set(model, moveFootprint);
     }
     const footprint: EnvelopedFootprint = moveFootprint(x, z, ux, uz);
-    footprint.turbopropEnvelope = true; // tells other tests that the parts are already included
+    footprint.turbopropEnvelope = true; // the parts are included now, and must not be added again
     return footprint;
   };
 }

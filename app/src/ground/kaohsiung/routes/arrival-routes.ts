@@ -61,7 +61,9 @@ export function createKaohsiungArrivalRoutes({
     return { ...found, standRef: stand.ref, model, gate: null, positionKind: 'model_estimated', sourceState };
   }
 
-  /** Plans a demonstration, from the taxiway node that the tables list for this type and stand. */
+  /**
+   * Plans a demonstrated taxi to a stand. It begins at the taxiway node that the tables list for this type and stand.
+   */
   function demonstration(model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungArrivalRoute | null {
     const join = JOINS.find((row) => row.model === model && row.stand === standRef);
     const stand = layout.stands.find(({ ref }) => ref === standRef);

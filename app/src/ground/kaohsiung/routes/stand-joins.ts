@@ -13,7 +13,9 @@ export type StandJoin = {
   nextPoint?: PlanPoint;
 };
 
-/** Searched before the main table. The first stand of a type is the one that the parking preview offers first. */
+/**
+ * More rows like those of the main table. They are searched first, so the parking preview offers their stands first.
+ */
 // biome-ignore format: a table
 export const kaohsiungExtraStandJoins: readonly StandJoin[] = [
   { model: 'A320', stand: '22', taxiway: 'TWY-OSM-1491029879', index: 9, next: 10, reverse: false, point: [-707.72, 305.6] },
@@ -35,7 +37,9 @@ const joinsOf = (model: string, rows: readonly JoinRow[]): StandJoin[] =>
     nextPoint,
   }));
 
-/** Each begins a few hundred metres from its stand, where the planner's way has the fewest turns. */
+/**
+ * Each taxi begins a few hundred metres from its stand, at the node from which the planned route has the fewest turns.
+ */
 export const kaohsiungStandJoins: readonly StandJoin[] = [
   ...joinsOf('AT76', [
     ['4', 102244703, 6, 5, [-517.81, 331.01], [-506.84, 331.39]],
