@@ -50,7 +50,7 @@ type Service = {
 
 export type TimetableTrainEstimate = Omit<Service, 'listedDepartures' | 'createId'> & {
   id: string;
-  listedDeparture: number;
+  reference: number;
   distance: number;
   estimatedSpeed: number;
   /**
@@ -148,7 +148,7 @@ export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, no
     const { offsets } = service;
     return listedDepartures
       .filter((reference) => now - reference >= offsets[0] - DWELL_S && now - reference < offsets[offsets.length - 1])
-      .map((listedDeparture) => {
+      .map((reference) => {
         const initialPosition = {
           distance: 0,
           estimatedSpeed: 0,
@@ -162,8 +162,8 @@ export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, no
           {
             ...service,
             ...initialPosition,
-            id: createId(listedDeparture),
-            listedDeparture,
+            id: createId(reference),
+            reference,
             estimated: true,
             trainId: null,
             observedAt: null,
@@ -176,8 +176,8 @@ export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, no
 
 /** Updates a trip's estimate for the time `now`, and returns it. */
 export function advanceEstimate(estimate: TimetableTrainEstimate, now: number): TimetableTrainEstimate {
-  const { stops, offsets, listedDeparture } = estimate;
-  const elapsed = now - listedDeparture;
+  const { stops, offsets, reference } = estimate;
+  const elapsed = now - reference;
   let previousIndex = 0;
   while (previousIndex < stops.length - 2 && elapsed >= offsets[previousIndex + 1]) previousIndex++;
   const previous = stops[previousIndex];
@@ -196,7 +196,7 @@ export function advanceEstimate(estimate: TimetableTrainEstimate, now: number): 
   estimate.run.runS = runS;
   estimate.previous = previous.station;
   estimate.next = next.station;
-  estimate.estimatedArrivalAt = listedDeparture + arrival;
+  estimate.estimatedArrivalAt = reference + arrival;
   return estimate;
 }
 

@@ -39,7 +39,7 @@ const createWaistedOutline = (width: number, depth: number): Ring =>
 export function addBackdropOfficeTowers(parent: Object3D, kit: TaipeiLandmarkKit, terrainHeight: GroundHeight): void {
   const { angle, lobbyM, storeyM } = BACKDROP;
   for (const { center, floors, width, depth } of BACKDROP_TOWERS) {
-    const builder = kit.createBuilder(
+    const builder = kit.start(
       addFrameGroup(parent, { center, angle }, terrainHeight(center[0], center[1]), '全球人壽總部背景'),
     );
     const top = lobbyM + storeyM * floors;
@@ -67,7 +67,7 @@ export function addLinkBridge(
   const [westEnd, eastEnd] = [bestOf(westTower, ([x]) => x), bestOf(eastTower, ([x]) => -x)];
   const center = midpoint(westEnd, eastEnd);
   const angle = Math.atan2(eastEnd[1] - westEnd[1], eastEnd[0] - westEnd[0]);
-  const builder = kit.createBuilder(addFrameGroup(siteGroup, { center, angle }, terrainHeight(...center)));
+  const builder = kit.start(addFrameGroup(siteGroup, { center, angle }, terrainHeight(...center)));
   const length = edgeFrame(westEnd, eastEnd).length + 3;
   builder.block('glass', length, 4.6, 5.3, 0, 8.7, 0);
   builder.block('silver', length + 0.4, 0.65, 5.6, 0, 8.2, 0);

@@ -52,7 +52,7 @@ export function* buildTaipeiLandmarksInSlices(
       const frame = fitFootprintFrame(ring, site.facing);
       if (index === 0) frame.holes = holes.map((hole) => ringToFrame(frame, hole));
       const ringGroup = addFrameGroup(group, frame, Math.max(0, terrainHeight(...frame.center) - HILL_LOWER_M));
-      const builder = kit.createBuilder(ringGroup);
+      const builder = kit.start(ringGroup);
       if (isBackground) buildBackgroundTower(builder, frame, site);
       else buildTaipeiLandmarkModel(builder, frame, id, index, ringGroup);
       builder.flush(detailDistance(frame));

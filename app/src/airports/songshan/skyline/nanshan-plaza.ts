@@ -36,7 +36,7 @@ export function buildNanshanPlaza(
   group.userData = { architecturalEstimate: true, sourceIds: [NANSHAN_PLAZA_ID], heightReference: HEIGHT_M };
   const kit = createTaipeiLandmarkKit();
 
-  const tower = kit.createBuilder(
+  const tower = kit.start(
     addFrameGroup(group, { center: [POSITIONS.towerX, POSITIONS.z], angle: -Math.PI / 2 }, ground),
   );
   for (const side of BOTH_SIDES) addWing(tower, side);
@@ -45,7 +45,7 @@ export function buildNanshanPlaza(
 
   addPodium(group, ground);
 
-  const pavilion = kit.createBuilder(group);
+  const pavilion = kit.start(group);
   const roofZ = POSITIONS.z - 1;
   const roofSlope = (_x: number, z: number) => (z - roofZ) * 0.39;
   const roof = ringAtHeight(rectRing(34, 31, POSITIONS.pavilionX + 2, roofZ), ground + 22, 1, 1, roofSlope);

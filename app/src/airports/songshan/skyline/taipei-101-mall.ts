@@ -37,7 +37,7 @@ export function* buildTaipei101MallInSlices(
   const kit = createTaipeiLandmarkKit();
   for (const { points, base, top } of parts) {
     const frame = fitFootprintFrame(counterClockwise(points), [1, 0]);
-    const builder = kit.createBuilder(addFrameGroup(root, frame, ground + base));
+    const builder = kit.start(addFrameGroup(root, frame, ground + base));
     if (base > 0) addGlassBlock(builder, frame, top - base);
     else addStoneBlock(builder, frame, top - base);
     if (base <= 0 && top === MAIN_BLOCK_TOP_M) addRoofGlass(builder, frame, top - base);

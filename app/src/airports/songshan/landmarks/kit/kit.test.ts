@@ -21,7 +21,7 @@ import {
 
 function built(draw: (builder: LandmarkShapeBuilder) => void, kit = createTaipeiLandmarkKit()): Group {
   const group = new Group();
-  const builder = kit.createBuilder(group);
+  const builder = kit.start(group);
   draw(builder);
   builder.flush(100);
   return group;

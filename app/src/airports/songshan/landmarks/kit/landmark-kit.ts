@@ -9,7 +9,7 @@ export type LandmarkLighting = (state?: number | Partial<CityLightingState>) => 
 
 export type TaipeiLandmarkKit = {
   /** Returns a builder for shapes in the coordinates of `parent`, which the caller positions. */
-  createBuilder(parent: Object3D): LandmarkShapeBuilder;
+  start(parent: Object3D): LandmarkShapeBuilder;
   lighting: LandmarkLighting;
 };
 
@@ -40,7 +40,7 @@ export function createTaipeiLandmarkKit(): TaipeiLandmarkKit {
     for (const update of updaters) update(completeState);
   };
 
-  return { createBuilder: (parent) => createShapeBuilder(parent, materials), lighting };
+  return { start: (parent) => createShapeBuilder(parent, materials), lighting };
 }
 
 /** Derives missing darkness from the daylight, and missing window lights from the darkness. */
