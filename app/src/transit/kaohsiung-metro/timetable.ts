@@ -50,6 +50,7 @@ type Service = {
 
 export type TimetableTrainEstimate = Omit<Service, 'listedDepartures' | 'createId'> & {
   id: string;
+  /** Departure time of the trip as the schedule lists it, Unix seconds. */
   reference: number;
   distance: number;
   estimatedSpeed: number;
