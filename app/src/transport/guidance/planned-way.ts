@@ -80,8 +80,8 @@ export function createPlannedPath(
 
   const maxDetourM = (detourRatio - 1) * lengthM;
   /**
-   * Radius around the first stop within which the vehicle may drive in any direction. 0 if the path is known better: if it
-   * has more points than the two end stops, or allows only short detours.
+   * Radius around the first stop within which the vehicle may drive in any direction. 0 if the path is known better,
+   * because it has more points than the two end stops or allows only short detours.
    */
   const startRadiusM = points.length === 2 && maxDetourM > MIN_UNKNOWN_DETOUR_M ? maxDetourM / 2 : 0;
   return {

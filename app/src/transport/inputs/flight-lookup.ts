@@ -108,7 +108,7 @@ export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promis
 
 export type FlightSearch = { code: string; date: string; asked: number; done: boolean };
 
-/** Combines the responses that have arrived: their passenger flights, and a status text for the user. */
+/** Returns the passenger flights in the responses that have arrived, and a status text for the user. */
 export function mergeFlightLookups(payloads: readonly FlightLookupResult[], { code, date, asked, done }: FlightSearch) {
   const usable = payloads.filter((payload) => scheduleFreshness(payload) !== 'unavailable');
   const found = new Map<string, JourneyFlightItem>();

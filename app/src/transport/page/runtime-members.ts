@@ -45,7 +45,8 @@ export function installRuntimeMembers(
       entry: 'rail',
       inputMode: 'manual' as const,
     };
-    // Without its flight, the page would ask for one instead of showing the guidance.
+    // Pass the flight for which the guidance started. Without a flight, the page would ask for one instead of showing
+    // the guidance.
     view.open(session.guidanceReturn?.item, { manualTerminal: true, ...openingOptions, scroll: 0 }, { resuming: true });
     guidance.resume({ requestConsent: true });
   }
@@ -94,7 +95,7 @@ export function installRuntimeMembers(
       return;
     }
     state.item = item;
-    // Outdated schedules have no terminal. The page then keeps the one that it has.
+    // An outdated schedule gives no terminal. The page then keeps its current terminal.
     const terminal = (!state.manualTerminal && liveTerminalId(item, state.airport)) || state.terminal;
     const mode = state.modeManual ? state.mode : transportModeForFlight(item, state.airport);
     const flightFacts = [

@@ -1,7 +1,7 @@
 import type { NativeTransportPage } from '../native/records';
 import { find, texts } from './page-fixture.node';
 
-/** Reads from the transport page what a user sees there, and remembers what the user has chosen. */
+/** For tests: reads from the transport page what a user sees there, and remembers what the user has chosen. */
 
 /** Elements hidden by style sheets, which tests don't load. */
 export const HIDDEN_BY_STYLES =
@@ -60,7 +60,8 @@ function isMapAsExpected(sheet: string, map: string): boolean {
   const [sheetKind, ...sheetStations] = sheet.split(' ');
   const [mapKind, ...mapStations] = map.split(' ');
   if (!ALLOWED_MAPS[sheetKind!]!.includes(mapKind!)) return false;
-  // A route that begins with a walk has no marker at its start.
+  // If a route begins with a walk, its start has no marker on the map, so the map may name fewer stations than the
+  // sheet.
   const showsSameStations = mapStations.length > 0 && mapStations.every((name) => sheetStations.includes(name));
   return sheetKind !== 'rail' || showsSameStations;
 }
