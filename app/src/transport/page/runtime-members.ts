@@ -38,7 +38,7 @@ export function installRuntimeMembers(
     const { summary } = guidance;
     if (!guidance.active || !summary) return;
     const { airport, terminal, mode } = summary;
-    const openingOptions = session.guidanceReturn ?? {
+    const openingOptions = session.lastStateWithGuidance ?? {
       airport,
       terminal,
       mode,
@@ -47,12 +47,16 @@ export function installRuntimeMembers(
     };
     // Pass the flight for which the guidance started. Without a flight, the page would ask for one instead of showing
     // the guidance.
-    view.open(session.guidanceReturn?.item, { manualTerminal: true, ...openingOptions, scroll: 0 }, { resuming: true });
+    view.open(
+      session.lastStateWithGuidance?.item,
+      { manualTerminal: true, ...openingOptions, scroll: 0 },
+      { resuming: true },
+    );
     guidance.resume({ requestConsent: true });
   }
 
   function hideGuidance(): void {
-    session.guidanceReturn = null;
+    session.lastStateWithGuidance = null;
     session.guidanceShown = false;
     view.rebuild();
   }

@@ -32,7 +32,7 @@ export const createPageSession = () => ({
   /** Identifies the body's content. Null makes the next render rebuild it. */
   bodyKey: null as string | null,
   /** The page's state when it last showed the guidance. Returning to the guidance restores it. */
-  guidanceReturn: null as TransportState | null,
+  lastStateWithGuidance: null as TransportState | null,
   /** Typed destinations; the keys come from `draftKey`. */
   drafts: new Map<string, string>(),
   savedTabs: new Map<InputMode, TabState>(),

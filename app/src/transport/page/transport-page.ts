@@ -51,7 +51,7 @@ function createPlannerCallbacks(
   function beginGuidance(start: () => void): void {
     showPlanOnMap();
     session.guidanceShown = true;
-    session.guidanceReturn = session.state && { ...session.state };
+    session.lastStateWithGuidance = session.state && { ...session.state };
     start();
     view.rebuild(0);
   }

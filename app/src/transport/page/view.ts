@@ -99,10 +99,10 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     parts.map.context?.(key);
   }
 
-  function restoreGuidance(state: TransportState): void {
+  function showActiveGuidance(state: TransportState): void {
     state.restoreGuidance = false;
     session.guidanceShown = true;
-    session.guidanceReturn = { ...state };
+    session.lastStateWithGuidance = { ...state };
     // not at once, because `resume` renders the page, which is being rendered now
     queueMicrotask(parts.guidance.resume);
   }
@@ -123,7 +123,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     const { guidance } = parts;
     if (!guidance.active)
       session.guidanceShown = false; // it may have ended since the last render
-    else if (state.restoreGuidance && guidance.summary?.airport === state.airport) restoreGuidance(state);
+    else if (state.restoreGuidance && guidance.summary?.airport === state.airport) showActiveGuidance(state);
     if (session.roadCardShown && isGuidanceShown() && guidance.summary?.phase !== 'approach') hideRoadCard();
     session.routesShown = shouldShowRoutes(state);
   }
@@ -276,7 +276,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   /** Closes the page. An active guidance continues in the background. */
   function close(): void {
     const { roadInfoDialog, busCard, planner, guidance, flightInput, choiceDialog } = parts;
-    if (isGuidanceShown() && session.state) session.guidanceReturn = { ...session.state };
+    if (isGuidanceShown() && session.state) session.lastStateWithGuidance = { ...session.state };
     Object.assign(session, { state: null, guidanceShown: false, routesShown: false, busy: false, overviewScroll: 0 });
     session.drafts.clear();
     delete root.dataset.transportImmersive;

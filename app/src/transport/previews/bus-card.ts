@@ -117,7 +117,7 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
   }
 
   /** Cancels a pending request, and selects the route that is on the map again. */
-  function pause(): void {
+  function revertToShownRoute(): void {
     cancel();
     if (chosenIndex !== shownIndex) status = CHOOSE_ROUTE_TEXT;
     chosenIndex = shownIndex;
@@ -128,7 +128,7 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     if (chosenIndex) status = CHOOSE_ROUTE_TEXT;
     chosenIndex = '';
     showOnMap(null);
-    pause();
+    revertToShownRoute();
   }
 
   loadButton.addEventListener('click', () => void loadAndShow('bus-routes', { airport: airport() }, showList));
@@ -138,13 +138,13 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     showOnMap(null);
     const route = chosenIndex ? routes[Number(chosenIndex)] : undefined;
     if (route) loadRoute(route);
-    else pause();
+    else revertToShownRoute();
   });
   render();
 
   return {
     element,
-    pause,
+    pause: revertToShownRoute,
     deselect,
     clear() {
       deselect();

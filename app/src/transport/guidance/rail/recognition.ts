@@ -20,7 +20,7 @@ import { pageNow } from '../../../runtime/requests/page-clock';
 import { announceReliableFix, WATCH_OPTIONS, withPageClockTime } from '../common';
 import { createWhereaboutsEstimator, type DisplayedJourney, type Whereabouts } from '../whereabouts';
 import { describeStationAccess, recordAccessPosition } from './access';
-import { saveRideProgress } from './ride-progress';
+import { rememberLastGpsProgress } from './ride-progress';
 import {
   boardingStop,
   currentLegOf,
@@ -170,7 +170,7 @@ export function createRecognition(options: RecognitionOptions) {
       return distance;
     }
     observeRidingEvidence(state, fix, trackOf(trip));
-    if (state.lastPosition?.stamp === fix.timestamp) saveRideProgress(trip, stationEstimator);
+    if (state.lastPosition?.stamp === fix.timestamp) rememberLastGpsProgress(trip, stationEstimator);
     const stop = boardingStop(leg);
     const isAtStop = stop !== null && haversineMeters(stop, fix.coords) <= STOP_RADIUS_M;
     if (state.phase === 'waiting' && state.locationStatus === 'off-route' && isAtStop)
