@@ -41,14 +41,17 @@ function resolveAction(trip: RailTrip, reportedAction: string): string {
   return nextRideIndex(trip) < 0 ? 'alight' : 'transfer';
 }
 
+/** Index of the leg that follows the current ride. If no other ride follows, the last leg: the walk to the destination. */
+const legIndexAfterAlighting = (trip: RailTrip): number =>
+  nextRideIndex(trip) >= 0 ? trip.legIndex + 1 : legsOf(trip).length - 1;
+
 /** Moves the trip to the leg that the action leads to. Call it before the action changes the phase. */
 function goToLegAfterAction(trip: RailTrip, action: string): void {
   const { phase } = trip.state;
-  const [nextRide, lastLeg] = [nextRideIndex(trip), legsOf(trip).length - 1];
-  const hasNextRide = nextRide >= 0;
+  const rideIndex = nextRideIndex(trip);
   const isOnWalkingLeg = (phase === 'approach' || phase === 'transfer') && currentLegOf(trip).mode === 'transfer';
-  if (getsOffBeforeLastLeg(trip, action)) goToLeg(trip, hasNextRide ? trip.legIndex + 1 : lastLeg);
-  else if (action === 'wait' && isOnWalkingLeg && hasNextRide) goToLeg(trip, nextRide);
+  if (getsOffBeforeLastLeg(trip, action)) goToLeg(trip, legIndexAfterAlighting(trip));
+  else if (action === 'wait' && isOnWalkingLeg && rideIndex >= 0) goToLeg(trip, rideIndex);
   else if (action === 'restart') goToLeg(trip, 0);
 }
 
