@@ -77,11 +77,12 @@ type State = {
 const BICYCLE_MPS = 5.3;
 const DEPARTING_BUS_MPS = 4; // a bus that leaves its first stop in dense traffic
 const MAX_WALK_MPS = 2.5;
-/**
- * Travellers who are slower than this are not in a vehicle. Nine in ten recorded buses drive their last 100 m faster,
- * including stops. A vehicle may stand for 35 s, the time in which it would drive `MIN_LAG_M` at this speed.
- */
+/** Speed of the slowest vehicle. Nine in ten recorded buses are faster on their last 100 m. */
 const SLOWEST_VEHICLE_MPS = 1;
+/**
+ * A traveller who is this far behind the slowest vehicle is not in a vehicle. Buses stay closer, because their stops
+ * take less than the 35 s in which the slowest vehicle drives this distance.
+ */
 const MIN_LAG_M = 35;
 /**
  * How long observations must show that the traveller is riding, or is away from the line, before the guidance changes.

@@ -71,7 +71,7 @@ export type FlightLookupOptions = {
   timeoutMs?: number;
 };
 
-/** Searches at all airports at once. A failure at one of them doesn't affect the others. */
+/** Searches for a flight at all airports at once. A failure at one airport doesn't affect the others. */
 export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promise<AirportLookup[]> {
   const { airports, code, date, fetcher, signal, onResult, timeoutMs = 15_000 } = options;
 

@@ -277,7 +277,7 @@ export function createTransportBasemap(
 
   function removeLimits(): void {
     map.setMaxBounds(); // otherwise Leaflet animates the map back into the bounds after the fit
-    map.setMinZoom(ZOOM.min); // getBoundsZoom never returns less than the current minimum
+    map.setMinZoom(ZOOM.min); // needed before getBoundsZoom, which never returns less than the current minimum
   }
 
   function limitZoomToTaiwan(): void {

@@ -14,7 +14,7 @@ function isSameFlight(a: JourneyFlightItem, b: JourneyFlightItem): boolean {
   return (['airport', 'code', 'scheduled'] as const).every((key) => a.flight[key] === b.flight[key]);
 }
 
-/** Leaves out the record of the user's own trip, and keeps the flight. */
+/** Returns the flight without what the user has saved about their own trip. */
 const withoutSavedTrip = ({ flight, fetched_at, verified, payloadStatus }: JourneyFlightItem) => ({
   flight,
   fetched_at,

@@ -101,7 +101,7 @@ export function createOriginPicker({
     if (state.search === thisSearch) changeState({ ...(isActive() && outcome), search: null });
   }
 
-  /** The input always has the same place in the markup, so that patching the page doesn't interrupt typing. */
+  /** The input is always at the same position in the markup, so that a redraw doesn't interrupt typing. */
   function markup({ locating = false } = {}): string {
     const enabled = isEnabled();
     const results = state.results.map(

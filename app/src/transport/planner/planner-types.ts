@@ -109,7 +109,7 @@ export type JourneysMode = {
   adoptJourney(preview: JourneyPreview, index: number): void;
 };
 
-/** What the journeys mode needs from the planner. */
+/** Functions and state of the metro planner that the planning of complete journeys uses. */
 export type JourneysModeHost = {
   options: RailPlannerOptions;
   state: PlannerState;

@@ -41,7 +41,9 @@ function resolveAction(trip: RailTrip, reportedAction: string): string {
   return nextRideIndex(trip) < 0 ? 'alight' : 'transfer';
 }
 
-/** Index of the leg that follows the current ride. If no other ride follows, the last leg: the walk to the destination. */
+/**
+ * Index of the leg after the current ride. If no other ride follows, this is the last leg, the walk to the destination.
+ */
 const legIndexAfterAlighting = (trip: RailTrip): number =>
   nextRideIndex(trip) >= 0 ? trip.legIndex + 1 : legsOf(trip).length - 1;
 

@@ -97,7 +97,7 @@ export const plannedRides = (trip: RailTrip): PlannedRide[] =>
     return mode === 'rail' && line.length > 1 && durationS ? { legIndex, line, detourRatio, durationS } : [];
   });
 
-/** Name of the line that the traveller changes to after that ride. Empty after the last ride. */
+/** Name of the line to which the traveller changes after the ride `rideIndex`. Empty after the last ride. */
 export function nextServiceOf(trip: RailTrip, rideIndex = trip.legIndex): string {
   const nextRide = legsOf(trip).find(({ mode }, index) => index > rideIndex && mode === 'rail');
   return nextRide ? nextRide.line_name || nextRide.route_label || railServiceLabel(nextRide) : '';
