@@ -140,7 +140,7 @@ export function createBottomSheet({
       isMovingSheet: startsOnHandle,
       hasMoved: false,
     };
-    ignoreNextClick = false; // may still be set, because browsers send no click after a drag by touch
+    ignoreNextClick = false; // may still be set after a drag by touch, because browsers then send no click
     if (startsOnHandle) setDragging(true);
   }
 

@@ -3,7 +3,7 @@ import { find, texts } from './page-fixture.node';
 
 /** For tests: reads from the transport page what a user sees there, and remembers what the user has chosen. */
 
-/** Elements hidden by style sheets, which tests don't load. */
+/** Selects elements that the app's style sheets hide. Tests don't load style sheets, so they need this list. */
 export const HIDDEN_BY_STYLES =
   '[data-rail-view="input"] > .app-rail-routes, [data-rail-view="routes"] > :is(.app-rail-station-card, .app-rail-next)';
 const INVISIBLE_SELECTOR = `[hidden], [inert], details:not([open]) > :not(summary), ${HIDDEN_BY_STYLES}`;
@@ -120,7 +120,7 @@ type Key = keyof typeof CHOICES;
 const KEYS = Object.keys(CHOICES) as Key[];
 
 const TAB = '[data-transport-input-mode]';
-/** Choices that both tabs share. */
+/** Choices that both input tabs of the page share. */
 const SHARED_KEYS: readonly Key[] = ['route', 'journey', 'bus', 'address', 'code'];
 const PLAN_CONTROLS = railActionSelector('plan', 'select-route', 'select-journey', 'start', 'start-journey');
 

@@ -43,10 +43,7 @@ import {
 const TICK_MS = 10_000;
 const MINUTE_MS = 60_000;
 const REPLAN_DELAY_MS = 30_000; // time for the phone to find its position; without one, a ride may wrongly seem missed
-/**
- * Actions by which the user corrects the trip. Whatever the native app observed in the background before such an action
- * is no longer valid.
- */
+/** Actions by which the user corrects the trip. After them, earlier observations by the native app are outdated. */
 const MANUAL_STEP_ACTIONS = ['next', 'previous', 'set-station'];
 
 type Options = Pick<MixedGuidanceOptions, 'root' | 'onRender'> & Partial<MixedGuidanceOptions> & NoticeHandlers;
@@ -315,7 +312,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function onVisibility(): void {
     if (!activeTrip) return;
     if (isPageVisible()) activeTrip.nextReplanAt = Math.max(activeTrip.nextReplanAt, pageNow() + REPLAN_DELAY_MS);
-    // otherwise a departure just before the native app takes over would be missed
+    // The native app now takes over the location watch. It would miss a vehicle that is just leaving the stop.
     else tracking.assumeBoardedIfDeparting(activeTrip);
     updateTickerAndWatch();
   }

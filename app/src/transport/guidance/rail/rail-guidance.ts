@@ -44,10 +44,7 @@ import {
 } from './trip';
 
 const TICK_MS = 15_000;
-/**
- * Actions that only open or close something. All others change the trip, so that whatever the native app observed in
- * the background before them is no longer valid.
- */
+/** Actions that don't change the trip. After any other action, earlier observations by the native app are outdated. */
 const VIEW_ACTIONS = ['close-dialog', 'access-route', 'correct', 'station'];
 
 /**
@@ -253,7 +250,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   function onVisibility(): void {
     if (isPageVisible()) resume();
     else if (activeTrip) {
-      // otherwise a departure just before the native app takes over would be missed
+      // The native app now takes over the location watch. It would miss a train that is just leaving the station.
       recognition.assumeBoardedIfDeparting(activeTrip);
       activeTrip.shouldResumeRecognition ||= activeTrip.state.automatic;
       recognition.stop(activeTrip, 'paused');
@@ -322,7 +319,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     dispose(): void {
       listeners.abort();
       clearInterval(ticker);
-      if (activeTrip) save(activeTrip); // so that the next page can continue
+      if (activeTrip) save(activeTrip); // so that the next page can continue the trip
       discardTrip();
       announceGuidanceChange();
       recognition.dispose();
