@@ -11,7 +11,7 @@ export type TransportOptions = {
 
 /**
  * Loads the transport page when it is first needed, because its code is a quarter of the home page's. Until then, small
- * functions stand in for its operations. A saved guidance loads it at once.
+ * functions stand in for its operations. If a guidance was saved, the page is loaded at once.
  */
 export async function bindTransport(
   navigation: PageContext['navigation'],
@@ -53,8 +53,8 @@ export async function bindTransport(
   };
 
   /**
-   * Repeats the click once the page is loaded. Further clicks are ignored meanwhile, and so is the first one if the
-   * user has opened another page since.
+   * Loads the page and then repeats the click. Ignores further clicks while the page loads. If the user has opened
+   * another page meanwhile, the first click is not repeated.
    */
   function onTransportButtonClick(event: MouseEvent): void {
     const button = claimTransportButtonClick(event);

@@ -6,7 +6,10 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { createPanelDialog, sheetHeadingMarkup } from '../../runtime/sheets/panel-dialog';
 import './guidance.css';
 
-/** Shared by the guidance on rail trips and the one on mixed journeys. */
+/**
+ * Helpers that both kinds of guidance use: the one for metro trips, and the one for journeys with several means of
+ * transport.
+ */
 
 export const WATCH_OPTIONS = { timeout: 10_000 };
 

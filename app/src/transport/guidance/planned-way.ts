@@ -16,16 +16,16 @@ export type PlannedRide = {
 export type FlatPoint = [eastM: number, northM: number];
 
 export type PathProgress = {
-  /** Distance from the nearest point that the vehicle can pass. */
+  /** Distance of the measured point from the area that the vehicle can pass. 0 inside that area. */
   offPathM: number;
-  /** Length of the path from the first stop up to there. Negative before the first stop. */
+  /** Distance along the path from the first stop to the measured point. Negative before the first stop. */
   travelledM: number;
 };
 
 export type PlannedPath = ReturnType<typeof createPlannedPath>;
 
 const MAP_TOLERANCE_M = 25; // width of tracks and streets, plus errors of their maps
-const MIN_UNKNOWN_DETOUR_M = 400; // if the vehicle may make a longer detour, its path counts as unknown
+const MIN_UNKNOWN_DETOUR_M = 400; // if a longer detour is possible, the vehicle's path counts as unknown
 
 export const distanceBetweenM = ([east, north]: FlatPoint, [otherEast, otherNorth]: FlatPoint): number =>
   Math.hypot(otherEast - east, otherNorth - north);
@@ -34,15 +34,18 @@ const distanceToSegmentM = ([east, north]: FlatPoint, start: FlatPoint, end: Fla
   nearestToOriginOnSegment([start[0] - east, start[1] - north], [end[0] - east, end[1] - north]).distance;
 
 /**
- * How far a point is from the nearest one that a vehicle can pass between two stops. `toStartM` and `toEndM` are the
- * distances of the point from the stops, and `maxPathM` is the maximum length of the vehicle's path.
+ * Distance from a point to the area that a vehicle can reach between two stops if its path is at most `maxPathM` long.
+ * 0 inside that area. `toStartM` and `toEndM` are the distances from the point to the stops.
  */
 function distanceOutsideDetourM(toStartM: number, toEndM: number, maxPathM: number): number {
   const minPathThroughPointM = toStartM + toEndM;
   return Math.max(0, (minPathThroughPointM - maxPathM) / 2 - MAP_TOLERANCE_M);
 }
 
-/** The path of a ride on a flat map in metres. All rides of a journey use the same `centre` as its origin. */
+/**
+ * The path of a ride on a flat map in metres. All rides of a journey must use the same `centre`, the origin of that
+ * map.
+ */
 export function createPlannedPath(
   { legIndex, line, detourRatio, durationS, isBus = false }: PlannedRide,
   centre: GeoPoint,
@@ -51,7 +54,10 @@ export function createPlannedPath(
   const segmentLengthsM = points.slice(1).map((point, index) => distanceBetweenM(points[index]!, point));
   const lengthM = segmentLengthsM.reduce((sum, segmentM) => sum + segmentM, 0);
 
-  /** Measures by the segment of the path that is nearest to the point. */
+  /**
+   * Returns how far the point is from the path, and how far along the path. Uses the path's segment that is nearest to
+   * the point.
+   */
   function measureProgress(point: FlatPoint): PathProgress {
     let progress: PathProgress = { offPathM: 0, travelledM: 0 };
     let nearestSegmentM = Number.POSITIVE_INFINITY;
@@ -72,11 +78,11 @@ export function createPlannedPath(
     return progress;
   }
 
-  /**
-   * Radius around the first stop within which the vehicle may drive in any direction. It is 0 unless only the two end
-   * stops are known.
-   */
   const maxDetourM = (detourRatio - 1) * lengthM;
+  /**
+   * Radius around the first stop within which the vehicle may drive in any direction. 0 if the path is known better,
+   * because it has more points than the two end stops or allows only short detours.
+   */
   const startRadiusM = points.length === 2 && maxDetourM > MIN_UNKNOWN_DETOUR_M ? maxDetourM / 2 : 0;
   return {
     legIndex,

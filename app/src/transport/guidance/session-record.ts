@@ -10,7 +10,7 @@ export function hasSavedGuidance(): boolean {
   try {
     return Object.values(KEYS).some((key) => sessionStorage.getItem(key) !== null);
   } catch {
-    return false; // storage is blocked; the first access to the record logs that
+    return false; // storage is blocked; a warning is logged when the record is read or written
   }
 }
 

@@ -6,15 +6,15 @@ import { createPlannedPath, distanceBetweenM, type FlatPoint, type PlannedPath, 
 
 /**
  * Estimates from the phone's positions where on the planned journey the traveller is:
- * - Faster than a bicycle, along a planned ride: on board.
- * - Near the end of that ride, and slower than a vehicle that enters or leaves a stop: got off.
- * - Staying at the first stop, or away from the line: not on board after all.
- * Anything else changes nothing, so that traffic jams and tunnels may last as long as they like.
+ * - On board: they move along a planned ride, faster than a bicycle.
+ * - Got off: they are near the end of the ride, and slower than a vehicle that enters or leaves a stop.
+ * - Not on board after all: they stay at the first stop, or are away from the line.
+ * In all other cases the estimate stays the same, so that it survives traffic jams and tunnels of any length.
  */
 
 /** The journey that the guidance displays, and the traveller's position on it. */
 export type DisplayedJourney = {
-  /** A new object after each planning. */
+  /** Identifies the plan. Each planning creates a new object. */
   planIdentity: object;
   getRides(): PlannedRide[];
   /** Index of the current leg. */
@@ -32,13 +32,13 @@ export type Whereabouts = {
   isInOtherVehicle: boolean;
 };
 
-/** The traveller is on the ride with this index, or on the way to it. Only rides are counted, not walks. */
+/** The traveller is on the ride `rideIndex`, or on the way to it. The index counts only rides, not walks. */
 type JourneyStep = { rideIndex: number; isRiding: boolean };
 
 /** A position of the traveller on the flat map. */
 type Observation = {
   at: number;
-  /** Earlier than `at` if the traveller may have stood here before, without a fix. */
+  /** Earliest time at which the traveller may have reached this point. Before `at` if there was no fix for a while. */
   mayBeHereSince: number;
   point: FlatPoint;
   accuracyM: number;
@@ -46,7 +46,7 @@ type Observation = {
   mps: number | null;
 };
 
-/** Everything known about the traveller. */
+/** What is known about the planned rides, and about the traveller's movement. */
 type State = {
   planIdentity: object;
   centre?: GeoPoint;
@@ -55,47 +55,52 @@ type State = {
   /** The step that was last reported to the guidance. */
   reportedStep: JourneyStep;
   /**
-   * Where the traveller last corrected the guidance by a button. Positions can't overrule that until they are 100 m
-   * away.
+   * Where the traveller was when they last corrected the guidance by a button. Positions can't overrule the correction
+   * until the traveller is 100 m away from there.
    */
   manualCorrectionPoint?: FlatPoint;
   /** Latest time at which the traveller can have been at the first stop of the current ride. 0 if never seen there. */
   lastNearStartAt: number;
-  /** Earliest time at which the traveller can have been at the last stop of that ride. 0 if never seen there. */
+  /** Earliest time at which the traveller can have been at the last stop of the current ride. 0 if never seen there. */
   lastNearEndAt: number;
-  /** Observations since `displayedStep` last changed: those of the last minute and one before it, newest last. */
+  /**
+   * Observations since `displayedStep` last changed, newest last: all of the last minute, and the newest of the older
+   * ones.
+   */
   observations: readonly Observation[];
 };
 
 /**
- * Above this speed, the traveller is in a vehicle. With a third less, cyclists count as passengers; with a third more,
- * slow buses are missed.
+ * Above this speed, the traveller is in a vehicle. A limit a third lower would take cyclists for passengers, and one a
+ * third higher would miss slow buses.
  */
 const BICYCLE_MPS = 5.3;
 const DEPARTING_BUS_MPS = 4; // a bus that leaves its first stop in dense traffic
 const MAX_WALK_MPS = 2.5;
-/**
- * Speed of the slowest vehicle. Nine in ten recorded buses are faster on their last 100 m. Their stops there are
- * shorter than the 35 s in which a vehicle drives `MIN_LAG_M` at this speed.
- */
+/** Speed of the slowest vehicle. Nine in ten recorded buses are faster on their last 100 m. */
 const SLOWEST_VEHICLE_MPS = 1;
+/**
+ * A traveller who is this far behind the slowest vehicle is not in a vehicle. Buses stay closer, because their stops
+ * take less than the 35 s in which the slowest vehicle drives this distance.
+ */
 const MIN_LAG_M = 35;
 /**
- * How long observations must agree before they change the guidance: that the traveller is riding, or is away from the
- * line. For the beginning of a ride, less is enough if no more positions arrive.
+ * How long observations must show that the traveller is riding, or is away from the line, before the guidance changes.
+ * If no more positions arrive, a shorter time is enough to detect the beginning of a ride.
  */
 const MIN_EVIDENCE_MS = { usual: 16_000, withoutMoreFixes: 5000 };
-/** Observations with more time between them than this are separated by a gap, such as a tunnel. */
+/** A longer time between two observations counts as a gap, for example because of a tunnel. */
 const MIN_GAP_MS = 60_000;
 const MAX_UNDETECTED_RIDE_MS = 240_000; // after this time, even a slow vehicle has been recognized
 const MAX_RIDE_DELAY_MS = 600_000; // maximum delay of a slow vehicle at its last stop
-const MAX_UNOBSERVED_STAY_MS = 25_000; // maximum part of a gap that counts as time spent at the end of a ride
+// after a gap, the traveller counts as having been at the end of a ride for at most this long
+const MAX_UNOBSERVED_STAY_MS = 25_000;
 const MIN_DURATION_RATIO = 0.8; // shortest duration of a ride, as a share of the planned one
-const MAX_RECEIVER_ERROR_M = 150; // for occasional positions that are much further off than their stated accuracy
+const MAX_RECEIVER_ERROR_M = 150; // some positions are this far off, although they claim to be accurate
 const STOP_RADIUS_M = 100; // around the mapped point of a stop
 const STATION_RADIUS_M = 250; // from the platforms of a big station to its entrances
-const MAX_LINE_DISTANCE_M = 60; // from the path of a ride
-const MIN_ALONG_RATIO = 0.3; // minimum share of a passenger's movement that leads along the ride
+const MAX_LINE_DISTANCE_M = 60; // farther from the path of a ride, the traveller is not on it
+const MIN_ALONG_RATIO = 0.3; // a passenger advances along the ride by at least this share of the distance moved
 
 const INITIAL_STEP: JourneyStep = { rideIndex: 0, isRiding: false };
 const INITIAL_STATE: State = {
@@ -128,7 +133,7 @@ function metresBeyondReach(from: Observation, to: Observation, maxMps: number): 
 
 // ── Collecting observations ──
 
-/** Keeps the observations, so that a passenger on a train is recognized at once after replanning. */
+/** Adopts the rides of a new plan. Keeps the observations, so that a passenger on a train is recognized at once. */
 function adoptPlan({ centre: previousCentre, observations }: State, journey: DisplayedJourney): State {
   const rides = journey.getRides();
   const centre = previousCentre ?? rides[0]?.line[0];
@@ -136,7 +141,7 @@ function adoptPlan({ centre: previousCentre, observations }: State, journey: Dis
   return { ...INITIAL_STATE, planIdentity: journey.planIdentity, centre, paths, observations };
 }
 
-/** Discards what is known about the previous ride when the guidance displays another step. */
+/** Adopts the step that the guidance displays. If it has changed, discards what is known about the previous ride. */
 function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney): State {
   const isNewPlan = journey.planIdentity !== previousState.planIdentity;
   const state = isNewPlan ? adoptPlan(previousState, journey) : previousState;
@@ -163,8 +168,8 @@ const isNearStart = ({ start }: PlannedPath, { point }: Observation, walkM = 0):
   distanceBetweenM(start, point) < STATION_RADIUS_M + walkM;
 
 /**
- * Returns for how long the traveller can have been walking since the ride ended, at most. Undefined if the ride can't
- * have ended between the two observations.
+ * Returns the longest time for which the traveller can have been walking since the ride ended. Undefined if the ride
+ * can't have ended between the two observations.
  */
 function possibleWalkMsSinceRideEnd(
   { end, mps }: PlannedPath,
@@ -231,8 +236,8 @@ function receiverErrorM(from: Observation, to: Observation): number {
 }
 
 /**
- * Finds the latest observation since which the traveller must have been in a vehicle, because they moved faster than a
- * bicycle. Across a gap in the observations, faster than a pedestrian is enough.
+ * Finds the latest observation after which the traveller must have been in a vehicle, because they moved faster than a
+ * bicycle. If there is a gap in the observations, faster than a pedestrian is enough.
  */
 function findLastObservationBeforeRiding(state: State, minRidingMs: number): Observation | undefined {
   const { observations } = state;
@@ -258,27 +263,31 @@ function progressAlongRideM({ paths, displayedStep, observations }: State, rideI
   const [path, latest] = [paths[rideIndex]!, observations.at(-1)!];
   const startDistanceM = distanceBetweenM(path.start, latest.point);
   const isAwaitedRide = !displayedStep.isRiding && rideIndex === displayedStep.rideIndex;
-  // Near the first stop, the vehicle may drive in any direction. What counts is that it moves away.
+  // Near the first stop, the vehicle may drive in any direction, so its progress is how far it has moved away from the
+  // stop.
   if (isAwaitedRide && startDistanceM < path.startRadiusM)
     return startDistanceM - distanceBetweenM(path.start, from.point);
   const travelledM = ({ point }: Observation) => Math.max(0, path.measureProgress(point).travelledM);
   return travelledM(latest) - travelledM(from);
 }
 
-/** Metres in a straight line that the traveller has moved since the observation `from`, as far as it was on this ride. */
+/**
+ * Straight-line distance in metres that the traveller has moved since the observation `from`. Excludes earlier rides
+ * that they may have taken since then.
+ */
 function straightDistanceMovedM({ paths, displayedStep, observations }: State, rideIndex: number, from: Observation) {
   const [path, latest] = [paths[rideIndex]!, observations.at(-1)!];
   const startDistanceM = distanceBetweenM(path.start, latest.point);
   const isAfterGap = latest.at - from.at > MIN_GAP_MS;
   const wasBeforeStart = path.measureProgress(from.point).travelledM <= 0;
-  // During a gap, the rides before this one may have been taken, too.
+  // During a gap in the observations, the traveller may have taken earlier rides as well as this one.
   const mayIncludeOtherRides = rideIndex > displayedStep.rideIndex && isAfterGap && wasBeforeStart;
   return mayIncludeOtherRides && startDistanceM > STOP_RADIUS_M + latest.accuracyM
     ? startDistanceM
     : distanceBetweenM(from.point, latest.point);
 }
 
-/** Whether the movement since the observation `from` leads along the ride with that index. */
+/** Whether the movement since the observation `from` leads along the ride `rideIndex`. */
 function hasMovedAlongRide(state: State, rideIndex: number, from: Observation): boolean {
   const latest = state.observations.at(-1)!;
   if (!isOnLine(state.paths[rideIndex]!, latest)) return false;
@@ -287,8 +296,8 @@ function hasMovedAlongRide(state: State, rideIndex: number, from: Observation): 
 }
 
 /**
- * Whether even a very slow vehicle would have advanced more than the traveller. `measureProgressM` returns metres that
- * grow as a vehicle drives on.
+ * Whether the traveller advances more slowly than even a very slow vehicle. `measureProgressM` returns metres that
+ * increase while a vehicle drives on, such as its distance from the first stop.
  */
 function isSlowerThanAnyVehicle(
   { observations }: State,
@@ -365,8 +374,8 @@ function findCurrentStep(state: State): JourneyStep {
 }
 
 /**
- * Called when positions end, for example in a tunnel. Takes the awaited ride as boarded if the traveller was leaving
- * its stop in a vehicle.
+ * Call this when no more positions arrive, for example in a tunnel. Returns the awaited ride as boarded if the
+ * traveller was leaving its stop in a vehicle.
  */
 function findStepAfterLastFix(state: State): JourneyStep {
   const { rideIndex, isRiding } = state.displayedStep;
@@ -386,12 +395,13 @@ function mayHaveBoarded(state: State, vehicleDepartedAt: number, now: number): b
   const hasBeenAtStart = lastNearStartAt > 0;
   const walkM = walkableM(now - (hasBeenAtStart ? lastNearStartAt : last.at));
   const isSilent = now - last.at > FIX_AGE_MS.max;
-  // A phone without reports may have reached the stop and be in an underground train. In a bus it would still report.
+  // A phone that no longer reports positions may be in an underground train, if the traveller can have reached the
+  // stop. In a bus, it would still report them.
   const canRideSilently = hasBeenAtStart || !path.isBus;
   if (isSilent && canRideSilently && isNearStart(path, last, walkM)) return true;
 
-  // A slow bus may not have been recognized yet, so assume a ride for a while. It is over once the bus must have
-  // reached its last stop.
+  // A slow bus may not have been recognized yet. Assume for a while that the traveller is on it, but not longer than
+  // the bus can need to its last stop.
   const hasJustLeftStart = !isNearStart(path, last) && now - lastNearStartAt < MAX_UNDETECTED_RIDE_MS;
   const maxRideMs = MAX_RIDE_DELAY_MS + (1000 * path.lengthM) / path.mps;
   const hasVehicleArrived = now - vehicleDepartedAt > maxRideMs;
@@ -416,7 +426,7 @@ function describeStep(state: State, { rideIndex, isRiding }: JourneyStep): Where
 export function createWhereaboutsEstimator() {
   let state = INITIAL_STATE;
 
-  /** Returns the whereabouts at the step that `findStep` finds. Null if the guidance already displays that step. */
+  /** Returns where the traveller is according to `findStep`, or null if the guidance already displays that. */
   function reportNewStep(journey: DisplayedJourney, findStep: (state: State) => JourneyStep): Whereabouts | null {
     const step = hasKnownPath(state, journey) ? findStep(state) : state.displayedStep;
     if (isSameStep(step, state.displayedStep)) return null;
@@ -425,15 +435,18 @@ export function createWhereaboutsEstimator() {
   }
 
   /**
-   * Call this when positions end. Returns new whereabouts if the awaited ride was probably leaving its stop, or else
-   * null.
+   * Call this when no more positions arrive. Returns the traveller as on board if they were probably leaving the stop
+   * of the awaited ride in a vehicle, otherwise null.
    */
   function estimateAfterLastFix(journey: DisplayedJourney): Whereabouts | null {
     state = adoptDisplayedJourney(state, journey);
     return reportNewStep(journey, findStepAfterLastFix);
   }
 
-  /** Returns new whereabouts once the fixes prove that the traveller is elsewhere than displayed, or else null. */
+  /**
+   * Returns the traveller's new whereabouts once the fixes prove that the guidance displays the wrong ones, otherwise
+   * null.
+   */
   function observe(journey: DisplayedJourney, fix: PositionFix, now = fix.timestamp): Whereabouts | null {
     if (isFixInFuture(state.observations.at(-1)?.at ?? 0, now)) forget();
     const lastFixAt = state.observations.at(-1)?.at ?? 0;
@@ -451,7 +464,9 @@ export function createWhereaboutsEstimator() {
     return !state.displayedStep.isRiding && !mayHaveBoarded(state, departedAt, now);
   }
 
-  /** Call this before another journey, because movement during the last one proves nothing about it. */
+  /**
+   * Call this before another journey. How the traveller moved on the previous journey says nothing about the next one.
+   */
   function forget(): void {
     state = INITIAL_STATE;
   }

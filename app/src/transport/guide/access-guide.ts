@@ -29,7 +29,7 @@ export const TERMINAL_UNKNOWN = '航廈尚未公告或查無資料';
 
 const SCHEDULE_AGE_LIMITS_MS = { min: -60_000, max: 1_800_000 };
 
-// The arguments may come from saved trips and restored pages, so any value is allowed.
+// The ids may come from saved trips or restored pages, so these functions accept any value.
 export const guideAirport = (icao: unknown): TransportGuideAirport | undefined =>
   typeof icao === 'string' && Object.hasOwn(transportAirports, icao) ? transportAirports[icao] : undefined;
 export const guideTerminal = (icao: unknown, id: unknown): TransportTerminal | undefined =>
@@ -39,11 +39,17 @@ export const guideItem = (icao: unknown, id: unknown): TransportGuideItem | unde
 
 export const isPublicTransportId = (id: unknown): boolean => id === 'rail' || id === 'bus';
 
-/** The airport's items, with one for all public transport: the metro if there is one, otherwise the bus. */
+/**
+ * The guide's items from which the user can choose. One stands for all public transport: the metro or, if there is
+ * none, the bus.
+ */
 export const selectableItems = (icao: string): TransportGuideItem[] =>
   guideAirport(icao)?.items.filter(({ id }) => id !== 'bus' || !guideItem(icao, 'rail')) ?? [];
 
-/** Drivers who meet or drop off a passenger see cars and taxis first. */
+/**
+ * Categories in the order in which the page shows them. Drivers who meet or drop off a passenger see cars and taxis
+ * first.
+ */
 export const categoriesFor = (mode: string): TransportCategory[] =>
   mode === 'pickup' || mode === 'dropoff' ? ['drive', 'taxi', 'public'] : ['public', 'drive', 'taxi'];
 
@@ -51,7 +57,7 @@ export const normalizeTransportMode = (mode: unknown): TravelMode => (mode === '
 
 type FlightItem = JourneyFlightItem | null | undefined;
 
-/** The flight's airport, and the one at its other end if that has a guide, too. */
+/** The flight's airport, and the airport at the other end of the flight if the guide covers that one, too. */
 export function transportAirportsForFlight(item: FlightItem): string[] {
   const flight = item?.flight;
   if (!flight || isCargoFlight(flight) || !guideAirport(flight.airport)) return [];
@@ -60,13 +66,19 @@ export function transportAirportsForFlight(item: FlightItem): string[] {
   return [...new Set([flight.airport, ...others])];
 }
 
-/** The flight as the user follows it, with their role and their saved choice of transport. */
+/**
+ * What is saved with a flight that the user follows: their role and their choice of transport. Undefined for other
+ * flights.
+ */
 export const trackedFlightOf = (item: FlightItem) => item?.t;
 
 const isLandingAt = (item: FlightItem, icao: string): boolean =>
   item?.flight.kind === 'arrival' && item.flight.airport === icao;
 
-/** Passengers of an arrival leave the airport. For drivers who meet them, and for departures, the trip leads to it. */
+/**
+ * Direction of the trip: from the airport for passengers who have landed, and to it for drivers who meet them and for
+ * departures.
+ */
 export const transportModeForFlight = (item: FlightItem, icao: string): TravelMode =>
   isLandingAt(item, icao) && trackedFlightOf(item)?.role !== 'pickup' ? 'from' : 'to';
 

@@ -2,8 +2,8 @@ import { OFFICIAL_PAGES, TRANSPORT_PAGES } from '../../core/sources';
 import type { JourneyDestination } from '../../journeys/routes/journey-responses';
 import type { AirportTransportGuide, TransportGuideAirport, TransportTerminal } from './guide-types';
 
-// Written from open data about stations, exits, bus stops and car parks. It has no fares, fees or opening hours, so the
-// texts refer to the official pages for those.
+// The texts of the transport guide. They were written from open data about stations, exits, bus stops and car parks.
+// These data contain no fares, fees or opening hours, so the texts refer to the official pages.
 
 const RAIL = { id: 'rail', category: 'public', icon: 'train', travel_mode: 'transit' } as const;
 const BUS = { id: 'bus', category: 'public', icon: 'bus' } as const;

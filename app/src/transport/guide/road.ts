@@ -14,8 +14,8 @@ export type RoadState = Pick<
 >;
 
 /**
- * The end of the drive that lies at the airport: a terminal hall, taxi stand or car park. `query` is the search text for
- * the external map app.
+ * The place at the airport where a drive begins or ends: a terminal hall, taxi stand or car park. `query` is the search
+ * text for the external map app.
  */
 export type AirportEndOfDrive = { title: string; location: string; query: string };
 
@@ -37,7 +37,10 @@ export const drivePurpose = (state: Pick<RoadState, 'drivePurpose' | 'place'>): 
 export const usesCarPark = (state: RoadState, item: TransportGuideItem): boolean =>
   item.id === 'drive' && drivePurpose(state) === 'parking';
 
-/** Returns null until terminal and car park are chosen. */
+/**
+ * Returns the place at the airport where the drive begins or ends. Null until the user has chosen the terminal and, if
+ * needed, the car park.
+ */
 export function roadPoint(state: RoadState, item: TransportGuideItem): AirportEndOfDrive | null {
   const terminal = guideTerminal(state.airport, state.terminal);
   if (!terminal) return null;
@@ -54,7 +57,10 @@ export function roadPoint(state: RoadState, item: TransportGuideItem): AirportEn
   return { title: hall, location: names.join(' · '), query: [...names, hall].join(' ') };
 }
 
-/** Returns what the user typed for trips from the airport, and otherwise the place at the airport. */
+/**
+ * Search text for the destination: what the user typed for trips from the airport, or the place at the airport for
+ * trips to it.
+ */
 function destinationQueryOf(state: RoadState, item: TransportGuideItem, typedDestination: string): string {
   const airportEnd = roadPoint(state, item);
   if (!airportEnd) return '';
@@ -68,7 +74,10 @@ export function roadNavigationURL(state: RoadState, item: TransportGuideItem, ty
 
 export type RoadRouteTarget = GeoPoint & { roadID: string; mode: 'taxi'; name: string; destinationQuery: string };
 
-/** Where a road route leads. The coordinates are the airport's in both directions. Nothing requests such routes yet. */
+/**
+ * Destination of a road route. Even for trips from the airport, the coordinates are those of the airport, because the
+ * typed destination has none. Not used yet.
+ */
 export function roadRouteTarget(state: RoadState, item: TransportGuideItem): RoadRouteTarget | null {
   const destinationQuery = isRoadTransport(item) ? destinationQueryOf(state, item, state.roadDestination) : '';
   const airportCentre = airportCentres[state.airport];

@@ -5,7 +5,7 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { sheetHeadingMarkup } from '../../runtime/sheets/panel-dialog';
 import { createPicker, type Picker } from './picker';
 
-const SHOWN_DAY_COUNT = 42; // six weeks fit every month, so the height never changes
+const SHOWN_DAY_COUNT = 42; // six weeks are enough for every month, so the calendar always has the same height
 const DAY_STEPS: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 };
 const MONTH_STEPS: Readonly<Record<string, number>> = { previous: -1, next: 1 };
 const NO_DATE = '選擇日期';
@@ -19,7 +19,7 @@ const firstOfMonth = (date: string): string => `${date.slice(0, 8)}01`;
 const firstOfAdjacentMonth = (date: string, step: number): string =>
   firstOfMonth(addDays(firstOfMonth(date), step > 0 ? 31 : -1));
 
-/** All days of the weeks that the month covers, beginning on a Sunday. */
+/** The days that the calendar shows for a month: six whole weeks, beginning on a Sunday. */
 function calendarDays(anchor: string): { value: string; day: number; outside: boolean }[] {
   const first = firstOfMonth(anchor);
   const daysBefore = new Date(first).getUTCDay();
@@ -47,7 +47,7 @@ export function attachCalendarPicker(
   input: HTMLInputElement,
   { title = '選擇航班日期', label = '航班日期' } = {},
 ): Picker {
-  let focusedDate = ''; // the day that the Tab key reaches; its month is shown
+  let focusedDate = ''; // the calendar shows the month of this day, and the Tab key reaches its button
   input.required = false;
 
   const { dialog, panel, signal, close, choose, picker } = createPicker(input, {

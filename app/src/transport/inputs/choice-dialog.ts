@@ -203,7 +203,7 @@ export function createTransportChoiceDialog() {
   document.addEventListener('airport-flight-detail-visibility', close, { signal });
 
   return {
-    /** Opens the list of all airports. Picking one confirms it. */
+    /** Opens the list of all airports. The one that the user picks is applied at once, without a confirmation. */
     airports: (state: TransportState, answer: ApplyDraft) => open({ ...state, item: null }, answer, 'airport', true),
     edit: (state: TransportState, answer: ApplyDraft, view: View = 'settings') => open(state, answer, view, false),
     cancel: close,

@@ -56,7 +56,7 @@ function resultMarkup({ flight }: JourneyFlightItem, index: number, { code, date
 
 export type FlightInput = ReturnType<typeof createFlightInput>;
 
-/** Adds the page's two input tabs and the flight search, which covers all four airports. */
+/** Sets up the page's two input tabs, and the flight search in one of them. The search covers all four airports. */
 export function createFlightInput(
   page: HTMLElement,
   { getState, render, onChoose, onModeChange, onInvalidate }: FlightInputOptions,
@@ -157,7 +157,7 @@ export function createFlightInput(
       onModeChange(state.inputMode, mode);
       state.inputMode = mode;
     }
-    render(); // also for the selected tab, because the state may hide its panel
+    render(); // even if the tab was already selected, because its panel may be hidden
   });
   codeField.addEventListener('input', onEdit);
   dateField.addEventListener('change', onEdit);

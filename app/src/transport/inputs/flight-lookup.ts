@@ -71,7 +71,7 @@ export type FlightLookupOptions = {
   timeoutMs?: number;
 };
 
-/** Searches at all airports at once. A failure at one of them doesn't affect the others. */
+/** Searches for a flight at all airports at once. A failure at one airport doesn't affect the others. */
 export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promise<AirportLookup[]> {
   const { airports, code, date, fetcher, signal, onResult, timeoutMs = 15_000 } = options;
 
@@ -108,7 +108,7 @@ export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promis
 
 export type FlightSearch = { code: string; date: string; asked: number; done: boolean };
 
-/** Combines the responses that have arrived: their passenger flights, and a status text for the user. */
+/** Returns the passenger flights in the responses that have arrived, and a status text for the user. */
 export function mergeFlightLookups(payloads: readonly FlightLookupResult[], { code, date, asked, done }: FlightSearch) {
   const usable = payloads.filter((payload) => scheduleFreshness(payload) !== 'unavailable');
   const found = new Map<string, JourneyFlightItem>();

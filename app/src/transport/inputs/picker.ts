@@ -1,7 +1,10 @@
 import { createPanelDialog } from '../../runtime/sheets/panel-dialog';
 import './pickers.css';
 
-/** `sync` redraws the button after the value was set by code. `cancel` closes the dialog without a choice. */
+/**
+ * Call `sync` after setting the input's value by code, so that the button shows it. `cancel` closes the dialog without
+ * a choice.
+ */
 export type Picker = { sync(): void; cancel(): void; dispose(): void };
 
 export type PickerOptions = {

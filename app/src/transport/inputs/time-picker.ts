@@ -3,7 +3,7 @@ import { setText } from '../../runtime/page/page-utilities';
 import { sheetHeadingMarkup } from '../../runtime/sheets/panel-dialog';
 import { createPicker, type Picker } from './picker';
 
-const ROW_PX = 44; // must match pickers.css
+const ROW_PX = 44; // height of a row in the wheels; must match pickers.css
 const WHEELS = { hour: { name: '時', count: 24 }, minute: { name: '分', count: 60 } };
 type Part = keyof typeof WHEELS;
 const PARTS = Object.keys(WHEELS) as Part[];

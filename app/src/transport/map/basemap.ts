@@ -11,7 +11,7 @@ import type { FollowState, TransportMapUpdate } from './map-types';
 
 const ZOOM = { min: 6, max: 19, singlePoint: 14, route: 15, user: 17 };
 const MARGIN_PX = { left: 30, right: 40, belowTop: 24, aboveSheet: 24, maxUsualBottom: 330, defaultTop: 100 };
-const BOTTOM_SHARE = { usual: 0.48, max: 0.62 }; // of the map's height, covered by the sheet
+const BOTTOM_SHARE = { usual: 0.48, max: 0.62 }; // parts of the map's height that the sheet covers
 // share of the map's height by which the user is shown above its centre, because the sheet covers the lower half
 const USER_OFFSET_SHARE = 0.18;
 const MIN_RECENTRE_M = 5;
@@ -61,7 +61,9 @@ function createTiles(urlTemplate: string, onStatus: BasemapOptions['onStatus']):
   });
 }
 
-/** The street map with the route and the user's position. It moves only when something new arrives. */
+/**
+ * The street map with the route and the user's position. It moves by itself only when a new route or position arrives.
+ */
 export function createTransportBasemap(
   element: HTMLElement,
   { tiles: address = STREET_MAP_TILES, onStatus, onManualPan, onPoint }: BasemapOptions = {},
@@ -93,7 +95,7 @@ export function createTransportBasemap(
   let isFollowing = false;
   let shouldZoomIn = false; // zoom in on the followed user as soon as the map has a position and is not paused
   let hasUserMovedMap = false;
-  let hasShownUser = false; // without an airport, the map moves to the user once
+  let hasShownUser = false; // if no airport is chosen, the map moves to the user, but only once
   let user: { fix: PositionFix; marker: L.Marker; circle: L.Circle } | undefined;
   let lastCentre: GeoPoint | undefined;
   let bearing: number | null = null;
@@ -124,7 +126,7 @@ export function createTransportBasemap(
     return { paddingTopLeft: [MARGIN_PX.left, top], paddingBottomRight: [MARGIN_PX.right, bottom] };
   }
 
-  /** Moves a position south by a number of pixels at the minimum zoom. */
+  /** Returns the position that lies `pixels` below the given one on the map at the minimum zoom. */
   function shiftSouth(place: L.LatLngExpression, pixels: number): L.LatLng {
     const zoom = map.getMinZoom();
     return map.unproject(map.project(place, zoom).add([0, pixels]), zoom);
@@ -155,7 +157,7 @@ export function createTransportBasemap(
       centreOnUser(user.fix, shouldZoomIn);
       return;
     }
-    shouldZoomIn = isFollowing; // as soon as there is a position
+    shouldZoomIn = isFollowing; // zoom in on the user as soon as their position is known
     fitRoute();
   }
 
@@ -245,7 +247,7 @@ export function createTransportBasemap(
   function zoomBy(levels: number): void {
     const { from, to } = getVisibleRange();
     const middle = L.point((MARGIN_PX.left + map.getSize().x - MARGIN_PX.right) / 2, (from + to) / 2);
-    // beyond its limits, setZoomAround would pan the map
+    // setZoomAround would pan the map if the zoom were outside its limits
     const zoom = Math.min(Math.max(map.getZoom() + levels, map.getMinZoom()), map.getMaxZoom());
     map.setZoomAround(isFollowing && user ? toLatLng(user.fix.coords) : middle, zoom, WITHOUT_ANIMATION);
   }
@@ -275,14 +277,17 @@ export function createTransportBasemap(
 
   function removeLimits(): void {
     map.setMaxBounds(); // otherwise Leaflet animates the map back into the bounds after the fit
-    map.setMinZoom(ZOOM.min); // getBoundsZoom never returns less than the current minimum
+    map.setMinZoom(ZOOM.min); // needed before getBoundsZoom, which never returns less than the current minimum
   }
 
   function limitZoomToTaiwan(): void {
     map.setMinZoom(Math.max(ZOOM.min, map.getBoundsZoom(taiwan)));
   }
 
-  /** Allows more space in the south, so that the end of the island can be moved out from under the sheet. */
+  /**
+   * Limits panning to Taiwan. Leaves more space in the south, so that the southern end of the island can be moved out
+   * from under the sheet.
+   */
   function limitPanningToTaiwan(): void {
     const { top, bottom } = getPadding();
     const southWest = shiftSouth(taiwan.getSouthWest(), bottom - top);

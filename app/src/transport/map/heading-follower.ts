@@ -18,7 +18,7 @@ export type HeadingFollowerOptions = {
   now?: () => number;
 };
 
-/** Errors are ignored: without a compass, the map only shows no arrow. */
+/** Errors are ignored: without a compass, the map just lacks the direction arrow. */
 const ignore = () => undefined;
 
 /** Runs the compass while a map is in use and has a reliable position. */

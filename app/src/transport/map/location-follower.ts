@@ -38,19 +38,19 @@ export function createLocationFollower({
   let watch: { id?: number } | undefined;
   let lastFix: PositionFix | undefined;
   let following = false;
-  let awaitsFirstFix = false; // since following began
+  let awaitsFirstFix = false; // true from the start of following until the first position
   let isGuidanceActive = false;
   let isAskingUser = false;
   let disposed = false;
 
   const report = (status = '') => onState?.({ following, status });
-  /** A guidance that has just started asks the user to switch location on. */
+  /** Whether a guidance has just started. It then asks the user to switch location on, so the map need not ask. */
   const isGuidanceAboutToAsk = () => isGuidanceActive && awaitsFirstFix;
 
   function processFix(fix: PositionFix | undefined): void {
     if (!fix || (lastFix && fix.timestamp < lastFix.timestamp)) return;
     if (!isPositionFixUsable(fix, now())) {
-      // These positions prevent the watch's timeout, so report the problem here.
+      // The watch reports no timeout while unusable positions arrive, so report the problem here.
       if (fix !== lastFix && !isPositionFixUsable(lastFix, now()))
         report(fix.coords.accuracyAuthorization === 'reduced' ? NOT_PRECISE_TEXT : UNRELIABLE_TEXT);
       return;
@@ -104,7 +104,10 @@ export function createLocationFollower({
 
   return {
     startOrStopWatch,
-    /** When guidance starts, the map begins to follow the user. It continues after the guidance ends. */
+    /**
+     * Call this when guidance starts or ends. At the start, the map begins to follow the user, and it continues after
+     * the end.
+     */
     guidance(active: boolean): void {
       const starts = active && !isGuidanceActive;
       isGuidanceActive = active;

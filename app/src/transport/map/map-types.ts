@@ -37,7 +37,10 @@ export type RouteMapPreview = { sections: readonly RouteSection[]; stops: readon
 
 export type TransportMapUpdate = { airport: string; sections: readonly RouteSection[]; stops: readonly RouteStop[] };
 
-/** Whether the map follows the position, and whether it should zoom in, because this is the first one since it does. */
+/**
+ * `following`: whether the map follows the position. `shouldZoomIn`: whether this is the first position since following
+ * began, to which the map should zoom in.
+ */
 export type FollowState = { following: boolean; shouldZoomIn: boolean };
 
 /** Interface of both the web map and the native map. */
@@ -50,7 +53,7 @@ export type TransportRouteMap = {
   update(state: RouteMapState): void;
   clear(airport?: string): void;
   dispose(): void;
-  /** Only in the native map: a new key removes the preview. */
+  /** Only the native map has this function. It removes the preview when the key differs from the last one. */
   context?(key: string): void;
   sync?(): void;
 };

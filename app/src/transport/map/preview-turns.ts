@@ -3,8 +3,8 @@ import type { TransportRouteMap } from './map-types';
 type Card = { onReplaced(): void };
 
 /**
- * Lets several cards share the map for their route previews. The latest preview replaces the one of another card, whose
- * `onReplaced` is called. A card can only remove its own preview.
+ * Lets several cards share the map for their route previews. A new preview replaces that of another card, and calls the
+ * other card's `onReplaced`. A card can only remove its own preview.
  */
 export function sharePreviewMap(map: TransportRouteMap) {
   let shownCard: Card | undefined;

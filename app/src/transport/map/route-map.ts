@@ -26,8 +26,8 @@ const MARKUP = `<div class="app-transport-map-heading"><h2>路線地圖</h2><spa
 export type RouteMapOptions = { tiles?: string | undefined; loadBasemap?: () => Promise<typeof import('./basemap')> };
 
 /**
- * The page's map. Loads the street map when it becomes visible. Until then, or if that fails, it shows a simple
- * drawing.
+ * The page's map. Loads the street map when the map becomes visible. Shows a simple drawing until then, or if loading
+ * fails.
  */
 export function createTransportRouteMap(
   element: HTMLElement,
@@ -98,7 +98,8 @@ export function createTransportRouteMap(
   }
 
   function onFix(fix: PositionFix, follow: FollowState): void {
-    // Until the street map is loaded, nothing can zoom in. It then does so at the latest position.
+    // The street map may not be loaded yet. Keep the request to zoom in, so that the map does it later, at the latest
+    // position.
     const isZoomInPending = !basemap && user?.follow.shouldZoomIn === true;
     user = { fix, follow: { ...follow, shouldZoomIn: follow.shouldZoomIn || isZoomInPending } };
     basemap?.position(fix, user.follow);
@@ -182,7 +183,7 @@ export function createTransportRouteMap(
     const key = updateKeyOf(next);
     if (key === updateKey) return;
     updateKey = key;
-    // A new plan ends the request for the position, unless the map already follows it.
+    // A new plan replaces the user's request to see their position, unless the map already follows the position.
     isPositionRequested &&= isFollowing;
     if (!isPositionRequested) showPositionNote('');
     drawing.zoom('fit');

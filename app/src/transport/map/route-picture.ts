@@ -15,7 +15,7 @@ const AGE_NOTES: Record<Availability, string> = { available: '', offline: ' Â· é
 /** What the map shows. `drawing` is an SVG for use without the street map, `note` explains an empty map. */
 export type RoutePicture = { update: TransportMapUpdate; drawing: string; kind: string; source: string; note: string };
 
-/** Identifies what the map shows. It is redrawn when the key changes. */
+/** Identifies what the map shows. The map is redrawn when the key changes. */
 export function updateKeyOf({
   airport,
   terminal,

@@ -3,7 +3,7 @@ import { svgShapePaths } from './pictures';
 import { ariaLabelOf, jsonIn, type RowReader, type StyleFallbacks, textIn, textOf } from './reading';
 import type { NativeRowStyle, NativeTransportRow } from './records';
 
-/** Creates the rows for buttons, choices and input fields. */
+/** Creates the native page's rows for buttons, choices and input fields. */
 
 const NON_LABEL_SELECTOR =
   'select, option, optgroup, input, textarea, button, svg, [aria-hidden="true"], .app-select-control, .app-transport-time-field';
@@ -90,8 +90,8 @@ function labelTextOf(control: Element): string {
 }
 
 /**
- * Style of the element that the user sees instead of the control: the button of its menu or picker, with the frame
- * around it.
+ * Some controls are hidden behind a button that opens their menu or picker. Returns the style of this button with the
+ * frame around it, or of the control itself if it has none.
  */
 function visibleControlStyleOf(control: Element, hasPicker: boolean, { styleOf }: RowReader): NativeRowStyle {
   const next = control.nextElementSibling;

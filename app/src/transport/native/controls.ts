@@ -85,7 +85,7 @@ function clickOrSubmit(control: HTMLButtonElement): void {
 /** Applies a user's action on a native row to the web control, unless that is hidden or disabled. */
 export function replayAction(control: Element | undefined, action: TransportAction): void {
   if (!control?.isConnected || isDisabled(control)) return;
-  // hidden inputs keep the values of the date and time pickers
+  // The date and time pickers keep their values in hidden inputs, which must accept actions.
   if (control.closest('[hidden]') && !control.matches('input[type="hidden"]')) return;
   if (action.kind === 'value') enterValue(control as HTMLInputElement, action);
   else if (action.kind === 'toggle') control.toggleAttribute('open');

@@ -50,7 +50,8 @@ const PAGE_EVENTS = [
   'airport-transport-context-change',
 ];
 
-// The native page survives reloads of the web page. By document and sequence it recognizes outdated messages.
+// The native page survives reloads of the web page. It recognizes outdated messages by the document's id and the
+// sequence number.
 const documentId = crypto.randomUUID?.() ?? `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`;
 let sequence = 0;
 let mirrorCount = 0;
@@ -67,8 +68,8 @@ export type NativeTransportMapOptions = {
 };
 
 /**
- * On Android, a native component draws the transport page. The web page stays hidden below it: this sends its content
- * to the native side, and applies the user's actions to it.
+ * On Android, a native component draws the transport page above the hidden web page. This function sends the web page's
+ * content to the native component, and applies the user's actions there to the web page.
  */
 export function createNativeTransportMap(
   page: HTMLElement,
@@ -127,7 +128,8 @@ export function createNativeTransportMap(
       const answer = await api.renderTransportPage({ ...record, ...nextDocumentStamp() });
       if (answer?.presented !== false || !isActive()) return;
       lastSent = '';
-      requestAnimationFrame(sync); // not at once, because repeated refusals would block the page's rendering
+      // tries again, but not at once, because repeated refusals would block the page's rendering
+      requestAnimationFrame(sync);
     } catch (error) {
       lastSent = '';
       console.warn('Native transport presentation', (error as Error).message);
@@ -152,7 +154,7 @@ export function createNativeTransportMap(
     if (isPresented) close();
   }
 
-  /** Combines all changes until the next task into one message. */
+  /** Sends the page's content in the next task, so that several changes need only one message. */
   function sync(): void {
     if (isSyncQueued || signal.aborted) return;
     isSyncQueued = true;

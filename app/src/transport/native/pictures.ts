@@ -6,8 +6,8 @@ const FLIGHT_IMAGE = { width: 100, height: 80 };
 const isCoordinate = (value: number): boolean => Math.abs(value) < MAX_COORDINATE;
 
 /**
- * Returns a function that reads these attributes and makes a path from them. Missing ones are 0, and invalid ones give
- * an empty path.
+ * Returns a function that reads the attributes `names` of an SVG shape and passes them to `outline`, which creates a
+ * path. Missing attributes count as 0, and invalid ones give an empty path.
  */
 const outlineFromAttributes =
   (names: string[], outline: (...values: number[]) => string) =>

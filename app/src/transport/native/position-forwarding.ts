@@ -84,7 +84,7 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
     startOrStopWatch,
     stop,
     currentPosition,
-    /** Handles the map's location button. Ignores it while the user is already being asked. */
+    /** Handles the map's location button. Does nothing while the user has yet to answer an earlier request. */
     async request(): Promise<void> {
       if (isAskingUser) return;
       isAskingUser = true;

@@ -2,7 +2,7 @@ import type { NativeRowStyle, NativeTransportRow } from './records';
 
 export type StyleFallbacks = Partial<Omit<NativeRowStyle, 'color' | 'background' | 'borderColor' | 'textAlign'>>;
 
-/** Reads the page once, to create the native rows from it. */
+/** Converts elements of the page to native rows. Use a new reader for each pass over the page. */
 export type RowReader = {
   rowsOf(element: Element | null | undefined): NativeTransportRow[];
   childRows(element: Element | null | undefined): NativeTransportRow[];
@@ -49,7 +49,9 @@ export const textOf = (node: Node | null | undefined): string => (node?.textCont
 export const textIn = (element: Element, selector: string): string => textOf(element.querySelector(selector));
 export const ariaLabelOf = (element: Element): string => element.getAttribute('aria-label') ?? '';
 
-/** The data that the markup holds for the native side in this attribute, or null if it is missing or invalid. */
+/**
+ * Parses the JSON that the markup keeps for the native side in `attribute`. Returns null if it is missing or invalid.
+ */
 export function jsonIn(element: Element, attribute: string): object | null {
   try {
     return JSON.parse(element.getAttribute(attribute) ?? 'null');

@@ -28,7 +28,7 @@ const LOOKUP_HINT = /^(輸入班號與日期|已帶入航班|請搜尋您輸入�
 
 type CreateRow = (element: Element, reader: RowReader) => NativeTransportRow | NativeTransportRow[] | null;
 
-/** Applies to elements that match the selector and, if given, pass the test `applies`. */
+/** A rule for all elements that match the selector and, if given, pass the test `applies`. */
 type Rule = { selector: string; toRows: CreateRow; applies?: (element: Element) => boolean };
 
 const skipElement: CreateRow = () => null;
@@ -70,7 +70,7 @@ const createRouteHeadingRow: CreateRow = (element, { idOf, rowsOf }) => {
   return { type: 'routeHeading', text: textIn(element, 'h3'), children };
 };
 
-/** The first matching rule is used. */
+/** For each element, the first matching rule is used. */
 export const ROW_RULES: readonly Rule[] = [
   { selector: '.app-skeleton', toRows: (element) => ({ type: 'skeleton', text: ariaLabelOf(element) || '讀取中' }) },
   {

@@ -74,7 +74,7 @@ const footerRowOf = (button: Element, { idOf, styleOf }: RowReader): NativeTrans
   style: styleOf(button),
 });
 
-/** Only the footer's button is primary. Other buttons become secondary, except choices and links. */
+/** Marks the footer's button as primary, and all other buttons as secondary, except choices and links. */
 function applyButtonRoles(rows: NativeTransportRow[], parentType = ''): void {
   for (const row of rows) {
     if (row.children) applyButtonRoles(row.children, row.type);

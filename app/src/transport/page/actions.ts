@@ -18,8 +18,8 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
   const { showError, clearMessages } = elements;
 
   /**
-   * Opens something outside the page, one at a time. `openTarget` can check by `isCurrent` whether the page is still
-   * the same.
+   * Opens a target outside the page. Does nothing while another one is being opened. `openTarget` can call `isCurrent`
+   * to check that the page has not been closed or reopened meanwhile.
    */
   async function leavePage(
     errorText: string,

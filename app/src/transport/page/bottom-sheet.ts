@@ -1,4 +1,5 @@
-const SNAPS = ['expanded', 'half', 'peek'] as const; // of two equally near positions, the first one is chosen
+// if two positions are equally near, the sheet takes the one that comes first here
+const SNAPS = ['expanded', 'half', 'peek'] as const;
 export type SheetSnap = (typeof SNAPS)[number];
 type Offsets = Record<SheetSnap, number>;
 
@@ -29,7 +30,10 @@ function sheetSnapOffsets(height: number, peekHeight = PEEK_PX): Offsets {
 const nearestSnap = (offset: number, offsets: Offsets): SheetSnap =>
   SNAPS.reduce((best, snap) => (Math.abs(offsets[snap] - offset) < Math.abs(offsets[best] - offset) ? snap : best));
 
-/** After a short drag, the nearest position may be the end where the sheet started. It then opens halfway. */
+/**
+ * After a short drag, the nearest position may be the one from which the sheet started. It then opens halfway, so that
+ * it still moves in the direction of the drag.
+ */
 function snapInDragDirection(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
   if (Math.abs(draggedDownPx) <= MIN_DRAG_PX) return nearest;
   const [endAhead, endBehind] = draggedDownPx > 0 ? (['peek', 'expanded'] as const) : (['expanded', 'peek'] as const);
@@ -47,7 +51,7 @@ type Drag = {
   lastTime: number;
   /** Pixels per millisecond, downwards positive. */
   velocity: number;
-  /** Undefined for a touch on the content. */
+  /** The pointer that drags the handle. Undefined for a touch on the content. */
   handlePointerId: number | undefined;
   /** False until it is clear that the gesture moves the sheet instead of its content. */
   isMovingSheet: boolean;
@@ -136,11 +140,11 @@ export function createBottomSheet({
       isMovingSheet: startsOnHandle,
       hasMoved: false,
     };
-    ignoreNextClick = false; // after a drag by touch, the browser sends no click that would reset this
+    ignoreNextClick = false; // may still be set after a drag by touch, because browsers then send no click
     if (startsOnHandle) setDragging(true);
   }
 
-  /** Moves the sheet by the drag. Returns false if the gesture belongs to the content. */
+  /** Moves the sheet with the finger. Returns false if the gesture belongs to the content. */
   function continueDrag({ clientX, clientY }: Point, time: number): boolean {
     if (!drag) return false;
     const [dx, dy] = [clientX - drag.start.clientX, clientY - drag.start.clientY];
@@ -240,7 +244,7 @@ export function createBottomSheet({
   for (const name of ['touchend', 'touchcancel'] as const)
     listen(scroll, name, (event) => isContentDrag() && endDrag(name === 'touchcancel', event.timeStamp));
   listen(scroll, 'focusin', ({ target, relatedTarget }) => {
-    // the field's own list or calendar was closed
+    // When the field's own list or calendar closes, the focus returns to the field. The sheet then stays where it is.
     const returnsFromDialog = (relatedTarget as Element | null)?.closest('dialog');
     if ((target as Element).matches(FIELD_SELECTOR) && !returnsFromDialog) snapTo('expanded');
   });

@@ -9,8 +9,8 @@ export function elementFromMarkup<Made extends HTMLElement = HTMLElement>(markup
 const lastMarkup = new WeakMap<Element, string>();
 
 /**
- * Writes the markup unless it equals what was last written here, even if the element has changed since. Returns whether
- * it wrote.
+ * Writes the markup to the element, unless the previous call wrote the same. Changes by other code are not noticed.
+ * Returns whether it wrote.
  */
 export function writeMarkupIfChanged(element: Element, markup: string): boolean {
   if (lastMarkup.get(element) === markup) return false;
@@ -19,7 +19,7 @@ export function writeMarkupIfChanged(element: Element, markup: string): boolean 
   return true;
 }
 
-/** Writes only on a change, because mutation observers report equal values, too. */
+/** Sets `hidden` only if it differs, because mutation observers also report writes that change nothing. */
 export function setHidden(element: HTMLElement, hidden: boolean): void {
   if (element.hidden !== hidden) element.hidden = hidden;
 }
@@ -27,7 +27,7 @@ export function setHidden(element: HTMLElement, hidden: boolean): void {
 export const optionsMarkup = (pairs: Iterable<readonly [value: string | number, label: string]>): string =>
   [...pairs].map(([value, label]) => `<option value="${escapeHtml(value)}">${escapeHtml(label)}</option>`).join('');
 
-/** Keeps the select element itself, so that its open list of options stays open. */
+/** Updates the select instead of replacing it, so that its open list of options stays open. */
 export function fillSelect(select: HTMLSelectElement, options: string, value: string, disabled = false): void {
   writeMarkupIfChanged(select, options);
   if (select.value !== value) select.value = value;

@@ -14,14 +14,17 @@ const MAIN_ACTIONS = [
 
 type Footer = { element: HTMLElement; action: Element; marker: Comment; owner: Element };
 
-/** The footer of each document, which has one sheet at most. */
+/** The footer of each document. A document has at most one sheet, and therefore one footer. */
 const footers = new WeakMap<Document, Footer>();
 
 const isPlanButtonBesideRoutes = (action: Element): boolean =>
   action.matches('[data-rail-action="plan"]') &&
   action.closest('.app-rail-planner')?.getAttribute('data-rail-view') === 'routes';
 
-/** `onClick` is for owners that listen on their own element, because the button is no longer inside that. */
+/**
+ * `onClick` receives the clicks on the moved button. Pass it if the owner listens for clicks on its own element,
+ * because the button is no longer inside that element.
+ */
 export function attachTransportFooter(body: Element | null | undefined, onClick?: (event: MouseEvent) => void): void {
   const sheet = body?.closest('.app-transport-map-sheet');
   if (!body || !sheet || sheet.contains(footers.get(body.ownerDocument)?.element ?? null)) return;
@@ -50,7 +53,7 @@ export function detachTransportFooter(element: Element): void {
   footers.delete(element.ownerDocument);
 }
 
-/** Finds a control of the element, even while it is in the footer. */
+/** Finds a control that belongs to the element, even while the control is in the footer. */
 export const findTransportControl = (element: Element, selector: string): HTMLElement | null =>
   element.querySelector<HTMLElement>(selector) ??
   findFooterFor(element)?.element.querySelector<HTMLElement>(selector) ??

@@ -127,7 +127,8 @@ export function createTransportLayout(options: LayoutOptions) {
     for (const part of [airportTabs, selectionCard])
       setHidden(part, isImmersive || !state.homeEntry || state.inputMode !== 'manual');
     for (const part of [controls, time.element]) setHidden(part, isImmersive || !hasAirport);
-    // Airports without a metro may never have a plan, so their tabs for car and taxi are always shown.
+    // The tabs for car and taxi appear together with the planned routes. Airports without a metro may never have any,
+    // so there the tabs are always shown.
     const offersMethods = routePreviewVisible || !guideItem(state.airport, 'rail');
     setHidden(methodTabs, !hasAirport || !offersMethods || guidanceVisible);
     // A cancelled flight is shown in every view, so that the user notices the warning.
@@ -180,7 +181,7 @@ export function createTransportLayout(options: LayoutOptions) {
     /** The only scrolling part of the page. */
     scroll,
     showState,
-    /** Half opens the sheet, so that the map is visible, and then scrolls to the given part of the content. */
+    /** Opens the sheet halfway, so that the map is visible, and then scrolls to the given part of the content. */
     async showMap(part: Element): Promise<void> {
       bottomSheet.set('half');
       await Promise.allSettled((sheet.getAnimations?.() ?? []).map(({ finished }) => finished));

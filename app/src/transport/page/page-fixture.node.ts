@@ -83,9 +83,11 @@ export async function startTransportPage(options: TransportPageOptions = {}, tam
   const device = createTestLocation(false);
   const server = {
     asked: [] as URL[],
-    /** May change a response, delay it, or return another one instead. */
+    /** Tests set this function to change, delay or replace the host's responses. */
     tamper,
-    /** Finds every requested flight without asking the host, which takes seconds to build a day's schedules. */
+    /**
+     * Whether every requested flight is found without asking the host, which needs seconds to build a day's schedules.
+     */
     findsEveryFlight: false,
     /** How far the server's clock is ahead of the device's. */
     aheadMs: 0,

@@ -60,7 +60,7 @@ export type MixedGuidanceOptions = {
 
 export type PreviewCard = {
   element: HTMLElement;
-  /** Removes the card's route from the map. The card's list or its start and end stay. */
+  /** Removes the card's route from the map. What the user has entered in the card stays. */
   deselect(): void;
   clear(): void;
   pause(): void;
@@ -77,7 +77,7 @@ export type RoadCardOptions = PreviewCardOptions & { onShow(card: HTMLElement): 
 export type RoadCardRequest = { station?: GeoPoint | null; travelMode?: 'walking' | 'driving'; url?: string | null };
 export type RoadRoutePreview = PreviewCard & { open(wish: RoadCardRequest): void };
 
-/** Creates the page's optional parts. Without a factory, the page works without that part. */
+/** Functions that create the page's optional parts. The page works without the parts that have no such function. */
 export type TransportPartFactories = {
   createRailGuidance?(options: RailGuidanceOptions): RailGuidance;
   createMixedGuidance?(options: MixedGuidanceOptions): MixedGuidanceSession;
@@ -104,7 +104,10 @@ export function combineGuidances(rail: RailGuidance | undefined, mixed: MixedGui
     get summary() {
       return getActive()?.summary ?? null;
     },
-    /** Null during a mixed journey, which draws its own route on the map. */
+    /**
+     * The guided metro trip. Null during a journey with several means of transport, which draws its own route on the
+     * map.
+     */
     get railContext() {
       return mixed?.active ? null : (rail?.context ?? null);
     },

@@ -4,7 +4,10 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { isPickUp } from '../guide/access-guide';
 import type { TabState, TimeInputs } from './state';
 
-/** Minutes to be at the airport before a departure, or to leave it after an arrival. */
+/**
+ * Labels for the buffer time in minutes: how long before a departure to reach the airport, or how long after an arrival
+ * to leave it.
+ */
 export const BUFFER_LABELS = new Map([
   [0, '不預留'],
   [30, '30 分鐘'],
@@ -16,7 +19,7 @@ export const BUFFER_LABELS = new Map([
 const DEFAULT_BUFFER_MINUTES = { to: 180, from: 60 };
 const MINUTE_MS = 60_000;
 const MAX_NOW_DIFFERENCE_MS = 900_000;
-const MAX_FLIGHT_DELAY_MS = 6 * 3_600_000; // a flight time that passed longer ago no longer counts as delayed
+const MAX_FLIGHT_DELAY_MS = 6 * 3_600_000; // a flight counts as delayed for this long after its time has passed
 
 export type PlanningTime = {
   date: string;
@@ -27,7 +30,7 @@ export type PlanningTime = {
   at: number;
   timeMode: 'depart' | 'arrive';
   bufferMinutes: number;
-  /** Whether the time is too far away for current departures to apply. */
+  /** Whether the planned time is so far from now that current departures don't apply to it. */
   referenceOnly: boolean;
   note: string;
 };
@@ -51,7 +54,8 @@ export function resolvePlanningTime(
   const hasClock = usesInputs && isClockText(travelTime);
   const clock = hasClock ? travelTime : taipeiTimeFormat.format(defaultAt);
   const at = parseTaipeiTime(`${date}T${clock}:00`) * 1000;
-  const isTimeJustPassed = !usesInputs && at < now && now - at < MAX_FLIGHT_DELAY_MS; // plans with the next train then
+  // the flight is only delayed, so plan with the next train
+  const isTimeJustPassed = !usesInputs && at < now && now - at < MAX_FLIGHT_DELAY_MS;
   const referenceOnly = !isTimeJustPassed && (date !== taipeiDate(now) || Math.abs(at - now) > MAX_NOW_DIFFERENCE_MS);
   const departs = state.timeMode === 'depart' || isLeaving || (!item && state.timeMode !== 'arrive');
   const note = referenceOnly ? '指定日期／時間僅作行程規劃；目前班次與抵達時間不能代表該時段。' : '';

@@ -14,7 +14,7 @@ function isSameFlight(a: JourneyFlightItem, b: JourneyFlightItem): boolean {
   return (['airport', 'code', 'scheduled'] as const).every((key) => a.flight[key] === b.flight[key]);
 }
 
-/** Leaves out the record of the user's own trip, and keeps the flight. */
+/** Returns the flight without what the user has saved about their own trip. */
 const withoutSavedTrip = ({ flight, fetched_at, verified, payloadStatus }: JourneyFlightItem) => ({
   flight,
   fetched_at,
@@ -38,20 +38,25 @@ export function installRuntimeMembers(
     const { summary } = guidance;
     if (!guidance.active || !summary) return;
     const { airport, terminal, mode } = summary;
-    const openingOptions = session.guidanceReturn ?? {
+    const openingOptions = session.lastStateWithGuidance ?? {
       airport,
       terminal,
       mode,
       entry: 'rail',
       inputMode: 'manual' as const,
     };
-    // Without its flight, the page would ask for one instead of showing the guidance.
-    view.open(session.guidanceReturn?.item, { manualTerminal: true, ...openingOptions, scroll: 0 }, { resuming: true });
+    // Pass the flight for which the guidance started. Without a flight, the page would ask for one instead of showing
+    // the guidance.
+    view.open(
+      session.lastStateWithGuidance?.item,
+      { manualTerminal: true, ...openingOptions, scroll: 0 },
+      { resuming: true },
+    );
     guidance.resume({ requestConsent: true });
   }
 
   function hideGuidance(): void {
-    session.guidanceReturn = null;
+    session.lastStateWithGuidance = null;
     session.guidanceShown = false;
     view.rebuild();
   }
@@ -94,7 +99,7 @@ export function installRuntimeMembers(
       return;
     }
     state.item = item;
-    // Outdated schedules have no terminal. The page then keeps the one that it has.
+    // An outdated schedule gives no terminal. The page then keeps its current terminal.
     const terminal = (!state.manualTerminal && liveTerminalId(item, state.airport)) || state.terminal;
     const mode = state.modeManual ? state.mode : transportModeForFlight(item, state.airport);
     const flightFacts = [

@@ -21,7 +21,9 @@ const toOptions = (records: readonly { id: string; name: string }[] = []): Selec
 const isTerminalUnannounced = ({ item, airport }: TransportState): boolean =>
   Boolean(item) && !liveTerminalId(item, airport);
 
-/** Describes the planned terminal while the schedule has none. Empty if it has one. */
+/**
+ * While the schedule names no terminal, describes the one that the user plans with. Otherwise returns an empty string.
+ */
 export function describePlannedTerminal(state: TransportState): string {
   const chosen = guideTerminal(state.airport, state.terminal);
   return isTerminalUnannounced(state) ? (chosen ? `規劃至${chosen.name}` : '航廈待公告') : '';

@@ -31,8 +31,8 @@ export const createPageSession = () => ({
   overviewScroll: 0,
   /** Identifies the body's content. Null makes the next render rebuild it. */
   bodyKey: null as string | null,
-  /** The page's state when the current guidance started. */
-  guidanceReturn: null as TransportState | null,
+  /** The page's state when it last showed the guidance. Returning to the guidance restores it. */
+  lastStateWithGuidance: null as TransportState | null,
   /** Typed destinations; the keys come from `draftKey`. */
   drafts: new Map<string, string>(),
   savedTabs: new Map<InputMode, TabState>(),

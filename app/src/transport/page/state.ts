@@ -103,8 +103,8 @@ export const createEmptyTabState = (mode: InputMode): TabState =>
   pickTabState(createTabState(null, mode === 'manual' ? 'RCTP' : ''));
 
 /**
- * The choices that were saved with the followed flight, or none if any of them is no longer valid. By car without a car
- * park, the route leads to the terminal hall.
+ * The choices that were saved with the followed flight, or none if any of them is no longer valid. If the user drives
+ * and no car park was saved, the terminal hall is the destination.
  */
 function savedChoicesOf(item: JourneyFlightItem | null, airports: readonly string[]): Partial<TabState> {
   const choice = trackedFlightOf(item)?.transport;

@@ -10,7 +10,7 @@ const MARKUP = `<section class="app-transport-time-controls" aria-label="交通�
 <label class="app-transport-field" data-trip-buffer-label><span>航班預留</span><select data-trip-buffer aria-label="航班預留時間">${optionsMarkup(BUFFER_LABELS)}</select></label>
 <p class="app-setting-note" data-trip-time-note></p></section>`;
 
-/** Controls for date and time of the trip, and for the buffer between it and the flight. */
+/** Controls for the date and time of the trip, and for the buffer time between trip and flight. */
 export function createTimeControls(onTime: (kind: TimeChange, value: string) => void) {
   const element = elementFromMarkup(MARKUP);
   const findPart = (name: string) => element.querySelector<HTMLInputElement>(`[data-trip-${name}]`)!;

@@ -51,7 +51,7 @@ function createPlannerCallbacks(
   function beginGuidance(start: () => void): void {
     showPlanOnMap();
     session.guidanceShown = true;
-    session.guidanceReturn = session.state && { ...session.state };
+    session.lastStateWithGuidance = session.state && { ...session.state };
     start();
     view.rebuild(0);
   }
@@ -106,8 +106,8 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
   const { page } = elements;
   const onRender = () => view.rebuild();
   /**
-   * Guidance redraws every few positions. The page ignores that unless it shows the guidance, or waits for one that is
-   * being restored.
+   * The guidance asks for a redraw every few positions. The page ignores this unless it shows the guidance, or waits
+   * for a saved guidance to be restored.
    */
   const onGuidanceRender = () => (session.guidanceShown || session.state?.restoreGuidance) && view.rebuild();
 

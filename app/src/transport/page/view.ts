@@ -43,7 +43,7 @@ function createPlannerContext(state: TransportState): RailPlannerContext {
     simplifyStations: state.homeEntry && state.inputMode === 'manual',
     mapFirst: true,
     flight: item ? [item.flight.code, item.flight.scheduled?.slice(0, 10)].join(' ') : '',
-    // the current time must not be part of the context, or that would change every minute
+    // leave out the current time, because the context would otherwise change every minute
     ...(!isNow && { travelDate: date, travelTime: clock }),
     timeMode,
     referenceOnly,
@@ -56,7 +56,10 @@ function createPlannerContext(state: TransportState): RailPlannerContext {
 const findPublicTransportEntry = (airport: string): string | undefined =>
   selectableItems(airport).find(({ id }) => isPublicTransportId(id))?.id;
 
-/** Selects a default means of transport and an only terminal, and drops a car park of another terminal. */
+/**
+ * Fills in missing choices: a default means of transport, and the terminal if the airport has only one. Removes a car
+ * park that belongs to another terminal.
+ */
 function completeChoices(state: TransportState): void {
   const airport = guideAirport(state.airport);
   if (!airport || awaitsFlight(state)) return;
@@ -96,14 +99,18 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     parts.map.context?.(key);
   }
 
-  function restoreGuidance(state: TransportState): void {
+  function showActiveGuidance(state: TransportState): void {
     state.restoreGuidance = false;
     session.guidanceShown = true;
-    session.guidanceReturn = { ...state };
-    queueMicrotask(parts.guidance.resume); // later, because it renders the page itself
+    session.lastStateWithGuidance = { ...state };
+    // not at once, because `resume` renders the page, which is being rendered now
+    queueMicrotask(parts.guidance.resume);
   }
 
-  /** Planned routes stay while they fit the user's choices. The guide for cars and taxis is shown like a route. */
+  /**
+   * Whether the sheet shows routes instead of the input fields. Planned routes stay while they fit the user's choices.
+   * The guide for cars and taxis counts as a route.
+   */
   function shouldShowRoutes(state: TransportState): boolean {
     const { planner } = parts;
     if (awaitsFlight(state)) return false;
@@ -116,7 +123,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     const { guidance } = parts;
     if (!guidance.active)
       session.guidanceShown = false; // it may have ended since the last render
-    else if (state.restoreGuidance && guidance.summary?.airport === state.airport) restoreGuidance(state);
+    else if (state.restoreGuidance && guidance.summary?.airport === state.airport) showActiveGuidance(state);
     if (session.roadCardShown && isGuidanceShown() && guidance.summary?.phase !== 'approach') hideRoadCard();
     session.routesShown = shouldShowRoutes(state);
   }
@@ -175,7 +182,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     parts.map.update({ airport, terminal, plans: { data, availability: offline ? 'offline' : 'available' } });
   }
 
-  /** Without `scroll`, the scroll position stays. */
+  /** Draws the page. Without `scroll`, the scroll position stays. */
   function render(scroll?: number): void {
     const { state } = session;
     if (!state) return;
@@ -218,11 +225,11 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
       returnFocus,
     });
     if (scroll !== undefined) layout.scroll.scrollTop = toScrollTop(scroll);
-    // moving it to the footer lost the focus
+    // a button that was moved to the footer has lost the focus
     if (focused !== document.activeElement && page.contains(focused)) focused!.focus({ preventScroll: true });
   }
 
-  /** Also replaces the body's content. */
+  /** Like `render`, but also creates the body's content again. */
   function rebuild(scroll?: number): void {
     session.bodyKey = null;
     render(scroll);
@@ -269,7 +276,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   /** Closes the page. An active guidance continues in the background. */
   function close(): void {
     const { roadInfoDialog, busCard, planner, guidance, flightInput, choiceDialog } = parts;
-    if (isGuidanceShown() && session.state) session.guidanceReturn = { ...session.state };
+    if (isGuidanceShown() && session.state) session.lastStateWithGuidance = { ...session.state };
     Object.assign(session, { state: null, guidanceShown: false, routesShown: false, busy: false, overviewScroll: 0 });
     session.drafts.clear();
     delete root.dataset.transportImmersive;

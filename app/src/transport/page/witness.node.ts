@@ -1,9 +1,9 @@
 import type { NativeTransportPage } from '../native/records';
 import { find, texts } from './page-fixture.node';
 
-/** Reads from the transport page what a user sees there, and remembers what the user has chosen. */
+/** For tests: reads from the transport page what a user sees there, and remembers what the user has chosen. */
 
-/** Elements hidden by style sheets, which tests don't load. */
+/** Selects elements that the app's style sheets hide. Tests don't load style sheets, so they need this list. */
 export const HIDDEN_BY_STYLES =
   '[data-rail-view="input"] > .app-rail-routes, [data-rail-view="routes"] > :is(.app-rail-station-card, .app-rail-next)';
 const INVISIBLE_SELECTOR = `[hidden], [inert], details:not([open]) > :not(summary), ${HIDDEN_BY_STYLES}`;
@@ -15,34 +15,38 @@ const railActionSelector = (...names: string[]) => names.map((name) => `[data-ra
 
 // ── Map and sheet ──
 
-/**
- * Names what the sheet shows, and therefore the map should: a preview, the guidance, a planned route with its ends, or
- * only inputs.
- */
-function describeSheet(): string {
+/** What the sheet or the map shows. `stations` are the ends of a planned metro route, and empty for everything else. */
+type Content = { kind: string; stations: readonly string[] };
+
+const contentOfKind = (kind: string): Content => ({ kind, stations: [] });
+const railContent = (...stations: string[]): Content => ({ kind: 'rail', stations });
+
+function detectSheetContent(): Content {
   const showsText = (selector: string, text: RegExp) => findVisible(selector).some((one) => text.test(one.textContent));
-  if (showsText('[data-road-action="query"]', /更新路線/)) return 'road';
-  if (showsText('[data-bus-status]', /^目前未提供完整官方線形/)) return 'stops';
-  if (findVisible('[data-bus-preview-field] select')[0]?.value) return 'bus';
-  if (findVisible('.app-guidance').length) return 'guidance';
+  if (showsText('[data-road-action="query"]', /更新路線/)) return contentOfKind('road');
+  if (showsText('[data-bus-status]', /^目前未提供完整官方線形/)) return contentOfKind('stops');
+  if (findVisible('[data-bus-preview-field] select')[0]?.value) return contentOfKind('bus');
+  if (findVisible('.app-guidance').length) return contentOfKind('guidance');
   const rides = findVisible('[data-route-segment]').map(({ dataset }) => JSON.parse(dataset.routeSegment!));
   if (rides.length && findVisible(railActionSelector('select-route')).length)
-    return ['rail', rides[0].from, rides.at(-1).to].join(' ');
-  return findVisible(railActionSelector('select-journey')).length ? 'journey' : 'inputs';
+    return railContent(rides[0].from, rides.at(-1).to);
+  return contentOfKind(findVisible(railActionSelector('select-journey')).length ? 'journey' : 'inputs');
 }
 
-function describeMap(): string {
+function detectMapContent(): Content {
   const [kind, source] = [find('[data-map-kind]').textContent, find('[data-map-source]').textContent];
-  if (kind === '道路路線預覽') return source.includes('官方站點') ? 'stops' : source.includes('公車') ? 'bus' : 'road';
-  if (kind === '混乘方案地點') return 'journey';
-  return kind === '所選路線 · 官方座標' ? ['rail', ...texts('[data-map-drawing] .is-endpoint title')].join(' ') : '';
+  if (kind === '道路路線預覽')
+    return contentOfKind(source.includes('官方站點') ? 'stops' : source.includes('公車') ? 'bus' : 'road');
+  if (kind === '混乘方案地點') return contentOfKind('journey');
+  const showsPlannedRoute = kind === '所選路線 · 官方座標';
+  return showsPlannedRoute ? railContent(...texts('[data-map-drawing] .is-endpoint title')) : contentOfKind('');
 }
 
-function describeNativeMap({ map: { sections } }: NativeTransportPage): string {
-  if (!sections.length) return '';
-  if (sections.some(({ id }) => id.startsWith('preview-'))) return 'preview';
-  if (sections.every(({ points }) => !points.length)) return 'journey';
-  return ['rail', sections[0]!.stops[0]?.name, sections.at(-1)!.stops.at(-1)?.name].join(' ');
+function detectNativeMapContent({ map: { sections } }: NativeTransportPage): Content {
+  if (!sections.length) return contentOfKind('');
+  if (sections.some(({ id }) => id.startsWith('preview-'))) return contentOfKind('preview');
+  if (sections.every(({ points }) => !points.length)) return contentOfKind('journey');
+  return railContent(sections[0]!.stops[0]?.name ?? '', sections.at(-1)!.stops.at(-1)?.name ?? '');
 }
 
 /** What the map may show for each kind of sheet. The native map calls the route of a bus or road card "preview". */
@@ -56,60 +60,67 @@ const ALLOWED_MAPS: Readonly<Record<string, readonly string[]>> = {
   inputs: ['rail', 'journey', ''],
 };
 
-function isMapAsExpected(sheet: string, map: string): boolean {
-  const [sheetKind, ...sheetStations] = sheet.split(' ');
-  const [mapKind, ...mapStations] = map.split(' ');
-  if (!ALLOWED_MAPS[sheetKind!]!.includes(mapKind!)) return false;
-  // A route that begins with a walk has no marker at its start.
-  const showsSameStations = mapStations.length > 0 && mapStations.every((name) => sheetStations.includes(name));
-  return sheetKind !== 'rail' || showsSameStations;
+function doesMapMatchSheet(sheet: Content, map: Content): boolean {
+  if (!ALLOWED_MAPS[sheet.kind]!.includes(map.kind)) return false;
+  // If a route begins with a walk, its start has no marker on the map, so the map may name fewer stations than the
+  // sheet.
+  const showsSameStations = map.stations.length > 0 && map.stations.every((name) => sheet.stations.includes(name));
+  return sheet.kind !== 'rail' || showsSameStations;
 }
 
 /** Returns a description if map and sheet show different things, otherwise an empty string. */
 export function describeMismatch(native: NativeTransportPage | undefined): string {
-  const [sheet, map] = [describeSheet(), native ? describeNativeMap(native) : describeMap()];
-  return isMapAsExpected(sheet, map) ? '' : `the sheet speaks of "${sheet}", the map shows "${map}"`;
+  const [sheet, map] = [detectSheetContent(), native ? detectNativeMapContent(native) : detectMapContent()];
+  const textOf = ({ kind, stations }: Content) => [kind, ...stations].join(' ');
+  return doesMapMatchSheet(sheet, map) ? '' : `the sheet speaks of "${textOf(sheet)}", the map shows "${textOf(map)}"`;
 }
 
 // ── Choices ──
 
-type Choice = { selector: string; read(): string | undefined; valueOf(control: HTMLInputElement): string };
+/** A choice that the user makes in the controls that match `selector`. */
+type Choice = {
+  selector: string;
+  /** Returns the value that the page shows now. Undefined if no such control is visible. */
+  readShownValue(): string | undefined;
+  /** Returns the value that the user chooses by operating this control. */
+  valueChosenBy(control: HTMLInputElement): string;
+};
 
-const fieldChoice = (selector: string): Choice => ({
+const choiceInField = (selector: string): Choice => ({
   selector,
-  read: () => findVisible(selector)[0]?.value,
-  valueOf: ({ value }) => value,
+  readShownValue: () => findVisible(selector)[0]?.value,
+  valueChosenBy: ({ value }) => value,
 });
-const pressedChoice = (selector: string, attribute: string): Choice => ({
+const choiceByButtons = (selector: string, attribute: string): Choice => ({
   selector,
-  read: () =>
+  readShownValue: () =>
     findVisible(selector).length
       ? (findVisible(`${selector}[aria-pressed="true"]`)[0]?.getAttribute(attribute) ?? '')
       : undefined,
-  valueOf: (control) => control.getAttribute(attribute)!,
+  valueChosenBy: (control) => control.getAttribute(attribute)!,
 });
 const CHOICES = {
-  terminal: fieldChoice('#app-transport-terminal'),
-  mode: fieldChoice('#app-transport-mode'),
-  date: fieldChoice('[data-trip-date]'),
-  time: fieldChoice('[data-trip-time]'),
-  buffer: fieldChoice('[data-trip-buffer]'),
-  boarding: fieldChoice('select[data-rail-boarding], details select[data-rail-station]'),
-  destination: fieldChoice('.app-rail-fields > label select[data-rail-station]'),
-  origin: fieldChoice('[data-rail-origin-query]'),
-  route: pressedChoice(railActionSelector('select-route'), 'data-index'),
-  journey: pressedChoice(railActionSelector('select-journey'), 'data-index'),
-  bus: fieldChoice('[data-bus-preview-field] select'),
-  purpose: pressedChoice('[data-purpose]', 'data-purpose'),
-  place: pressedChoice('[data-place]', 'data-place'),
-  address: fieldChoice('#app-transport-destination'),
-  code: fieldChoice('#app-transport-flight-code'),
+  terminal: choiceInField('#app-transport-terminal'),
+  mode: choiceInField('#app-transport-mode'),
+  date: choiceInField('[data-trip-date]'),
+  time: choiceInField('[data-trip-time]'),
+  buffer: choiceInField('[data-trip-buffer]'),
+  boarding: choiceInField('select[data-rail-boarding], details select[data-rail-station]'),
+  destination: choiceInField('.app-rail-fields > label select[data-rail-station]'),
+  origin: choiceInField('[data-rail-origin-query]'),
+  route: choiceByButtons(railActionSelector('select-route'), 'data-index'),
+  journey: choiceByButtons(railActionSelector('select-journey'), 'data-index'),
+  bus: choiceInField('[data-bus-preview-field] select'),
+  purpose: choiceByButtons('[data-purpose]', 'data-purpose'),
+  place: choiceByButtons('[data-place]', 'data-place'),
+  address: choiceInField('#app-transport-destination'),
+  code: choiceInField('#app-transport-flight-code'),
 };
 type Key = keyof typeof CHOICES;
 const KEYS = Object.keys(CHOICES) as Key[];
 
 const TAB = '[data-transport-input-mode]';
-/** Choices that both tabs share. */
+/** Choices that both input tabs of the page share. */
 const SHARED_KEYS: readonly Key[] = ['route', 'journey', 'bus', 'address', 'code'];
 const PLAN_CONTROLS = railActionSelector('plan', 'select-route', 'select-journey', 'start', 'start-journey');
 
@@ -160,7 +171,7 @@ export function createChoiceMemory() {
       }
       const key = KEYS.find((one) => control.matches(CHOICES[one].selector));
       if (!key) return;
-      const value = CHOICES[key].valueOf(control);
+      const value = CHOICES[key].valueChosenBy(control);
       if (value) chosen.set(key, value);
       else chosen.delete(key);
       if (key === 'boarding' && value === chosen.get('destination')) chosen.delete('destination');
@@ -168,7 +179,7 @@ export function createChoiceMemory() {
     /** Describes every choice that the page no longer shows. Each is reported once. */
     takeLostChoices(): string[] {
       return [...chosen].flatMap(([key, wanted]) => {
-        const now = CHOICES[key].read();
+        const now = CHOICES[key].readShownValue();
         if (now === undefined || now === wanted) return [];
         chosen.delete(key);
         return [`${key} was "${wanted}" and is "${now}"`];
@@ -180,5 +191,5 @@ export function createChoiceMemory() {
 /** Whether the user asked for a plan or selected one, but the map still shows the route of a card. */
 export const isPlanHidden = (control: Element | undefined): boolean =>
   control?.matches(PLAN_CONTROLS) === true &&
-  ['bus', 'stops', 'road'].includes(describeSheet()) &&
+  ['bus', 'stops', 'road'].includes(detectSheetContent().kind) &&
   findVisible(railActionSelector('select-route', 'select-journey')).length > 0;

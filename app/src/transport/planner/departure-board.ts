@@ -24,7 +24,10 @@ export type DeparturesRequest = { catalog: TransitCatalog; boardingStationId: st
 
 const untilCallerHasFinished = (): Promise<void> => Promise.resolve();
 
-/** The services to the destination. If none is direct, the services in all directions. */
+/**
+ * Returns the services from the boarding station to the destination. If none is direct, returns those in all
+ * directions.
+ */
 function findPatternsToShow({
   catalog,
   boardingStationId,
@@ -69,14 +72,14 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
 
   async function requestDepartures(airport: string, entry: DepartureBoardEntry, signal: AbortSignal): Promise<void> {
     const { id: pattern_id, station, alighting } = entry.pattern;
-    // A failed service has no payload, and its row then says that the data is missing.
+    // If a request fails, its service has no payload, and the service's row says that the data is missing.
     const answer = await client
       .get('departures', { airport, pattern_id, station, alighting }, { signal })
       .catch(() => undefined);
     if (!signal.aborted) Object.assign(entry, { payload: undefined, offline: undefined, ...answer, loading: false });
   }
 
-  /** Keeps the previous response until the new one arrives. */
+  /** Keeps the service's previous response until the new one arrives. */
   function createEntry(pattern: BoardedPattern<TransitPattern>): DepartureBoardEntry {
     const previousEntry = entries.find(
       ({ pattern: { id, station, alighting } }) =>
@@ -93,7 +96,7 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
     const { signal } = pendingBatch;
     entries = findPatternsToShow(request).map(createEntry);
     onChange();
-    await untilCallerHasFinished(); // it may call this several times; only the last call sends requests
+    await untilCallerHasFinished(); // the caller may reload several times in a row; only the last call sends requests
     if (signal.aborted) return;
     await Promise.all(entries.map((entry) => requestDepartures(request.catalog.airport, entry, signal)));
     if (signal.aborted) return;

@@ -16,7 +16,7 @@ const isExpired = ({ expires_at }: JourneyPreview): boolean => !(parseTransitTim
 const switchButton = (action: string, label: string): string =>
   `<button type="button" class="button" data-rail-action="${action}">${label}</button>`;
 
-/** Automatic attempts since the user last planned. `nextAt` is in epoch ms. */
+/** Counts the automatic attempts to plan since the user last planned. The next one is allowed at `nextAt`, epoch ms. */
 const createAttempts = () => ({ count: 0, nextAt: 0, succeeded: false });
 
 /**
@@ -67,7 +67,8 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
     const signal = host.beginPlanning();
     chosenJourney = null;
     state.plan = null;
-    host.stopDepartures(); // locating continues, because the position may expire while the user reads the question
+    // locating continues, because the position may expire while the user reads the question for consent
+    host.stopDepartures();
     render();
 
     let newPreview: JourneyPreview | null = null;
@@ -92,7 +93,8 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
         state.validation = { message: '目前沒有符合出發時間的混合交通方案，請修改出發地後重試。' };
     }
     render();
-    // Also after a failure that kept the previous journeys, because the page may have returned to the input fields.
+    // A failed request may have kept the previous journeys. Report those, too, because the page may have returned to
+    // the input fields.
     if (chosenJourney?.data.alternatives.length) options.onPlan?.(chosenJourney.data, isAutomatic);
     else if (!isAutomatic) host.showMessage();
   }
@@ -104,7 +106,10 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
     return isApproved && host.view() === 'routes' && hasAttemptsLeft && isPlannerReady && hasOrigin;
   }
 
-  /** Returns whether it has started to plan again, which also redraws the planner. */
+  /**
+   * Plans again if the chosen journey has expired. Returns whether the planning has started, which also redraws the
+   * planner.
+   */
   function replanIfExpired(): boolean {
     if (!chosenJourney || !isExpired(chosenJourney.data) || isGuidanceActive(chosenJourney)) return false;
     const startsPlanning = canPlanAutomatically();

@@ -25,7 +25,7 @@ export type StationLocatorOptions = {
   origin: OriginPicker;
   /** Whether the card shows the origin picker instead of only a location button. */
   showsOriginPicker(): boolean;
-  /** Called when another station is nearest. */
+  /** Called when another station has become the nearest. */
   onStation(id: string): void;
   render(): void;
 };
@@ -65,7 +65,7 @@ export function createStationLocator({ state, origin, showsOriginPicker, onStati
     const stations = stationsByDistance(state.catalog?.stations ?? [], fix.coords).filter(
       ({ distance }) => distance <= NEARBY.radiusM,
     );
-    // undefined if the position is only approximate
+    // undefined if the position is unreliable or no station is near
     const [nearest] = nearbyStations(stations, fix, now, NEARBY.radiusM);
     if (!nearest) {
       showStatus(
@@ -102,7 +102,7 @@ export function createStationLocator({ state, origin, showsOriginPicker, onStati
       () => {
         if (signal.aborted) return;
         if (state.busy)
-          stop(); // keeps the origin, which is updated after the user's consent to planning
+          stop(); // keeps the origin; its position is updated once the user has agreed to the planning
         else stopWithFailure('定位訊號不足，請更新位置或手動選擇出發地。');
       },
       { timeout: WATCH_TIMEOUT_MS },

@@ -30,7 +30,7 @@ function totalRideSeconds({ legs }: TransitItinerary): number | null {
   return isKnown ? times.reduce<number>((sum, time) => sum + time!, 0) : null;
 }
 
-/** Unix seconds, or NaN if unknown. */
+/** Departure of a leg in Unix seconds, or NaN if unknown. */
 const departureAtOf = ({ estimated_arrival_at: arrival, travel_seconds: ride }: Partial<TransitLeg> = {}): number =>
   isFiniteNumber(arrival) && isFiniteNumber(ride) ? arrival - ride : Number.NaN;
 

@@ -15,7 +15,10 @@ export type NearbyAirportFinderOptions = {
   onStatus(text: string): void;
 };
 
-/** Compares the position with the outlines of the terminals or, without those, with the airports' stations. */
+/**
+ * Finds the airport at which the user is, by the outlines of the terminals or, if there are none, by the airports'
+ * stations.
+ */
 function detectAirport(catalogs: readonly TransitCatalog[], fix: PositionFix): AirportPresence | null {
   const areas = catalogs.find(({ airport_areas }) => airport_areas)?.airport_areas;
   if (areas) return detectAirportPresence(areas, fix);
@@ -77,7 +80,7 @@ export function createNearbyAirportFinder({ runtime, onMatch, onStatus }: Nearby
       return started;
     },
     start,
-    /** Keeps `started` true, so that the search does not restart by itself. */
+    /** Stops the search but keeps `started` true, so that it does not restart by itself. */
     cancel: stop,
     reset(): void {
       stop();

@@ -25,7 +25,7 @@ type State = {
   /** Identifies the pending search. Results of older searches are ignored. */
   search: object | null;
   locating: boolean;
-  /** Shown instead of the regular status. */
+  /** If not empty, this text replaces the regular status. */
   message: string;
 };
 
@@ -52,7 +52,7 @@ export function createOriginPicker({
   const isEnabled = () => searchPlace !== undefined && searchPlace.available !== false;
   const fieldText = () => (state.origin?.kind === 'gps' ? state.origin.name : state.query);
 
-  /** Returns null if the position has expired. Places don't expire. */
+  /** Returns the chosen origin, or null if it is a position that has expired. Places don't expire. */
   function getValidOrigin(): JourneyOrigin | null {
     const { origin } = state;
     return origin?.kind === 'gps' ? gpsOrigin({ coords: origin, timestamp: origin.timestamp }) : origin;
@@ -101,7 +101,7 @@ export function createOriginPicker({
     if (state.search === thisSearch) changeState({ ...(isActive() && outcome), search: null });
   }
 
-  /** The input always has the same place in the markup, so that patching the page doesn't interrupt typing. */
+  /** The input is always at the same position in the markup, so that a redraw doesn't interrupt typing. */
   function markup({ locating = false } = {}): string {
     const enabled = isEnabled();
     const results = state.results.map(
@@ -177,7 +177,7 @@ export function createOriginPicker({
       if (origin) state = { ...state, origin, locating: false, message: '' };
       return origin !== null;
     },
-    /** The choice to restore by `reset`. Positions are left out, because they are measured again. */
+    /** The user's choice, which `reset` can restore later. Positions are left out, because they are measured again. */
     get chosen(): ChosenOrigin {
       const { origin, query } = state;
       return origin?.kind === 'gps' ? {} : { origin, query };
@@ -187,7 +187,7 @@ export function createOriginPicker({
     },
     pause(): void {
       const { locating, results } = state;
-      // The message that asks to choose a result is removed together with the results.
+      // The message may ask the user to choose a search result. It is then removed together with the results.
       const message = locating ? '定位已暫停，請返回後更新位置。' : results.length ? '' : state.message;
       state = { ...state, search: null, results: [], locating: false, message };
     },

@@ -12,7 +12,10 @@ type PlacesPlugin = {
 
 const places = registerPlugin<PlacesPlugin>('AppPlaces');
 
-/** `available` is undefined until the device has reported whether it supports searching, and then counts as true. */
+/**
+ * `available` tells whether the device can search for places. It is undefined until the device has reported that. Until
+ * then, the search is offered.
+ */
 export type PlaceSearch = ((query: string) => Promise<{ places: PlaceResult[] }>) & { available?: boolean };
 
 export const searchTransportPlaces: PlaceSearch = async (text) => {

@@ -39,10 +39,14 @@ export type PlannerState = {
   /** Whether the last catalogue or plan came from the client's cache. */
   offline: boolean;
   boarding: string;
-  /** Whether the user chose the boarding station, or the place near which it lies. Positions then don't change it. */
+  /**
+   * Whether the boarding station follows from a station or place that the user chose. Positions then don't change it.
+   */
   isBoardingStationFixed: boolean;
   isBoardingEditable: boolean;
-  /** Chosen by the user for trips from the airport. In the other direction it is the airport's station. */
+  /**
+   * The destination that the user chose for a trip from the airport. Trips to the airport end at the airport's station.
+   */
   destination: string;
   nearby: readonly string[];
   locating: boolean;
@@ -81,28 +85,31 @@ export type JourneysMode = {
   readonly isInUse: boolean;
   readonly hasPreview: boolean;
   readonly planButton: PlanButton;
-  /** Markup of the button that switches between the two kinds of planning. */
+  /** Markup of the button that switches between complete journeys and trips between metro stations. */
   switchMarkup(): string;
-  /** Empty while there are no journeys. */
+  /** Markup of the planned journeys. Empty while there are none. */
   resultsMarkup(): string;
   mapView(): JourneyMapView | null;
   /** Called when the user presses the plan button in this mode. */
   plan(): void;
   /** Handles "use-rail", "use-public", "select-journey" and "start-journey". */
   performAction(action: string, index: number): void;
-  /** Called every second. Returns whether it has started to plan again, which also redraws the planner. */
+  /**
+   * Called every second. Plans again if the chosen journey has expired. Returns whether the planning has started, which
+   * also redraws the planner.
+   */
   replanIfExpired(): boolean;
   dropPreview(): void;
   /** Whether the user prefers to plan between metro stations. */
   readonly isRailChosen: boolean;
-  /** Called when the context changes. */
+  /** Call this when the planner's context changes, for example the airport. */
   reset(isRailChosen?: boolean): void;
-  /** `hasConsent`: the user agreed to the planning of this trip before the page was reloaded. */
+  /** `hasConsent`: whether the user agreed to the planning of this trip before the page was reloaded. */
   replanJourney(wish: JourneyRequestOptions & { signal?: AbortSignal; hasConsent?: boolean }): Promise<JourneyPreview>;
   adoptJourney(preview: JourneyPreview, index: number): void;
 };
 
-/** What the journeys mode needs from the planner. */
+/** Functions and state of the metro planner that the planning of complete journeys uses. */
 export type JourneysModeHost = {
   options: RailPlannerOptions;
   state: PlannerState;

@@ -202,7 +202,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     render();
   }
 
-  /** Only for trips to the airport. Trips from the airport start at its station, wherever the user is. */
+  /** Locates the user for a trip to the airport. Trips from the airport start at its station, wherever the user is. */
   function locateIfAllowed(): void {
     if (context?.mode === 'to' && currentRuntime()?.location?.state.enabled && !origin.value && isPageVisible())
       void locator.locate();
@@ -377,7 +377,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     else switchContext(newContext);
   }
 
-  /** Keeps the catalogue, the stations and the plan. */
+  /** Applies a change after which the catalogue, the stations and the plan are still valid. */
   function updateContext(newContext: RailPlannerContext, wasPaused: boolean): void {
     const hasTimeChanged = context?.referenceOnly !== newContext.referenceOnly;
     context = { ...context, ...newContext };

@@ -159,12 +159,15 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     element,
     selects,
     draw,
-    /** Also needed when the planner is hidden, because the terminal's field stays on the page. */
+    /**
+     * Removes the validation message and the mark on the invalid field. Needed even when the planner is hidden, because
+     * the terminal's field stays on the page.
+     */
     forgetValidation(): void {
       state.validation = null;
       markInvalidField();
     },
-    /** The button may be in the card or in the footer. Writes only changes. */
+    /** Updates the plan button, which may be in the card or in the footer. Writes only changes. */
     drawPlanButton({ label, disabled, waiting }: PlanButton): void {
       setText(planButton, label);
       if (planButton.disabled !== disabled) planButton.disabled = disabled;
@@ -179,7 +182,7 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     focus(field: PlannerField): void {
       if (field === 'boarding') boardingDetails.open = true;
       const select = selectsByField[field];
-      // A new select gets the button that opens its menu a moment later.
+      // Wait before focusing, because a new select gets the button that opens its menu a moment later.
       queueMicrotask(() =>
         (select?.closest('label')?.querySelector<HTMLElement>('.app-select-trigger') ?? select)?.focus(),
       );

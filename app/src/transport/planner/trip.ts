@@ -8,7 +8,7 @@ import type { PlannerState, RailPlannerContext } from './planner-types';
 
 /** Functions that derive facts from the planner's context and state. */
 
-/** While the key stays the same, the planner keeps catalogue, stations and plan. */
+/** Identifies the context. While the key stays the same, the planner keeps the catalogue, the stations and the plan. */
 export function contextKeyOf(context: RailPlannerContext): string {
   const { airport, terminal, mode, simplifyStations, mapFirst, flight } = context;
   const { travelDate, travelTime, timeMode, immediateDeparture } = context;
@@ -52,7 +52,7 @@ export const canPlanFromHere = ({ mode }: RailPlannerContext, state: PlannerStat
 export const findStation = ({ catalog }: PlannerState, id: string | undefined) =>
   catalog?.stations.find((station) => station.id === id);
 
-/** Returns the station that was chosen as origin, or the nearest one. Empty if none is near. */
+/** Id of the station that was chosen as origin, or of the station nearest to the origin. Empty if none is near. */
 export const findStationForOrigin = (state: PlannerState, origin: JourneyOrigin | null): string =>
   (
     findStation(state, origin?.kind === 'place' ? origin.stationId : undefined) ??
@@ -114,6 +114,8 @@ export function guidanceContextOf(
   };
 }
 
-/** Errors thrown by this app have a message for the user. Those of the browser get `fallback`. */
+/**
+ * Returns a message for the user. Errors thrown by this app have one. For the browser's own errors, returns `fallback`.
+ */
 export const messageOf = (error: unknown, fallback = '交通服務暫時無法更新'): string =>
   error instanceof Error && error.name === 'Error' ? error.message : fallback;

@@ -33,7 +33,7 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
   const loadingSkeleton = elementFromMarkup(skeletonMarkup('正在取得公車路線', 1));
   let routes: BusRouteList = [];
   let chosenIndex = '';
-  /** The choice whose route is on the map. */
+  /** Index of the route that is on the map. Empty if there is none. */
   let shownIndex = '';
   let status = '';
   let request: AbortController | undefined;
@@ -88,7 +88,8 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     }
     request = undefined;
     render();
-    // The new list may be hidden below the sheet's edge. Scroll later, because its menu button is added a moment later.
+    // Scrolls to the new list, which may be below the sheet's edge. This happens later, because the list's menu button
+    // is added a moment later.
     queueMicrotask(() => statusLine.scrollIntoView({ block: 'nearest' }));
   }
 
@@ -115,8 +116,8 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     );
   }
 
-  /** Also cancels a pending request when the user selects no route, which otherwise would be drawn later. */
-  function pause(): void {
+  /** Cancels a pending request, and selects the route that is on the map again. */
+  function revertToShownRoute(): void {
     cancel();
     if (chosenIndex !== shownIndex) status = CHOOSE_ROUTE_TEXT;
     chosenIndex = shownIndex;
@@ -127,7 +128,7 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     if (chosenIndex) status = CHOOSE_ROUTE_TEXT;
     chosenIndex = '';
     showOnMap(null);
-    pause();
+    revertToShownRoute();
   }
 
   loadButton.addEventListener('click', () => void loadAndShow('bus-routes', { airport: airport() }, showList));
@@ -137,13 +138,13 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     showOnMap(null);
     const route = chosenIndex ? routes[Number(chosenIndex)] : undefined;
     if (route) loadRoute(route);
-    else pause();
+    else revertToShownRoute();
   });
   render();
 
   return {
     element,
-    pause,
+    pause: revertToShownRoute,
     deselect,
     clear() {
       deselect();

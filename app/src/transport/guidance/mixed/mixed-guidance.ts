@@ -42,8 +42,8 @@ import {
 
 const TICK_MS = 10_000;
 const MINUTE_MS = 60_000;
-const REPLAN_DELAY_MS = 30_000; // gives the phone time to find its position, because until then a ride may seem missed
-/** Actions that change the trip by hand. They make earlier observations of the native monitor invalid. */
+const REPLAN_DELAY_MS = 30_000; // time for the phone to find its position; without one, a ride may wrongly seem missed
+/** Actions by which the user corrects the trip. After them, earlier observations by the native app are outdated. */
 const MANUAL_STEP_ACTIONS = ['next', 'previous', 'set-station'];
 
 type Options = Pick<MixedGuidanceOptions, 'root' | 'onRender'> & Partial<MixedGuidanceOptions> & NoticeHandlers;
@@ -120,8 +120,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Starts or stops the ticker and the location watch, and redraws the card. While the card is closed, the ticker only
-   * serves the reminder.
+   * Starts or stops the ticker and the location watch, and redraws the card. While the card is closed, the ticker runs
+   * only to update the reminder to get off.
    */
   function updateTickerAndWatch(): void {
     const trip = activeTrip;
@@ -148,7 +148,9 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       notices.emit('walk-arrival', key, noticeTexts.arrived(leg.to.name || trip.journey.destination.label));
   }
 
-  /** `boardedAt` is set if the traveller is already on the vehicle of that leg. */
+  /**
+   * `boardedAt` is the boarding time in epoch ms. Leave it out if the traveller is not on the vehicle of that leg yet.
+   */
   function goToLeg(trip: MixedTrip, wantedIndex: number, { boardedAt }: { boardedAt?: number } = {}): void {
     const boarded = boardedAt !== undefined;
     const nextLegIndex = trip.leg + 1;
@@ -199,7 +201,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     refresh();
   }
 
-  /** Returns whether the progress, which the native app detected in the background, was applied. */
+  /**
+   * Applies progress that the native app detected while the page was in the background. Returns whether it could be
+   * applied.
+   */
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
     const trip = activeTrip;
     if (!trip || !isCurrentProgress(progress, noticeKeyOf(trip), trackingRevision)) return false;
@@ -260,7 +265,9 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     store.clear();
   }
 
-  /** Does nothing without an active trip, because the pending notices then belong to the rail guidance. */
+  /**
+   * Without an active trip, the notices must not be reset, because they then belong to the guidance for metro trips.
+   */
   function discardTrip(): void {
     if (!activeTrip) return;
     activeTrip = null;
@@ -297,7 +304,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     else if (action === 'auto') void tracking.requestTracking(trip);
     else if (action === 'previous') goToLeg(trip, trip.leg - 1);
     else if (action === 'next' && phaseOf(trip) === 'waiting') {
-      trip.replacedRoute = null; // the button means the ride on the card, even if that leaves much later
+      trip.replacedRoute = null; // the user has boarded the ride on the card, not the one that it replaced
       board(trip);
     } else if (action === 'next' && currentLegOf(trip)) goToLeg(trip, trip.leg + 1);
   }
@@ -305,7 +312,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function onVisibility(): void {
     if (!activeTrip) return;
     if (isPageVisible()) activeTrip.nextReplanAt = Math.max(activeTrip.nextReplanAt, pageNow() + REPLAN_DELAY_MS);
-    else tracking.assumeBoardedIfDeparting(activeTrip); // the native monitor starts too late to see the vehicle leave its stop
+    // The native app now takes over the location watch. It would miss a vehicle that is just leaving the stop.
+    else tracking.assumeBoardedIfDeparting(activeTrip);
     updateTickerAndWatch();
   }
 
@@ -342,7 +350,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     resume: () => setShown(true),
     close,
     dispose(): void {
-      discardTrip(); // the saved record stays, so that the next page can continue
+      discardTrip(); // the trip stays in storage, so that the next page can continue it
       tracking.dispose();
       dialog.dispose();
     },

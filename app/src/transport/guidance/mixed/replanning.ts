@@ -18,7 +18,8 @@ import {
 } from './trip';
 
 const MISSED_AFTER_MS = 120_000;
-const MAX_EARLY_BOARDING_MS = 120_000; // boarding times are only estimated, and no vehicle leaves earlier than this
+// boarding times are estimates, but no vehicle leaves earlier than this before its scheduled time
+const MAX_EARLY_BOARDING_MS = 120_000;
 const RETRY_DELAY_MS = 120_000;
 const MAX_REPLAN_COUNT = 3;
 
@@ -30,7 +31,7 @@ type Options = Partial<Pick<MixedGuidanceOptions, 'replan' | 'onRouteChanged'>> 
   refresh(): void;
 };
 
-/** Returns NaN if there is no ride or no time. All comparisons with it are false. */
+/** Scheduled departure in epoch ms. NaN if it is unknown, so that every comparison with it is false. */
 const departureOf = (ride: JourneyLeg | undefined): number => parseTransitTime(ride?.scheduled_departure_at);
 
 const isReachable = ({ legs, summary }: JourneyAlternative, now: number): boolean =>
@@ -80,8 +81,8 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
   }
 
   /**
-   * Finds out whether a traveller who seems to board `newRide` is really on the ride that it replaced. This is so if
-   * they board long before the new ride leaves: the replaced one was not missed, but late.
+   * Returns the ride that `newRide` replaced if the traveller is on that one after all. This is assumed if they board
+   * long before `newRide` leaves: the replaced ride was then late, not missed.
    */
   function findLateReplacedRide(
     { replacedRoute }: MixedTrip,
@@ -122,7 +123,8 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     trip.message = '班次已過，正在調整路線…';
     refresh();
     try {
-      const hasAgreedBeforeReload = trip.isRestored; // for other trips, the planner remembers the user's consent
+      // without a reload, the planner itself remembers the user's consent
+      const hasAgreedBeforeReload = trip.isRestored;
       const journey = await replan!({
         airport: trip.context.airport,
         origin: replanOriginOf(trip, now),
@@ -145,7 +147,8 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     const mayReplan = replan && !pendingRequest && trip.replanCount < MAX_REPLAN_COUNT && now >= trip.nextReplanAt;
     const isFollowed = trip.trackingApproved && trip.isShown && isPageVisible();
     if (!mayReplan || !isFollowed) return;
-    if (trip.isRestored && !trip.lastReliableFix) return; // the traveller may be in an underground train
+    // no position since the reload: the traveller may be in an underground train
+    if (trip.isRestored && !trip.lastReliableFix) return;
     const departedAt = departureOf(findRideFrom(trip, trip.leg));
     const hasVehicleLeft = now - departedAt > MISSED_AFTER_MS;
     if (!hasVehicleLeft || !hasMissedRide(trip, departedAt, now)) return;

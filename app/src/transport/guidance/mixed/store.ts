@@ -18,7 +18,7 @@ const hasEndedLongAgo = (trip: MixedTrip): boolean =>
 
 /** Validates the saved journey as if the server had just sent it. */
 function parseSavedJourney(saved: unknown): JourneyPreview | null {
-  const originalRequest = saved as JourneyRequest; // the server's response repeats what was requested
+  const originalRequest = saved as JourneyRequest; // the saved response also contains the fields of its request
   const responseTimeS = parseTransitTime(asRecord(saved).server_time) / 1000;
   try {
     return validateJourneyPreview(saved, originalRequest, responseTimeS);

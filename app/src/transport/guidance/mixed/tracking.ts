@@ -42,7 +42,7 @@ export function createTracking({
   onWhereaboutsChange,
   refresh,
 }: Options) {
-  /** Detects the end of walks, and rides past the stop. */
+  /** Detects when the traveller has finished a walk, or has missed the stop where they should get off. */
   const arrivalDetector = createProgressDetector();
   /** Detects on which ride the traveller is. */
   const whereaboutsEstimator = createWhereaboutsEstimator();
@@ -86,7 +86,8 @@ export function createTracking({
     notifyIfSignalStaysWeak(observation.status === 'weak', key);
 
     const newWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
-    // Then the card asks the traveller to correct the guidance, so it must stay on the ride.
+    // After a missed stop, the card asks the traveller to correct the guidance. Until then, the guidance stays on the
+    // ride.
     const hasMissedStop = observation.overshot && newWhereabouts?.stage === 'after';
     const hasFinishedWalk = observation.action === 'arrive' && phase !== 'riding';
     if (newWhereabouts && !hasMissedStop) onWhereaboutsChange(trip, newWhereabouts);
@@ -94,7 +95,10 @@ export function createTracking({
     else if (hasStatusChanged) refresh();
   }
 
-  /** Call this when positions end. Takes the awaited ride as boarded if the vehicle was probably leaving its stop. */
+  /**
+   * Call this when no more positions arrive. If the traveller was probably leaving the stop in a vehicle, marks the
+   * awaited ride as boarded.
+   */
   function assumeBoardedIfDeparting(trip: MixedTrip): void {
     const newWhereabouts = whereaboutsEstimator.estimateAfterLastFix(displayedJourneyOf(trip));
     if (newWhereabouts) onWhereaboutsChange(trip, newWhereabouts);

@@ -14,7 +14,7 @@ import { isInTaiwanBounds } from '../../../runtime/requests/request-rules';
 import type { MixedGuidanceContext } from '../../page/parts';
 import type { PlannedRide } from '../planned-way';
 
-/** A journey with several means of transport, as the guidance follows it. */
+/** The state of a guided journey with several means of transport, and functions that derive facts from it. */
 
 const SAME_STOP_RADIUS_M = 150;
 
@@ -40,16 +40,16 @@ export type MixedTrip = {
   /** When the last ride was boarded, in epoch ms; 0 before the first. */
   boardedAt: number;
   isShown: boolean;
-  /** Whether the trip was loaded from storage after a reload. The user had agreed to its planning before that. */
+  /** Whether the trip was loaded from storage after a reload. The user agreed to its planning before the reload. */
   isRestored: boolean;
   trackingApproved: boolean;
   consentPending: boolean;
   gpsStatus: '' | 'locating' | 'off' | ProgressObservation['status'];
   overshot: boolean;
   lastReliableFix: PositionFix | null;
-  /** Explains the last change that the guidance made by itself. */
+  /** Text that tells the user what the guidance last changed automatically. */
   message: string;
-  /** The route before the last automatic change, which happened because its ride seemed missed. */
+  /** The route that the guidance last replaced automatically, because the traveller seemed to have missed a ride. */
   replacedRoute: ChosenRoute | null;
   dueReminder: DueReminder | null;
   replanCount: number;
@@ -84,7 +84,7 @@ export const legsOf = ({ journey, alternative: alternativeIndex }: ChosenRoute):
   journey.alternatives[alternativeIndex]!.legs;
 export const currentLegOf = (trip: MixedTrip): JourneyLeg | undefined => legsOf(trip)[trip.leg];
 
-/** The first ride at or after that leg. */
+/** The first ride among the legs from `legIndex` on. */
 export const findRideFrom = (route: ChosenRoute, legIndex: number): JourneyLeg | undefined =>
   legsOf(route).slice(legIndex).find(isRideLeg);
 export const serviceNameOf = (ride: JourneyLeg): string => ride.route_label || transitSystemIdentity(ride).name;
@@ -101,9 +101,9 @@ export function phaseOf(trip: MixedTrip): MixedPhase {
   return isRideLeg(leg) && trip.boarded ? 'riding' : 'waiting';
 }
 
-// path length between two stations as a multiple of their distance; few metros have more
+// maximum path length between two metro stations, as a multiple of their straight-line distance; few lines exceed it
 const METRO_DETOUR_RATIO = 1.5;
-const FAST_BUS_MPS = 6.5; // a fast bus, including its stops; if a ride takes longer, its path makes a detour
+const FAST_BUS_MPS = 6.5; // average speed of a fast bus, stops included; a slower ride is assumed to make a detour
 
 export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
   legsOf(trip).flatMap((leg, legIndex) => {
@@ -117,7 +117,7 @@ export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
     return { legIndex, line, detourRatio, durationS, isBus: leg.mode === 'bus' };
   });
 
-/** Whether two rides are on different lines, but between the same stops. */
+/** Whether two rides connect the same stops, but on different lines. */
 export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyLeg): boolean =>
   serviceNameOf(ride) !== serviceNameOf(other) &&
   (['from', 'to'] as const).every((end) => haversineMeters(ride[end], other[end]) <= SAME_STOP_RADIUS_M);
@@ -125,8 +125,8 @@ export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyL
 export type RideToBoard = { legIndex: number; leg: JourneyLeg };
 
 /**
- * The next ride, if it starts where the current leg ends. It can be boarded even if the traveller's arrival there was
- * not noticed.
+ * Returns the next ride if it starts where the current leg ends. The traveller can board it even if their arrival at
+ * its stop was not noticed.
  */
 export function findRideToBoardNext(trip: MixedTrip): RideToBoard | null {
   const legs = legsOf(trip);
@@ -135,15 +135,15 @@ export function findRideToBoardNext(trip: MixedTrip): RideToBoard | null {
   if (!ride || ![ride.from, ride.to].every(isInTaiwanBounds)) return null;
   const isNearBoardingStop = (point: GeoPoint) => haversineMeters(point, ride.from) <= SAME_STOP_RADIUS_M;
   const startsAtCurrentLegsEnd = legs.slice(trip.leg, rideIndex).every(({ mode, from, to }, index) => {
-    const isCurrentWalk = index === 0 && mode === 'walk'; // it may begin far away
+    const isCurrentWalk = index === 0 && mode === 'walk'; // this walk may begin far from the stop
     return isNearBoardingStop(to) && (isCurrentWalk || isNearBoardingStop(from));
   });
   return startsAtCurrentLegsEnd ? { legIndex: rideIndex, leg: ride } : null;
 }
 
 /**
- * Returns the reminder to get off and change after that ride. Its time counts from the boarding. Null if no other ride
- * follows.
+ * Returns the reminder to get off and change after the ride `rideIndex`. Its time is relative to the boarding. Null if
+ * no other ride follows.
  */
 function transferReminderAfterBoarding(trip: MixedTrip, rideIndex: number): BoardingReminder | null {
   const ride = legsOf(trip)[rideIndex]!;

@@ -13,7 +13,7 @@ import { externalMapURL } from '../../guide/controls';
 import { actionRow, joinMarkup } from '../common';
 import { boardingStop, type Stop } from './trip';
 
-/** Helps the traveller on the way to the boarding station. */
+/** The guidance card for the way to the boarding station. */
 
 const MAX_NEARBY_M = 100;
 const MIN_FAR_M = 1000;
@@ -89,7 +89,7 @@ export function isCurrentWalk(summary: RoadRouteSummary | null, leg: TransitLeg)
 const routeButton = (mode: keyof typeof ACCESS_LABELS): string =>
   `<button type="button" class="button" data-guidance-action="access-route" data-access-mode="${mode}">${ACCESS_LABELS[mode]}</button>`;
 
-/** `leadingMarkup` becomes the first part of the card. */
+/** Markup of the card for the way to the boarding station. It begins with `leadingMarkup`. */
 export function stationAccessMarkup(
   state: GuidanceState,
   leg: TransitLeg,

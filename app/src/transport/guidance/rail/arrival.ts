@@ -4,7 +4,7 @@ import { awaitedRideIndex, type GuidedLeg, legsOf, nextRideIndex, type RailTrip 
 
 /** Calculates when the whole trip ends. All times are Unix seconds. */
 
-const MIN_REMAINING_S = 60; // so that a late train never shows an arrival in the past
+const MIN_REMAINING_S = 60; // an overdue train is shown as arriving in a minute, never in the past
 const MAX_OVERDUE_S = 1800;
 
 const totalTravelS = (legs: readonly GuidedLeg[]): number =>
@@ -15,15 +15,18 @@ const plannedArrivalTimes = ({
   estimated_arrival_window: window,
 }: TransitItinerary): number[] => (isFiniteNumber(at) ? [at] : [...(window ?? [])]).filter(isFiniteNumber);
 
-/** Returns a leg's planned departure. For lines without a timetable, calculates it back from the arrival. */
+/**
+ * Returns a leg's planned departure. Without a timetable, subtracts the remaining travel times from the planned
+ * arrival.
+ */
 function plannedDepartureAt(legs: readonly GuidedLeg[], index: number, arrival: number): number {
   const { estimated_arrival_at: at, travel_seconds: travelS = 0 } = legs[index]!;
   return isFiniteNumber(at) ? at - travelS : arrival - totalTravelS(legs.slice(index));
 }
 
 /**
- * Returns the planned departure while the traveller can catch it, otherwise the next one. If none is known, assumes a
- * train as soon as the traveller arrives, or null while offline.
+ * Returns the planned departure if the traveller can still catch it, otherwise the next known one. If none is known,
+ * assumes that a train leaves as soon as the traveller reaches the station. Offline, returns null instead.
  */
 function expectedDepartureAt(
   trip: RailTrip,
@@ -42,9 +45,8 @@ function expectedDepartureAt(
 }
 
 /**
- * Returns the planned arrival times, delayed by as much as the current ride. The delay follows from the departure of
- * the boarded train or, before boarding, from the expected one. Returns null if the departure is unknown, and an empty
- * list if the plan has no times.
+ * Returns the planned arrival times plus the delay of the current ride: the difference between its actual or expected
+ * departure and the planned one. Returns null if the departure is unknown, and an empty list if the plan has no times.
  */
 export function arrivalTimes(trip: RailTrip, now: number, isOffline: boolean): number[] | null {
   const legs = legsOf(trip);
@@ -62,7 +64,8 @@ export function arrivalTimes(trip: RailTrip, now: number, isOffline: boolean): n
   if (departureS === null) return null;
   const departureDelayS = departureS - plannedDepartureS;
   const isLastRide = nextRideIndex(trip) < 0;
-  // If another ride follows, an early departure does not make the traveller arrive earlier: the next train is planned.
+  // If another ride follows, an early departure brings no earlier arrival, because the traveller then waits for the
+  // planned train.
   const arrivalDelayS = isLastRide ? departureDelayS : Math.max(0, departureDelayS);
   const arrivals = plannedArrivals.map((plannedS) => plannedS + arrivalDelayS);
   const isAhead = arrivals.at(-1)! > now;

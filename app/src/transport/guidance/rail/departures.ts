@@ -28,7 +28,7 @@ export function createGuidanceDepartures({ getTrip, isShown, refresh }: Options)
     pendingRequest = request;
     trip.departuresRequestedAt = pageNow();
     const { pattern_id = '', boarding_station: station, alighting_station: alighting } = leg;
-    // Failures need no message: the card then stops its countdown.
+    // A failed request needs no message, because the card then stops its countdown.
     const response = await client
       .get('departures', { airport: context.airport, pattern_id, station, alighting }, { signal: request.signal })
       .catch(() => null);

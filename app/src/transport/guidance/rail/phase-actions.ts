@@ -32,25 +32,34 @@ const getsOffBeforeLastLeg = (trip: RailTrip, action: string): boolean =>
   trip.state.phase === 'riding' &&
   trip.legIndex < legsOf(trip).length - 1;
 
-/** Getting off is a transfer if another ride follows, whichever of the two the user or the positions report. */
+/**
+ * Users and positions may report "alight" or "transfer" when the traveller gets off. Returns "transfer" if another ride
+ * follows, otherwise "alight".
+ */
 function resolveAction(trip: RailTrip, reportedAction: string): string {
   if (!getsOffBeforeLastLeg(trip, reportedAction)) return reportedAction;
   return nextRideIndex(trip) < 0 ? 'alight' : 'transfer';
 }
 
-/** Goes to the leg on which the traveller is after the action, which has not been applied yet. */
+/**
+ * Index of the leg after the current ride. If no other ride follows, this is the last leg, the walk to the destination.
+ */
+const legIndexAfterAlighting = (trip: RailTrip): number =>
+  nextRideIndex(trip) >= 0 ? trip.legIndex + 1 : legsOf(trip).length - 1;
+
+/** Moves the trip to the leg that the action leads to. Call it before the action changes the phase. */
 function goToLegAfterAction(trip: RailTrip, action: string): void {
   const { phase } = trip.state;
-  const [nextRide, lastLeg] = [nextRideIndex(trip), legsOf(trip).length - 1];
-  const hasNextRide = nextRide >= 0;
+  const rideIndex = nextRideIndex(trip);
   const isOnWalkingLeg = (phase === 'approach' || phase === 'transfer') && currentLegOf(trip).mode === 'transfer';
-  if (getsOffBeforeLastLeg(trip, action)) goToLeg(trip, hasNextRide ? trip.legIndex + 1 : lastLeg);
-  else if (action === 'wait' && isOnWalkingLeg && hasNextRide) goToLeg(trip, nextRide);
+  if (getsOffBeforeLastLeg(trip, action)) goToLeg(trip, legIndexAfterAlighting(trip));
+  else if (action === 'wait' && isOnWalkingLeg && rideIndex >= 0) goToLeg(trip, rideIndex);
   else if (action === 'restart') goToLeg(trip, 0);
 }
 
 /**
- * Applies the actions that move a trip from phase to phase. They come from buttons, positions or the native monitor.
+ * Applies the actions that move a trip from phase to phase. They come from buttons, from positions, or from the native
+ * app, which watches the trip in the background.
  */
 export function createPhaseActions({
   arrivalDetector,
@@ -88,7 +97,7 @@ export function createPhaseActions({
     if (needsRecognition || action === 'transfer') recognition.restartIfAllowed(trip);
   }
 
-  /** Puts the traveller on the awaited train, even if the arrival at its station was not noticed. */
+  /** Marks the awaited train as boarded, even if the traveller's arrival at its station was not noticed. */
   function boardAwaitedRide(trip: RailTrip, boardedAt?: number): void {
     if (awaitedRideIndex(trip) < 0) return;
     goToLegAfterAction(trip, 'wait');
@@ -103,13 +112,13 @@ export function createPhaseActions({
     trip.state.locationStatus = 'available';
   }
 
-  /** Puts the traveller on the train of the leg with the index `rideIndex`, skipping everything before it. */
+  /** Marks the train of the leg `rideIndex` as boarded, and skips all legs before it. */
   function boardRide(trip: RailTrip, rideIndex: number, boardedAt: number): void {
     skipToRide(trip, rideIndex);
     boardAwaitedRide(trip, boardedAt);
   }
 
-  /** Moves the guidance to the traveller's whereabouts, through all phases in between. */
+  /** Moves the guidance to the leg and phase in which the traveller is, through all phases in between. */
   function moveToWhereabouts(trip: RailTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
     const isRideShown = trip.state.phase === 'riding' && trip.legIndex === legIndex;
     if (stage === 'before') {

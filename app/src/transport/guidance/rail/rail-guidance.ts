@@ -44,13 +44,13 @@ import {
 } from './trip';
 
 const TICK_MS = 15_000;
-/**
- * Actions that only open something. All others change the activeTrip, which makes earlier observations of the native monitor
- * invalid.
- */
+/** Actions that don't change the trip. After any other action, earlier observations by the native app are outdated. */
 const VIEW_ACTIONS = ['close-dialog', 'access-route', 'correct', 'station'];
 
-/** Guides the traveller through a rail activeTrip, from the walk to the station to the last walk, by buttons or positions. */
+/**
+ * Guides the traveller through a rail trip, from the walk to the station to the last walk. Buttons or positions move it
+ * forward.
+ */
 export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers): RailGuidance {
   const { root, onRender, onAccessRoute } = options;
   let activeTrip: RailTrip | null = null;
@@ -130,7 +130,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
 
   // ── Beginning and end ──
 
-  /** Also stops the location watch and withdraws the pending native notices. */
+  /** Ends the guidance: also stops the location watch and withdraws the pending native notices. */
   function discardTrip(): void {
     notices.reset();
     reminder.reset();
@@ -171,7 +171,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     owner = currentOwner();
     const { estimated_arrival_at: at = null, estimated_arrival_window: window = null } = context.itinerary;
     activeTrip = createRailTrip({ ...context, initialArrivalAt: at, initialArrivalWindow: window }, owner);
-    // the plan came with departures, and may be older than now
+    // the plan already contains departures, which are as old as the plan
     activeTrip.departuresRequestedAt = 1000 * (context.sourceTime ?? 0);
     refresh();
     void departures.refreshIfDue();
@@ -219,7 +219,10 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     performAction('wait');
   }
 
-  /** Returns whether the progress, which the native app detected in the background, was applied. */
+  /**
+   * Applies progress that the native app detected while the page was in the background. Returns whether it could be
+   * applied.
+   */
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
     const trip = activeTrip;
     if (!trip || !isCurrentProgress(progress, noticeKeyOf(trip), trackingRevision)) return false;
@@ -238,7 +241,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
 
   // ── Events ──
 
-  /** Ignores taps while the dialog closes. Actions that positions cause don't come this way. */
+  /** Ignores taps while the dialog closes. Actions triggered by a new position call `performAction` directly. */
   function onClick({ target }: Event): void {
     const data = (target as Element).closest<HTMLElement>('[data-guidance-action]')?.dataset;
     if (data && !dialog.isClosing()) performAction(data.guidanceAction!, data);
@@ -247,7 +250,8 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   function onVisibility(): void {
     if (isPageVisible()) resume();
     else if (activeTrip) {
-      recognition.assumeBoardedIfDeparting(activeTrip); // the native monitor starts too late to see the train leave the station
+      // The native app now takes over the location watch. It would miss a train that is just leaving the station.
+      recognition.assumeBoardedIfDeparting(activeTrip);
       activeTrip.shouldResumeRecognition ||= activeTrip.state.automatic;
       recognition.stop(activeTrip, 'paused');
       dialog.close();
@@ -259,7 +263,8 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     const summary = (event as CustomEvent<RoadRouteSummary | null>).detail ?? null;
     if (activeTrip?.state.phase !== 'approach' || (summary && !isCurrentWalk(summary, currentLegOf(activeTrip))))
       return;
-    const hasChanged = summary !== activeTrip.walkSummary; // the page also sends null while it redraws
+    // null may arrive again and again, because the page also sends it while it redraws
+    const hasChanged = summary !== activeTrip.walkSummary;
     activeTrip.walkSummary = summary;
     if (hasChanged) refresh();
   }
@@ -314,7 +319,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     dispose(): void {
       listeners.abort();
       clearInterval(ticker);
-      if (activeTrip) save(activeTrip); // so that the next page can continue
+      if (activeTrip) save(activeTrip); // so that the next page can continue the trip
       discardTrip();
       announceGuidanceChange();
       recognition.dispose();

@@ -20,7 +20,7 @@ import { pageNow } from '../../../runtime/requests/page-clock';
 import { announceReliableFix, WATCH_OPTIONS, withPageClockTime } from '../common';
 import { createWhereaboutsEstimator, type DisplayedJourney, type Whereabouts } from '../whereabouts';
 import { describeStationAccess, recordAccessPosition } from './access';
-import { saveRideProgress } from './ride-progress';
+import { rememberLastGpsProgress } from './ride-progress';
 import {
   boardingStop,
   currentLegOf,
@@ -33,7 +33,7 @@ import {
   trackOf,
 } from './trip';
 
-/** The detector's mode for each phase. In the other phases, positions are not watched. */
+/** Mode of the arrival detector in each phase. In phases without a mode, positions are not watched. */
 const DETECTOR_MODES: Readonly<Partial<Record<GuidancePhase, string>>> = {
   approach: 'walk',
   waiting: 'wait',
@@ -62,7 +62,10 @@ export type Recognition = ReturnType<typeof createRecognition>;
 
 const canTrack = ({ state }: RailTrip): boolean => state.phase in DETECTOR_MODES && isPageVisible();
 
-/** Whether positions can be compared with the trip. Walks need only their end stations, rides need a verified track. */
+/**
+ * Whether positions can show the traveller's progress: on a walk if its stations are known, on a ride if its track is
+ * verified.
+ */
 const canRecognizeProgress = (trip: RailTrip): boolean => currentWalkOf(trip) !== null || trackOf(trip) !== null;
 
 const displayedJourneyOf = (trip: RailTrip): DisplayedJourney => ({
@@ -78,7 +81,10 @@ function progressTargetOf(trip: RailTrip): ProgressTarget | null {
   return from && to && { key: `${trip.legIndex}:${phase}`, mode: DETECTOR_MODES[phase] ?? 'metro', from, to };
 }
 
-/** Watches the traveller's position, with their consent, and moves the guidance on as its buttons would. */
+/**
+ * Recognizes the traveller's progress by their position, if they have agreed, and moves the guidance forward as its
+ * buttons would.
+ */
 export function createRecognition(options: RecognitionOptions) {
   const {
     settings,
@@ -164,7 +170,7 @@ export function createRecognition(options: RecognitionOptions) {
       return distance;
     }
     observeRidingEvidence(state, fix, trackOf(trip));
-    if (state.lastPosition?.stamp === fix.timestamp) saveRideProgress(trip, stationEstimator);
+    if (state.lastPosition?.stamp === fix.timestamp) rememberLastGpsProgress(trip, stationEstimator);
     const stop = boardingStop(leg);
     const isAtStop = stop !== null && haversineMeters(stop, fix.coords) <= STOP_RADIUS_M;
     if (state.phase === 'waiting' && state.locationStatus === 'off-route' && isAtStop)
@@ -173,8 +179,9 @@ export function createRecognition(options: RecognitionOptions) {
   }
 
   /**
-   * Redraws if the state has changed or the traveller has moved far enough since the last drawing. Rounded distances
-   * would not do: the noise of a standing train's positions would cross the same limit again and again.
+   * Redraws the card if the state has changed, or if the traveller has moved far enough since the last drawing.
+   * Comparing rounded distances would redraw too often: the positions of a standing train vary, and may cross a
+   * rounding limit again and again.
    */
   function redrawIfChanged(trip: RailTrip, previousStatus: string, positionOnLegM: number | null): void {
     const { candidate, locationStatus, direction, phase } = trip.state;
@@ -204,14 +211,17 @@ export function createRecognition(options: RecognitionOptions) {
 
     const newWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
     const hasMissedStop = trip.overshot && newWhereabouts?.stage === 'after';
-    // The card warns of a missed stop and of the wrong direction. The guidance then stays on the ride.
+    // While the card warns of a missed stop or a wrong direction, the guidance stays on the ride.
     const isWarningShown = hasMissedStop || newWhereabouts?.isInOtherVehicle;
     if (newWhereabouts && !isWarningShown) onWhereaboutsChange(trip, newWhereabouts);
     else if (hasFinishedWalk) onWalkFinished();
     else redrawIfChanged(trip, previousStatus, updatePositionOnLeg(trip, fix));
   }
 
-  /** Call this when positions end. Takes the awaited train as boarded if it was probably leaving the station. */
+  /**
+   * Call this when no more positions arrive. If the traveller was probably leaving the station in a train, marks the
+   * awaited train as boarded.
+   */
   function assumeBoardedIfDeparting(trip: RailTrip): void {
     const newWhereabouts = trip.state.automatic
       ? whereaboutsEstimator.estimateAfterLastFix(displayedJourneyOf(trip))
@@ -219,7 +229,7 @@ export function createRecognition(options: RecognitionOptions) {
     if (newWhereabouts) onWhereaboutsChange(trip, newWhereabouts);
   }
 
-  /** Keeps the watch open, because the signal may come back. */
+  /** Handles an error of the location watch. The watch continues, because the signal may come back. */
   function onFailure(trip: RailTrip, { code }: PositionFailure): void {
     assumeBoardedIfDeparting(trip);
     discardPositionEvidence(trip.state);

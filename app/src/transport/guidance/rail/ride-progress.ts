@@ -27,7 +27,7 @@ export type RideProgress = {
   direction: GuidanceState['direction'];
   directionText: string;
   basis: string;
-  /** Whether the timetable replaces a missing position. */
+  /** Whether the progress is estimated from the timetable, because there is no position. */
   estimated?: boolean;
   stale?: boolean;
 };
@@ -95,14 +95,12 @@ function estimateRideProgress(state: GuidanceState, leg: TransitLeg): RideProgre
   };
 }
 
-/**
- * Saves the progress that the latest position shows, so that the estimate can continue from there without positions.
- */
-export function saveRideProgress(trip: RailTrip, stationEstimator: NextStationEstimator): void {
+/** Saves the progress at the latest position. If no more positions arrive, the estimate continues from there. */
+export function rememberLastGpsProgress(trip: RailTrip, stationEstimator: NextStationEstimator): void {
   const [{ state }, leg] = [trip, currentLegOf(trip)];
   const { index: reachedIndex, nextIndex, positionFresh } = estimateRideProgress(state, leg);
   if (!positionFresh || !state.lastPosition) return;
-  // Despite its name, this field holds the last known stop from either source. `progressBasis` tells from which.
+  // Despite its name, `manualStopIndex` also holds stops that were found by GPS. `progressBasis` tells which it is.
   const lastKnownStop = { manualStopIndex: reachedIndex };
   Object.assign(state, { ...lastKnownStop, lastKnownNextIndex: nextIndex, progressBasis: 'gps' });
   if (state.phase !== 'riding') return;
@@ -118,11 +116,12 @@ export function rideProgressOf(trip: RailTrip, stationEstimator: NextStationEsti
   const progress = estimateRideProgress(state, leg);
   const estimate = state.phase === 'riding' ? stationEstimator.view(leg) : null;
   if (!estimate || progress.positionFresh || progress.direction === 'reverse') return progress;
-  // The offline network spells some station names differently. Keep the leg's spelling when the signal is lost.
+  // The estimate takes station names from the offline network, which spells some differently. Prefer the leg's own
+  // names.
   return { ...progress, ...estimate, nextName: stopNameOf(leg, estimate.nextId) ?? estimate.nextName };
 }
 
-/** `leadingMarkup` becomes the first part of the card. */
+/** Markup of the card for a leg by train. It begins with `leadingMarkup`. */
 export function rideCardMarkup(
   { phase }: GuidanceState,
   leg: TransitLeg,

@@ -27,8 +27,8 @@ function walkTargetOf(trip: RailTrip): WalkTarget | null {
 }
 
 /**
- * Returns the reminder to get off and change after that ride. Its time counts from the boarding, because the native side
- * may notice that before the page does. Null if no other ride follows.
+ * Returns the reminder to get off and change after the ride `rideIndex`, or null if no other ride follows. Its time is
+ * relative to the boarding, which the native app may notice before the page does.
  */
 function transferReminderAfterBoarding(trip: RailTrip, rideIndex: number): BoardingReminder | null {
   const ride = legsOf(trip)[rideIndex]!;
@@ -49,8 +49,8 @@ export function summarizeRailTrip(
 ): GuidanceSummary {
   const { context, phase, locationStatus } = trip.state;
   const [leg, noticeKey, { to }] = [currentLegOf(trip), noticeKeyOf(trip), endStationsOf(trip)];
-  // The summary contains the reminder for the awaited ride long before the train comes, because the app may go to the
-  // background on the way to the station.
+  // The summary contains the reminder for the awaited ride long before the train comes. The user may put the app in the
+  // background on the way to the station, and the native app then needs the reminder.
   const awaitedIndex = awaitedRideIndex(trip);
   const awaitedStations = awaitedIndex < 0 ? null : endStationsOf(trip, awaitedIndex);
   const [isWaiting, isRiding] = [phase === 'waiting', phase === 'riding'];

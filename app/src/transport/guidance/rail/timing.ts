@@ -38,7 +38,10 @@ function isTimingFresh({ server_time, transport_meta }: TimedResponse, now = pag
   );
 }
 
-/** Whether the plan is recent enough, and whether the leg's departures are, which may have been requested later. */
+/**
+ * Checks whether the plan and the leg's departures are recent enough. The departures may have been requested after the
+ * plan.
+ */
 export function timingOf(context: GuidanceContext, leg: GuidedLeg, now: number) {
   const { transportMeta: planMeta, sourceTime: planTime } = context;
   const { timingMeta: departuresMeta, timingSourceTime: departuresTime } = leg;
@@ -66,7 +69,10 @@ const countdownOptions = ({ availability, data }: TimingEnvelope, now: number) =
   stale: availability !== 'online' || !isTimingFresh(data, now),
 });
 
-/** The arrival time needs no recent data: before boarding it follows the timetable, then the boarding time. */
+/**
+ * Markup of the estimated arrival time. It is shown even without recent departures, because it follows from the
+ * timetable or, after boarding, from the boarding time.
+ */
 export function itineraryEtaMarkup(
   trip: RailTrip,
   { timingEnvelope }: ReturnType<typeof timingOf>,

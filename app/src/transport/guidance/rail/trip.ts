@@ -44,7 +44,7 @@ export type RailTrip = {
   /** Whether recognition should start again as soon as it can, for example when the page becomes visible. */
   shouldResumeRecognition: boolean;
   consentPending: boolean;
-  /** Epoch ms, or 0 if there was none. */
+  /** When the last reliable position was measured, in epoch ms. 0 if there was none. */
   lastReliableFixAt: number;
   overshot: boolean;
   dueReminder: DueReminder | null;
@@ -97,13 +97,13 @@ export const plannedRides = (trip: RailTrip): PlannedRide[] =>
     return mode === 'rail' && line.length > 1 && durationS ? { legIndex, line, detourRatio, durationS } : [];
   });
 
-/** Name of the line that the traveller changes to after that ride. Empty after the last ride. */
+/** Name of the line to which the traveller changes after the ride `rideIndex`. Empty after the last ride. */
 export function nextServiceOf(trip: RailTrip, rideIndex = trip.legIndex): string {
   const nextRide = legsOf(trip).find(({ mode }, index) => index > rideIndex && mode === 'rail');
   return nextRide ? nextRide.line_name || nextRide.route_label || railServiceLabel(nextRide) : '';
 }
 
-/** Verifies the track on every call, because it expires. */
+/** Returns the leg's track if it is verified and has not expired. This is checked on every call. */
 export const trackOf = (trip: RailTrip, legIndex = trip.legIndex): VerifiedTrack | null =>
   verifiedLegTrack(legsOf(trip)[legIndex], trip.state.context);
 
@@ -115,7 +115,10 @@ function findStop(legs: readonly TransitLeg[], id: string): Stop | null {
 
 export const boardingStop = (leg: TransitLeg): Stop | null => findStop([leg], leg.boarding_station);
 
-/** Walks may have no stops of their own. Their ends are then taken from the other legs. */
+/**
+ * Returns the stations at both ends of a leg. Walks may have no stops of their own, so these are also looked up in the
+ * other legs.
+ */
 export function endStationsOf(trip: RailTrip, legIndex = trip.legIndex): { from: Stop | null; to: Stop | null } {
   const legs = legsOf(trip);
   const leg = legs[legIndex]!;
@@ -153,7 +156,7 @@ export function discardPositionEvidence(state: GuidanceState): void {
   Object.assign(state, { evidence: [], lastPosition: null, candidate: false });
 }
 
-/** Sets the current stop by hand and discards what positions had shown. */
+/** Makes the stop that the user chose the current one, and discards the progress that positions had shown. */
 export function setStopManually(state: GuidanceState, stopIndex: number): void {
   Object.assign(state, {
     manualStopIndex: stopIndex,
