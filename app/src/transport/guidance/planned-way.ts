@@ -16,7 +16,7 @@ export type PlannedRide = {
 export type FlatPoint = [eastM: number, northM: number];
 
 export type PathProgress = {
-  /** Distance of the measured point from the area that the vehicle can pass. 0 inside that area. */
+  /** Distance from the measured point to the area in which the vehicle can be. 0 inside that area. */
   offPathM: number;
   /** Distance along the path from the first stop to the measured point. Negative before the first stop. */
   travelledM: number;

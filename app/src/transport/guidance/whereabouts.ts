@@ -63,10 +63,7 @@ type State = {
   lastNearStartAt: number;
   /** Earliest time at which the traveller can have been at the last stop of the current ride. 0 if never seen there. */
   lastNearEndAt: number;
-  /**
-   * Observations since `displayedStep` last changed, newest last: all of the last minute, and the newest of the older
-   * ones.
-   */
+  /** Observations since `displayedStep` last changed, newest last: all of the last minute, and one that is older. */
   observations: readonly Observation[];
 };
 
@@ -80,8 +77,8 @@ const MAX_WALK_MPS = 2.5;
 /** Speed of the slowest vehicle. Nine in ten recorded buses are faster on their last 100 m. */
 const SLOWEST_VEHICLE_MPS = 1;
 /**
- * A traveller who is this far behind the slowest vehicle is not in a vehicle. Buses stay closer, because their stops
- * take less than the 35 s in which the slowest vehicle drives this distance.
+ * A traveller who falls this far behind the slowest vehicle is not in a vehicle. The slowest vehicle drives this
+ * distance in 35 s, and buses stop for a shorter time.
  */
 const MIN_LAG_M = 35;
 /**
@@ -91,15 +88,16 @@ const MIN_LAG_M = 35;
 const MIN_EVIDENCE_MS = { usual: 16_000, withoutMoreFixes: 5000 };
 /** A longer time between two observations counts as a gap, for example because of a tunnel. */
 const MIN_GAP_MS = 60_000;
-const MAX_UNDETECTED_RIDE_MS = 240_000; // after this time, even a slow vehicle has been recognized
-const MAX_RIDE_DELAY_MS = 600_000; // maximum delay of a slow vehicle at its last stop
-// after a gap, the traveller counts as having been at the end of a ride for at most this long
+const MAX_UNDETECTED_RIDE_MS = 240_000; // after this time, even a ride in a slow vehicle has been recognized
+const MAX_RIDE_DELAY_MS = 600_000; // a slow vehicle reaches its last stop at most this late
+// If positions were missing for a while, the traveller is assumed to have spent at most this much of that time at the
+// last stop.
 const MAX_UNOBSERVED_STAY_MS = 25_000;
 const MIN_DURATION_RATIO = 0.8; // shortest duration of a ride, as a share of the planned one
 const MAX_RECEIVER_ERROR_M = 150; // some positions are this far off, although they claim to be accurate
 const STOP_RADIUS_M = 100; // around the mapped point of a stop
 const STATION_RADIUS_M = 250; // from the platforms of a big station to its entrances
-const MAX_LINE_DISTANCE_M = 60; // farther from the path of a ride, the traveller is not on it
+const MAX_LINE_DISTANCE_M = 60; // a traveller farther from the path of a ride is not on it
 const MIN_ALONG_RATIO = 0.3; // a passenger advances along the ride by at least this share of the distance moved
 
 const INITIAL_STEP: JourneyStep = { rideIndex: 0, isRiding: false };
@@ -341,7 +339,7 @@ function hasNotBoarded(state: State, path: PlannedPath): boolean {
   const isAwayFromLine = latest.at - lastOnLine.at > MIN_EVIDENCE_MS.usual;
   if (!isAwayFromLine) return false;
   const isBeforeStart = path.measureProgress(latest.point).travelledM < 0;
-  const noProgressM = () => 0; // away from the line, no movement leads along the ride
+  const noProgressM = () => 0; // movement away from the line is no progress along the ride
   return isBeforeStart || isSlowerThanAnyVehicle(state, noProgressM);
 }
 
@@ -395,8 +393,8 @@ function mayHaveBoarded(state: State, vehicleDepartedAt: number, now: number): b
   const hasBeenAtStart = lastNearStartAt > 0;
   const walkM = walkableM(now - (hasBeenAtStart ? lastNearStartAt : last.at));
   const isSilent = now - last.at > FIX_AGE_MS.max;
-  // A phone that no longer reports positions may be in an underground train, if the traveller can have reached the
-  // stop. In a bus, it would still report them.
+  // No positions arrive. If the traveller can have reached the stop, they may be in an underground train. Phones have
+  // reception in buses, so a bus counts only if the traveller was seen at its stop.
   const canRideSilently = hasBeenAtStart || !path.isBus;
   if (isSilent && canRideSilently && isNearStart(path, last, walkM)) return true;
 

@@ -1,4 +1,4 @@
-// if two positions are equally near, the sheet takes the one that comes first here
+// Positions of the sheet. If two are equally near, the sheet moves to the one that comes first here.
 const SNAPS = ['expanded', 'half', 'peek'] as const;
 export type SheetSnap = (typeof SNAPS)[number];
 type Offsets = Record<SheetSnap, number>;

@@ -53,7 +53,7 @@ function detectNativeMapContent({ map: { sections } }: NativeTransportPage): Con
 const ALLOWED_MAPS: Readonly<Record<string, readonly string[]>> = {
   bus: ['bus', 'preview'],
   road: ['road', 'preview'],
-  stops: ['stops', ''], // the native map draws only lines
+  stops: ['stops', ''], // empty on the native map, which draws only lines, no stops
   journey: ['journey'],
   rail: ['rail'],
   guidance: ['rail', 'journey'],

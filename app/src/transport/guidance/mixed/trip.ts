@@ -40,7 +40,7 @@ export type MixedTrip = {
   /** When the last ride was boarded, in epoch ms; 0 before the first. */
   boardedAt: number;
   isShown: boolean;
-  /** Whether the trip was loaded from storage after a reload. The user agreed to its planning before the reload. */
+  /** Whether the trip was restored after a reload. If so, the user has already agreed to its planning. */
   isRestored: boolean;
   trackingApproved: boolean;
   consentPending: boolean;
@@ -53,7 +53,7 @@ export type MixedTrip = {
   replacedRoute: ChosenRoute | null;
   dueReminder: DueReminder | null;
   replanCount: number;
-  /** No replanning before this time, epoch ms. */
+  /** Epoch ms. Before this time, the route is not planned again. */
   nextReplanAt: number;
 };
 

@@ -16,8 +16,8 @@ const plannedArrivalTimes = ({
 }: TransitItinerary): number[] => (isFiniteNumber(at) ? [at] : [...(window ?? [])]).filter(isFiniteNumber);
 
 /**
- * Returns a leg's planned departure. Without a timetable, subtracts the remaining travel times from the planned
- * arrival.
+ * Returns a leg's planned departure. If the leg has no timetable, subtracts the remaining travel times from the trip's
+ * planned arrival.
  */
 function plannedDepartureAt(legs: readonly GuidedLeg[], index: number, arrival: number): number {
   const { estimated_arrival_at: at, travel_seconds: travelS = 0 } = legs[index]!;
@@ -64,8 +64,8 @@ export function arrivalTimes(trip: RailTrip, now: number, isOffline: boolean): n
   if (departureS === null) return null;
   const departureDelayS = departureS - plannedDepartureS;
   const isLastRide = nextRideIndex(trip) < 0;
-  // If another ride follows, an early departure brings no earlier arrival, because the traveller then waits for the
-  // planned train.
+  // If another ride follows, leaving early does not help: the traveller only waits longer for the next train, which
+  // leaves as planned.
   const arrivalDelayS = isLastRide ? departureDelayS : Math.max(0, departureDelayS);
   const arrivals = plannedArrivals.map((plannedS) => plannedS + arrivalDelayS);
   const isAhead = arrivals.at(-1)! > now;

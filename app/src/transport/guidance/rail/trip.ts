@@ -103,7 +103,7 @@ export function nextServiceOf(trip: RailTrip, rideIndex = trip.legIndex): string
   return nextRide ? nextRide.line_name || nextRide.route_label || railServiceLabel(nextRide) : '';
 }
 
-/** Returns the leg's track if it is verified and has not expired. This is checked on every call. */
+/** Returns the leg's track if it is verified. Don't store the result, because the verification may expire. */
 export const trackOf = (trip: RailTrip, legIndex = trip.legIndex): VerifiedTrack | null =>
   verifiedLegTrack(legsOf(trip)[legIndex], trip.state.context);
 
