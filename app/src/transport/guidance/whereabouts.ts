@@ -52,8 +52,8 @@ type State = {
   centre?: GeoPoint;
   paths: readonly PlannedPath[];
   displayedStep: JourneyStep;
-  /** The step that was last reported to the guidance. */
-  reportedStep: JourneyStep;
+  /** The step that the estimator last returned. If the guidance then displays another one, the user has corrected it. */
+  estimatedStep: JourneyStep;
   /**
    * Where the traveller was when they last corrected the guidance by a button. Positions can't overrule the correction
    * until the traveller is 100 m away from there.
@@ -105,7 +105,7 @@ const INITIAL_STATE: State = {
   planIdentity: {},
   paths: [],
   displayedStep: INITIAL_STEP,
-  reportedStep: INITIAL_STEP,
+  estimatedStep: INITIAL_STEP,
   lastNearStartAt: 0,
   lastNearEndAt: 0,
   observations: [],
@@ -143,17 +143,18 @@ function adoptPlan({ centre: previousCentre, observations }: State, journey: Dis
 function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney): State {
   const isNewPlan = journey.planIdentity !== previousState.planIdentity;
   const state = isNewPlan ? adoptPlan(previousState, journey) : previousState;
-  const step: JourneyStep = {
+  const previousStep = state.displayedStep;
+  const displayedStep: JourneyStep = {
     rideIndex: state.paths.filter(({ legIndex }) => legIndex < journey.legIndex).length,
     isRiding: journey.isRiding && hasKnownPath(state, journey),
   };
-  if (isSameStep(step, state.displayedStep)) return state;
-  const isSameRide = step.rideIndex === state.displayedStep.rideIndex;
-  const wasCorrectedByUser = !isSameStep(step, state.reportedStep);
+  if (isSameStep(displayedStep, previousStep)) return state;
+  const isSameRide = displayedStep.rideIndex === previousStep.rideIndex;
+  const wasCorrectedByUser = !isSameStep(displayedStep, state.estimatedStep);
   return {
     ...state,
-    displayedStep: step,
-    reportedStep: step,
+    displayedStep,
+    estimatedStep: displayedStep,
     manualCorrectionPoint: wasCorrectedByUser ? state.observations.at(-1)?.point : state.manualCorrectionPoint,
     lastNearStartAt: isSameRide ? state.lastNearStartAt : 0,
     lastNearEndAt: isSameRide ? state.lastNearEndAt : 0,
@@ -246,8 +247,8 @@ function findLastObservationBeforeRiding(state: State, minRidingMs: number): Obs
     const isGap = next.at - from.at > MIN_GAP_MS;
     if (isGap) return isTooFarToWalk(from, next) ? from : undefined;
     maxErrorM = Math.max(maxErrorM, receiverErrorM(from, next));
-    const beyondBicycleM = metresBeyondReach(from, latest, minVehicleMps(state, from)) - maxErrorM;
-    const hasRiddenSince = beyondBicycleM > Math.max(from.accuracyM, latest.accuracyM);
+    const tooFarForBicycleM = metresBeyondReach(from, latest, minVehicleMps(state, from)) - maxErrorM;
+    const hasRiddenSince = tooFarForBicycleM > Math.max(from.accuracyM, latest.accuracyM);
     if (hasRiddenSince && latest.at - from.at >= minRidingMs) return from;
   }
   return undefined;
@@ -259,29 +260,29 @@ const isOnLine = (path: PlannedPath, { point, accuracyM }: Observation): boolean
 /** Metres that the traveller has advanced on the ride since the observation `from`. */
 function progressAlongRideM({ paths, displayedStep, observations }: State, rideIndex: number, from: Observation) {
   const [path, latest] = [paths[rideIndex]!, observations.at(-1)!];
-  const startDistanceM = distanceBetweenM(path.start, latest.point);
+  const distanceFromStartM = distanceBetweenM(path.start, latest.point);
   const isAwaitedRide = !displayedStep.isRiding && rideIndex === displayedStep.rideIndex;
   // Near the first stop, the vehicle may drive in any direction, so its progress is how far it has moved away from the
   // stop.
-  if (isAwaitedRide && startDistanceM < path.startRadiusM)
-    return startDistanceM - distanceBetweenM(path.start, from.point);
+  if (isAwaitedRide && distanceFromStartM < path.startRadiusM)
+    return distanceFromStartM - distanceBetweenM(path.start, from.point);
   const travelledM = ({ point }: Observation) => Math.max(0, path.measureProgress(point).travelledM);
   return travelledM(latest) - travelledM(from);
 }
 
 /**
- * Straight-line distance in metres that the traveller has moved since the observation `from`. Excludes earlier rides
- * that they may have taken since then.
+ * Straight-line distance in metres that the traveller has moved on the ride since the observation `from`. If they may
+ * have taken an earlier ride after `from`, the distance is measured from the first stop of this ride.
  */
-function straightDistanceMovedM({ paths, displayedStep, observations }: State, rideIndex: number, from: Observation) {
+function straightDistanceOnRideM({ paths, displayedStep, observations }: State, rideIndex: number, from: Observation) {
   const [path, latest] = [paths[rideIndex]!, observations.at(-1)!];
-  const startDistanceM = distanceBetweenM(path.start, latest.point);
   const isAfterGap = latest.at - from.at > MIN_GAP_MS;
   const wasBeforeStart = path.measureProgress(from.point).travelledM <= 0;
-  // During a gap in the observations, the traveller may have taken earlier rides as well as this one.
-  const mayIncludeOtherRides = rideIndex > displayedStep.rideIndex && isAfterGap && wasBeforeStart;
-  return mayIncludeOtherRides && startDistanceM > STOP_RADIUS_M + latest.accuracyM
-    ? startDistanceM
+  const mayHaveTakenEarlierRide = rideIndex > displayedStep.rideIndex && isAfterGap && wasBeforeStart;
+  const distanceFromRideStartM = distanceBetweenM(path.start, latest.point);
+  const hasLeftRideStart = distanceFromRideStartM > STOP_RADIUS_M + latest.accuracyM;
+  return mayHaveTakenEarlierRide && hasLeftRideStart
+    ? distanceFromRideStartM
     : distanceBetweenM(from.point, latest.point);
 }
 
@@ -289,7 +290,7 @@ function straightDistanceMovedM({ paths, displayedStep, observations }: State, r
 function hasMovedAlongRide(state: State, rideIndex: number, from: Observation): boolean {
   const latest = state.observations.at(-1)!;
   if (!isOnLine(state.paths[rideIndex]!, latest)) return false;
-  const minProgressM = MIN_ALONG_RATIO * straightDistanceMovedM(state, rideIndex, from) - latest.accuracyM;
+  const minProgressM = MIN_ALONG_RATIO * straightDistanceOnRideM(state, rideIndex, from) - latest.accuracyM;
   return progressAlongRideM(state, rideIndex, from) > minProgressM;
 }
 
@@ -308,9 +309,11 @@ function isSlowerThanAnyVehicle(
   );
   const observationsOnFoot = observations.slice(lastRidingIndex + 1);
   return observationsOnFoot.some((from) => {
-    const slowestVehicleM = (SLOWEST_VEHICLE_MPS * (latest.at - from.mayBeHereSince)) / 1000;
-    const travellerM = Math.max(-slowestVehicleM, measureProgressM(latest) - measureProgressM(from));
-    return slowestVehicleM - travellerM > MIN_LAG_M + latest.accuracyM;
+    const vehicleProgressM = (SLOWEST_VEHICLE_MPS * (latest.at - from.mayBeHereSince)) / 1000;
+    const travellerProgressM = measureProgressM(latest) - measureProgressM(from);
+    const maxBackwardsM = vehicleProgressM;
+    const lagM = vehicleProgressM - Math.max(-maxBackwardsM, travellerProgressM);
+    return lagM > MIN_LAG_M + latest.accuracyM;
   });
 }
 
@@ -392,11 +395,11 @@ function mayHaveBoarded(state: State, vehicleDepartedAt: number, now: number): b
 
   const hasBeenAtStart = lastNearStartAt > 0;
   const walkM = walkableM(now - (hasBeenAtStart ? lastNearStartAt : last.at));
-  const isSilent = now - last.at > FIX_AGE_MS.max;
+  const haveFixesEnded = now - last.at > FIX_AGE_MS.max;
   // No positions arrive. If the traveller can have reached the stop, they may be in an underground train. Phones have
   // reception in buses, so a bus counts only if the traveller was seen at its stop.
-  const canRideSilently = hasBeenAtStart || !path.isBus;
-  if (isSilent && canRideSilently && isNearStart(path, last, walkM)) return true;
+  const canRideWithoutFixes = hasBeenAtStart || !path.isBus;
+  if (haveFixesEnded && canRideWithoutFixes && isNearStart(path, last, walkM)) return true;
 
   // A slow bus may not have been recognized yet. Assume for a while that the traveller is on it, but not longer than
   // the bus can need to its last stop.
@@ -425,10 +428,13 @@ export function createWhereaboutsEstimator() {
   let state = INITIAL_STATE;
 
   /** Returns where the traveller is according to `findStep`, or null if the guidance already displays that. */
-  function reportNewStep(journey: DisplayedJourney, findStep: (state: State) => JourneyStep): Whereabouts | null {
+  function estimateNewWhereabouts(
+    journey: DisplayedJourney,
+    findStep: (state: State) => JourneyStep,
+  ): Whereabouts | null {
     const step = hasKnownPath(state, journey) ? findStep(state) : state.displayedStep;
     if (isSameStep(step, state.displayedStep)) return null;
-    state = { ...state, reportedStep: step };
+    state = { ...state, estimatedStep: step };
     return describeStep(state, step);
   }
 
@@ -438,7 +444,7 @@ export function createWhereaboutsEstimator() {
    */
   function estimateAfterLastFix(journey: DisplayedJourney): Whereabouts | null {
     state = adoptDisplayedJourney(state, journey);
-    return reportNewStep(journey, findStepAfterLastFix);
+    return estimateNewWhereabouts(journey, findStepAfterLastFix);
   }
 
   /**
@@ -453,7 +459,7 @@ export function createWhereaboutsEstimator() {
     state = adoptDisplayedJourney(state, journey);
     if (!state.paths.length || fix.timestamp <= lastFixAt) return null;
     state = addFix(state, fix);
-    return reportNewStep(journey, findCurrentStep);
+    return estimateNewWhereabouts(journey, findCurrentStep);
   }
 
   /** Whether the traveller is certainly not on the next ride, which left its stop at `departedAt`. */

@@ -43,8 +43,10 @@ export const isPublicTransportId = (id: unknown): boolean => id === 'rail' || id
  * The guide's items from which the user can choose. All public transport is one choice: the metro or, if there is none,
  * the bus.
  */
-export const selectableItems = (icao: string): TransportGuideItem[] =>
-  guideAirport(icao)?.items.filter(({ id }) => id !== 'bus' || !guideItem(icao, 'rail')) ?? [];
+export function selectableItems(icao: string): TransportGuideItem[] {
+  const hasMetro = guideItem(icao, 'rail') !== undefined;
+  return guideAirport(icao)?.items.filter(({ id }) => !(hasMetro && id === 'bus')) ?? [];
+}
 
 /**
  * Categories in the order in which the page shows them. Drivers who meet or drop off a passenger see cars and taxis

@@ -30,8 +30,8 @@ import { createTracking } from './tracking';
 import {
   createMixedTrip,
   currentLegOf,
+  findRideAtEndOfCurrentLeg,
   findRideFrom,
-  findRideToBoardNext,
   legsOf,
   type MixedTrip,
   noticeKeyOf,
@@ -191,7 +191,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function board(trip: MixedTrip, boardedAt = pageNow()): void {
     const isWaitLeg = currentLegOf(trip)?.mode === 'wait';
     const expectedRideIndex = isWaitLeg ? trip.leg + 1 : trip.leg;
-    goToLeg(trip, findRideToBoardNext(trip)?.legIndex ?? expectedRideIndex, { boardedAt });
+    goToLeg(trip, findRideAtEndOfCurrentLeg(trip)?.legIndex ?? expectedRideIndex, { boardedAt });
   }
 
   function setStation(trip: MixedTrip, stopIndex: number): void {

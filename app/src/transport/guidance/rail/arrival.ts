@@ -68,14 +68,17 @@ export function arrivalTimes(trip: RailTrip, now: number, isOffline: boolean): n
   // leaves as planned.
   const arrivalDelayS = isLastRide ? departureDelayS : Math.max(0, departureDelayS);
   const arrivals = plannedArrivals.map((plannedS) => plannedS + arrivalDelayS);
-  const isAhead = arrivals.at(-1)! > now;
-  return isAhead ? arrivals : [now + MIN_REMAINING_S + totalTravelS(legs.slice(trip.legIndex + 1))];
+  const isArrivalInFuture = arrivals.at(-1)! > now;
+  if (isArrivalInFuture) return arrivals;
+  const laterLegs = legs.slice(trip.legIndex + 1);
+  return [now + MIN_REMAINING_S + totalTravelS(laterLegs)];
 }
 
 /** Whether the traveller must have arrived over half an hour ago, without having ended the guidance. */
 export function hasArrivedLongAgo(trip: RailTrip, now: number): boolean {
   const legs = legsOf(trip);
-  const lastRideIndex = legs.findLastIndex(({ boardedAt }) => boardedAt !== undefined);
-  const boardedAt = legs[lastRideIndex]?.boardedAt ?? now;
-  return trip.state.phase === 'walking' && now > boardedAt + totalTravelS(legs.slice(lastRideIndex)) + MAX_OVERDUE_S;
+  const lastBoardedIndex = legs.findLastIndex(({ boardedAt }) => boardedAt !== undefined);
+  const boardedAt = legs[lastBoardedIndex]?.boardedAt ?? now;
+  const expectedArrivalAt = boardedAt + totalTravelS(legs.slice(lastBoardedIndex));
+  return trip.state.phase === 'walking' && now > expectedArrivalAt + MAX_OVERDUE_S;
 }

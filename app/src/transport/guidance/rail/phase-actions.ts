@@ -97,11 +97,15 @@ export function createPhaseActions({
     if (needsRecognition || action === 'transfer') recognition.restartIfAllowed(trip);
   }
 
+  function skipWalkToStation(trip: RailTrip): void {
+    goToLegAfterAction(trip, 'wait');
+    applyGuidanceAction(trip.state, 'wait');
+  }
+
   /** Marks the awaited train as boarded, even if the traveller's arrival at its station was not noticed. */
   function boardAwaitedRide(trip: RailTrip, boardedAt?: number): void {
     if (awaitedRideIndex(trip) < 0) return;
-    goToLegAfterAction(trip, 'wait');
-    applyGuidanceAction(trip.state, 'wait');
+    skipWalkToStation(trip);
     applyAction(trip, 'board', boardedAt);
   }
 
