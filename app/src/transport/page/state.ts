@@ -43,7 +43,7 @@ export type TabState = TimeInputs & {
 };
 
 export type TransportState = TabState & {
-  /** Whether the page was opened from a flight's detail page, now or before it was restored. */
+  /** Whether the page was first opened from a flight's detail page. Stays true when the page is restored. */
   journeyEntry: boolean;
   /** Whether the page was opened from the home page. */
   homeEntry: boolean;

@@ -67,7 +67,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
     const signal = host.beginPlanning();
     chosenJourney = null;
     state.plan = null;
-    // locating continues, because the position may expire while the user reads the question for consent
+    // Don't stop locating, too, because the position may expire while the user reads the question for consent.
     host.stopDepartures();
     render();
 

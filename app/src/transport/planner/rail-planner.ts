@@ -148,7 +148,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       loading: busy || loadingCatalog,
       error: busy || catalog || plansMixedTrips() ? '' : '交通資料暫不可用',
     });
-    if (!catalog && !plansMixedTrips()) view.detachFooter(); // the plan button is removed below
+    // Without a catalogue, `card.draw` removes the plan button. It finds the button only in the card, not in the footer.
+    if (!catalog && !plansMixedTrips()) view.detachFooter();
     card.draw({
       context,
       airportStation: airportStationOf(context, state),

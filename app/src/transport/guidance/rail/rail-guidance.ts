@@ -171,7 +171,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     owner = currentOwner();
     const { estimated_arrival_at: at = null, estimated_arrival_window: window = null } = context.itinerary;
     activeTrip = createRailTrip({ ...context, initialArrivalAt: at, initialArrivalWindow: window }, owner);
-    // the plan already contains departures, which are as old as the plan
+    // the plan already contains departures, so they count as requested when the plan was made
     activeTrip.departuresRequestedAt = 1000 * (context.sourceTime ?? 0);
     refresh();
     void departures.refreshIfDue();
