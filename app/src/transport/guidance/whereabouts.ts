@@ -89,7 +89,7 @@ const MIN_EVIDENCE_MS = { usual: 16_000, withoutMoreFixes: 5000 };
 /** A longer time between two observations counts as a gap, for example because of a tunnel. */
 const MIN_GAP_MS = 60_000;
 const MAX_UNDETECTED_RIDE_MS = 240_000; // after this time, even a ride in a slow vehicle has been recognized
-const MAX_RIDE_DELAY_MS = 600_000; // a slow vehicle reaches its last stop at most this late
+const MAX_RIDE_DELAY_MS = 600_000; // a slow vehicle is at most this late at its last stop
 // If positions were missing for a while, the traveller is assumed to have spent at most this much of that time at the
 // last stop.
 const MAX_UNOBSERVED_STAY_MS = 25_000;
