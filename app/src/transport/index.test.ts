@@ -21,7 +21,7 @@ function start(loadPage: () => Promise<void>) {
   return { open, bound };
 }
 
-test('the page is loaded by the first wish, once, and anew after a failure that is told', async () => {
+test('loads the page at the first request, only once, and again after a reported failure', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const loadPage = vi.fn(async () => {});
   const { open, bound } = start(loadPage);
@@ -44,7 +44,7 @@ test('the page is loaded by the first wish, once, and anew after a failure that 
   expect(loadPage).toHaveBeenCalledTimes(2);
 });
 
-test('two taps on an entry before the page is there open it once', async () => {
+test('opens the page once if its button is tapped twice while it loads', async () => {
   document.body.innerHTML = '<button data-j-action="transport"></button>';
   const { bound } = start(async () => {});
   await bound;
@@ -58,7 +58,7 @@ test('two taps on an entry before the page is there open it once', async () => {
   expect(arrived).toHaveBeenCalledOnce();
 });
 
-test('a page that comes late does not cover the tab to which the user went meanwhile', async () => {
+test('does not open the page if the user has switched to another tab while it loaded', async () => {
   document.body.innerHTML = '<button data-j-action="transport"></button>';
   let arrive = () => {};
   const { bound } = start(() => new Promise<void>((done) => (arrive = done)));
@@ -75,7 +75,7 @@ test('a page that comes late does not cover the tab to which the user went meanw
   expect(arrived).toHaveBeenCalledOnce();
 });
 
-test('a guidance that a reload interrupted brings the page before the home page goes on', async () => {
+test('loads the page at once if a reload has interrupted a guidance', async () => {
   sessionStorage.setItem('airport-active-rail-guidance-v1', '{}');
   const { open, bound } = start(async () => {});
   await bound;

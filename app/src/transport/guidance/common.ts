@@ -17,7 +17,7 @@ export const currentOwner = (): string => currentRuntime()?.guidanceOwner || 'gu
 export const pageLocationSettings = () => currentRuntime()?.location ?? getLocationSettings();
 export const pageGeolocation = () => currentRuntime()?.geolocation ?? createGeolocation();
 
-/** Converts the fix's timestamp from the device's clock, which may be minutes off, to the page clock. */
+/** Converts the fix's timestamp from the device's clock, which may be minutes off, to the server's time. */
 export const withPageClockTime = (fix: PositionFix): PositionFix => ({
   ...fix,
   timestamp: fix.timestamp + aheadOfDeviceMs(),
@@ -46,7 +46,7 @@ export const stopLabel = ({ id, name }: { id: string; name?: string }): string =
 
 export type CorrectionOption = { action: string; label: string; index?: number };
 
-/** `attribute` is the data attribute that holds the action of each button. */
+/** `attribute` is the data attribute in which each button names its action. */
 type CorrectionDialogOptions = { id: string; titleId: string; attribute: string; closeAction: string };
 
 /** Creates the dialog in which users correct the guidance, for example by choosing the current station. */

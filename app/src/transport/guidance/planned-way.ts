@@ -16,7 +16,7 @@ export type PlannedRide = {
 export type FlatPoint = [eastM: number, northM: number];
 
 export type PathProgress = {
-  /** Distance of the measured point from the area that the vehicle can pass. 0 inside that area. */
+  /** Distance from the measured point to the area in which the vehicle can be. 0 inside that area. */
   offPathM: number;
   /** Distance along the path from the first stop to the measured point. Negative before the first stop. */
   travelledM: number;
@@ -39,7 +39,9 @@ const distanceToSegmentM = ([east, north]: FlatPoint, start: FlatPoint, end: Fla
  */
 function distanceOutsideDetourM(toStartM: number, toEndM: number, maxPathM: number): number {
   const minPathThroughPointM = toStartM + toEndM;
-  return Math.max(0, (minPathThroughPointM - maxPathM) / 2 - MAP_TOLERANCE_M);
+  const excessPathM = minPathThroughPointM - maxPathM;
+  const distanceOutsideM = excessPathM / 2; // the vehicle would have to drive it twice, there and back
+  return Math.max(0, distanceOutsideM - MAP_TOLERANCE_M);
 }
 
 /**
@@ -60,14 +62,14 @@ export function createPlannedPath(
    */
   function measureProgress(point: FlatPoint): PathProgress {
     let progress: PathProgress = { offPathM: 0, travelledM: 0 };
-    let nearestSegmentM = Number.POSITIVE_INFINITY;
+    let smallestDistanceM = Number.POSITIVE_INFINITY;
     let pathToSegmentEndM = 0;
     for (const [index, segmentLengthM] of segmentLengthsM.entries()) {
       const [segmentStart, segmentEnd] = [points[index]!, points[index + 1]!];
       pathToSegmentEndM += segmentLengthM;
       const segmentDistanceM = distanceToSegmentM(point, segmentStart, segmentEnd);
-      if (segmentDistanceM >= nearestSegmentM) continue;
-      nearestSegmentM = segmentDistanceM;
+      if (segmentDistanceM >= smallestDistanceM) continue;
+      smallestDistanceM = segmentDistanceM;
       const toStartM = distanceBetweenM(point, segmentStart);
       const toEndM = distanceBetweenM(point, segmentEnd);
       progress = {

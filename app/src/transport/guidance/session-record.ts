@@ -5,7 +5,10 @@ const KEYS = { rail: 'airport-active-rail-guidance-v1', mixed: 'airport-active-m
 const MAX_AGE_MS = 12 * 3_600_000;
 const MAX_TEXT_LENGTH = 2_000_000;
 
-/** Whether session storage holds a guidance. Its owner and its expiry are checked only by `read`. */
+/**
+ * Whether session storage holds a saved guidance. It may have expired or belong to another user, which only `read`
+ * checks.
+ */
 export function hasSavedGuidance(): boolean {
   try {
     return Object.values(KEYS).some((key) => sessionStorage.getItem(key) !== null);

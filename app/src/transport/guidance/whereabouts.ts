@@ -52,8 +52,8 @@ type State = {
   centre?: GeoPoint;
   paths: readonly PlannedPath[];
   displayedStep: JourneyStep;
-  /** The step that was last reported to the guidance. */
-  reportedStep: JourneyStep;
+  /** The step that the estimator last returned. If the guidance then displays another one, the user has corrected it. */
+  estimatedStep: JourneyStep;
   /**
    * Where the traveller was when they last corrected the guidance by a button. Positions can't overrule the correction
    * until the traveller is 100 m away from there.
@@ -63,10 +63,7 @@ type State = {
   lastNearStartAt: number;
   /** Earliest time at which the traveller can have been at the last stop of the current ride. 0 if never seen there. */
   lastNearEndAt: number;
-  /**
-   * Observations since `displayedStep` last changed, newest last: all of the last minute, and the newest of the older
-   * ones.
-   */
+  /** Observations since `displayedStep` last changed, newest last: all of the last minute, and one that is older. */
   observations: readonly Observation[];
 };
 
@@ -80,8 +77,8 @@ const MAX_WALK_MPS = 2.5;
 /** Speed of the slowest vehicle. Nine in ten recorded buses are faster on their last 100 m. */
 const SLOWEST_VEHICLE_MPS = 1;
 /**
- * A traveller who is this far behind the slowest vehicle is not in a vehicle. Buses stay closer, because their stops
- * take less than the 35 s in which the slowest vehicle drives this distance.
+ * A traveller who falls this far behind the slowest vehicle is not in a vehicle. The slowest vehicle drives this
+ * distance in 35 s, and buses stop for a shorter time.
  */
 const MIN_LAG_M = 35;
 /**
@@ -91,15 +88,16 @@ const MIN_LAG_M = 35;
 const MIN_EVIDENCE_MS = { usual: 16_000, withoutMoreFixes: 5000 };
 /** A longer time between two observations counts as a gap, for example because of a tunnel. */
 const MIN_GAP_MS = 60_000;
-const MAX_UNDETECTED_RIDE_MS = 240_000; // after this time, even a slow vehicle has been recognized
-const MAX_RIDE_DELAY_MS = 600_000; // maximum delay of a slow vehicle at its last stop
-// after a gap, the traveller counts as having been at the end of a ride for at most this long
+const MAX_UNDETECTED_RIDE_MS = 240_000; // after this time, even a ride in a slow vehicle has been recognized
+const MAX_RIDE_DELAY_MS = 600_000; // a slow vehicle is at most this late at its last stop
+// If positions were missing for a while, the traveller is assumed to have spent at most this much of that time at the
+// last stop.
 const MAX_UNOBSERVED_STAY_MS = 25_000;
 const MIN_DURATION_RATIO = 0.8; // shortest duration of a ride, as a share of the planned one
 const MAX_RECEIVER_ERROR_M = 150; // some positions are this far off, although they claim to be accurate
 const STOP_RADIUS_M = 100; // around the mapped point of a stop
 const STATION_RADIUS_M = 250; // from the platforms of a big station to its entrances
-const MAX_LINE_DISTANCE_M = 60; // farther from the path of a ride, the traveller is not on it
+const MAX_LINE_DISTANCE_M = 60; // a traveller farther from the path of a ride is not on it
 const MIN_ALONG_RATIO = 0.3; // a passenger advances along the ride by at least this share of the distance moved
 
 const INITIAL_STEP: JourneyStep = { rideIndex: 0, isRiding: false };
@@ -107,7 +105,7 @@ const INITIAL_STATE: State = {
   planIdentity: {},
   paths: [],
   displayedStep: INITIAL_STEP,
-  reportedStep: INITIAL_STEP,
+  estimatedStep: INITIAL_STEP,
   lastNearStartAt: 0,
   lastNearEndAt: 0,
   observations: [],
@@ -145,17 +143,18 @@ function adoptPlan({ centre: previousCentre, observations }: State, journey: Dis
 function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney): State {
   const isNewPlan = journey.planIdentity !== previousState.planIdentity;
   const state = isNewPlan ? adoptPlan(previousState, journey) : previousState;
-  const step: JourneyStep = {
+  const previousStep = state.displayedStep;
+  const displayedStep: JourneyStep = {
     rideIndex: state.paths.filter(({ legIndex }) => legIndex < journey.legIndex).length,
     isRiding: journey.isRiding && hasKnownPath(state, journey),
   };
-  if (isSameStep(step, state.displayedStep)) return state;
-  const isSameRide = step.rideIndex === state.displayedStep.rideIndex;
-  const wasCorrectedByUser = !isSameStep(step, state.reportedStep);
+  if (isSameStep(displayedStep, previousStep)) return state;
+  const isSameRide = displayedStep.rideIndex === previousStep.rideIndex;
+  const wasCorrectedByUser = !isSameStep(displayedStep, state.estimatedStep);
   return {
     ...state,
-    displayedStep: step,
-    reportedStep: step,
+    displayedStep,
+    estimatedStep: displayedStep,
     manualCorrectionPoint: wasCorrectedByUser ? state.observations.at(-1)?.point : state.manualCorrectionPoint,
     lastNearStartAt: isSameRide ? state.lastNearStartAt : 0,
     lastNearEndAt: isSameRide ? state.lastNearEndAt : 0,
@@ -248,8 +247,8 @@ function findLastObservationBeforeRiding(state: State, minRidingMs: number): Obs
     const isGap = next.at - from.at > MIN_GAP_MS;
     if (isGap) return isTooFarToWalk(from, next) ? from : undefined;
     maxErrorM = Math.max(maxErrorM, receiverErrorM(from, next));
-    const beyondBicycleM = metresBeyondReach(from, latest, minVehicleMps(state, from)) - maxErrorM;
-    const hasRiddenSince = beyondBicycleM > Math.max(from.accuracyM, latest.accuracyM);
+    const tooFarForBicycleM = metresBeyondReach(from, latest, minVehicleMps(state, from)) - maxErrorM;
+    const hasRiddenSince = tooFarForBicycleM > Math.max(from.accuracyM, latest.accuracyM);
     if (hasRiddenSince && latest.at - from.at >= minRidingMs) return from;
   }
   return undefined;
@@ -261,29 +260,29 @@ const isOnLine = (path: PlannedPath, { point, accuracyM }: Observation): boolean
 /** Metres that the traveller has advanced on the ride since the observation `from`. */
 function progressAlongRideM({ paths, displayedStep, observations }: State, rideIndex: number, from: Observation) {
   const [path, latest] = [paths[rideIndex]!, observations.at(-1)!];
-  const startDistanceM = distanceBetweenM(path.start, latest.point);
+  const distanceFromStartM = distanceBetweenM(path.start, latest.point);
   const isAwaitedRide = !displayedStep.isRiding && rideIndex === displayedStep.rideIndex;
   // Near the first stop, the vehicle may drive in any direction, so its progress is how far it has moved away from the
   // stop.
-  if (isAwaitedRide && startDistanceM < path.startRadiusM)
-    return startDistanceM - distanceBetweenM(path.start, from.point);
+  if (isAwaitedRide && distanceFromStartM < path.startRadiusM)
+    return distanceFromStartM - distanceBetweenM(path.start, from.point);
   const travelledM = ({ point }: Observation) => Math.max(0, path.measureProgress(point).travelledM);
   return travelledM(latest) - travelledM(from);
 }
 
 /**
- * Straight-line distance in metres that the traveller has moved since the observation `from`. Excludes earlier rides
- * that they may have taken since then.
+ * Straight-line distance in metres that the traveller has moved on the ride since the observation `from`. If they may
+ * have taken an earlier ride after `from`, the distance is measured from the first stop of this ride.
  */
-function straightDistanceMovedM({ paths, displayedStep, observations }: State, rideIndex: number, from: Observation) {
+function straightDistanceOnRideM({ paths, displayedStep, observations }: State, rideIndex: number, from: Observation) {
   const [path, latest] = [paths[rideIndex]!, observations.at(-1)!];
-  const startDistanceM = distanceBetweenM(path.start, latest.point);
   const isAfterGap = latest.at - from.at > MIN_GAP_MS;
   const wasBeforeStart = path.measureProgress(from.point).travelledM <= 0;
-  // During a gap in the observations, the traveller may have taken earlier rides as well as this one.
-  const mayIncludeOtherRides = rideIndex > displayedStep.rideIndex && isAfterGap && wasBeforeStart;
-  return mayIncludeOtherRides && startDistanceM > STOP_RADIUS_M + latest.accuracyM
-    ? startDistanceM
+  const mayHaveTakenEarlierRide = rideIndex > displayedStep.rideIndex && isAfterGap && wasBeforeStart;
+  const distanceFromRideStartM = distanceBetweenM(path.start, latest.point);
+  const hasLeftRideStart = distanceFromRideStartM > STOP_RADIUS_M + latest.accuracyM;
+  return mayHaveTakenEarlierRide && hasLeftRideStart
+    ? distanceFromRideStartM
     : distanceBetweenM(from.point, latest.point);
 }
 
@@ -291,7 +290,7 @@ function straightDistanceMovedM({ paths, displayedStep, observations }: State, r
 function hasMovedAlongRide(state: State, rideIndex: number, from: Observation): boolean {
   const latest = state.observations.at(-1)!;
   if (!isOnLine(state.paths[rideIndex]!, latest)) return false;
-  const minProgressM = MIN_ALONG_RATIO * straightDistanceMovedM(state, rideIndex, from) - latest.accuracyM;
+  const minProgressM = MIN_ALONG_RATIO * straightDistanceOnRideM(state, rideIndex, from) - latest.accuracyM;
   return progressAlongRideM(state, rideIndex, from) > minProgressM;
 }
 
@@ -310,9 +309,11 @@ function isSlowerThanAnyVehicle(
   );
   const observationsOnFoot = observations.slice(lastRidingIndex + 1);
   return observationsOnFoot.some((from) => {
-    const slowestVehicleM = (SLOWEST_VEHICLE_MPS * (latest.at - from.mayBeHereSince)) / 1000;
-    const travellerM = Math.max(-slowestVehicleM, measureProgressM(latest) - measureProgressM(from));
-    return slowestVehicleM - travellerM > MIN_LAG_M + latest.accuracyM;
+    const vehicleProgressM = (SLOWEST_VEHICLE_MPS * (latest.at - from.mayBeHereSince)) / 1000;
+    const travellerProgressM = measureProgressM(latest) - measureProgressM(from);
+    const maxBackwardsM = vehicleProgressM;
+    const lagM = vehicleProgressM - Math.max(-maxBackwardsM, travellerProgressM);
+    return lagM > MIN_LAG_M + latest.accuracyM;
   });
 }
 
@@ -341,7 +342,7 @@ function hasNotBoarded(state: State, path: PlannedPath): boolean {
   const isAwayFromLine = latest.at - lastOnLine.at > MIN_EVIDENCE_MS.usual;
   if (!isAwayFromLine) return false;
   const isBeforeStart = path.measureProgress(latest.point).travelledM < 0;
-  const noProgressM = () => 0; // away from the line, no movement leads along the ride
+  const noProgressM = () => 0; // movement away from the line is no progress along the ride
   return isBeforeStart || isSlowerThanAnyVehicle(state, noProgressM);
 }
 
@@ -394,11 +395,11 @@ function mayHaveBoarded(state: State, vehicleDepartedAt: number, now: number): b
 
   const hasBeenAtStart = lastNearStartAt > 0;
   const walkM = walkableM(now - (hasBeenAtStart ? lastNearStartAt : last.at));
-  const isSilent = now - last.at > FIX_AGE_MS.max;
-  // A phone that no longer reports positions may be in an underground train, if the traveller can have reached the
-  // stop. In a bus, it would still report them.
-  const canRideSilently = hasBeenAtStart || !path.isBus;
-  if (isSilent && canRideSilently && isNearStart(path, last, walkM)) return true;
+  const haveFixesEnded = now - last.at > FIX_AGE_MS.max;
+  // No positions arrive. If the traveller can have reached the stop, they may be in an underground train. Phones have
+  // reception in buses, so a bus counts only if the traveller was seen at its stop.
+  const canRideWithoutFixes = hasBeenAtStart || !path.isBus;
+  if (haveFixesEnded && canRideWithoutFixes && isNearStart(path, last, walkM)) return true;
 
   // A slow bus may not have been recognized yet. Assume for a while that the traveller is on it, but not longer than
   // the bus can need to its last stop.
@@ -427,10 +428,13 @@ export function createWhereaboutsEstimator() {
   let state = INITIAL_STATE;
 
   /** Returns where the traveller is according to `findStep`, or null if the guidance already displays that. */
-  function reportNewStep(journey: DisplayedJourney, findStep: (state: State) => JourneyStep): Whereabouts | null {
+  function estimateNewWhereabouts(
+    journey: DisplayedJourney,
+    findStep: (state: State) => JourneyStep,
+  ): Whereabouts | null {
     const step = hasKnownPath(state, journey) ? findStep(state) : state.displayedStep;
     if (isSameStep(step, state.displayedStep)) return null;
-    state = { ...state, reportedStep: step };
+    state = { ...state, estimatedStep: step };
     return describeStep(state, step);
   }
 
@@ -440,7 +444,7 @@ export function createWhereaboutsEstimator() {
    */
   function estimateAfterLastFix(journey: DisplayedJourney): Whereabouts | null {
     state = adoptDisplayedJourney(state, journey);
-    return reportNewStep(journey, findStepAfterLastFix);
+    return estimateNewWhereabouts(journey, findStepAfterLastFix);
   }
 
   /**
@@ -455,7 +459,7 @@ export function createWhereaboutsEstimator() {
     state = adoptDisplayedJourney(state, journey);
     if (!state.paths.length || fix.timestamp <= lastFixAt) return null;
     state = addFix(state, fix);
-    return reportNewStep(journey, findCurrentStep);
+    return estimateNewWhereabouts(journey, findCurrentStep);
   }
 
   /** Whether the traveller is certainly not on the next ride, which left its stop at `departedAt`. */

@@ -29,7 +29,7 @@ export const TERMINAL_UNKNOWN = '航廈尚未公告或查無資料';
 
 const SCHEDULE_AGE_LIMITS_MS = { min: -60_000, max: 1_800_000 };
 
-// The ids may come from saved trips or restored pages, so these functions accept any value.
+// These functions accept ids of any type, because ids from saved trips or restored pages may be invalid.
 export const guideAirport = (icao: unknown): TransportGuideAirport | undefined =>
   typeof icao === 'string' && Object.hasOwn(transportAirports, icao) ? transportAirports[icao] : undefined;
 export const guideTerminal = (icao: unknown, id: unknown): TransportTerminal | undefined =>
@@ -40,11 +40,13 @@ export const guideItem = (icao: unknown, id: unknown): TransportGuideItem | unde
 export const isPublicTransportId = (id: unknown): boolean => id === 'rail' || id === 'bus';
 
 /**
- * The guide's items from which the user can choose. One stands for all public transport: the metro or, if there is
- * none, the bus.
+ * The guide's items from which the user can choose. All public transport is one choice: the metro or, if there is none,
+ * the bus.
  */
-export const selectableItems = (icao: string): TransportGuideItem[] =>
-  guideAirport(icao)?.items.filter(({ id }) => id !== 'bus' || !guideItem(icao, 'rail')) ?? [];
+export function selectableItems(icao: string): TransportGuideItem[] {
+  const hasMetro = guideItem(icao, 'rail') !== undefined;
+  return guideAirport(icao)?.items.filter(({ id }) => !(hasMetro && id === 'bus')) ?? [];
+}
 
 /**
  * Categories in the order in which the page shows them. Drivers who meet or drop off a passenger see cars and taxis

@@ -131,7 +131,7 @@ export function roadTransportMarkup(
     `class="primary app-transport-map-start"${airportEnd ? '' : ' disabled'}`,
   );
   return [
-    // Always a single element, so that the field below keeps its position and typing is not interrupted.
+    // One element holds all choices, so that the field below keeps its position while the user types.
     `<div class="app-road-choices">${choiceParts.filter(Boolean).join('')}</div>`,
     state.mode === 'from' ? destinationFieldMarkup('輸入地址或地點', options.destination) : '',
     roadRouteMarkup(options.route),

@@ -16,8 +16,10 @@ export const taipeiToday = (): string => taipeiDate(pageNow());
 const addDays = (date: string, days: number): string =>
   new Date(Date.parse(date) + days * 86_400_000).toISOString().slice(0, 10);
 const firstOfMonth = (date: string): string => `${date.slice(0, 8)}01`;
-const firstOfAdjacentMonth = (date: string, step: number): string =>
-  firstOfMonth(addDays(firstOfMonth(date), step > 0 ? 31 : -1));
+function firstOfAdjacentMonth(date: string, step: number): string {
+  const someDayInThatMonth = addDays(firstOfMonth(date), step > 0 ? 31 : -1);
+  return firstOfMonth(someDayInThatMonth);
+}
 
 /** The days that the calendar shows for a month: six whole weeks, beginning on a Sunday. */
 function calendarDays(anchor: string): { value: string; day: number; outside: boolean }[] {

@@ -93,7 +93,7 @@ export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promis
         error: asRecord(error).name === 'TimeoutError' ? 'timeout' : isAbortError(error) ? 'cancelled' : 'unavailable',
       };
     } finally {
-      request.abort(); // cancels the request after a timeout
+      request.abort(); // after a timeout, the request would otherwise continue
     }
   }
 

@@ -197,7 +197,8 @@ export function createTransportBasemap(
     if (!dot || !arrow) return;
     dot.hidden = bearing !== null;
     arrow.hidden = bearing === null;
-    arrow.style.transform = `rotate(${normalizeHeading(bearing ?? 0)}deg)`; // the map always has north up
+    // the map always has north up, so the heading is also the angle on the screen
+    arrow.style.transform = `rotate(${normalizeHeading(bearing ?? 0)}deg)`;
   }
 
   function showPosition(fix: PositionFix, state: FollowState): void {

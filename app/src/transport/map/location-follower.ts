@@ -105,8 +105,8 @@ export function createLocationFollower({
   return {
     startOrStopWatch,
     /**
-     * Call this when guidance starts or ends. At the start, the map begins to follow the user, and it continues after
-     * the end.
+     * Call this when guidance starts or ends. When it starts, the map begins to follow the user. When it ends, the map
+     * continues to follow.
      */
     guidance(active: boolean): void {
       const starts = active && !isGuidanceActive;
@@ -137,7 +137,8 @@ export function createLocationFollower({
     },
     dispose(): void {
       disposed = true;
-      lastFix = undefined; // the user may still be answering a question
+      // `follow` may still be waiting for the user's consent. When it continues, it must not report an old position.
+      lastFix = undefined;
       stopWatch();
       unsubscribe();
     },

@@ -53,7 +53,7 @@ export type TransportRouteMap = {
   update(state: RouteMapState): void;
   clear(airport?: string): void;
   dispose(): void;
-  /** Only the native map has this function. It removes the preview when the key differs from the last one. */
+  /** Removes the preview if `key` differs from that of the previous call. Only the native map has this function. */
   context?(key: string): void;
   sync?(): void;
 };

@@ -133,7 +133,7 @@ test('zooms in on the user even if the street map loads after several positions'
   expect(all('.leaflet-tile')[0]!.getAttribute('src')).toMatch(/^\/tiles\/17\//);
 });
 
-test('zooms in on the user again who had no position while the route was fitted', async () => {
+test('zooms in on the user at the next position if there was none while the route was fitted', async () => {
   const device = await start(async () => basemap);
   all('[data-map-action="locate"]')[0]!.click();
   device.send(fixAt(offsetGeoPoint(500, 0)));

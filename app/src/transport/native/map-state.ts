@@ -25,18 +25,18 @@ function createRailMapState(page: HTMLElement, route: RouteMapState, context: st
   const { accessStation, accessOrigin } = route.context ?? {};
   const itinerary = plans?.data.airport === airport ? plans.data.itineraries[selected] : undefined;
   const ride = itinerary?.legs.find(({ mode }) => mode === 'rail');
-  const stop = ride?.stops?.find(({ id }) => id === ride.boarding_station) ?? accessStation;
+  const firstStation = ride?.stops?.find(({ id }) => id === ride.boarding_station) ?? accessStation;
   const following = isGuidanceShown(page);
   const phase = following ? (page.dataset.transportGuidancePhase ?? '') : '';
-  const name = ride?.boarding_name || stop?.name || '上車站';
-  const isOnTheWay = !phase || phase === 'approach';
+  const name = ride?.boarding_name || firstStation?.name || '上車站';
+  const isBeforeFirstRide = !phase || phase === 'approach';
   const rides = verifiedRailSections(itinerary).map(({ id, points, stops }) => ({ id, points, stops }));
   return {
     airport,
     sections: [...rides, ...findWalkingSections()],
     target:
-      isOnTheWay && isValidCoordinate(stop)
-        ? { mode: 'walking', latitude: stop.latitude, longitude: stop.longitude, name }
+      isBeforeFirstRide && isValidCoordinate(firstStation)
+        ? { mode: 'walking', latitude: firstStation.latitude, longitude: firstStation.longitude, name }
         : null,
     origin: accessOrigin?.kind === 'place' ? accessOrigin : null,
     following,

@@ -2,7 +2,10 @@ import type { NativeRowStyle, NativeTransportRow } from './records';
 
 export type StyleFallbacks = Partial<Omit<NativeRowStyle, 'color' | 'background' | 'borderColor' | 'textAlign'>>;
 
-/** Converts elements of the page to native rows. Use a new reader for each pass over the page. */
+/**
+ * Converts elements of the page to native rows. It caches their styles, so create a new reader for each pass over the
+ * page.
+ */
 export type RowReader = {
   rowsOf(element: Element | null | undefined): NativeTransportRow[];
   childRows(element: Element | null | undefined): NativeTransportRow[];

@@ -1,4 +1,4 @@
-// if two positions are equally near, the sheet takes the one that comes first here
+// Positions of the sheet. If two are equally near, the sheet moves to the one that comes first here.
 const SNAPS = ['expanded', 'half', 'peek'] as const;
 export type SheetSnap = (typeof SNAPS)[number];
 type Offsets = Record<SheetSnap, number>;
@@ -36,9 +36,11 @@ const nearestSnap = (offset: number, offsets: Offsets): SheetSnap =>
  */
 function snapInDragDirection(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
   if (Math.abs(draggedDownPx) <= MIN_DRAG_PX) return nearest;
-  const [endAhead, endBehind] = draggedDownPx > 0 ? (['peek', 'expanded'] as const) : (['expanded', 'peek'] as const);
-  if (nearest !== endBehind) return nearest;
-  return previous === endAhead ? previous : 'half';
+  const [targetEnd, oppositeEnd] =
+    draggedDownPx > 0 ? (['peek', 'expanded'] as const) : (['expanded', 'peek'] as const);
+  const wouldMoveAgainstDrag = nearest === oppositeEnd;
+  if (!wouldMoveAgainstDrag) return nearest;
+  return previous === targetEnd ? previous : 'half';
 }
 
 const clamp = (value: number, min: number, max: number): number => Math.min(Math.max(value, min), max);

@@ -57,7 +57,10 @@ function describeOtherAirport(flight: JourneyFlight): string {
   return [...new Set([names.find(Boolean) ?? '地點未提供', iata])].filter(Boolean).join(' · ');
 }
 
-/** `terminalSummary` replaces the terminal's name while the schedule has none. */
+/**
+ * `terminalSummary` is shown instead of the terminal's name as long as the schedule does not say which terminal the
+ * flight uses.
+ */
 export function selectedFlightMarkup(state: TransportState, flight: JourneyFlight, terminalSummary: string): string {
   const { airport, terminal, mode, homeEntry } = state;
   const plan = [

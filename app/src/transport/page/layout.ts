@@ -127,8 +127,8 @@ export function createTransportLayout(options: LayoutOptions) {
     for (const part of [airportTabs, selectionCard])
       setHidden(part, isImmersive || !state.homeEntry || state.inputMode !== 'manual');
     for (const part of [controls, time.element]) setHidden(part, isImmersive || !hasAirport);
-    // The tabs for car and taxi appear together with the planned routes. Airports without a metro may never have any,
-    // so there the tabs are always shown.
+    // The tabs for car and taxi appear together with the planned routes. Airports without a metro may never have
+    // planned routes, so their tabs are always shown.
     const offersMethods = routePreviewVisible || !guideItem(state.airport, 'rail');
     setHidden(methodTabs, !hasAirport || !offersMethods || guidanceVisible);
     // A cancelled flight is shown in every view, so that the user notices the warning.

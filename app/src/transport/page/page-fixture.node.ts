@@ -10,7 +10,9 @@ import { createTestLocation, withoutMotion } from '../../journeys/transit/transi
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import { bindTransportPage, type TransportPageOptions } from './transport-page';
 
-/** Runs the transport page in the home page's real navigation, with responses from the host and a fake clock. */
+/**
+ * For tests: runs the transport page in the home page's real navigation, with responses from the host and a fake clock.
+ */
 
 export const TEST_START_MS = Date.parse('2026-12-30T10:05:00+08:00');
 

@@ -54,7 +54,7 @@ export function resolvePlanningTime(
   const hasClock = usesInputs && isClockText(travelTime);
   const clock = hasClock ? travelTime : taipeiTimeFormat.format(defaultAt);
   const at = parseTaipeiTime(`${date}T${clock}:00`) * 1000;
-  // the flight is only delayed, so plan with the next train
+  // A flight whose time has just passed is probably late, so current departures still apply to the trip.
   const isTimeJustPassed = !usesInputs && at < now && now - at < MAX_FLIGHT_DELAY_MS;
   const referenceOnly = !isTimeJustPassed && (date !== taipeiDate(now) || Math.abs(at - now) > MAX_NOW_DIFFERENCE_MS);
   const departs = state.timeMode === 'depart' || isLeaving || (!item && state.timeMode !== 'arrive');

@@ -16,7 +16,7 @@ import { MAX_DESTINATION_LENGTH } from '../guide/controls';
 
 export type InputMode = 'flight' | 'manual';
 
-/** The inputs of `resolvePlanningTime`. */
+/** The time of the trip, as far as the user has set it. */
 export type TimeInputs = {
   travelDate?: string;
   travelTime?: string;
@@ -43,8 +43,9 @@ export type TabState = TimeInputs & {
 };
 
 export type TransportState = TabState & {
-  /** Whether the page was opened from a flight's detail page. `homeEntry` is the opposite. */
+  /** Whether the page was first opened from a flight's detail page. Stays true when the page is restored. */
   journeyEntry: boolean;
+  /** Whether the page was opened from the home page. */
   homeEntry: boolean;
   inputMode: InputMode;
   /** Whether the next render should show the active guidance. */
@@ -93,7 +94,7 @@ const TAB_KEYS = [
   ...(['entry', 'place', 'drivePurpose', 'roadDestination'] as const),
 ] as const;
 
-/** Copies exactly these fields, including undefined ones. */
+/** Copies the fields `keys`, including undefined ones. */
 const pickFields = <Source, Key extends keyof Source>(source: Source, keys: readonly Key[]) =>
   Object.fromEntries(keys.map((key) => [key, source[key]])) as Pick<Source, Key>;
 

@@ -122,7 +122,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   function updateShownView(state: TransportState): void {
     const { guidance } = parts;
     if (!guidance.active)
-      session.guidanceShown = false; // it may have ended since the last render
+      session.guidanceShown = false; // the guidance may have ended since the last render
     else if (state.restoreGuidance && guidance.summary?.airport === state.airport) showActiveGuidance(state);
     if (session.roadCardShown && isGuidanceShown() && guidance.summary?.phase !== 'approach') hideRoadCard();
     session.routesShown = shouldShowRoutes(state);

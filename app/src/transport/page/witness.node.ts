@@ -53,7 +53,7 @@ function detectNativeMapContent({ map: { sections } }: NativeTransportPage): Con
 const ALLOWED_MAPS: Readonly<Record<string, readonly string[]>> = {
   bus: ['bus', 'preview'],
   road: ['road', 'preview'],
-  stops: ['stops', ''], // the native map draws only lines
+  stops: ['stops', ''], // empty on the native map, which draws only lines, no stops
   journey: ['journey'],
   rail: ['rail'],
   guidance: ['rail', 'journey'],
@@ -62,10 +62,10 @@ const ALLOWED_MAPS: Readonly<Record<string, readonly string[]>> = {
 
 function doesMapMatchSheet(sheet: Content, map: Content): boolean {
   if (!ALLOWED_MAPS[sheet.kind]!.includes(map.kind)) return false;
+  if (sheet.kind !== 'rail') return true;
   // If a route begins with a walk, its start has no marker on the map, so the map may name fewer stations than the
   // sheet.
-  const showsSameStations = map.stations.length > 0 && map.stations.every((name) => sheet.stations.includes(name));
-  return sheet.kind !== 'rail' || showsSameStations;
+  return map.stations.length > 0 && map.stations.every((name) => sheet.stations.includes(name));
 }
 
 /** Returns a description if map and sheet show different things, otherwise an empty string. */

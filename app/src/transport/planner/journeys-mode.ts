@@ -67,7 +67,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
     const signal = host.beginPlanning();
     chosenJourney = null;
     state.plan = null;
-    // locating continues, because the position may expire while the user reads the question for consent
+    // Don't stop locating, too, because the position may expire while the user reads the question for consent.
     host.stopDepartures();
     render();
 
@@ -93,8 +93,8 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
         state.validation = { message: '目前沒有符合出發時間的混合交通方案，請修改出發地後重試。' };
     }
     render();
-    // A failed request may have kept the previous journeys. Report those, too, because the page may have returned to
-    // the input fields.
+    // If automatic planning has failed, `chosenJourney` is the previous journey. `onPlan` makes the page show its
+    // routes again, in case it has returned to the input fields.
     if (chosenJourney?.data.alternatives.length) options.onPlan?.(chosenJourney.data, isAutomatic);
     else if (!isAutomatic) host.showMessage();
   }
@@ -107,8 +107,8 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
   }
 
   /**
-   * Plans again if the chosen journey has expired. Returns whether the planning has started, which also redraws the
-   * planner.
+   * Plans again if the chosen journey has expired. Returns whether planning has started. If so, the planner has been
+   * redrawn, too.
    */
   function replanIfExpired(): boolean {
     if (!chosenJourney || !isExpired(chosenJourney.data) || isGuidanceActive(chosenJourney)) return false;

@@ -102,7 +102,7 @@ export function createStationLocator({ state, origin, showsOriginPicker, onStati
       () => {
         if (signal.aborted) return;
         if (state.busy)
-          stop(); // keeps the origin; its position is updated once the user has agreed to the planning
+          stop(); // no message during planning, because the planner itself renews an expired position
         else stopWithFailure('定位訊號不足，請更新位置或手動選擇出發地。');
       },
       { timeout: WATCH_TIMEOUT_MS },

@@ -95,8 +95,8 @@ export type JourneysMode = {
   /** Handles "use-rail", "use-public", "select-journey" and "start-journey". */
   performAction(action: string, index: number): void;
   /**
-   * Called every second. Plans again if the chosen journey has expired. Returns whether the planning has started, which
-   * also redraws the planner.
+   * Called every second. Plans again if the chosen journey has expired. Returns whether planning has started. If so,
+   * the planner has been redrawn, too.
    */
   replanIfExpired(): boolean;
   dropPreview(): void;

@@ -21,12 +21,13 @@ export function createPlannerView(card: StationCard, onClick: (event: MouseEvent
     lastResultsMarkup = markup;
     const focused = document.activeElement as HTMLElement | null;
     const getShownRoute = () => results.querySelector('.app-route-overview')?.getAttribute('data-route-overview');
-    const [route, openStates] = [getShownRoute(), [...results.querySelectorAll('details')].map(({ open }) => open)];
+    const previousRoute = getShownRoute();
+    const wereDetailsOpen = [...results.querySelectorAll('details')].map(({ open }) => open);
     detachTransportFooter(element);
     morphHTML(results, markup);
-    if (route === getShownRoute())
-      for (const [index, stops] of results.querySelectorAll('details').entries())
-        stops.open = openStates[index] === true;
+    if (previousRoute === getShownRoute())
+      for (const [index, details] of results.querySelectorAll('details').entries())
+        details.open = wereDetailsOpen[index] === true;
     attachTransportFooter(element, onClick);
     if (focused?.isConnected && focused !== document.activeElement) focused.focus({ preventScroll: true });
   }

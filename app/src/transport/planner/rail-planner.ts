@@ -72,12 +72,12 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     isActive: isWorking,
     onInvalidate() {
       discardPlan();
-      if (context?.mode === 'to') setBoarding('');
+      if (context?.mode === 'to') changeBoardingStation('');
     },
     onChange: onOriginChange,
     onRender: render,
   });
-  const locator = createStationLocator({ state, origin, showsOriginPicker, onStation: setBoarding, render });
+  const locator = createStationLocator({ state, origin, showsOriginPicker, onStation: changeBoardingStation, render });
   const departureBoard = createDepartureBoard({
     client,
     getRequest: () => (isWorking() && !journeys?.hasPreview ? getDeparturesRequest() : null),
@@ -148,7 +148,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       loading: busy || loadingCatalog,
       error: busy || catalog || plansMixedTrips() ? '' : '交通資料暫不可用',
     });
-    if (!catalog && !plansMixedTrips()) view.detachFooter(); // the plan button is removed below
+    // Without a catalogue, `card.draw` removes the plan button. It finds the button only in the card, not in the footer.
+    if (!catalog && !plansMixedTrips()) view.detachFooter();
     card.draw({
       context,
       airportStation: airportStationOf(context, state),
@@ -170,11 +171,16 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   // ── Stations ──
 
-  function setBoarding(id: string): void {
+  /** The plan and the departures belong to the chosen stations, so both must be replaced after a change. */
+  function onStationsChanged(): void {
     discardPlan();
-    state.boarding = id;
     departureBoard.clear();
     departureBoard.reload();
+  }
+
+  function changeBoardingStation(id: string): void {
+    state.boarding = id;
+    onStationsChanged();
   }
 
   function onOriginChange(place: JourneyOrigin | null): void {
@@ -183,23 +189,33 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     state.locationStatus = place ? '已確認出發地；附近上車站仍須以可用路線確認。' : '';
     if (!place) return;
     state.isBoardingStationFixed = true;
-    setBoarding(findStationForOrigin(state, place));
+    changeBoardingStation(findStationForOrigin(state, place));
+  }
+
+  function onBoardingStationSelected(id: string): void {
+    if (showsOriginPicker()) {
+      const isOrigin = origin.selectStation(findStation(state, id));
+      if (!isOrigin) origin.reset();
+    }
+    locator.stop();
+    state.isBoardingStationFixed = true;
+    state.locationStatus = '已手動選擇上車站，定位不會覆蓋；可重新啟用 GPS。';
+    state.isBoardingEditable = false;
+    changeBoardingStation(id);
+    render();
+  }
+
+  function onDestinationSelected(id: string): void {
+    state.destination = id;
+    state.isBoardingEditable = false;
+    onStationsChanged();
+    render();
   }
 
   function onSelect({ target }: Event): void {
-    const { value } = target as HTMLSelectElement;
-    if (target === card.selects.boarding) {
-      if (showsOriginPicker() && !origin.selectStation(findStation(state, value))) origin.reset();
-      locator.stop();
-      Object.assign(state, {
-        isBoardingStationFixed: true,
-        locationStatus: '已手動選擇上車站，定位不會覆蓋；可重新啟用 GPS。',
-      } satisfies Partial<PlannerState>);
-    } else if (target === card.selects.destination) state.destination = value;
-    else return;
-    state.isBoardingEditable = false;
-    setBoarding(target === card.selects.boarding ? value : state.boarding);
-    render();
+    const { value: stationId } = target as HTMLSelectElement;
+    if (target === card.selects.boarding) onBoardingStationSelected(stationId);
+    else if (target === card.selects.destination) onDestinationSelected(stationId);
   }
 
   /** Locates the user for a trip to the airport. Trips from the airport start at its station, wherever the user is. */
@@ -214,7 +230,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     const getDefaultStation = () =>
       trip.mode === 'from' ? airportStationOf(trip, state) : findStationForOrigin(state, origin.value);
     const isChosen = state.isBoardingStationFixed && findStation(state, state.boarding) !== undefined;
-    setBoarding(isChosen ? state.boarding : getDefaultStation());
+    changeBoardingStation(isChosen ? state.boarding : getDefaultStation());
     if (!isChosen) locateIfAllowed();
   }
 

@@ -88,8 +88,8 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     }
     request = undefined;
     render();
-    // Scrolls to the new list, which may be below the sheet's edge. This happens later, because the list's menu button
-    // is added a moment later.
+    // Scrolls to the new list, which may be below the sheet's edge. Waits a moment, because the list's menu button is
+    // added later.
     queueMicrotask(() => statusLine.scrollIntoView({ block: 'nearest' }));
   }
 
@@ -103,7 +103,7 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
   function showRoute({ sections, stops, scope, fetched_at: fetchedAt }: BusRoute): string {
     const hasLine = sections.length > 0;
     const source = `交通部 TDX · ${hasLine ? '官方完整公車線形' : '僅顯示官方站點，未提供完整線形'}`;
-    onShow(statusLine); // first, because the map fits the route into the part that the sheet leaves free
+    onShow(statusLine); // first, because it lowers the sheet, and the map fits the route into the part above the sheet
     showOnMap({ sections, stops, source }, scope === 'airport_stops' ? ONLY_AIRPORT_STOP_TEXT : '');
     const shown = hasLine ? '已顯示官方公車路線。' : '目前未提供完整官方線形，僅顯示站點。';
     return `${shown} ${fetchedAt ? `更新時間：${fetchedAt}` : '更新時間未提供。'}`;

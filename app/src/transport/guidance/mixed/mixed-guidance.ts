@@ -30,8 +30,8 @@ import { createTracking } from './tracking';
 import {
   createMixedTrip,
   currentLegOf,
+  findRideAtEndOfCurrentLeg,
   findRideFrom,
-  findRideToBoardNext,
   legsOf,
   type MixedTrip,
   noticeKeyOf,
@@ -42,8 +42,12 @@ import {
 
 const TICK_MS = 10_000;
 const MINUTE_MS = 60_000;
-const REPLAN_DELAY_MS = 30_000; // time for the phone to find its position; without one, a ride may wrongly seem missed
-/** Actions by which the user corrects the trip. After them, earlier observations by the native app are outdated. */
+/**
+ * No replanning for this long after the page becomes visible. Until the phone has found its position, a ride may
+ * wrongly seem missed.
+ */
+const REPLAN_DELAY_MS = 30_000;
+/** Actions by which the user corrects the trip. What the native app observed before such an action is outdated. */
 const MANUAL_STEP_ACTIONS = ['next', 'previous', 'set-station'];
 
 type Options = Pick<MixedGuidanceOptions, 'root' | 'onRender'> & Partial<MixedGuidanceOptions> & NoticeHandlers;
@@ -99,7 +103,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     const trip = activeTrip;
     if (!trip) return;
     store.save(trip);
-    updateReminder(trip); // the train may have left after the page was hidden
+    updateReminder(trip); // needed on a hidden page, too, because the train may leave only then
     announceGuidanceChange();
     if (!trip.isShown || !isPageVisible()) return;
     onMap?.(journeyMapSections(trip.journey, trip.alternative, trip.leg));
@@ -108,7 +112,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   function tick(trip: MixedTrip): void {
     notifyIfSignalStaysWeak(trip.gpsStatus === 'weak', noticeKeyOf(trip));
-    updateReminder(trip); // a new position may have changed the estimate
+    updateReminder(trip); // a new position may have changed the time at which to get off
     const { nextId, atEnd, stale } = estimateNextStation(trip) ?? {};
     const isReminderDue = trip.dueReminder !== null;
     const signature = JSON.stringify([Math.floor(pageNow() / MINUTE_MS), nextId, atEnd, stale, isReminderDue]);
@@ -187,7 +191,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function board(trip: MixedTrip, boardedAt = pageNow()): void {
     const isWaitLeg = currentLegOf(trip)?.mode === 'wait';
     const expectedRideIndex = isWaitLeg ? trip.leg + 1 : trip.leg;
-    goToLeg(trip, findRideToBoardNext(trip)?.legIndex ?? expectedRideIndex, { boardedAt });
+    goToLeg(trip, findRideAtEndOfCurrentLeg(trip)?.legIndex ?? expectedRideIndex, { boardedAt });
   }
 
   function setStation(trip: MixedTrip, stopIndex: number): void {
@@ -221,7 +225,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   // ── Beginning and end ──
 
-  /** Whether this alternative of the journey is the one that is being guided. */
+  /** Whether the traveller is currently being guided along this alternative of the journey. */
   function matches(journey: JourneyPreview, alternativeIndex: number, context?: MixedGuidanceContext): boolean {
     if (activeTrip?.owner !== getOwner() || !currentLegOf(activeTrip)) return false;
     const { journey: activeJourney, context: activeContext } = activeTrip;
@@ -257,7 +261,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     if (!trip) return;
     activeTrip = { ...trip, nextReplanAt: pageNow() + REPLAN_DELAY_MS };
     goToLeg(activeTrip, trip.leg, trip.boarded ? { boardedAt: trip.boardedAt } : {});
-    onRender(); // the page may have drawn itself without this trip
+    onRender(); // the page may have been drawn before this trip was restored
   }
 
   function close(): void {
@@ -266,7 +270,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Without an active trip, the notices must not be reset, because they then belong to the guidance for metro trips.
+   * Ends the guidance. Does nothing without an active trip, because pending notices then belong to the guidance for
+   * metro trips.
    */
   function discardTrip(): void {
     if (!activeTrip) return;
@@ -304,7 +309,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     else if (action === 'auto') void tracking.requestTracking(trip);
     else if (action === 'previous') goToLeg(trip, trip.leg - 1);
     else if (action === 'next' && phaseOf(trip) === 'waiting') {
-      trip.replacedRoute = null; // the user has boarded the ride on the card, not the one that it replaced
+      // the user has boarded the ride on the card, so the route that it replaced is no longer needed
+      trip.replacedRoute = null;
       board(trip);
     } else if (action === 'next' && currentLegOf(trip)) goToLeg(trip, trip.leg + 1);
   }
@@ -312,7 +318,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function onVisibility(): void {
     if (!activeTrip) return;
     if (isPageVisible()) activeTrip.nextReplanAt = Math.max(activeTrip.nextReplanAt, pageNow() + REPLAN_DELAY_MS);
-    // The native app now takes over the location watch. It would miss a vehicle that is just leaving the stop.
+    // From now on, the native app watches the position. It can't notice that the traveller is just leaving the stop in
+    // a vehicle, so check this first.
     else tracking.assumeBoardedIfDeparting(activeTrip);
     updateTickerAndWatch();
   }

@@ -18,7 +18,8 @@ import {
 } from './trip';
 
 const MISSED_AFTER_MS = 120_000;
-// boarding times are estimates, but no vehicle leaves earlier than this before its scheduled time
+// If the estimated boarding time is more than this before a ride's scheduled departure, the traveller has boarded
+// another vehicle.
 const MAX_EARLY_BOARDING_MS = 120_000;
 const RETRY_DELAY_MS = 120_000;
 const MAX_REPLAN_COUNT = 3;
@@ -81,8 +82,8 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
   }
 
   /**
-   * Returns the ride that `newRide` replaced if the traveller is on that one after all. This is assumed if they board
-   * long before `newRide` leaves: the replaced ride was then late, not missed.
+   * Checks whether a ride that seemed missed was only late. `newRide` has replaced that ride. If the traveller boards
+   * long before `newRide` leaves, they are on the late ride, which is then returned.
    */
   function findLateReplacedRide(
     { replacedRoute }: MixedTrip,
@@ -123,7 +124,7 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     trip.message = '班次已過，正在調整路線…';
     refresh();
     try {
-      // without a reload, the planner itself remembers the user's consent
+      // The planner forgets the user's consent when the page reloads, so pass it on.
       const hasAgreedBeforeReload = trip.isRestored;
       const journey = await replan!({
         airport: trip.context.airport,
@@ -147,7 +148,7 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     const mayReplan = replan && !pendingRequest && trip.replanCount < MAX_REPLAN_COUNT && now >= trip.nextReplanAt;
     const isFollowed = trip.trackingApproved && trip.isShown && isPageVisible();
     if (!mayReplan || !isFollowed) return;
-    // no position since the reload: the traveller may be in an underground train
+    // While no position has arrived since the reload, don't replan: the traveller may be in an underground train.
     if (trip.isRestored && !trip.lastReliableFix) return;
     const departedAt = departureOf(findRideFrom(trip, trip.leg));
     const hasVehicleLeft = now - departedAt > MISSED_AFTER_MS;

@@ -86,8 +86,7 @@ export function createTracking({
     notifyIfSignalStaysWeak(observation.status === 'weak', key);
 
     const newWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
-    // After a missed stop, the card asks the traveller to correct the guidance. Until then, the guidance stays on the
-    // ride.
+    // After a missed stop, keep the guidance on the ride. The card then asks the traveller to correct it.
     const hasMissedStop = observation.overshot && newWhereabouts?.stage === 'after';
     const hasFinishedWalk = observation.action === 'arrive' && phase !== 'riding';
     if (newWhereabouts && !hasMissedStop) onWhereaboutsChange(trip, newWhereabouts);

@@ -40,7 +40,7 @@ export type MixedTrip = {
   /** When the last ride was boarded, in epoch ms; 0 before the first. */
   boardedAt: number;
   isShown: boolean;
-  /** Whether the trip was loaded from storage after a reload. The user agreed to its planning before the reload. */
+  /** Whether the trip was restored after a reload. If so, the user has already agreed to its planning. */
   isRestored: boolean;
   trackingApproved: boolean;
   consentPending: boolean;
@@ -53,7 +53,7 @@ export type MixedTrip = {
   replacedRoute: ChosenRoute | null;
   dueReminder: DueReminder | null;
   replanCount: number;
-  /** No replanning before this time, epoch ms. */
+  /** Epoch ms. Before this time, the route is not planned again. */
   nextReplanAt: number;
 };
 
@@ -125,20 +125,22 @@ export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyL
 export type RideToBoard = { legIndex: number; leg: JourneyLeg };
 
 /**
- * Returns the next ride if it starts where the current leg ends. The traveller can board it even if their arrival at
- * its stop was not noticed.
+ * Returns the next ride if its boarding stop is where the current leg ends. The traveller can then board it at any
+ * moment, even if their arrival at the stop was not noticed. Returns null if another walk comes first.
  */
-export function findRideToBoardNext(trip: MixedTrip): RideToBoard | null {
+export function findRideAtEndOfCurrentLeg(trip: MixedTrip): RideToBoard | null {
   const legs = legsOf(trip);
   const rideIndex = legs.findIndex((leg, legIndex) => legIndex >= trip.leg && isRideLeg(leg));
   const ride = legs[rideIndex];
   if (!ride || ![ride.from, ride.to].every(isInTaiwanBounds)) return null;
   const isNearBoardingStop = (point: GeoPoint) => haversineMeters(point, ride.from) <= SAME_STOP_RADIUS_M;
-  const startsAtCurrentLegsEnd = legs.slice(trip.leg, rideIndex).every(({ mode, from, to }, index) => {
-    const isCurrentWalk = index === 0 && mode === 'walk'; // this walk may begin far from the stop
-    return isNearBoardingStop(to) && (isCurrentWalk || isNearBoardingStop(from));
-  });
-  return startsAtCurrentLegsEnd ? { legIndex: rideIndex, leg: ride } : null;
+  const staysAtBoardingStop = ({ from, to }: JourneyLeg) => isNearBoardingStop(from) && isNearBoardingStop(to);
+  const isWalkToBoardingStop = ({ mode, to }: JourneyLeg) => mode === 'walk' && isNearBoardingStop(to);
+  const currentLeg = legs[trip.leg];
+  const needsNoOtherWalk = legs
+    .slice(trip.leg, rideIndex)
+    .every((leg) => staysAtBoardingStop(leg) || (leg === currentLeg && isWalkToBoardingStop(leg)));
+  return needsNoOtherWalk ? { legIndex: rideIndex, leg: ride } : null;
 }
 
 /**
@@ -166,7 +168,7 @@ export function summarizeMixedTrip(
   const [legs, leg, phase, noticeKey] = [legsOf(trip), currentLegOf(trip), phaseOf(trip), noticeKeyOf(trip)];
   const ride = rideOfLeg(legs, trip.leg);
   const describedLeg = ride ?? leg;
-  const rideToBoard = trip.boarded ? null : findRideToBoardNext(trip);
+  const rideToBoard = trip.boarded ? null : findRideAtEndOfCurrentLeg(trip);
   const firstLaterIndex = rideToBoard ? rideToBoard.legIndex + 1 : trip.leg + Number(trip.boarded);
   const isOnFoot = phase === 'approach' || phase === 'transfer';
   return {

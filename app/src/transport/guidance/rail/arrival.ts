@@ -16,8 +16,8 @@ const plannedArrivalTimes = ({
 }: TransitItinerary): number[] => (isFiniteNumber(at) ? [at] : [...(window ?? [])]).filter(isFiniteNumber);
 
 /**
- * Returns a leg's planned departure. Without a timetable, subtracts the remaining travel times from the planned
- * arrival.
+ * Returns a leg's planned departure. If the leg has no timetable, subtracts the remaining travel times from the trip's
+ * planned arrival.
  */
 function plannedDepartureAt(legs: readonly GuidedLeg[], index: number, arrival: number): number {
   const { estimated_arrival_at: at, travel_seconds: travelS = 0 } = legs[index]!;
@@ -64,18 +64,21 @@ export function arrivalTimes(trip: RailTrip, now: number, isOffline: boolean): n
   if (departureS === null) return null;
   const departureDelayS = departureS - plannedDepartureS;
   const isLastRide = nextRideIndex(trip) < 0;
-  // If another ride follows, an early departure brings no earlier arrival, because the traveller then waits for the
-  // planned train.
+  // If another ride follows, leaving early does not help: the traveller only waits longer for the next train, which
+  // leaves as planned.
   const arrivalDelayS = isLastRide ? departureDelayS : Math.max(0, departureDelayS);
   const arrivals = plannedArrivals.map((plannedS) => plannedS + arrivalDelayS);
-  const isAhead = arrivals.at(-1)! > now;
-  return isAhead ? arrivals : [now + MIN_REMAINING_S + totalTravelS(legs.slice(trip.legIndex + 1))];
+  const isArrivalInFuture = arrivals.at(-1)! > now;
+  if (isArrivalInFuture) return arrivals;
+  const laterLegs = legs.slice(trip.legIndex + 1);
+  return [now + MIN_REMAINING_S + totalTravelS(laterLegs)];
 }
 
 /** Whether the traveller must have arrived over half an hour ago, without having ended the guidance. */
 export function hasArrivedLongAgo(trip: RailTrip, now: number): boolean {
   const legs = legsOf(trip);
-  const lastRideIndex = legs.findLastIndex(({ boardedAt }) => boardedAt !== undefined);
-  const boardedAt = legs[lastRideIndex]?.boardedAt ?? now;
-  return trip.state.phase === 'walking' && now > boardedAt + totalTravelS(legs.slice(lastRideIndex)) + MAX_OVERDUE_S;
+  const lastBoardedIndex = legs.findLastIndex(({ boardedAt }) => boardedAt !== undefined);
+  const boardedAt = legs[lastBoardedIndex]?.boardedAt ?? now;
+  const expectedArrivalAt = boardedAt + totalTravelS(legs.slice(lastBoardedIndex));
+  return trip.state.phase === 'walking' && now > expectedArrivalAt + MAX_OVERDUE_S;
 }

@@ -8,8 +8,8 @@ import { type RideProgress, rideCardMarkup } from './ride-progress';
 import { itineraryEtaMarkup, timingOf } from './timing';
 import { currentLegOf, guidancePhaseLabels, type RailTrip } from './trip';
 
-// The sheet's footer and the native page find elements of this markup by their classes and attributes. If you rename
-// one here, rename it there, too.
+// The sheet's footer and the native page find parts of this card by their classes and attributes. If you rename one
+// here, rename it there, too.
 
 const MAIN_BUTTONS: Readonly<Record<GuidancePhase, readonly [action: string, label: string] | null>> = {
   approach: ['wait', '我在候車處'],
@@ -63,8 +63,8 @@ function legCardMarkup(
       leadingMarkup,
     });
   }
-  // After the last ride, the train's leg may stay the current one. The ride card would then show its boarding station
-  // again.
+  // After the last ride, the train's leg may still be the current one. Don't show the ride card then, because it would
+  // show the boarding station again.
   if (leg.mode === 'rail' && phase !== 'walking' && phase !== 'complete')
     return rideCardMarkup(state, leg, progress, leadingMarkup);
   return `<section class="app-guidance-trip-card">${leadingMarkup}<h3>${guidancePhaseLabels[phase]}</h3><p>${escapeHtml(leg.description || '請依現場指標行進。')}</p></section>`;

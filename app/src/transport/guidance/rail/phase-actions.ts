@@ -33,8 +33,8 @@ const getsOffBeforeLastLeg = (trip: RailTrip, action: string): boolean =>
   trip.legIndex < legsOf(trip).length - 1;
 
 /**
- * Users and positions may report "alight" or "transfer" when the traveller gets off. Returns "transfer" if another ride
- * follows, otherwise "alight".
+ * When the traveller gets off, buttons and positions report "alight" or "transfer". Returns the one that is right:
+ * "transfer" if another ride follows, otherwise "alight". Other actions are returned unchanged.
  */
 function resolveAction(trip: RailTrip, reportedAction: string): string {
   if (!getsOffBeforeLastLeg(trip, reportedAction)) return reportedAction;
@@ -97,11 +97,15 @@ export function createPhaseActions({
     if (needsRecognition || action === 'transfer') recognition.restartIfAllowed(trip);
   }
 
+  function skipWalkToStation(trip: RailTrip): void {
+    goToLegAfterAction(trip, 'wait');
+    applyGuidanceAction(trip.state, 'wait');
+  }
+
   /** Marks the awaited train as boarded, even if the traveller's arrival at its station was not noticed. */
   function boardAwaitedRide(trip: RailTrip, boardedAt?: number): void {
     if (awaitedRideIndex(trip) < 0) return;
-    goToLegAfterAction(trip, 'wait');
-    applyGuidanceAction(trip.state, 'wait');
+    skipWalkToStation(trip);
     applyAction(trip, 'board', boardedAt);
   }
 

@@ -44,7 +44,7 @@ import {
 } from './trip';
 
 const TICK_MS = 15_000;
-/** Actions that don't change the trip. After any other action, earlier observations by the native app are outdated. */
+/** Actions that don't change the trip. After any other action, what the native app observed earlier is outdated. */
 const VIEW_ACTIONS = ['close-dialog', 'access-route', 'correct', 'station'];
 
 /**
@@ -171,7 +171,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     owner = currentOwner();
     const { estimated_arrival_at: at = null, estimated_arrival_window: window = null } = context.itinerary;
     activeTrip = createRailTrip({ ...context, initialArrivalAt: at, initialArrivalWindow: window }, owner);
-    // the plan already contains departures, which are as old as the plan
+    // the plan already contains departures, so they count as requested when the plan was made
     activeTrip.departuresRequestedAt = 1000 * (context.sourceTime ?? 0);
     refresh();
     void departures.refreshIfDue();
@@ -241,7 +241,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
 
   // ── Events ──
 
-  /** Ignores taps while the dialog closes. Actions triggered by a new position call `performAction` directly. */
+  /** Ignores taps while the dialog closes. */
   function onClick({ target }: Event): void {
     const data = (target as Element).closest<HTMLElement>('[data-guidance-action]')?.dataset;
     if (data && !dialog.isClosing()) performAction(data.guidanceAction!, data);
@@ -250,7 +250,8 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   function onVisibility(): void {
     if (isPageVisible()) resume();
     else if (activeTrip) {
-      // The native app now takes over the location watch. It would miss a train that is just leaving the station.
+      // From now on, the native app watches the position. It can't notice that the traveller is just leaving the
+      // station in a train, so check this first.
       recognition.assumeBoardedIfDeparting(activeTrip);
       activeTrip.shouldResumeRecognition ||= activeTrip.state.automatic;
       recognition.stop(activeTrip, 'paused');
@@ -263,7 +264,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     const summary = (event as CustomEvent<RoadRouteSummary | null>).detail ?? null;
     if (activeTrip?.state.phase !== 'approach' || (summary && !isCurrentWalk(summary, currentLegOf(activeTrip))))
       return;
-    // null may arrive again and again, because the page also sends it while it redraws
+    // the native map may report null again and again, which must not redraw the card each time
     const hasChanged = summary !== activeTrip.walkSummary;
     activeTrip.walkSummary = summary;
     if (hasChanged) refresh();

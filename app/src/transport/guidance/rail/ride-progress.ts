@@ -100,7 +100,8 @@ export function rememberLastGpsProgress(trip: RailTrip, stationEstimator: NextSt
   const [{ state }, leg] = [trip, currentLegOf(trip)];
   const { index: reachedIndex, nextIndex, positionFresh } = estimateRideProgress(state, leg);
   if (!positionFresh || !state.lastPosition) return;
-  // Despite its name, `manualStopIndex` also holds stops that were found by GPS. `progressBasis` tells which it is.
+  // Despite its name, `manualStopIndex` also holds stops that were found by GPS. `progressBasis` tells whether GPS or
+  // the user has set it.
   const lastKnownStop = { manualStopIndex: reachedIndex };
   Object.assign(state, { ...lastKnownStop, lastKnownNextIndex: nextIndex, progressBasis: 'gps' });
   if (state.phase !== 'riding') return;

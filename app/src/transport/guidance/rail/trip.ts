@@ -103,7 +103,7 @@ export function nextServiceOf(trip: RailTrip, rideIndex = trip.legIndex): string
   return nextRide ? nextRide.line_name || nextRide.route_label || railServiceLabel(nextRide) : '';
 }
 
-/** Returns the leg's track if it is verified and has not expired. This is checked on every call. */
+/** Returns the leg's track if it is verified. Don't store the result, because the verification may expire. */
 export const trackOf = (trip: RailTrip, legIndex = trip.legIndex): VerifiedTrack | null =>
   verifiedLegTrack(legsOf(trip)[legIndex], trip.state.context);
 
@@ -125,15 +125,18 @@ export function endStationsOf(trip: RailTrip, legIndex = trip.legIndex): { from:
   return { from: boardingStop(leg) ?? findStop(legs, leg.boarding_station), to: findStop(legs, leg.alighting_station) };
 }
 
-/** Start and end of the traveller's current walk. Null in other phases, and if its stations are unknown. */
+/**
+ * Start and end of the traveller's current walk. Null in other phases, and if its stations are unknown. The trip does
+ * not say where a walk to a train begins, so such a walk has the train's station as its start, too.
+ */
 export function currentWalkOf(trip: RailTrip): { from: Stop; to: Stop } | null {
   const { phase } = trip.state;
   const { from: station, to: nextStation } = endStationsOf(trip);
   if (!station) return null;
   const isWalkToTrain = phase === 'approach' || (phase === 'transfer' && currentLegOf(trip).mode === 'rail');
   if (isWalkToTrain) {
-    const nearestKnownStart = station; // the trip does not say where this walk begins
-    return { from: nearestKnownStart, to: station };
+    const placeholderForUnknownStart = station;
+    return { from: placeholderForUnknownStart, to: station };
   }
   return phase === 'transfer' && nextStation ? { from: station, to: nextStation } : null;
 }
