@@ -5,7 +5,8 @@ import { canCrossInTime, posesAlong } from '../routing/way-through';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { DRIVE, type FleetUnit, type RoutePoint } from './fleet-unit';
 
-// Keeps vehicles of the fleet off the paths of reported aircraft, which do not stop for anybody.
+// Keeps the fleet's vehicles off the paths of real aircraft, whose positions come from live reports. These aircraft do
+// not stop for vehicles.
 
 const CHECK_EVERY_S = 0.5;
 
@@ -37,7 +38,10 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
     standsInPath,
     canReverseOut,
 
-    /** Whether the reports of an aircraft show that it will roll over the end of a vehicle's route. */
+    /**
+     * Whether an aircraft will roll over the end of a vehicle's route. Aircraft are drawn half a minute late, so this
+     * can be seen from position reports that are not drawn yet.
+     */
     endsInPath: ({ route, kind, reference }: FleetUnit): boolean =>
       route !== null && (aircraftPaths?.isInPath(route[route.length - 1], kind, reference, Infinity, true) ?? false),
 

@@ -34,7 +34,7 @@ export type JourneyOptions = {
   canPoint?(point: PlanPoint, unit: FleetUnit): boolean;
   /** Returns a text that changes when something has moved near a point. */
   getObstacleVersion(about: PlanPoint): string;
-  /** The paths of reported aircraft. */
+  /** Predicts where aircraft will roll next. */
   aircraftPaths?: AircraftPaths;
   isOccluded(unit: FleetUnit, portal: FleetPortal): boolean;
   clock?: Clock;
@@ -105,8 +105,8 @@ export function createFleetJourneys({
   }
 
   /**
-   * While a vehicle works at an aircraft, a model of the aircraft's own (`source`) is drawn. This puts the fleet's
-   * model in the same pose, and draws that again.
+   * While a vehicle works at an aircraft, a second model of the vehicle is drawn there (`source`). This puts the
+   * fleet's own model in the same pose and shows it again.
    */
   function restoreOwnModel(unit: FleetUnit): void {
     const { object, actor } = unit;
@@ -151,7 +151,8 @@ export function createFleetJourneys({
     if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.maxWithoutRoute)
       return void giveUpHidingPlaces(unit);
     if (unit.isEvading) {
-      const endsInPath = crossings.endsInPath(unit); // the aircraft has turned towards the end of the route
+      // True if an aircraft has meanwhile turned towards the end of this vehicle's route.
+      const endsInPath = crossings.endsInPath(unit);
       if (unit.blocked < STUCK_S.onRoute && !endsInPath) return;
       if (endsInPath) unit.evadedAt = undefined;
       unit.route = null;
@@ -193,8 +194,8 @@ export function createFleetJourneys({
       if (unit.stuckPoint && distance(unit.stuckPoint, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
       unit.stuckPoint = point;
       // A vehicle on its recorded path home continues there when the obstacle has gone. So does a baggage train, which
-      // would find no other path. All others search for a new path: if they crept on towards the obstacle, neither of
-      // them could turn there.
+      // would find no other path. All other vehicles search for a new path from where they are now. Closer to the
+      // obstacle, they would have no room to turn.
       const keepsRoute = unit.cachedReturn || unit.kind === 'baggage';
       if (keepsRoute && unit.resumedIndex !== unit.routeIndex)
         unit.savedReturn = { route: unit.route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
@@ -234,8 +235,8 @@ export function createFleetJourneys({
   }
 
   /**
-   * Whether a vehicle may search for a path away from an aircraft. It must wait for a while after each attempt. A
-   * baggage train may never do so, because it would find no other path home.
+   * Whether a vehicle may now search for a path out of an aircraft's way. It may try again only after a while. Baggage
+   * trains never search for one: once off their recorded path, they would find no other path home.
    */
   const canEvade = ({ kind, evadedAt = -Infinity }: FleetUnit) =>
     kind !== 'baggage' && now() >= evadedAt + RETRY_S.blocked;
@@ -303,7 +304,7 @@ export function createFleetJourneys({
       unit.route = shapeRouteSpeeds(unit.search.path);
       unit.routeIndex = 1;
       unit.search = null;
-      // the vehicle has left the place from which that route continues
+      // A saved route can only be resumed where the vehicle was stopped, and the vehicle now drives away from there.
       unit.savedReturn = unit.resumedIndex = undefined;
     }
     return budget;
@@ -403,7 +404,7 @@ export function createFleetJourneys({
   };
 }
 
-/** Hides the aircraft's model of a vehicle, which was drawn instead of the fleet's model during the job. */
+/** Hides the second model of a vehicle, which was drawn at the aircraft during the job. */
 export function detachJobModel(unit: FleetUnit): void {
   const jobModel = unit.source;
   if (!jobModel) return;

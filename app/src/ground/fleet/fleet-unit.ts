@@ -17,11 +17,11 @@ export type FleetUnitState =
   | 'unplaced' // its bay is not free yet
   | 'standby'
   | 'inbound'
-  | 'arrived' // waits to be replaced by the aircraft's own model
+  | 'arrived' // waits at the aircraft until its work may begin
   | 'working'
   | 'returning'
-  | 'exiting' // drives to a portal
-  | 'at-portal' // waits until the camera cannot see it
+  | 'exiting' // drives to a hiding place under a boarding bridge
+  | 'at-portal' // waits in the hiding place until the camera cannot see it
   | 'stored';
 
 /** A pose on a path. For a baggage train, `train` has the poses of its carts at that point. */
@@ -71,7 +71,7 @@ export type FleetUnit = {
   givingWay?: GivingWay;
   /** Whether the vehicle has already given way to another one on this journey. */
   hasGivenWay?: boolean;
-  /** Whether the vehicle stops in front of the path of a reported aircraft. Checked again at `nextPathsCheckAt`. */
+  /** Whether the vehicle must wait until an aircraft has passed. Checked again at `nextPathsCheckAt`. */
   waitsForAircraft?: boolean;
   nextPathsCheckAt?: number;
   /** Whether a person or vehicle is close ahead. Checked again at `checksAheadAt`. */
@@ -151,7 +151,7 @@ export function shapeRouteSpeeds(poses: readonly RecordedPose[]): RoutePoint[] {
   return route;
 }
 
-/** Returns the maximum speed at which braking still keeps the limit of a point ahead. */
+/** Returns the maximum speed at `from` from which a vehicle can still brake to the speed limit of the point ahead. */
 const maxSpeedBefore = ({ point, limit }: RoutePoint, from: PlanPoint): number =>
   Math.sqrt(limit * limit + 2 * DRIVE.brakingMps2 * distance(from, point));
 

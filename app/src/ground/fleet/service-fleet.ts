@@ -18,7 +18,7 @@ import { FADE_S, GIVES_UP_S } from './withdrawal';
 import { CLEAR_M as WITHDRAWN_M } from './withdrawal-moves';
 
 export type FleetRequest = {
-  /** Key of the aircraft's service entry. */
+  /** Identifies the aircraft that needs the vehicle. */
   key: string;
   kind: WorkingKind;
   target: GroundPose;
@@ -31,7 +31,8 @@ export type FleetRequest = {
 };
 
 /**
- * `source` is the aircraft's model of the vehicle. While the vehicle works, it is drawn instead of the fleet's model.
+ * `source` is a second model of the vehicle, which is drawn at the aircraft during the work. The fleet's own model is
+ * hidden then.
  */
 type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
   source: Object3D;
@@ -156,7 +157,7 @@ export function createServiceFleet({
     job.priority = asked.priority ?? 0;
     const { unit } = job;
     if (!unit) return false;
-    unit.reference = job.reference; // a reported aircraft may have replaced the one from the schedule
+    unit.reference = job.reference; // an aircraft with live positions may have replaced the one from the schedule
     unit.profile = job.profile;
     if (unit.state === 'arrived' && job.isDue) startWorkAtTarget(unit, job);
     // The vehicle's place at the aircraft was occupied, so another place has been chosen.
@@ -236,7 +237,9 @@ export function createServiceFleet({
     const { state, reference, profile, object } = unit;
     if (state === 'stored') return isOccluded(unit, unit.portal!);
     if (state !== 'returning' || unit.kind !== 'tug') return state === 'standby';
-    if (isAfterPause) return true; // the tug was only sent home because its aircraft had not been reported yet
+    // After a pause of the page, aircraft appear only with their first new position report. Their tugs were sent home
+    // until then, and can turn back at once.
+    if (isAfterPause) return true;
     if (unit.givingWay) return false;
     return !profile || distanceToAircraft(groundPoseOf(object, pose).point, reference, profile) > TUG_LEFT_M;
   }

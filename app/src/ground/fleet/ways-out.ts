@@ -101,8 +101,8 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
     },
 
     /**
-     * Reverses a bent baggage train along its own track until it is straight, because a bent one can only drive ahead.
-     * Returns true when it may search for another path.
+     * Drives a bent baggage train back along the line on which it came, until it is straight. Only a straight train can
+     * reverse along any other line. Returns true when it may search for another path.
      */
     reverseOut(record: WithdrawalRecord, dt: number): boolean {
       const { object, track } = record;

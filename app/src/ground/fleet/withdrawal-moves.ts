@@ -72,7 +72,10 @@ export type WithdrawalRecord = WithdrawalProgress & {
 };
 
 export type WithdrawalRules = {
-  /** Whether a vehicle or person can be at a pose. Searches use the `strict` form. */
+  /**
+   * Whether a vehicle or person can be at a pose. The `strict` form is for searches: it keeps wider margins, and takes
+   * a baggage train as one straight box.
+   */
   canMove(point: PlanPoint, yaw: number, record: WithdrawalRecord, strict?: boolean): boolean;
   canPoint?(point: PlanPoint, record: WithdrawalRecord): boolean;
   /**
@@ -81,7 +84,8 @@ export type WithdrawalRules = {
    */
   canPass?: WithdrawalRules['canMove'];
   /**
-   * The paths of reported aircraft, which do not stop for anybody. Vehicles and people stay off them, or leave them.
+   * Predicts where aircraft will roll. Real aircraft do not stop for vehicles and people, so these must keep off the
+   * predicted paths.
    */
   aircraftPaths?: AircraftPaths;
   /** Returns a text that changes when something may have moved near a point. Failed searches are repeated only then. */
@@ -233,8 +237,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     }
     record.routeComplete &&= isClear;
     if (record.routeComplete || record.search) return;
-    // The vehicle stops at a distance from an aircraft's path. At the very edge, the next report could put it in the
-    // path.
+    // The vehicle stops some metres before an aircraft's path, because that path can shift a little with the next
+    // position report.
     if (isNewSecond(record, dt))
       record.waitsForAircraft = !record.isInPath && route !== null && !leavesPathInTime(record);
     const limit = !record.isInPath && (record.waitsForAircraft || mustWait(record, dt)) ? 0 : DRIVE.speedMps;
@@ -289,8 +293,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     });
 
   /**
-   * Whether a searched path may lead through a pose. A baggage train only needs the strict test. The other test would
-   * move its carts there straight from where they are now.
+   * Whether a searched path may lead through a pose. Both forms of `canMove` must allow it. A baggage train only needs
+   * the strict form, because the other one would drag its carts to the pose in a single move from where they are now.
    */
   const canRouteThrough = (point: PlanPoint, yaw: number, record: WithdrawalRecord): boolean =>
     canMove(point, yaw, record, true) && (record.kind === 'baggage' || canMove(point, yaw, record));

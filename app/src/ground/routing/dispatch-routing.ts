@@ -50,8 +50,8 @@ type DispatchRoutingOptions = {
 
 const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<DispatchRole, number>;
 /**
- * The paths should lead out of the lane on which the aircraft will taxi. So each metre inside the lane counts like
- * `weight` metres less distance from the aircraft.
+ * The paths should lead out of the lane on which the aircraft will taxi. So a point inside the lane is rated as if it
+ * were nearer to the aircraft: by `weight` metres for each metre that it lies inside.
  */
 const TAXI_LANE = { besideWingM: 3, weight: 3 };
 /**
@@ -113,7 +113,7 @@ export function createDispatchRouting({
    * part is a single station.
    */
   function splitWhereClearOfAircraft(kind: DispatchRole, found: readonly GroundPose[]): DispatchRoute {
-    // A person must face the first step. The dispatch turns them before they walk.
+    // A person's path begins with a yaw towards its second point, because people turn on the spot before they walk.
     const isOnFoot = kind !== 'tug' && found.length > 1;
     const yaw = isOnFoot ? yawTowards(found[0].point, found[1].point) : starts[kind].yaw;
     const path = [{ ...found[0], yaw }, ...found.slice(1)];

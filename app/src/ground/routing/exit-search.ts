@@ -18,8 +18,8 @@ type ExitSearchOptions = Omit<SteeringSearchOptions, 'target' | 'guidance' | 'mi
 };
 
 /**
- * The search is guided to points at this distance from the aircraft, just beyond where it may end. Points farther out
- * would lead it past good ends.
+ * The search heads for points at this distance from the aircraft. They lie just beyond the distance at which it accepts
+ * a path. If they were farther out, the search would pass good places without stopping there.
  */
 const OUTSIDE_M = 104;
 const RAYS = 120;

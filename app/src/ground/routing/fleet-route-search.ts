@@ -292,9 +292,9 @@ export function createFleetRouteSearch({
   }
 
   /**
-   * Returns the end of the free straight line before or behind a pose, or the pose itself if neither is free. At a
-   * vehicle's start, one of these lines is often blocked by the obstacle that has stopped it. A search that is guided
-   * towards the obstacle takes long.
+   * Returns where a vehicle is after a short straight drive from a pose, ahead or back, whichever is free. Returns the
+   * pose itself if neither is. The search heads for that place, because it would take long if it headed for the
+   * obstacle in front of a stopped vehicle.
    */
   function freeEndOf(pose: GroundPose, gear: number): GroundPose {
     const ends = [-gear * straightM, gear * straightM].map((metres) => offsetPose(pose, metres));

@@ -225,7 +225,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
 
   function isBoxPaved(box: OrientedBox): boolean {
     if (!isClearOfWalls(box)) return false;
-    // Points inside the box are tested, too. No wall crosses a box that is completely inside a building.
+    // A box that lies completely inside a building touches none of its walls, so points inside the box are tested, too.
     const steps = Math.max(1, Math.ceil(box.half[0]));
     for (let step = 0; step <= steps; step++) {
       for (let side = -1; side <= 1; side++) {

@@ -23,7 +23,8 @@ type EvasionSearchOptions = {
   canMove: MoveTest;
   /**
    * Whether the vehicle may also take a path on which it is still partly in the aircraft's way when the aircraft
-   * arrives. That is better than standing still, because then only a wing passes over the vehicle.
+   * arrives. By then it is so near the edge that only a wing passes over it. If it stood still, the aircraft could hit
+   * it.
    */
   acceptsLateExit?: boolean;
   clock: Clock | undefined;

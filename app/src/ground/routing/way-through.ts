@@ -20,8 +20,8 @@ type CrossingTests = {
 };
 
 /**
- * `haltsWithinM` is the distance from an aircraft's path at which vehicles wait. If they waited at its very edge, the
- * next report could put them in the path.
+ * `haltsWithinM` is the distance from an aircraft's path at which vehicles wait. If they waited at its very edge, a
+ * small shift of the path after the next position report would put them inside it.
  */
 const LOOK = { everyM: 2, haltsWithinM: 15, maxM: 120 };
 
