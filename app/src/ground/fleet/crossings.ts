@@ -1,7 +1,7 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { PlanPoint } from '../../core/plan';
 import type { AircraftPaths } from '../routing/known-ways';
-import { canCrossInTime, posesAlong } from '../routing/way-through';
+import { canDriveClearOfAircraft, posesAlong } from '../routing/way-through';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { DRIVE, type FleetUnit, type RoutePoint } from './fleet-unit';
 
@@ -18,7 +18,7 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
     aircraftPaths?.isInPath(place, kind, reference, withinS) ?? false;
 
   const canCross = (unit: FleetUnit, route: readonly RoutePoint[], from: number, step: 1 | -1): boolean =>
-    canCrossInTime(posesAlong(groundPoseOf(unit.object), route, from, step), {
+    canDriveClearOfAircraft(posesAlong(groundPoseOf(unit.object), route, from, step), {
       isInPath: (place, withinS) => isInAircraftPath(place, unit, withinS),
       speedMps: DRIVE.speedMps,
     });
@@ -49,13 +49,13 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
      * Whether a vehicle must stop, or must not set out, because it cannot cross the path of an aircraft in time. A
      * vehicle that already stands in the path drives on, unless there is a better way out of it.
      */
-    mustStop(unit: FleetUnit, route: readonly RoutePoint[], canEvade: boolean): boolean {
-      if (!aircraftPaths || unit.givingWay || unit.isEvading) return false;
+    mustStopForAircraft(unit: FleetUnit, route: readonly RoutePoint[], maySearchWayOut: boolean): boolean {
+      if (!aircraftPaths || unit.givingWay || unit.isLeavingAircraftPath) return false;
       if (now() < (unit.nextPathsCheckAt ?? 0)) return unit.waitsForAircraft === true;
       unit.nextPathsCheckAt = now() + CHECK_EVERY_S;
       const isInPathNow = standsInPath(unit);
       unit.waitsForAircraft =
-        !canCross(unit, route, unit.routeIndex, 1) && (!isInPathNow || canEvade || canReverseOut(unit));
+        !canCross(unit, route, unit.routeIndex, 1) && (!isInPathNow || maySearchWayOut || canReverseOut(unit));
       return unit.waitsForAircraft;
     },
   };

@@ -5,7 +5,7 @@ import { orientedBoxesOverlap, serviceFootprint } from '../routing/boxes';
 import { createFleetRouteSearch } from '../routing/fleet-route-search';
 import type { AircraftPaths } from '../routing/known-ways';
 import { type Clock, createRoundRobin, type MoveTest } from '../routing/search';
-import { createEvasionSearch } from '../routing/way-out-search';
+import { createWayOutSearch } from '../routing/way-out-search';
 import { copyBaggageTrainState } from '../vehicles/baggage-train';
 import { createFirstMetresTest } from '../vehicles/bent-train';
 import { copyGroundPose, groundPoseOf } from '../vehicles/motion';
@@ -69,8 +69,8 @@ export function createFleetJourneys({
   clock,
 }: JourneyOptions) {
   const nextSearching = createRoundRobin<FleetUnit>(({ search }) => search?.status === 'pending');
-  const nextEvading = createRoundRobin<FleetUnit>(
-    ({ search, isEvading }) => isEvading === true && search?.status === 'pending',
+  const nextInAircraftPath = createRoundRobin<FleetUnit>(
+    ({ search, isLeavingAircraftPath }) => isLeavingAircraftPath === true && search?.status === 'pending',
   );
   const crossings = createCrossings({ aircraftPaths, now });
   const { isInPath: isInAircraftPath, distanceOutOfAircraftPath } = crossings;
@@ -93,14 +93,14 @@ export function createFleetJourneys({
     unit.target = copyGroundPose(target);
     unit.state = state;
     unit.stateAt = unit.retryAt = now();
-    forgetRoutes(unit);
+    resetDriving(unit);
   }
 
   /** Removes a vehicle's route, and all that it has stored about obstacles on the way, before a new journey. */
-  function forgetRoutes(unit: FleetUnit): void {
+  function resetDriving(unit: FleetUnit): void {
     unit.route = unit.search = null;
     unit.stuckPoint = unit.savedReturn = unit.resumedIndex = unit.cachedReturn = unit.goalVersion = undefined;
-    unit.givingWay = unit.hasGivenWay = unit.isEvading = unit.nextPathsCheckAt = undefined;
+    unit.givingWay = unit.hasGivenWay = unit.isLeavingAircraftPath = unit.nextPathsCheckAt = undefined;
     unit.blocked = unit.speed = unit.failures = 0;
   }
 
@@ -123,11 +123,11 @@ export function createFleetJourneys({
     if (unit.actor !== unit.object) restoreOwnModel(unit);
     // After a pushback, the tug's recorded path leads back past the aircraft. The tug cannot use that path, because the
     // aircraft stays there until the tug has left.
-    const isAircraftOnRecordedPath =
+    const hasPushedAircraft =
       unit.kind === 'tug' &&
       unit.state === 'working' &&
       distance(groundPoseOf(unit.object).point, unit.target.point) > PUSHED_M;
-    if (isAircraftOnRecordedPath) unit.history = undefined;
+    if (hasPushedAircraft) unit.history = undefined;
     recordHistory(unit, true);
     detachJobModel(unit);
     sendTo(unit, unit.home, 'returning');
@@ -150,21 +150,21 @@ export function createFleetJourneys({
   function updateRoute(unit: FleetUnit): void {
     if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.maxWithoutRoute)
       return void giveUpHidingPlaces(unit);
-    if (unit.isEvading) {
+    if (unit.isLeavingAircraftPath) {
       // True if an aircraft has meanwhile turned towards the end of this vehicle's route.
       const endsInPath = crossings.endsInPath(unit);
       if (unit.blocked < STUCK_S.onRoute && !endsInPath) return;
-      if (endsInPath) unit.evadedAt = undefined;
+      if (endsInPath) unit.searchedWayOutAt = undefined;
       unit.route = null;
-      unit.isEvading = undefined;
+      unit.isLeavingAircraftPath = undefined;
       unit.blocked = 0;
     }
-    const isStopped = !unit.route || unit.blocked > STUCK_S.inTheWay || mustStop(unit, unit.route);
+    const isStopped = !unit.route || unit.blocked > STUCK_S.inTheWay || mustStopForAircraft(unit, unit.route);
     if (isStopped) {
       if (unit.route && unit.speed > 0) return; // the vehicle brakes first
       if (crossings.standsInPath(unit)) {
-        if (!crossings.canReverseOut(unit) && startEvading(unit)) return;
-        if (meetings.leaveAircraftPath(unit) || startEvading(unit)) return;
+        if (!crossings.canReverseOut(unit) && searchWayOutOfAircraftPath(unit)) return;
+        if (meetings.leaveAircraftPath(unit) || searchWayOutOfAircraftPath(unit)) return;
       }
     }
     if (meetings.isWaitingAside(unit)) return;
@@ -238,29 +238,30 @@ export function createFleetJourneys({
    * Whether a vehicle may now search for a path out of an aircraft's way. It may try again only after a while. Baggage
    * trains never search for one: once off their recorded path, they would find no other path home.
    */
-  const canEvade = ({ kind, evadedAt = -Infinity }: FleetUnit) =>
-    kind !== 'baggage' && now() >= evadedAt + RETRY_S.blocked;
-  const mustStop = (unit: FleetUnit, route: readonly RoutePoint[]) => crossings.mustStop(unit, route, canEvade(unit));
+  const maySearchWayOut = ({ kind, searchedWayOutAt = -Infinity }: FleetUnit) =>
+    kind !== 'baggage' && now() >= searchedWayOutAt + RETRY_S.blocked;
+  const mustStopForAircraft = (unit: FleetUnit, route: readonly RoutePoint[]) =>
+    crossings.mustStopForAircraft(unit, route, maySearchWayOut(unit));
 
   /** Begins a search for the shortest path out of an aircraft's path. */
-  function startEvading(unit: FleetUnit): boolean {
+  function searchWayOutOfAircraftPath(unit: FleetUnit): boolean {
     const { object, kind, reference } = unit;
-    if (!aircraftPaths || !canEvade(unit)) return false;
-    unit.search = createEvasionSearch({
+    if (!aircraftPaths || !maySearchWayOut(unit)) return false;
+    unit.search = createWayOutSearch({
       aircraftPaths,
       object,
       kind,
       ownAircraft: reference,
       speedMps: DRIVE.speedMps,
       canMove: createSearchTest(unit),
-      acceptsLateExit: true,
+      mayLeaveAfterAircraftArrives: true,
       clock,
     });
     unit.route = null;
     unit.givingWay = unit.savedReturn = unit.cachedReturn = undefined;
     unit.blocked = unit.speed = 0;
-    unit.isEvading = true;
-    unit.evadedAt = now();
+    unit.isLeavingAircraftPath = true;
+    unit.searchedWayOutAt = now();
     return true;
   }
 
@@ -282,8 +283,8 @@ export function createFleetJourneys({
 
   function handleFailedSearch(unit: FleetUnit): void {
     unit.search = null;
-    if (unit.isEvading) {
-      unit.isEvading = undefined;
+    if (unit.isLeavingAircraftPath) {
+      unit.isLeavingAircraftPath = undefined;
       return;
     }
     unit.failures = (unit.failures ?? 0) + 1;
@@ -296,7 +297,7 @@ export function createFleetJourneys({
    * Returns the number of iterations used.
    */
   function advanceSearch(budget: number): number {
-    const unit = budget > 0 ? (nextEvading(units) ?? nextSearching(units)) : undefined;
+    const unit = budget > 0 ? (nextInAircraftPath(units) ?? nextSearching(units)) : undefined;
     if (!unit?.search) return 0;
     if (unit.search.step(budget) === 'blocked') handleFailedSearch(unit);
     else if (unit.search.path) {
@@ -314,8 +315,8 @@ export function createFleetJourneys({
    * Whether a person or vehicle is close ahead, so that this vehicle must slow down. Otherwise it would stop dead
    * behind a person who walks the same way, again and again.
    */
-  function isSomebodyAhead(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
-    if (now() < (unit.checksAheadAt ?? 0)) return unit.isSomebodyAhead === true;
+  function isWayAheadBlocked(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
+    if (now() < (unit.checksAheadAt ?? 0)) return unit.isWayAheadBlocked === true;
     unit.checksAheadAt = now() + LOOK_AHEAD.everyS;
     const { point: from } = groundPoseOf(unit.object);
     const poseAhead = route.find(
@@ -324,17 +325,17 @@ export function createFleetJourneys({
     const { point, yaw } = poseAhead ?? route[route.length - 1];
     const isStrict = false;
     // Only the front of a baggage train is tested, because its carts will be bent differently when it gets there.
-    unit.isSomebodyAhead =
+    unit.isWayAheadBlocked =
       unit.kind === 'baggage' ? canPoint?.(point, unit) === false : !canMove(point, yaw, unit, isStrict);
-    return unit.isSomebodyAhead;
+    return unit.isWayAheadBlocked;
   }
 
   function drive(unit: FleetUnit, dt: number): void {
     const { route } = unit;
     if (!route || !isUnderWay(unit) || meetings.isBeingPassed(unit)) return;
     if (unit.routeIndex < route.length) {
-      const isStopping = mustStop(unit, route);
-      const maxMps = isStopping ? 0 : isSomebodyAhead(unit, route) ? LOOK_AHEAD.speedMps : DRIVE.speedMps;
+      const isStopping = mustStopForAircraft(unit, route);
+      const maxMps = isStopping ? 0 : isWayAheadBlocked(unit, route) ? LOOK_AHEAD.speedMps : DRIVE.speedMps;
       if (!isStopping || unit.speed > 0) driveUnit(unit, route, dt, canMove, maxMps);
       if (unit.speed > 0) unit.movedAt = now();
       return;
@@ -342,8 +343,8 @@ export function createFleetJourneys({
     unit.route = null;
     unit.speed = 0;
     if (unit.givingWay) return;
-    if (unit.isEvading) {
-      unit.isEvading = undefined;
+    if (unit.isLeavingAircraftPath) {
+      unit.isLeavingAircraftPath = undefined;
       return;
     }
     if (unit.state === 'returning') endJourney(unit, 'standby');

@@ -75,14 +75,14 @@ export type FleetUnit = {
   waitsForAircraft?: boolean;
   nextPathsCheckAt?: number;
   /** Whether a person or vehicle is close ahead. Checked again at `checksAheadAt`. */
-  isSomebodyAhead?: boolean;
+  isWayAheadBlocked?: boolean;
   checksAheadAt?: number;
   /**
    * Whether the vehicle is driving out of an aircraft's path by the shortest way. It searches for a path to its target
    * afterwards.
    */
-  isEvading?: boolean;
-  evadedAt?: number;
+  isLeavingAircraftPath?: boolean;
+  searchedWayOutAt?: number;
   /** Index of the route at which the vehicle last continued after an obstacle had gone. */
   resumedIndex?: number;
   /**
@@ -113,15 +113,15 @@ export type DrivenUnit = Pick<FleetUnit, 'object' | 'routeIndex' | 'speed' | 'bl
 export type UnitMoveTest = (point: PlanPoint, yaw: number, unit: FleetUnit, strict: boolean) => boolean;
 
 export const DRIVE = { speedMps: 3, accelerationMps2: 1.2, brakingMps2: 1.6, turnRadS: 0.5 };
-const HISTORY = { everyM: 0.5, everyRad: 0.035, max: 4096, widestForTrainM: 2 };
+const HISTORY = { everyM: 0.5, everyRad: 0.035, max: 4096, maxGapForBaggageTrainM: 2 };
 const SAME_M = 1e-7;
 
 export const isUnderWay = ({ state }: FleetUnit): boolean =>
   state === 'inbound' || state === 'returning' || state === 'exiting';
 
 /** Whether the vehicle is leaving an aircraft's path, and so may pass close to the aircraft. */
-export const isLeavingPath = ({ isEvading, givingWay }: FleetUnit): boolean =>
-  Boolean(isEvading || givingWay?.isForAircraft);
+export const isLeavingPath = ({ isLeavingAircraftPath, givingWay }: FleetUnit): boolean =>
+  Boolean(isLeavingAircraftPath || givingWay?.isForAircraft);
 
 export const isWaiting = ({ state }: FleetUnit): boolean =>
   state === 'standby' || state === 'stored' || state === 'unplaced';
@@ -181,9 +181,9 @@ function trimHistory({ history }: DrivenUnit, point: PlanPoint): void {
 
 /** Returns the recorded path backwards, or null if the vehicle cannot drive it. */
 export function createReturnRoute({ history = [], kind }: FleetUnit): RoutePoint[] | null {
-  const isUsableForTrain = (pose: RecordedPose, index: number) =>
-    pose.train && (index === 0 || distance(pose.point, history[index - 1].point) <= HISTORY.widestForTrainM);
-  if (history.length < 2 || (kind === 'baggage' && !history.every(isUsableForTrain))) return null;
+  const isUsableForBaggageTrain = (pose: RecordedPose, index: number) =>
+    pose.train && (index === 0 || distance(pose.point, history[index - 1].point) <= HISTORY.maxGapForBaggageTrainM);
+  if (history.length < 2 || (kind === 'baggage' && !history.every(isUsableForBaggageTrain))) return null;
   return shapeRouteSpeeds(history.toReversed());
 }
 

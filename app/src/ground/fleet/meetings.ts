@@ -48,7 +48,7 @@ export function createMeetings({
 }) {
   const distanceBetween = (one: FleetUnit, other: FleetUnit) =>
     distance(groundPoseOf(one.object).point, groundPoseOf(other.object).point);
-  const isBlockingNearby = (unit: FleetUnit) => (other: FleetUnit) =>
+  const isStoppedNearby = (unit: FleetUnit) => (other: FleetUnit) =>
     other !== unit &&
     isUnderWay(other) &&
     (other.blocked > 0 || other.givingWay) &&
@@ -58,11 +58,11 @@ export function createMeetings({
    * Lets a vehicle that is blocked on its way home drive back. Returns false if no other vehicle is blocked nearby, or
    * if this one has already driven back for another vehicle.
    */
-  function tryGiveWayToVehicle(unit: FleetUnit): boolean {
-    const blockingUnit = units.find(isBlockingNearby(unit));
-    if (!unit.route || !blockingUnit || unit.hasGivenWay) return false;
+  function settleWhoGivesWay(unit: FleetUnit): boolean {
+    const stoppedUnit = units.find(isStoppedNearby(unit));
+    if (!unit.route || !stoppedUnit || unit.hasGivenWay) return false;
     unit.blocked = 0;
-    if (blockingUnit.givingWay) return true; // this vehicle continues when the other one is out of its way
+    if (stoppedUnit.givingWay) return true; // this vehicle continues when the other one is out of its way
     unit.hasGivenWay = true;
     return driveBack(unit, 'vehicle');
   }
@@ -154,7 +154,7 @@ export function createMeetings({
    * Whether another vehicle is passing this one, or is searching for a path around it. If this one moved, it would
    * block that path again.
    */
-  function isBeingPassed(unit: FleetUnit): boolean {
+  function isAnotherVehicleDrivingAround(unit: FleetUnit): boolean {
     const isBlockedOnRecordedPath = unit.cachedReturn && unit.blocked > 0;
     if (!isBlockedOnRecordedPath) return false;
     return units.some((other) => {
@@ -166,11 +166,11 @@ export function createMeetings({
   }
 
   return {
-    resolveMeeting: tryGiveWayToVehicle,
+    resolveMeeting: settleWhoGivesWay,
     leaveAircraftPath: changeDirectionInAircraftPath,
     stopDrivingBack,
     isWaitingAside: waitAsideOrResume,
-    isBeingPassed,
+    isBeingPassed: isAnotherVehicleDrivingAround,
   };
 }
 

@@ -61,7 +61,7 @@ const PATROL = { minSegmentM: 5, nearestM: 90, maxDistanceM: 250, usualLineM: 18
  */
 export function planFleetSites(data: AirportSceneData, pavement: PavementMap): FleetSites | null {
   if (data.meta?.icao !== 'RCTP' || !pavement.available) return null;
-  const gates = [...gatesOf(data), ...remoteStandsOf(data)].filter(
+  const gates = [...gatesOf(data), ...remoteStandsAsGates(data)].filter(
     ({ status, ref }) => status !== 'planned' && ZONES.includes(ref?.[0]),
   );
   const isClearOfLines = createLineTest(data, SITE);
@@ -82,7 +82,7 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
   const bays = chooseBays(candidates, gates, isSite);
   if (!WORKING_KINDS.every((kind) => bays.some((bay) => bay.kind === kind))) return null;
   const source = 'mapped paved service-road margins; illustrative fleet bays';
-  return { bays, ...planBridgeSites(data, gates, isSite), source };
+  return { bays, ...planHidingPlacesUnderBridges(data, gates, isSite), source };
 }
 
 function spotsAheadOfCargoStands({ features }: AirportSceneData): Candidate[] {
@@ -126,7 +126,7 @@ function findPatrolSpot(candidates: readonly Candidate[], bays: readonly FleetBa
 const isApart = (box: OrientedBox, others: readonly OrientedBox[]) =>
   !others.some((other) => orientedBoxesOverlap(box, other));
 
-function planBridgeSites(data: AirportSceneData, gates: readonly Gate[], isSite: SiteTest) {
+function planHidingPlacesUnderBridges(data: AirportSceneData, gates: readonly Gate[], isSite: SiteTest) {
   const portals: FleetPortal[] = [];
   for (const bridge of data.bridges) {
     const gate = gates.find(({ id }) => id === bridge.gate_id);
@@ -174,7 +174,7 @@ export function findPatrolParkingPose(data: AirportSceneData, pavement: Pavement
 const gatesOf = ({ features }: AirportSceneData) =>
   features.filter(({ kind, stand }) => kind === 'gate' && stand) as Gate[];
 
-const remoteStandsOf = ({ features }: AirportSceneData): Gate[] =>
+const remoteStandsAsGates = ({ features }: AirportSceneData): Gate[] =>
   features.flatMap((stand) => (stand.kind === 'stand' ? [{ ...stand, stand: stand.center } as Gate] : []));
 
 const middleOf = (a: PlanPoint, b: PlanPoint): GroundPose => ({

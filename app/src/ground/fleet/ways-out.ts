@@ -28,7 +28,7 @@ export type WithdrawalProgress = {
   /** Whether the vehicle stands in the path of an aircraft, and so does not wait for others. */
   isInPath: boolean;
   /** Whether the vehicle has left its planned path to get out of an aircraft's path. */
-  isEvading: boolean;
+  isLeavingAircraftPath: boolean;
   /** Whether the vehicle waits in front of an aircraft's path. Checked every second. */
   waitsForAircraft: boolean;
 };
@@ -53,11 +53,12 @@ export const newWithdrawalProgress = (route: readonly GroundPose[] | null): With
   track: [],
   isReversing: false,
   isInPath: false,
-  isEvading: false,
+  isLeavingAircraftPath: false,
   waitsForAircraft: false,
 });
 
-export const canReverseOut = ({ track, object }: WithdrawalRecord): boolean => track.length > 0 && !isStraight(object);
+export const canStraightenInReverse = ({ track, object }: WithdrawalRecord): boolean =>
+  track.length > 0 && !isStraight(object);
 
 export function recordTrack({ object, track }: WithdrawalRecord): void {
   const train = baggageTrainState(object);

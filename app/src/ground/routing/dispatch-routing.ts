@@ -81,11 +81,13 @@ export function createDispatchRouting({
   let attempt = firstAttempt;
 
   /** Distance to the aircraft, less a penalty for points inside its taxi lane. */
-  function clearanceOf(kind: DispatchRole): (point: PlanPoint) => number {
+  function createPointRating(kind: DispatchRole): (point: PlanPoint) => number {
     const { leavesLane } = ATTEMPTS[attempt];
     const mayPassTail = leavesLane === 'past tail or wing tip';
     const depthInTaxiLane =
-      leavesLane === 'not necessarily' ? undefined : createTaxiLaneDepth(reference, profile, refuge!, mayPassTail);
+      leavesLane === 'not necessarily'
+        ? undefined
+        : createMetresInsideTaxiLane(reference, profile, refuge!, mayPassTail);
     return (point) => {
       const distanceM = distanceToAircraft(point, reference, profile) - EXTENT_M[kind];
       return distanceM - TAXI_LANE.weight * (depthInTaxiLane?.(point) ?? 0);
@@ -102,7 +104,7 @@ export function createDispatchRouting({
     return (kind === 'tug' ? createSteeringSearch : createEscapeSearch)({
       ...starts[kind],
       canMove: (point, yaw) => !isTaken(point, yaw) && canMove(point, yaw, kind, earlier),
-      clearance: clearanceOf(kind),
+      clearance: createPointRating(kind),
       limit: ATTEMPTS[attempt].limit,
       clock,
     });
@@ -117,7 +119,7 @@ export function createDispatchRouting({
     const isOnFoot = kind !== 'tug' && found.length > 1;
     const yaw = isOnFoot ? yawTowards(found[0].point, found[1].point) : starts[kind].yaw;
     const path = [{ ...found[0], yaw }, ...found.slice(1)];
-    const clearance = clearanceOf(kind);
+    const clearance = createPointRating(kind);
     let metres = 0;
     let splitIndex = 0;
     const isClear = () => metres >= OUT_OF_THE_WAY.alongM && clearance(path[splitIndex].point) >= OUT_OF_THE_WAY.clearM;
@@ -165,7 +167,7 @@ export function createDispatchRouting({
  * Returns a function that measures how far a point is inside the lane on which an aircraft will taxi. People and
  * vehicles may leave the lane past the wing tip on the side of `refuge`, and with `mayPassTail` also past the tail.
  */
-function createTaxiLaneDepth(
+function createMetresInsideTaxiLane(
   reference: AircraftReference,
   { length, span }: AircraftExtent,
   refuge: PlanPoint,

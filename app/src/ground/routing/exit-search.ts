@@ -49,13 +49,13 @@ export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): P
   let guided: { guide: RouteGuide; steering: PathSearch } | undefined;
 
   /** Returns where a ray from the start is far enough from the aircraft. */
-  function pointOutside(angle: number): PlanPoint {
+  function firstPointClearOfAircraft(angle: number): PlanPoint {
     const [dx, dz] = [Math.cos(angle), Math.sin(angle)];
     let place = point;
-    for (let away = 0, missing = 0; away < SEARCH_RADIUS_M; away += Math.max(MIN_STEP_M, missing)) {
+    for (let away = 0, missingClearanceM = 0; away < SEARCH_RADIUS_M; away += Math.max(MIN_STEP_M, missingClearanceM)) {
       place = [point[0] + dx * away, point[1] + dz * away];
-      missing = OUTSIDE_M - clearance(place);
-      if (missing <= 0) break;
+      missingClearanceM = OUTSIDE_M - clearance(place);
+      if (missingClearanceM <= 0) break;
     }
     return place;
   }
@@ -63,7 +63,7 @@ export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): P
   function iterate(): undefined {
     if (!guided) {
       for (const end = ray + RAYS_A_CALL; ray < end; ray++) {
-        const place = pointOutside((ray * 2 * Math.PI) / RAYS);
+        const place = firstPointClearOfAircraft((ray * 2 * Math.PI) / RAYS);
         if (hasRoom(place)) places.push(place);
       }
       if (ray >= RAYS) guided = startSearch();

@@ -90,7 +90,7 @@ export function createFleetRouteSearch({
   const start = copyGroundPose({ point, yaw });
   const target = copyGroundPose(wanted);
   const { cellM, straightM, bendRadiusM, avoidedRadiusM } = HANDLING[kind] ?? USUAL_HANDLING;
-  const leadOut = offsetPose(start, straightM).point;
+  const gridOrigin = offsetPose(start, straightM).point;
   const radius = Math.max(SEARCH_RADIUS_M, distance(start.point, target.point) + BEYOND_TARGET_M);
   const failedPoints: PlanPoint[] = [];
   let bestCosts = createLatticeMap<number>();
@@ -112,7 +112,7 @@ export function createFleetRouteSearch({
   else if (kind === 'tug') startSteering();
   else {
     startAttempt(0);
-    if (isStraightAhead(start, target)) startValidation([start, ...straightRun(start, target)], true);
+    if (isOnSameStraightLine(start, target)) startValidation([start, ...straightRun(start, target)], true);
   }
 
   function iterate(): boolean | undefined {
@@ -165,8 +165,8 @@ export function createFleetRouteSearch({
     goal = isForBackingIn ? target.point : offsetPose(target, -straightM).point;
     open = createCostQueue();
     bestCosts = createLatticeMap();
-    if (isPointFree(...leadOut) && isPointFree(...goal))
-      queue({ column: 0, row: 0, point: leadOut, cost: 0, parent: null });
+    if (isPointFree(...gridOrigin) && isPointFree(...goal))
+      queue({ column: 0, row: 0, point: gridOrigin, cost: 0, parent: null });
     return false;
   }
 
@@ -185,7 +185,7 @@ export function createFleetRouteSearch({
       const row = node.row + down;
       const cost = node.cost + cellM * Math.hypot(right, down);
       if (cost >= (bestCosts.get(latticeKey(column, row)) ?? Infinity)) continue;
-      const place: PlanPoint = [leadOut[0] + column * cellM, leadOut[1] + row * cellM];
+      const place: PlanPoint = [gridOrigin[0] + column * cellM, gridOrigin[1] + row * cellM];
       if (distance(place, start.point) > radius || !isSegmentFree(node.point, place)) continue;
       queue({ column, row, point: place, cost, parent: node });
     }
@@ -206,12 +206,12 @@ export function createFleetRouteSearch({
     Object.assign(way, { from: to, to: last });
     if (to < last) return;
     shortening = null;
-    const poses = roundOff(kept);
+    const poses = roundCorners(kept);
     return poses ? startValidation(poses, false) : startAttempt(search.attempt + 1);
   }
 
   /** Rounds the corners of a path. Returns null if the vehicle could not follow it. */
-  function roundOff(corners: Polyline): GroundPose[] | null {
+  function roundCorners(corners: Polyline): GroundPose[] | null {
     const backsIn = search.attempt % 2 === 1;
     const end = backsIn ? offsetPose(target, straightM) : target;
     const bends = corners.map(([x, z]): [number, number] => [x, z]);
@@ -268,7 +268,7 @@ export function createFleetRouteSearch({
     const [from, to] = searchesFromTarget ? [target, start] : [start, target];
     // A path that is searched backwards is driven in the opposite gear.
     const gear = searchesFromTarget ? -1 : 1;
-    const guide = createRouteGuide(from.point, [freeEndOf(to, gear).point], canPoint, clock);
+    const guide = createRouteGuide(from.point, [poseAfterFreeStraight(to, gear).point], canPoint, clock);
     const shortcutFrom = (pose: GroundPose) => {
       const away = distance(pose.point, to.point);
       if (away > SHORTCUT_M.from) return null;
@@ -296,7 +296,7 @@ export function createFleetRouteSearch({
    * pose itself if neither is. The search heads for that place, because it would take long if it headed for the
    * obstacle in front of a stopped vehicle.
    */
-  function freeEndOf(pose: GroundPose, gear: number): GroundPose {
+  function poseAfterFreeStraight(pose: GroundPose, gear: number): GroundPose {
     const ends = [-gear * straightM, gear * straightM].map((metres) => offsetPose(pose, metres));
     const isReachable = (end: GroundPose) => straightRun(pose, end).every(({ point, yaw }) => canMove(point, yaw));
     return ends.find(isReachable) ?? pose;
@@ -314,7 +314,7 @@ export function createFleetRouteSearch({
   return search;
 }
 
-function isStraightAhead(start: GroundPose, target: GroundPose): boolean {
+function isOnSameStraightLine(start: GroundPose, target: GroundPose): boolean {
   const bearing = Math.abs(wrapAngle(yawTowards(start.point, target.point) - start.yaw));
   const isAlong = Math.min(bearing, Math.PI - bearing) < STRAIGHT_RAD || distance(start.point, target.point) < 1e-6;
   return isAlong && Math.abs(wrapAngle(target.yaw - start.yaw)) < STRAIGHT_RAD;

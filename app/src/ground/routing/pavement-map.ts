@@ -37,14 +37,14 @@ type Strip = { a: PlanPoint; b: PlanPoint; half: number };
  * The part of a polygon in one cell: the edges that pass through it, and whether the cell's `probe` point is inside the
  * polygon.
  */
-type Patch = { edges: Strip[]; containsProbe: boolean };
+type AreaInCell = { edges: Strip[]; containsReferencePoint: boolean };
 type Cell = {
   /** A point of the cell that no edge passes through. */
-  probe: PlanPoint;
+  referencePoint: PlanPoint;
   /** Whether an apron covers the whole cell. */
   isFullyPaved: boolean;
-  aprons: Patch[];
-  buildings: Patch[];
+  aprons: AreaInCell[];
+  buildings: AreaInCell[];
   roads: Strip[];
   seams: Strip[];
 };
@@ -104,16 +104,16 @@ export function* preparePavementInSlices(data: PavementData): SlicedBuild<void> 
 /** Builds the map in time slices, because it takes longer than a frame at a large airport. */
 export function* createPavementMapInSlices(data: PavementData): SlicedBuild<PavementMap> {
   const cells = createPlanCells(CELL_M, (x, z): Cell => {
-    const probe = [x + PROBE_OFFSET_M[0], z + PROBE_OFFSET_M[1]] as const;
-    return { probe, isFullyPaved: false, aprons: [], buildings: [], roads: [], seams: [] };
+    const referencePoint = [x + PROBE_OFFSET_M[0], z + PROBE_OFFSET_M[1]] as const;
+    return { referencePoint, isFullyPaved: false, aprons: [], buildings: [], roads: [], seams: [] };
   });
   const cellsAlong = ({ a, b, half }: Strip) =>
     cells
       .overlapping(boundsOf([a, b], half))
-      .filter(({ probe }) => distanceToSegment(a, b, ...probe) <= CELL_REACH_M + half);
+      .filter(({ referencePoint }) => distanceToSegment(a, b, ...referencePoint) <= CELL_REACH_M + half);
 
   /** Splits a polygon into cells, so that a point is tested against a few edges instead of hundreds. */
-  function splitIntoCells(rings: readonly Polyline[]): [Cell, Patch][] {
+  function splitIntoCells(rings: readonly Polyline[]): [Cell, AreaInCell][] {
     const edgesByCell = new Map<Cell, Strip[]>();
     for (const ring of rings) {
       for (const [index, a] of ring.entries()) {
@@ -125,11 +125,11 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
         }
       }
     }
-    const patches: [Cell, Patch][] = [];
+    const patches: [Cell, AreaInCell][] = [];
     for (const cell of cells.overlapping(boundsOf(rings[0], SEAM_HALF_M))) {
       const edges = edgesByCell.get(cell) ?? [];
-      const containsProbe = pointInPolygonSet([rings], ...cell.probe);
-      if (containsProbe || edges.length > 0) patches.push([cell, { edges, containsProbe }]);
+      const containsReferencePoint = pointInPolygonSet([rings], ...cell.referencePoint);
+      if (containsReferencePoint || edges.length > 0) patches.push([cell, { edges, containsReferencePoint }]);
     }
     return patches;
   }
@@ -145,7 +145,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   for (const { points, holes } of data.aprons ?? []) yield addApron(points, holes);
   if (data.meta && AIRPORT_FACTS[data.meta.icao].hasPavedGuides)
     for (const { points } of data.stands ?? []) {
-      for (const quad of stripQuads(points)) addApron(quad);
+      for (const quad of quadsAlongStandLine(points)) addApron(quad);
       yield;
     }
   for (const outline of (data.features ?? []).flatMap(outlinesOnGround)) {
@@ -163,10 +163,12 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     const z = point[1];
     const cell = cells.at(x, z);
     if (!cell) return !available;
-    if (isInAnyPatch(cell.buildings, cell.probe, x, z)) return false;
+    if (isInAnyPatch(cell.buildings, cell.referencePoint, x, z)) return false;
     if (cell.isFullyPaved || !available) return true;
     return (
-      isInAnyPatch(cell.aprons, cell.probe, x, z) || isOnAnyStrip(cell.roads, x, z) || isOnAnyStrip(cell.seams, x, z)
+      isInAnyPatch(cell.aprons, cell.referencePoint, x, z) ||
+      isOnAnyStrip(cell.roads, x, z) ||
+      isOnAnyStrip(cell.seams, x, z)
     );
   }
 
@@ -248,7 +250,7 @@ function outlinesOnGround({ kind, points, base_height, parts = [] }: SceneFeatur
 }
 
 /** Returns the concrete strips along Taoyuan's stand lines, with mitred corners. */
-function stripQuads(line: Polyline): PlanPoint[][] {
+function quadsAlongStandLine(line: Polyline): PlanPoint[][] {
   const corners = ribbonCorners(line, STAND_LINE_M, 0);
   const corner = (index: number): PlanPoint => [corners[index * 3], corners[index * 3 + 2]];
   const pairs = corners.length / 6;
@@ -259,13 +261,13 @@ function stripQuads(line: Polyline): PlanPoint[][] {
  * Whether a point is in any of the patches. The point is on the same side of a polygon as the cell's probe if an even
  * number of edges lies between them.
  */
-function isInAnyPatch(patches: readonly Patch[], probe: PlanPoint, x: number, z: number): boolean {
+function isInAnyPatch(patches: readonly AreaInCell[], probe: PlanPoint, x: number, z: number): boolean {
   // Coordinates relative to the point.
   const probeX = probe[0] - x;
   const probeZ = probe[1] - z;
   for (let index = 0; index < patches.length; index++) {
-    const { edges, containsProbe } = patches[index];
-    let isInside = containsProbe;
+    const { edges, containsReferencePoint } = patches[index];
+    let isInside = containsReferencePoint;
     for (let at = 0; at < edges.length; at++) {
       const { a, b } = edges[at];
       const ax = a[0] - x;
