@@ -62,7 +62,7 @@ export function createFleetJourneys({
   portals,
   now,
   canMove,
-  canPoint,
+  canPoint: isPointFree,
   getObstacleVersion,
   aircraftPaths,
   isOccluded,
@@ -123,10 +123,8 @@ export function createFleetJourneys({
     if (unit.actor !== unit.object) restoreOwnModel(unit);
     // After a pushback, the tug's recorded path leads back past the aircraft. The tug cannot use that path, because the
     // aircraft stays there until the tug has left.
-    const hasPushedAircraft =
-      unit.kind === 'tug' &&
-      unit.state === 'working' &&
-      distance(groundPoseOf(unit.object).point, unit.target.point) > PUSHED_M;
+    const metresFromWhereWorkBegan = distance(groundPoseOf(unit.object).point, unit.target.point);
+    const hasPushedAircraft = unit.kind === 'tug' && unit.state === 'working' && metresFromWhereWorkBegan > PUSHED_M;
     if (hasPushedAircraft) unit.history = undefined;
     recordHistory(unit, true);
     detachJobModel(unit);
@@ -134,7 +132,8 @@ export function createFleetJourneys({
     const recordedWayHome = createReturnRoute(unit);
     unit.route = recordedWayHome;
     unit.routeIndex = 1;
-    unit.cachedReturn = recordedWayHome !== null;
+    const isOnRecordedWayHome = recordedWayHome !== null;
+    unit.cachedReturn = isOnRecordedWayHome;
     unit.history = undefined;
   }
 
@@ -219,11 +218,12 @@ export function createFleetJourneys({
       .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind))
       .filter((bay) => !orientedBoxesOverlap(bay, outline));
     const mustLeaveAircraftPath = isInAircraftPath(start, unit) && !isInAircraftPath(start, unit, START_DELAY_S);
-    const isFreeForTractor = canPoint && ((point: PlanPoint) => canPoint(point, unit));
-    const canBentTrainDrive = createFirstMetresTest(unit.object, isFreeForTractor);
+    const isFreeForTractor = isPointFree && ((point: PlanPoint) => isPointFree(point, unit));
+    const canDriveWhileTrainIsBent = createFirstMetresTest(unit.object, isFreeForTractor);
     return (point, yaw) => {
-      const isFreeForBentTrain = canBentTrainDrive(point, yaw);
-      if (isFreeForBentTrain !== undefined) return isFreeForBentTrain;
+      const isFreeForBentTrain = canDriveWhileTrainIsBent(point, yaw);
+      const needsUsualTest = isFreeForBentTrain === undefined;
+      if (!needsUsualTest) return isFreeForBentTrain;
       serviceFootprint(point, yaw, unit.kind, BAY_ROOM_M, outline);
       for (const bay of baysToAvoid) if (orientedBoxesOverlap(bay, outline)) return false;
       if (mustLeaveAircraftPath) {
@@ -267,7 +267,8 @@ export function createFleetJourneys({
 
   function startSearch(unit: FleetUnit): void {
     const obstacleVersion = getObstacleVersion(groundPoseOf(unit.object).point) + getObstacleVersion(unit.target.point);
-    const isUnchangedSinceFailure = obstacleVersion === unit.goalVersion;
+    const { goalVersion: obstacleVersionAtFailure } = unit;
+    const isUnchangedSinceFailure = obstacleVersion === obstacleVersionAtFailure;
     if (isUnchangedSinceFailure && now() < unit.retryAt + RETRY_S.evenIfUnchanged) return;
     unit.searchVersion = obstacleVersion;
     unit.searchStarted = now();
@@ -276,7 +277,7 @@ export function createFleetJourneys({
       target: unit.target,
       kind: unit.kind,
       canMove: createSearchTest(unit),
-      canPoint: canPoint && ((point) => canPoint(point, unit)),
+      canPoint: isPointFree && ((point) => isPointFree(point, unit)),
       clock,
     });
   }
@@ -288,7 +289,8 @@ export function createFleetJourneys({
       return;
     }
     unit.failures = (unit.failures ?? 0) + 1;
-    unit.goalVersion = unit.searchVersion;
+    const { searchVersion: obstacleVersionAtStart } = unit;
+    unit.goalVersion = obstacleVersionAtStart; // until an obstacle moves, the search is not repeated for a while
     unit.retryAt = now() + RETRY_S.blocked;
   }
 
@@ -326,7 +328,7 @@ export function createFleetJourneys({
     const isStrict = false;
     // Only the front of a baggage train is tested, because its carts will be bent differently when it gets there.
     unit.isWayAheadBlocked =
-      unit.kind === 'baggage' ? canPoint?.(point, unit) === false : !canMove(point, yaw, unit, isStrict);
+      unit.kind === 'baggage' ? isPointFree?.(point, unit) === false : !canMove(point, yaw, unit, isStrict);
     return unit.isWayAheadBlocked;
   }
 

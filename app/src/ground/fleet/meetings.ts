@@ -55,14 +55,15 @@ export function createMeetings({
     distanceBetween(unit, other) < MEETS_M;
 
   /**
-   * Lets a vehicle that is blocked on its way home drive back. Returns false if no other vehicle is blocked nearby, or
-   * if this one has already driven back for another vehicle.
+   * Decides which of two vehicles drives back when they block each other on their ways home. Returns false if no other
+   * vehicle is blocked nearby, or if this one has already driven back for another vehicle.
    */
   function settleWhoGivesWay(unit: FleetUnit): boolean {
     const stoppedUnit = units.find(isStoppedNearby(unit));
     if (!unit.route || !stoppedUnit || unit.hasGivenWay) return false;
     unit.blocked = 0;
-    if (stoppedUnit.givingWay) return true; // this vehicle continues when the other one is out of its way
+    const isOtherGivingWay = stoppedUnit.givingWay !== undefined;
+    if (isOtherGivingWay) return true; // this vehicle continues when the other one is out of its way
     unit.hasGivenWay = true;
     return driveBack(unit, 'vehicle');
   }
@@ -125,10 +126,12 @@ export function createMeetings({
 
   /** Lets a vehicle that is driving back wait where it is now. Returns false if it was not driving back. */
   function stopDrivingBack(unit: FleetUnit): boolean {
-    const { givingWay: savedRoute, route: routeBack, routeIndex } = unit;
-    if (!savedRoute || !routeBack) return false;
+    const { givingWay, route: routeBack, routeIndex } = unit;
+    if (!givingWay || !routeBack) return false;
+    // `index` is the point at which the vehicle would continue from the end of the way back. It has not driven back
+    // that far, so it continues at a later point.
     const pointsNotDrivenBack = routeBack.length - 1 - routeIndex;
-    savedRoute.index += pointsNotDrivenBack;
+    givingWay.index += pointsNotDrivenBack;
     unit.route = null;
     unit.speed = unit.blocked = 0;
     return true;
@@ -159,7 +162,8 @@ export function createMeetings({
     if (!isBlockedOnRecordedPath) return false;
     return units.some((other) => {
       const { stuckPoint, cachedReturn: isOnRecordedPath, search, route } = other;
-      if (!stuckPoint || isOnRecordedPath || !(search || route) || !isUnderWay(other)) return false;
+      const hasNewPath = !isOnRecordedPath && Boolean(search || route);
+      if (!stuckPoint || !hasNewPath || !isUnderWay(other)) return false;
       const isStillNearStuckPoint = distance(stuckPoint, groundPoseOf(other.object).point) < MEETS_M;
       return isStillNearStuckPoint && distanceBetween(unit, other) < MEETS_M;
     });

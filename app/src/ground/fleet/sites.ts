@@ -82,7 +82,10 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
   const bays = chooseBays(candidates, gates, isSite);
   if (!WORKING_KINDS.every((kind) => bays.some((bay) => bay.kind === kind))) return null;
   const source = 'mapped paved service-road margins; illustrative fleet bays';
-  return { bays, ...planHidingPlacesUnderBridges(data, gates, isSite), source };
+  // Bridges of planned gates are included, because they are drawn, too. The remote stands in front of Terminal 3 lie
+  // between their columns.
+  const supports = bridgeSupports(data.bridges);
+  return { bays, portals: planHidingPlacesUnderBridges(data, gates, isSite), supports, source };
 }
 
 function spotsAheadOfCargoStands({ features }: AirportSceneData): Candidate[] {
@@ -126,8 +129,8 @@ function findPatrolSpot(candidates: readonly Candidate[], bays: readonly FleetBa
 const isApart = (box: OrientedBox, others: readonly OrientedBox[]) =>
   !others.some((other) => orientedBoxesOverlap(box, other));
 
-function planHidingPlacesUnderBridges(data: AirportSceneData, gates: readonly Gate[], isSite: SiteTest) {
-  const portals: FleetPortal[] = [];
+function planHidingPlacesUnderBridges(data: AirportSceneData, gates: readonly Gate[], isSite: SiteTest): FleetPortal[] {
+  const hidingPlaces: FleetPortal[] = [];
   for (const bridge of data.bridges) {
     const gate = gates.find(({ id }) => id === bridge.gate_id);
     if (!gate) continue;
@@ -140,13 +143,11 @@ function planHidingPlacesUnderBridges(data: AirportSceneData, gates: readonly Ga
         const isLongEnough = distance(from, to) >= front - rear + PORTAL_SPARE_M;
         if (!isLongEnough || !isSite(spotUnderBridge, kind)) continue;
         const id = `bridge-${bridge.id}-${index}-${kind}`;
-        portals.push({ ...spotUnderBridge, id, kind, zone: gate.ref[0], segment: bridgeSegmentKey(from, to) });
+        hidingPlaces.push({ ...spotUnderBridge, id, kind, zone: gate.ref[0], segment: bridgeSegmentKey(from, to) });
       }
     }
   }
-  // Bridges of planned gates are included, because they are drawn, too. The remote stands in front of Terminal 3 lie
-  // between their columns.
-  return { supports: bridgeSupports(data.bridges), portals };
+  return hidingPlaces;
 }
 
 /** Returns the columns that carry the boarding bridges: one at each point of a bridge's line. */
@@ -175,7 +176,7 @@ const gatesOf = ({ features }: AirportSceneData) =>
   features.filter(({ kind, stand }) => kind === 'gate' && stand) as Gate[];
 
 const remoteStandsAsGates = ({ features }: AirportSceneData): Gate[] =>
-  features.flatMap((stand) => (stand.kind === 'stand' ? [{ ...stand, stand: stand.center } as Gate] : []));
+  features.filter(({ kind }) => kind === 'stand').map((feature) => ({ ...feature, stand: feature.center }) as Gate);
 
 const middleOf = (a: PlanPoint, b: PlanPoint): GroundPose => ({
   point: [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2],

@@ -57,8 +57,11 @@ export const newWithdrawalProgress = (route: readonly GroundPose[] | null): With
   waitsForAircraft: false,
 });
 
-export const canStraightenInReverse = ({ track, object }: WithdrawalRecord): boolean =>
-  track.length > 0 && !isStraight(object);
+/** Whether a baggage train is bent, and can become straight by driving back along the line on which it came. */
+export function canStraightenInReverse({ track: recordedLine, object: baggageTrain }: WithdrawalRecord): boolean {
+  const isBent = !isStraight(baggageTrain);
+  return isBent && recordedLine.length > 0;
+}
 
 export function recordTrack({ object, track }: WithdrawalRecord): void {
   const train = baggageTrainState(object);

@@ -120,7 +120,8 @@ export const withdrawalClearance = (record: WithdrawalRecord): number =>
  * whether the person or vehicle is far enough from its aircraft.
  */
 export function createWithdrawalMoves(rules: WithdrawalRules) {
-  const { canMove, canPoint, canPass = () => true, aircraftPaths, getObstacleVersion, reroute, clock } = rules;
+  const { canMove, canPoint: isPointFree, canPass = () => true } = rules;
+  const { aircraftPaths, getObstacleVersion, reroute, clock } = rules;
   const { mustWait, resumeKnownPath, reverseOut } = createPathHandling({ canMove, canPass });
 
   /**
@@ -201,12 +202,14 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     if (!record.isInPath) record.route = null; // a person in an aircraft's path walks on until another route is found
     record.blockedTime = 0;
     record.retryAt = record.travel + RETRY_S;
+    // The search ends where the clearance reaches ESCAPE_DISTANCE_M: at the edge of the aircraft's path, or that far from
+    // the aircraft.
+    const clearanceFromPath = (point: PlanPoint) => ESCAPE_DISTANCE_M - distanceOutOfAircraftPath(point, record);
+    const clearanceFromAircraft = (point: PlanPoint) => clearanceAt(point, record);
     record.search = createEscapeSearch({
       point: record.motion.point,
       canMove: (point, yaw) => canMove(point, yaw, record, true),
-      clearance: record.isInPath
-        ? (point) => ESCAPE_DISTANCE_M - distanceOutOfAircraftPath(point, record)
-        : (point) => clearanceAt(point, record),
+      clearance: record.isInPath ? clearanceFromPath : clearanceFromAircraft,
       clock,
     });
   }
@@ -300,11 +303,19 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    * Whether a searched path may lead through a pose. Both forms of `canMove` must allow it. A baggage train only needs
    * the strict form, because the other one would drag its carts to the pose in a single move from where they are now.
    */
-  const canRouteThrough = (point: PlanPoint, yaw: number, record: WithdrawalRecord): boolean =>
-    canMove(point, yaw, record, true) && (record.kind === 'baggage' || canMove(point, yaw, record));
+  function canRouteThrough(point: PlanPoint, yaw: number, record: WithdrawalRecord): boolean {
+    const isStrict = true;
+    if (!canMove(point, yaw, record, isStrict)) return false;
+    const isBaggageTrain = record.kind === 'baggage';
+    return isBaggageTrain || canMove(point, yaw, record, !isStrict);
+  }
 
+  /**
+   * Creates the test for the first metres of a path, on which a bent baggage train becomes straight. Farther on, and for
+   * all other vehicles, the test returns undefined.
+   */
   const createStraighteningTest = (record: WithdrawalRecord) =>
-    createFirstMetresTest(record.object, canPoint && ((point) => canPoint(point, record)));
+    createFirstMetresTest(record.object, isPointFree && ((point) => isPointFree(point, record)));
 
   function searchWayOutOfAircraftPath(record: WithdrawalRecord): void {
     if (!aircraftPaths) return;
@@ -337,19 +348,20 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       describeRoughly(referencePose(record.reference)),
       describeRoughly(pose),
     ].join('|');
-    const isUnchangedSinceFailure = obstacleVersion === record.failedVersion;
+    const { failedVersion: obstacleVersionAtFailure } = record;
+    const isUnchangedSinceFailure = obstacleVersion === obstacleVersionAtFailure;
     if (isUnchangedSinceFailure && record.travel < record.retryAt + EVEN_IF_UNCHANGED_S) return;
     rememberPlaceOnKnownPath(record);
     record.route = null;
     record.blockedTime = 0;
     record.searchVersion = obstacleVersion;
-    const canBentTrainDrive = createStraighteningTest(record);
+    const canDriveWhileTrainIsBent = createStraighteningTest(record);
     record.search = createExitSearch({
       ...pose,
-      canPoint: (point) => (canPoint ? canPoint(point, record) : canMove(point, pose.yaw, record, true)),
+      canPoint: (point) => (isPointFree ? isPointFree(point, record) : canMove(point, pose.yaw, record, true)),
       direction: record.direction,
       reverseTurns: record.kind !== 'baggage',
-      canMove: (point, yaw) => canBentTrainDrive(point, yaw) ?? canRouteThrough(point, yaw, record),
+      canMove: (point, yaw) => canDriveWhileTrainIsBent(point, yaw) ?? canRouteThrough(point, yaw, record),
       clearance: (point) => clearanceAt(point, record),
       clock,
     });
@@ -381,10 +393,9 @@ function nextWalkingPoint(record: WithdrawalRecord, isClear: boolean): PlanPoint
   return motion.point;
 }
 
-const hasReached = (station: GroundPose, { point }: CrewMotion): boolean =>
-  distance(point, station.point) < ON_FOOT.passedM;
+const hasReached = (pose: GroundPose, { point }: CrewMotion): boolean => distance(point, pose.point) < ON_FOOT.passedM;
 
 /** Marks the person as blocked for so long that a new search begins at once. */
 function requestNewSearch(record: WithdrawalRecord): void {
-  record.blockedTime = 0.5;
+  record.blockedTime = STUCK_S;
 }

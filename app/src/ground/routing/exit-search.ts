@@ -34,7 +34,7 @@ const MAX_EXPANSIONS = 4000;
  * A guide measures distances around obstacles. The straight distance would mislead the search where the path begins
  * with a detour: a tug between a pier and the next stand must first drive past that stand.
  */
-export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): PathSearch {
+export function createExitSearch({ canPoint: isPointFree, ...options }: ExitSearchOptions): PathSearch {
   const { clearance, canMove, direction = 1, clock = searchClock } = options;
   const start = copyGroundPose(options);
   const { point } = start;
@@ -42,7 +42,7 @@ export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): P
    * Only places where the vehicle fits count as free. Otherwise the guide would lead it into gaps that are only wide
    * enough for people.
    */
-  const hasRoom = (place: PlanPoint) => canPoint(place) && HEADINGS.some((yaw) => canMove(place, yaw));
+  const hasRoom = (place: PlanPoint) => isPointFree(place) && HEADINGS.some((yaw) => canMove(place, yaw));
   const places: PlanPoint[] = [];
   const search = createPathSearch(iterate, FRAME_ITERATIONS, clock);
   let ray = 0;

@@ -83,7 +83,7 @@ export function createFleetRouteSearch({
   yaw,
   target: wanted,
   canMove,
-  canPoint = (place) => canMove(place, yaw),
+  canPoint: isPlaceFree = (place) => canMove(place, yaw),
   kind = 'tug',
   clock = searchClock,
 }: FleetRouteSearchOptions): FleetRouteSearch {
@@ -100,7 +100,7 @@ export function createFleetRouteSearch({
   let goal: PlanPoint = target.point;
   let failures = 0;
   let shortening: { points: Polyline; kept: PlanPoint[]; from: number; to: number } | null = null;
-  let checking: { poses: GroundPose[]; next: number; straight: boolean } | null = null;
+  let checking: { poses: GroundPose[]; next: number; isStraightLine: boolean } | null = null;
   let steering: { search: SteeringSearch; guide: RouteGuide; searchesFromTarget: boolean } | null = null;
 
   const search: FleetRouteSearch = Object.assign(createPathSearch(iterate, FRAME_ITERATIONS, clock), {
@@ -115,7 +115,7 @@ export function createFleetRouteSearch({
     if (isOnSameStraightLine(start, target)) startValidation([start, ...straightRun(start, target)], true);
   }
 
-  function iterate(): boolean | undefined {
+  function iterate(): 'pause' | undefined {
     if (steering) return continueSteering(steering);
     if (shortening) return shortenPath(shortening);
     return checking ? validateNextPose(checking) : searchGrid();
@@ -130,11 +130,11 @@ export function createFleetRouteSearch({
     const isOnStraight = distance(probe, start.point) <= straightM || distance(probe, target.point) <= straightM;
     const isLaterAttempt = search.attempt >= 2;
     const marginM = isLaterAttempt && !isOnStraight ? 2 : 1;
-    if (!canPoint(probe)) return false;
+    if (!isPlaceFree(probe)) return false;
     for (let side = 0; side < 4; side++) {
       probe[0] = x + NEIGHBOURS[side][0] * marginM;
       probe[1] = z + NEIGHBOURS[side][1] * marginM;
-      if (!canPoint(probe)) return false;
+      if (!isPlaceFree(probe)) return false;
     }
     return true;
   }
@@ -153,11 +153,11 @@ export function createFleetRouteSearch({
     open.add(node.cost + GREED * distance(node.point, goal) - NEWER_FIRST * queued++, node);
   }
 
-  /** Starts another attempt. Returns false, which ends this step of the search. */
-  function startAttempt(attempt: number): false {
+  /** Starts the grid search of another attempt, or the exact search after the last one. */
+  function startAttempt(attempt: number): 'pause' {
     // A baggage train cannot back in: its carts would fold in the bend, and the train would be stuck.
     const canBackIn = kind !== 'baggage';
-    const isForBackingIn = attempt % 2 === 1;
+    const isForBackingIn = isBackingInAttempt(attempt);
     if (isForBackingIn && !canBackIn) return startAttempt(attempt + 1);
     search.attempt = attempt;
     search.phase = 'coarse';
@@ -167,10 +167,10 @@ export function createFleetRouteSearch({
     bestCosts = createLatticeMap();
     if (isPointFree(...gridOrigin) && isPointFree(...goal))
       queue({ column: 0, row: 0, point: gridOrigin, cost: 0, parent: null });
-    return false;
+    return 'pause';
   }
 
-  function searchGrid(): boolean | undefined {
+  function searchGrid(): 'pause' | undefined {
     const node = search.expanded < MAX_GRID_WORK ? open.take() : undefined;
     if (!node) return startAttempt(search.attempt + 1);
     if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) return;
@@ -195,7 +195,7 @@ export function createFleetRouteSearch({
    * Shortens a path: each point is joined to the farthest one that is free in a straight line. Each call tests one such
    * line, because all of them take too long.
    */
-  function shortenPath(way: NonNullable<typeof shortening>): false | undefined {
+  function shortenPath(way: NonNullable<typeof shortening>): 'pause' | undefined {
     const { points, kept, from, to } = way;
     const last = points.length - 1;
     if (to > from + 1 && !isSegmentFree(points[from], points[to])) {
@@ -212,7 +212,7 @@ export function createFleetRouteSearch({
 
   /** Rounds the corners of a path. Returns null if the vehicle could not follow it. */
   function roundCorners(corners: Polyline): GroundPose[] | null {
-    const backsIn = search.attempt % 2 === 1;
+    const backsIn = isBackingInAttempt(search.attempt);
     const end = backsIn ? offsetPose(target, straightM) : target;
     const bends = corners.map(([x, z]): [number, number] => [x, z]);
     const line = filletPolyline([start.point, ...bends, end.point], { radius: bendRadiusM, spacing: POSE_STEP_M });
@@ -232,19 +232,21 @@ export function createFleetRouteSearch({
 
   // ── The full test of each pose ──
 
-  function startValidation(poses: GroundPose[], straight: boolean): false {
-    checking = { poses, next: 0, straight };
+  function startValidation(poses: GroundPose[], isStraightLine: boolean): 'pause' {
+    checking = { poses, next: 0, isStraightLine };
     search.phase = 'validation';
-    return false;
+    return 'pause';
   }
 
-  function validateNextPose(validation: NonNullable<typeof checking>): boolean | undefined {
-    const { poses, straight: isStraightLine } = validation;
+  /** Tests one pose of a path. The search ends after the last one. If a pose is not free, another path is searched. */
+  function validateNextPose(validation: NonNullable<typeof checking>): undefined {
+    const { poses, isStraightLine } = validation;
     const pose = poses[validation.next++];
     search.expanded++;
     if (canMove(pose.point, pose.yaw)) {
-      const hasMorePoses = validation.next < poses.length;
-      return hasMorePoses || finishSearch(search, poses);
+      const wasLastPose = validation.next === poses.length;
+      if (wasLastPose) finishSearch(search, poses);
+      return;
     }
     checking = null;
     search.phase = 'coarse';
@@ -263,12 +265,12 @@ export function createFleetRouteSearch({
    * Searches backwards from the target, because there is little room around it. For a baggage train the search begins
    * at the train, because it cannot turn while it reverses.
    */
-  function startSteering(): false {
+  function startSteering(): 'pause' {
     const searchesFromTarget = kind !== 'baggage';
     const [from, to] = searchesFromTarget ? [target, start] : [start, target];
     // A path that is searched backwards is driven in the opposite gear.
     const gear = searchesFromTarget ? -1 : 1;
-    const guide = createRouteGuide(from.point, [poseAfterFreeStraight(to, gear).point], canPoint, clock);
+    const guide = createRouteGuide(from.point, [poseAfterFreeStraight(to, gear).point], isPlaceFree, clock);
     const shortcutFrom = (pose: GroundPose) => {
       const away = distance(pose.point, to.point);
       if (away > SHORTCUT_M.from) return null;
@@ -288,7 +290,7 @@ export function createFleetRouteSearch({
     });
     steering = { search: exact, guide, searchesFromTarget };
     search.phase = 'steering';
-    return false;
+    return 'pause';
   }
 
   /**
@@ -314,10 +316,15 @@ export function createFleetRouteSearch({
   return search;
 }
 
+const isBackingInAttempt = (attempt: number): boolean => attempt % 2 === 1;
+
+/** Whether a vehicle can reach the target by driving straight ahead or straight back. */
 function isOnSameStraightLine(start: GroundPose, target: GroundPose): boolean {
   const bearing = Math.abs(wrapAngle(yawTowards(start.point, target.point) - start.yaw));
-  const isAlong = Math.min(bearing, Math.PI - bearing) < STRAIGHT_RAD || distance(start.point, target.point) < 1e-6;
-  return isAlong && Math.abs(wrapAngle(target.yaw - start.yaw)) < STRAIGHT_RAD;
+  const isAheadOrBehind =
+    Math.min(bearing, Math.PI - bearing) < STRAIGHT_RAD || distance(start.point, target.point) < 1e-6;
+  const hasSameYaw = Math.abs(wrapAngle(target.yaw - start.yaw)) < STRAIGHT_RAD;
+  return isAheadOrBehind && hasSameYaw;
 }
 
 /** Returns the poses of a straight line, without the first. */

@@ -2,11 +2,11 @@ import { AIRPORT_FACTS } from '../../airports/facts';
 import {
   boundsOf,
   distanceToSegment,
+  offsetPolyline,
   type PlanPoint,
   type Polyline,
   pointInPolygonSet,
   projectOntoSegment,
-  ribbonCorners,
 } from '../../core/plan';
 import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import type { RoadSegment } from '../../scene/blocks/roads/surfaces';
@@ -46,6 +46,7 @@ type Cell = {
   aprons: AreaInCell[];
   buildings: AreaInCell[];
   roads: Strip[];
+  /** The edges of aprons. They count as paved, so that no gap remains where two aprons meet. */
   seams: Strip[];
 };
 
@@ -251,10 +252,11 @@ function outlinesOnGround({ kind, points, base_height, parts = [] }: SceneFeatur
 
 /** Returns the concrete strips along Taoyuan's stand lines, with mitred corners. */
 function quadsAlongStandLine(line: Polyline): PlanPoint[][] {
-  const corners = ribbonCorners(line, STAND_LINE_M, 0);
-  const corner = (index: number): PlanPoint => [corners[index * 3], corners[index * 3 + 2]];
-  const pairs = corners.length / 6;
-  return Array.from({ length: Math.max(0, pairs - 1) }, (_, pair) => [0, 1, 3, 2].map((at) => corner(2 * pair + at)));
+  const rightEdge = offsetPolyline(line, STAND_LINE_M / 2);
+  const leftEdge = offsetPolyline(line, -STAND_LINE_M / 2);
+  return rightEdge
+    .slice(1)
+    .map((nextRight, index) => [rightEdge[index], leftEdge[index], leftEdge[index + 1], nextRight]);
 }
 
 /**

@@ -34,10 +34,10 @@ export const framesIn = (dt: number): number => Math.max(1, Math.round(clampTime
 
 /**
  * Creates a search that calls `iterate` until the time or the iterations of a step are used up. `iterate` ends the
- * search by setting its status. By returning false, it only ends the current step.
+ * search by setting its status. By returning 'pause', it only ends the current step.
  */
 export function createPathSearch(
-  iterate: () => boolean | undefined,
+  iterate: () => 'pause' | undefined,
   usualIterations: number,
   clock: Clock,
 ): PathSearch {
@@ -49,7 +49,7 @@ export function createPathSearch(
       const start = clock();
       for (let done = 0; search.status === 'pending'; done++) {
         if (done > 0 && (done >= maxIterations || clock() - start >= maxMillis)) break;
-        if (iterate() === false) break;
+        if (iterate() === 'pause') break;
       }
       return search.status;
     },

@@ -38,8 +38,8 @@ export function canDriveClearOfAircraft(
     const pose = poseAfter(metres);
     if (!pose) break;
     if (isInAircraftPath(pose)) {
-      const isTooLate = isInAircraftPath(pose, drivingSeconds(metres, speedMps));
-      if (isTooLate) return false;
+      const willAircraftBeThereFirst = isInAircraftPath(pose, drivingSeconds(metres, speedMps));
+      if (willAircraftBeThereFirst) return false;
       hasEnteredPath = true;
       if (metres > 0 && !isFreeOfOthers(pose)) return false;
     } else {
