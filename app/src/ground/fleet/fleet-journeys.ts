@@ -172,14 +172,11 @@ export function createFleetJourneys({
       savedRoute &&
       canMove(savedRoute.route[savedRoute.index].point, savedRoute.route[savedRoute.index].yaw, unit, false)
     ) {
-      Object.assign(unit, {
-        route: savedRoute.route,
-        routeIndex: savedRoute.index,
-        resumedAt: savedRoute.index,
-        cachedReturn: savedRoute.cachedReturn,
-        search: null,
-        savedReturn: undefined,
-      });
+      unit.route = savedRoute.route;
+      unit.routeIndex = unit.resumedIndex = savedRoute.index;
+      unit.cachedReturn = savedRoute.cachedReturn;
+      unit.search = null;
+      unit.savedReturn = undefined;
     }
     if (!unit.route && !unit.search && now() >= unit.retryAt) startSearch(unit);
     if (unit.search?.status === 'blocked') handleFailedSearch(unit);
