@@ -128,14 +128,14 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    * People must also keep off the path of the aircraft that they leave, because it taxies off faster than they can
    * walk.
    */
-  const ignoredAircraftOf = ({ person, reference }: WithdrawalRecord) => (person ? null : reference);
+  const aircraftWhosePathIsIgnored = ({ person, reference }: WithdrawalRecord) => (person ? null : reference);
   const isInAircraftPath = (place: GroundPose, record: WithdrawalRecord, withinS?: number, surely?: boolean): boolean =>
-    aircraftPaths?.isInPath(place, record.kind, ignoredAircraftOf(record), withinS, surely) ?? false;
+    aircraftPaths?.isInPath(place, record.kind, aircraftWhosePathIsIgnored(record), withinS, surely) ?? false;
   /**
    * Whether the reports of an aircraft show that it will roll over a vehicle. A prediction beyond the last report does
    * not count, because the aircraft may stop before it gets there.
    */
-  const isInReportedPath = (record: WithdrawalRecord): boolean =>
+  const isInReportedAircraftPath = (record: WithdrawalRecord): boolean =>
     isInAircraftPath(groundPoseOf(record.object, here), record, Infinity, true);
   /** True in one step of each second. Only then are the paths of aircraft checked again. */
   const isNewSecond = ({ travel }: WithdrawalRecord, dt: number) => Math.floor(travel) !== Math.floor(travel - dt);
@@ -182,7 +182,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   const distanceOutOfAircraftPath = (point: PlanPoint, record: WithdrawalRecord): number =>
-    aircraftPaths?.distanceOutOfPath(point, record.kind, ignoredAircraftOf(record)) ?? 0;
+    aircraftPaths?.distanceOutOfPath(point, record.kind, aircraftWhosePathIsIgnored(record)) ?? 0;
 
   /**
    * Whether a person's route ends nearer to the edge of the aircraft's path than the person is now. Such a route is
@@ -229,7 +229,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     record.isInPath = isInPathNow;
     // No path leads out in time, so the vehicle stays where it is. The aircraft may stop before it gets here, and a
     // path that leads out later could end right in front of it.
-    if (record.isLeavingAircraftPath && !record.route && !record.search && !isInReportedPath(record)) {
+    if (record.isLeavingAircraftPath && !record.route && !record.search && !isInReportedAircraftPath(record)) {
       record.speed = 0;
       return;
     }
@@ -332,7 +332,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       direction,
       canDriveAhead: createStraighteningTest(record),
       canMove: (point, yaw) => canRouteThrough(point, yaw, record),
-      mayLeaveAfterAircraftArrives: isInReportedPath(record),
+      mayLeaveAfterAircraftArrives: isInReportedAircraftPath(record),
       clock,
     });
   }

@@ -45,8 +45,8 @@ export function createExitSearch({ canPoint: isPointFree, ...options }: ExitSear
   const hasRoom = (place: PlanPoint) => isPointFree(place) && HEADINGS.some((yaw) => canMove(place, yaw));
   const places: PlanPoint[] = [];
   const search = createPathSearch(iterate, FRAME_ITERATIONS, clock);
-  let ray = 0;
-  let guided: { guide: RouteGuide; steering: PathSearch } | undefined;
+  let nextRay = 0;
+  let guidedSearch: { guide: RouteGuide; steering: PathSearch } | undefined;
 
   /** Returns where a ray from the start is far enough from the aircraft. */
   function firstPointClearOfAircraft(angle: number): PlanPoint {
@@ -61,22 +61,22 @@ export function createExitSearch({ canPoint: isPointFree, ...options }: ExitSear
   }
 
   function iterate(): undefined {
-    if (!guided) {
-      for (const end = ray + RAYS_A_CALL; ray < end; ray++) {
-        const place = firstPointClearOfAircraft((ray * 2 * Math.PI) / RAYS);
+    if (!guidedSearch) {
+      for (const end = nextRay + RAYS_A_CALL; nextRay < end; nextRay++) {
+        const place = firstPointClearOfAircraft((nextRay * 2 * Math.PI) / RAYS);
         if (hasRoom(place)) places.push(place);
       }
-      if (ray >= RAYS) guided = startSearch();
+      if (nextRay >= RAYS) guidedSearch = startGuidedSearch();
       return;
     }
-    if (!guided.guide.prepare()) return;
-    const { steering } = guided;
+    if (!guidedSearch.guide.prepare()) return;
+    const { steering } = guidedSearch;
     steering.step(1);
     search.expanded = steering.expanded;
     if (steering.status !== 'pending') finishSearch(search, steering.path);
   }
 
-  function startSearch() {
+  function startGuidedSearch() {
     const guide = createRouteGuide(point, places.length ? places : [point], hasRoom, clock);
     const guidance = { distanceFrom: guide.distanceFrom, gear: direction };
     return { guide, steering: createSteeringSearch({ limit: MAX_EXPANSIONS, ...options, ...start, guidance }) };

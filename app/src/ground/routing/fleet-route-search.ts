@@ -109,14 +109,14 @@ export function createFleetRouteSearch({
     targetValid: canMove(target.point, target.yaw),
   });
   if (!search.targetValid) finishSearch(search, null);
-  else if (kind === 'tug') startSteering();
+  else if (kind === 'tug') startFineSearch();
   else {
     startAttempt(0);
     if (isOnSameStraightLine(start, target)) startValidation([start, ...straightRun(start, target)], true);
   }
 
   function iterate(): 'pause' | undefined {
-    if (steering) return continueSteering(steering);
+    if (steering) return continueFineSearch(steering);
     if (shortening) return shortenPath(shortening);
     return checking ? validateNextPose(checking) : searchGrid();
   }
@@ -161,7 +161,7 @@ export function createFleetRouteSearch({
     if (isForBackingIn && !canBackIn) return startAttempt(attempt + 1);
     search.attempt = attempt;
     search.phase = 'coarse';
-    if (attempt >= ATTEMPTS) return startSteering();
+    if (attempt >= ATTEMPTS) return startFineSearch();
     goal = isForBackingIn ? target.point : offsetPose(target, -straightM).point;
     open = createCostQueue();
     bestCosts = createLatticeMap();
@@ -265,7 +265,7 @@ export function createFleetRouteSearch({
    * Searches backwards from the target, because there is little room around it. For a baggage train the search begins
    * at the train, because it cannot turn while it reverses.
    */
-  function startSteering(): 'pause' {
+  function startFineSearch(): 'pause' {
     const searchesFromTarget = kind !== 'baggage';
     const [from, to] = searchesFromTarget ? [target, start] : [start, target];
     // A path that is searched backwards is driven in the opposite gear.
@@ -279,7 +279,7 @@ export function createFleetRouteSearch({
       return findDirectPath(pose, to, -gear, SHORTCUT_M.inOtherGear, canMove);
     };
     const trainLimits = { reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M, limit: MAX_TRAIN_EXPANSIONS };
-    const exact = createSteeringSearch({
+    const fineSearch = createSteeringSearch({
       ...from,
       ...(kind === 'baggage' ? trainLimits : {}),
       target: to,
@@ -288,7 +288,7 @@ export function createFleetRouteSearch({
       canMove,
       clock,
     });
-    steering = { search: exact, guide, searchesFromTarget };
+    steering = { search: fineSearch, guide, searchesFromTarget };
     search.phase = 'steering';
     return 'pause';
   }
@@ -304,13 +304,17 @@ export function createFleetRouteSearch({
     return ends.find(isReachable) ?? pose;
   }
 
-  function continueSteering({ search: exact, guide, searchesFromTarget }: NonNullable<typeof steering>): undefined {
+  function continueFineSearch({
+    search: fineSearch,
+    guide,
+    searchesFromTarget,
+  }: NonNullable<typeof steering>): undefined {
     if (!guide.prepare()) return;
-    const before = exact.expanded;
-    exact.step(1);
-    search.expanded += exact.expanded - before;
-    if (exact.status !== 'pending')
-      finishSearch(search, searchesFromTarget ? (exact.path?.reverse() ?? null) : exact.path);
+    const before = fineSearch.expanded;
+    fineSearch.step(1);
+    search.expanded += fineSearch.expanded - before;
+    if (fineSearch.status !== 'pending')
+      finishSearch(search, searchesFromTarget ? (fineSearch.path?.reverse() ?? null) : fineSearch.path);
   }
 
   return search;
