@@ -240,7 +240,7 @@ export function createFleetJourneys({
   const mustStopForAircraft = (unit: FleetUnit, route: readonly RoutePoint[]) =>
     crossings.mustStopForAircraft(unit, route, maySearchWayOut(unit));
 
-  /** Begins a search for the shortest path out of an aircraft's path. */
+  /** Begins a search for the shortest path out of an aircraft's path. Returns false if the vehicle may not search now. */
   function searchWayOutOfAircraftPath(unit: FleetUnit): boolean {
     const { object, kind, reference } = unit;
     if (!aircraftPaths || !maySearchWayOut(unit)) return false;

@@ -52,10 +52,12 @@ export function createExitSearch({ canPoint: isPointFree, ...options }: ExitSear
   function firstPointClearOfAircraft(angle: number): PlanPoint {
     const [dx, dz] = [Math.cos(angle), Math.sin(angle)];
     let place = point;
-    for (let away = 0, missingClearanceM = 0; away < SEARCH_RADIUS_M; away += Math.max(MIN_STEP_M, missingClearanceM)) {
-      place = [point[0] + dx * away, point[1] + dz * away];
-      missingClearanceM = OUTSIDE_M - clearance(place);
+    let distanceM = 0;
+    while (distanceM < SEARCH_RADIUS_M) {
+      place = [point[0] + dx * distanceM, point[1] + dz * distanceM];
+      const missingClearanceM = OUTSIDE_M - clearance(place);
       if (missingClearanceM <= 0) break;
+      distanceM += Math.max(MIN_STEP_M, missingClearanceM);
     }
     return place;
   }
