@@ -54,6 +54,7 @@ export type WithdrawalManager = {
     profile: AircraftExtent,
     options?: RetireOptions,
   ): WithdrawalRecord | undefined;
+  /** Whether a vehicle or person is on its way from its aircraft, and has not faded yet. */
   isRetiring(source: Object3D): boolean;
   /**
    * Must be called when a vehicle or person that has left is used again. Otherwise it could not leave a second time.
