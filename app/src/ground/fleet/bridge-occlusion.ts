@@ -21,7 +21,7 @@ export function createBridgeOcclusionTest(scene: Object3D, camera: Camera | unde
 
   return (unit: Pick<FleetUnit, 'actor' | 'kind'>, portal: Pick<FleetPortal, 'segment'> | undefined): boolean => {
     if (!camera || !portal?.segment) return false;
-    bridges ??= indexBridges(scene);
+    bridges ??= findBridgeMeshesBySegment(scene);
     const opaqueMeshes = bridges.get(portal.segment)?.filter(blocksSight) ?? [];
     if (opaqueMeshes.length === 0) return false;
     camera.getWorldPosition(eye);
@@ -45,14 +45,19 @@ export function createBridgeOcclusionTest(scene: Object3D, camera: Camera | unde
 }
 
 /** Maps the keys of bridge segments to their meshes. A mesh may hold several segments. */
-function indexBridges(scene: Object3D): Map<string, Mesh[]> {
-  const bridges = new Map<string, Mesh[]>();
+function findBridgeMeshesBySegment(scene: Object3D): Map<string, Mesh[]> {
+  const meshesBySegment = new Map<string, Mesh[]>();
   scene.traverse((part) => {
-    const { boardingSegment, boardingSegments = boardingSegment ? [boardingSegment] : [] } = part.userData;
     if (!(part as Mesh).isMesh) return;
-    for (const key of boardingSegments) bridges.set(key, [...(bridges.get(key) ?? []), part as Mesh]);
+    const { boardingSegment: onlySegment, boardingSegments: severalSegments } = part.userData;
+    const segmentKeys: string[] = severalSegments ?? (onlySegment ? [onlySegment] : []);
+    for (const key of segmentKeys) {
+      const meshes = meshesBySegment.get(key);
+      if (meshes) meshes.push(part as Mesh);
+      else meshesBySegment.set(key, [part as Mesh]);
+    }
   });
-  return bridges;
+  return meshesBySegment;
 }
 
 const blocksSight = (mesh: Mesh): boolean =>

@@ -1,11 +1,12 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { PlanPoint } from '../../core/plan';
 import type { AircraftPaths } from '../routing/known-ways';
-import { canCrossInTime, posesAlong } from '../routing/way-through';
+import { canDriveClearOfAircraft, posesAlong } from '../routing/way-through';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { DRIVE, type FleetUnit, type RoutePoint } from './fleet-unit';
 
-// Keeps vehicles of the fleet off the paths of reported aircraft, which do not stop for anybody.
+// Keeps the fleet's vehicles off the paths of real aircraft, whose positions come from live reports. These aircraft do
+// not stop for vehicles.
 
 const CHECK_EVERY_S = 0.5;
 
@@ -17,7 +18,7 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
     aircraftPaths?.isInPath(place, kind, reference, withinS) ?? false;
 
   const canCross = (unit: FleetUnit, route: readonly RoutePoint[], from: number, step: 1 | -1): boolean =>
-    canCrossInTime(posesAlong(groundPoseOf(unit.object), route, from, step), {
+    canDriveClearOfAircraft(posesAlong(groundPoseOf(unit.object), route, from, step), {
       isInPath: (place, withinS) => isInAircraftPath(place, unit, withinS),
       speedMps: DRIVE.speedMps,
     });
@@ -37,7 +38,10 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
     standsInPath,
     canReverseOut,
 
-    /** Whether the reports of an aircraft show that it will roll over the end of a vehicle's route. */
+    /**
+     * Whether an aircraft will roll over the end of a vehicle's route. Aircraft are drawn half a minute late, so this
+     * can be seen from position reports that are not drawn yet.
+     */
     endsInPath: ({ route, kind, reference }: FleetUnit): boolean =>
       route !== null && (aircraftPaths?.isInPath(route[route.length - 1], kind, reference, Infinity, true) ?? false),
 
@@ -45,13 +49,13 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
      * Whether a vehicle must stop, or must not set out, because it cannot cross the path of an aircraft in time. A
      * vehicle that already stands in the path drives on, unless there is a better way out of it.
      */
-    mustStop(unit: FleetUnit, route: readonly RoutePoint[], canEvade: boolean): boolean {
-      if (!aircraftPaths || unit.givingWay || unit.isEvading) return false;
+    mustStopForAircraft(unit: FleetUnit, route: readonly RoutePoint[], maySearchWayOut: boolean): boolean {
+      if (!aircraftPaths || unit.givingWay || unit.isLeavingAircraftPath) return false;
       if (now() < (unit.nextPathsCheckAt ?? 0)) return unit.waitsForAircraft === true;
       unit.nextPathsCheckAt = now() + CHECK_EVERY_S;
       const isInPathNow = standsInPath(unit);
       unit.waitsForAircraft =
-        !canCross(unit, route, unit.routeIndex, 1) && (!isInPathNow || canEvade || canReverseOut(unit));
+        !canCross(unit, route, unit.routeIndex, 1) && (!isInPathNow || maySearchWayOut || canReverseOut(unit));
       return unit.waitsForAircraft;
     },
   };

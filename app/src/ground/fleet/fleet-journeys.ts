@@ -5,7 +5,7 @@ import { orientedBoxesOverlap, serviceFootprint } from '../routing/boxes';
 import { createFleetRouteSearch } from '../routing/fleet-route-search';
 import type { AircraftPaths } from '../routing/known-ways';
 import { type Clock, createRoundRobin, type MoveTest } from '../routing/search';
-import { createEvasionSearch } from '../routing/way-out-search';
+import { createWayOutSearch } from '../routing/way-out-search';
 import { copyBaggageTrainState } from '../vehicles/baggage-train';
 import { createFirstMetresTest } from '../vehicles/bent-train';
 import { copyGroundPose, groundPoseOf } from '../vehicles/motion';
@@ -34,7 +34,7 @@ export type JourneyOptions = {
   canPoint?(point: PlanPoint, unit: FleetUnit): boolean;
   /** Returns a text that changes when something has moved near a point. */
   getObstacleVersion(about: PlanPoint): string;
-  /** The paths of reported aircraft. */
+  /** Predicts where aircraft will roll next. */
   aircraftPaths?: AircraftPaths;
   isOccluded(unit: FleetUnit, portal: FleetPortal): boolean;
   clock?: Clock;
@@ -62,15 +62,15 @@ export function createFleetJourneys({
   portals,
   now,
   canMove,
-  canPoint,
+  canPoint: isPointFree,
   getObstacleVersion,
   aircraftPaths,
   isOccluded,
   clock,
 }: JourneyOptions) {
   const nextSearching = createRoundRobin<FleetUnit>(({ search }) => search?.status === 'pending');
-  const nextEvading = createRoundRobin<FleetUnit>(
-    ({ search, isEvading }) => isEvading === true && search?.status === 'pending',
+  const nextInAircraftPath = createRoundRobin<FleetUnit>(
+    ({ search, isLeavingAircraftPath }) => isLeavingAircraftPath === true && search?.status === 'pending',
   );
   const crossings = createCrossings({ aircraftPaths, now });
   const { isInPath: isInAircraftPath, distanceOutOfAircraftPath } = crossings;
@@ -93,20 +93,20 @@ export function createFleetJourneys({
     unit.target = copyGroundPose(target);
     unit.state = state;
     unit.stateAt = unit.retryAt = now();
-    forgetRoutes(unit);
+    resetDriving(unit);
   }
 
   /** Removes a vehicle's route, and all that it has stored about obstacles on the way, before a new journey. */
-  function forgetRoutes(unit: FleetUnit): void {
+  function resetDriving(unit: FleetUnit): void {
     unit.route = unit.search = null;
     unit.stuckPoint = unit.savedReturn = unit.resumedIndex = unit.cachedReturn = unit.goalVersion = undefined;
-    unit.givingWay = unit.hasGivenWay = unit.isEvading = unit.nextPathsCheckAt = undefined;
+    unit.givingWay = unit.hasGivenWay = unit.isLeavingAircraftPath = unit.nextPathsCheckAt = undefined;
     unit.blocked = unit.speed = unit.failures = 0;
   }
 
   /**
-   * While a vehicle works at an aircraft, a model of the aircraft's own (`source`) is drawn. This puts the fleet's
-   * model in the same pose, and draws that again.
+   * While a vehicle works at an aircraft, a second model of the vehicle is drawn there (`source`). This puts the
+   * fleet's own model in the same pose and shows it again.
    */
   function restoreOwnModel(unit: FleetUnit): void {
     const { object, actor } = unit;
@@ -123,18 +123,17 @@ export function createFleetJourneys({
     if (unit.actor !== unit.object) restoreOwnModel(unit);
     // After a pushback, the tug's recorded path leads back past the aircraft. The tug cannot use that path, because the
     // aircraft stays there until the tug has left.
-    const isAircraftOnRecordedPath =
-      unit.kind === 'tug' &&
-      unit.state === 'working' &&
-      distance(groundPoseOf(unit.object).point, unit.target.point) > PUSHED_M;
-    if (isAircraftOnRecordedPath) unit.history = undefined;
+    const metresFromWhereWorkBegan = distance(groundPoseOf(unit.object).point, unit.target.point);
+    const hasPushedAircraft = unit.kind === 'tug' && unit.state === 'working' && metresFromWhereWorkBegan > PUSHED_M;
+    if (hasPushedAircraft) unit.history = undefined;
     recordHistory(unit, true);
     detachJobModel(unit);
     sendTo(unit, unit.home, 'returning');
     const recordedWayHome = createReturnRoute(unit);
     unit.route = recordedWayHome;
     unit.routeIndex = 1;
-    unit.cachedReturn = recordedWayHome !== null;
+    const isOnRecordedWayHome = recordedWayHome !== null;
+    unit.cachedReturn = isOnRecordedWayHome;
     unit.history = undefined;
   }
 
@@ -150,20 +149,21 @@ export function createFleetJourneys({
   function updateRoute(unit: FleetUnit): void {
     if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.maxWithoutRoute)
       return void giveUpHidingPlaces(unit);
-    if (unit.isEvading) {
-      const endsInPath = crossings.endsInPath(unit); // the aircraft has turned towards the end of the route
+    if (unit.isLeavingAircraftPath) {
+      // True if an aircraft has meanwhile turned towards the end of this vehicle's route.
+      const endsInPath = crossings.endsInPath(unit);
       if (unit.blocked < STUCK_S.onRoute && !endsInPath) return;
-      if (endsInPath) unit.evadedAt = undefined;
+      if (endsInPath) unit.searchedWayOutAt = undefined;
       unit.route = null;
-      unit.isEvading = undefined;
+      unit.isLeavingAircraftPath = undefined;
       unit.blocked = 0;
     }
-    const isStopped = !unit.route || unit.blocked > STUCK_S.inTheWay || mustStop(unit, unit.route);
+    const isStopped = !unit.route || unit.blocked > STUCK_S.inTheWay || mustStopForAircraft(unit, unit.route);
     if (isStopped) {
       if (unit.route && unit.speed > 0) return; // the vehicle brakes first
       if (crossings.standsInPath(unit)) {
-        if (!crossings.canReverseOut(unit) && startEvading(unit)) return;
-        if (meetings.leaveAircraftPath(unit) || startEvading(unit)) return;
+        if (!crossings.canReverseOut(unit) && searchWayOutOfAircraftPath(unit)) return;
+        if (meetings.leaveAircraftPath(unit) || searchWayOutOfAircraftPath(unit)) return;
       }
     }
     if (meetings.isWaitingAside(unit)) return;
@@ -172,14 +172,11 @@ export function createFleetJourneys({
       savedRoute &&
       canMove(savedRoute.route[savedRoute.index].point, savedRoute.route[savedRoute.index].yaw, unit, false)
     ) {
-      Object.assign(unit, {
-        route: savedRoute.route,
-        routeIndex: savedRoute.index,
-        resumedAt: savedRoute.index,
-        cachedReturn: savedRoute.cachedReturn,
-        search: null,
-        savedReturn: undefined,
-      });
+      unit.route = savedRoute.route;
+      unit.routeIndex = unit.resumedIndex = savedRoute.index;
+      unit.cachedReturn = savedRoute.cachedReturn;
+      unit.search = null;
+      unit.savedReturn = undefined;
     }
     if (!unit.route && !unit.search && now() >= unit.retryAt) startSearch(unit);
     if (unit.search?.status === 'blocked') handleFailedSearch(unit);
@@ -193,8 +190,8 @@ export function createFleetJourneys({
       if (unit.stuckPoint && distance(unit.stuckPoint, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
       unit.stuckPoint = point;
       // A vehicle on its recorded path home continues there when the obstacle has gone. So does a baggage train, which
-      // would find no other path. All others search for a new path: if they crept on towards the obstacle, neither of
-      // them could turn there.
+      // would find no other path. All other vehicles search for a new path from where they are now. Closer to the
+      // obstacle, they would have no room to turn.
       const keepsRoute = unit.cachedReturn || unit.kind === 'baggage';
       if (keepsRoute && unit.resumedIndex !== unit.routeIndex)
         unit.savedReturn = { route: unit.route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
@@ -218,11 +215,12 @@ export function createFleetJourneys({
       .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind))
       .filter((bay) => !orientedBoxesOverlap(bay, outline));
     const mustLeaveAircraftPath = isInAircraftPath(start, unit) && !isInAircraftPath(start, unit, START_DELAY_S);
-    const isFreeForTractor = canPoint && ((point: PlanPoint) => canPoint(point, unit));
-    const canBentTrainDrive = createFirstMetresTest(unit.object, isFreeForTractor);
+    const isFreeForTractor = isPointFree && ((point: PlanPoint) => isPointFree(point, unit));
+    const canDriveWhileTrainIsBent = createFirstMetresTest(unit.object, isFreeForTractor);
     return (point, yaw) => {
-      const isFreeForBentTrain = canBentTrainDrive(point, yaw);
-      if (isFreeForBentTrain !== undefined) return isFreeForBentTrain;
+      const isFreeForBentTrain = canDriveWhileTrainIsBent(point, yaw);
+      const needsUsualTest = isFreeForBentTrain === undefined;
+      if (!needsUsualTest) return isFreeForBentTrain;
       serviceFootprint(point, yaw, unit.kind, BAY_ROOM_M, outline);
       for (const bay of baysToAvoid) if (orientedBoxesOverlap(bay, outline)) return false;
       if (mustLeaveAircraftPath) {
@@ -234,38 +232,40 @@ export function createFleetJourneys({
   }
 
   /**
-   * Whether a vehicle may search for a path away from an aircraft. It must wait for a while after each attempt. A
-   * baggage train may never do so, because it would find no other path home.
+   * Whether a vehicle may now search for a path out of an aircraft's way. It may try again only after a while. Baggage
+   * trains never search for one: once off their recorded path, they would find no other path home.
    */
-  const canEvade = ({ kind, evadedAt = -Infinity }: FleetUnit) =>
-    kind !== 'baggage' && now() >= evadedAt + RETRY_S.blocked;
-  const mustStop = (unit: FleetUnit, route: readonly RoutePoint[]) => crossings.mustStop(unit, route, canEvade(unit));
+  const maySearchWayOut = ({ kind, searchedWayOutAt = -Infinity }: FleetUnit) =>
+    kind !== 'baggage' && now() >= searchedWayOutAt + RETRY_S.blocked;
+  const mustStopForAircraft = (unit: FleetUnit, route: readonly RoutePoint[]) =>
+    crossings.mustStopForAircraft(unit, route, maySearchWayOut(unit));
 
-  /** Begins a search for the shortest path out of an aircraft's path. */
-  function startEvading(unit: FleetUnit): boolean {
+  /** Begins a search for the shortest path out of an aircraft's path. Returns false if the vehicle may not search now. */
+  function searchWayOutOfAircraftPath(unit: FleetUnit): boolean {
     const { object, kind, reference } = unit;
-    if (!aircraftPaths || !canEvade(unit)) return false;
-    unit.search = createEvasionSearch({
+    if (!aircraftPaths || !maySearchWayOut(unit)) return false;
+    unit.search = createWayOutSearch({
       aircraftPaths,
       object,
       kind,
       ownAircraft: reference,
       speedMps: DRIVE.speedMps,
       canMove: createSearchTest(unit),
-      acceptsLateExit: true,
+      mayLeaveAfterAircraftArrives: true,
       clock,
     });
     unit.route = null;
     unit.givingWay = unit.savedReturn = unit.cachedReturn = undefined;
     unit.blocked = unit.speed = 0;
-    unit.isEvading = true;
-    unit.evadedAt = now();
+    unit.isLeavingAircraftPath = true;
+    unit.searchedWayOutAt = now();
     return true;
   }
 
   function startSearch(unit: FleetUnit): void {
     const obstacleVersion = getObstacleVersion(groundPoseOf(unit.object).point) + getObstacleVersion(unit.target.point);
-    const isUnchangedSinceFailure = obstacleVersion === unit.goalVersion;
+    const { goalVersion: obstacleVersionAtFailure } = unit;
+    const isUnchangedSinceFailure = obstacleVersion === obstacleVersionAtFailure;
     if (isUnchangedSinceFailure && now() < unit.retryAt + RETRY_S.evenIfUnchanged) return;
     unit.searchVersion = obstacleVersion;
     unit.searchStarted = now();
@@ -274,19 +274,20 @@ export function createFleetJourneys({
       target: unit.target,
       kind: unit.kind,
       canMove: createSearchTest(unit),
-      canPoint: canPoint && ((point) => canPoint(point, unit)),
+      canPoint: isPointFree && ((point) => isPointFree(point, unit)),
       clock,
     });
   }
 
   function handleFailedSearch(unit: FleetUnit): void {
     unit.search = null;
-    if (unit.isEvading) {
-      unit.isEvading = undefined;
+    if (unit.isLeavingAircraftPath) {
+      unit.isLeavingAircraftPath = undefined;
       return;
     }
     unit.failures = (unit.failures ?? 0) + 1;
-    unit.goalVersion = unit.searchVersion;
+    const { searchVersion: obstacleVersionAtStart } = unit;
+    unit.goalVersion = obstacleVersionAtStart; // until an obstacle moves, the search is not repeated for a while
     unit.retryAt = now() + RETRY_S.blocked;
   }
 
@@ -295,7 +296,7 @@ export function createFleetJourneys({
    * Returns the number of iterations used.
    */
   function advanceSearch(budget: number): number {
-    const unit = budget > 0 ? (nextEvading(units) ?? nextSearching(units)) : undefined;
+    const unit = budget > 0 ? (nextInAircraftPath(units) ?? nextSearching(units)) : undefined;
     if (!unit?.search) return 0;
     if (unit.search.step(budget) === 'blocked') handleFailedSearch(unit);
     else if (unit.search.path) {
@@ -303,7 +304,7 @@ export function createFleetJourneys({
       unit.route = shapeRouteSpeeds(unit.search.path);
       unit.routeIndex = 1;
       unit.search = null;
-      // the vehicle has left the place from which that route continues
+      // A saved route can only be resumed where the vehicle was stopped, and the vehicle now drives away from there.
       unit.savedReturn = unit.resumedIndex = undefined;
     }
     return budget;
@@ -313,8 +314,8 @@ export function createFleetJourneys({
    * Whether a person or vehicle is close ahead, so that this vehicle must slow down. Otherwise it would stop dead
    * behind a person who walks the same way, again and again.
    */
-  function isSomebodyAhead(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
-    if (now() < (unit.checksAheadAt ?? 0)) return unit.isSomebodyAhead === true;
+  function isWayAheadBlocked(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
+    if (now() < (unit.checksAheadAt ?? 0)) return unit.isWayAheadBlocked === true;
     unit.checksAheadAt = now() + LOOK_AHEAD.everyS;
     const { point: from } = groundPoseOf(unit.object);
     const poseAhead = route.find(
@@ -323,17 +324,17 @@ export function createFleetJourneys({
     const { point, yaw } = poseAhead ?? route[route.length - 1];
     const isStrict = false;
     // Only the front of a baggage train is tested, because its carts will be bent differently when it gets there.
-    unit.isSomebodyAhead =
-      unit.kind === 'baggage' ? canPoint?.(point, unit) === false : !canMove(point, yaw, unit, isStrict);
-    return unit.isSomebodyAhead;
+    unit.isWayAheadBlocked =
+      unit.kind === 'baggage' ? isPointFree?.(point, unit) === false : !canMove(point, yaw, unit, isStrict);
+    return unit.isWayAheadBlocked;
   }
 
   function drive(unit: FleetUnit, dt: number): void {
     const { route } = unit;
     if (!route || !isUnderWay(unit) || meetings.isBeingPassed(unit)) return;
     if (unit.routeIndex < route.length) {
-      const isStopping = mustStop(unit, route);
-      const maxMps = isStopping ? 0 : isSomebodyAhead(unit, route) ? LOOK_AHEAD.speedMps : DRIVE.speedMps;
+      const isStopping = mustStopForAircraft(unit, route);
+      const maxMps = isStopping ? 0 : isWayAheadBlocked(unit, route) ? LOOK_AHEAD.speedMps : DRIVE.speedMps;
       if (!isStopping || unit.speed > 0) driveUnit(unit, route, dt, canMove, maxMps);
       if (unit.speed > 0) unit.movedAt = now();
       return;
@@ -341,8 +342,8 @@ export function createFleetJourneys({
     unit.route = null;
     unit.speed = 0;
     if (unit.givingWay) return;
-    if (unit.isEvading) {
-      unit.isEvading = undefined;
+    if (unit.isLeavingAircraftPath) {
+      unit.isLeavingAircraftPath = undefined;
       return;
     }
     if (unit.state === 'returning') endJourney(unit, 'standby');
@@ -403,7 +404,7 @@ export function createFleetJourneys({
   };
 }
 
-/** Hides the aircraft's model of a vehicle, which was drawn instead of the fleet's model during the job. */
+/** Hides the second model of a vehicle, which was drawn at the aircraft during the job. */
 export function detachJobModel(unit: FleetUnit): void {
   const jobModel = unit.source;
   if (!jobModel) return;

@@ -17,11 +17,11 @@ export type FleetUnitState =
   | 'unplaced' // its bay is not free yet
   | 'standby'
   | 'inbound'
-  | 'arrived' // waits to be replaced by the aircraft's own model
+  | 'arrived' // waits at the aircraft until its work may begin
   | 'working'
   | 'returning'
-  | 'exiting' // drives to a portal
-  | 'at-portal' // waits until the camera cannot see it
+  | 'exiting' // drives to a hiding place under a boarding bridge
+  | 'at-portal' // waits in the hiding place until the camera cannot see it
   | 'stored';
 
 /** A pose on a path. For a baggage train, `train` has the poses of its carts at that point. */
@@ -71,18 +71,18 @@ export type FleetUnit = {
   givingWay?: GivingWay;
   /** Whether the vehicle has already given way to another one on this journey. */
   hasGivenWay?: boolean;
-  /** Whether the vehicle stops in front of the path of a reported aircraft. Checked again at `nextPathsCheckAt`. */
+  /** Whether the vehicle must wait until an aircraft has passed. Checked again at `nextPathsCheckAt`. */
   waitsForAircraft?: boolean;
   nextPathsCheckAt?: number;
   /** Whether a person or vehicle is close ahead. Checked again at `checksAheadAt`. */
-  isSomebodyAhead?: boolean;
+  isWayAheadBlocked?: boolean;
   checksAheadAt?: number;
   /**
    * Whether the vehicle is driving out of an aircraft's path by the shortest way. It searches for a path to its target
    * afterwards.
    */
-  isEvading?: boolean;
-  evadedAt?: number;
+  isLeavingAircraftPath?: boolean;
+  searchedWayOutAt?: number;
   /** Index of the route at which the vehicle last continued after an obstacle had gone. */
   resumedIndex?: number;
   /**
@@ -113,15 +113,15 @@ export type DrivenUnit = Pick<FleetUnit, 'object' | 'routeIndex' | 'speed' | 'bl
 export type UnitMoveTest = (point: PlanPoint, yaw: number, unit: FleetUnit, strict: boolean) => boolean;
 
 export const DRIVE = { speedMps: 3, accelerationMps2: 1.2, brakingMps2: 1.6, turnRadS: 0.5 };
-const HISTORY = { everyM: 0.5, everyRad: 0.035, max: 4096, widestForTrainM: 2 };
+const HISTORY = { everyM: 0.5, everyRad: 0.035, max: 4096, maxGapForBaggageTrainM: 2 };
 const SAME_M = 1e-7;
 
 export const isUnderWay = ({ state }: FleetUnit): boolean =>
   state === 'inbound' || state === 'returning' || state === 'exiting';
 
 /** Whether the vehicle is leaving an aircraft's path, and so may pass close to the aircraft. */
-export const isLeavingPath = ({ isEvading, givingWay }: FleetUnit): boolean =>
-  Boolean(isEvading || givingWay?.isForAircraft);
+export const isLeavingPath = ({ isLeavingAircraftPath, givingWay }: FleetUnit): boolean =>
+  Boolean(isLeavingAircraftPath || givingWay?.isForAircraft);
 
 export const isWaiting = ({ state }: FleetUnit): boolean =>
   state === 'standby' || state === 'stored' || state === 'unplaced';
@@ -151,7 +151,7 @@ export function shapeRouteSpeeds(poses: readonly RecordedPose[]): RoutePoint[] {
   return route;
 }
 
-/** Returns the maximum speed at which braking still keeps the limit of a point ahead. */
+/** Returns the maximum speed at `from` from which a vehicle can still brake to the speed limit of the point ahead. */
 const maxSpeedBefore = ({ point, limit }: RoutePoint, from: PlanPoint): number =>
   Math.sqrt(limit * limit + 2 * DRIVE.brakingMps2 * distance(from, point));
 
@@ -181,9 +181,9 @@ function trimHistory({ history }: DrivenUnit, point: PlanPoint): void {
 
 /** Returns the recorded path backwards, or null if the vehicle cannot drive it. */
 export function createReturnRoute({ history = [], kind }: FleetUnit): RoutePoint[] | null {
-  const isUsableForTrain = (pose: RecordedPose, index: number) =>
-    pose.train && (index === 0 || distance(pose.point, history[index - 1].point) <= HISTORY.widestForTrainM);
-  if (history.length < 2 || (kind === 'baggage' && !history.every(isUsableForTrain))) return null;
+  const isUsableForBaggageTrain = (pose: RecordedPose, index: number) =>
+    pose.train && (index === 0 || distance(pose.point, history[index - 1].point) <= HISTORY.maxGapForBaggageTrainM);
+  if (history.length < 2 || (kind === 'baggage' && !history.every(isUsableForBaggageTrain))) return null;
   return shapeRouteSpeeds(history.toReversed());
 }
 

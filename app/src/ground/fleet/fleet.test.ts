@@ -465,6 +465,28 @@ test.each([
   expect(fleet.ready(source)).toBe(goesOn);
 });
 
+test('a truck that is stopped twice at the same point of its way home searches for another path', () => {
+  let obstacle: { from: PlanPoint; to: PlanPoint } | undefined;
+  // The obstacle stands between two poses of the recorded path, so the next of them always seems free.
+  const canMove: UnitMoveTest = ([x, z], _yaw, _unit, strict) => {
+    if (!obstacle) return true;
+    const { from, to } = obstacle;
+    const lengthM = distance(from, to);
+    const [dx, dz] = [(to[0] - from[0]) / lengthM, (to[1] - from[1]) / lengthM];
+    const ahead = (x - from[0]) * dx + (z - from[1]) * dz;
+    const aside = Math.abs((x - from[0]) * dz - (z - from[1]) * dx);
+    return ahead < 0.05 || ahead > (strict ? 3 : lengthM - 0.05) || aside > (strict ? 3 : 1);
+  };
+  const { fleet, play } = openFleet({ canMove });
+  const [truck] = fleet.units;
+  play(100, true);
+  play(5, false);
+  const { route, routeIndex } = truck;
+  obstacle = { from: route![routeIndex + 20].point, to: route![routeIndex + 21].point };
+  play(200, false);
+  expect(truck.state).toBe('standby');
+});
+
 test('a truck in the path of an aircraft drives back as far as it can, and continues when the aircraft has passed', () => {
   let [comes, finds] = [false, true];
   const isOnItsWay = ([x]: PlanPoint) => comes && x > 20 && x < 60;

@@ -48,21 +48,22 @@ export function createMeetings({
 }) {
   const distanceBetween = (one: FleetUnit, other: FleetUnit) =>
     distance(groundPoseOf(one.object).point, groundPoseOf(other.object).point);
-  const isBlockingNearby = (unit: FleetUnit) => (other: FleetUnit) =>
+  const isStoppedNearby = (unit: FleetUnit) => (other: FleetUnit) =>
     other !== unit &&
     isUnderWay(other) &&
     (other.blocked > 0 || other.givingWay) &&
     distanceBetween(unit, other) < MEETS_M;
 
   /**
-   * Lets a vehicle that is blocked on its way home drive back. Returns false if no other vehicle is blocked nearby, or
-   * if this one has already driven back for another vehicle.
+   * Decides which of two vehicles drives back when they block each other on their ways home. Returns false if no other
+   * vehicle is blocked nearby, or if this one has already driven back for another vehicle.
    */
-  function tryGiveWayToVehicle(unit: FleetUnit): boolean {
-    const blockingUnit = units.find(isBlockingNearby(unit));
-    if (!unit.route || !blockingUnit || unit.hasGivenWay) return false;
+  function settleWhoGivesWay(unit: FleetUnit): boolean {
+    const stoppedUnit = units.find(isStoppedNearby(unit));
+    if (!unit.route || !stoppedUnit || unit.hasGivenWay) return false;
     unit.blocked = 0;
-    if (blockingUnit.givingWay) return true; // this vehicle continues when the other one is out of its way
+    const isOtherGivingWay = stoppedUnit.givingWay !== undefined;
+    if (isOtherGivingWay) return true; // this vehicle continues when the other one is out of its way
     unit.hasGivenWay = true;
     return driveBack(unit, 'vehicle');
   }
@@ -125,10 +126,12 @@ export function createMeetings({
 
   /** Lets a vehicle that is driving back wait where it is now. Returns false if it was not driving back. */
   function stopDrivingBack(unit: FleetUnit): boolean {
-    const { givingWay: savedRoute, route: routeBack, routeIndex } = unit;
-    if (!savedRoute || !routeBack) return false;
+    const { givingWay, route: routeBack, routeIndex } = unit;
+    if (!givingWay || !routeBack) return false;
+    // `index` is the point at which the vehicle would continue from the end of the way back. It has not driven back
+    // that far, so it continues at a later point.
     const pointsNotDrivenBack = routeBack.length - 1 - routeIndex;
-    savedRoute.index += pointsNotDrivenBack;
+    givingWay.index += pointsNotDrivenBack;
     unit.route = null;
     unit.speed = unit.blocked = 0;
     return true;
@@ -154,23 +157,24 @@ export function createMeetings({
    * Whether another vehicle is passing this one, or is searching for a path around it. If this one moved, it would
    * block that path again.
    */
-  function isBeingPassed(unit: FleetUnit): boolean {
+  function isAnotherVehicleDrivingAround(unit: FleetUnit): boolean {
     const isBlockedOnRecordedPath = unit.cachedReturn && unit.blocked > 0;
     if (!isBlockedOnRecordedPath) return false;
     return units.some((other) => {
       const { stuckPoint, cachedReturn: isOnRecordedPath, search, route } = other;
-      if (!stuckPoint || isOnRecordedPath || !(search || route) || !isUnderWay(other)) return false;
+      const hasNewPath = !isOnRecordedPath && Boolean(search || route);
+      if (!stuckPoint || !hasNewPath || !isUnderWay(other)) return false;
       const isStillNearStuckPoint = distance(stuckPoint, groundPoseOf(other.object).point) < MEETS_M;
       return isStillNearStuckPoint && distanceBetween(unit, other) < MEETS_M;
     });
   }
 
   return {
-    resolveMeeting: tryGiveWayToVehicle,
+    resolveMeeting: settleWhoGivesWay,
     leaveAircraftPath: changeDirectionInAircraftPath,
     stopDrivingBack,
     isWaitingAside: waitAsideOrResume,
-    isBeingPassed,
+    isBeingPassed: isAnotherVehicleDrivingAround,
   };
 }
 

@@ -41,7 +41,8 @@ export function createPatrolCar({
   group.add(root);
   const pose = findPatrolParkingPose(data, pavement);
   const beacons = { enabled: true };
-  const model = pose && createModel(SERVICE_KINDS.patrol.model); // built now, because it would delay a frame later
+  // Built in advance, because building it between two frames of the animation would cause a jerk.
+  const model = pose && createModel(SERVICE_KINDS.patrol.model);
   if (model) model.visible = false;
 
   const coversParkingPose = ({ object: aircraft }: { object: Object3D }) => {

@@ -18,7 +18,7 @@ import { FADE_S, GIVES_UP_S } from './withdrawal';
 import { CLEAR_M as WITHDRAWN_M } from './withdrawal-moves';
 
 export type FleetRequest = {
-  /** Key of the aircraft's service entry. */
+  /** Identifies the aircraft that needs the vehicle. */
   key: string;
   kind: WorkingKind;
   target: GroundPose;
@@ -31,7 +31,8 @@ export type FleetRequest = {
 };
 
 /**
- * `source` is the aircraft's model of the vehicle. While the vehicle works, it is drawn instead of the fleet's model.
+ * `source` is a second model of the vehicle, which is drawn at the aircraft during the work. The fleet's own model is
+ * hidden then.
  */
 type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
   source: Object3D;
@@ -146,8 +147,8 @@ export function createServiceFleet({
    * Requests a vehicle for an aircraft. Must be called in every frame in which the vehicle is needed. Returns true
    * while it works there.
    */
-  function request(source: Object3D, asked: FleetRequest): boolean {
-    const job = jobs.get(source) ?? addJob(source, asked);
+  function requestVehicle(jobModel: Object3D, asked: FleetRequest): boolean {
+    const job = jobs.get(jobModel) ?? addJob(jobModel, asked);
     job.requested = true;
     job.isDue = !asked.dueInS;
     copyGroundPose(asked.target, job.target);
@@ -156,13 +157,14 @@ export function createServiceFleet({
     job.priority = asked.priority ?? 0;
     const { unit } = job;
     if (!unit) return false;
-    unit.reference = job.reference; // a reported aircraft may have replaced the one from the schedule
+    unit.reference = job.reference; // an aircraft with live positions may have replaced the one from the schedule
     unit.profile = job.profile;
     if (unit.state === 'arrived' && job.isDue) startWorkAtTarget(unit, job);
     // The vehicle's place at the aircraft was occupied, so another place has been chosen.
     else if (unit.state === 'inbound' && unit.failures && !isAt(unit.target, job.target))
       journeys.sendTo(unit, job.target, 'inbound');
-    return unit.state === 'working';
+    const isWorking = unit.state === 'working';
+    return isWorking;
   }
 
   /** Returns the vehicle that is driving to a job. */
@@ -233,12 +235,15 @@ export function createServiceFleet({
    * home, when it is far enough from its last aircraft.
    */
   function isFree(unit: FleetUnit): boolean {
-    const { state, reference, profile, object } = unit;
+    const { state, reference: lastAircraft, profile, object } = unit;
     if (state === 'stored') return isOccluded(unit, unit.portal!);
-    if (state !== 'returning' || unit.kind !== 'tug') return state === 'standby';
-    if (isAfterPause) return true; // the tug was only sent home because its aircraft had not been reported yet
+    const isTugOnWayHome = state === 'returning' && unit.kind === 'tug';
+    if (!isTugOnWayHome) return state === 'standby';
+    // After a pause of the page, aircraft appear only with their first new position report. Their tugs were sent home
+    // until then, and can turn back at once.
+    if (isAfterPause) return true;
     if (unit.givingWay) return false;
-    return !profile || distanceToAircraft(groundPoseOf(object, pose).point, reference, profile) > TUG_LEFT_M;
+    return !profile || distanceToAircraft(groundPoseOf(object, pose).point, lastAircraft, profile) > TUG_LEFT_M;
   }
 
   const isSuitedFor = ({ kind, home }: FleetUnit, job: FleetJob): boolean =>
@@ -277,10 +282,7 @@ export function createServiceFleet({
     return first;
   }
 
-  /**
-   * Sends free vehicles to their jobs. After a pause, a tug is placed at its aircraft at once, because the aircraft
-   * would leave before the tug could drive there.
-   */
+  /** Sends free vehicles to their jobs. */
   function assignJobs(): void {
     for (let job = nextJob(); job; job = nextJob()) {
       const unit = nearestFreeUnit(job)!;
@@ -288,12 +290,21 @@ export function createServiceFleet({
       job.unit = Object.assign(unit, { source, reference, profile, portal: undefined, portalRetryAt: undefined });
       source.userData.serviceFleetId = unit.id;
       journeys.sendTo(unit, job.target, 'inbound');
-      if (!isAfterPause || job.kind !== 'tug' || !tests.canMove(job.target.point, job.target.yaw, unit, true)) continue;
-      applyGroundPose(unit.object, job.target);
-      unit.state = 'arrived';
-      unit.history = undefined;
-      if (job.isDue) startWorkAtTarget(unit, job); // at once, because the aircraft may already be moving backwards
+      if (isAfterPause && job.kind === 'tug') placeAtTargetIfFree(unit, job);
     }
+  }
+
+  /**
+   * Puts a tug at its aircraft without driving there. After a pause of the page, the aircraft would leave before the
+   * tug could arrive.
+   */
+  function placeAtTargetIfFree(tug: FleetUnit, job: FleetJob): void {
+    const { target, isDue } = job;
+    if (!tests.canMove(target.point, target.yaw, tug, true)) return;
+    applyGroundPose(tug.object, target);
+    tug.state = 'arrived';
+    tug.history = undefined;
+    if (isDue) startWorkAtTarget(tug, job); // at once, because the aircraft may already be moving backwards
   }
 
   function updateVisibility(unit: FleetUnit, lighting: boolean): void {
@@ -408,7 +419,7 @@ export function createServiceFleet({
       now = time;
       for (const job of jobs.values()) job.requested = false;
     },
-    request,
+    request: requestVehicle,
     comingTo,
     release,
     ready: (source: Object3D): boolean => jobs.get(source)?.unit?.state === 'working',

@@ -61,7 +61,7 @@ const PATROL = { minSegmentM: 5, nearestM: 90, maxDistanceM: 250, usualLineM: 18
  */
 export function planFleetSites(data: AirportSceneData, pavement: PavementMap): FleetSites | null {
   if (data.meta?.icao !== 'RCTP' || !pavement.available) return null;
-  const gates = [...gatesOf(data), ...remoteStandsOf(data)].filter(
+  const gates = [...gatesOf(data), ...remoteStandsAsGates(data)].filter(
     ({ status, ref }) => status !== 'planned' && ZONES.includes(ref?.[0]),
   );
   const isClearOfLines = createLineTest(data, SITE);
@@ -82,7 +82,10 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
   const bays = chooseBays(candidates, gates, isSite);
   if (!WORKING_KINDS.every((kind) => bays.some((bay) => bay.kind === kind))) return null;
   const source = 'mapped paved service-road margins; illustrative fleet bays';
-  return { bays, ...planBridgeSites(data, gates, isSite), source };
+  // Bridges of planned gates are included, because they are drawn, too. The remote stands in front of Terminal 3 lie
+  // between their columns.
+  const supports = bridgeSupports(data.bridges);
+  return { bays, portals: planHidingPlacesUnderBridges(data, gates, isSite), supports, source };
 }
 
 function spotsAheadOfCargoStands({ features }: AirportSceneData): Candidate[] {
@@ -126,8 +129,8 @@ function findPatrolSpot(candidates: readonly Candidate[], bays: readonly FleetBa
 const isApart = (box: OrientedBox, others: readonly OrientedBox[]) =>
   !others.some((other) => orientedBoxesOverlap(box, other));
 
-function planBridgeSites(data: AirportSceneData, gates: readonly Gate[], isSite: SiteTest) {
-  const portals: FleetPortal[] = [];
+function planHidingPlacesUnderBridges(data: AirportSceneData, gates: readonly Gate[], isSite: SiteTest): FleetPortal[] {
+  const hidingPlaces: FleetPortal[] = [];
   for (const bridge of data.bridges) {
     const gate = gates.find(({ id }) => id === bridge.gate_id);
     if (!gate) continue;
@@ -140,13 +143,11 @@ function planBridgeSites(data: AirportSceneData, gates: readonly Gate[], isSite:
         const isLongEnough = distance(from, to) >= front - rear + PORTAL_SPARE_M;
         if (!isLongEnough || !isSite(spotUnderBridge, kind)) continue;
         const id = `bridge-${bridge.id}-${index}-${kind}`;
-        portals.push({ ...spotUnderBridge, id, kind, zone: gate.ref[0], segment: bridgeSegmentKey(from, to) });
+        hidingPlaces.push({ ...spotUnderBridge, id, kind, zone: gate.ref[0], segment: bridgeSegmentKey(from, to) });
       }
     }
   }
-  // Bridges of planned gates are included, because they are drawn, too. The remote stands in front of Terminal 3 lie
-  // between their columns.
-  return { supports: bridgeSupports(data.bridges), portals };
+  return hidingPlaces;
 }
 
 /** Returns the columns that carry the boarding bridges: one at each point of a bridge's line. */
@@ -174,8 +175,8 @@ export function findPatrolParkingPose(data: AirportSceneData, pavement: Pavement
 const gatesOf = ({ features }: AirportSceneData) =>
   features.filter(({ kind, stand }) => kind === 'gate' && stand) as Gate[];
 
-const remoteStandsOf = ({ features }: AirportSceneData): Gate[] =>
-  features.flatMap((stand) => (stand.kind === 'stand' ? [{ ...stand, stand: stand.center } as Gate] : []));
+const remoteStandsAsGates = ({ features }: AirportSceneData): Gate[] =>
+  features.filter(({ kind }) => kind === 'stand').map((feature) => ({ ...feature, stand: feature.center }) as Gate);
 
 const middleOf = (a: PlanPoint, b: PlanPoint): GroundPose => ({
   point: [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2],

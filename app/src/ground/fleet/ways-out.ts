@@ -28,7 +28,7 @@ export type WithdrawalProgress = {
   /** Whether the vehicle stands in the path of an aircraft, and so does not wait for others. */
   isInPath: boolean;
   /** Whether the vehicle has left its planned path to get out of an aircraft's path. */
-  isEvading: boolean;
+  isLeavingAircraftPath: boolean;
   /** Whether the vehicle waits in front of an aircraft's path. Checked every second. */
   waitsForAircraft: boolean;
 };
@@ -53,11 +53,15 @@ export const newWithdrawalProgress = (route: readonly GroundPose[] | null): With
   track: [],
   isReversing: false,
   isInPath: false,
-  isEvading: false,
+  isLeavingAircraftPath: false,
   waitsForAircraft: false,
 });
 
-export const canReverseOut = ({ track, object }: WithdrawalRecord): boolean => track.length > 0 && !isStraight(object);
+/** Whether a baggage train is bent, and can become straight by driving back along the line on which it came. */
+export function canStraightenInReverse({ track: recordedLine, object: baggageTrain }: WithdrawalRecord): boolean {
+  const isBent = !isStraight(baggageTrain);
+  return isBent && recordedLine.length > 0;
+}
 
 export function recordTrack({ object, track }: WithdrawalRecord): void {
   const train = baggageTrainState(object);
@@ -101,8 +105,8 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
     },
 
     /**
-     * Reverses a bent baggage train along its own track until it is straight, because a bent one can only drive ahead.
-     * Returns true when it may search for another path.
+     * Drives a bent baggage train back along the line on which it came, until it is straight. Only a straight train can
+     * reverse along any other line. Returns true when it may search for another path.
      */
     reverseOut(record: WithdrawalRecord, dt: number): boolean {
       const { object, track } = record;

@@ -12,8 +12,8 @@ import { createEscapeSearch, ESCAPE_DISTANCE_M } from '../routing/escape-search'
 import { createExitSearch } from '../routing/exit-search';
 import type { AircraftPaths } from '../routing/known-ways';
 import type { Clock, PathSearch, SearchStatus } from '../routing/search';
-import { createEvasionSearch } from '../routing/way-out-search';
-import { canCrossInTime, posesAlong } from '../routing/way-through';
+import { createWayOutSearch } from '../routing/way-out-search';
+import { canDriveClearOfAircraft, posesAlong } from '../routing/way-through';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
 import { createFirstMetresTest } from '../vehicles/bent-train';
 import { animateCrewFigure } from '../vehicles/crew-figure';
@@ -30,7 +30,7 @@ import {
   WALK,
   yawTowards,
 } from '../vehicles/motion';
-import { canReverseOut, createPathHandling, recordTrack, type WithdrawalProgress } from './ways-out';
+import { canStraightenInReverse, createPathHandling, recordTrack, type WithdrawalProgress } from './ways-out';
 
 /** A vehicle or person that leaves an aircraft. Times are in seconds since it began to leave. */
 export type WithdrawalRecord = WithdrawalProgress & {
@@ -72,7 +72,10 @@ export type WithdrawalRecord = WithdrawalProgress & {
 };
 
 export type WithdrawalRules = {
-  /** Whether a vehicle or person can be at a pose. Searches use the `strict` form. */
+  /**
+   * Whether a vehicle or person can be at a pose. The `strict` form is for searches: it keeps wider margins, and takes
+   * a baggage train as one straight box.
+   */
   canMove(point: PlanPoint, yaw: number, record: WithdrawalRecord, strict?: boolean): boolean;
   canPoint?(point: PlanPoint, record: WithdrawalRecord): boolean;
   /**
@@ -81,7 +84,8 @@ export type WithdrawalRules = {
    */
   canPass?: WithdrawalRules['canMove'];
   /**
-   * The paths of reported aircraft, which do not stop for anybody. Vehicles and people stay off them, or leave them.
+   * Predicts where aircraft will roll. Real aircraft do not stop for vehicles and people, so these must keep off the
+   * predicted paths.
    */
   aircraftPaths?: AircraftPaths;
   /** Returns a text that changes when something may have moved near a point. Failed searches are repeated only then. */
@@ -116,33 +120,38 @@ export const withdrawalClearance = (record: WithdrawalRecord): number =>
  * whether the person or vehicle is far enough from its aircraft.
  */
 export function createWithdrawalMoves(rules: WithdrawalRules) {
-  const { canMove, canPoint, canPass = () => true, aircraftPaths, getObstacleVersion, reroute, clock } = rules;
+  const { canMove, canPoint: isPointFree, canPass = () => true } = rules;
+  const { aircraftPaths, getObstacleVersion, reroute, clock } = rules;
   const { mustWait, resumeKnownPath, reverseOut } = createPathHandling({ canMove, canPass });
 
   /**
    * People must also keep off the path of the aircraft that they leave, because it taxies off faster than they can
    * walk.
    */
-  const ignoredAircraftOf = ({ person, reference }: WithdrawalRecord) => (person ? null : reference);
-  const isPoseInPath = (place: GroundPose, record: WithdrawalRecord, withinS?: number, surely?: boolean): boolean =>
-    aircraftPaths?.isInPath(place, record.kind, ignoredAircraftOf(record), withinS, surely) ?? false;
+  const aircraftWhosePathIsIgnored = ({ person, reference }: WithdrawalRecord) => (person ? null : reference);
+  const isInAircraftPath = (place: GroundPose, record: WithdrawalRecord, withinS?: number, surely?: boolean): boolean =>
+    aircraftPaths?.isInPath(place, record.kind, aircraftWhosePathIsIgnored(record), withinS, surely) ?? false;
   /**
    * Whether the reports of an aircraft show that it will roll over a vehicle. A prediction beyond the last report does
    * not count, because the aircraft may stop before it gets there.
    */
-  const isInReportedPath = (record: WithdrawalRecord): boolean =>
-    isPoseInPath(groundPoseOf(record.object, here), record, Infinity, true);
+  const isInReportedAircraftPath = (record: WithdrawalRecord): boolean =>
+    isInAircraftPath(groundPoseOf(record.object, here), record, Infinity, true);
   /** True in one step of each second. Only then are the paths of aircraft checked again. */
   const isNewSecond = ({ travel }: WithdrawalRecord, dt: number) => Math.floor(travel) !== Math.floor(travel - dt);
 
   function walk(record: WithdrawalRecord, dt: number, isClear: boolean): void {
     const { motion, object } = record;
-    const isInPathNow = isPoseInPath(motion, record);
+    const isInPathNow = isInAircraftPath(motion, record);
     const isCheckDue = !record.isInPath || (!record.search && isNewSecond(record, dt));
     record.isInPath = isInPathNow;
-    record.isEvading &&= isInPathNow;
-    if (isInPathNow && isCheckDue && !(record.isEvading ? endsNearerToEdge : leavesPathInTime)(record))
-      searchOnFoot(record);
+    record.isLeavingAircraftPath &&= isInPathNow;
+    if (
+      isInPathNow &&
+      isCheckDue &&
+      !(record.isLeavingAircraftPath ? leadsTowardsEdgeOfAircraftPath : leavesPathInTime)(record)
+    )
+      searchPathOnFoot(record);
     const goal = nextWalkingPoint(record, isClear);
     const remaining = distance(motion.point, goal);
     const isAway = remaining > ON_FOOT.arrivedM;
@@ -153,7 +162,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const covered = Math.min(remaining, speed * dt);
     copyGroundPose(motion, next).yaw = heading;
     offsetPose(next, covered, 0, yaw - heading, next);
-    if (!isInPathNow && isPoseInPath(next, record)) {
+    if (!isInPathNow && isInAircraftPath(next, record)) {
       motion.speed = motion.walkingSpeed = 0; // the person lets an aircraft pass
     } else if (canMove(next.point, yaw, record)) {
       copyGroundPose(next, motion);
@@ -168,18 +177,18 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       record.blockedTime += dt;
     }
     record.speed = motion.speed;
-    if ((reroute || record.reuseSource) && isStuck(record)) searchOnFoot(record);
+    if ((reroute || record.reuseSource) && isStuck(record)) searchPathOnFoot(record);
     animateCrewFigure(object, motion, record.travel);
   }
 
   const distanceOutOfAircraftPath = (point: PlanPoint, record: WithdrawalRecord): number =>
-    aircraftPaths?.distanceOutOfPath(point, record.kind, ignoredAircraftOf(record)) ?? 0;
+    aircraftPaths?.distanceOutOfPath(point, record.kind, aircraftWhosePathIsIgnored(record)) ?? 0;
 
   /**
    * Whether a person's route ends nearer to the edge of the aircraft's path than the person is now. Such a route is
    * kept, even if it leads out too late: another one would be no shorter, and each turn costs time.
    */
-  function endsNearerToEdge(record: WithdrawalRecord): boolean {
+  function leadsTowardsEdgeOfAircraftPath(record: WithdrawalRecord): boolean {
     const end = record.route?.at(-1);
     return (
       end !== undefined &&
@@ -188,37 +197,39 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /** Searches for a path on foot: out of an aircraft's path, or else far enough away from the person's own aircraft. */
-  function searchOnFoot(record: WithdrawalRecord): void {
-    record.isEvading = record.isInPath;
+  function searchPathOnFoot(record: WithdrawalRecord): void {
+    record.isLeavingAircraftPath = record.isInPath;
     if (!record.isInPath) record.route = null; // a person in an aircraft's path walks on until another route is found
     record.blockedTime = 0;
     record.retryAt = record.travel + RETRY_S;
+    // The search ends where the clearance reaches ESCAPE_DISTANCE_M: at the edge of the aircraft's path, or that far from
+    // the aircraft.
+    const clearanceFromPath = (point: PlanPoint) => ESCAPE_DISTANCE_M - distanceOutOfAircraftPath(point, record);
+    const clearanceFromAircraft = (point: PlanPoint) => clearanceAt(point, record);
     record.search = createEscapeSearch({
       point: record.motion.point,
       canMove: (point, yaw) => canMove(point, yaw, record, true),
-      clearance: record.isInPath
-        ? (point) => ESCAPE_DISTANCE_M - distanceOutOfAircraftPath(point, record)
-        : (point) => clearanceAt(point, record),
+      clearance: record.isInPath ? clearanceFromPath : clearanceFromAircraft,
       clock,
     });
   }
 
   function drive(record: WithdrawalRecord, dt: number, isClear: boolean): void {
     if (record.isReversing) {
-      if (reverseOut(record, dt)) searchExit(record);
+      if (reverseOut(record, dt)) searchWayAwayFromAircraft(record);
       return;
     }
-    const isInPathNow = isPoseInPath(groundPoseOf(record.object, here), record);
+    const isInPathNow = isInAircraftPath(groundPoseOf(record.object, here), record);
     const isLost = !record.route && !record.search && record.travel >= record.retryAt;
     // Checked on entering an aircraft's path, and then every second, because the vehicle's own route may lead right in
     // front of the aircraft.
-    const isCheckDue = !record.isInPath || (!record.isEvading && isNewSecond(record, dt));
-    record.isEvading &&= isInPathNow;
-    if (isInPathNow && (isCheckDue || isLost) && !leavesPathInTime(record)) searchEvasion(record);
+    const isCheckDue = !record.isInPath || (!record.isLeavingAircraftPath && isNewSecond(record, dt));
+    record.isLeavingAircraftPath &&= isInPathNow;
+    if (isInPathNow && (isCheckDue || isLost) && !leavesPathInTime(record)) searchWayOutOfAircraftPath(record);
     record.isInPath = isInPathNow;
     // No path leads out in time, so the vehicle stays where it is. The aircraft may stop before it gets here, and a
     // path that leads out later could end right in front of it.
-    if (record.isEvading && !record.route && !record.search && !isInReportedPath(record)) {
+    if (record.isLeavingAircraftPath && !record.route && !record.search && !isInReportedAircraftPath(record)) {
       record.speed = 0;
       return;
     }
@@ -233,8 +244,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     }
     record.routeComplete &&= isClear;
     if (record.routeComplete || record.search) return;
-    // The vehicle stops at a distance from an aircraft's path. At the very edge, the next report could put it in the
-    // path.
+    // The vehicle stops some metres before an aircraft's path, because that path can shift a little with the next
+    // position report.
     if (isNewSecond(record, dt))
       record.waitsForAircraft = !record.isInPath && route !== null && !leavesPathInTime(record);
     const limit = !record.isInPath && (record.waitsForAircraft || mustWait(record, dt)) ? 0 : DRIVE.speedMps;
@@ -246,9 +257,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     if (!reroute || !isStuck(record)) return;
     // This path was found for a straight baggage train, but the train is bent, and could not even begin it.
     const leadsNowhere = route && route !== record.knownPath?.route && record.routeIndex === 1;
-    if (leadsNowhere && canReverseOut(record))
+    if (leadsNowhere && canStraightenInReverse(record))
       Object.assign(record, { isReversing: true, route: null, blockedTime: 0 });
-    else searchExit(record);
+    else searchWayAwayFromAircraft(record);
   }
 
   /** Moves a vehicle along its route. Returns false if something is in the way. */
@@ -261,7 +272,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       const remaining = goal ? distance(here.point, goal.point) : Infinity;
       if (goal) lerpGroundPose(here, goal, remaining <= left ? 1 : left / remaining, next);
       else offsetPose(here, record.direction * left, 0, 0, next);
-      if (!record.isInPath && isPoseInPath(next, record)) {
+      if (!record.isInPath && isInAircraftPath(next, record)) {
         record.speed = 0; // the vehicle lets an aircraft pass
         break;
       }
@@ -283,37 +294,45 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Whether the vehicle's route leads out of an aircraft's path before the aircraft comes. */
   const leavesPathInTime = (record: WithdrawalRecord): boolean =>
     record.route !== null &&
-    canCrossInTime(posesAlong(groundPoseOf(record.object), record.route, record.routeIndex), {
-      isInPath: (place, withinS) => isPoseInPath(place, record, withinS),
+    canDriveClearOfAircraft(posesAlong(groundPoseOf(record.object), record.route, record.routeIndex), {
+      isInPath: (place, withinS) => isInAircraftPath(place, record, withinS),
       speedMps: (record.person ? WALK : DRIVE).speedMps,
     });
 
   /**
-   * Whether a searched path may lead through a pose. A baggage train only needs the strict test. The other test would
-   * move its carts there straight from where they are now.
+   * Whether a searched path may lead through a pose. Both forms of `canMove` must allow it. A baggage train only needs
+   * the strict form, because the other one would drag its carts to the pose in a single move from where they are now.
    */
-  const canRouteThrough = (point: PlanPoint, yaw: number, record: WithdrawalRecord): boolean =>
-    canMove(point, yaw, record, true) && (record.kind === 'baggage' || canMove(point, yaw, record));
+  function canRouteThrough(point: PlanPoint, yaw: number, record: WithdrawalRecord): boolean {
+    const isStrict = true;
+    if (!canMove(point, yaw, record, isStrict)) return false;
+    const isBaggageTrain = record.kind === 'baggage';
+    return isBaggageTrain || canMove(point, yaw, record, !isStrict);
+  }
 
-  const createBentTrainTestFor = (record: WithdrawalRecord) =>
-    createFirstMetresTest(record.object, canPoint && ((point) => canPoint(point, record)));
+  /**
+   * Creates the test for the first metres of a path, on which a bent baggage train becomes straight. Farther on, and for
+   * all other vehicles, the test returns undefined.
+   */
+  const createStraighteningTest = (record: WithdrawalRecord) =>
+    createFirstMetresTest(record.object, isPointFree && ((point) => isPointFree(point, record)));
 
-  function searchEvasion(record: WithdrawalRecord): void {
+  function searchWayOutOfAircraftPath(record: WithdrawalRecord): void {
     if (!aircraftPaths) return;
     const { object, kind, reference, direction } = record;
-    record.isEvading = true;
+    record.isLeavingAircraftPath = true;
     record.route = null;
     record.searchVersion = undefined;
-    record.search = createEvasionSearch({
+    record.search = createWayOutSearch({
       aircraftPaths,
       object,
       kind,
       ownAircraft: reference,
       speedMps: DRIVE.speedMps,
       direction,
-      canDriveAhead: createBentTrainTestFor(record),
+      canDriveAhead: createStraighteningTest(record),
       canMove: (point, yaw) => canRouteThrough(point, yaw, record),
-      acceptsLateExit: isInReportedPath(record),
+      mayLeaveAfterAircraftArrives: isInReportedAircraftPath(record),
       clock,
     });
   }
@@ -322,26 +341,27 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    * Searches for a vehicle's path away from its aircraft. A failed search is repeated when something nearby has
    * changed. Otherwise it is repeated much later, because the obstacle may be farther away.
    */
-  function searchExit(record: WithdrawalRecord): void {
+  function searchWayAwayFromAircraft(record: WithdrawalRecord): void {
     const pose = groundPoseOf(record.object);
-    const situation = [
+    const obstacleVersion = [
       getObstacleVersion(pose.point),
       describeRoughly(referencePose(record.reference)),
       describeRoughly(pose),
     ].join('|');
-    const isUnchangedSinceFailure = situation === record.failedVersion;
+    const { failedVersion: obstacleVersionAtFailure } = record;
+    const isUnchangedSinceFailure = obstacleVersion === obstacleVersionAtFailure;
     if (isUnchangedSinceFailure && record.travel < record.retryAt + EVEN_IF_UNCHANGED_S) return;
     rememberPlaceOnKnownPath(record);
     record.route = null;
     record.blockedTime = 0;
-    record.searchVersion = situation;
-    const canBentTrainDrive = createBentTrainTestFor(record);
+    record.searchVersion = obstacleVersion;
+    const canDriveWhileTrainIsBent = createStraighteningTest(record);
     record.search = createExitSearch({
       ...pose,
-      canPoint: (point) => (canPoint ? canPoint(point, record) : canMove(point, pose.yaw, record, true)),
+      canPoint: (point) => (isPointFree ? isPointFree(point, record) : canMove(point, pose.yaw, record, true)),
       direction: record.direction,
       reverseTurns: record.kind !== 'baggage',
-      canMove: (point, yaw) => canBentTrainDrive(point, yaw) ?? canRouteThrough(point, yaw, record),
+      canMove: (point, yaw) => canDriveWhileTrainIsBent(point, yaw) ?? canRouteThrough(point, yaw, record),
       clearance: (point) => clearanceAt(point, record),
       clock,
     });
@@ -373,10 +393,9 @@ function nextWalkingPoint(record: WithdrawalRecord, isClear: boolean): PlanPoint
   return motion.point;
 }
 
-const hasReached = (station: GroundPose, { point }: CrewMotion): boolean =>
-  distance(point, station.point) < ON_FOOT.passedM;
+const hasReached = (pose: GroundPose, { point }: CrewMotion): boolean => distance(point, pose.point) < ON_FOOT.passedM;
 
 /** Marks the person as blocked for so long that a new search begins at once. */
 function requestNewSearch(record: WithdrawalRecord): void {
-  record.blockedTime = 0.5;
+  record.blockedTime = STUCK_S;
 }

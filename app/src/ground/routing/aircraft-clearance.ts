@@ -90,11 +90,11 @@ function findFamily(profile: AircraftProfile): AircraftFamily | null {
  * The parts of an aircraft that vehicles must keep clear of. They are stored in the aircraft's own frame, so that they
  * stay valid when it moves.
  */
-type AircraftPlan = { parts: readonly FootprintPart[]; lowParts: readonly OrientedBox[] };
-const plans = new WeakMap<AircraftProfile, AircraftPlan>();
+type AircraftOutlines = { parts: readonly FootprintPart[]; lowParts: readonly OrientedBox[] };
+const plans = new WeakMap<AircraftProfile, AircraftOutlines>();
 const MIDDLE: PlanPoint = [0, 0];
 
-function clearancePlanOf(profile: AircraftProfile, family: AircraftFamily): AircraftPlan {
+function outlinesOf(profile: AircraftProfile, family: AircraftFamily): AircraftOutlines {
   let plan = plans.get(profile);
   if (!plan) {
     const { parts } = aircraftFootprint(family, MIDDLE, [1, 0]);
@@ -164,7 +164,7 @@ export function serviceClearOfAircraft(
   }
 
   const heightNeeded = (PASSING_HEIGHT_M[kind] ?? OTHER_HEIGHT_M) + HEADROOM_M;
-  const { parts, lowParts } = clearancePlanOf(profile, family);
+  const { parts, lowParts } = outlinesOf(profile, family);
   for (let index = options?.own ? 1 : 0; index < parts.length; index++) {
     const { minY, bounds, polygon } = parts[index];
     if (minY <= heightNeeded && boxMeets(bounds, boxInPlan.center, radius) && boxOverlapsPolygon(boxInPlan, polygon))

@@ -84,7 +84,7 @@ export function serviceFootprint(
 
 export const boxRadius = ({ half }: OrientedBox): number => Math.sqrt(half[0] * half[0] + half[1] * half[1]);
 
-/** Distance from a box's middle to its edge along a unit vector. */
+/** Half the extent of a box along a unit vector: how far its farthest corner lies from its middle in that direction. */
 export const reachAlong = ({ axes, half }: OrientedBox, x: number, z: number): number =>
   half[0] * Math.abs(axes[0][0] * x + axes[0][1] * z) + half[1] * Math.abs(axes[1][0] * x + axes[1][1] * z);
 

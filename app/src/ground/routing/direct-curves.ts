@@ -7,7 +7,7 @@ import { steerArc } from './steering-search';
 
 type Leg = { length: number; turn: number };
 
-const RADIUS_M = 48 / Math.PI; // as the steering search turns
+const RADIUS_M = 48 / Math.PI; // the turning radius of the steering search
 const WIDEST_TURN_RAD = 1.15 * Math.PI;
 const POSE_STEP_M = 0.5;
 const FIRST_LOOK_M = 5;
@@ -67,7 +67,8 @@ function curveLegsBetween(
     yawTowards(firstCenter, lastCenter) + Math.atan2(across, straightM) + (driveDirection < 0 ? Math.PI : 0);
   const firstTurn = MathUtils.euclideanModulo(firstSide * (straightYaw - from.yaw), 2 * Math.PI);
   const lastTurn = MathUtils.euclideanModulo(lastSide * (to.yaw - straightYaw), 2 * Math.PI);
-  const isPossible = firstTurn <= WIDEST_TURN_RAD && lastTurn <= WIDEST_TURN_RAD; // false for circles that overlap
+  // Also false if the turning circles overlap, because the angles are NaN then.
+  const isPossible = firstTurn <= WIDEST_TURN_RAD && lastTurn <= WIDEST_TURN_RAD;
   if (!isPossible) return null;
   return [
     { length: driveDirection * firstTurn * RADIUS_M, turn: firstSide * firstTurn },

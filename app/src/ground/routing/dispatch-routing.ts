@@ -50,17 +50,17 @@ type DispatchRoutingOptions = {
 
 const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<DispatchRole, number>;
 /**
- * The paths should lead out of the lane on which the aircraft will taxi. So each metre inside the lane counts like
- * `weight` metres less distance from the aircraft.
+ * The paths should lead out of the lane on which the aircraft will taxi. So a point inside the lane is rated as if it
+ * were nearer to the aircraft: by `weight` metres for each metre that it lies inside.
  */
 const TAXI_LANE = { besideWingM: 3, weight: 3 };
 /**
  * Ways in which the paths may leave the aircraft's taxi lane, tried in turn. `limit` ends a search that gets nowhere.
  */
 const ATTEMPTS = [
-  { leavesLane: 'past tail or wing tip', limit: 600 },
-  { leavesLane: 'past wing tip', limit: 1500 },
-  { leavesLane: 'not necessarily', limit: undefined },
+  { leavesTaxiLane: 'past tail or wing tip', limit: 600 },
+  { leavesTaxiLane: 'past wing tip', limit: 1500 },
+  { leavesTaxiLane: 'not required', limit: undefined },
 ] as const;
 const OUT_OF_THE_WAY = { alongM: 15, clearM: 12 };
 
@@ -80,16 +80,15 @@ export function createDispatchRouting({
   let index = 0;
   let attempt = firstAttempt;
 
-  /** Distance to the aircraft, less a penalty for points inside its taxi lane. */
-  function clearanceOf(kind: DispatchRole): (point: PlanPoint) => number {
-    const { leavesLane } = ATTEMPTS[attempt];
-    const mayPassTail = leavesLane === 'past tail or wing tip';
-    const depthInTaxiLane =
-      leavesLane === 'not necessarily' ? undefined : createTaxiLaneDepth(reference, profile, refuge!, mayPassTail);
-    return (point) => {
-      const distanceM = distanceToAircraft(point, reference, profile) - EXTENT_M[kind];
-      return distanceM - TAXI_LANE.weight * (depthInTaxiLane?.(point) ?? 0);
-    };
+  /** Creates a function that rates a point by its distance to the aircraft, less a penalty inside the taxi lane. */
+  function createPointRating(kind: DispatchRole): (point: PlanPoint) => number {
+    const { leavesTaxiLane } = ATTEMPTS[attempt];
+    const distanceFromAircraft = (point: PlanPoint) => distanceToAircraft(point, reference, profile) - EXTENT_M[kind];
+    if (leavesTaxiLane === 'not required') return distanceFromAircraft;
+    const mayPassTail = leavesTaxiLane === 'past tail or wing tip';
+    const metresInsideTaxiLane = createTaxiLaneMeasure(reference, profile, refuge!, mayPassTail);
+    if (!metresInsideTaxiLane) return distanceFromAircraft;
+    return (point) => distanceFromAircraft(point) - TAXI_LANE.weight * metresInsideTaxiLane(point);
   }
 
   function startSearch(kind: DispatchRole): PathSearch {
@@ -102,7 +101,7 @@ export function createDispatchRouting({
     return (kind === 'tug' ? createSteeringSearch : createEscapeSearch)({
       ...starts[kind],
       canMove: (point, yaw) => !isTaken(point, yaw) && canMove(point, yaw, kind, earlier),
-      clearance: clearanceOf(kind),
+      clearance: createPointRating(kind),
       limit: ATTEMPTS[attempt].limit,
       clock,
     });
@@ -113,14 +112,14 @@ export function createDispatchRouting({
    * part is a single station.
    */
   function splitWhereClearOfAircraft(kind: DispatchRole, found: readonly GroundPose[]): DispatchRoute {
-    // A person must face the first step. The dispatch turns them before they walk.
+    // A person's path begins with a yaw towards its second point, because people turn on the spot before they walk.
     const isOnFoot = kind !== 'tug' && found.length > 1;
     const yaw = isOnFoot ? yawTowards(found[0].point, found[1].point) : starts[kind].yaw;
     const path = [{ ...found[0], yaw }, ...found.slice(1)];
-    const clearance = clearanceOf(kind);
+    const ratePoint = createPointRating(kind);
     let metres = 0;
     let splitIndex = 0;
-    const isClear = () => metres >= OUT_OF_THE_WAY.alongM && clearance(path[splitIndex].point) >= OUT_OF_THE_WAY.clearM;
+    const isClear = () => metres >= OUT_OF_THE_WAY.alongM && ratePoint(path[splitIndex].point) >= OUT_OF_THE_WAY.clearM;
     while (splitIndex < path.length - 1 && !isClear()) {
       splitIndex++;
       metres += distance(path[splitIndex - 1].point, path[splitIndex].point);
@@ -163,12 +162,13 @@ export function createDispatchRouting({
 
 /**
  * Returns a function that measures how far a point is inside the lane on which an aircraft will taxi. People and
- * vehicles may leave the lane past the wing tip on the side of `refuge`, and with `mayPassTail` also past the tail.
+ * vehicles may leave the lane past the wing tip on the side of `pointBesideLane`, and with `mayPassTail` also past the
+ * tail.
  */
-function createTaxiLaneDepth(
+function createTaxiLaneMeasure(
   reference: AircraftReference,
   { length, span }: AircraftExtent,
-  refuge: PlanPoint,
+  pointBesideLane: PlanPoint,
   mayPassTail: boolean,
 ) {
   const aircraft = referencePose(reference);
@@ -176,10 +176,10 @@ function createTaxiLaneDepth(
   const [x, z] = aircraft.point;
   const [cos, sin] = [Math.cos(aircraft.yaw), Math.sin(aircraft.yaw)];
   const rightOfAircraft = (point: PlanPoint) => (point[0] - x) * sin + (point[1] - z) * cos;
-  const refugeSide = Math.sign(rightOfAircraft(refuge)) || 1;
+  const exitSide = Math.sign(rightOfAircraft(pointBesideLane)) || 1;
   return (point: PlanPoint): number => {
     const metresToTail = (point[0] - x) * cos - (point[1] - z) * sin + length / 2;
-    const metresToWingTip = span / 2 + TAXI_LANE.besideWingM - refugeSide * rightOfAircraft(point);
+    const metresToWingTip = span / 2 + TAXI_LANE.besideWingM - exitSide * rightOfAircraft(point);
     return Math.max(0, mayPassTail ? Math.min(metresToTail, metresToWingTip) : metresToWingTip);
   };
 }

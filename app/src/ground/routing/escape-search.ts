@@ -42,7 +42,10 @@ type Node = {
 
 const STRIDES_M = [2, 1, 0.5];
 const CELL_M = 0.5;
-/** Distance between tested points. It is as short as a person's step, so that no corner of a wall fits in between. */
+/**
+ * Distance between tested points. People are tested again in every frame while they walk. If the search tested fewer
+ * points, its path could touch the corner of a wall.
+ */
 const TESTED_EVERY_M = 0.1;
 /**
  * The first steps are tested more closely. Otherwise a person could step across the corner of a wall and be trapped

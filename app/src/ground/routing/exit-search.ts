@@ -18,8 +18,8 @@ type ExitSearchOptions = Omit<SteeringSearchOptions, 'target' | 'guidance' | 'mi
 };
 
 /**
- * The search is guided to points at this distance from the aircraft, just beyond where it may end. Points farther out
- * would lead it past good ends.
+ * The search heads for points at this distance from the aircraft. They lie just beyond the distance at which it accepts
+ * a path. If they were farther out, the search would pass good places without stopping there.
  */
 const OUTSIDE_M = 104;
 const RAYS = 120;
@@ -34,7 +34,7 @@ const MAX_EXPANSIONS = 4000;
  * A guide measures distances around obstacles. The straight distance would mislead the search where the path begins
  * with a detour: a tug between a pier and the next stand must first drive past that stand.
  */
-export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): PathSearch {
+export function createExitSearch({ canPoint: isPointFree, ...options }: ExitSearchOptions): PathSearch {
   const { clearance, canMove, direction = 1, clock = searchClock } = options;
   const start = copyGroundPose(options);
   const { point } = start;
@@ -42,41 +42,43 @@ export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): P
    * Only places where the vehicle fits count as free. Otherwise the guide would lead it into gaps that are only wide
    * enough for people.
    */
-  const hasRoom = (place: PlanPoint) => canPoint(place) && HEADINGS.some((yaw) => canMove(place, yaw));
+  const hasRoom = (place: PlanPoint) => isPointFree(place) && HEADINGS.some((yaw) => canMove(place, yaw));
   const places: PlanPoint[] = [];
   const search = createPathSearch(iterate, FRAME_ITERATIONS, clock);
-  let ray = 0;
-  let guided: { guide: RouteGuide; steering: PathSearch } | undefined;
+  let nextRay = 0;
+  let guidedSearch: { guide: RouteGuide; steering: PathSearch } | undefined;
 
   /** Returns where a ray from the start is far enough from the aircraft. */
-  function pointOutside(angle: number): PlanPoint {
+  function firstPointClearOfAircraft(angle: number): PlanPoint {
     const [dx, dz] = [Math.cos(angle), Math.sin(angle)];
     let place = point;
-    for (let away = 0, missing = 0; away < SEARCH_RADIUS_M; away += Math.max(MIN_STEP_M, missing)) {
-      place = [point[0] + dx * away, point[1] + dz * away];
-      missing = OUTSIDE_M - clearance(place);
-      if (missing <= 0) break;
+    let distanceM = 0;
+    while (distanceM < SEARCH_RADIUS_M) {
+      place = [point[0] + dx * distanceM, point[1] + dz * distanceM];
+      const missingClearanceM = OUTSIDE_M - clearance(place);
+      if (missingClearanceM <= 0) break;
+      distanceM += Math.max(MIN_STEP_M, missingClearanceM);
     }
     return place;
   }
 
   function iterate(): undefined {
-    if (!guided) {
-      for (const end = ray + RAYS_A_CALL; ray < end; ray++) {
-        const place = pointOutside((ray * 2 * Math.PI) / RAYS);
+    if (!guidedSearch) {
+      for (const end = nextRay + RAYS_A_CALL; nextRay < end; nextRay++) {
+        const place = firstPointClearOfAircraft((nextRay * 2 * Math.PI) / RAYS);
         if (hasRoom(place)) places.push(place);
       }
-      if (ray >= RAYS) guided = startSearch();
+      if (nextRay >= RAYS) guidedSearch = startGuidedSearch();
       return;
     }
-    if (!guided.guide.prepare()) return;
-    const { steering } = guided;
+    if (!guidedSearch.guide.prepare()) return;
+    const { steering } = guidedSearch;
     steering.step(1);
     search.expanded = steering.expanded;
     if (steering.status !== 'pending') finishSearch(search, steering.path);
   }
 
-  function startSearch() {
+  function startGuidedSearch() {
     const guide = createRouteGuide(point, places.length ? places : [point], hasRoom, clock);
     const guidance = { distanceFrom: guide.distanceFrom, gear: direction };
     return { guide, steering: createSteeringSearch({ limit: MAX_EXPANSIONS, ...options, ...start, guidance }) };

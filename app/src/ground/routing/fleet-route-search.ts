@@ -83,14 +83,14 @@ export function createFleetRouteSearch({
   yaw,
   target: wanted,
   canMove,
-  canPoint = (place) => canMove(place, yaw),
+  canPoint: isPlaceFree = (place) => canMove(place, yaw),
   kind = 'tug',
   clock = searchClock,
 }: FleetRouteSearchOptions): FleetRouteSearch {
   const start = copyGroundPose({ point, yaw });
   const target = copyGroundPose(wanted);
   const { cellM, straightM, bendRadiusM, avoidedRadiusM } = HANDLING[kind] ?? USUAL_HANDLING;
-  const leadOut = offsetPose(start, straightM).point;
+  const gridOrigin = offsetPose(start, straightM).point;
   const radius = Math.max(SEARCH_RADIUS_M, distance(start.point, target.point) + BEYOND_TARGET_M);
   const failedPoints: PlanPoint[] = [];
   let bestCosts = createLatticeMap<number>();
@@ -100,7 +100,7 @@ export function createFleetRouteSearch({
   let goal: PlanPoint = target.point;
   let failures = 0;
   let shortening: { points: Polyline; kept: PlanPoint[]; from: number; to: number } | null = null;
-  let checking: { poses: GroundPose[]; next: number; straight: boolean } | null = null;
+  let checking: { poses: GroundPose[]; next: number; isStraightLine: boolean } | null = null;
   let steering: { search: SteeringSearch; guide: RouteGuide; searchesFromTarget: boolean } | null = null;
 
   const search: FleetRouteSearch = Object.assign(createPathSearch(iterate, FRAME_ITERATIONS, clock), {
@@ -109,14 +109,14 @@ export function createFleetRouteSearch({
     targetValid: canMove(target.point, target.yaw),
   });
   if (!search.targetValid) finishSearch(search, null);
-  else if (kind === 'tug') startSteering();
+  else if (kind === 'tug') startFineSearch();
   else {
     startAttempt(0);
-    if (isStraightAhead(start, target)) startValidation([start, ...straightRun(start, target)], true);
+    if (isOnSameStraightLine(start, target)) startValidation([start, ...straightRun(start, target)], true);
   }
 
-  function iterate(): boolean | undefined {
-    if (steering) return continueSteering(steering);
+  function iterate(): 'pause' | undefined {
+    if (steering) return continueFineSearch(steering);
     if (shortening) return shortenPath(shortening);
     return checking ? validateNextPose(checking) : searchGrid();
   }
@@ -130,11 +130,11 @@ export function createFleetRouteSearch({
     const isOnStraight = distance(probe, start.point) <= straightM || distance(probe, target.point) <= straightM;
     const isLaterAttempt = search.attempt >= 2;
     const marginM = isLaterAttempt && !isOnStraight ? 2 : 1;
-    if (!canPoint(probe)) return false;
+    if (!isPlaceFree(probe)) return false;
     for (let side = 0; side < 4; side++) {
       probe[0] = x + NEIGHBOURS[side][0] * marginM;
       probe[1] = z + NEIGHBOURS[side][1] * marginM;
-      if (!canPoint(probe)) return false;
+      if (!isPlaceFree(probe)) return false;
     }
     return true;
   }
@@ -153,24 +153,24 @@ export function createFleetRouteSearch({
     open.add(node.cost + GREED * distance(node.point, goal) - NEWER_FIRST * queued++, node);
   }
 
-  /** Starts another attempt. Returns false, which ends this step of the search. */
-  function startAttempt(attempt: number): false {
+  /** Starts the grid search of another attempt, or the exact search after the last one. */
+  function startAttempt(attempt: number): 'pause' {
     // A baggage train cannot back in: its carts would fold in the bend, and the train would be stuck.
     const canBackIn = kind !== 'baggage';
-    const isForBackingIn = attempt % 2 === 1;
+    const isForBackingIn = isBackingInAttempt(attempt);
     if (isForBackingIn && !canBackIn) return startAttempt(attempt + 1);
     search.attempt = attempt;
     search.phase = 'coarse';
-    if (attempt >= ATTEMPTS) return startSteering();
+    if (attempt >= ATTEMPTS) return startFineSearch();
     goal = isForBackingIn ? target.point : offsetPose(target, -straightM).point;
     open = createCostQueue();
     bestCosts = createLatticeMap();
-    if (isPointFree(...leadOut) && isPointFree(...goal))
-      queue({ column: 0, row: 0, point: leadOut, cost: 0, parent: null });
-    return false;
+    if (isPointFree(...gridOrigin) && isPointFree(...goal))
+      queue({ column: 0, row: 0, point: gridOrigin, cost: 0, parent: null });
+    return 'pause';
   }
 
-  function searchGrid(): boolean | undefined {
+  function searchGrid(): 'pause' | undefined {
     const node = search.expanded < MAX_GRID_WORK ? open.take() : undefined;
     if (!node) return startAttempt(search.attempt + 1);
     if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) return;
@@ -185,7 +185,7 @@ export function createFleetRouteSearch({
       const row = node.row + down;
       const cost = node.cost + cellM * Math.hypot(right, down);
       if (cost >= (bestCosts.get(latticeKey(column, row)) ?? Infinity)) continue;
-      const place: PlanPoint = [leadOut[0] + column * cellM, leadOut[1] + row * cellM];
+      const place: PlanPoint = [gridOrigin[0] + column * cellM, gridOrigin[1] + row * cellM];
       if (distance(place, start.point) > radius || !isSegmentFree(node.point, place)) continue;
       queue({ column, row, point: place, cost, parent: node });
     }
@@ -195,7 +195,7 @@ export function createFleetRouteSearch({
    * Shortens a path: each point is joined to the farthest one that is free in a straight line. Each call tests one such
    * line, because all of them take too long.
    */
-  function shortenPath(way: NonNullable<typeof shortening>): false | undefined {
+  function shortenPath(way: NonNullable<typeof shortening>): 'pause' | undefined {
     const { points, kept, from, to } = way;
     const last = points.length - 1;
     if (to > from + 1 && !isSegmentFree(points[from], points[to])) {
@@ -206,13 +206,13 @@ export function createFleetRouteSearch({
     Object.assign(way, { from: to, to: last });
     if (to < last) return;
     shortening = null;
-    const poses = roundOff(kept);
+    const poses = roundCorners(kept);
     return poses ? startValidation(poses, false) : startAttempt(search.attempt + 1);
   }
 
   /** Rounds the corners of a path. Returns null if the vehicle could not follow it. */
-  function roundOff(corners: Polyline): GroundPose[] | null {
-    const backsIn = search.attempt % 2 === 1;
+  function roundCorners(corners: Polyline): GroundPose[] | null {
+    const backsIn = isBackingInAttempt(search.attempt);
     const end = backsIn ? offsetPose(target, straightM) : target;
     const bends = corners.map(([x, z]): [number, number] => [x, z]);
     const line = filletPolyline([start.point, ...bends, end.point], { radius: bendRadiusM, spacing: POSE_STEP_M });
@@ -232,19 +232,21 @@ export function createFleetRouteSearch({
 
   // ── The full test of each pose ──
 
-  function startValidation(poses: GroundPose[], straight: boolean): false {
-    checking = { poses, next: 0, straight };
+  function startValidation(poses: GroundPose[], isStraightLine: boolean): 'pause' {
+    checking = { poses, next: 0, isStraightLine };
     search.phase = 'validation';
-    return false;
+    return 'pause';
   }
 
-  function validateNextPose(validation: NonNullable<typeof checking>): boolean | undefined {
-    const { poses, straight: isStraightLine } = validation;
+  /** Tests one pose of a path. The search ends after the last one. If a pose is not free, another path is searched. */
+  function validateNextPose(validation: NonNullable<typeof checking>): undefined {
+    const { poses, isStraightLine } = validation;
     const pose = poses[validation.next++];
     search.expanded++;
     if (canMove(pose.point, pose.yaw)) {
-      const hasMorePoses = validation.next < poses.length;
-      return hasMorePoses || finishSearch(search, poses);
+      const wasLastPose = validation.next === poses.length;
+      if (wasLastPose) finishSearch(search, poses);
+      return;
     }
     checking = null;
     search.phase = 'coarse';
@@ -263,12 +265,12 @@ export function createFleetRouteSearch({
    * Searches backwards from the target, because there is little room around it. For a baggage train the search begins
    * at the train, because it cannot turn while it reverses.
    */
-  function startSteering(): false {
+  function startFineSearch(): 'pause' {
     const searchesFromTarget = kind !== 'baggage';
     const [from, to] = searchesFromTarget ? [target, start] : [start, target];
     // A path that is searched backwards is driven in the opposite gear.
     const gear = searchesFromTarget ? -1 : 1;
-    const guide = createRouteGuide(from.point, [freeEndOf(to, gear).point], canPoint, clock);
+    const guide = createRouteGuide(from.point, [poseAfterFreeStraight(to, gear).point], isPlaceFree, clock);
     const shortcutFrom = (pose: GroundPose) => {
       const away = distance(pose.point, to.point);
       if (away > SHORTCUT_M.from) return null;
@@ -277,7 +279,7 @@ export function createFleetRouteSearch({
       return findDirectPath(pose, to, -gear, SHORTCUT_M.inOtherGear, canMove);
     };
     const trainLimits = { reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M, limit: MAX_TRAIN_EXPANSIONS };
-    const exact = createSteeringSearch({
+    const fineSearch = createSteeringSearch({
       ...from,
       ...(kind === 'baggage' ? trainLimits : {}),
       target: to,
@@ -286,38 +288,47 @@ export function createFleetRouteSearch({
       canMove,
       clock,
     });
-    steering = { search: exact, guide, searchesFromTarget };
+    steering = { search: fineSearch, guide, searchesFromTarget };
     search.phase = 'steering';
-    return false;
+    return 'pause';
   }
 
   /**
-   * Returns the end of the free straight line before or behind a pose, or the pose itself if neither is free. At a
-   * vehicle's start, one of these lines is often blocked by the obstacle that has stopped it. A search that is guided
-   * towards the obstacle takes long.
+   * Returns where a vehicle is after a short straight drive from a pose, ahead or back, whichever is free. Returns the
+   * pose itself if neither is. The search heads for that place, because it would take long if it headed for the
+   * obstacle in front of a stopped vehicle.
    */
-  function freeEndOf(pose: GroundPose, gear: number): GroundPose {
+  function poseAfterFreeStraight(pose: GroundPose, gear: number): GroundPose {
     const ends = [-gear * straightM, gear * straightM].map((metres) => offsetPose(pose, metres));
     const isReachable = (end: GroundPose) => straightRun(pose, end).every(({ point, yaw }) => canMove(point, yaw));
     return ends.find(isReachable) ?? pose;
   }
 
-  function continueSteering({ search: exact, guide, searchesFromTarget }: NonNullable<typeof steering>): undefined {
+  function continueFineSearch({
+    search: fineSearch,
+    guide,
+    searchesFromTarget,
+  }: NonNullable<typeof steering>): undefined {
     if (!guide.prepare()) return;
-    const before = exact.expanded;
-    exact.step(1);
-    search.expanded += exact.expanded - before;
-    if (exact.status !== 'pending')
-      finishSearch(search, searchesFromTarget ? (exact.path?.reverse() ?? null) : exact.path);
+    const before = fineSearch.expanded;
+    fineSearch.step(1);
+    search.expanded += fineSearch.expanded - before;
+    if (fineSearch.status !== 'pending')
+      finishSearch(search, searchesFromTarget ? (fineSearch.path?.reverse() ?? null) : fineSearch.path);
   }
 
   return search;
 }
 
-function isStraightAhead(start: GroundPose, target: GroundPose): boolean {
+const isBackingInAttempt = (attempt: number): boolean => attempt % 2 === 1;
+
+/** Whether a vehicle can reach the target by driving straight ahead or straight back. */
+function isOnSameStraightLine(start: GroundPose, target: GroundPose): boolean {
   const bearing = Math.abs(wrapAngle(yawTowards(start.point, target.point) - start.yaw));
-  const isAlong = Math.min(bearing, Math.PI - bearing) < STRAIGHT_RAD || distance(start.point, target.point) < 1e-6;
-  return isAlong && Math.abs(wrapAngle(target.yaw - start.yaw)) < STRAIGHT_RAD;
+  const isAheadOrBehind =
+    Math.min(bearing, Math.PI - bearing) < STRAIGHT_RAD || distance(start.point, target.point) < 1e-6;
+  const hasSameYaw = Math.abs(wrapAngle(target.yaw - start.yaw)) < STRAIGHT_RAD;
+  return isAheadOrBehind && hasSameYaw;
 }
 
 /** Returns the poses of a straight line, without the first. */

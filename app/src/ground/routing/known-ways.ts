@@ -29,7 +29,7 @@ import { boundsOverlapBox } from './plan-cells';
 
 type ModelledPlan = Pick<ArrivalPlan, 'stations' | 'length' | 'distance' | 'speed'>;
 
-/** Only reported aircraft have a history. */
+/** `history` has the live position reports. Aircraft that only the schedule knows have none. */
 type PredictedAircraft = {
   object: Object3D;
   history?: ObservationTrack['history'];
@@ -67,8 +67,8 @@ type PredictedPath = {
   bounds: PlanBounds;
   boxes: readonly TimedBox[];
   /**
-   * Whether the simulation pushes the aircraft back, and stops it for vehicles and people. Only buses must keep off its
-   * path.
+   * Whether this is a simulated pushback. The simulation stops such an aircraft for service vehicles and people, so
+   * only buses must keep off its path.
    */
   stopsForServices: boolean;
 };
@@ -165,7 +165,8 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     if (departurePlan?.distance) return createPath(plannedPath(departurePlan, boxAt), true);
     if (!isReported(aircraft) || !renderState?.ground) return [];
     rememberPushback(object, renderState);
-    // An inferred arrival that is still on the runway has no plan yet, and follows its reports.
+    // An aircraft that has just landed gets a simulated taxi route only after it has left the runway. Until then, its
+    // reported positions are used.
     const followsArrivalPlan = renderState.inferredArrival && arrivalPlan;
     const boxes = followsArrivalPlan ? plannedPath(arrivalPlan, boxAt) : reportedPath(aircraft, shownAt, boxAt);
     return [...createPath(boxes), ...createPath(taxiStartAfterPushback(aircraft, boxes, shownAt, boxAt))];
@@ -212,7 +213,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
         for (const { afterS, box, isPredicted } of boxes) {
           if (surely && isPredicted) break;
           if (orientedBoxesOverlap(vehicleBox, box)) return true;
-          if (afterS > withinS) break; // the aircraft is then between this position and the previous one
+          if (afterS > withinS) break; // after `withinS` seconds, the aircraft has not got as far as this position
         }
       }
       return false;

@@ -2,11 +2,11 @@ import { AIRPORT_FACTS } from '../../airports/facts';
 import {
   boundsOf,
   distanceToSegment,
+  offsetPolyline,
   type PlanPoint,
   type Polyline,
   pointInPolygonSet,
   projectOntoSegment,
-  ribbonCorners,
 } from '../../core/plan';
 import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import type { RoadSegment } from '../../scene/blocks/roads/surfaces';
@@ -37,15 +37,16 @@ type Strip = { a: PlanPoint; b: PlanPoint; half: number };
  * The part of a polygon in one cell: the edges that pass through it, and whether the cell's `probe` point is inside the
  * polygon.
  */
-type Patch = { edges: Strip[]; containsProbe: boolean };
+type AreaInCell = { edges: Strip[]; containsReferencePoint: boolean };
 type Cell = {
   /** A point of the cell that no edge passes through. */
-  probe: PlanPoint;
+  referencePoint: PlanPoint;
   /** Whether an apron covers the whole cell. */
   isFullyPaved: boolean;
-  aprons: Patch[];
-  buildings: Patch[];
+  aprons: AreaInCell[];
+  buildings: AreaInCell[];
   roads: Strip[];
+  /** The edges of aprons. They count as paved, so that no gap remains where two aprons meet. */
   seams: Strip[];
 };
 
@@ -104,16 +105,16 @@ export function* preparePavementInSlices(data: PavementData): SlicedBuild<void> 
 /** Builds the map in time slices, because it takes longer than a frame at a large airport. */
 export function* createPavementMapInSlices(data: PavementData): SlicedBuild<PavementMap> {
   const cells = createPlanCells(CELL_M, (x, z): Cell => {
-    const probe = [x + PROBE_OFFSET_M[0], z + PROBE_OFFSET_M[1]] as const;
-    return { probe, isFullyPaved: false, aprons: [], buildings: [], roads: [], seams: [] };
+    const referencePoint = [x + PROBE_OFFSET_M[0], z + PROBE_OFFSET_M[1]] as const;
+    return { referencePoint, isFullyPaved: false, aprons: [], buildings: [], roads: [], seams: [] };
   });
   const cellsAlong = ({ a, b, half }: Strip) =>
     cells
       .overlapping(boundsOf([a, b], half))
-      .filter(({ probe }) => distanceToSegment(a, b, ...probe) <= CELL_REACH_M + half);
+      .filter(({ referencePoint }) => distanceToSegment(a, b, ...referencePoint) <= CELL_REACH_M + half);
 
   /** Splits a polygon into cells, so that a point is tested against a few edges instead of hundreds. */
-  function splitIntoCells(rings: readonly Polyline[]): [Cell, Patch][] {
+  function splitIntoCells(rings: readonly Polyline[]): [Cell, AreaInCell][] {
     const edgesByCell = new Map<Cell, Strip[]>();
     for (const ring of rings) {
       for (const [index, a] of ring.entries()) {
@@ -125,11 +126,11 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
         }
       }
     }
-    const patches: [Cell, Patch][] = [];
+    const patches: [Cell, AreaInCell][] = [];
     for (const cell of cells.overlapping(boundsOf(rings[0], SEAM_HALF_M))) {
       const edges = edgesByCell.get(cell) ?? [];
-      const containsProbe = pointInPolygonSet([rings], ...cell.probe);
-      if (containsProbe || edges.length > 0) patches.push([cell, { edges, containsProbe }]);
+      const containsReferencePoint = pointInPolygonSet([rings], ...cell.referencePoint);
+      if (containsReferencePoint || edges.length > 0) patches.push([cell, { edges, containsReferencePoint }]);
     }
     return patches;
   }
@@ -145,7 +146,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   for (const { points, holes } of data.aprons ?? []) yield addApron(points, holes);
   if (data.meta && AIRPORT_FACTS[data.meta.icao].hasPavedGuides)
     for (const { points } of data.stands ?? []) {
-      for (const quad of stripQuads(points)) addApron(quad);
+      for (const quad of quadsAlongStandLine(points)) addApron(quad);
       yield;
     }
   for (const outline of (data.features ?? []).flatMap(outlinesOnGround)) {
@@ -163,10 +164,12 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     const z = point[1];
     const cell = cells.at(x, z);
     if (!cell) return !available;
-    if (isInAnyPatch(cell.buildings, cell.probe, x, z)) return false;
+    if (isInAnyPatch(cell.buildings, cell.referencePoint, x, z)) return false;
     if (cell.isFullyPaved || !available) return true;
     return (
-      isInAnyPatch(cell.aprons, cell.probe, x, z) || isOnAnyStrip(cell.roads, x, z) || isOnAnyStrip(cell.seams, x, z)
+      isInAnyPatch(cell.aprons, cell.referencePoint, x, z) ||
+      isOnAnyStrip(cell.roads, x, z) ||
+      isOnAnyStrip(cell.seams, x, z)
     );
   }
 
@@ -225,7 +228,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
 
   function isBoxPaved(box: OrientedBox): boolean {
     if (!isClearOfWalls(box)) return false;
-    // Points inside the box are tested, too. No wall crosses a box that is completely inside a building.
+    // A box that lies completely inside a building touches none of its walls, so points inside the box are tested, too.
     const steps = Math.max(1, Math.ceil(box.half[0]));
     for (let step = 0; step <= steps; step++) {
       for (let side = -1; side <= 1; side++) {
@@ -248,24 +251,25 @@ function outlinesOnGround({ kind, points, base_height, parts = [] }: SceneFeatur
 }
 
 /** Returns the concrete strips along Taoyuan's stand lines, with mitred corners. */
-function stripQuads(line: Polyline): PlanPoint[][] {
-  const corners = ribbonCorners(line, STAND_LINE_M, 0);
-  const corner = (index: number): PlanPoint => [corners[index * 3], corners[index * 3 + 2]];
-  const pairs = corners.length / 6;
-  return Array.from({ length: Math.max(0, pairs - 1) }, (_, pair) => [0, 1, 3, 2].map((at) => corner(2 * pair + at)));
+function quadsAlongStandLine(line: Polyline): PlanPoint[][] {
+  const rightEdge = offsetPolyline(line, STAND_LINE_M / 2);
+  const leftEdge = offsetPolyline(line, -STAND_LINE_M / 2);
+  return rightEdge
+    .slice(1)
+    .map((nextRight, index) => [rightEdge[index], leftEdge[index], leftEdge[index + 1], nextRight]);
 }
 
 /**
  * Whether a point is in any of the patches. The point is on the same side of a polygon as the cell's probe if an even
  * number of edges lies between them.
  */
-function isInAnyPatch(patches: readonly Patch[], probe: PlanPoint, x: number, z: number): boolean {
+function isInAnyPatch(patches: readonly AreaInCell[], probe: PlanPoint, x: number, z: number): boolean {
   // Coordinates relative to the point.
   const probeX = probe[0] - x;
   const probeZ = probe[1] - z;
   for (let index = 0; index < patches.length; index++) {
-    const { edges, containsProbe } = patches[index];
-    let isInside = containsProbe;
+    const { edges, containsReferencePoint } = patches[index];
+    let isInside = containsReferencePoint;
     for (let at = 0; at < edges.length; at++) {
       const { a, b } = edges[at];
       const ax = a[0] - x;

@@ -29,7 +29,10 @@ type RouteJobSchedulerOptions = {
   maxSteps?: number;
 };
 
-/** Plans routes that take longer than a frame, a few steps in each frame. All pending jobs take turns. */
+/**
+ * Plans routes in small steps, some in each frame, because planning one takes longer than a frame. All pending jobs
+ * take turns.
+ */
 export function createRouteJobScheduler<Route>({
   clock = frameMonotonicMs,
   maxMillis = 2,

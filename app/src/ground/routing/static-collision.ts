@@ -7,7 +7,10 @@ import { createPlanCells } from './plan-cells';
 type StaticCollisionIndex = {
   /** Identifies the indexed group and its position, so that a change is noticed. */
   stamp: string;
-  /** Whether no triangle with a corner at or below `maxY` is above the box. `ignoreVertical` leaves out walls. */
+  /**
+   * Whether the box, seen from above, is free of triangles that reach down to `maxY` or lower. With `ignoreVertical`,
+   * walls do not count.
+   */
   clear(box: OrientedBox, maxY?: number, ignoreVertical?: boolean): boolean;
 };
 

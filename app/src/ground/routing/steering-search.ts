@@ -143,15 +143,23 @@ export function createSteeringSearch({
     return true;
   }
 
+  /**
+   * Whether the vehicle can reverse from a node. A baggage train can only do so in a straight line, and not after it has
+   * driven forwards, because its carts may be bent then and would fold.
+   */
+  function canReverse({ parent, direction }: Node, isBend: boolean): boolean {
+    if (reverseTurns) return true;
+    const hasDrivenForwards = parent !== null && direction > 0;
+    return !isBend && !hasDrivenForwards;
+  }
+
   /** Adds the poses that arcs of this length reach. Returns whether any of these arcs can be driven. */
   function queueArcsFrom(node: Node, length: number): boolean {
     let hasDrivableArc = false;
     for (const changesGear of GEAR_CHANGES) {
       const gear = changesGear ? -node.direction : node.direction;
-      // A baggage train cannot reverse after it has driven forwards, because its carts may be bent and would fold.
-      if (gear < 0 && !reverseTurns && node.parent && node.direction > 0) continue;
       for (const steering of STEERINGS) {
-        if (gear < 0 && steering && !reverseTurns) continue;
+        if (gear < 0 && !canReverse(node, steering !== 0)) continue;
         const turn = (steering * HEADING_STEP * length) / ARCS_M[0];
         steerArc(node, gear * length, turn, end);
         if (distance(end.point, start.point) > radius) continue;

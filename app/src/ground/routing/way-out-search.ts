@@ -7,7 +7,7 @@ import type { AircraftPaths } from './known-ways';
 import type { Clock, MoveTest, PathSearch } from './search';
 import { createSteeringSearch, EXIT_DISTANCE_M } from './steering-search';
 
-type EvasionSearchOptions = {
+type WayOutSearchOptions = {
   aircraftPaths: AircraftPaths;
   object: Object3D;
   kind: ServiceVehicleKind;
@@ -23,9 +23,10 @@ type EvasionSearchOptions = {
   canMove: MoveTest;
   /**
    * Whether the vehicle may also take a path on which it is still partly in the aircraft's way when the aircraft
-   * arrives. That is better than standing still, because then only a wing passes over the vehicle.
+   * arrives. By then it is so near the edge that only a wing passes over it. If it stood still, the aircraft could hit
+   * it.
    */
-  acceptsLateExit?: boolean;
+  mayLeaveAfterAircraftArrives?: boolean;
   clock: Clock | undefined;
 };
 
@@ -35,7 +36,7 @@ const MAX_EXPANSIONS = { inTime: 800, late: 2000 };
 export const drivingSeconds = (metres: number, speedMps: number): number => metres / speedMps + STARTS_S;
 
 /** Searches for the shortest path to where no aircraft comes, for a vehicle that stands in the path of one. */
-export function createEvasionSearch({
+export function createWayOutSearch({
   aircraftPaths,
   object,
   kind,
@@ -44,9 +45,9 @@ export function createEvasionSearch({
   direction = 1,
   canDriveAhead,
   canMove,
-  acceptsLateExit = false,
+  mayLeaveAfterAircraftArrives = false,
   clock,
-}: EvasionSearchOptions): PathSearch {
+}: WayOutSearchOptions): PathSearch {
   const start = groundPoseOf(object);
   const startSearch = (mustBeInTime: boolean) =>
     createSteeringSearch({
@@ -70,7 +71,7 @@ export function createEvasionSearch({
       clock,
     });
 
-  let mayTryAgain = acceptsLateExit;
+  let mayTryAgain = mayLeaveAfterAircraftArrives;
   let current = startSearch(true);
   const search: PathSearch = {
     status: 'pending',

@@ -20,16 +20,16 @@ type CrossingTests = {
 };
 
 /**
- * `haltsWithinM` is the distance from an aircraft's path at which vehicles wait. If they waited at its very edge, the
- * next report could put them in the path.
+ * `waitsBeforePathM` is the distance from an aircraft's path at which vehicles wait. If they waited at its very edge, a
+ * small shift of the path after the next position report would put them inside it.
  */
-const LOOK = { everyM: 2, haltsWithinM: 15, maxM: 120 };
+const LOOK = { everyM: 2, waitsBeforePathM: 15, maxM: 120 };
 
 /**
  * Whether a vehicle can drive its route without being in the way of an aircraft. It may cross an aircraft's path if it
  * is out of it before the aircraft comes.
  */
-export function canCrossInTime(
+export function canDriveClearOfAircraft(
   poseAfter: PoseAfter,
   { isInPath: isInAircraftPath, isClear: isFreeOfOthers = () => true, speedMps }: CrossingTests,
 ): boolean {
@@ -38,14 +38,14 @@ export function canCrossInTime(
     const pose = poseAfter(metres);
     if (!pose) break;
     if (isInAircraftPath(pose)) {
-      const isTooLate = isInAircraftPath(pose, drivingSeconds(metres, speedMps));
-      if (isTooLate) return false;
+      const willAircraftBeThereFirst = isInAircraftPath(pose, drivingSeconds(metres, speedMps));
+      if (willAircraftBeThereFirst) return false;
       hasEnteredPath = true;
       if (metres > 0 && !isFreeOfOthers(pose)) return false;
     } else {
       const hasCrossedPath = hasEnteredPath;
       if (hasCrossedPath) return isFreeOfOthers(pose);
-      if (metres > LOOK.haltsWithinM) return true; // the vehicle can still stop before any path that is farther ahead
+      if (metres > LOOK.waitsBeforePathM) return true; // the vehicle can still stop before any path that is farther ahead
     }
   }
   const endsInPath = hasEnteredPath;

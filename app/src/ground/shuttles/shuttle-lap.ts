@@ -1,6 +1,6 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import { canCrossInTime } from '../routing/way-through';
+import { canDriveClearOfAircraft } from '../routing/way-through';
 import { createGroundPose } from '../vehicles/motion';
 import { type ApronShuttleRoute, sampleShuttleRoute } from './shuttle-routes';
 
@@ -98,7 +98,7 @@ export const canCrossPaths = (
   isClear: (pose: GroundPose) => boolean,
   isInPath: (pose: GroundPose, inS?: number) => boolean,
 ): boolean =>
-  canCrossInTime((metres) => sampleShuttleRoute(route, distance + metres, pose), {
+  canDriveClearOfAircraft((metres) => sampleShuttleRoute(route, distance + metres, pose), {
     isInPath,
     isClear,
     speedMps: CROSSES_MPS,
