@@ -137,9 +137,9 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   }
 
   /**
-   * Vehicles and people that are leaving an aircraft keep clear of it. If another model has replaced it at the stand,
-   * they must keep clear of that one instead. It may be the same aircraft after its first report, or the next aircraft
-   * at the stand.
+   * Vehicles and people that are leaving an aircraft keep clear of its model. When another model takes its place at the
+   * stand, they must keep clear of the new model. It may show the same aircraft after its first report, or the next
+   * aircraft at the stand.
    */
   function followReplacedAircraft(present: readonly ServicedAircraft[]): void {
     for (const record of apron.retirement.records) {

@@ -49,8 +49,8 @@ const NEAR_GROUND_M = 30;
 /** After a pause shorter than this, the vehicles of the fleet continue from where they were. */
 const CONTINUES_AFTER_S = 30;
 /**
- * Time after a pause in which the page gets its first responses, and vehicles that are no longer needed leave their
- * lanes.
+ * Time after a pause until the page has loaded current flights. Vehicles and people that leave an aircraft in this time
+ * are removed at once.
  */
 const SETTLING_S = 10;
 
@@ -246,7 +246,10 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     return 0;
   }
 
-  /** `everyone` are the reported and the parked aircraft. `time` is in seconds of the page clock. */
+  /**
+   * `everyone`: all aircraft, both those with position reports and those that are parked because the schedule says so.
+   * `time` is in seconds of the page clock.
+   */
   function update(everyone: readonly ServicedAircraft[], time: number): void {
     if (disposed) return;
     let count = 0;

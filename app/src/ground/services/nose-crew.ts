@@ -101,7 +101,10 @@ const findCoupling = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D) 
     apron.canPlace(point, yaw, 'tug', tug, entry.aircraft, STRICT),
   );
 
-/** Drives a tug that came from a pool straight away from the aircraft's nose, before it chooses its own path. */
+/**
+ * Drives a tug in a straight line away from the aircraft's nose. From there, the tug looks for a path of its own. Only
+ * used at airports without a fleet.
+ */
 export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const slot = entry.tug;
   if (!apron.fleet && !slot.motion && entry.tugPose && slot.object?.visible) {

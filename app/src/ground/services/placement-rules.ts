@@ -26,14 +26,20 @@ export type PlacementOptions = {
   /** Used by searches: tests with wider margins, and a baggage train as one straight box. */
   strict?: boolean;
   /**
-   * Returns false while a vehicle or person is still leaving this aircraft or its neighbour. With 'crew', only people
-   * count.
+   * If set, the pose is refused while a vehicle or person is still leaving this aircraft or its neighbour. With 'crew',
+   * only people who are leaving matter.
    */
   nearbyWithdrawal?: boolean | 'crew';
-  /** For tests of a single point: the vehicle whose height counts under a wing. */
+  /**
+   * Set if `point` stands for a small part of a vehicle: the kind of that vehicle. Its height decides whether it fits
+   * under a wing.
+   */
   aircraftKind?: ServiceVehicleKind;
   exclude?: readonly (Object3D | null)[];
-  /** Whether the vehicle only appears at the pose, with its carts in a straight line. */
+  /**
+   * Set if the vehicle is newly put at the pose, instead of driving there. The carts of a baggage train then stand in a
+   * straight line.
+   */
   fresh?: boolean;
   /** Caches what is near a place, for `strict` tests of many poses close together within one frame. */
   among?: Neighbourhood;
@@ -81,8 +87,8 @@ const PLAIN: PlacementOptions = {};
 const STRICT_MARGIN_M = { trainBox: 0.8, box: 0.5, trainPaving: 0.5, paving: 0.15 };
 const MOVING_KMH = 0.1;
 /**
- * A vehicle that is under an aircraft must not get deeper under it, which is tested at these depths. One that is deeper
- * than the last of them may leave in any direction.
+ * A vehicle that is already under an aircraft may only move if it does not get deeper under it. Only these depths are
+ * compared, so a vehicle that is deeper than the last of them may move in any direction.
  */
 const DEPTHS_M = [0, 0.3];
 const NEIGHBOUR_M = 40;
@@ -180,8 +186,9 @@ export function createPlacementTest({
   }
 
   /**
-   * Whether a vehicle or person is too close to an aircraft now. With the larger margin of searches, a baggage train is
-   * also tested as one straight box, as searches do. Otherwise a search would fail at its very start.
+   * Whether a vehicle or person is too close to an aircraft now. Searches treat a baggage train as one straight box
+   * with a larger margin. So the train is also tested in that way if `margin` is that large. Otherwise a search could
+   * begin at a pose that it refuses itself.
    */
   function isTooClose(actor: Object3D, kind: ServiceVehicleKind, aircraft: Object3D, margin: number): boolean {
     const { point, yaw } = groundPoseOf(actor, here);
@@ -209,8 +216,8 @@ export function createPlacementTest({
       const { object } = actor;
       if (isOutOfReach(box, object.position.x, object.position.z, REACH_M.actor)) continue;
       if (object === self || !isPresent(object) || exclude?.includes(object)) continue;
-      // Vehicles keep the full margin from people, because the release of a pushback does so, too. A person who had
-      // come nearer to a vehicle could never walk away.
+      // Vehicles keep the full distance from people. An aircraft may only leave after its pushback if they do, and a
+      // person who had come closer to a vehicle could never walk away.
       const removedMargin = strict || isCrew(kind) || isCrew(actor.kind) ? 0 : DEFAULT_MARGIN_M;
       for (const other of boxesOf(actor)) {
         if (!orientedBoxesOverlap(box, shrinkBox(other, removedMargin, otherInnerBox))) continue;

@@ -72,8 +72,8 @@ export function dispatchOptionsFor(
 }
 
 /**
- * Whether a reported aircraft will roll over a place. After a pushback this can happen, because the aircraft stands
- * where others taxi.
+ * Whether another aircraft will roll over a place, according to its position reports. This can happen after a pushback,
+ * because the pushed aircraft then stands on a taxiway.
  */
 const isInAircraftPath = (
   { aircraftPaths }: Apron,
@@ -121,7 +121,8 @@ function bringCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRo
 }
 
 /**
- * Places the tug, the marshaller or the wing walker where the dispatch has them. Returns false while there is no room.
+ * Places the tug, the marshaller or the wing walker after a pushback, at the pose in the aircraft's departure plan.
+ * Returns false while there is no room.
  */
 export function followDispatch(
   apron: Apron,

@@ -79,7 +79,10 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
     dispatchVersion?: string;
   };
 
-/** Shared by the services at all aircraft. An airport has either a fleet or pools. */
+/**
+ * Shared by the services at all aircraft. Vehicles either drive to the aircraft from their bays (`fleet`) or appear
+ * beside it (`vehiclePools`). Each airport has one of the two, and the other is null.
+ */
 export type Apron = {
   pavement: PavementMap;
   canPlace: PlacementTest;
@@ -159,8 +162,8 @@ export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, 
 const fleetRequest: Partial<FleetRequest> = {};
 
 /**
- * Whether a vehicle can work at a pose. A vehicle from a pool appears there at once. One of the fleet must drive there
- * first.
+ * Requests a vehicle for a pose. Returns true as soon as it can work there. A vehicle of the fleet must drive there
+ * first, all others can appear at once.
  */
 export function requestVehicle(
   { fleet }: Apron,
@@ -180,7 +183,10 @@ export function requestVehicle(
   return fleet.request(entry[kind].object!, fleetRequest as FleetRequest);
 }
 
-/** Sends a vehicle or person away. Vehicles of the fleet drive home, all others leave the aircraft and fade. */
+/**
+ * Sends a vehicle or person away from an aircraft. Vehicles of the fleet drive home. All others drive or walk away and
+ * then fade.
+ */
 export function withdrawServiceActor(apron: Apron, entry: AircraftServiceEntry, role: ServiceRole): void {
   const slot = entry[role];
   const { object, poolKey, exitRoute } = slot;

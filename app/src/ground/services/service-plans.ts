@@ -92,7 +92,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
       pushedBack.add(object);
       return PUSHBACK_PLAN;
     }
-    // the aircraft may come back to a gate
+    // The aircraft has taxied away. Its pushback is forgotten, because it may park again and be pushed back once more.
     if (renderState?.reverse === false && speed > TAXIES_KMH) pushedBack.delete(object);
     // After its pushback, an aircraft needs no more services, even if it is still close to the stand.
     if (pushedBack.has(object)) return null;

@@ -83,7 +83,10 @@ const lastCallOf = new Map<string, number>();
 const MAX_REMEMBERED = 4096;
 let callCount = 0;
 
-/** Lists the visible aircraft, each flight once. A reported aircraft wins over an estimated one. */
+/**
+ * Lists the visible aircraft, each flight once. If a flight has both an aircraft with position reports and an estimated
+ * one, the estimated one is left out.
+ */
 export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   everyone: readonly Aircraft[],
   into: Aircraft[] = [],

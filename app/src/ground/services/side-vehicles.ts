@@ -95,8 +95,8 @@ function isOnExitPath({ retirement }: Apron, box: OrientedBox, standingForS = 0)
 }
 
 /**
- * Whether a vehicle or person at this place would block a vehicle that is leaving an aircraft, or the tug that is
- * coming to this one.
+ * Whether something at `place` would block a vehicle that is leaving any aircraft, or the tug that is on its way to the
+ * aircraft of this entry.
  */
 export function blocksOthers(
   apron: Apron,

@@ -85,9 +85,10 @@ type StandingFlight = ScheduleRow &
   };
 
 /**
- * Returns the seconds until an aircraft leaves its gate, from which the stage of its turnaround follows. The row was
- * read `sinceS` seconds ago. Airports seldom publish a new time for a small delay. So until the board says that
- * boarding has ended or that the aircraft has left, the aircraft is at most ready to leave.
+ * Returns the seconds until an aircraft leaves its gate, which decide the stage of its turnaround. The row was read
+ * `sinceS` seconds ago.
+ * Airports seldom announce small delays. So the result stays above `LEAVING_S` until the board says that boarding has
+ * ended or that the aircraft has left. Otherwise a late aircraft would be pushed back too early.
  */
 export function secondsToDeparture(
   { seconds = Number.NaN, isAwaited }: Partial<Pick<ParkedDepartureRow, 'seconds' | 'isAwaited'>>,

@@ -128,7 +128,7 @@ export type ApronShuttlesOptions = {
   retirement: WithdrawalManager;
   /** Adds the footprints of the apron's other vehicles and people: all of them, or those near a point. */
   addOtherActors?(into: Footprint[], about?: PlanPoint, withinM?: number): void;
-  /** The paths of reported aircraft. */
+  /** Where aircraft will roll next, according to their position reports. */
   aircraftPaths: AircraftPaths;
   clock?: Clock;
 };
@@ -327,7 +327,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   // ── One shuttle ──
 
-  /** Whether two buses block each other head-on. */
+  /** Whether this bus is blocked and the other bus is close in front of it. */
   function facesBus({ bus, phase }: ApronShuttleEntry, other: ApronShuttleEntry): boolean {
     if (phase !== SHUTTLE_PHASES.blocked || !bus || !other.bus) return false;
     const [dx, dz] = [other.bus.position.x - bus.position.x, other.bus.position.z - bus.position.z];

@@ -42,8 +42,8 @@ export const isFinished = ({ search, speed, route, routeIndex, isReturning, bloc
 export function restartDetour(detour: Detour, search: PathSearch): void {
   const { route, routeIndex, isReturning, object, pathFromRoute } = detour;
   const undrivenRoute = route.slice(routeIndex);
-  // Keeps only the part of the path between the usual route and the bus. A bus on its way back has not driven that part
-  // yet.
+  // Keeps only the poses between the usual route and the bus. On the way out, these are the poses already driven. On
+  // the way back, they are the poses still to drive.
   if (isReturning) detour.pathFromRoute = undrivenRoute.reverse();
   else pathFromRoute.length -= undrivenRoute.length;
   detour.pathFromRoute.push(groundPoseOf(object));

@@ -61,7 +61,7 @@ function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
   }
 }
 
-/** Returns the area where buses may drive, like `shuttleDrivableArea`, by a build that can be paused. */
+/** Computes the same area as `shuttleDrivableArea`, but in short steps, so that the page can draw in between. */
 export function* createShuttleDrivableAreaInSlices(data: ShuttleGround): SlicedBuild<ShuttleDrivableArea> {
   for (;;) {
     const area = advanceBuild(data);

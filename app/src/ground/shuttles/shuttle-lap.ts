@@ -19,7 +19,7 @@ export type ShuttleLap = {
   speed: number;
   /** Remaining time of the current stop. */
   dwell: number;
-  /** Whether the bus has already stopped at the aircraft in this lap. */
+  /** Whether the bus has already stopped at the aircraft since it left the lounge. */
   remoteStopped: boolean;
   phase: (typeof SHUTTLE_PHASES)[keyof typeof SHUTTLE_PHASES];
 };

@@ -17,7 +17,8 @@ import { addPieces } from './vehicle-shapes';
 // ── The figure's shape: it faces +x, and at rest both arms point straight up ──
 
 /**
- * Builds the figure of a marshaller. The figure in the vehicle package is simpler: it has no eye shield and no elbows.
+ * Builds the figure of a marshaller. The simplified figure has no eye shield and no elbows. It is used for the files to
+ * which the vehicle models are written.
  */
 export function buildCrewFigure(figure: Group, isForVehiclePackage: boolean): void {
   addPieces(figure, ({ add, box }) => {

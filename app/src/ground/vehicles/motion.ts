@@ -13,8 +13,8 @@ import { serviceFadeOut } from './material-fade';
 export const WALK = { speedMps: 1.65, turnRadS: 2.4, accelerationMps2: 2, brakingMps2: 4 };
 
 /**
- * Number of equal steps into which a frame's time is divided. If the last step were a tiny rest, a blocked vehicle
- * could always make it, and would seem to move.
+ * Returns into how many equal steps a frame's time is divided. Steps of full length and a short last one would not do:
+ * a blocked vehicle could still creep ahead by the short step in every frame.
  */
 export const stepCountIn = (seconds: number): number =>
   seconds > 0 ? Math.max(1, Math.ceil(seconds / MAX_STEP_S - 0.001)) : 0;

@@ -34,7 +34,10 @@ export function createServiceModel(name: ServiceModelName): Object3D {
   return registerVisualLod(model, { kind: 'service', key: name, extent: EXTENT_M[name] ?? USUAL_EXTENT_M });
 }
 
-/** Builds a model without the cache, so that the data step for the vehicle package can capture its geometry. */
+/**
+ * Builds a new model each time, instead of copying a cached one. Also called by the script that writes the vehicle
+ * models to files.
+ */
 export function buildServiceTemplate(name: ServiceModelName): Object3D {
   if (name === '機坪接駁車') return createApronBusModel();
   if (name === '巡場引導車') return useBundledGeometry(createPatrolCarModel(), `ground:${name}`);

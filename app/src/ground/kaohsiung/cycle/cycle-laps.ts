@@ -34,10 +34,16 @@ type CycleLapsOptions = CycleGround & {
 
 const MARSHAL = { beforeNoseM: 9, guidesFromM: 85 };
 const TRIP = { speedMps: 1.2, minDurationS: 4 };
-/** A vehicle is handed to the withdrawal manager shortly before the end of its lane, so that it does not stop there. */
+/**
+ * When a departing vehicle begins to search for its own path: `beforeEnd` seconds before the end of its lane, so that
+ * it does not stop there, but at least `earliest` seconds after it set out.
+ */
 const HAND_OVER_S = { earliest: 5, beforeEnd: 3 };
 
-/** Runs the stages of the ground cycle, lap after lap. A blocked stage waits, and its clock stops. */
+/**
+ * Plays the simulated turnaround of one aircraft again and again, stage by stage. While something is in the way, the
+ * current stage waits.
+ */
 export function createCycleLaps(options: CycleLapsOptions) {
   const { cycle, aircraft, crew, root, layout, approaches, departures, getOthers } = options;
   const { model } = cycle;

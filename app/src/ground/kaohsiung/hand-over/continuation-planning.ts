@@ -58,14 +58,11 @@ export function planArrival(
 const typeSignature = ({ model, source_model, model_source }: GroundObservation): string =>
   `${model}:${source_model}:${model_source}`;
 
-/**
- * The departure plans that an aircraft needs. A `locked` request was made for the pose at which the aircraft is drawn.
- * Requests for its reported pose do not replace it.
- */
+/** The departure plans that an aircraft needs now: for its type, at each of the stands in `refs`. */
 type Request = { model: string; refs: readonly string[]; locked: boolean };
 /**
- * The evaluation of a report that is still too new for the simulation to take over. `stamp` is the time of the report.
- * `departure` is the departure that may follow, or null.
+ * Whether an aircraft could continue as a simulated departure if its reports ended now. This is worked out in advance.
+ * `stamp` is the time of its last report. `departure` is null if it could not.
  */
 type EarlyEvaluation = { stamp: number; signature: string; departure: EligibleGround | null };
 
@@ -141,8 +138,8 @@ export function createDeparturePlanning(
     },
 
     /**
-     * Requests departure plans while the aircraft still follows its reports, so that they are ready when the reports
-     * end.
+     * Requests departure plans while the aircraft is still moved by its reports, so that the plans are ready when the
+     * reports end.
      */
     lookAhead(key: string, flight: GroundObservation, now: number, suspended: boolean): void {
       let known = earlyEvaluations.get(key);

@@ -137,8 +137,8 @@ const isSameType = (one: GroundObservation, other: GroundObservation): boolean =
 
 /**
  * Continues the movement of an aircraft whose reports have ended on the ground at Kaohsiung: to a stand, or through its
- * pushback to a holding point.
- * Returns null on pages without this hand-over. Errors in planning and motion are caught.
+ * pushback to a holding point. Errors in planning and motion are caught.
+ * Returns null on pages where the simulation must not take over such aircraft.
  */
 export function createGroundContinuation({
   data,

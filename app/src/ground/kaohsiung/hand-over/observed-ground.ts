@@ -98,8 +98,8 @@ const INTENT = { alignment: 0.75, landedWithinS: 180, stoodWithinS: 120 };
 const ADDRESS = /^[\da-f]{6}$/i;
 
 /**
- * Whether this page lets the simulation continue the movement of observed aircraft. Pages with the full ground model
- * never do.
+ * Whether the simulation may move observed aircraft on this page after their reports have ended. It may not on pages
+ * that simulate the airport's whole ground traffic.
  */
 export function isKaohsiungObservedGroundEnabled(
   { meta, capabilities }: Pick<AirportSceneData, 'meta' | 'capabilities'>,

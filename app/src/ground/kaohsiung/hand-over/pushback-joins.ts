@@ -26,7 +26,10 @@ import { isModelEstimate } from './preparation-queue';
 const pushbackJoinPolicy = Object.freeze({
   maxOffset: 12,
   maxHeadingDifference: Math.PI / 3,
-  /** Metres beyond the nearest point of the pushback at which a curve may join it, tried in this order. */
+  /**
+   * Where a curve may join the pushback path: metres beyond the point of the path that is nearest to the aircraft.
+   * Tried in this order.
+   */
   joinAhead: [12, 24, 36, 48],
   /** Lengths of the curve's handles, as shares of its chord. */
   handleRatios: [1 / 3, 1 / 2],

@@ -30,7 +30,7 @@ export function isSurelyClear(clear: Clear, ...pose: Parameters<Clear>): boolean
 
 /**
  * Returns the pose from which the simulation moves the aircraft: where it is drawn now, at a standstill. Returns null
- * if the last report does not explain that pose.
+ * if the aircraft cannot have got there since its last report.
  */
 export function resolveRenderHandoff(
   { model, mode, observedAt, sourceState: reported }: EligibleGround,

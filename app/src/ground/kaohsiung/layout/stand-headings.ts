@@ -9,7 +9,10 @@ import {
 } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
-/** The stands of the two piers face against the international terminal's long axis, or along it. */
+/**
+ * Stands of the two piers. `along`: parked aircraft point in the direction of the international terminal's `u_axis`.
+ * `against`: they point the opposite way.
+ */
 const PIER_STANDS = { against: ['21', '22', '23', '27', '28', '29'], along: ['24', '25', '26', '30', '31', '32'] };
 const BRIDGE_ENDS = { reachM: 90, max: 2 };
 const BUILDING_KINDS = ['terminal', 'facility', 'hangar', 'building'];

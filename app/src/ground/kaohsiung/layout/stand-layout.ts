@@ -32,7 +32,7 @@ export type KaohsiungStand = SceneFeature & { ref: string };
 
 export type KaohsiungStandLayout = Pick<StandPlacer, 'clear'> & {
   place(...demand: Parameters<StandPlacer['place']>): KaohsiungStandFit | null;
-  /** Returns a parking position that a short straight run-in reaches. */
+  /** Returns a parking position into which the aircraft can roll in a straight line over the last metres. */
   docking(model: string, stand: SceneFeature, occupied?: readonly Footprint[]): StandDocking | null;
   stands: readonly KaohsiungStand[];
   provenance: 'model_estimated';

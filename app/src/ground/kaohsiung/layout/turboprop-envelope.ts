@@ -15,7 +15,10 @@ type EnvelopedFootprint = Footprint & { turbopropEnvelope?: true };
 type Parts = FootprintTemplate['parts'];
 
 const MARGIN_M = { plan: 0.2, height: 0.3 };
-/** How much higher the model's axis lies than its profile says, metres: `low` on an apron, `high` on a runway. */
+/**
+ * How many metres the middle of the fuselage is drawn above the height that the aircraft's profile gives: `low` on an
+ * apron, `high` on a runway.
+ */
 const SETTLED_M = { low: 0.05, high: 0.27 };
 const AIRLINER = { engineAsideM: 4.05, nacelleOfRadius: 3.15 };
 const TRANSPORT = { enginesOfHalfSpan: [0.31, 0.56], nacelleOfRadius: 5.2 };

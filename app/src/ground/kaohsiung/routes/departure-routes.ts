@@ -76,8 +76,7 @@ const stationsOfSegments = ([pushback, taxi]: DepartureSegments): RouteStation[]
 ];
 
 /**
- * Plans pushbacks and departures from Kaohsiung's stands, by a build that can be paused, because a plan takes many
- * frames.
+ * Plans pushbacks and departures from Kaohsiung's stands. Planning one takes many frames, so it is done in short steps.
  */
 export function createKaohsiungDepartureRoutes({
   data,
