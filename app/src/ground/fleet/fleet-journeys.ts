@@ -7,7 +7,7 @@ import type { AircraftPaths } from '../routing/known-ways';
 import { type Clock, createRoundRobin, type MoveTest } from '../routing/search';
 import { createEvasionSearch } from '../routing/way-out-search';
 import { copyBaggageTrainState } from '../vehicles/baggage-train';
-import { createFirstMetresTest } from '../vehicles/bent-train';
+import { createStraighteningTest } from '../vehicles/bent-train';
 import { copyGroundPose, groundPoseOf } from '../vehicles/motion';
 import { createCrossings } from './crossings';
 import {
@@ -219,7 +219,7 @@ export function createFleetJourneys({
       .filter((bay) => !orientedBoxesOverlap(bay, outline));
     const mustLeaveAircraftPath = isInAircraftPath(start, unit) && !isInAircraftPath(start, unit, START_DELAY_S);
     const isFreeForTractor = canPoint && ((point: PlanPoint) => canPoint(point, unit));
-    const canBentTrainDrive = createFirstMetresTest(unit.object, isFreeForTractor);
+    const canBentTrainDrive = createStraighteningTest(unit.object, isFreeForTractor);
     return (point, yaw) => {
       const isFreeForBentTrain = canBentTrainDrive(point, yaw);
       if (isFreeForBentTrain !== undefined) return isFreeForBentTrain;

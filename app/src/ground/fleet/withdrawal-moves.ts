@@ -15,7 +15,7 @@ import type { Clock, PathSearch, SearchStatus } from '../routing/search';
 import { createEvasionSearch } from '../routing/way-out-search';
 import { canCrossInTime, posesAlong } from '../routing/way-through';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
-import { createFirstMetresTest } from '../vehicles/bent-train';
+import { createStraighteningTest } from '../vehicles/bent-train';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import type { MaterialFade } from '../vehicles/material-fade';
@@ -296,7 +296,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     canMove(point, yaw, record, true) && (record.kind === 'baggage' || canMove(point, yaw, record));
 
   const createBentTrainTestFor = (record: WithdrawalRecord) =>
-    createFirstMetresTest(record.object, canPoint && ((point) => canPoint(point, record)));
+    createStraighteningTest(record.object, canPoint && ((point) => canPoint(point, record)));
 
   function searchEvasion(record: WithdrawalRecord): void {
     if (!aircraftPaths) return;

@@ -91,8 +91,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
       [...entries.values()].find(({ serviceRow }) => isSameServiceFlight(serviceRow, row)) ??
       entries.get(key) ??
       createServiceEntry(key, object, ownerTagsOf(aircraft));
-    if (known && known !== entry) clearFlags(known);
-    clearFlags(entry);
+    if (known && known !== entry) detachFromAircraft(known);
+    detachFromAircraft(entry);
     entries.set(entry.key, entry);
     byModel.set(object, entry);
     layer.add(entry.root);
@@ -111,7 +111,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   }
 
   /** Removes the service flags from the entry's aircraft, unless another entry serves that aircraft now. */
-  function clearFlags(entry: AircraftServiceEntry): void {
+  function detachFromAircraft(entry: AircraftServiceEntry): void {
     if (byModel.get(entry.aircraft) !== entry) return;
     byModel.delete(entry.aircraft);
     for (const flag of FLAGS) delete entry.aircraft.userData[flag];
@@ -130,7 +130,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   function removeEntry(entry: AircraftServiceEntry): void {
     withdrawAll(entry);
-    clearFlags(entry);
+    detachFromAircraft(entry);
     for (const kind of WORKING_KINDS) if (entry[kind].object) apron.actors.forget(entry[kind].object);
     entry.root.removeFromParent();
     entries.delete(entry.key);
@@ -187,12 +187,12 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   function serveTurnaround(entry: AircraftServiceEntry, plan: ServicePlan, time: number, dt: number): void {
     // Marshaller and wing walker take their places first, because the tug chooses its path to the nose around them.
     const hasMarshal = serveCrewMember(apron, entry, 'marshal', plan, time, dt);
-    const hasWing = serveCrewMember(apron, entry, 'wing', plan, time, dt);
+    const hasWingWalker = serveCrewMember(apron, entry, 'wing', plan, time, dt);
     const isCoupled = serveTug(apron, entry, plan.tug ? 0 : plan.tugInS, dt);
     serveSideVehicles(apron, entry, plan, time, dt);
     const flags = flagsOf(entry);
     flags.dispatchServiceClear = isServiceAreaClear(entry);
-    flags.serviceCrewReady = hasMarshal && hasWing;
+    flags.serviceCrewReady = hasMarshal && hasWingWalker;
     flags.serviceFleetPushReady = !plan.tug || (isCoupled && flags.dispatchServiceClear && flags.serviceCrewReady);
   }
 
@@ -207,8 +207,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     dismissSideVehicles(apron, entry, dt);
     const hasTug = followDispatch(apron, entry, 'tug', dispatch, time);
     const hasMarshal = followDispatch(apron, entry, 'marshal', dispatch, time);
-    const hasWing = followDispatch(apron, entry, 'wing', dispatch, time);
-    flags.serviceCrewReady = hasMarshal && hasWing;
+    const hasWingWalker = followDispatch(apron, entry, 'wing', dispatch, time);
+    flags.serviceCrewReady = hasMarshal && hasWingWalker;
     flags.dispatchServiceClear =
       flags.serviceCrewReady &&
       isServiceAreaClear(entry) &&

@@ -90,7 +90,7 @@ const MOVING_KMH = 0.1;
  * A vehicle that is already under an aircraft may only move if it does not get deeper under it. Only these depths are
  * compared, so a vehicle that is deeper than the last of them may move in any direction.
  */
-const DEPTHS_M = [0, 0.3];
+const COMPARED_DEPTHS_M = [0, 0.3];
 const NEIGHBOUR_M = 40;
 /** The cached neighbourhood is used again for points that are this close to its middle. */
 const NEIGHBOURHOOD_M = 20;
@@ -175,7 +175,7 @@ export function createPlacementTest({
     serviceFootprint(groundPoseOf(actor, here).point, here.yaw, kind, 0, standingBox);
     const wouldBeUnderBody = isUnderBody(shrinkBox(nextBox, margin, innerBox), aircraft);
     if (wouldBeUnderBody && !isUnderBody(standingBox, aircraft)) return false;
-    for (const depthM of DEPTHS_M) {
+    for (const depthM of COMPARED_DEPTHS_M) {
       const wouldBeThisDeep = touches(shrinkBox(nextBox, margin + depthM, innerBox), kind, aircraft);
       if (!wouldBeThisDeep) break;
       const boxesNow = serviceBoxesOf(actor, kind, -depthM, baggageTrainOf(actor) ? trainBoxes : singleBox);
@@ -194,8 +194,8 @@ export function createPlacementTest({
     const { point, yaw } = groundPoseOf(actor, here);
     serviceFootprint(point, yaw, kind, margin, standingBox);
     if (!baggageTrainOf(actor)) return !serviceClearOfAircraft(standingBox, kind, aircraft, clearance);
-    const isTestedAsStraight = clearance.moving || margin > DEFAULT_MARGIN_M;
-    if (isTestedAsStraight && !serviceClearOfAircraft(standingBox, kind, aircraft, clearance)) return true;
+    const isTestedAsOneStraightBox = clearance.moving || margin > DEFAULT_MARGIN_M;
+    if (isTestedAsOneStraightBox && !serviceClearOfAircraft(standingBox, kind, aircraft, clearance)) return true;
     const units = serviceBoxesOf(actor, kind, Math.min(margin, DEFAULT_MARGIN_M), trainBoxes);
     return units.some((unit) => !serviceClearOfAircraft(unit, kind, aircraft, clearance));
   }

@@ -49,11 +49,11 @@ export function dispatchOptionsFor(
     const starts = { tug: groundPoseOf(tug), marshal: groundPoseOf(marshal), wing: groundPoseOf(wing) };
     const entersBay = (bay: PlanPoint, point: PlanPoint, from: PlanPoint) =>
       distance(bay, point) < BAY_M && distance(bay, from) >= BAY_M;
-    const isIntoBay = (point: PlanPoint, kind: DispatchRole) =>
+    const wouldEnterVehicleBay = (point: PlanPoint, kind: DispatchRole) =>
       kind !== 'tug' && apron.fleet?.units.some(({ home }) => entersBay(home.point, point, starts[kind].point));
     // The paths of tug, marshaller and wing walker are planned in this order. Those that leave earlier are no obstacles
     // to the next.
-    const tests = [[], [tug], [tug, marshal]].map((exclude) => ({ strict: true, exclude }));
+    const optionsByPlannedCount = [[], [tug], [tug, marshal]].map((exclude) => ({ strict: true, exclude }));
     entry.dispatchVersion = apron.getObstacleVersion(reference.point);
     entry.dispatchRouting = createDispatchRouting({
       starts,
@@ -61,8 +61,8 @@ export function dispatchOptionsFor(
       profile: entry.profile,
       refuge: entry.standPose.point,
       canMove: (point, yaw, kind, earlier) =>
-        !isIntoBay(point, kind) &&
-        apron.canPlace(point, yaw, kind, entry[kind].object, entry.aircraft, tests[earlier.length]),
+        !wouldEnterVehicleBay(point, kind) &&
+        apron.canPlace(point, yaw, kind, entry[kind].object, entry.aircraft, optionsByPlannedCount[earlier.length]),
       clock: apron.clock,
     });
   }

@@ -222,7 +222,7 @@ function checkExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind
  * there is sent away, so that it can serve other aircraft. With `mayRetry`, a new search is allowed once something has
  * moved.
  */
-function withdrawIfShutIn(
+function mustDoWithoutVehicle(
   apron: Apron,
   entry: AircraftServiceEntry,
   kind: SideKind,
@@ -269,7 +269,7 @@ export function serveSideVehicles(
   }
   for (const kind of SIDE_KINDS) {
     const slot = entry[kind];
-    if (plan[kind] && withdrawIfShutIn(apron, entry, kind, time, updatesPlacement)) continue;
+    if (plan[kind] && mustDoWithoutVehicle(apron, entry, kind, time, updatesPlacement)) continue;
     const vehicle = plan[kind] ? acquireServiceVehicle(apron, entry, kind) : null;
     if (!vehicle && !slot.motion) {
       slot.fits = false;

@@ -124,7 +124,7 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
  * Creates a function that places the footprint of a bus at a pose, or that of a circle with a `radius`. It returns the
  * same record at every call.
  */
-export const createShuttleEnvelope = (radius?: number, margin = 0): PlaceFootprint =>
+export const createBusOrCircleOutline = (radius?: number, margin = 0): PlaceFootprint =>
   radius ? createMovingOutline(circleCorners(radius), true) : createMovingOutline(busCorners(margin));
 
 function circleCorners(radius: number): PlanPoint[] {
@@ -172,9 +172,9 @@ function createMovingOutline(polygon: Polyline, isRound = false): PlaceFootprint
 
 /** Returns the footprint of a bus, or of a circle if `radius` is given. Each call returns a new record. */
 export const shuttleEnvelope = (point: PlanPoint, yaw = 0, radius?: number, margin?: number): Footprint =>
-  createShuttleEnvelope(radius, margin)(point, yaw);
+  createBusOrCircleOutline(radius, margin)(point, yaw);
 
-const placersByShape = new Map<number, ReturnType<typeof createShuttleEnvelope>>();
+const placersByShape = new Map<number, ReturnType<typeof createBusOrCircleOutline>>();
 const sample: [number, number] = [0, 0];
 
 /**
@@ -193,7 +193,7 @@ export function isShuttlePoseClear(
   const area = shuttleDrivableArea(data);
   const shape = radius ? -radius : margin;
   let place = placersByShape.get(shape);
-  if (!place) placersByShape.set(shape, (place = createShuttleEnvelope(radius, margin)));
+  if (!place) placersByShape.set(shape, (place = createBusOrCircleOutline(radius, margin)));
   const envelope = place(point, yaw);
   const { polygon } = envelope.parts[0];
   for (let to = 0, from = polygon.length - 1; to < polygon.length; from = to++) {

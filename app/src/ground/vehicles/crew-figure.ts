@@ -20,15 +20,15 @@ import { addPieces } from './vehicle-shapes';
  * Builds the figure of a marshaller. The simplified figure has no eye shield and no elbows. It is used for the files to
  * which the vehicle models are written.
  */
-export function buildCrewFigure(figure: Group, isForVehiclePackage: boolean): void {
+export function buildCrewFigure(figure: Group, isSimplified: boolean): void {
   addPieces(figure, ({ add, box }) => {
     box('orange', [0.38, 0.58, 0.28], [0, 1.08, 0]); // vest
     box('lime', [0.4, 0.15, 0.3], [0, 1.2, 0]); // belt
     add('skin', new SphereGeometry(0.15, 10, 8), [0, 1.58, 0]);
     box('yellow', [0.35, 0.09, 0.34], [0, 1.7, 0]); // cap
-    if (!isForVehiclePackage) box('slate', [0.035, 0.045, 0.18], [0.143, 1.61, 0]); // eye shield
+    if (!isSimplified) box('slate', [0.035, 0.045, 0.18], [0.143, 1.61, 0]); // eye shield
   });
-  for (const side of [-1, 1]) figure.add(buildLeg(side), buildArm(side, isForVehiclePackage));
+  for (const side of [-1, 1]) figure.add(buildLeg(side), buildArm(side, isSimplified));
 }
 
 function buildLeg(side: number): Group {
@@ -38,13 +38,12 @@ function buildLeg(side: number): Group {
   return leg.add(limb(mergeGeometries([trousers, shoe]), 'mixed'));
 }
 
-function buildArm(side: number, isForVehiclePackage: boolean): Group {
+function buildArm(side: number, isSimplified: boolean): Group {
   const arm = joint(1.3, 0.24 * side, { sign: side, runtimeArticulation: true });
   const wand = limb(new CylinderGeometry(0.035, 0.035, 0.42, 6), 'lime');
   wand.userData.crewWand = true;
-  wand.position.y = isForVehiclePackage ? 0.7 : 0.45;
-  if (isForVehiclePackage)
-    return arm.add(limb(new BoxGeometry(0.12, 0.55, 0.12).translate(0, 0.24, 0), 'orange'), wand);
+  wand.position.y = isSimplified ? 0.7 : 0.45;
+  if (isSimplified) return arm.add(limb(new BoxGeometry(0.12, 0.55, 0.12).translate(0, 0.24, 0), 'orange'), wand);
 
   const sleeve = withVertexColor(new BoxGeometry(0.1, 0.23, 0.1).translate(0, 0.115, 0), 'orange');
   const hand = withVertexColor(new SphereGeometry(0.065, 8, 6).translate(0, 0.27, 0), 'skin');

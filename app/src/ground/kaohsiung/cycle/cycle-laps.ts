@@ -38,7 +38,7 @@ const TRIP = { speedMps: 1.2, minDurationS: 4 };
  * When a departing vehicle begins to search for its own path: `beforeEnd` seconds before the end of its lane, so that
  * it does not stop there, but at least `earliest` seconds after it set out.
  */
-const HAND_OVER_S = { earliest: 5, beforeEnd: 3 };
+const SEARCHES_EXIT_S = { earliest: 5, beforeEnd: 3 };
 
 /**
  * Plays the simulated turnaround of one aircraft again and again, stage by stage. While something is in the way, the
@@ -68,7 +68,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
   let tow: TowPose | null = null;
 
   const noseGearOf = (pose: GroundPose): PlanPoint => offsetPose(pose, TOWING.noseGear * length).point;
-  const marshalBefore = (pose: GroundPose) => offsetPose(pose, length / 2 + MARSHAL.beforeNoseM, 0, Math.PI);
+  const marshalPoseAheadOfNose = (pose: GroundPose) => offsetPose(pose, length / 2 + MARSHAL.beforeNoseM, 0, Math.PI);
   const tugFor = (pose: GroundPose) =>
     followTowPose(tow, noseGearOf(pose), pose.yaw, TOWING.tugDistance, TOWING.tugFacingOffset);
 
@@ -138,9 +138,10 @@ export function createCycleLaps(options: CycleLapsOptions) {
     setWaiting(null);
     clock += dt;
     crew.placeAt(kind, pose);
-    const isOut = stage.endsWith('Out');
-    if (clock < (isOut ? Math.max(HAND_OVER_S.earliest, seconds - HAND_OVER_S.beforeEnd) : seconds)) return;
-    if (isOut) crew.withdraw(kind);
+    const isLeavingAircraft = stage.endsWith('Out');
+    if (clock < (isLeavingAircraft ? Math.max(SEARCHES_EXIT_S.earliest, seconds - SEARCHES_EXIT_S.beforeEnd) : seconds))
+      return;
+    if (isLeavingAircraft) crew.withdraw(kind);
     enterStage();
   }
 
@@ -153,7 +154,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
   const WORK: Record<Exclude<GroundCycleStage, 'gap' | 'recycle'>, (dt: number) => void> = {
     arrival(dt) {
       const sample = moveAircraft(arrival, dt, WAITS.arrival);
-      const place = marshalBefore(parked);
+      const place = marshalPoseAheadOfNose(parked);
       crew.placeAt(
         'marshal',
         place,
@@ -178,7 +179,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
       const { pushStopped } = moveAircraft(departure, dt, WAITS.departure);
       const pose = groundPoseOf(aircraft);
       tow = tugFor(pose);
-      crew.placeAt('marshal', marshalBefore(pose));
+      crew.placeAt('marshal', marshalPoseAheadOfNose(pose));
       crew.placeAt('tug', tow);
       towBar.visible = true;
       if (!pushStopped) return;

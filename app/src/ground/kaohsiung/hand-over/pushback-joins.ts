@@ -84,7 +84,7 @@ const canBePushed = ({ ground, position, yaw, speed }: GroundState): boolean =>
   speed >= 0 &&
   speed <= observedGroundLimits.pushbackMaxSpeedKmh;
 
-const isJoinable = (plan: KaohsiungDeparturePlan): boolean =>
+const canStartDuringPushback = (plan: KaohsiungDeparturePlan): boolean =>
   observedGroundModels.includes(plan.model) &&
   isModelEstimate(plan) &&
   plan.segments[0].kind === 'pushback' &&
@@ -154,7 +154,7 @@ export function joinPushbackInPlace(
   const wasPushed = source.ground && source.speed > STANDING_KMH;
   if (!wasPushed || source.speed > observedGroundLimits.pushbackMaxSpeedKmh || !canBePushed(start)) return null;
   const plan = departures.route(model, standRef);
-  if (plan?.model !== model || plan.standRef !== standRef || !isJoinable(plan)) return null;
+  if (plan?.model !== model || plan.standRef !== standRef || !canStartDuringPushback(plan)) return null;
 
   const [pushback] = plan.segments;
   const found = projectOntoStretches(pushback, pointOf(start), departures).filter(
@@ -259,7 +259,7 @@ export function joinPushbackByCurve({
   geometry: DepartureGeometry;
   occupied?: readonly Footprint[];
 }): PushbackJoin | null {
-  if (!isJoinable(plan) || !canBePushed(state)) return null;
+  if (!canStartDuringPushback(plan) || !canBePushed(state)) return null;
   const policy = pushbackJoinPolicy;
   const [pushback] = plan.segments;
   const nearest = nearestRoutePoint(pushback, pointOf(state), geometry);
