@@ -209,19 +209,18 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     const hasMarshal = followDispatch(apron, entry, 'marshal', dispatch, time);
     const hasWingWalker = followDispatch(apron, entry, 'wing', dispatch, time);
     flags.serviceCrewReady = hasMarshal && hasWingWalker;
+    const isTugLeaving = dispatch.actors.tug?.retiring;
     flags.dispatchServiceClear =
-      flags.serviceCrewReady &&
-      isServiceAreaClear(entry) &&
-      (dispatch.actors.tug?.retiring ? isTugWithdrawn(entry) : hasTug);
+      flags.serviceCrewReady && isServiceAreaClear(entry) && (isTugLeaving ? isTugWithdrawn(entry) : hasTug);
     showTowBar(entry, dispatch.coupled);
   }
 
   function serve(aircraft: ServicedAircraft, plan: ServicePlan, time: number): void {
     const { object } = aircraft;
-    // The pushback has begun, so a tug that is not coupled yet comes too late.
     const isBeingPushed = plan === PUSHBACK_PLAN;
-    const hasTowBar = byModel.get(object)?.tow.visible === true;
-    if (isBeingPushed && !hasTowBar && !apron.isAfterPause()) return;
+    const isTugCoupled = byModel.get(object)?.tow.visible === true;
+    const isTooLateForTug = isBeingPushed && !isTugCoupled && !apron.isAfterPause();
+    if (isTooLateForTug) return;
     const entry = entryFor(aircraft);
     // After a pause without frames, the aircraft may have been pushed elsewhere. Its tug has then moved with it.
     if (!isBeingPushed && hasJumped(entry, object)) {

@@ -32,8 +32,8 @@ import type { ServicePlan } from './turnaround';
 // Moves the tug, the marshaller and the wing walker, from their arrival at the aircraft until its pushback ends.
 
 const TUG_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 6);
-/** Distances from the tug's place at the nose. The tug must fit at all of them, so that it can drive up to the nose. */
-const RUN_UPS_M = [0, 3, 6, 9];
+/** A straight line to the tug's place at the nose. The tug must fit at all points that are tested on it. */
+const RUN_UP = { longM: 9, shortM: 3, testedShares: [0, 1 / 3, 2 / 3, 1] };
 export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
 const noseGearPose = createGroundPose();
@@ -60,9 +60,15 @@ export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void 
  */
 function chooseTugPoseAtNose(noseGear: GroundPose, canStand: (pose: GroundPose) => boolean): TowPose | null {
   const poses = TUG_TURNS.map((turn) => followTowPose(null, noseGear.point, noseGear.yaw + turn, TOW_BAR_M));
-  const findReachable = (direction: 1 | -1, shareOfRunUp = 1) =>
-    poses.find((pose) => RUN_UPS_M.every((metres) => canStand(offsetPose(pose, direction * shareOfRunUp * metres))));
-  return findReachable(1) ?? findReachable(-1) ?? findReachable(1, 1 / 3) ?? poses.findLast(canStand) ?? null;
+  const findWithFreeLine = (metresAhead: number) =>
+    poses.find((pose) => RUN_UP.testedShares.every((share) => canStand(offsetPose(pose, share * metresAhead))));
+  return (
+    findWithFreeLine(RUN_UP.longM) ??
+    findWithFreeLine(-RUN_UP.longM) ??
+    findWithFreeLine(RUN_UP.shortM) ??
+    poses.findLast(canStand) ??
+    null
+  );
 }
 
 /** Returns whether the tug is coupled. A tug of the fleet sets out so early that it is coupled in `dueInS` seconds. */
@@ -113,7 +119,7 @@ export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number
     slot.motion = createLaneMotion(pose, 0, slot.lane?.distance ?? 0, slot.lane?.exitDirection ?? 1);
   }
   entry.tugPose = null;
-  if (slot.motion) moveInLane(apron, entry, 'tug', false, dt);
+  if (slot.motion) moveInLane(apron, entry, 'tug', 'leave', dt);
   else withdrawServiceActor(apron, entry, 'tug');
 }
 

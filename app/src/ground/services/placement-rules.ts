@@ -85,6 +85,7 @@ export const EVADING: PlacementOptions = { isEvading: true };
 const PLAIN: PlacementOptions = {};
 /** Searches test a path only every half metre, so they keep a little more distance than a moving vehicle. */
 const STRICT_MARGIN_M = { trainBox: 0.8, box: 0.5, trainPaving: 0.5, paving: 0.15 };
+const WHOLE_VEHICLE = -1;
 const MOVING_KMH = 0.1;
 /**
  * A vehicle that is already under an aircraft may only move if it does not get deeper under it. Only these depths are
@@ -113,7 +114,7 @@ export function createPlacementTest({
   const apron = { aircraft: everyone, actors: allActors };
   let nearby: { aircraft: readonly ServicedAircraft[]; actors: readonly Actor[] } = apron;
   const outline = createOrientedBox();
-  const units = newTrainBoxes();
+  const nextTrainBoxes = newTrainBoxes();
   const here = createGroundPose();
   const standingBox = createOrientedBox();
   const trainBoxes = newTrainBoxes();
@@ -167,22 +168,33 @@ export function createPlacementTest({
   ): boolean {
     const isCloseNow = isTooClose(actor, kind, aircraft, strictMarginOf(kind));
     if (!isCloseNow) return false;
-    const hasUsualRoomNow = !isTooClose(actor, kind, aircraft, DEFAULT_MARGIN_M); // and must keep that much
+    const hasUsualRoomNow = !isTooClose(actor, kind, aircraft, DEFAULT_MARGIN_M);
     if (hasUsualRoomNow) {
+      // the vehicle or person must also keep this room while it leaves
       const boxWithUsualRoom = shrinkBox(nextBox, margin - DEFAULT_MARGIN_M, innerBox);
       return serviceClearOfAircraft(boxWithUsualRoom, kind, aircraft, clearance);
     }
     serviceFootprint(groundPoseOf(actor, here).point, here.yaw, kind, 0, standingBox);
     const wouldBeUnderBody = isUnderBody(shrinkBox(nextBox, margin, innerBox), aircraft);
-    if (wouldBeUnderBody && !isUnderBody(standingBox, aircraft)) return false;
+    const getsUnderBody = wouldBeUnderBody && !isUnderBody(standingBox, aircraft);
+    return !getsUnderBody && !getsDeeperUnderAircraft(nextBox, kind, actor, aircraft, margin);
+  }
+
+  function getsDeeperUnderAircraft(
+    nextBox: OrientedBox,
+    kind: ServiceVehicleKind,
+    actor: Object3D,
+    aircraft: Object3D,
+    margin: number,
+  ): boolean {
     for (const depthM of COMPARED_DEPTHS_M) {
       const wouldBeThisDeep = touches(shrinkBox(nextBox, margin + depthM, innerBox), kind, aircraft);
-      if (!wouldBeThisDeep) break;
+      if (!wouldBeThisDeep) return false;
       const boxesNow = serviceBoxesOf(actor, kind, -depthM, baggageTrainOf(actor) ? trainBoxes : singleBox);
       const isThisDeepNow = boxesNow.some((boxNow) => touches(boxNow, kind, aircraft));
-      if (!isThisDeepNow) return false;
+      if (!isThisDeepNow) return true;
     }
-    return true;
+    return false;
   }
 
   /**
@@ -196,8 +208,8 @@ export function createPlacementTest({
     if (!baggageTrainOf(actor)) return !serviceClearOfAircraft(standingBox, kind, aircraft, clearance);
     const isTestedAsOneStraightBox = clearance.moving || margin > DEFAULT_MARGIN_M;
     if (isTestedAsOneStraightBox && !serviceClearOfAircraft(standingBox, kind, aircraft, clearance)) return true;
-    const units = serviceBoxesOf(actor, kind, Math.min(margin, DEFAULT_MARGIN_M), trainBoxes);
-    return units.some((unit) => !serviceClearOfAircraft(unit, kind, aircraft, clearance));
+    const boxesOfParts = serviceBoxesOf(actor, kind, Math.min(margin, DEFAULT_MARGIN_M), trainBoxes);
+    return boxesOfParts.some((box) => !serviceClearOfAircraft(box, kind, aircraft, clearance));
   }
 
   /**
@@ -210,7 +222,7 @@ export function createPlacementTest({
     self: Object3D | null,
     { exclude, strict }: PlacementOptions,
     margin: number,
-    unit: number,
+    partIndex: number,
   ): boolean {
     for (const actor of nearby.actors) {
       const { object } = actor;
@@ -221,7 +233,7 @@ export function createPlacementTest({
       const removedMargin = strict || isCrew(kind) || isCrew(actor.kind) ? 0 : DEFAULT_MARGIN_M;
       for (const other of boxesOf(actor)) {
         if (!orientedBoxesOverlap(box, shrinkBox(other, removedMargin, otherInnerBox))) continue;
-        const ownBox = self && isPresent(self) ? boxOf(self, kind, margin, unit) : null;
+        const ownBox = self && isPresent(self) ? boxOfVehicleOrPart(self, kind, margin, partIndex) : null;
         const isMovingApart =
           ownBox &&
           orientedBoxesOverlap(ownBox, otherInnerBox) &&
@@ -236,12 +248,14 @@ export function createPlacementTest({
     return true;
   }
 
-  /**
-   * Returns the box in which a vehicle stands now. For a baggage train that is not tested as straight, it is the box of
-   * one `unit`.
-   */
-  function boxOf(self: Object3D, kind: ServiceVehicleKind, margin: number, unit: number): OrientedBox {
-    if (unit >= 0) return serviceBoxesOf(self, kind, margin, trainBoxes)[unit];
+  /** Returns the box in which a vehicle stands now, or that of one part of a baggage train: its tractor or a cart. */
+  function boxOfVehicleOrPart(
+    self: Object3D,
+    kind: ServiceVehicleKind,
+    margin: number,
+    partIndex: number,
+  ): OrientedBox {
+    if (partIndex !== WHOLE_VEHICLE) return serviceBoxesOf(self, kind, margin, trainBoxes)[partIndex];
     const { point, yaw } = groundPoseOf(self, here);
     return serviceFootprint(point, yaw, kind, margin, standingBox);
   }
@@ -253,7 +267,7 @@ export function createPlacementTest({
     served: Object3D | null,
     options: PlacementOptions,
     margin: number,
-    unit = -1,
+    partIndex = WHOLE_VEHICLE,
   ) {
     if (!isClearOfAircraft(box, options.aircraftKind ?? kind, actor, served, margin, options.isEvading)) return false;
     for (const support of supports) {
@@ -263,7 +277,7 @@ export function createPlacementTest({
       )
         return false;
     }
-    return isClearOfActors(box, kind, actor, options, margin, unit);
+    return isClearOfActors(box, kind, actor, options, margin, partIndex);
   }
 
   function updateNeighbourhood(place: PlanPoint, near: Neighbourhood): Neighbourhood {
@@ -299,13 +313,13 @@ export function createPlacementTest({
       const move = previewBaggageTrain(actor, point, yaw);
       if (!move) return false;
       for (const state of move.swept) {
-        trainUnitBoxes(state, DEFAULT_MARGIN_M, units);
-        for (let unit = 0; unit < units.length; unit++) {
-          const box = units[unit];
+        trainUnitBoxes(state, DEFAULT_MARGIN_M, nextTrainBoxes);
+        for (let partIndex = 0; partIndex < nextTrainBoxes.length; partIndex++) {
+          const box = nextTrainBoxes[partIndex];
           // A train's carts cut corners. If they had to keep the margin from walls and edges of the paving, the train
           // would get stuck.
           if (!pavement.rectangle(shrinkBox(box, DEFAULT_MARGIN_M, innerBox))) return false;
-          if (!isClear(box, kind, actor, aircraft, options, DEFAULT_MARGIN_M, unit)) return false;
+          if (!isClear(box, kind, actor, aircraft, options, DEFAULT_MARGIN_M, partIndex)) return false;
         }
       }
       return true;

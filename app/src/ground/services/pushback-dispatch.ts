@@ -155,5 +155,5 @@ export function followDispatch(
 }
 
 export function dismissSideVehicles(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
-  for (const kind of SIDE_KINDS) moveInLane(apron, entry, kind, false, dt);
+  for (const kind of SIDE_KINDS) moveInLane(apron, entry, kind, 'leave', dt);
 }

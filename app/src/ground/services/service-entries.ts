@@ -172,7 +172,8 @@ export function requestVehicle(
   target: GroundPose,
   dueInS?: number,
 ): boolean {
-  if (!fleet) return true;
+  const canAppearAtOnce = !fleet;
+  if (canAppearAtOnce) return true;
   fleetRequest.key = entry.key;
   fleetRequest.kind = kind;
   fleetRequest.target = target;
@@ -180,7 +181,8 @@ export function requestVehicle(
   fleetRequest.profile = entry.profile;
   fleetRequest.priority = PRIORITY[kind];
   fleetRequest.dueInS = dueInS;
-  return fleet.request(entry[kind].object!, fleetRequest as FleetRequest);
+  const isWorkingThere = fleet.request(entry[kind].object!, fleetRequest as FleetRequest);
+  return isWorkingThere;
 }
 
 /**

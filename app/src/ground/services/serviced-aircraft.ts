@@ -94,22 +94,23 @@ export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   if (lastListedInCall.size > MAX_REMEMBERED) lastListedInCall.clear();
   callCount++;
   let count = 0;
-  for (const aircraft of everyone) if (!aircraft.flight && markFlightAsListed(aircraft)) into[count++] = aircraft;
-  for (const aircraft of everyone) if (aircraft.flight && markFlightAsListed(aircraft)) into[count++] = aircraft;
+  for (const aircraft of everyone)
+    if (!aircraft.flight && isShown(aircraft) && markFlightAsListed(aircraft)) into[count++] = aircraft;
+  for (const aircraft of everyone)
+    if (aircraft.flight && isShown(aircraft) && markFlightAsListed(aircraft)) into[count++] = aircraft;
   into.length = count;
   return into;
 }
 
-/**
- * Whether an aircraft is visible, and is the first one of its flight in this call. If so, its flight is marked as
- * taken.
- */
+function isShown({ object, flight: parkedFlight, modelOccluded }: ServicedAircraft): boolean {
+  const isHiddenByUser = parkedFlight !== undefined && object.parent?.visible === false;
+  return object.visible && !modelOccluded && !isHiddenByUser;
+}
+
+/** Marks the flight of an aircraft as listed in this call. Returns false if it was already listed. */
 function markFlightAsListed(aircraft: ServicedAircraft): boolean {
-  const { object, flight, modelOccluded } = aircraft;
-  if (!object.visible || modelOccluded) return false;
-  if (flight && object.parent?.visible === false) return false; // the user has hidden the estimated aircraft
   const names = identitiesOf(serviceRowOf(aircraft));
-  for (const name of names) if (lastListedInCall.get(name) === callCount) return false; // another aircraft has claimed it
+  for (const name of names) if (lastListedInCall.get(name) === callCount) return false;
   for (const name of names) lastListedInCall.set(name, callCount);
   return true;
 }

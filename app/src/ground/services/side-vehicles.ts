@@ -217,32 +217,15 @@ function checkExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind
   return false;
 }
 
-/**
- * Whether the aircraft must do without a vehicle, because no path away from it was found. A vehicle that is already
- * there is sent away, so that it can serve other aircraft. With `mayRetry`, a new search is allowed once something has
- * moved.
- */
-function mustDoWithoutVehicle(
+/** Whether something has moved since the last search for a path away from the aircraft, so that a new one may succeed. */
+function hasAnythingMovedSinceSearch(
   apron: Apron,
-  entry: AircraftServiceEntry,
-  kind: SideKind,
+  { placementKey }: AircraftServiceEntry,
+  { exit, spot }: AircraftServiceEntry[SideKind],
   time: number,
-  mayRetry = false,
 ): boolean {
-  const slot = entry[kind];
-  const { exit, spot, object: vehicle } = slot;
-  const hasNoExitPath = exit?.search.status === 'blocked';
-  if (!hasNoExitPath) return false;
-  if (vehicle) {
-    withdrawServiceActor(apron, entry, kind);
-    return true;
-  }
-  if (!mayRetry) return true;
-  const hasAircraftMoved = exit.placement !== entry.placementKey;
-  const haveObstaclesMoved = () => time >= exit.retryAt && exit.version !== apron.getObstacleVersion(spot!.point);
-  if (!hasAircraftMoved && !haveObstaclesMoved()) return true;
-  slot.exit = undefined;
-  return false;
+  const hasAircraftMoved = exit!.placement !== placementKey;
+  return hasAircraftMoved || (time >= exit!.retryAt && exit!.version !== apron.getObstacleVersion(spot!.point));
 }
 
 function placementKeyOf({ ownerPose: { point, yaw }, profile }: AircraftServiceEntry, plan: ServicePlan): number {
@@ -269,7 +252,13 @@ export function serveSideVehicles(
   }
   for (const kind of SIDE_KINDS) {
     const slot = entry[kind];
-    if (plan[kind] && mustDoWithoutVehicle(apron, entry, kind, time, updatesPlacement)) continue;
+    const hasNoExitPath = slot.exit?.search.status === 'blocked';
+    if (plan[kind] && hasNoExitPath) {
+      const mayRetry = !slot.object && updatesPlacement && hasAnythingMovedSinceSearch(apron, entry, slot, time);
+      if (slot.object) withdrawServiceActor(apron, entry, kind); // so that the vehicle can serve other aircraft
+      if (!mayRetry) continue;
+      slot.exit = undefined;
+    }
     const vehicle = plan[kind] ? acquireServiceVehicle(apron, entry, kind) : null;
     if (!vehicle && !slot.motion) {
       slot.fits = false;
@@ -282,11 +271,11 @@ export function serveSideVehicles(
       findSpot(apron, entry, kind, time);
     const { spot, lane } = slot;
     if (slot.motion && !apron.fleet && mustMakeRoom(apron, entry, kind, slot.motion)) slot.fits = false;
-    const wanted =
+    const canWork =
       vehicle !== null &&
       slot.fits &&
       requestVehicle(apron, entry, kind, slot.motion ?? offsetPose(spot!, -lane!.distance, 0, 0, laneStart));
-    moveInLane(apron, entry, kind, wanted, dt);
+    moveInLane(apron, entry, kind, canWork ? 'serve' : 'leave', dt);
   }
 }
 
@@ -300,17 +289,17 @@ export function moveInLane(
   apron: Apron,
   entry: AircraftServiceEntry,
   kind: WorkingKind,
-  wanted: boolean,
+  goal: 'serve' | 'leave',
   dt: number,
 ): void {
   const slot = entry[kind];
   let left = clampTimeStep(dt, 1);
   do {
     const { motion, spot, lane } = slot;
-    if (!motion && !wanted) return;
+    if (!motion && goal === 'leave') return;
     const { point, yaw } = motion ?? spot!;
     const step = motion ? Math.min(left, MAX_STEP_S) : 0; // a vehicle that appears stands at the very start of its lane
-    const next = stepServiceLane(motion, point, yaw, wanted, step, lane?.distance, lane?.exitDirection);
+    const next = stepServiceLane(motion, point, yaw, goal === 'serve', step, lane?.distance, lane?.exitDirection);
     if (next === motion) return;
     applyLaneMotion(apron, entry, kind, next);
     left -= step;

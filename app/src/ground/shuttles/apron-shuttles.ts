@@ -291,11 +291,12 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     return entry;
   }
 
-  function changeAircraft(entry: ApronShuttleEntry, flight: ServicedAircraft): void {
-    const flightKey = serviceKeyOf(flight);
-    if (flightKey !== entry.flightKey && !isSameServiceFlight(rowOf(entry.flight), rowOf(flight))) resetShuttle(entry);
-    Object.assign(entry, { flight, flightKey });
-    for (const kind of VEHICLES) if (entry[kind]) tagOwner(entry[kind], ownerTagsOf(flight));
+  function changeAircraft(entry: ApronShuttleEntry, aircraft: ServicedAircraft): void {
+    const flightKey = serviceKeyOf(aircraft);
+    if (flightKey !== entry.flightKey && !isSameServiceFlight(rowOf(entry.flight), rowOf(aircraft)))
+      resetShuttle(entry);
+    Object.assign(entry, { flight: aircraft, flightKey });
+    for (const kind of VEHICLES) if (entry[kind]) tagOwner(entry[kind], ownerTagsOf(aircraft));
   }
 
   function resetShuttle(entry: ApronShuttleEntry): void {

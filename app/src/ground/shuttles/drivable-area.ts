@@ -121,11 +121,11 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
 }
 
 /**
- * Creates a function that places the footprint of a bus at a pose, or that of a circle with a `radius`. It returns the
- * same record at every call.
+ * Creates a function that places the footprint of a bus at a pose, or that of a circle if `circleRadius` is given. It
+ * returns the same record at every call.
  */
-export const createBusOrCircleOutline = (radius?: number, margin = 0): PlaceFootprint =>
-  radius ? createMovingOutline(circleCorners(radius), true) : createMovingOutline(busCorners(margin));
+export const createBusOrCircleOutline = (circleRadius?: number, busMargin = 0): PlaceFootprint =>
+  circleRadius ? createMovingOutline(circleCorners(circleRadius), true) : createMovingOutline(busCorners(busMargin));
 
 function circleCorners(radius: number): PlanPoint[] {
   return Array.from({ length: CIRCLE_CORNERS }, (_, corner) => {

@@ -109,7 +109,8 @@ export const canCrossPaths = (
  * aircraft yet, it only drives as far as it needs to brake.
  */
 export function pathToLeaveOn({ distance, speed, remoteStopped }: ShuttleLap, route: ApronShuttleRoute): GroundPose[] {
-  const end = remoteStopped ? route.length : distance + freeRouteNeeded(speed);
+  const isOnWayBackToLounge = remoteStopped;
+  const end = isOnWayBackToLounge ? route.length : distance + freeRouteNeeded(speed);
   const poses: GroundPose[] = [];
   for (let at = distance; at < end; at += WAY_EVERY_M) poses.push(sampleShuttleRoute(route, at));
   return poses;

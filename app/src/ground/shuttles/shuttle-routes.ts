@@ -117,9 +117,12 @@ export function* apronShuttleRouteSteps({
   ...site
 }: ShuttleRouteOptions): SlicedBuild<ShuttleRouteResult> {
   let result: ShuttleRouteResult = { error: 'finish' };
-  for (const others of standing.length ? [standing, []] : [[]]) {
-    for (const place of targets) {
-      result = yield* planLoop(site, place, others);
+  const aroundObstacles = standing;
+  const throughObstacles: typeof standing = [];
+  const attempts = standing.length ? [aroundObstacles, throughObstacles] : [throughObstacles];
+  for (const avoidedObstacles of attempts) {
+    for (const busStop of targets) {
+      result = yield* planLoop(site, busStop, avoidedObstacles);
       if ('points' in result) return result;
     }
   }

@@ -28,7 +28,7 @@ export function buildCrewFigure(figure: Group, isSimplified: boolean): void {
     box('yellow', [0.35, 0.09, 0.34], [0, 1.7, 0]); // cap
     if (!isSimplified) box('slate', [0.035, 0.045, 0.18], [0.143, 1.61, 0]); // eye shield
   });
-  for (const side of [-1, 1]) figure.add(buildLeg(side), buildArm(side, isSimplified));
+  for (const side of [-1, 1]) figure.add(buildLeg(side), isSimplified ? buildStiffArm(side) : buildArmWithElbow(side));
 }
 
 function buildLeg(side: number): Group {
@@ -38,17 +38,27 @@ function buildLeg(side: number): Group {
   return leg.add(limb(mergeGeometries([trousers, shoe]), 'mixed'));
 }
 
-function buildArm(side: number, isSimplified: boolean): Group {
-  const arm = joint(1.3, 0.24 * side, { sign: side, runtimeArticulation: true });
-  const wand = limb(new CylinderGeometry(0.035, 0.035, 0.42, 6), 'lime');
-  wand.userData.crewWand = true;
-  wand.position.y = isSimplified ? 0.7 : 0.45;
-  if (isSimplified) return arm.add(limb(new BoxGeometry(0.12, 0.55, 0.12).translate(0, 0.24, 0), 'orange'), wand);
+function buildStiffArm(side: number): Group {
+  const arm = limb(new BoxGeometry(0.12, 0.55, 0.12).translate(0, 0.24, 0), 'orange');
+  return shoulder(side).add(arm, buildWand(0.7));
+}
 
+function buildArmWithElbow(side: number): Group {
+  const upperArm = limb(new BoxGeometry(0.12, 0.28, 0.12).translate(0, 0.14, 0), 'orange');
   const sleeve = withVertexColor(new BoxGeometry(0.1, 0.23, 0.1).translate(0, 0.115, 0), 'orange');
   const hand = withVertexColor(new SphereGeometry(0.065, 8, 6).translate(0, 0.27, 0), 'skin');
-  const elbow = joint(0.28, 0, { crewElbow: true }).add(limb(mergeGeometries([sleeve, hand]), 'mixed'), wand);
-  return arm.add(limb(new BoxGeometry(0.12, 0.28, 0.12).translate(0, 0.14, 0), 'orange'), elbow);
+  const forearm = limb(mergeGeometries([sleeve, hand]), 'mixed');
+  const elbow = joint(0.28, 0, { crewElbow: true }).add(forearm, buildWand(0.45));
+  return shoulder(side).add(upperArm, elbow);
+}
+
+const shoulder = (side: number): Group => joint(1.3, 0.24 * side, { sign: side, runtimeArticulation: true });
+
+function buildWand(height: number): Mesh {
+  const wand = limb(new CylinderGeometry(0.035, 0.035, 0.42, 6), 'lime');
+  wand.userData.crewWand = true;
+  wand.position.y = height;
+  return wand;
 }
 
 function joint(y: number, z: number, marks: Record<string, unknown>): Group {

@@ -81,7 +81,8 @@ const scratchStates = [newState(0), newState(0)];
  */
 function stateAfterMove(state: BaggageTrainState, { point, yaw }: GroundPose): BaggageTrainState | null {
   const move = measureMove(state, point, yaw);
-  if (!move || move.isNone) return move && state;
+  if (!move) return null;
+  if (move.isNone) return state;
   const steps = stepCountOf(move);
   let last = state;
   for (let step = 1; step <= steps; step++) {

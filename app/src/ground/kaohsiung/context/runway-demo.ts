@@ -135,7 +135,10 @@ export function createRunwayDemo(
   function find(): SceneEntity | undefined {
     if (!demo) return undefined;
     let lastShownDemo = demo;
-    const currentOrLastDemo = () => (lastShownDemo = demo ?? lastShownDemo);
+    const currentOrLastDemo = () => {
+      if (demo) lastShownDemo = demo;
+      return lastShownDemo;
+    };
     return {
       kind: 'runway-demo',
       id: RUNWAY_DEMO,

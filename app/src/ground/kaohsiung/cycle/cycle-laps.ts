@@ -139,8 +139,9 @@ export function createCycleLaps(options: CycleLapsOptions) {
     clock += dt;
     crew.placeAt(kind, pose);
     const isLeavingAircraft = stage.endsWith('Out');
-    if (clock < (isLeavingAircraft ? Math.max(SEARCHES_EXIT_S.earliest, seconds - SEARCHES_EXIT_S.beforeEnd) : seconds))
-      return;
+    const searchesExitAfterS = Math.max(SEARCHES_EXIT_S.earliest, seconds - SEARCHES_EXIT_S.beforeEnd);
+    const stageEndsAfterS = isLeavingAircraft ? searchesExitAfterS : seconds;
+    if (clock < stageEndsAfterS) return;
     if (isLeavingAircraft) crew.withdraw(kind);
     enterStage();
   }

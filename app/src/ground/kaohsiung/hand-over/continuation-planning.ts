@@ -59,7 +59,7 @@ const typeSignature = ({ model, source_model, model_source }: GroundObservation)
   `${model}:${source_model}:${model_source}`;
 
 /** The departure plans that an aircraft needs now: for its type, at each of the stands in `refs`. */
-type Request = { model: string; refs: readonly string[]; locked: boolean };
+type Request = { model: string; refs: readonly string[] };
 /**
  * Whether an aircraft could continue as a simulated departure if its reports ended now. This is worked out in advance.
  * `stamp` is the time of its last report. `departure` is null if it could not.
@@ -86,13 +86,16 @@ export function createDeparturePlanning(
 
   const isPending = (model: string, ref: string) => queue.state(model, ref)?.status === 'pending';
 
-  function requestNearestPlans(key: string, model: string, from: GroundState, locked: boolean): readonly string[] {
+  function requestNearestPlans(key: string, model: string, from: GroundState): readonly string[] {
     const nearest = nearestStands(layout, departures.availableRefs(model), from).map(({ ref }) => ref);
     const refs = queue.request(model, nearest);
-    requestsByAircraft.set(key, { model, refs, locked });
+    requestsByAircraft.set(key, { model, refs });
     for (const ref of refs) requestedPlans.set(pairKey(model, ref), { model, ref });
     return refs;
   }
+
+  const isRequestedByAnyAircraft = (model: string, ref: string) =>
+    [...requestsByAircraft.values()].some((request) => request.model === model && request.refs.includes(ref));
 
   /** Cancels the plans that no aircraft needs any more. */
   function cancelUnneeded(): void {
@@ -100,10 +103,7 @@ export function createDeparturePlanning(
     if (!requestedPlans.size) return;
     for (const [pair, { model, ref }] of requestedPlans) {
       const pending = isPending(model, ref);
-      if (
-        pending &&
-        [...requestsByAircraft.values()].some((wanted) => wanted.model === model && wanted.refs.includes(ref))
-      ) {
+      if (pending && isRequestedByAnyAircraft(model, ref)) {
         stats.pending++;
         continue;
       }
@@ -155,7 +155,7 @@ export function createDeparturePlanning(
       const { departure, stamp } = known;
       const isTooOld = now - stamp > observedGroundLimits.startMaxAge;
       if (suspended || committed.has(key) || !departure || isTooOld) requestsByAircraft.delete(key);
-      else if (!requestsByAircraft.has(key)) requestNearestPlans(key, departure.model, departure.sourceState, false);
+      else if (!requestsByAircraft.has(key)) requestNearestPlans(key, departure.model, departure.sourceState);
     },
 
     answered(key: string, { status, override }: { status: string; override: boolean }): void {
@@ -167,7 +167,7 @@ export function createDeparturePlanning(
     /** Uses only plans that are ready, because planning takes longer than a frame. */
     plan(eligibility: StartedGround, occupied: readonly Footprint[]): ContinuationPlan | PendingPlan | null {
       const { id, model, modelStartState: state } = eligibility;
-      const refs = requestNearestPlans(id, model, state, true);
+      const refs = requestNearestPlans(id, model, state);
       if (refs.some((ref) => isPending(model, ref))) return { ...ESTIMATE, mode: 'departure', model, pending: true };
       for (const standRef of refs) {
         const join = joinPushbackInPlace(eligibility, { departures: prepared, standRef, occupied });

@@ -106,7 +106,9 @@ export function isKaohsiungObservedGroundEnabled(
   isPreviewRequested = false,
 ): boolean {
   const { observed_only, ready, airport, scene_builder } = capabilities;
-  if (meta.icao !== 'RCKH' || observed_only || ready.includes('ground')) return false;
+  const simulatesAllGroundTraffic = ready.includes('ground');
+  const showsOnlyReportedAircraft = observed_only;
+  if (meta.icao !== 'RCKH' || showsOnlyReportedAircraft || simulatesAllGroundTraffic) return false;
   if (isPreviewRequested) return true;
   const isReleased = airport === 'RCKH' && scene_builder === 'kaohsiung' && capabilities.preview === false;
   return isReleased && ready.includes('observed-ground');

@@ -39,6 +39,7 @@ export type KaohsiungStandLayout = Pick<StandPlacer, 'clear'> & {
   official_stand_mapping: false;
 };
 
+const LIKE_REMOTE_STAND = 'ins';
 const REFERENCE_SHIFTS_M = [0, 8, 16, 24, 32, 48];
 const NEARER_TO_NEIGHBOUR_M = 0.5;
 const RUN_INS_M = [12, 9, 6, 3];
@@ -96,8 +97,10 @@ export function* createKaohsiungStandLayoutInSlices(
   function hasRoom(fit: StandFit, stand: SceneFeature): boolean {
     let isFree = hasRoomByFit.get(fit);
     if (isFree === undefined) {
-      const min = distance(fit.center, stand.center) - NEARER_TO_NEIGHBOUR_M;
-      hasRoomByFit.set(fit, (isFree = stands.every(({ center }) => distance(fit.center, center) >= min) && clear(fit)));
+      const minDistanceM = distance(fit.center, stand.center) - NEARER_TO_NEIGHBOUR_M;
+      const isNearestToOwnStand = stands.every(({ center }) => distance(fit.center, center) >= minDistanceM);
+      isFree = isNearestToOwnStand && clear(fit);
+      hasRoomByFit.set(fit, isFree);
     }
     return isFree;
   }
@@ -171,7 +174,14 @@ function listPosesToTry(stand: SceneFeature, headings: Polyline, isConcourseNorm
     REFERENCE_SHIFTS_M.map((shiftBackM): ParkingPoseToTry => {
       const center: PlanPoint = [x - heading[0] * shiftBackM, z - heading[1] * shiftBackM];
       return {
-        standRecord: { ...stand, placement: 'ins', stand_heading: heading, max_span: span, max_length: length, center },
+        standRecord: {
+          ...stand,
+          placement: LIKE_REMOTE_STAND,
+          stand_heading: heading,
+          max_span: span,
+          max_length: length,
+          center,
+        },
         shiftBackM,
         isConcourseNormal,
       };
