@@ -217,7 +217,7 @@ function checkExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind
   return false;
 }
 
-/** Whether something has moved since the last search for a path away from the aircraft, so that a new one may succeed. */
+/** Whether a new search for a path away from the aircraft may succeed, because something has moved since the last. */
 function hasAnythingMovedSinceSearch(
   apron: Apron,
   { placementKey }: AircraftServiceEntry,
