@@ -54,8 +54,8 @@ type Movement = {
   /** `framed` is the part of the route that the camera shows first. */
   route?: { name: string; stations: readonly RouteStation[]; framed: readonly RouteStation[] };
   /**
-   * Footprints along a straight run-in. The aircraft moves only while all of them are free, because this motion does
-   * not look ahead by itself.
+   * Footprints of the aircraft on the straight line into its stand. It moves only while all of them are free, because
+   * this motion does not look ahead by itself.
    */
   footprintsAhead?: readonly Footprint[];
 };

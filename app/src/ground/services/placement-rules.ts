@@ -130,7 +130,7 @@ export function createPlacementTest({
     actor: Object3D | null,
     served: Object3D | null,
     margin: number,
-    flees = false,
+    isEvading = false,
   ): boolean {
     for (const aircraft of nearby.aircraft) {
       const { object } = aircraft;
@@ -142,7 +142,7 @@ export function createPlacementTest({
       const isWaitingToTaxi = !coarse && !isMoving && Boolean(aircraft.departurePlan);
       clearance.moving = !clearance.own && (coarse || isMoving || isWaitingToTaxi);
       if (serviceClearOfAircraft(box, kind, object, clearance)) continue;
-      if ((isMoving && !flees) || !actor || !isPresent(actor)) return false;
+      if ((isMoving && !isEvading) || !actor || !isPresent(actor)) return false;
       if ((isMoving || isWaitingToTaxi) && isTooClose(actor, kind, object, DEFAULT_MARGIN_M)) {
         // The wings of the aircraft may already be above the vehicle. Then only those parts count that the vehicle
         // would touch.

@@ -31,20 +31,20 @@ export type ServiceLane = { distance: number; exitDirection: number };
 type Slot = {
   /** Null while no vehicle or person is assigned. */
   object: Object3D | null;
-  /** The key with which the vehicle or person is taken from its pool. */
+  /** The key under which the vehicle or person is borrowed from the airport's stock of reusable models. */
   poolKey: string;
   /** The rest of the path on which the vehicle or person leaves the aircraft after its pushback. */
   exitRoute?: readonly GroundPose[];
 };
 type VehicleSlot = Slot & {
   motion: LaneMotion | null;
-  /** Where the vehicle works. Its `lane` leads there and away. */
+  /** Where the vehicle works. It arrives and leaves on a straight line through this spot, the `lane`. */
   spot?: GroundPose;
   lane?: ServiceLane;
   fits: boolean;
   /**
-   * Only for vehicles from pools: the search for a path away from the aircraft. It must succeed before the vehicle
-   * drives to the aircraft. The other fields say for which situation it was started.
+   * Only used at airports without a fleet: the search for a path away from the aircraft. It must succeed before the
+   * vehicle drives to the aircraft. The other fields say for which situation it was started.
    */
   exit?: { search: PathSearch; poseKey: string; placement: number; version: string; retryAt: number };
 };
@@ -145,7 +145,7 @@ function assignModel(entry: AircraftServiceEntry, role: ServiceRole, object: Obj
   return object;
 }
 
-/** Returns the entry's model of a vehicle, or null if its pool is empty. */
+/** Returns the entry's model of a vehicle. Returns null if all models of this kind are in use. */
 export function acquireServiceVehicle(apron: Apron, entry: AircraftServiceEntry, kind: WorkingKind): Object3D | null {
   const { object, poolKey } = entry[kind];
   if (object) return object;

@@ -29,7 +29,8 @@ import {
 import { type AircraftSpot, serviceSpotsOf } from './service-spots';
 import type { ServicePlan } from './turnaround';
 
-// The fuel truck and the baggage train beside an aircraft: their spots, and the lanes on which they arrive and leave.
+// The fuel truck and the baggage train beside an aircraft: where they stand, and the straight lanes on which they
+// arrive and leave.
 
 export const SIDE_KINDS = ['fuel', 'baggage'] as const;
 type SideKind = (typeof SIDE_KINDS)[number];
@@ -164,8 +165,8 @@ export function findServiceLane(
 }
 
 /**
- * Whether there is a free straight line before the lane. A baggage train of the fleet needs one, because it can only
- * arrive forwards.
+ * Whether there is also free ground in a straight line behind the start of the lane. A baggage train of the fleet needs
+ * it, because it can only arrive forwards.
  */
 const hasRunUp = (
   { canPlace }: Apron,
@@ -194,8 +195,8 @@ function findSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, tim
 }
 
 /**
- * Whether a path away from the aircraft has been found. Starts the search if there is none. A vehicle from a pool does
- * not drive to the aircraft before that.
+ * Whether a path away from the aircraft has been found. Starts the search if there is none. At airports without a
+ * fleet, a vehicle does not drive to the aircraft before that.
  */
 function checkExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
   const { aircraft, profile, placementKey: placement = 0 } = entry;
@@ -263,7 +264,7 @@ export function serveSideVehicles(
     if (!vehicle && !slot.motion) {
       slot.fits = false;
       slot.exit = undefined;
-      // the vehicle never arrived, so it goes back to its pool
+      // the vehicle has not arrived yet, and can serve other aircraft instead
       if (slot.object) withdrawServiceActor(apron, entry, kind);
       continue;
     }
@@ -284,7 +285,7 @@ function isBusy({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideKind, v
   return fleet ? fleet.jobs.has(vehicle) : exit?.search.status === 'pending' && exit.placement === entry.placementKey;
 }
 
-/** Moves a vehicle on its lane for one frame, in short steps. */
+/** Moves a vehicle for one frame on the straight lane through its spot beside the aircraft, in short steps. */
 export function moveInLane(
   apron: Apron,
   entry: AircraftServiceEntry,
@@ -315,8 +316,8 @@ function applyLaneMotion(
   const slot = entry[kind];
   const { object: vehicle, motion: previousMotion } = slot;
   const isDrivingOut = motion?.phase === 'out';
-  // Fuel trucks and baggage trains do not drive out along the lane, but leave on a searched path. A tug uses the lane
-  // until it would begin to fade.
+  // Only a tug drives away along the straight lane, until it would begin to fade. Fuel trucks and baggage trains leave
+  // on a path that a search has found.
   if (!vehicle || !motion || (isDrivingOut && (kind !== 'tug' || motion.opacity < 1))) {
     withdrawServiceActor(apron, entry, kind);
     return;

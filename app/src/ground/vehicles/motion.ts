@@ -111,7 +111,7 @@ export function followTowPose(
 export type LaneMotion = GroundPose & {
   /** Position of the spot beside the aircraft. */
   anchor: PlanPoint;
-  /** Position on the lane: metres ahead of the spot, negative behind it. */
+  /** Where the vehicle is on the straight lane through its spot: metres ahead of the spot, negative behind it. */
   offset: number;
   /** Distance between the spot and either end of the lane. */
   distance: number;
@@ -147,8 +147,8 @@ export const createLaneMotion = (
 });
 
 /**
- * Moves a vehicle on its lane by one step. Returns null before the vehicle comes and after it has gone. While the
- * vehicle stands on its spot, the same record is returned again.
+ * Moves a vehicle by one step on the straight lane through its spot. Returns null before the vehicle comes and after it
+ * has gone. While the vehicle stands on its spot, the same record is returned again.
  */
 export function stepServiceLane(
   state: LaneMotion | null | undefined,
