@@ -5,7 +5,7 @@ import { createTaxiMotion } from '../../../app/src/aircraft/motion/ground/taxi-m
 import { aircraftFootprint, createMovingFootprint } from '../../../app/src/aircraft/placement/footprints';
 import { distance } from '../../../app/src/core/plan';
 import { createDockingMotion } from '../../../app/src/ground/kaohsiung/layout/docking-motion';
-import { meetsRunwayExclusion } from '../../../app/src/ground/kaohsiung/layout/pose-clearance';
+import { overlapsRunwayArea } from '../../../app/src/ground/kaohsiung/layout/pose-clearance';
 import { createKaohsiungStandLayout } from '../../../app/src/ground/kaohsiung/layout/stand-layout';
 import { addTurbopropEnvelope } from '../../../app/src/ground/kaohsiung/layout/turboprop-envelope';
 import { startPoseOnTaxiway } from '../../../app/src/ground/kaohsiung/routes/arrival-routes';
@@ -80,7 +80,7 @@ describe('the stand layout', () => {
     expect(clear('A320', [-600, 328], 0)).toBe(true);
     expect(clear('A320', [300, 400], 0)).toBe(false);
     expect(clear('A320', [0, -13], 0)).toBe(false);
-    const besideCorner = (minX: number) => meetsRunwayExclusion({ minX, maxX: 1800, minZ: -110, maxZ: -100 });
+    const besideCorner = (minX: number) => overlapsRunwayArea({ minX, maxX: 1800, minZ: -110, maxZ: -100 });
     expect([besideCorner(1679.0804022163686), besideCorner(1679.09)]).toEqual([true, false]);
   });
 

@@ -15,7 +15,7 @@ import type { Clock, PathSearch, SearchStatus } from '../routing/search';
 import { createWayOutSearch } from '../routing/way-out-search';
 import { canDriveClearOfAircraft, posesAlong } from '../routing/way-through';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
-import { createFirstMetresTest } from '../vehicles/bent-train';
+import { createStraighteningTest } from '../vehicles/bent-train';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import type { MaterialFade } from '../vehicles/material-fade';
@@ -314,8 +314,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    * Creates the test for the first metres of a path, on which a bent baggage train becomes straight. Farther on, and for
    * all other vehicles, the test returns undefined.
    */
-  const createStraighteningTest = (record: WithdrawalRecord) =>
-    createFirstMetresTest(record.object, isPointFree && ((point) => isPointFree(point, record)));
+  const straighteningTestFor = (record: WithdrawalRecord) =>
+    createStraighteningTest(record.object, isPointFree && ((point) => isPointFree(point, record)));
 
   function searchWayOutOfAircraftPath(record: WithdrawalRecord): void {
     if (!aircraftPaths) return;
@@ -330,7 +330,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       ownAircraft: reference,
       speedMps: DRIVE.speedMps,
       direction,
-      canDriveAhead: createStraighteningTest(record),
+      canDriveAhead: straighteningTestFor(record),
       canMove: (point, yaw) => canRouteThrough(point, yaw, record),
       mayLeaveAfterAircraftArrives: isInReportedAircraftPath(record),
       clock,
@@ -355,7 +355,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     record.route = null;
     record.blockedTime = 0;
     record.searchVersion = obstacleVersion;
-    const canDriveWhileTrainIsBent = createStraighteningTest(record);
+    const canDriveWhileTrainIsBent = straighteningTestFor(record);
     record.search = createExitSearch({
       ...pose,
       canPoint: (point) => (isPointFree ? isPointFree(point, record) : canMove(point, pose.yaw, record, true)),

@@ -17,7 +17,7 @@ export function buildEstimatedAircraft(model: string, tags: object, finColor = F
 }
 
 /** Returns userData tags, so that a tap on any model with them selects the simulated aircraft with this key. */
-export const contextTags = (key: string) => ({
+export const estimatedAircraftUserData = (key: string) => ({
   khhAircraftEstimate: key,
   runtimeOverlay: true,
   observed_at: null,

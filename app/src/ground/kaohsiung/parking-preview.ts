@@ -54,10 +54,10 @@ type Movement = {
   /** `framed` is the part of the route that the camera shows first. */
   route?: { name: string; stations: readonly RouteStation[]; framed: readonly RouteStation[] };
   /**
-   * Footprints along a straight run-in. The aircraft moves only while all of them are free, because this motion does
-   * not look ahead by itself.
+   * Footprints of the aircraft on the straight line into its stand. It moves only while all of them are free, because
+   * this motion does not look ahead by itself.
    */
-  runIn?: readonly Footprint[];
+  footprintsAhead?: readonly Footprint[];
 };
 type Playing = Movement & { object: AircraftModel; standRef: string; line: RouteLine | null; reframed: boolean };
 type RouteLine = Line<BufferGeometry, LineBasicMaterial>;
@@ -105,8 +105,12 @@ function bindParkingPreview(
         const docking = stand && layout.docking(model, stand, occupied);
         if (!docking) return null;
         const { approach, pose } = docking;
-        const runIn = runInPoints(approach).map((point) => aircraftFootprint(model, point, pose.u));
-        return { start: { point: approach.start, yaw: pose.yaw }, sampler: createDockingMotion(approach), runIn };
+        const footprintsAhead = runInPoints(approach).map((point) => aircraftFootprint(model, point, pose.u));
+        return {
+          start: { point: approach.start, yaw: pose.yaw },
+          sampler: createDockingMotion(approach),
+          footprintsAhead,
+        };
       },
       taxi(model, ref, occupied) {
         const route = approaches?.demonstration(model, ref, occupied);
@@ -149,12 +153,12 @@ function bindParkingPreview(
       taxi: approaches?.available(model, stand.ref) ?? false,
       depart: departures?.available(model, stand.ref) ?? false,
     }));
-    const roomy = offers.filter(({ play }) => play).map(({ ref }) => ref);
-    const usual = kaohsiungExtraStandJoins.find((join) => join.model === model)?.stand;
-    const wanted = [usual ?? approaches?.availableRefs(model)[0], panel.standRef()];
-    panel.listStands(offers, wanted.find((ref) => ref && roomy.includes(ref)) ?? roomy[0] ?? '');
+    const refsWithRoom = offers.filter(({ play }) => play).map(({ ref }) => ref);
+    const demoStandRef = kaohsiungExtraStandJoins.find((join) => join.model === model)?.stand;
+    const preferredRefs = [demoStandRef ?? approaches?.availableRefs(model)[0], panel.standRef()];
+    panel.listStands(offers, preferredRefs.find((ref) => ref && refsWithRoom.includes(ref)) ?? refsWithRoom[0] ?? '');
     panel.showOffer(offers);
-    panel.say(`${roomy.length}／${offers.length} 個機位可播放最後進位；其餘保留空間限制。`);
+    panel.say(`${refsWithRoom.length}／${offers.length} 個機位可播放最後進位；其餘保留空間限制。`);
   }
 
   function chooseStand(): void {
@@ -199,12 +203,12 @@ function bindParkingPreview(
 
   function update(dt: number): void {
     if (!playing) return;
-    const { object, sampler, route, runIn, standRef } = playing;
+    const { object, sampler, route, footprintsAhead, standRef } = playing;
     const occupied = getOccupied();
     const isFree = (footprint: Footprint) => !occupied.length || layout.clear(footprint, occupied);
     object.visible = isFree(aircraftFootprintOf(object));
     if (!object.visible) return void panel.say('觀測航機優先 · 示意等待');
-    if (runIn && !runIn.every(isFree)) return void panel.say('航機占用 · 示意暫停');
+    if (footprintsAhead && !footprintsAhead.every(isFree)) return void panel.say('航機占用 · 示意暫停');
 
     const { point, yaw, speed, parked, finished, pushStopped, phase, remaining = 0 } = sampler.sample(dt, occupied);
     placeAircraft(object, point, yaw);
@@ -213,8 +217,8 @@ function bindParkingPreview(
       playing.reframed = true;
       moveCameraToFit();
     }
-    const stands = hasEnded || Boolean(pushStopped);
-    const engines = { ground: true, onApron: true, inferredParked: stands, engineRunning: !stands };
+    const isStandingStill = hasEnded || Boolean(pushStopped);
+    const engines = { ground: true, onApron: true, inferredParked: isStandingStill, engineRunning: !isStandingStill };
     updateAircraftEngines(object, { ...engines, speed: speed * KMH_PER_MPS, dt });
     panel.say(`${standRef} · ${phase}${route && !hasEnded ? ` · 剩餘 ${Math.ceil(remaining)} m` : ''}`);
   }

@@ -81,7 +81,9 @@ export function tagOwner(root: Object3D, tags: OwnerTags): void {
   });
 }
 
-/** Whether an object serves the aircraft that has this key in the ground registry. */
+/**
+ * Whether a vehicle or person serves the aircraft with this key, which is "parked:" or "flight:" and the aircraft's id.
+ */
 export function isOwnedBy({ userData: { boardingKey, flightId } }: Object3D, owner: string): boolean {
   const id: string | undefined = boardingKey ?? flightId;
   const prefix = boardingKey === undefined ? 'flight:' : 'parked:';

@@ -91,8 +91,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
       [...entries.values()].find(({ serviceRow }) => isSameServiceFlight(serviceRow, row)) ??
       entries.get(key) ??
       createServiceEntry(key, object, ownerTagsOf(aircraft));
-    if (known && known !== entry) clearFlags(known);
-    clearFlags(entry);
+    if (known && known !== entry) detachFromAircraft(known);
+    detachFromAircraft(entry);
     entries.set(entry.key, entry);
     byModel.set(object, entry);
     layer.add(entry.root);
@@ -111,7 +111,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   }
 
   /** Removes the service flags from the entry's aircraft, unless another entry serves that aircraft now. */
-  function clearFlags(entry: AircraftServiceEntry): void {
+  function detachFromAircraft(entry: AircraftServiceEntry): void {
     if (byModel.get(entry.aircraft) !== entry) return;
     byModel.delete(entry.aircraft);
     for (const flag of FLAGS) delete entry.aircraft.userData[flag];
@@ -130,16 +130,16 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   function removeEntry(entry: AircraftServiceEntry): void {
     withdrawAll(entry);
-    clearFlags(entry);
+    detachFromAircraft(entry);
     for (const kind of WORKING_KINDS) if (entry[kind].object) apron.actors.forget(entry[kind].object);
     entry.root.removeFromParent();
     entries.delete(entry.key);
   }
 
   /**
-   * Vehicles and people that are leaving an aircraft keep clear of it. If another model has replaced it at the stand,
-   * they must keep clear of that one instead. It may be the same aircraft after its first report, or the next aircraft
-   * at the stand.
+   * Vehicles and people that are leaving an aircraft keep clear of its model. When another model takes its place at the
+   * stand, they must keep clear of the new model. It may show the same aircraft after its first report, or the next
+   * aircraft at the stand.
    */
   function followReplacedAircraft(present: readonly ServicedAircraft[]): void {
     for (const record of apron.retirement.records) {
@@ -187,12 +187,12 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   function serveTurnaround(entry: AircraftServiceEntry, plan: ServicePlan, time: number, dt: number): void {
     // Marshaller and wing walker take their places first, because the tug chooses its path to the nose around them.
     const hasMarshal = serveCrewMember(apron, entry, 'marshal', plan, time, dt);
-    const hasWing = serveCrewMember(apron, entry, 'wing', plan, time, dt);
+    const hasWingWalker = serveCrewMember(apron, entry, 'wing', plan, time, dt);
     const isCoupled = serveTug(apron, entry, plan.tug ? 0 : plan.tugInS, dt);
     serveSideVehicles(apron, entry, plan, time, dt);
     const flags = flagsOf(entry);
     flags.dispatchServiceClear = isServiceAreaClear(entry);
-    flags.serviceCrewReady = hasMarshal && hasWing;
+    flags.serviceCrewReady = hasMarshal && hasWingWalker;
     flags.serviceFleetPushReady = !plan.tug || (isCoupled && flags.dispatchServiceClear && flags.serviceCrewReady);
   }
 
@@ -207,21 +207,20 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     dismissSideVehicles(apron, entry, dt);
     const hasTug = followDispatch(apron, entry, 'tug', dispatch, time);
     const hasMarshal = followDispatch(apron, entry, 'marshal', dispatch, time);
-    const hasWing = followDispatch(apron, entry, 'wing', dispatch, time);
-    flags.serviceCrewReady = hasMarshal && hasWing;
+    const hasWingWalker = followDispatch(apron, entry, 'wing', dispatch, time);
+    flags.serviceCrewReady = hasMarshal && hasWingWalker;
+    const isTugLeaving = dispatch.actors.tug?.retiring;
     flags.dispatchServiceClear =
-      flags.serviceCrewReady &&
-      isServiceAreaClear(entry) &&
-      (dispatch.actors.tug?.retiring ? isTugWithdrawn(entry) : hasTug);
+      flags.serviceCrewReady && isServiceAreaClear(entry) && (isTugLeaving ? isTugWithdrawn(entry) : hasTug);
     showTowBar(entry, dispatch.coupled);
   }
 
   function serve(aircraft: ServicedAircraft, plan: ServicePlan, time: number): void {
     const { object } = aircraft;
-    // The pushback has begun, so a tug that is not coupled yet comes too late.
     const isBeingPushed = plan === PUSHBACK_PLAN;
-    const hasTowBar = byModel.get(object)?.tow.visible === true;
-    if (isBeingPushed && !hasTowBar && !apron.isAfterPause()) return;
+    const isTugCoupled = byModel.get(object)?.tow.visible === true;
+    const isTooLateForTug = isBeingPushed && !isTugCoupled && !apron.isAfterPause();
+    if (isTooLateForTug) return;
     const entry = entryFor(aircraft);
     // After a pause without frames, the aircraft may have been pushed elsewhere. Its tug has then moved with it.
     if (!isBeingPushed && hasJumped(entry, object)) {

@@ -49,8 +49,8 @@ const NEAR_GROUND_M = 30;
 /** After a pause shorter than this, the vehicles of the fleet continue from where they were. */
 const CONTINUES_AFTER_S = 30;
 /**
- * Time after a pause in which the page gets its first responses, and vehicles that are no longer needed leave their
- * lanes.
+ * Time after a pause until the page has loaded current flights. Vehicles and people that leave an aircraft in this time
+ * are removed at once.
  */
 const SETTLING_S = 10;
 
@@ -120,7 +120,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   /**
    * Whether a part of a vehicle fits at a point. Searches call it first, because it is faster than the test of a pose.
    */
-  function canPoint(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D, served: Object3D | null): boolean {
+  function isPointFree(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D, served: Object3D | null): boolean {
     pointOptions.aircraftKind = kind;
     return canPlace(point, 0, 'marshal', actor, served, pointOptions);
   }
@@ -134,7 +134,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     getObstacleVersion,
     canMove: (point, yaw, { kind, object, reference, isInPath }, strict) =>
       canPlace(point, yaw, kind, object, reference as Object3D, strict ? STRICT : isInPath ? EVADING : undefined),
-    canPoint: (point, { kind, object, reference }) => canPoint(point, kind, object, reference as Object3D),
+    canPoint: (point, { kind, object, reference }) => isPointFree(point, kind, object, reference as Object3D),
     canPass: (point, yaw, { kind, object, reference }) =>
       canPlace(point, yaw, kind, object, reference as Object3D, FRESH),
     aircraftPaths,
@@ -168,7 +168,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const apron: Apron = {
     pavement,
     canPlace,
-    canPoint,
+    canPoint: isPointFree,
     aircraftPaths,
     actors,
     fleet,
@@ -195,7 +195,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
         const options = strict ? STRICT : isLeavingPath(unit) ? EVADING : undefined;
         return canPlace(point, yaw, unit.kind, unit.actor, unit.reference, options);
       },
-      canPoint: (point, { kind, actor, reference }) => canPoint(point, kind, actor, reference),
+      canPoint: (point, { kind, actor, reference }) => isPointFree(point, kind, actor, reference),
       aircraftPaths,
     });
   }
@@ -217,7 +217,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const nextExit = createRoundRobin<AircraftServiceEntry>(
     ({ fuel, baggage }) => isPending(fuel.exit?.search) || isPending(baggage.exit?.search),
   );
-  const forRetirement = { time: 0, enabled: true, routingBudget: SHARE_OF_FRAME };
+  const optionsForLeavingVehicles = { time: 0, enabled: true, routingBudget: SHARE_OF_FRAME };
   const forFleet = { now: 0, routingBudget: 0, lighting: true, isAfterPause: true };
   let lastTime: number | undefined;
   let settlingS = SETTLING_S; // the page has only just been opened, which counts as a pause
@@ -225,19 +225,19 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
 
   /** Returns the iterations that are left for the fleet in each frame. */
   function advanceSearches(dt: number): number {
-    const frameBudget = FRAME_ITERATIONS - retirement.update(dt, forRetirement);
-    let minUnused = frameBudget;
+    const iterationsPerFrame = FRAME_ITERATIONS - retirement.update(dt, optionsForLeavingVehicles);
+    let iterationsLeftInEveryFrame = iterationsPerFrame;
     for (let frame = framesIn(dt); frame > 0; frame--) {
-      minUnused = Math.min(minUnused, advanceAircraftSearches(frameBudget));
+      iterationsLeftInEveryFrame = Math.min(iterationsLeftInEveryFrame, advanceAircraftSearches(iterationsPerFrame));
     }
-    return minUnused;
+    return iterationsLeftInEveryFrame;
   }
 
   /** Returns the iterations of the frame's budget that are left. */
-  function advanceAircraftSearches(frameBudget: number): number {
+  function advanceAircraftSearches(iterationsPerFrame: number): number {
     const dispatchRouting = nextDispatch(entries)?.dispatchRouting;
-    const usedForDispatch = dispatchRouting?.step(Math.min(SHARE_OF_FRAME, frameBudget)) ?? 0;
-    const unused = frameBudget - usedForDispatch;
+    const usedForDispatch = dispatchRouting?.step(Math.min(SHARE_OF_FRAME, iterationsPerFrame)) ?? 0;
+    const unused = iterationsPerFrame - usedForDispatch;
     const entry = vehiclePools && unused > 0 ? nextExit(entries) : undefined;
     if (!entry) return unused;
     const slot = isPending(entry.baggage.exit?.search) ? entry.baggage : entry.fuel;
@@ -246,7 +246,10 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     return 0;
   }
 
-  /** `everyone` are the reported and the parked aircraft. `time` is in seconds of the page clock. */
+  /**
+   * `everyone`: all aircraft, both those with position reports and those that are parked because the schedule says so.
+   * `time` is in seconds of the page clock.
+   */
   function update(everyone: readonly ServicedAircraft[], time: number): void {
     if (disposed) return;
     let count = 0;
@@ -258,8 +261,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     aircraftPaths.update(time);
     servicing.followReplacedAircraft(groundedAircraft);
     const dt = Math.max(0, time - (lastTime ?? time));
-    lastTime = forRetirement.time = forFleet.now = time;
-    forRetirement.enabled = forFleet.lighting = isLightingEnabled();
+    lastTime = optionsForLeavingVehicles.time = forFleet.now = time;
+    optionsForLeavingVehicles.enabled = forFleet.lighting = isLightingEnabled();
 
     neighbourhood.center = null;
     forFleet.routingBudget = advanceSearches(dt);
@@ -272,7 +275,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     }
     servicing.windDown(time);
     for (const { tug, root } of entries.values())
-      if (root.visible && tug.object?.visible) flashServiceBeacons(tug.object, time, forRetirement);
+      if (root.visible && tug.object?.visible) flashServiceBeacons(tug.object, time, optionsForLeavingVehicles);
     neighbourhood.center = null; // something may have moved since the last frame
     forFleet.isAfterPause &&= settlingS > 0;
     fleet?.update(dt, forFleet);

@@ -31,9 +31,9 @@ import type { ServicePlan } from './turnaround';
 
 // Moves the tug, the marshaller and the wing walker, from their arrival at the aircraft until its pushback ends.
 
-const COUPLING_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 6);
-/** Distances from the tug's place at the nose. The tug must fit at all of them, so that it can drive up to the nose. */
-const RUN_UPS_M = [0, 3, 6, 9];
+const TUG_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 6);
+/** A straight line to the tug's place at the nose. The tug must fit at all points that are tested on it. */
+const RUN_UP = { longM: 9, shortM: 3, testedShares: [0, 1 / 3, 2 / 3, 1] };
 export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
 const noseGearPose = createGroundPose();
@@ -58,11 +58,17 @@ export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void 
  * Returns the pose of the coupled tug that is most in line with the aircraft, among those that it can reach in a
  * straight line. If there is none, returns the most turned pose that is free.
  */
-function chooseCoupling(anchor: GroundPose, canStand: (pose: GroundPose) => boolean): TowPose | null {
-  const poses = COUPLING_TURNS.map((turn) => followTowPose(null, anchor.point, anchor.yaw + turn, TOW_BAR_M));
-  const findWithRunUp = (direction: 1 | -1, shareOfRunUp = 1) =>
-    poses.find((pose) => RUN_UPS_M.every((metres) => canStand(offsetPose(pose, direction * shareOfRunUp * metres))));
-  return findWithRunUp(1) ?? findWithRunUp(-1) ?? findWithRunUp(1, 1 / 3) ?? poses.findLast(canStand) ?? null;
+function chooseTugPoseAtNose(noseGear: GroundPose, canStand: (pose: GroundPose) => boolean): TowPose | null {
+  const poses = TUG_TURNS.map((turn) => followTowPose(null, noseGear.point, noseGear.yaw + turn, TOW_BAR_M));
+  const findWithFreeLine = (metresAhead: number) =>
+    poses.find((pose) => RUN_UP.testedShares.every((share) => canStand(offsetPose(pose, share * metresAhead))));
+  return (
+    findWithFreeLine(RUN_UP.longM) ??
+    findWithFreeLine(-RUN_UP.longM) ??
+    findWithFreeLine(RUN_UP.shortM) ??
+    poses.findLast(canStand) ??
+    null
+  );
 }
 
 /** Returns whether the tug is coupled. A tug of the fleet sets out so early that it is coupled in `dueInS` seconds. */
@@ -83,7 +89,7 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: numb
   // have arrived in the meantime, and may stand in its way.
   const hasFailedAgain = failures > entry.tugFailures;
   const needsCouplingPose = fleet?.jobs.has(tug) ? hasFailedAgain : !entry.tugPose;
-  if (fleet && needsCouplingPose) entry.tugPose = findCoupling(apron, entry, tug);
+  if (fleet && needsCouplingPose) entry.tugPose = findTugPoseAtNose(apron, entry, tug);
   entry.tugFailures = failures;
   const pose = towPoseAt(entry, entry.ownerPose, entry.tugPose ?? undefined);
   entry.tugPose = pose;
@@ -96,12 +102,15 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: numb
   return tug.visible;
 }
 
-const findCoupling = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D) =>
-  chooseCoupling(copyGroundPose(noseGearPoseOf(entry)), ({ point, yaw }) =>
+const findTugPoseAtNose = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D) =>
+  chooseTugPoseAtNose(copyGroundPose(noseGearPoseOf(entry)), ({ point, yaw }) =>
     apron.canPlace(point, yaw, 'tug', tug, entry.aircraft, STRICT),
   );
 
-/** Drives a tug that came from a pool straight away from the aircraft's nose, before it chooses its own path. */
+/**
+ * Drives a tug in a straight line away from the aircraft's nose. From there, the tug looks for a path of its own. Only
+ * used at airports without a fleet.
+ */
 export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const slot = entry.tug;
   if (!apron.fleet && !slot.motion && entry.tugPose && slot.object?.visible) {
@@ -110,7 +119,7 @@ export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number
     slot.motion = createLaneMotion(pose, 0, slot.lane?.distance ?? 0, slot.lane?.exitDirection ?? 1);
   }
   entry.tugPose = null;
-  if (slot.motion) moveInLane(apron, entry, 'tug', false, dt);
+  if (slot.motion) moveInLane(apron, entry, 'tug', 'leave', dt);
   else withdrawServiceActor(apron, entry, 'tug');
 }
 

@@ -2,8 +2,8 @@ import type { Object3D } from 'three';
 import type { PlanPoint } from '../../core/plan';
 
 /**
- * Minimum size of a move that changes the version, and maximum distance at which it does. Paths away from an aircraft
- * end 100 m from it.
+ * Which moves count as a change: those by more than `cellM` metres or `stepRad` radians, within `withinM` metres of the
+ * given point. That covers all paths away from an aircraft, which end 100 m from it.
  */
 const NOTICED = { withinM: 160, cellM: 2, stepRad: 0.01 };
 

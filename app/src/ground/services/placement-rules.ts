@@ -26,14 +26,20 @@ export type PlacementOptions = {
   /** Used by searches: tests with wider margins, and a baggage train as one straight box. */
   strict?: boolean;
   /**
-   * Returns false while a vehicle or person is still leaving this aircraft or its neighbour. With 'crew', only people
-   * count.
+   * If set, the pose is refused while a vehicle or person is still leaving this aircraft or its neighbour. With 'crew',
+   * only people who are leaving matter.
    */
   nearbyWithdrawal?: boolean | 'crew';
-  /** For tests of a single point: the vehicle whose height counts under a wing. */
+  /**
+   * Set if `point` stands for a small part of a vehicle: the kind of that vehicle. Its height decides whether it fits
+   * under a wing.
+   */
   aircraftKind?: ServiceVehicleKind;
   exclude?: readonly (Object3D | null)[];
-  /** Whether the vehicle only appears at the pose, with its carts in a straight line. */
+  /**
+   * Set if the vehicle is newly put at the pose, instead of driving there. The carts of a baggage train then stand in a
+   * straight line.
+   */
   fresh?: boolean;
   /** Caches what is near a place, for `strict` tests of many poses close together within one frame. */
   among?: Neighbourhood;
@@ -79,12 +85,13 @@ export const EVADING: PlacementOptions = { isEvading: true };
 const PLAIN: PlacementOptions = {};
 /** Searches test a path only every half metre, so they keep a little more distance than a moving vehicle. */
 const STRICT_MARGIN_M = { trainBox: 0.8, box: 0.5, trainPaving: 0.5, paving: 0.15 };
+const WHOLE_VEHICLE = -1;
 const MOVING_KMH = 0.1;
 /**
- * A vehicle that is under an aircraft must not get deeper under it, which is tested at these depths. One that is deeper
- * than the last of them may leave in any direction.
+ * A vehicle that is already under an aircraft may only move if it does not get deeper under it. Only these depths are
+ * compared, so a vehicle that is deeper than the last of them may move in any direction.
  */
-const DEPTHS_M = [0, 0.3];
+const COMPARED_DEPTHS_M = [0, 0.3];
 const NEIGHBOUR_M = 40;
 /** The cached neighbourhood is used again for points that are this close to its middle. */
 const NEIGHBOURHOOD_M = 20;
@@ -107,7 +114,7 @@ export function createPlacementTest({
   const apron = { aircraft: everyone, actors: allActors };
   let nearby: { aircraft: readonly ServicedAircraft[]; actors: readonly Actor[] } = apron;
   const outline = createOrientedBox();
-  const units = newTrainBoxes();
+  const nextTrainBoxes = newTrainBoxes();
   const here = createGroundPose();
   const standingBox = createOrientedBox();
   const trainBoxes = newTrainBoxes();
@@ -123,7 +130,7 @@ export function createPlacementTest({
     actor: Object3D | null,
     served: Object3D | null,
     margin: number,
-    flees = false,
+    isEvading = false,
   ): boolean {
     for (const aircraft of nearby.aircraft) {
       const { object } = aircraft;
@@ -135,7 +142,7 @@ export function createPlacementTest({
       const isWaitingToTaxi = !coarse && !isMoving && Boolean(aircraft.departurePlan);
       clearance.moving = !clearance.own && (coarse || isMoving || isWaitingToTaxi);
       if (serviceClearOfAircraft(box, kind, object, clearance)) continue;
-      if ((isMoving && !flees) || !actor || !isPresent(actor)) return false;
+      if ((isMoving && !isEvading) || !actor || !isPresent(actor)) return false;
       if ((isMoving || isWaitingToTaxi) && isTooClose(actor, kind, object, DEFAULT_MARGIN_M)) {
         // The wings of the aircraft may already be above the vehicle. Then only those parts count that the vehicle
         // would touch.
@@ -161,36 +168,48 @@ export function createPlacementTest({
   ): boolean {
     const isCloseNow = isTooClose(actor, kind, aircraft, strictMarginOf(kind));
     if (!isCloseNow) return false;
-    const hasUsualRoomNow = !isTooClose(actor, kind, aircraft, DEFAULT_MARGIN_M); // and must keep that much
+    const hasUsualRoomNow = !isTooClose(actor, kind, aircraft, DEFAULT_MARGIN_M);
     if (hasUsualRoomNow) {
+      // the vehicle or person must also keep this room while it leaves
       const boxWithUsualRoom = shrinkBox(nextBox, margin - DEFAULT_MARGIN_M, innerBox);
       return serviceClearOfAircraft(boxWithUsualRoom, kind, aircraft, clearance);
     }
     serviceFootprint(groundPoseOf(actor, here).point, here.yaw, kind, 0, standingBox);
     const wouldBeUnderBody = isUnderBody(shrinkBox(nextBox, margin, innerBox), aircraft);
-    if (wouldBeUnderBody && !isUnderBody(standingBox, aircraft)) return false;
-    for (const depthM of DEPTHS_M) {
+    const getsUnderBody = wouldBeUnderBody && !isUnderBody(standingBox, aircraft);
+    return !getsUnderBody && !getsDeeperUnderAircraft(nextBox, kind, actor, aircraft, margin);
+  }
+
+  function getsDeeperUnderAircraft(
+    nextBox: OrientedBox,
+    kind: ServiceVehicleKind,
+    actor: Object3D,
+    aircraft: Object3D,
+    margin: number,
+  ): boolean {
+    for (const depthM of COMPARED_DEPTHS_M) {
       const wouldBeThisDeep = touches(shrinkBox(nextBox, margin + depthM, innerBox), kind, aircraft);
-      if (!wouldBeThisDeep) break;
+      if (!wouldBeThisDeep) return false;
       const boxesNow = serviceBoxesOf(actor, kind, -depthM, baggageTrainOf(actor) ? trainBoxes : singleBox);
       const isThisDeepNow = boxesNow.some((boxNow) => touches(boxNow, kind, aircraft));
-      if (!isThisDeepNow) return false;
+      if (!isThisDeepNow) return true;
     }
-    return true;
+    return false;
   }
 
   /**
-   * Whether a vehicle or person is too close to an aircraft now. With the larger margin of searches, a baggage train is
-   * also tested as one straight box, as searches do. Otherwise a search would fail at its very start.
+   * Whether a vehicle or person is too close to an aircraft now. Searches treat a baggage train as one straight box
+   * with a larger margin. So the train is also tested in that way if `margin` is that large. Otherwise a search could
+   * begin at a pose that it refuses itself.
    */
   function isTooClose(actor: Object3D, kind: ServiceVehicleKind, aircraft: Object3D, margin: number): boolean {
     const { point, yaw } = groundPoseOf(actor, here);
     serviceFootprint(point, yaw, kind, margin, standingBox);
     if (!baggageTrainOf(actor)) return !serviceClearOfAircraft(standingBox, kind, aircraft, clearance);
-    const isTestedAsStraight = clearance.moving || margin > DEFAULT_MARGIN_M;
-    if (isTestedAsStraight && !serviceClearOfAircraft(standingBox, kind, aircraft, clearance)) return true;
-    const units = serviceBoxesOf(actor, kind, Math.min(margin, DEFAULT_MARGIN_M), trainBoxes);
-    return units.some((unit) => !serviceClearOfAircraft(unit, kind, aircraft, clearance));
+    const isTestedAsOneStraightBox = clearance.moving || margin > DEFAULT_MARGIN_M;
+    if (isTestedAsOneStraightBox && !serviceClearOfAircraft(standingBox, kind, aircraft, clearance)) return true;
+    const boxesOfParts = serviceBoxesOf(actor, kind, Math.min(margin, DEFAULT_MARGIN_M), trainBoxes);
+    return boxesOfParts.some((box) => !serviceClearOfAircraft(box, kind, aircraft, clearance));
   }
 
   /**
@@ -203,18 +222,18 @@ export function createPlacementTest({
     self: Object3D | null,
     { exclude, strict }: PlacementOptions,
     margin: number,
-    unit: number,
+    partIndex: number,
   ): boolean {
     for (const actor of nearby.actors) {
       const { object } = actor;
       if (isOutOfReach(box, object.position.x, object.position.z, REACH_M.actor)) continue;
       if (object === self || !isPresent(object) || exclude?.includes(object)) continue;
-      // Vehicles keep the full margin from people, because the release of a pushback does so, too. A person who had
-      // come nearer to a vehicle could never walk away.
+      // Vehicles keep the full distance from people. An aircraft may only leave after its pushback if they do, and a
+      // person who had come closer to a vehicle could never walk away.
       const removedMargin = strict || isCrew(kind) || isCrew(actor.kind) ? 0 : DEFAULT_MARGIN_M;
       for (const other of boxesOf(actor)) {
         if (!orientedBoxesOverlap(box, shrinkBox(other, removedMargin, otherInnerBox))) continue;
-        const ownBox = self && isPresent(self) ? boxOf(self, kind, margin, unit) : null;
+        const ownBox = self && isPresent(self) ? boxOfVehicleOrPart(self, kind, margin, partIndex) : null;
         const isMovingApart =
           ownBox &&
           orientedBoxesOverlap(ownBox, otherInnerBox) &&
@@ -229,12 +248,14 @@ export function createPlacementTest({
     return true;
   }
 
-  /**
-   * Returns the box in which a vehicle stands now. For a baggage train that is not tested as straight, it is the box of
-   * one `unit`.
-   */
-  function boxOf(self: Object3D, kind: ServiceVehicleKind, margin: number, unit: number): OrientedBox {
-    if (unit >= 0) return serviceBoxesOf(self, kind, margin, trainBoxes)[unit];
+  /** Returns the box in which a vehicle stands now, or that of one part of a baggage train: its tractor or a cart. */
+  function boxOfVehicleOrPart(
+    self: Object3D,
+    kind: ServiceVehicleKind,
+    margin: number,
+    partIndex: number,
+  ): OrientedBox {
+    if (partIndex !== WHOLE_VEHICLE) return serviceBoxesOf(self, kind, margin, trainBoxes)[partIndex];
     const { point, yaw } = groundPoseOf(self, here);
     return serviceFootprint(point, yaw, kind, margin, standingBox);
   }
@@ -246,7 +267,7 @@ export function createPlacementTest({
     served: Object3D | null,
     options: PlacementOptions,
     margin: number,
-    unit = -1,
+    partIndex = WHOLE_VEHICLE,
   ) {
     if (!isClearOfAircraft(box, options.aircraftKind ?? kind, actor, served, margin, options.isEvading)) return false;
     for (const support of supports) {
@@ -256,7 +277,7 @@ export function createPlacementTest({
       )
         return false;
     }
-    return isClearOfActors(box, kind, actor, options, margin, unit);
+    return isClearOfActors(box, kind, actor, options, margin, partIndex);
   }
 
   function updateNeighbourhood(place: PlanPoint, near: Neighbourhood): Neighbourhood {
@@ -292,13 +313,13 @@ export function createPlacementTest({
       const move = previewBaggageTrain(actor, point, yaw);
       if (!move) return false;
       for (const state of move.swept) {
-        trainUnitBoxes(state, DEFAULT_MARGIN_M, units);
-        for (let unit = 0; unit < units.length; unit++) {
-          const box = units[unit];
+        trainUnitBoxes(state, DEFAULT_MARGIN_M, nextTrainBoxes);
+        for (let partIndex = 0; partIndex < nextTrainBoxes.length; partIndex++) {
+          const box = nextTrainBoxes[partIndex];
           // A train's carts cut corners. If they had to keep the margin from walls and edges of the paving, the train
           // would get stuck.
           if (!pavement.rectangle(shrinkBox(box, DEFAULT_MARGIN_M, innerBox))) return false;
-          if (!isClear(box, kind, actor, aircraft, options, DEFAULT_MARGIN_M, unit)) return false;
+          if (!isClear(box, kind, actor, aircraft, options, DEFAULT_MARGIN_M, partIndex)) return false;
         }
       }
       return true;

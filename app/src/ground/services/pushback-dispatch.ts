@@ -49,11 +49,11 @@ export function dispatchOptionsFor(
     const starts = { tug: groundPoseOf(tug), marshal: groundPoseOf(marshal), wing: groundPoseOf(wing) };
     const entersBay = (bay: PlanPoint, point: PlanPoint, from: PlanPoint) =>
       distance(bay, point) < BAY_M && distance(bay, from) >= BAY_M;
-    const isIntoBay = (point: PlanPoint, kind: DispatchRole) =>
+    const wouldEnterVehicleBay = (point: PlanPoint, kind: DispatchRole) =>
       kind !== 'tug' && apron.fleet?.units.some(({ home }) => entersBay(home.point, point, starts[kind].point));
     // The paths of tug, marshaller and wing walker are planned in this order. Those that leave earlier are no obstacles
     // to the next.
-    const tests = [[], [tug], [tug, marshal]].map((exclude) => ({ strict: true, exclude }));
+    const optionsByPlannedCount = [[], [tug], [tug, marshal]].map((exclude) => ({ strict: true, exclude }));
     entry.dispatchVersion = apron.getObstacleVersion(reference.point);
     entry.dispatchRouting = createDispatchRouting({
       starts,
@@ -61,8 +61,8 @@ export function dispatchOptionsFor(
       profile: entry.profile,
       refuge: entry.standPose.point,
       canMove: (point, yaw, kind, earlier) =>
-        !isIntoBay(point, kind) &&
-        apron.canPlace(point, yaw, kind, entry[kind].object, entry.aircraft, tests[earlier.length]),
+        !wouldEnterVehicleBay(point, kind) &&
+        apron.canPlace(point, yaw, kind, entry[kind].object, entry.aircraft, optionsByPlannedCount[earlier.length]),
       clock: apron.clock,
     });
   }
@@ -72,8 +72,8 @@ export function dispatchOptionsFor(
 }
 
 /**
- * Whether a reported aircraft will roll over a place. After a pushback this can happen, because the aircraft stands
- * where others taxi.
+ * Whether another aircraft will roll over a place, according to its position reports. This can happen after a pushback,
+ * because the pushed aircraft then stands on a taxiway.
  */
 const isInAircraftPath = (
   { aircraftPaths }: Apron,
@@ -121,7 +121,8 @@ function bringCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRo
 }
 
 /**
- * Places the tug, the marshaller or the wing walker where the dispatch has them. Returns false while there is no room.
+ * Places the tug, the marshaller or the wing walker after a pushback, at the pose in the aircraft's departure plan.
+ * Returns false while there is no room.
  */
 export function followDispatch(
   apron: Apron,
@@ -154,5 +155,5 @@ export function followDispatch(
 }
 
 export function dismissSideVehicles(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
-  for (const kind of SIDE_KINDS) moveInLane(apron, entry, kind, false, dt);
+  for (const kind of SIDE_KINDS) moveInLane(apron, entry, kind, 'leave', dt);
 }

@@ -31,20 +31,20 @@ export type ServiceLane = { distance: number; exitDirection: number };
 type Slot = {
   /** Null while no vehicle or person is assigned. */
   object: Object3D | null;
-  /** The key with which the vehicle or person is taken from its pool. */
+  /** The key under which the vehicle or person is borrowed from the airport's stock of reusable models. */
   poolKey: string;
   /** The rest of the path on which the vehicle or person leaves the aircraft after its pushback. */
   exitRoute?: readonly GroundPose[];
 };
 type VehicleSlot = Slot & {
   motion: LaneMotion | null;
-  /** Where the vehicle works. Its `lane` leads there and away. */
+  /** Where the vehicle works. It arrives and leaves on a straight line through this spot, the `lane`. */
   spot?: GroundPose;
   lane?: ServiceLane;
   fits: boolean;
   /**
-   * Only for vehicles from pools: the search for a path away from the aircraft. It must succeed before the vehicle
-   * drives to the aircraft. The other fields say for which situation it was started.
+   * Only used at airports without a fleet: the search for a path away from the aircraft. It must succeed before the
+   * vehicle drives to the aircraft. The other fields say for which situation it was started.
    */
   exit?: { search: PathSearch; poseKey: string; placement: number; version: string; retryAt: number };
 };
@@ -79,7 +79,10 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
     dispatchVersion?: string;
   };
 
-/** Shared by the services at all aircraft. An airport has either a fleet or pools. */
+/**
+ * Shared by the services at all aircraft. Vehicles either drive to the aircraft from their bays (`fleet`) or appear
+ * beside it (`vehiclePools`). Each airport has one of the two, and the other is null.
+ */
 export type Apron = {
   pavement: PavementMap;
   canPlace: PlacementTest;
@@ -142,7 +145,7 @@ function assignModel(entry: AircraftServiceEntry, role: ServiceRole, object: Obj
   return object;
 }
 
-/** Returns the entry's model of a vehicle, or null if its pool is empty. */
+/** Returns the entry's model of a vehicle. Returns null if all models of this kind are in use. */
 export function acquireServiceVehicle(apron: Apron, entry: AircraftServiceEntry, kind: WorkingKind): Object3D | null {
   const { object, poolKey } = entry[kind];
   if (object) return object;
@@ -159,8 +162,8 @@ export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, 
 const fleetRequest: Partial<FleetRequest> = {};
 
 /**
- * Whether a vehicle can work at a pose. A vehicle from a pool appears there at once. One of the fleet must drive there
- * first.
+ * Requests a vehicle for a pose. Returns true as soon as it can work there. A vehicle of the fleet must drive there
+ * first, all others can appear at once.
  */
 export function requestVehicle(
   { fleet }: Apron,
@@ -169,7 +172,8 @@ export function requestVehicle(
   target: GroundPose,
   dueInS?: number,
 ): boolean {
-  if (!fleet) return true;
+  const canAppearAtOnce = !fleet;
+  if (canAppearAtOnce) return true;
   fleetRequest.key = entry.key;
   fleetRequest.kind = kind;
   fleetRequest.target = target;
@@ -177,10 +181,14 @@ export function requestVehicle(
   fleetRequest.profile = entry.profile;
   fleetRequest.priority = PRIORITY[kind];
   fleetRequest.dueInS = dueInS;
-  return fleet.request(entry[kind].object!, fleetRequest as FleetRequest);
+  const isWorkingThere = fleet.request(entry[kind].object!, fleetRequest as FleetRequest);
+  return isWorkingThere;
 }
 
-/** Sends a vehicle or person away. Vehicles of the fleet drive home, all others leave the aircraft and fade. */
+/**
+ * Sends a vehicle or person away from an aircraft. Vehicles of the fleet drive home. All others drive or walk away and
+ * then fade.
+ */
 export function withdrawServiceActor(apron: Apron, entry: AircraftServiceEntry, role: ServiceRole): void {
   const slot = entry[role];
   const { object, poolKey, exitRoute } = slot;

@@ -59,15 +59,16 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     return nearest;
   }
 
-  function planOfReported(aircraft: ServicedAircraft, row: ScheduleRow, time: number): ServicePlan | null {
+  function planForObservedAircraft(aircraft: ServicedAircraft, row: ScheduleRow, time: number): ServicePlan | null {
     const { object, renderState, arrivalPlan, arrivalCandidate, serviceGate } = aircraft;
     if (renderState?.inferredArrival) return arrivalPlan ? arrivingServicePlan(arrivalPlan, time) : null;
     const gate = arrivalCandidate?.gate?.stand ? arrivalCandidate.gate : serviceGate;
     // If the gate's position is known, only its own stands count, which may also be at the other end of the apron.
-    const refs = gate?.stand && (gate.candidate_stands ?? []);
+    const allowedStandRefs = gate?.stand && (gate.candidate_stands ?? []);
     const isAt = (place: PlanPoint | null | undefined) =>
       Boolean(place && distance(place, groundPoseOf(object).point) <= STANDS.withinM);
-    if (!isAt(gate?.stand) && !isAt(nearestServiceStand(object, object.userData.profile, row, refs))) return null;
+    if (!isAt(gate?.stand) && !isAt(nearestServiceStand(object, object.userData.profile, row, allowedStandRefs)))
+      return null;
     const seconds = expectedTimeMs(row) / 1000 - time;
     if (row.kind !== 'departure') return arrivedServicePlan(seconds);
     // An overdue aircraft that is still at its gate has not been pushed back. Its tug, marshaller and wing walker stay
@@ -92,7 +93,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
       pushedBack.add(object);
       return PUSHBACK_PLAN;
     }
-    // the aircraft may come back to a gate
+    // The aircraft has taxied away. Its pushback is forgotten, because it may park again and be pushed back once more.
     if (renderState?.reverse === false && speed > TAXIES_KMH) pushedBack.delete(object);
     // After its pushback, an aircraft needs no more services, even if it is still close to the stand.
     if (pushedBack.has(object)) return null;
@@ -102,7 +103,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     const [x, z] = [Math.round(object.position.x), Math.round(object.position.z)];
     let last = known.get(object);
     if (last?.second !== second || last.row !== row || last.x !== x || last.z !== z) {
-      known.set(object, (last = { second, row, x, z, plan: planOfReported(aircraft, row, time) }));
+      known.set(object, (last = { second, row, x, z, plan: planForObservedAircraft(aircraft, row, time) }));
     }
     return last.plan;
   };

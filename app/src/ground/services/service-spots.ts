@@ -12,7 +12,9 @@ type ServiceSpots = {
   noseGear: number;
   marshal: readonly AircraftSpot[];
   wing: readonly AircraftSpot[];
-  /** A vehicle from a pool always uses the same spot. One of a fleet can choose between several. */
+  /**
+   * At airports without a fleet, a vehicle always uses the same spot. A vehicle of a fleet can choose between several.
+   */
   pools: Record<'fuel' | 'baggage', readonly AircraftSpot[]>;
   fleet: Record<'fuel' | 'baggage', readonly AircraftSpot[]>;
 };

@@ -79,34 +79,38 @@ export const serviceKeyOf = ({ flight: parkedFlight, id: observedId }: ServicedA
  * For each flight, the number of the last call of `distinctServicedAircraft` that listed it. With these numbers, the
  * map need not be cleared before each call.
  */
-const lastCallOf = new Map<string, number>();
+const lastListedInCall = new Map<string, number>();
 const MAX_REMEMBERED = 4096;
 let callCount = 0;
 
-/** Lists the visible aircraft, each flight once. A reported aircraft wins over an estimated one. */
+/**
+ * Lists the visible aircraft, each flight once. If a flight has both an aircraft with position reports and an estimated
+ * one, the estimated one is left out.
+ */
 export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   everyone: readonly Aircraft[],
   into: Aircraft[] = [],
 ): Aircraft[] {
-  if (lastCallOf.size > MAX_REMEMBERED) lastCallOf.clear();
+  if (lastListedInCall.size > MAX_REMEMBERED) lastListedInCall.clear();
   callCount++;
   let count = 0;
-  for (const aircraft of everyone) if (!aircraft.flight && claimFlight(aircraft)) into[count++] = aircraft;
-  for (const aircraft of everyone) if (aircraft.flight && claimFlight(aircraft)) into[count++] = aircraft;
+  for (const aircraft of everyone)
+    if (!aircraft.flight && isShown(aircraft) && markFlightAsListed(aircraft)) into[count++] = aircraft;
+  for (const aircraft of everyone)
+    if (aircraft.flight && isShown(aircraft) && markFlightAsListed(aircraft)) into[count++] = aircraft;
   into.length = count;
   return into;
 }
 
-/**
- * Whether an aircraft is visible, and is the first one of its flight in this call. If so, its flight is marked as
- * taken.
- */
-function claimFlight(aircraft: ServicedAircraft): boolean {
-  const { object, flight, modelOccluded } = aircraft;
-  if (!object.visible || modelOccluded) return false;
-  if (flight && object.parent?.visible === false) return false; // the user has hidden the estimated aircraft
+function isShown({ object, flight: parkedFlight, modelOccluded }: ServicedAircraft): boolean {
+  const isHiddenByUser = parkedFlight !== undefined && object.parent?.visible === false;
+  return object.visible && !modelOccluded && !isHiddenByUser;
+}
+
+/** Marks the flight of an aircraft as listed in this call. Returns false if it was already listed. */
+function markFlightAsListed(aircraft: ServicedAircraft): boolean {
   const names = identitiesOf(serviceRowOf(aircraft));
-  for (const name of names) if (lastCallOf.get(name) === callCount) return false; // another aircraft has claimed it
-  for (const name of names) lastCallOf.set(name, callCount);
+  for (const name of names) if (lastListedInCall.get(name) === callCount) return false;
+  for (const name of names) lastListedInCall.set(name, callCount);
   return true;
 }

@@ -29,7 +29,8 @@ import {
 import { type AircraftSpot, serviceSpotsOf } from './service-spots';
 import type { ServicePlan } from './turnaround';
 
-// The fuel truck and the baggage train beside an aircraft: their spots, and the lanes on which they arrive and leave.
+// The fuel truck and the baggage train beside an aircraft: where they stand, and the straight lanes on which they
+// arrive and leave.
 
 export const SIDE_KINDS = ['fuel', 'baggage'] as const;
 type SideKind = (typeof SIDE_KINDS)[number];
@@ -95,8 +96,8 @@ function isOnExitPath({ retirement }: Apron, box: OrientedBox, standingForS = 0)
 }
 
 /**
- * Whether a vehicle or person at this place would block a vehicle that is leaving an aircraft, or the tug that is
- * coming to this one.
+ * Whether something at `place` would block a vehicle that is leaving any aircraft, or the tug that is on its way to the
+ * aircraft of this entry.
  */
 export function blocksOthers(
   apron: Apron,
@@ -164,8 +165,8 @@ export function findServiceLane(
 }
 
 /**
- * Whether there is a free straight line before the lane. A baggage train of the fleet needs one, because it can only
- * arrive forwards.
+ * Whether there is also free ground in a straight line behind the start of the lane. A baggage train of the fleet needs
+ * it, because it can only arrive forwards.
  */
 const hasRunUp = (
   { canPlace }: Apron,
@@ -194,8 +195,8 @@ function findSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, tim
 }
 
 /**
- * Whether a path away from the aircraft has been found. Starts the search if there is none. A vehicle from a pool does
- * not drive to the aircraft before that.
+ * Whether a path away from the aircraft has been found. Starts the search if there is none. At airports without a
+ * fleet, a vehicle does not drive to the aircraft before that.
  */
 function checkExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
   const { aircraft, profile, placementKey: placement = 0 } = entry;
@@ -217,32 +218,15 @@ function checkExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind
   return false;
 }
 
-/**
- * Whether the aircraft must do without a vehicle, because no path away from it was found. A vehicle that is already
- * there is sent away, so that it can serve other aircraft. With `mayRetry`, a new search is allowed once something has
- * moved.
- */
-function withdrawIfShutIn(
+/** Whether a new search for a path away from the aircraft may succeed, because something has moved since the last. */
+function hasAnythingMovedSinceSearch(
   apron: Apron,
-  entry: AircraftServiceEntry,
-  kind: SideKind,
+  { placementKey }: AircraftServiceEntry,
+  { exit, spot }: AircraftServiceEntry[SideKind],
   time: number,
-  mayRetry = false,
 ): boolean {
-  const slot = entry[kind];
-  const { exit, spot, object: vehicle } = slot;
-  const hasNoExitPath = exit?.search.status === 'blocked';
-  if (!hasNoExitPath) return false;
-  if (vehicle) {
-    withdrawServiceActor(apron, entry, kind);
-    return true;
-  }
-  if (!mayRetry) return true;
-  const hasAircraftMoved = exit.placement !== entry.placementKey;
-  const haveObstaclesMoved = () => time >= exit.retryAt && exit.version !== apron.getObstacleVersion(spot!.point);
-  if (!hasAircraftMoved && !haveObstaclesMoved()) return true;
-  slot.exit = undefined;
-  return false;
+  const hasAircraftMoved = exit!.placement !== placementKey;
+  return hasAircraftMoved || (time >= exit!.retryAt && exit!.version !== apron.getObstacleVersion(spot!.point));
 }
 
 function placementKeyOf({ ownerPose: { point, yaw }, profile }: AircraftServiceEntry, plan: ServicePlan): number {
@@ -269,12 +253,18 @@ export function serveSideVehicles(
   }
   for (const kind of SIDE_KINDS) {
     const slot = entry[kind];
-    if (plan[kind] && withdrawIfShutIn(apron, entry, kind, time, updatesPlacement)) continue;
+    const hasNoExitPath = slot.exit?.search.status === 'blocked';
+    if (plan[kind] && hasNoExitPath) {
+      const mayRetry = !slot.object && updatesPlacement && hasAnythingMovedSinceSearch(apron, entry, slot, time);
+      if (slot.object) withdrawServiceActor(apron, entry, kind); // so that the vehicle can serve other aircraft
+      if (!mayRetry) continue;
+      slot.exit = undefined;
+    }
     const vehicle = plan[kind] ? acquireServiceVehicle(apron, entry, kind) : null;
     if (!vehicle && !slot.motion) {
       slot.fits = false;
       slot.exit = undefined;
-      // the vehicle never arrived, so it goes back to its pool
+      // the vehicle has not arrived yet, and can serve other aircraft instead
       if (slot.object) withdrawServiceActor(apron, entry, kind);
       continue;
     }
@@ -282,11 +272,11 @@ export function serveSideVehicles(
       findSpot(apron, entry, kind, time);
     const { spot, lane } = slot;
     if (slot.motion && !apron.fleet && mustMakeRoom(apron, entry, kind, slot.motion)) slot.fits = false;
-    const wanted =
+    const canWork =
       vehicle !== null &&
       slot.fits &&
       requestVehicle(apron, entry, kind, slot.motion ?? offsetPose(spot!, -lane!.distance, 0, 0, laneStart));
-    moveInLane(apron, entry, kind, wanted, dt);
+    moveInLane(apron, entry, kind, canWork ? 'serve' : 'leave', dt);
   }
 }
 
@@ -295,22 +285,22 @@ function isBusy({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideKind, v
   return fleet ? fleet.jobs.has(vehicle) : exit?.search.status === 'pending' && exit.placement === entry.placementKey;
 }
 
-/** Moves a vehicle on its lane for one frame, in short steps. */
+/** Moves a vehicle for one frame on the straight lane through its spot beside the aircraft, in short steps. */
 export function moveInLane(
   apron: Apron,
   entry: AircraftServiceEntry,
   kind: WorkingKind,
-  wanted: boolean,
+  goal: 'serve' | 'leave',
   dt: number,
 ): void {
   const slot = entry[kind];
   let left = clampTimeStep(dt, 1);
   do {
     const { motion, spot, lane } = slot;
-    if (!motion && !wanted) return;
+    if (!motion && goal === 'leave') return;
     const { point, yaw } = motion ?? spot!;
     const step = motion ? Math.min(left, MAX_STEP_S) : 0; // a vehicle that appears stands at the very start of its lane
-    const next = stepServiceLane(motion, point, yaw, wanted, step, lane?.distance, lane?.exitDirection);
+    const next = stepServiceLane(motion, point, yaw, goal === 'serve', step, lane?.distance, lane?.exitDirection);
     if (next === motion) return;
     applyLaneMotion(apron, entry, kind, next);
     left -= step;
@@ -326,8 +316,8 @@ function applyLaneMotion(
   const slot = entry[kind];
   const { object: vehicle, motion: previousMotion } = slot;
   const isDrivingOut = motion?.phase === 'out';
-  // Fuel trucks and baggage trains do not drive out along the lane, but leave on a searched path. A tug uses the lane
-  // until it would begin to fade.
+  // Only a tug drives away along the straight lane, until it would begin to fade. Fuel trucks and baggage trains leave
+  // on a path that a search has found.
   if (!vehicle || !motion || (isDrivingOut && (kind !== 'tug' || motion.opacity < 1))) {
     withdrawServiceActor(apron, entry, kind);
     return;

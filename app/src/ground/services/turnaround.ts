@@ -85,15 +85,18 @@ type StandingFlight = ScheduleRow &
   };
 
 /**
- * Returns the seconds until an aircraft leaves its gate, from which the stage of its turnaround follows. The row was
- * read `sinceS` seconds ago. Airports seldom publish a new time for a small delay. So until the board says that
- * boarding has ended or that the aircraft has left, the aircraft is at most ready to leave.
+ * Returns the seconds until an aircraft leaves its gate, which decide the stage of its turnaround. The row was read
+ * `sinceS` seconds ago.
+ * Airports seldom announce small delays. So the result stays above `LEAVING_S` until the board says that boarding has
+ * ended or that the aircraft has left. Otherwise a late aircraft would be pushed back too early.
  */
 export function secondsToDeparture(
   { seconds = Number.NaN, isAwaited }: Partial<Pick<ParkedDepartureRow, 'seconds' | 'isAwaited'>>,
   sinceS: number,
 ): number {
-  return Math.max(seconds - sinceS, isAwaited ? LEAVING_S + 1 : -Infinity);
+  const secondsByBoard = seconds - sinceS;
+  const isStillAtGate = isAwaited;
+  return isStillAtGate ? Math.max(secondsByBoard, LEAVING_S + 1) : secondsByBoard;
 }
 
 /** Returns a key that all rows of one departure share, including its codeshares. */
@@ -196,25 +199,40 @@ const hasLeft = ({ completed, remark }: ScheduleRow): boolean =>
 function closedDepartureRow(flight: StandingFlight, { key, rows }: Departure, now: number): ParkedDepartureRow {
   const closedRow = rows.find(hasLeft) ?? rows.find(isBoardingClosed)!;
   const { remark, completed, actual } = closedRow;
-  const leftAt = parseTaipeiTime(actual);
-  const expectedAt = expectedTimeMs({ ...flight, actual }) / 1000;
-  // If the board has only just announced that the aircraft leaves, it begins to leave now. If the announcement is old,
-  // the announced time counts.
-  const hasJustClosed = flight.isAwaited && !(now - leftAt >= TAXIES_S);
-  const usualStartAt = expectedAt < now && !hasJustClosed ? expectedAt : now;
-  const departureStartedAt = flight.departureStartedAt ?? usualStartAt;
-  // The board may change from "登機" (boarding) directly to "已飛" (departed). On this page, the aircraft is then still at
-  // its gate, and must leave it first.
-  const saysTakenOff = !remarkSays(remark, 'leftGate');
-  const hasTakenOff = saysTakenOff && departureStartedAt <= leftAt && leftAt <= now + CLOCKS_APART_S;
-  // "出發" only says that the flight has left its gate. Its aircraft may still taxi to the runway.
-  const isStillTaxiing = flight.isBeforeRunway && !saysTakenOff;
-  const maxTaxiS = flight.isBeforeRunway ? MAX_TAXI_S : TAXIES_S;
+  const departureStartedAt = flight.departureStartedAt ?? startOfDeparture(flight, actual, now);
   return {
     ...parkedRow({ ...flight, remark, completed, actual }, key, departureStartedAt - now, '地面作業推估'),
     isAwaited: false,
     departureStartedAt,
     continuedAfterClosure: true,
-    confirmedDeparture: hasLeft(closedRow) && !isStillTaxiing && (hasTakenOff || now - departureStartedAt >= maxTaxiS),
+    confirmedDeparture: hasLeft(closedRow) && mustHaveTakenOff(flight, closedRow, departureStartedAt, now),
   };
+}
+
+/**
+ * Returns when an aircraft begins to leave its gate on this page. If the board has only just announced that it leaves,
+ * it begins now. If the announcement is old, the announced time counts.
+ */
+function startOfDeparture(flight: StandingFlight, actual: ScheduleRow['actual'], now: number): number {
+  const isAnnouncementOld = now - parseTaipeiTime(actual) >= TAXIES_S;
+  const hasJustClosed = flight.isAwaited && !isAnnouncementOld;
+  const expectedAt = expectedTimeMs({ ...flight, actual }) / 1000;
+  return expectedAt < now && !hasJustClosed ? expectedAt : now;
+}
+
+function mustHaveTakenOff(
+  { isBeforeRunway }: StandingFlight,
+  { remark, actual }: ScheduleRow,
+  departureStartedAt: number,
+  now: number,
+): boolean {
+  // "出發" only says that the flight has left its gate. Its aircraft may still taxi to the runway.
+  const onlySaysLeftGate = remarkSays(remark, 'leftGate');
+  if (onlySaysLeftGate && isBeforeRunway) return false;
+  // The board may change from "登機" (boarding) directly to "已飛" (departed). On this page, the aircraft is then still at
+  // its gate, and must leave it first.
+  const tookOffAt = onlySaysLeftGate ? Number.NaN : parseTaipeiTime(actual);
+  const isTakeOffAnnounced = departureStartedAt <= tookOffAt && tookOffAt <= now + CLOCKS_APART_S;
+  const maxTaxiS = isBeforeRunway ? MAX_TAXI_S : TAXIES_S;
+  return isTakeOffAnnounced || now - departureStartedAt >= maxTaxiS;
 }

@@ -51,8 +51,8 @@ import { applyGroundPose, createGroundPose, groundPoseOf, offsetPose } from '../
 import { type Detour, driveDetour, isFinished, newDetour, restartDetour } from './detour';
 import {
   busTouches,
+  createBusOrCircleOutline,
   createBusOutline,
-  createShuttleEnvelope,
   isBusClear,
   isShuttlePoseClear,
   shuttleEnvelope,
@@ -61,8 +61,8 @@ import { createShuttleLabel, shuttleCard, shuttleLabelText } from './shuttle-car
 import {
   advanceLap,
   canCrossPaths,
-  newLap,
-  remainingPath,
+  newRoundTrip,
+  pathToLeaveOn,
   reverseLap,
   SHUTTLE_PHASES,
   type ShuttleLap,
@@ -128,7 +128,7 @@ export type ApronShuttlesOptions = {
   retirement: WithdrawalManager;
   /** Adds the footprints of the apron's other vehicles and people: all of them, or those near a point. */
   addOtherActors?(into: Footprint[], about?: PlanPoint, withinM?: number): void;
-  /** The paths of reported aircraft. */
+  /** Where aircraft will roll next, according to their position reports. */
   aircraftPaths: AircraftPaths;
   clock?: Clock;
 };
@@ -218,7 +218,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   const pose = createGroundPose();
   const busPose = createGroundPose();
   const obstacleList: Footprint[] = [];
-  const envelopes = new WeakMap<Object3D, ReturnType<typeof createShuttleEnvelope>>();
+  const outlinePlacers = new WeakMap<Object3D, ReturnType<typeof createBusOrCircleOutline>>();
   const lit: LitCoach[] = [];
   const view = { night: false, camera, selected: null as string | null };
   let allAircraft: readonly ServicedAircraft[] = [];
@@ -262,7 +262,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const line = new Line(new BufferGeometry(), new LineBasicMaterial(LINE.look));
     Object.assign(line, { name: '接駁路徑（模型模擬）', visible: false, raycast() {} });
     const entry: ApronShuttleEntry = {
-      ...newLap(),
+      ...newRoundTrip(),
       key,
       root: new Group().add(line),
       line,
@@ -291,21 +291,22 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     return entry;
   }
 
-  function changeFlight(entry: ApronShuttleEntry, flight: ServicedAircraft): void {
-    const flightKey = serviceKeyOf(flight);
-    if (flightKey !== entry.flightKey && !isSameServiceFlight(rowOf(entry.flight), rowOf(flight))) resetShuttle(entry);
-    Object.assign(entry, { flight, flightKey });
-    for (const kind of VEHICLES) if (entry[kind]) tagOwner(entry[kind], ownerTagsOf(flight));
+  function changeAircraft(entry: ApronShuttleEntry, aircraft: ServicedAircraft): void {
+    const flightKey = serviceKeyOf(aircraft);
+    if (flightKey !== entry.flightKey && !isSameServiceFlight(rowOf(entry.flight), rowOf(aircraft)))
+      resetShuttle(entry);
+    Object.assign(entry, { flight: aircraft, flightKey });
+    for (const kind of VEHICLES) if (entry[kind]) tagOwner(entry[kind], ownerTagsOf(aircraft));
   }
 
   function resetShuttle(entry: ApronShuttleEntry): void {
     const { key, route, speed, flight } = entry;
     const { object } = flight;
-    const continuation = route && speed > 0 ? { route: remainingPath(entry, route), speedMps: speed } : {};
+    const continuation = route && speed > 0 ? { route: pathToLeaveOn(entry, route), speedMps: speed } : {};
     for (const kind of VEHICLES)
       pools[kind].withdraw(key, retirement, object, object.userData.profile, kind === 'bus' ? continuation : {});
     jobs.cancel(entry.key);
-    Object.assign(entry, newLap(), {
+    Object.assign(entry, newRoundTrip(), {
       bus: null,
       stairs: null,
       route: null,
@@ -327,7 +328,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   // ── One shuttle ──
 
-  /** Whether two buses block each other head-on. */
+  /** Whether this bus is blocked and the other bus is close in front of it. */
   function facesBus({ bus, phase }: ApronShuttleEntry, other: ApronShuttleEntry): boolean {
     if (phase !== SHUTTLE_PHASES.blocked || !bus || !other.bus) return false;
     const [dx, dz] = [other.bus.position.x - bus.position.x, other.bus.position.z - bus.position.z];
@@ -350,11 +351,14 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   const roomOf = (kind: (typeof VEHICLES)[number]) => (kind === 'stairs' ? STAIRS.roomM : undefined);
 
-  const addOther = (object: Object3D, kind: (typeof VEHICLES)[number]): void => {
-    let place = envelopes.get(object);
-    if (!place)
-      envelopes.set(object, (place = kind === 'bus' ? createBusOutline() : createShuttleEnvelope(STAIRS.roomM)));
-    obstacleList.push(place(groundPoseOf(object, pose).point, pose.yaw));
+  const addVehicleAsObstacle = (object: Object3D, kind: (typeof VEHICLES)[number]): void => {
+    let outlineAt = outlinePlacers.get(object);
+    if (!outlineAt)
+      outlinePlacers.set(
+        object,
+        (outlineAt = kind === 'bus' ? createBusOutline() : createBusOrCircleOutline(STAIRS.roomM)),
+      );
+    obstacleList.push(outlineAt(groundPoseOf(object, pose).point, pose.yaw));
   };
 
   /**
@@ -375,7 +379,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       if (ignoresAircraftAboveBus && busTouches(point, yaw, footprint)) continue;
       obstacleList.push(footprint);
     }
-    forEachOther(entry, addOther);
+    forEachOther(entry, addVehicleAsObstacle);
     addOtherActors?.(obstacleList, point, OBSTACLES_WITHIN_M);
     return obstacleList;
   }
@@ -582,7 +586,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
         if (!lounge || byLounge.get(lounge)?.servedInFrame === frame || !needsBus(aircraft, lounge, time)) continue;
         const entry = byLounge.get(lounge) ?? addEntry(lounge, aircraft, time);
         entry.servedInFrame = frame;
-        if (entry.flight !== aircraft) changeFlight(entry, aircraft);
+        if (entry.flight !== aircraft) changeAircraft(entry, aircraft);
         updateShuttle(entry, standLayout, time);
       }
       for (const entry of entries.values()) if (entry.servedInFrame !== frame) removeEntry(entry);

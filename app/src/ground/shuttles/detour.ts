@@ -41,12 +41,11 @@ export const isFinished = ({ search, speed, route, routeIndex, isReturning, bloc
  */
 export function restartDetour(detour: Detour, search: PathSearch): void {
   const { route, routeIndex, isReturning, object, pathFromRoute } = detour;
-  const undrivenRoute = route.slice(routeIndex);
-  // Keeps only the part of the path between the usual route and the bus. A bus on its way back has not driven that part
-  // yet.
-  if (isReturning) detour.pathFromRoute = undrivenRoute.reverse();
-  else pathFromRoute.length -= undrivenRoute.length;
-  detour.pathFromRoute.push(groundPoseOf(object));
+  const posesStillToDrive = route.slice(routeIndex);
+  const posesFromRouteToBus = isReturning
+    ? posesStillToDrive.reverse()
+    : pathFromRoute.slice(0, pathFromRoute.length - posesStillToDrive.length);
+  detour.pathFromRoute = [...posesFromRouteToBus, groundPoseOf(object)];
   Object.assign(detour, { search, route: [], routeIndex: 0, isReturning: false, speed: 0, blocked: 0 });
 }
 

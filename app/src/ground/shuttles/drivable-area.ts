@@ -61,7 +61,7 @@ function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
   }
 }
 
-/** Returns the area where buses may drive, like `shuttleDrivableArea`, by a build that can be paused. */
+/** Computes the same area as `shuttleDrivableArea`, but in short steps, so that the page can draw in between. */
 export function* createShuttleDrivableAreaInSlices(data: ShuttleGround): SlicedBuild<ShuttleDrivableArea> {
   for (;;) {
     const area = advanceBuild(data);
@@ -121,11 +121,11 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
 }
 
 /**
- * Creates a function that places the footprint of a bus at a pose, or that of a circle with a `radius`. It returns the
- * same record at every call.
+ * Creates a function that places the footprint of a bus at a pose, or that of a circle if `circleRadius` is given. It
+ * returns the same record at every call.
  */
-export const createShuttleEnvelope = (radius?: number, margin = 0): PlaceFootprint =>
-  radius ? createMovingOutline(circleCorners(radius), true) : createMovingOutline(busCorners(margin));
+export const createBusOrCircleOutline = (circleRadius?: number, busMargin = 0): PlaceFootprint =>
+  circleRadius ? createMovingOutline(circleCorners(circleRadius), true) : createMovingOutline(busCorners(busMargin));
 
 function circleCorners(radius: number): PlanPoint[] {
   return Array.from({ length: CIRCLE_CORNERS }, (_, corner) => {
@@ -172,9 +172,9 @@ function createMovingOutline(polygon: Polyline, isRound = false): PlaceFootprint
 
 /** Returns the footprint of a bus, or of a circle if `radius` is given. Each call returns a new record. */
 export const shuttleEnvelope = (point: PlanPoint, yaw = 0, radius?: number, margin?: number): Footprint =>
-  createShuttleEnvelope(radius, margin)(point, yaw);
+  createBusOrCircleOutline(radius, margin)(point, yaw);
 
-const placersByShape = new Map<number, ReturnType<typeof createShuttleEnvelope>>();
+const placersByShape = new Map<number, ReturnType<typeof createBusOrCircleOutline>>();
 const sample: [number, number] = [0, 0];
 
 /**
@@ -193,7 +193,7 @@ export function isShuttlePoseClear(
   const area = shuttleDrivableArea(data);
   const shape = radius ? -radius : margin;
   let place = placersByShape.get(shape);
-  if (!place) placersByShape.set(shape, (place = createShuttleEnvelope(radius, margin)));
+  if (!place) placersByShape.set(shape, (place = createBusOrCircleOutline(radius, margin)));
   const envelope = place(point, yaw);
   const { polygon } = envelope.parts[0];
   for (let to = 0, from = polygon.length - 1; to < polygon.length; from = to++) {

@@ -19,7 +19,7 @@ export type ShuttleLap = {
   speed: number;
   /** Remaining time of the current stop. */
   dwell: number;
-  /** Whether the bus has already stopped at the aircraft in this lap. */
+  /** Whether the bus has already stopped at the aircraft since it left the lounge. */
   remoteStopped: boolean;
   phase: (typeof SHUTTLE_PHASES)[keyof typeof SHUTTLE_PHASES];
 };
@@ -33,7 +33,7 @@ const CROSSES_MPS = 4;
 const AT_END_M = 0.02;
 const WAY_EVERY_M = 0.5;
 
-export const newLap = (): ShuttleLap => ({
+export const newRoundTrip = (): ShuttleLap => ({
   distance: 0,
   speed: 0,
   dwell: DWELL_S.lounge,
@@ -87,7 +87,7 @@ export function advanceLap(
   if (!lap.remoteStopped && lap.distance >= route.remoteDistance) {
     const stop = { distance: route.remoteDistance, speed: 0, dwell: DWELL_S.aircraft, remoteStopped: true };
     Object.assign(lap, stop, { phase: SHUTTLE_PHASES.alighting });
-  } else if (lap.distance >= route.length - AT_END_M) Object.assign(lap, newLap());
+  } else if (lap.distance >= route.length - AT_END_M) Object.assign(lap, newRoundTrip());
   else lap.phase = blocked ? SHUTTLE_PHASES.blocked : lap.remoteStopped ? SHUTTLE_PHASES.back : SHUTTLE_PHASES.outward;
 }
 
@@ -108,8 +108,9 @@ export const canCrossPaths = (
  * Returns the remaining path of a bus that is no longer needed. It drives back to the lounge. If it has not reached the
  * aircraft yet, it only drives as far as it needs to brake.
  */
-export function remainingPath({ distance, speed, remoteStopped }: ShuttleLap, route: ApronShuttleRoute): GroundPose[] {
-  const end = remoteStopped ? route.length : distance + freeRouteNeeded(speed);
+export function pathToLeaveOn({ distance, speed, remoteStopped }: ShuttleLap, route: ApronShuttleRoute): GroundPose[] {
+  const isOnWayBackToLounge = remoteStopped;
+  const end = isOnWayBackToLounge ? route.length : distance + freeRouteNeeded(speed);
   const poses: GroundPose[] = [];
   for (let at = distance; at < end; at += WAY_EVERY_M) poses.push(sampleShuttleRoute(route, at));
   return poses;

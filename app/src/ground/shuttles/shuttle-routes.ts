@@ -87,8 +87,8 @@ const EASINGS = [12, 6, 3];
 const TURN_ANGLES = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
 const PIECE_M = { tested: 3, snapped: 4 };
 /**
- * Distance of the way out and the way back from the loop's middle line: at its ends, and in between. Tried in this
- * order.
+ * How far the two lanes of the loop lie from its middle line, at its ends and in between. One lane leads to the
+ * aircraft, the other one back. The variants are tried in this order.
  */
 const VARIANTS = [
   { halfWidthAtEndsM: 6, halfWidthM: 1.45 },
@@ -109,7 +109,7 @@ const LEGS_ROOM_M = 2;
 export const busStopsAt = (aircraft: GroundPose, { length, width }: AircraftProfile): PlanPoint[] =>
   STOPS.aheads.map((share) => offsetPose(aircraft, share * length, -width / 2 - STOPS.besideM).point);
 
-/** Plans a bus's loop between a lounge and an aircraft, by a build that can be paused. */
+/** Plans a bus's loop between a lounge and an aircraft, in short steps, so that the page can draw in between. */
 export function* apronShuttleRouteSteps({
   target,
   targets = target ? [target] : [],
@@ -117,9 +117,12 @@ export function* apronShuttleRouteSteps({
   ...site
 }: ShuttleRouteOptions): SlicedBuild<ShuttleRouteResult> {
   let result: ShuttleRouteResult = { error: 'finish' };
-  for (const others of standing.length ? [standing, []] : [[]]) {
-    for (const place of targets) {
-      result = yield* planLoop(site, place, others);
+  const aroundObstacles = standing;
+  const throughObstacles: typeof standing = [];
+  const attempts = standing.length ? [aroundObstacles, throughObstacles] : [throughObstacles];
+  for (const avoidedObstacles of attempts) {
+    for (const busStop of targets) {
+      result = yield* planLoop(site, busStop, avoidedObstacles);
       if ('points' in result) return result;
     }
   }
@@ -155,7 +158,8 @@ function* planLoop(
   const dense = resample(straight, PIECE_M.snapped);
   const snapped = dense.map((point, index) => (index ? roadPoint(point) : point));
 
-  // A moving bus keeps this margin from obstacles, but a search does not. So the loop is tested with the margin.
+  // The grid search ignores the margin that a moving bus must keep from obstacles. So the finished loop is tested
+  // again, with that margin.
   const isDrivable: PoseTest = (point, yaw) =>
     isClear(point, yaw, undefined, MARGIN_M) && isBusClear(point, yaw, occupied);
   const failures: LoopFailure[] = [];

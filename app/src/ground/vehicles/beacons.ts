@@ -62,7 +62,7 @@ export function addServiceBeacons(
  * Gives the beacons of a copied vehicle materials of their own. Clones share materials, but each vehicle fades by
  * itself.
  */
-export function separateBeacons(copy: Object3D, source: Object3D): void {
+export function giveBeaconsOwnMaterials(copy: Object3D, source: Object3D): void {
   for (const [index, part] of copy.children.entries()) {
     if (!part.userData.tugWarningSide) continue;
     const sprite = part as SoftLights;

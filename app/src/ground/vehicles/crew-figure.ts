@@ -17,17 +17,18 @@ import { addPieces } from './vehicle-shapes';
 // ── The figure's shape: it faces +x, and at rest both arms point straight up ──
 
 /**
- * Builds the figure of a marshaller. The figure in the vehicle package is simpler: it has no eye shield and no elbows.
+ * Builds the figure of a marshaller. The simplified figure has no eye shield and no elbows. It is used for the files to
+ * which the vehicle models are written.
  */
-export function buildCrewFigure(figure: Group, isForVehiclePackage: boolean): void {
+export function buildCrewFigure(figure: Group, isSimplified: boolean): void {
   addPieces(figure, ({ add, box }) => {
     box('orange', [0.38, 0.58, 0.28], [0, 1.08, 0]); // vest
     box('lime', [0.4, 0.15, 0.3], [0, 1.2, 0]); // belt
     add('skin', new SphereGeometry(0.15, 10, 8), [0, 1.58, 0]);
     box('yellow', [0.35, 0.09, 0.34], [0, 1.7, 0]); // cap
-    if (!isForVehiclePackage) box('slate', [0.035, 0.045, 0.18], [0.143, 1.61, 0]); // eye shield
+    if (!isSimplified) box('slate', [0.035, 0.045, 0.18], [0.143, 1.61, 0]); // eye shield
   });
-  for (const side of [-1, 1]) figure.add(buildLeg(side), buildArm(side, isForVehiclePackage));
+  for (const side of [-1, 1]) figure.add(buildLeg(side), isSimplified ? buildStiffArm(side) : buildArmWithElbow(side));
 }
 
 function buildLeg(side: number): Group {
@@ -37,18 +38,27 @@ function buildLeg(side: number): Group {
   return leg.add(limb(mergeGeometries([trousers, shoe]), 'mixed'));
 }
 
-function buildArm(side: number, isForVehiclePackage: boolean): Group {
-  const arm = joint(1.3, 0.24 * side, { sign: side, runtimeArticulation: true });
-  const wand = limb(new CylinderGeometry(0.035, 0.035, 0.42, 6), 'lime');
-  wand.userData.crewWand = true;
-  wand.position.y = isForVehiclePackage ? 0.7 : 0.45;
-  if (isForVehiclePackage)
-    return arm.add(limb(new BoxGeometry(0.12, 0.55, 0.12).translate(0, 0.24, 0), 'orange'), wand);
+function buildStiffArm(side: number): Group {
+  const arm = limb(new BoxGeometry(0.12, 0.55, 0.12).translate(0, 0.24, 0), 'orange');
+  return shoulder(side).add(arm, buildWand(0.7));
+}
 
+function buildArmWithElbow(side: number): Group {
+  const upperArm = limb(new BoxGeometry(0.12, 0.28, 0.12).translate(0, 0.14, 0), 'orange');
   const sleeve = withVertexColor(new BoxGeometry(0.1, 0.23, 0.1).translate(0, 0.115, 0), 'orange');
   const hand = withVertexColor(new SphereGeometry(0.065, 8, 6).translate(0, 0.27, 0), 'skin');
-  const elbow = joint(0.28, 0, { crewElbow: true }).add(limb(mergeGeometries([sleeve, hand]), 'mixed'), wand);
-  return arm.add(limb(new BoxGeometry(0.12, 0.28, 0.12).translate(0, 0.14, 0), 'orange'), elbow);
+  const forearm = limb(mergeGeometries([sleeve, hand]), 'mixed');
+  const elbow = joint(0.28, 0, { crewElbow: true }).add(forearm, buildWand(0.45));
+  return shoulder(side).add(upperArm, elbow);
+}
+
+const shoulder = (side: number): Group => joint(1.3, 0.24 * side, { sign: side, runtimeArticulation: true });
+
+function buildWand(height: number): Mesh {
+  const wand = limb(new CylinderGeometry(0.035, 0.035, 0.42, 6), 'lime');
+  wand.userData.crewWand = true;
+  wand.position.y = height;
+  return wand;
 }
 
 function joint(y: number, z: number, marks: Record<string, unknown>): Group {

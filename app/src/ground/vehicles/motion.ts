@@ -13,8 +13,8 @@ import { serviceFadeOut } from './material-fade';
 export const WALK = { speedMps: 1.65, turnRadS: 2.4, accelerationMps2: 2, brakingMps2: 4 };
 
 /**
- * Number of equal steps into which a frame's time is divided. If the last step were a tiny rest, a blocked vehicle
- * could always make it, and would seem to move.
+ * Returns into how many equal steps a frame's time is divided. Steps of full length and a short last one would not do:
+ * a blocked vehicle could still creep ahead by the short step in every frame.
  */
 export const stepCountIn = (seconds: number): number =>
   seconds > 0 ? Math.max(1, Math.ceil(seconds / MAX_STEP_S - 0.001)) : 0;
@@ -111,7 +111,7 @@ export function followTowPose(
 export type LaneMotion = GroundPose & {
   /** Position of the spot beside the aircraft. */
   anchor: PlanPoint;
-  /** Position on the lane: metres ahead of the spot, negative behind it. */
+  /** Where the vehicle is on the straight lane through its spot: metres ahead of the spot, negative behind it. */
   offset: number;
   /** Distance between the spot and either end of the lane. */
   distance: number;
@@ -147,8 +147,8 @@ export const createLaneMotion = (
 });
 
 /**
- * Moves a vehicle on its lane by one step. Returns null before the vehicle comes and after it has gone. While the
- * vehicle stands on its spot, the same record is returned again.
+ * Moves a vehicle by one step on the straight lane through its spot. Returns null before the vehicle comes and after it
+ * has gone. While the vehicle stands on its spot, the same record is returned again.
  */
 export function stepServiceLane(
   state: LaneMotion | null | undefined,

@@ -3,7 +3,7 @@ import { registerVisualLod } from '../../aircraft/visual-lod';
 import type { PlanPoint } from '../../core/plan';
 import { useBundledGeometry } from '../../runtime/packages/vehicle-geometry';
 import { createApronBusModel } from '../../transit/buses/apron-bus';
-import { separateBeacons } from './beacons';
+import { giveBeaconsOwnMaterials } from './beacons';
 import { buildCrewFigure } from './crew-figure';
 import type { ServiceModelName } from './kinds';
 import { SERVICE_MATERIALS } from './materials';
@@ -34,16 +34,19 @@ export function createServiceModel(name: ServiceModelName): Object3D {
   return registerVisualLod(model, { kind: 'service', key: name, extent: EXTENT_M[name] ?? USUAL_EXTENT_M });
 }
 
-/** Builds a model without the cache, so that the data step for the vehicle package can capture its geometry. */
+/**
+ * Builds a new model each time, instead of copying a cached one. Also called by the script that writes the vehicle
+ * models to files.
+ */
 export function buildServiceTemplate(name: ServiceModelName): Object3D {
   if (name === '機坪接駁車') return createApronBusModel();
   if (name === '巡場引導車') return useBundledGeometry(createPatrolCarModel(), `ground:${name}`);
   const model = new Group();
   model.name = `${name} · 班表推估`;
   if (name === '引導人員') {
-    const captured = globalThis.airportVehicleAssetCapture !== undefined;
-    buildCrewFigure(model, captured);
-    if (!captured) return model;
+    const isWritingModelFiles = globalThis.airportVehicleAssetCapture !== undefined;
+    buildCrewFigure(model, isWritingModelFiles);
+    if (!isWritingModelFiles) return model;
   }
   PARTS[name]?.(model);
   return useBundledGeometry(model, `ground:${name}`);
@@ -52,7 +55,7 @@ export function buildServiceTemplate(name: ServiceModelName): Object3D {
 /** Copies a model in full detail. Its beacons fade independently of the original's. */
 export function copyServiceModel(source: Object3D): Object3D {
   const copy = source.clone();
-  separateBeacons(copy, source);
+  giveBeaconsOwnMaterials(copy, source);
   for (const proxy of copy.getObjectsByProperty('name', 'Distance simplified model')) proxy.removeFromParent();
   for (const detail of copy.getObjectsByProperty('name', 'Full detail')) detail.visible = true;
   return copy;

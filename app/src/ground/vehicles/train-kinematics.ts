@@ -79,9 +79,10 @@ const scratchStates = [newState(0), newState(0)];
 /**
  * Like `advanceBaggageTrain`, but only returns the train's state at the end of the move. The next call overwrites it.
  */
-function endOfMove(state: BaggageTrainState, { point, yaw }: GroundPose): BaggageTrainState | null {
+function stateAfterMove(state: BaggageTrainState, { point, yaw }: GroundPose): BaggageTrainState | null {
   const move = measureMove(state, point, yaw);
-  if (!move || move.isNone) return move && state;
+  if (!move) return null;
+  if (move.isNone) return state;
   const steps = stepCountOf(move);
   let last = state;
   for (let step = 1; step <= steps; step++) {
@@ -112,7 +113,7 @@ export function followBaggageTrainPath(
   let last = state;
   for (let step = 1; step <= steps; step++) {
     const tractor = lerpGroundPose(state.tractor, move.to, step / steps);
-    const next = endOfMove(reference, tractor);
+    const next = stateAfterMove(reference, tractor);
     const before = last.carts;
     const hasJumped = (cart: GroundPose, index: number) =>
       distance(cart.point, before[index].point) > 2 * stride + 0.005 ||

@@ -44,8 +44,8 @@ const CYCLE_STATES: Partial<Record<GroundCycleStage, FollowState>> = {
 };
 
 /**
- * Fills the apron of a Kaohsiung page that has no ground model: with parked aircraft, one turnaround and flights on the
- * runway, all of which are labelled as simulated.
+ * Shows simulated traffic on pages of Kaohsiung that do not simulate its real ground traffic: parked aircraft, one
+ * turnaround, and flights on the runway. All of them are labelled as simulated.
  */
 export function createKaohsiungApronContext(options: KaohsiungApronContextOptions): KaohsiungApronContext {
   const { data, layout, container, now = frameNowS, clock = searchClock } = options;

@@ -8,8 +8,8 @@ import type { ScheduleRow } from '../../../flights/schedule-payload';
 import type { SceneEntity } from '../../../scene/contracts/entity';
 import {
   buildEstimatedAircraft,
-  contextTags,
   createEstimateLabel,
+  estimatedAircraftUserData,
   placeAircraft,
   removeEstimate,
 } from '../estimate-aircraft';
@@ -67,7 +67,7 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
   function show(placed: PlacedCandidate): void {
     const { key, model, pose } = placed;
     const { object, label } = entries.get(key) ?? {
-      object: buildEstimatedAircraft(model, contextTags(key)),
+      object: buildEstimatedAircraft(model, estimatedAircraftUserData(key)),
       label: createEstimateLabel(entryLabel(placed), () => scene.selectEntity('context-aircraft', key)),
     };
     entries.set(key, { ...placed, object, label });

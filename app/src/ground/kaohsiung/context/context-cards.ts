@@ -19,7 +19,7 @@ export const sourceLink = (url: string, text: string): string =>
 
 const paragraphMarkup = (text: string) => `<p>${escapeHtml(text)}</p>`;
 const noteMarkup = (text: string) => `<p class="note">${escapeHtml(text)}</p>`;
-const placeOf = ({ other_name, other }: ScheduleRow) => other_name || other || NOT_PROVIDED;
+const otherAirportOf = ({ other_name, other }: ScheduleRow) => other_name || other || NOT_PROVIDED;
 const airlineMarkup = (row: ScheduleRow | null | undefined, neutral: string) =>
   `<p class="flight-airline">${tailBadgeMarkup(row ?? {})}<span>${escapeHtml(row?.airline || neutral)}</span></p>`;
 
@@ -34,7 +34,7 @@ export const entryCard = ({ row, model, stand }: PlacedCandidate, isStale: boole
   [
     cardHeader(row?.code || `${model} 機坪示意`, row ? '班表情境推估' : '機坪示意'),
     airlineMarkup(row, '中性示意機體'),
-    paragraphMarkup(row ? `前往 ${placeOf(row)}` : '中性機體，沒有對應實際航班。'),
+    paragraphMarkup(row ? `前往 ${otherAirportOf(row)}` : '中性機體，沒有對應實際航班。'),
     paragraphMarkup(`${model} · 模型配置位置 ${stand.ref}。此位置與方向為估計，沒有確認登機門與停機位配對。`),
     row ? noteMarkup(boardText(row)) : '',
     noteMarkup(
@@ -67,7 +67,7 @@ export function demoCard({ row, model, kind }: { row: ScheduleRow | null; model:
   return [
     cardHeader(row?.code || `${model} 模擬`, row ? '班表情境模擬' : '起降模擬'),
     airlineMarkup(row, NEUTRAL),
-    paragraphMarkup(row ? `${lands ? '來自 ' : '前往 '}${placeOf(row)}` : '沒有對應實際航班或航空公司。'),
+    paragraphMarkup(row ? `${lands ? '來自 ' : '前往 '}${otherAirportOf(row)}` : '沒有對應實際航班或航空公司。'),
     detailGrid([
       ['模擬動作', lands ? '降落進場／減速' : '起飛滑跑／爬升'],
       ['模型跑道方向', DEMO_RUNWAY],

@@ -19,12 +19,12 @@ import type { FollowCandidate } from '../../../scene/contracts/follow-candidate'
 import type { OperationsEntry } from '../../../traffic/panels/operations-bar';
 import {
   buildEstimatedAircraft,
-  contextTags,
   createEstimateLabel,
+  estimatedAircraftUserData,
   placeAircraft,
   removeEstimate,
 } from '../estimate-aircraft';
-import { createReusedFootprints } from '../layout/turboprop-envelope';
+import { createSharedFootprintMover } from '../layout/turboprop-envelope';
 import { contextCard, DEMO_RUNWAY, demoCard } from './context-cards';
 import type { ApronScene } from './context-options';
 import type { ContextSection } from './context-section';
@@ -60,7 +60,7 @@ export function createRunwayDemo(
   const status = section.part('demo-status');
   const stopButton = section.part('demo-stop');
   const automatic = section.part('auto-flights');
-  const shapeAt = createReusedFootprints();
+  const sharedFootprintAt = createSharedFootprintMover();
   const place = new Vector3();
   let demo: RunwayDemo | null = null;
   let nextKind: MovementKind = 'departure';
@@ -74,7 +74,7 @@ export function createRunwayDemo(
     if (!runway) return;
     const row = pickLiveDemoService(getSchedule(), kind, now(), getObserved());
     const model = row ? resolveAircraftType(row.model, row) : NEUTRAL_MODEL;
-    const object = buildEstimatedAircraft(model, contextTags(RUNWAY_DEMO));
+    const object = buildEstimatedAircraft(model, estimatedAircraftUserData(RUNWAY_DEMO));
     root.add(object);
     const label = createEstimateLabel(`${row?.code || model} · ${kind === 'arrival' ? '降落' : '起飛'}模擬`, open);
     demo = { object, label, kind, model, row, elapsed: 0 };
@@ -99,7 +99,9 @@ export function createRunwayDemo(
     if (getObserved().some(({ object }) => object.visible && object.position.distanceTo(place) <= GIVES_WAY_M)) {
       return true;
     }
-    return ground && !layout.clear(shapeAt(model, place.x, place.z, Math.cos(yaw), -Math.sin(yaw)), getOccupied());
+    return (
+      ground && !layout.clear(sharedFootprintAt(model, place.x, place.z, Math.cos(yaw), -Math.sin(yaw)), getOccupied())
+    );
   }
 
   function step(dt: number): void {
@@ -132,17 +134,20 @@ export function createRunwayDemo(
    */
   function find(): SceneEntity | undefined {
     if (!demo) return undefined;
-    let last = demo;
-    const latest = () => (last = demo ?? last);
+    let lastShownDemo = demo;
+    const currentOrLastDemo = () => {
+      if (demo) lastShownDemo = demo;
+      return lastShownDemo;
+    };
     return {
       kind: 'runway-demo',
       id: RUNWAY_DEMO,
       viewDistanceM: CAMERA_M,
-      followName: () => `${nameOf(latest())} · 起降模擬`,
+      followName: () => `${nameOf(currentOrLastDemo())} · 起降模擬`,
       position: () => (demo?.object.visible && scene.group.visible ? demo.object.position : null),
       isGone: () => !demo && !isNextComing(),
       aircraft: () => demo?.object ?? null,
-      card: () => (demo || isNextComing() ? contextCard(demoCard(latest()), !demo) : null),
+      card: () => (demo || isNextComing() ? contextCard(demoCard(currentOrLastDemo()), !demo) : null),
     };
   }
 

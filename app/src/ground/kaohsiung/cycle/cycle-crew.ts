@@ -32,8 +32,8 @@ type CycleCrewOptions = Pick<ServicePose, 'data' | 'layout'> & {
 };
 
 /**
- * Creates the three vehicles and the marshaller of the ground cycle. `placeAt` puts one at a pose, and after `withdraw`
- * it drives or walks away by itself.
+ * Creates the three vehicles and the marshaller of the simulated turnaround. `placeAt` puts one of them at a pose.
+ * After `withdraw` it drives or walks away by itself.
  */
 export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers, clock }: CycleCrewOptions) {
   const build = (kind: KaohsiungServiceKind) => {
@@ -112,8 +112,8 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
     footprints: (counts: (kind: KaohsiungServiceKind) => boolean = () => true): Footprint[] =>
       KINDS.filter((kind) => vehicles[kind].visible && counts(kind)).map(footprintOf),
     /**
-     * After the pushback, places the tug and the marshaller where the dispatch has them, until they drive and walk away
-     * by themselves.
+     * Places the tug and the marshaller after the pushback, at the poses in the aircraft's departure plan. Later they
+     * leave by themselves.
      */
     follow({ actors }: GroundDispatchState): void {
       for (const kind of ['tug', 'marshal'] as const) {

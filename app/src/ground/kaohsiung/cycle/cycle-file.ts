@@ -7,7 +7,10 @@ import type { PlanPoint } from '../../../core/plan';
 import { asRecord } from '../../../core/readers';
 import { offsetPose } from '../../vehicles/motion';
 
-/** A straight lane beside the parked aircraft: metres ahead of its middle, and `lateral` metres to its right. */
+/**
+ * A straight lane beside the parked aircraft. `start`, `stop` and `end` are metres ahead of the aircraft's middle, and
+ * `lateral` is metres to its right.
+ */
 export type ServiceLane = { start: number; stop: number; end: number; lateral: number; yaw: number };
 
 /** /static/data/kaohsiung-ground-cycle.json: the paths of one aircraft and its vehicles at one stand. */
@@ -73,7 +76,8 @@ export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
 const RESERVED = { everyStations: 12, squareHalfM: 55, heights: { minY: 0, maxY: 25 } };
 
 /**
- * Returns the area that the aircraft and vehicles of the ground cycle need. No other model aircraft is parked there.
+ * Returns the area that the aircraft and vehicles of the simulated turnaround need. No other model aircraft is parked
+ * there.
  */
 export function groundCycleReservations({ arrival, departure, services }: KaohsiungGroundCycle): Footprint[] {
   const { layout } = arrival;

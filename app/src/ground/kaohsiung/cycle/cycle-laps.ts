@@ -34,10 +34,16 @@ type CycleLapsOptions = CycleGround & {
 
 const MARSHAL = { beforeNoseM: 9, guidesFromM: 85 };
 const TRIP = { speedMps: 1.2, minDurationS: 4 };
-/** A vehicle is handed to the withdrawal manager shortly before the end of its lane, so that it does not stop there. */
-const HAND_OVER_S = { earliest: 5, beforeEnd: 3 };
+/**
+ * When a departing vehicle begins to search for its own path: `beforeEnd` seconds before the end of its lane, so that
+ * it does not stop there, but at least `earliest` seconds after it set out.
+ */
+const SEARCHES_EXIT_S = { earliest: 5, beforeEnd: 3 };
 
-/** Runs the stages of the ground cycle, lap after lap. A blocked stage waits, and its clock stops. */
+/**
+ * Plays the simulated turnaround of one aircraft again and again, stage by stage. While something is in the way, the
+ * current stage waits.
+ */
 export function createCycleLaps(options: CycleLapsOptions) {
   const { cycle, aircraft, crew, root, layout, approaches, departures, getOthers } = options;
   const { model } = cycle;
@@ -62,7 +68,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
   let tow: TowPose | null = null;
 
   const noseGearOf = (pose: GroundPose): PlanPoint => offsetPose(pose, TOWING.noseGear * length).point;
-  const marshalBefore = (pose: GroundPose) => offsetPose(pose, length / 2 + MARSHAL.beforeNoseM, 0, Math.PI);
+  const marshalPoseAheadOfNose = (pose: GroundPose) => offsetPose(pose, length / 2 + MARSHAL.beforeNoseM, 0, Math.PI);
   const tugFor = (pose: GroundPose) =>
     followTowPose(tow, noseGearOf(pose), pose.yaw, TOWING.tugDistance, TOWING.tugFacingOffset);
 
@@ -132,9 +138,11 @@ export function createCycleLaps(options: CycleLapsOptions) {
     setWaiting(null);
     clock += dt;
     crew.placeAt(kind, pose);
-    const isOut = stage.endsWith('Out');
-    if (clock < (isOut ? Math.max(HAND_OVER_S.earliest, seconds - HAND_OVER_S.beforeEnd) : seconds)) return;
-    if (isOut) crew.withdraw(kind);
+    const isLeavingAircraft = stage.endsWith('Out');
+    const searchesExitAfterS = Math.max(SEARCHES_EXIT_S.earliest, seconds - SEARCHES_EXIT_S.beforeEnd);
+    const stageEndsAfterS = isLeavingAircraft ? searchesExitAfterS : seconds;
+    if (clock < stageEndsAfterS) return;
+    if (isLeavingAircraft) crew.withdraw(kind);
     enterStage();
   }
 
@@ -147,7 +155,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
   const WORK: Record<Exclude<GroundCycleStage, 'gap' | 'recycle'>, (dt: number) => void> = {
     arrival(dt) {
       const sample = moveAircraft(arrival, dt, WAITS.arrival);
-      const place = marshalBefore(parked);
+      const place = marshalPoseAheadOfNose(parked);
       crew.placeAt(
         'marshal',
         place,
@@ -172,7 +180,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
       const { pushStopped } = moveAircraft(departure, dt, WAITS.departure);
       const pose = groundPoseOf(aircraft);
       tow = tugFor(pose);
-      crew.placeAt('marshal', marshalBefore(pose));
+      crew.placeAt('marshal', marshalPoseAheadOfNose(pose));
       crew.placeAt('tug', tow);
       towBar.visible = true;
       if (!pushStopped) return;

@@ -10,7 +10,12 @@ import type { Clock } from '../../routing/search';
 import { flashServiceBeacons } from '../../vehicles/beacons';
 import { animateCrewFigure } from '../../vehicles/crew-figure';
 import { placeTowBar } from '../../vehicles/service-models';
-import { buildEstimatedAircraft, contextTags, createEstimateLabel, removeEstimate } from '../estimate-aircraft';
+import {
+  buildEstimatedAircraft,
+  createEstimateLabel,
+  estimatedAircraftUserData,
+  removeEstimate,
+} from '../estimate-aircraft';
 import { NO_FOOTPRINTS } from '../layout/stand-layout';
 import { createCycleCrew } from './cycle-crew';
 import { groundCycleReservations, readGroundCycle } from './cycle-file';
@@ -58,7 +63,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
   const root = new Group();
   root.name = 'KHH continuous apron workflow · simulated';
   root.userData['runtimeOverlay'] = true;
-  const tags = contextTags(GROUND_CYCLE);
+  const tags = estimatedAircraftUserData(GROUND_CYCLE);
   const object = buildEstimatedAircraft(cycle.model, tags);
   root.add(object);
   group.add(root);

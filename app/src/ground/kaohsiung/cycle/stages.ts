@@ -1,6 +1,6 @@
 import type { KaohsiungServiceKind } from '../../services/service-clearance';
 
-/** The stages of a lap in their order, with the names that are shown. */
+/** The stages of the simulated turnaround in their order, with the names that are shown. */
 export const groundCycleStageNames = {
   arrival: '滑行進位',
   fuelIn: '燃油車進場',
@@ -19,7 +19,7 @@ export const groundCycleStageNames = {
 } as const;
 
 type LapStage = keyof typeof groundCycleStageNames;
-/** "recycle" is the wait before a new lap, until the last vehicle of the previous lap has left. */
+/** "recycle" is the wait before the next simulated turnaround, until the last vehicle of the previous one has left. */
 export type GroundCycleStage = LapStage | 'recycle';
 
 const LAP = Object.keys(groundCycleStageNames) as LapStage[];

@@ -58,14 +58,11 @@ export function planArrival(
 const typeSignature = ({ model, source_model, model_source }: GroundObservation): string =>
   `${model}:${source_model}:${model_source}`;
 
+/** The departure plans that an aircraft needs now: for its type, at each of the stands in `refs`. */
+type Request = { model: string; refs: readonly string[] };
 /**
- * The departure plans that an aircraft needs. A `locked` request was made for the pose at which the aircraft is drawn.
- * Requests for its reported pose do not replace it.
- */
-type Request = { model: string; refs: readonly string[]; locked: boolean };
-/**
- * The evaluation of a report that is still too new for the simulation to take over. `stamp` is the time of the report.
- * `departure` is the departure that may follow, or null.
+ * Whether an aircraft could continue as a simulated departure if its reports ended now. This is worked out in advance.
+ * `stamp` is the time of its last report. `departure` is null if it could not.
  */
 type EarlyEvaluation = { stamp: number; signature: string; departure: EligibleGround | null };
 
@@ -81,46 +78,49 @@ export function createDeparturePlanning(
 ) {
   const queue = createPreparationQueue({ departures, clock, maxSteps: LARGEST_BUDGET.steps });
   const prepared = { ...departures, route: queue.take };
-  const requests = new Map<string, Request>();
+  const requestsByAircraft = new Map<string, Request>();
   const earlyEvaluations = new Map<string, EarlyEvaluation>();
   const committed = new Set<string>();
-  const requested = new Map<string, { model: string; ref: string }>();
+  const requestedPlans = new Map<string, { model: string; ref: string }>();
   const stats = { advances: 0, steps: 0, pending: 0, maxElapsed: 0 };
 
   const isPending = (model: string, ref: string) => queue.state(model, ref)?.status === 'pending';
 
-  function request(key: string, model: string, from: GroundState, locked: boolean): readonly string[] {
+  function requestNearestPlans(key: string, model: string, from: GroundState): readonly string[] {
     const nearest = nearestStands(layout, departures.availableRefs(model), from).map(({ ref }) => ref);
     const refs = queue.request(model, nearest);
-    requests.set(key, { model, refs, locked });
-    for (const ref of refs) requested.set(pairKey(model, ref), { model, ref });
+    requestsByAircraft.set(key, { model, refs });
+    for (const ref of refs) requestedPlans.set(pairKey(model, ref), { model, ref });
     return refs;
   }
+
+  const isRequestedByAnyAircraft = (model: string, ref: string) =>
+    [...requestsByAircraft.values()].some((request) => request.model === model && request.refs.includes(ref));
 
   /** Cancels the plans that no aircraft needs any more. */
   function cancelUnneeded(): void {
     stats.pending = 0;
-    if (!requested.size) return;
-    for (const [pair, { model, ref }] of requested) {
+    if (!requestedPlans.size) return;
+    for (const [pair, { model, ref }] of requestedPlans) {
       const pending = isPending(model, ref);
-      if (pending && [...requests.values()].some((wanted) => wanted.model === model && wanted.refs.includes(ref))) {
+      if (pending && isRequestedByAnyAircraft(model, ref)) {
         stats.pending++;
         continue;
       }
       if (pending) queue.cancel(model, ref);
-      requested.delete(pair);
+      requestedPlans.delete(pair);
     }
   }
 
   function forget(key: string): void {
     earlyEvaluations.delete(key);
     committed.delete(key);
-    requests.delete(key);
+    requestsByAircraft.delete(key);
   }
 
-  function evaluateAtEndOfGap(flight: GroundObservation, signature: string, now: number): EarlyEvaluation {
-    const gapEndsAt = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
-    const evaluation = evaluateObservedGround({ flight, now: gapEndsAt, bearing });
+  function evaluateAsIfReportsEnded(flight: GroundObservation, signature: string, now: number): EarlyEvaluation {
+    const simulationMayStartAt = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
+    const evaluation = evaluateObservedGround({ flight, now: simulationMayStartAt, bearing });
     const isDeparture = evaluation.eligible && evaluation.mode === 'departure';
     return { stamp: flight.observed_at, signature, departure: isDeparture ? evaluation : null };
   }
@@ -129,7 +129,7 @@ export function createDeparturePlanning(
     stats,
     beginFrame(suspended: boolean): void {
       if (suspended) {
-        requests.clear();
+        requestsByAircraft.clear();
         cancelUnneeded();
         return;
       }
@@ -141,8 +141,8 @@ export function createDeparturePlanning(
     },
 
     /**
-     * Requests departure plans while the aircraft still follows its reports, so that they are ready when the reports
-     * end.
+     * Requests departure plans while the aircraft is still moved by its reports, so that the plans are ready when the
+     * reports end.
      */
     lookAhead(key: string, flight: GroundObservation, now: number, suspended: boolean): void {
       let known = earlyEvaluations.get(key);
@@ -150,24 +150,24 @@ export function createDeparturePlanning(
       const signature = typeSignature(flight);
       if (known?.stamp !== flight.observed_at || known.signature !== signature) {
         forget(key);
-        earlyEvaluations.set(key, (known = evaluateAtEndOfGap(flight, signature, now)));
+        earlyEvaluations.set(key, (known = evaluateAsIfReportsEnded(flight, signature, now)));
       }
       const { departure, stamp } = known;
       const isTooOld = now - stamp > observedGroundLimits.startMaxAge;
-      if (suspended || committed.has(key) || !departure || isTooOld) requests.delete(key);
-      else if (!requests.has(key)) request(key, departure.model, departure.sourceState, false);
+      if (suspended || committed.has(key) || !departure || isTooOld) requestsByAircraft.delete(key);
+      else if (!requestsByAircraft.has(key)) requestNearestPlans(key, departure.model, departure.sourceState);
     },
 
     answered(key: string, { status, override }: { status: string; override: boolean }): void {
       if (override && status !== 'preparing') committed.add(key);
-      if (status !== 'observed' && status !== 'preparing') requests.delete(key);
+      if (status !== 'observed' && status !== 'preparing') requestsByAircraft.delete(key);
       cancelUnneeded();
     },
 
     /** Uses only plans that are ready, because planning takes longer than a frame. */
     plan(eligibility: StartedGround, occupied: readonly Footprint[]): ContinuationPlan | PendingPlan | null {
       const { id, model, modelStartState: state } = eligibility;
-      const refs = request(id, model, state, true);
+      const refs = requestNearestPlans(id, model, state);
       if (refs.some((ref) => isPending(model, ref))) return { ...ESTIMATE, mode: 'departure', model, pending: true };
       for (const standRef of refs) {
         const join = joinPushbackInPlace(eligibility, { departures: prepared, standRef, occupied });

@@ -96,7 +96,7 @@ const SAMPLES_KEPT = 16;
 const STANDING_FRESH_S = 60;
 const CLOCK_BACK_S = 1;
 /** Tolerances for a sample: the first two in metres, the others in m/s. */
-const TOLERANCE = { moveM: 0.04, backwardsM: 0.02, limit: 1e-6, start: 0.2, turningRound: 0.05 };
+const TOLERANCE = { moveM: 0.04, backwardsM: 0.02, limit: 1e-6, start: 0.2, maxSpeedToChangeGear: 0.05 };
 const WAITING = '地面等候（模型估算）';
 
 function copyGroundSample(sample: GroundSample): GroundSample {
@@ -137,8 +137,8 @@ const isSameType = (one: GroundObservation, other: GroundObservation): boolean =
 
 /**
  * Continues the movement of an aircraft whose reports have ended on the ground at Kaohsiung: to a stand, or through its
- * pushback to a holding point.
- * Returns null on pages without this hand-over. Errors in planning and motion are caught.
+ * pushback to a holding point. Errors in planning and motion are caught.
+ * Returns null on pages where the simulation must not take over such aircraft.
  */
 export function createGroundContinuation({
   data,
@@ -230,7 +230,7 @@ export function createGroundContinuation({
     const { now, occupied = NO_FOOTPRINTS } = frame;
     try {
       const sample = plan.sampler.sample(step, occupied);
-      if (isValid(plan, sample, occupied) && canFollow(entry.lastSample, sample, plan.mode, step)) {
+      if (isValid(plan, sample, occupied) && isPlausibleNextSample(entry.lastSample, sample, plan.mode, step)) {
         return plannedState(entry, now, plan, sample);
       }
       return giveUp(entry, now, 'invalid-sampled-motion');
@@ -312,7 +312,7 @@ const beginsAt = ({ point, yaw, speed }: GroundMotionSample, start: GroundState)
  * Whether a sample can follow the last one: no farther away than the aircraft can roll, in the direction of its wheels,
  * and with a change between backwards and forwards only at a standstill.
  */
-function canFollow(
+function isPlausibleNextSample(
   last: ContinuationEntry['lastSample'],
   sample: GroundMotionSample,
   mode: MovementKind,
@@ -321,12 +321,12 @@ function canFollow(
   const { point, yaw, reverse = false } = sample;
   const dx = point[0] - last.point[0];
   const dz = point[1] - last.point[1];
-  const fastest = mode === 'arrival' ? MAX_SPEED_MPS.arrival : MAX_SPEED_MPS.taxiOut;
-  const onward = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) * (reverse ? -1 : 1);
+  const maxSpeedMps = mode === 'arrival' ? MAX_SPEED_MPS.arrival : MAX_SPEED_MPS.taxiOut;
+  const metresInDrivingDirection = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) * (reverse ? -1 : 1);
   return (
-    Math.hypot(dx, dz) <= fastest * step + TOLERANCE.moveM &&
-    onward >= -TOLERANCE.backwardsM &&
-    (reverse === last.reverse || last.speed <= TOLERANCE.turningRound)
+    Math.hypot(dx, dz) <= maxSpeedMps * step + TOLERANCE.moveM &&
+    metresInDrivingDirection >= -TOLERANCE.backwardsM &&
+    (reverse === last.reverse || last.speed <= TOLERANCE.maxSpeedToChangeGear)
   );
 }
 
@@ -338,8 +338,8 @@ function observedState(
   reason: ContinuationReason,
 ): GroundContinuationState {
   const { id, observed_at: observedAt, on_ground, speed_kmh } = source;
-  const stands = on_ground && isNumber(speed_kmh) && speed_kmh <= STANDING_KMH;
-  const isFresh = now - observedAt < (stands ? STANDING_FRESH_S : limits.gapSeconds);
+  const isStandingStill = on_ground && isNumber(speed_kmh) && speed_kmh <= STANDING_KMH;
+  const isFresh = now - observedAt < (isStandingStill ? STANDING_FRESH_S : limits.gapSeconds);
   const positionKind = isFresh ? 'observed' : 'last_observed';
   return { id, status: isFresh ? 'observed' : 'last-observed', reason, override: false, positionKind, observedAt };
 }

@@ -98,16 +98,18 @@ const INTENT = { alignment: 0.75, landedWithinS: 180, stoodWithinS: 120 };
 const ADDRESS = /^[\da-f]{6}$/i;
 
 /**
- * Whether this page lets the simulation continue the movement of observed aircraft. Pages with the full ground model
- * never do.
+ * Whether the simulation may move observed aircraft on this page after their reports have ended. It may not on pages
+ * that simulate the airport's whole ground traffic.
  */
 export function isKaohsiungObservedGroundEnabled(
   { meta, capabilities }: Pick<AirportSceneData, 'meta' | 'capabilities'>,
-  preview = false,
+  isPreviewRequested = false,
 ): boolean {
   const { observed_only, ready, airport, scene_builder } = capabilities;
-  if (meta.icao !== 'RCKH' || observed_only || ready.includes('ground')) return false;
-  if (preview) return true;
+  const simulatesAllGroundTraffic = ready.includes('ground');
+  const showsOnlyReportedAircraft = observed_only;
+  if (meta.icao !== 'RCKH' || showsOnlyReportedAircraft || simulatesAllGroundTraffic) return false;
+  if (isPreviewRequested) return true;
   const isReleased = airport === 'RCKH' && scene_builder === 'kaohsiung' && capabilities.preview === false;
   return isReleased && ready.includes('observed-ground');
 }
@@ -179,7 +181,7 @@ export function evaluateObservedGround({
   }
 
   const [dx, dz] = [position[0] - previous.position[0], position[2] - previous.position[2]];
-  const mode = intentOf(flight, history, speed, (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / moved);
+  const mode = movementKindOf(flight, history, speed, (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / moved);
   if (!mode) return refuse('ambiguous-ground-intent');
   const sourceState: GroundState = { position: [...position], yaw, speed, ground: true };
   return { eligible: true, reason: null, id, model, mode, age, observedAt, sourceState };
@@ -202,19 +204,24 @@ const isSameReport = (sample: GroundSample, report: GroundSample, sampleYaw: num
   Math.abs(wrapAngle(sampleYaw - yaw)) <= SAME.yaw;
 
 /**
- * Returns whether the aircraft arrives or departs, or null if that is unclear. `forward` is the cosine of the angle
+ * Returns whether the aircraft arrives or departs, or null if that is unclear. `movementAlongNose` is the cosine of the angle
  * between its nose and its last move. An aircraft that rolls forwards without having landed may be going anywhere.
  */
-function intentOf(flight: GroundObservation, history: readonly GroundSample[], speed: number, forward: number) {
+function movementKindOf(
+  flight: GroundObservation,
+  history: readonly GroundSample[],
+  speed: number,
+  movementAlongNose: number,
+) {
   const { observed_at: newest, lastAirborne = -Infinity } = flight;
   const within = (seconds: number) => history.filter(({ observed_at }) => newest - observed_at <= seconds);
   const hasFlown = within(INTENT.landedWithinS).some(({ on_ground }) => on_ground === false);
   if (hasFlown || newest - lastAirborne <= INTENT.landedWithinS) {
-    return forward >= INTENT.alignment ? 'arrival' : null;
+    return movementAlongNose >= INTENT.alignment ? 'arrival' : null;
   }
   const hasStood = within(INTENT.stoodWithinS).some(
     ({ on_ground, speed_kmh }) => on_ground === true && isNumber(speed_kmh) && speed_kmh <= STANDING_KMH,
   );
-  const isPushed = forward <= -INTENT.alignment && speed <= observedGroundLimits.pushbackMaxSpeedKmh;
+  const isPushed = movementAlongNose <= -INTENT.alignment && speed <= observedGroundLimits.pushbackMaxSpeedKmh;
   return hasStood && isPushed ? 'departure' : null;
 }

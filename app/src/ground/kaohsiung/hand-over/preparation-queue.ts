@@ -23,7 +23,9 @@ export const LARGEST_BUDGET = { steps: 128, millis: 16 };
 
 export const pairKey = (model: string, ref: string): string => `${model}:${ref}`;
 
-/** Whether a plan is marked as the model's own estimate, without a gate and without a clearance. */
+/**
+ * Whether this app has only estimated a plan: no gate is known, and air traffic control has not cleared the aircraft.
+ */
 export const isModelEstimate = (plan: { gate: unknown; atcClearance: unknown; positionKind: unknown }): boolean =>
   plan.gate === null && plan.atcClearance === false && plan.positionKind === 'model_estimated';
 

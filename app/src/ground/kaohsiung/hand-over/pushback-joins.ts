@@ -26,7 +26,10 @@ import { isModelEstimate } from './preparation-queue';
 const pushbackJoinPolicy = Object.freeze({
   maxOffset: 12,
   maxHeadingDifference: Math.PI / 3,
-  /** Metres beyond the nearest point of the pushback at which a curve may join it, tried in this order. */
+  /**
+   * Where a curve may join the pushback path: metres beyond the point of the path that is nearest to the aircraft.
+   * Tried in this order.
+   */
   joinAhead: [12, 24, 36, 48],
   /** Lengths of the curve's handles, as shares of its chord. */
   handleRatios: [1 / 3, 1 / 2],
@@ -81,7 +84,7 @@ const canBePushed = ({ ground, position, yaw, speed }: GroundState): boolean =>
   speed >= 0 &&
   speed <= observedGroundLimits.pushbackMaxSpeedKmh;
 
-const isJoinable = (plan: KaohsiungDeparturePlan): boolean =>
+const canStartDuringPushback = (plan: KaohsiungDeparturePlan): boolean =>
   observedGroundModels.includes(plan.model) &&
   isModelEstimate(plan) &&
   plan.segments[0].kind === 'pushback' &&
@@ -151,7 +154,7 @@ export function joinPushbackInPlace(
   const wasPushed = source.ground && source.speed > STANDING_KMH;
   if (!wasPushed || source.speed > observedGroundLimits.pushbackMaxSpeedKmh || !canBePushed(start)) return null;
   const plan = departures.route(model, standRef);
-  if (plan?.model !== model || plan.standRef !== standRef || !isJoinable(plan)) return null;
+  if (plan?.model !== model || plan.standRef !== standRef || !canStartDuringPushback(plan)) return null;
 
   const [pushback] = plan.segments;
   const found = projectOntoStretches(pushback, pointOf(start), departures).filter(
@@ -256,7 +259,7 @@ export function joinPushbackByCurve({
   geometry: DepartureGeometry;
   occupied?: readonly Footprint[];
 }): PushbackJoin | null {
-  if (!isJoinable(plan) || !canBePushed(state)) return null;
+  if (!canStartDuringPushback(plan) || !canBePushed(state)) return null;
   const policy = pushbackJoinPolicy;
   const [pushback] = plan.segments;
   const nearest = nearestRoutePoint(pushback, pointOf(state), geometry);

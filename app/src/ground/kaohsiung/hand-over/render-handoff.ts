@@ -30,7 +30,7 @@ export function isSurelyClear(clear: Clear, ...pose: Parameters<Clear>): boolean
 
 /**
  * Returns the pose from which the simulation moves the aircraft: where it is drawn now, at a standstill. Returns null
- * if the last report does not explain that pose.
+ * if the aircraft cannot have got there since its last report.
  */
 export function resolveRenderHandoff(
   { model, mode, observedAt, sourceState: reported }: EligibleGround,
@@ -40,19 +40,19 @@ export function resolveRenderHandoff(
 ): GroundState | null {
   if (!drawn?.ground || !isScenePoint(drawn.position) || !isNumber(drawn.yaw) || !isNumber(drawn.speed)) return null;
   if (Math.abs(drawn.position[1] - reported.position[1]) > SAME_POSE.placeM) return null;
-  const start: GroundState = { position: [...drawn.position], yaw: drawn.yaw, speed: 0, ground: true };
-  const away = planDistance(reported.position, start.position);
+  const drawnStart: GroundState = { position: [...drawn.position], yaw: drawn.yaw, speed: 0, ground: true };
+  const away = planDistance(reported.position, drawnStart.position);
   const maxPredictedM = (reported.speed / KMH_PER_MPS) * PREDICTED_S;
-  const facesAsReported = isSameYaw(start.yaw, reported.yaw);
+  const facesAsReported = isSameYaw(drawnStart.yaw, reported.yaw);
   const isFrozen = drawn.lastObserved && drawn.time === observedAt && drawn.speed === 0;
 
   /** Whether the aircraft is drawn straight ahead of its last report, with free ground in between, and waits there. */
-  function isStraightAheadOfReport(): boolean {
+  function isDrawnStraightAheadOfReportedPose(): boolean {
     if (!drawn?.waiting || !drawn.predicted || Math.abs(drawn.speed) > STOPPED_KMH || !facesAsReported) return false;
     const driveDirection = mode === 'departure' ? -1 : 1; // departures are pushed back
     const [reportedX, reportedZ] = pointOf(reported);
     const [ux, uz] = [driveDirection * Math.cos(reported.yaw), -driveDirection * Math.sin(reported.yaw)];
-    const [dx, dz] = [start.position[0] - reportedX, start.position[2] - reportedZ];
+    const [dx, dz] = [drawnStart.position[0] - reportedX, drawnStart.position[2] - reportedZ];
     const metresAhead = dx * ux + dz * uz;
     const metresAside = Math.abs(dx * uz - dz * ux);
     if (metresAhead < -SAME_POSE.placeM || metresAhead > maxPredictedM + OFF_LINE_M) return false;
@@ -68,6 +68,6 @@ export function resolveRenderHandoff(
   // The ground guide moves aircraft along the centre lines and round their bends, so they may be drawn beside their
   // reported positions.
   const wasGuided = isFrozen && drawn.groundGuided && away <= maxPredictedM + BESIDE_TRACK_M;
-  if (!isAtReport && !wasGuided && !isStraightAheadOfReport()) return null;
-  return isSurelyClear(clear, model, pointOf(start), start.yaw, occupied) ? start : null;
+  if (!isAtReport && !wasGuided && !isDrawnStraightAheadOfReportedPose()) return null;
+  return isSurelyClear(clear, model, pointOf(drawnStart), drawnStart.yaw, occupied) ? drawnStart : null;
 }

@@ -8,7 +8,7 @@ import { createPlanCells } from '../../routing/plan-cells';
 import { forEachTriangle } from '../../routing/static-collision';
 import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './stand-layout';
 import { CELL_M, PAVING_TOP_M } from './structure-boxes';
-import { createReusedFootprints } from './turboprop-envelope';
+import { createSharedFootprintMover } from './turboprop-envelope';
 
 export type KaohsiungPoseClearance = {
   paved(point: Readonly<PlanPoint>): boolean;
@@ -37,7 +37,7 @@ export function createKaohsiungPoseClearance({
   model: Pick<SceneModel, 'groups'>;
 }): KaohsiungPoseClearance {
   const isPaved = createPavingTest(groups.airfield);
-  const shapeAt = createReusedFootprints();
+  const sharedFootprintAt = createSharedFootprintMover();
   return {
     paved: (point) => isPaved(point[0], point[1]),
     clear(model, point, yaw, occupied = NO_FOOTPRINTS) {
@@ -45,7 +45,7 @@ export function createKaohsiungPoseClearance({
       const z = point[1];
       const ux = Math.cos(yaw);
       const uz = -Math.sin(yaw);
-      const shape = shapeAt(model, x, z, ux, uz);
+      const shape = sharedFootprintAt(model, x, z, ux, uz);
       if (!layout.clear(shape, occupied) || reachesRunway(shape)) return false;
       for (const contact of gearContactPoints(model)) {
         for (const ahead of PROBES_M) {
@@ -64,7 +64,7 @@ export function createKaohsiungPoseClearance({
 // ── The runway ──
 
 /** Extent of the area around the runway on each axis that can separate it from a rectangle (separating axis test). */
-const EXCLUSION_SHADOWS = [
+const RUNWAY_AREA_PROJECTIONS = [
   ...kaohsiungRunwayExclusion.map(([x, z], index, corners): PlanPoint => {
     const [toX, toZ] = corners[(index + 1) % corners.length];
     return [z - toZ, toX - x];
@@ -77,8 +77,8 @@ const EXCLUSION_SHADOWS = [
 });
 
 /** Whether a rectangle overlaps or touches the area around the runway. */
-export function meetsRunwayExclusion({ minX, maxX, minZ, maxZ }: Readonly<PlanBox>): boolean {
-  for (const { nx, nz, from, to } of EXCLUSION_SHADOWS) {
+export function overlapsRunwayArea({ minX, maxX, minZ, maxZ }: Readonly<PlanBox>): boolean {
+  for (const { nx, nz, from, to } of RUNWAY_AREA_PROJECTIONS) {
     const low = Math.min(minX * nx, maxX * nx) + Math.min(minZ * nz, maxZ * nz);
     const high = Math.max(minX * nx, maxX * nx) + Math.max(minZ * nz, maxZ * nz);
     if (high < from || low > to) return false;
@@ -93,7 +93,7 @@ const exactBounds: PlanBox = { minX: 0, maxX: 0, minZ: 0, maxZ: 0 };
  * because those of a moving shape are a little too large.
  */
 const reachesRunway = (shape: Footprint): boolean =>
-  meetsRunwayExclusion(shape.bounds) && meetsRunwayExclusion(boundsOfParts(shape.parts, exactBounds));
+  overlapsRunwayArea(shape.bounds) && overlapsRunwayArea(boundsOfParts(shape.parts, exactBounds));
 
 // ── The paving ──
 

@@ -9,8 +9,14 @@ import {
 } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
-/** The stands of the two piers face against the international terminal's long axis, or along it. */
-const PIER_STANDS = { against: ['21', '22', '23', '27', '28', '29'], along: ['24', '25', '26', '30', '31', '32'] };
+/**
+ * Stands of the two piers. `alongTerminalAxis`: parked aircraft point in the direction of the international terminal's `u_axis`.
+ * `againstTerminalAxis`: they point the opposite way.
+ */
+const PIER_STANDS = {
+  againstTerminalAxis: ['21', '22', '23', '27', '28', '29'],
+  alongTerminalAxis: ['24', '25', '26', '30', '31', '32'],
+};
 const BRIDGE_ENDS = { reachM: 90, max: 2 };
 const BUILDING_KINDS = ['terminal', 'facility', 'hangar', 'building'];
 // biome-ignore format: four directions
@@ -23,11 +29,11 @@ function unitVector([x, z]: Readonly<PlanPoint>, sign = 1): PlanPoint {
 }
 
 /** Direction in which aircraft face at a stand of the piers. Null for other stands. */
-export function concourseNormal({ features }: KaohsiungSceneData, { ref = '' }: SceneFeature): PlanPoint | null {
-  const axis = features.find(({ id }) => id === 'INT')?.concourse_detail?.frame.u_axis;
-  if (!axis) return null;
-  if (PIER_STANDS.against.includes(ref)) return unitVector(axis, -1);
-  return PIER_STANDS.along.includes(ref) ? unitVector(axis) : null;
+export function parkedDirectionAtPier({ features }: KaohsiungSceneData, { ref = '' }: SceneFeature): PlanPoint | null {
+  const terminalAxis = features.find(({ id }) => id === 'INT')?.concourse_detail?.frame.u_axis;
+  if (!terminalAxis) return null;
+  if (PIER_STANDS.againstTerminalAxis.includes(ref)) return unitVector(terminalAxis, -1);
+  return PIER_STANDS.alongTerminalAxis.includes(ref) ? unitVector(terminalAxis) : null;
 }
 
 /**

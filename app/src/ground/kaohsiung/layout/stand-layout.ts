@@ -10,7 +10,7 @@ import { type SlicedBuild, withoutPauses } from '../../../scene/blocks/geometry/
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { type DockingApproach, runInPoints } from './docking-motion';
-import { concourseNormal, headingCandidates } from './stand-headings';
+import { headingCandidates, parkedDirectionAtPier } from './stand-headings';
 import { boxStructuresInSlices } from './structure-boxes';
 import { createTurbopropEnvelopeAdder } from './turboprop-envelope';
 
@@ -32,13 +32,14 @@ export type KaohsiungStand = SceneFeature & { ref: string };
 
 export type KaohsiungStandLayout = Pick<StandPlacer, 'clear'> & {
   place(...demand: Parameters<StandPlacer['place']>): KaohsiungStandFit | null;
-  /** Returns a parking position that a short straight run-in reaches. */
+  /** Returns a parking position into which the aircraft can roll in a straight line over the last metres. */
   docking(model: string, stand: SceneFeature, occupied?: readonly Footprint[]): StandDocking | null;
   stands: readonly KaohsiungStand[];
   provenance: 'model_estimated';
   official_stand_mapping: false;
 };
 
+const LIKE_REMOTE_STAND = 'ins';
 const REFERENCE_SHIFTS_M = [0, 8, 16, 24, 32, 48];
 const NEARER_TO_NEIGHBOUR_M = 0.5;
 const RUN_INS_M = [12, 9, 6, 3];
@@ -48,8 +49,8 @@ export const NO_FOOTPRINTS: readonly Footprint[] = [];
 
 export const normalizeMaxAircraft = (name = ''): string => DESIGNATORS[name] ?? name;
 
-/** One variant of a stand that the placer tries: with a single heading, and moved back by `shift` metres. */
-type Trial = { record: SceneFeature; shift: number; isConcourseNormal: boolean };
+/** One variant of a stand that the placer tries: with a single heading, and moved back by `shiftBackM` metres. */
+type ParkingPoseToTry = { standRecord: SceneFeature; shiftBackM: number; isConcourseNormal: boolean };
 
 export const createKaohsiungStandLayout = withoutPauses(createKaohsiungStandLayoutInSlices);
 
@@ -78,28 +79,30 @@ export function* createKaohsiungStandLayoutInSlices(
 
   // The stand placer caches its results for each stand record that it is given. Using the same records again avoids a
   // new computation.
-  const pierTrials = new Map<SceneFeature, Trial[]>();
-  const openTrials = new Map<SceneFeature, Trial[]>();
-  const roomy = new WeakMap<StandFit, boolean>();
+  const posesFacingPier = new Map<SceneFeature, ParkingPoseToTry[]>();
+  const posesInAllDirections = new Map<SceneFeature, ParkingPoseToTry[]>();
+  const hasRoomByFit = new WeakMap<StandFit, boolean>();
 
-  function trialsAt(stand: SceneFeature, facingPier: boolean): Trial[] {
-    const known = facingPier ? pierTrials : openTrials;
-    let trials = known.get(stand);
-    if (!trials) {
-      const normal = facingPier ? concourseNormal(data, stand) : null;
+  function cachedPosesToTry(stand: SceneFeature, facingPier: boolean): ParkingPoseToTry[] {
+    const known = facingPier ? posesFacingPier : posesInAllDirections;
+    let poses = known.get(stand);
+    if (!poses) {
+      const normal = facingPier ? parkedDirectionAtPier(data, stand) : null;
       const headings = normal ? [normal] : headingCandidates(data, stand);
-      known.set(stand, (trials = trialsOf(stand, headings, normal !== null)));
+      known.set(stand, (poses = listPosesToTry(stand, headings, normal !== null)));
     }
-    return trials;
+    return poses;
   }
 
   function hasRoom(fit: StandFit, stand: SceneFeature): boolean {
-    let has = roomy.get(fit);
-    if (has === undefined) {
-      const min = distance(fit.center, stand.center) - NEARER_TO_NEIGHBOUR_M;
-      roomy.set(fit, (has = stands.every(({ center }) => distance(fit.center, center) >= min) && clear(fit)));
+    let isFree = hasRoomByFit.get(fit);
+    if (isFree === undefined) {
+      const minDistanceM = distance(fit.center, stand.center) - NEARER_TO_NEIGHBOUR_M;
+      const isNearestToOwnStand = stands.every(({ center }) => distance(fit.center, center) >= minDistanceM);
+      isFree = isNearestToOwnStand && clear(fit);
+      hasRoomByFit.set(fit, isFree);
     }
-    return has;
+    return isFree;
   }
 
   function search(
@@ -113,15 +116,15 @@ export function* createKaohsiungStandLayoutInSlices(
     if (!stand || aircraftFamilyOf(model) === 'Unknown') return null;
     if (occupied.some((other) => 'stand_id' in other && other.stand_id === id)) return null;
     const fits = (fit: StandFit) => hasRoom(fit, stand) && isClearOf(ownShape(fit), occupied) && accept(fit);
-    for (const { record, shift, isConcourseNormal } of trialsAt(stand, facingPier)) {
-      const fit = placer.place(model, record, NO_FOOTPRINTS, fits);
+    for (const { standRecord, shiftBackM, isConcourseNormal } of cachedPosesToTry(stand, facingPier)) {
+      const fit = placer.place(model, standRecord, NO_FOOTPRINTS, fits);
       if (!fit) continue;
       return {
         ...fit,
         stand_id: id,
         stand_ref: stand.ref,
         reference_point: [...stand.center],
-        reference_shift_m: shift,
+        reference_shift_m: shiftBackM,
         position_kind: 'model_estimated',
         official_heading: false,
         gate: null,
@@ -162,17 +165,24 @@ export function* createKaohsiungStandLayoutInSlices(
   };
 }
 
-function trialsOf(stand: SceneFeature, headings: Polyline, isConcourseNormal: boolean): Trial[] {
+function listPosesToTry(stand: SceneFeature, headings: Polyline, isConcourseNormal: boolean): ParkingPoseToTry[] {
   const largest = normalizeMaxAircraft(stand.max_aircraft);
   if (aircraftFamilyOf(largest) === 'Unknown') return [];
   const { span, length } = aircraftProfileFor(largest);
   const [x, z] = stand.center;
   return headings.flatMap((heading) =>
-    REFERENCE_SHIFTS_M.map((shift): Trial => {
-      const center: PlanPoint = [x - heading[0] * shift, z - heading[1] * shift];
+    REFERENCE_SHIFTS_M.map((shiftBackM): ParkingPoseToTry => {
+      const center: PlanPoint = [x - heading[0] * shiftBackM, z - heading[1] * shiftBackM];
       return {
-        record: { ...stand, placement: 'ins', stand_heading: heading, max_span: span, max_length: length, center },
-        shift,
+        standRecord: {
+          ...stand,
+          placement: LIKE_REMOTE_STAND,
+          stand_heading: heading,
+          max_span: span,
+          max_length: length,
+          center,
+        },
+        shiftBackM,
         isConcourseNormal,
       };
     }),

@@ -39,7 +39,7 @@ export function* boxStructuresInSlices(groups: readonly Object3D[]): SlicedBuild
   }
 
   return (footprint) => {
-    // `parts` is read only when something is near, because a moving footprint computes it then
+    // `parts` is only read if something is near, because a moving footprint computes its parts when they are read
     const { bounds } = footprint;
     for (let row = cells.indexOf(bounds.minZ); row <= cells.indexOf(bounds.maxZ); row++) {
       for (let column = cells.indexOf(bounds.minX); column <= cells.indexOf(bounds.maxX); column++) {
@@ -62,7 +62,7 @@ function meetsPart(structure: StructureBox, parts: readonly FootprintPart[]): bo
   return false;
 }
 
-/** Returns all meshes, except those of the city, and merged meshes, which only repeat others. */
+/** Returns all meshes except two kinds: those of the city, and merged meshes, which only repeat others. */
 function structureMeshes(object: Object3D, found: InstancedMesh[] = []): InstancedMesh[] {
   if (object.userData['cityContext'] || object.userData['drawnTogether']) return found;
   if ((object as Mesh).isMesh) found.push(object as InstancedMesh);

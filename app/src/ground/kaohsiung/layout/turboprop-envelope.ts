@@ -15,7 +15,10 @@ type EnvelopedFootprint = Footprint & { turbopropEnvelope?: true };
 type Parts = FootprintTemplate['parts'];
 
 const MARGIN_M = { plan: 0.2, height: 0.3 };
-/** How much higher the model's axis lies than its profile says, metres: `low` on an apron, `high` on a runway. */
+/**
+ * How many metres the middle of the fuselage is drawn above the height that the aircraft's profile gives: `low` on an
+ * apron, `high` on a runway.
+ */
 const SETTLED_M = { low: 0.05, high: 0.27 };
 const AIRLINER = { engineAsideM: 4.05, nacelleOfRadius: 3.15 };
 const TRANSPORT = { enginesOfHalfSpan: [0.31, 0.56], nacelleOfRadius: 5.2 };
@@ -81,7 +84,7 @@ function envelopeParts(profile: AircraftProfile): Parts {
 const envelopes = new Map<string, Parts | null>();
 
 /** Returns the parts of a type that the common footprint lacks. Null for jets and vehicles. */
-function envelopeOf(model: string): Parts | null {
+function turbopropPartsOf(model: string): Parts | null {
   let parts = envelopes.get(model);
   if (parts === undefined) {
     const profile = aircraftProfileFor(model);
@@ -92,7 +95,7 @@ function envelopeOf(model: string): Parts | null {
 
 /** Returns a footprint with all parts that its type has. A jet's comes back unchanged. */
 export function addTurbopropEnvelope(footprint: EnvelopedFootprint): EnvelopedFootprint {
-  const envelope = envelopeOf(footprint.model);
+  const envelope = turbopropPartsOf(footprint.model);
   if (!envelope || footprint.turbopropEnvelope) return footprint;
   const [x, z] = footprint.center;
   const [ux, uz] = footprint.u;
@@ -108,13 +111,13 @@ export function addTurbopropEnvelope(footprint: EnvelopedFootprint): EnvelopedFo
  * Creates a function that places a type's whole shape at a pose. It allocates nothing, and each call overwrites the
  * last result.
  */
-export function createReusedFootprints() {
+export function createSharedFootprintMover() {
   const moveFootprintOf = new Map<string, ReturnType<typeof createMovingFootprint>>();
   return (model: string, x: number, z: number, ux: number, uz: number): EnvelopedFootprint => {
     let moveFootprint = moveFootprintOf.get(model);
     if (!moveFootprint) {
       const { parts, wheels } = footprintTemplate(model);
-      const turbopropParts = envelopeOf(model) ?? [];
+      const turbopropParts = turbopropPartsOf(model) ?? [];
       moveFootprint = createMovingFootprint(model, { wheels, parts: [...parts, ...turbopropParts] });
       moveFootprintOf.set(model, moveFootprint);
     }
@@ -126,10 +129,10 @@ export function createReusedFootprints() {
 
 /** Creates a function like `addTurbopropEnvelope` that allocates nothing. Each call overwrites the last result. */
 export function createTurbopropEnvelopeAdder(): (footprint: EnvelopedFootprint) => Footprint {
-  const envelopedFootprintAt = createReusedFootprints();
+  const envelopedFootprintAt = createSharedFootprintMover();
   return (footprint) => {
     const { model, center, u: direction, turbopropEnvelope: hasEnvelope } = footprint;
-    const isTurboprop = envelopeOf(model) !== null;
+    const isTurboprop = turbopropPartsOf(model) !== null;
     if (hasEnvelope || !isTurboprop) return footprint;
     return envelopedFootprintAt(model, center[0], center[1], direction[0], direction[1]);
   };

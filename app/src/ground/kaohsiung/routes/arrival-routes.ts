@@ -64,17 +64,17 @@ export function createKaohsiungArrivalRoutes({
   /**
    * Plans a demonstrated taxi to a stand. It begins at the taxiway node that the tables list for this type and stand.
    */
-  function demonstration(model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungArrivalRoute | null {
-    const join = JOINS.find((row) => row.model === model && row.stand === standRef);
+  function planDemoArrival(model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungArrivalRoute | null {
+    const startNode = JOINS.find((row) => row.model === model && row.stand === standRef);
     const stand = layout.stands.find(({ ref }) => ref === standRef);
-    const start = join && startPoseOnTaxiway(data, join);
+    const start = startNode && startPoseOnTaxiway(data, startNode);
     const found = stand && start && route(model, stand, start, occupied);
-    if (!join || !found) return null;
-    const { taxiway, index, point } = join;
+    if (!startNode || !found) return null;
+    const { taxiway, index, point } = startNode;
     return { ...found, sourceStart: { taxiway, index, point: [...point] }, estimatedConnection: true };
   }
 
-  return { paved, clear, route, demonstration, locate: locateOnRoute, ...standsOffered(JOINS) };
+  return { paved, clear, route, demonstration: planDemoArrival, locate: locateOnRoute, ...standsOffered(JOINS) };
 }
 
 const isAt = (node: PlanPoint | undefined, [x, z]: PlanPoint): boolean => node?.[0] === x && node[1] === z;

@@ -76,8 +76,7 @@ const stationsOfSegments = ([pushback, taxi]: DepartureSegments): RouteStation[]
 ];
 
 /**
- * Plans pushbacks and departures from Kaohsiung's stands, by a build that can be paused, because a plan takes many
- * frames.
+ * Plans pushbacks and departures from Kaohsiung's stands. Planning one takes many frames, so it is done in short steps.
  */
 export function createKaohsiungDepartureRoutes({
   data,
@@ -152,15 +151,15 @@ export function createKaohsiungDepartureRoutes({
       .filter(({ point }) => Math.abs(point[0] - x) <= SAME_NODE_M && Math.abs(point[1] - z) <= SAME_NODE_M);
   }
 
-  const candidate = (model: string, standRef: string, occupied = NO_FOOTPRINTS) =>
+  const planWithoutAvailabilityCheck = (model: string, standRef: string, occupied = NO_FOOTPRINTS) =>
     runToEnd(planInSlices(model, standRef, occupied));
 
   return {
     routeSteps: (model: string, standRef: string) =>
       available(model, standRef) ? planInSlices(model, standRef) : null,
-    candidate,
+    candidate: planWithoutAvailabilityCheck,
     route: (model: string, standRef: string, occupied = NO_FOOTPRINTS) =>
-      available(model, standRef) ? candidate(model, standRef, occupied).plan : null,
+      available(model, standRef) ? planWithoutAvailabilityCheck(model, standRef, occupied).plan : null,
     available,
     availableRefs,
     clear,

@@ -1,5 +1,8 @@
 import type { PlanPoint } from '../../../core/plan';
-/** Where a demonstrated taxi to a stand begins: at the node `index` of a taxiway, facing the node `next`. */
+/**
+ * Where an arriving model aircraft begins its taxi to a stand: at the node `index` of a taxiway, facing the node
+ * `next`.
+ */
 export type StandJoin = {
   model: string;
   stand: string;
@@ -38,7 +41,8 @@ const joinsOf = (model: string, rows: readonly JoinRow[]): StandJoin[] =>
   }));
 
 /**
- * Each taxi begins a few hundred metres from its stand, at the node from which the planned route has the fewest turns.
+ * The main table. Each aircraft begins a few hundred metres before its stand, at the node from which the planned route
+ * has the fewest turns.
  */
 export const kaohsiungStandJoins: readonly StandJoin[] = [
   ...joinsOf('AT76', [
