@@ -40,7 +40,8 @@ const distanceToSegmentM = ([east, north]: FlatPoint, start: FlatPoint, end: Fla
 function distanceOutsideDetourM(toStartM: number, toEndM: number, maxPathM: number): number {
   const minPathThroughPointM = toStartM + toEndM;
   const excessPathM = minPathThroughPointM - maxPathM;
-  const distanceOutsideM = excessPathM / 2; // the vehicle would have to drive it twice, there and back
+  // the vehicle would leave the area and come back, so the excess is twice the distance
+  const distanceOutsideM = excessPathM / 2;
   return Math.max(0, distanceOutsideM - MAP_TOLERANCE_M);
 }
 

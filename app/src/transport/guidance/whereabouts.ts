@@ -38,7 +38,10 @@ type JourneyStep = { rideIndex: number; isRiding: boolean };
 /** A position of the traveller on the flat map. */
 type Observation = {
   at: number;
-  /** Earliest time at which the traveller may have reached this point. Before `at` if there was no fix for a while. */
+  /**
+   * Earliest time at which the traveller may have reached this point. Earlier than `at` if the phone sent no positions
+   * for a while.
+   */
   mayBeHereSince: number;
   point: FlatPoint;
   accuracyM: number;
@@ -61,7 +64,10 @@ type State = {
   manualCorrectionPoint?: FlatPoint;
   /** Latest time at which the traveller can have been at the first stop of the current ride. 0 if never seen there. */
   lastNearStartAt: number;
-  /** Earliest time at which the traveller can have been at the last stop of the current ride. 0 if never seen there. */
+  /**
+   * Time of the last observation from which the traveller can have reached the last stop of the current ride. 0 if
+   * there was none.
+   */
   lastNearEndAt: number;
   /** Observations since `displayedStep` last changed, newest last: all of the last minute, and one that is older. */
   observations: readonly Observation[];
@@ -77,8 +83,8 @@ const MAX_WALK_MPS = 2.5;
 /** Speed of the slowest vehicle. Nine in ten recorded buses are faster on their last 100 m. */
 const SLOWEST_VEHICLE_MPS = 1;
 /**
- * A traveller who falls this far behind the slowest vehicle is not in a vehicle. The slowest vehicle drives this
- * distance in 35 s, and buses stop for a shorter time.
+ * A traveller who falls this far behind the slowest vehicle is not in a vehicle. A bus that waits at a stop falls
+ * behind, too, but less far: buses stop for less than the 35 s in which the slowest vehicle drives this distance.
  */
 const MIN_LAG_M = 35;
 /**
@@ -98,7 +104,8 @@ const MAX_RECEIVER_ERROR_M = 150; // some positions are this far off, although t
 const STOP_RADIUS_M = 100; // around the mapped point of a stop
 const STATION_RADIUS_M = 250; // from the platforms of a big station to its entrances
 const MAX_LINE_DISTANCE_M = 60; // a traveller farther from the path of a ride is not on it
-const MIN_ALONG_RATIO = 0.3; // a passenger advances along the ride by at least this share of the distance moved
+/** When a passenger moves, at least this share of the straight-line distance leads along the path of the ride. */
+const MIN_ALONG_RATIO = 0.3;
 
 const INITIAL_STEP: JourneyStep = { rideIndex: 0, isRiding: false };
 const INITIAL_STATE: State = {
@@ -271,8 +278,8 @@ function progressAlongRideM({ paths, displayedStep, observations }: State, rideI
 }
 
 /**
- * Straight-line distance in metres that the traveller has moved on the ride since the observation `from`. If they may
- * have taken an earlier ride after `from`, the distance is measured from the first stop of this ride.
+ * Straight-line distance in metres that the traveller has moved since the observation `from`. If they may have taken an
+ * earlier ride in between, only the part from this ride's first stop on counts.
  */
 function straightDistanceOnRideM({ paths, displayedStep, observations }: State, rideIndex: number, from: Observation) {
   const [path, latest] = [paths[rideIndex]!, observations.at(-1)!];
@@ -375,8 +382,8 @@ function findCurrentStep(state: State): JourneyStep {
 }
 
 /**
- * Call this when no more positions arrive, for example in a tunnel. Returns the awaited ride as boarded if the
- * traveller was leaving its stop in a vehicle.
+ * Call this when no more positions arrive, for example in a tunnel. Returns the step on board of the awaited ride if
+ * the traveller was leaving its stop in a vehicle, otherwise the displayed step.
  */
 function findStepAfterLastFix(state: State): JourneyStep {
   const { rideIndex, isRiding } = state.displayedStep;
@@ -439,8 +446,8 @@ export function createWhereaboutsEstimator() {
   }
 
   /**
-   * Call this when no more positions arrive. Returns the traveller as on board if they were probably leaving the stop
-   * of the awaited ride in a vehicle, otherwise null.
+   * Call this when no more positions arrive. If the traveller was probably leaving the stop of the awaited ride in a
+   * vehicle, returns whereabouts on board of that ride, otherwise null.
    */
   function estimateAfterLastFix(journey: DisplayedJourney): Whereabouts | null {
     state = adoptDisplayedJourney(state, journey);
@@ -462,7 +469,7 @@ export function createWhereaboutsEstimator() {
     return estimateNewWhereabouts(journey, findCurrentStep);
   }
 
-  /** Whether the traveller is certainly not on the next ride, which left its stop at `departedAt`. */
+  /** Whether the traveller can't be on the awaited ride, whose vehicle left its stop at `departedAt`. */
   function hasMissedRide(journey: DisplayedJourney, departedAt: number, now: number): boolean {
     state = adoptDisplayedJourney(state, journey);
     return !state.displayedStep.isRiding && !mayHaveBoarded(state, departedAt, now);

@@ -98,8 +98,8 @@ export function createTransportRouteMap(
   }
 
   function onFix(fix: PositionFix, follow: FollowState): void {
-    // The street map may not be loaded yet. Keep the request to zoom in, so that the map does it later, at the latest
-    // position.
+    // The street map may not be loaded yet. Remember to zoom in, so that the map zooms in on the user once it is
+    // loaded.
     const isZoomInPending = !basemap && user?.follow.shouldZoomIn === true;
     user = { fix, follow: { ...follow, shouldZoomIn: follow.shouldZoomIn || isZoomInPending } };
     basemap?.position(fix, user.follow);
@@ -183,7 +183,7 @@ export function createTransportRouteMap(
     const key = updateKeyOf(next);
     if (key === updateKey) return;
     updateKey = key;
-    // A new plan replaces the user's request to see their position, unless the map already follows the position.
+    // When a new plan is shown, stop explaining why the position is missing, unless the map follows the user.
     isPositionRequested &&= isFollowing;
     if (!isPositionRequested) showPositionNote('');
     drawing.zoom('fit');

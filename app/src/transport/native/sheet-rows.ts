@@ -21,7 +21,7 @@ const MIRRORED_DIALOGS = [
 const HIDDEN_STATION_CARD = '.app-rail-planner[data-rail-view="routes"] .app-rail-station-card';
 const CHOICE_GROUP_TYPES = ['tabs', 'chips', 'routes', 'parkingPills'];
 
-/** Use a new reader for each pass, because it caches the elements' styles. */
+/** Create a new reader each time the page is converted, because a reader caches the elements' styles. */
 export function createRowReader({ idOf }: Pick<ControlRegistry, 'idOf'>): RowReader {
   const styles = new Map<Element, CSSStyleDeclaration>();
 

@@ -100,7 +100,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
         applyChanges(createTabState(null, ''));
     },
     chooseFlight(item: JourneyFlightItem): void {
-      // Replaces the user's other choices, too, because a time that was set by hand belonged to the previous flight.
+      // Start with fresh choices: those for the previous flight, such as a time set by hand, don't fit the new one.
       if (session.state?.homeEntry) applyChanges(pickTabState(createTabState(item, item.flight.airport)));
     },
   };

@@ -77,7 +77,7 @@ export type RoadCardOptions = PreviewCardOptions & { onShow(card: HTMLElement): 
 export type RoadCardRequest = { station?: GeoPoint | null; travelMode?: 'walking' | 'driving'; url?: string | null };
 export type RoadRoutePreview = PreviewCard & { open(wish: RoadCardRequest): void };
 
-/** Functions that create the page's optional parts. The page works without the parts that have no such function. */
+/** Functions that create the page's optional parts. If a function is missing, the page works without that part. */
 export type TransportPartFactories = {
   createRailGuidance?(options: RailGuidanceOptions): RailGuidance;
   createMixedGuidance?(options: MixedGuidanceOptions): MixedGuidanceSession;

@@ -22,9 +22,7 @@ const withoutSavedTrip = ({ flight, fetched_at, verified, payloadStatus }: Journ
   payloadStatus,
 });
 
-/**
- * Adds the functions to the runtime by which the home page opens, updates, captures and restores the transport page.
- */
+/** Adds functions to the runtime. With them, the home page opens, updates, captures and restores the transport page. */
 export function installRuntimeMembers(
   runtime: AirportAppRuntime,
   context: PageContext,

@@ -35,7 +35,7 @@ export type TabState = TimeInputs & {
   /** Whether the user chose the terminal. Schedule updates then leave it unchanged. */
   manualTerminal: boolean;
   modeManual: boolean;
-  /** Id of the chosen item in the access guide, such as "rail" or "drive". */
+  /** Id of the chosen means of transport, such as "rail" or "drive". */
   entry: string | null;
   place: string;
   drivePurpose: 'hall' | 'parking' | '';

@@ -176,13 +176,17 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     drawOriginStatus: () => setText(originHost.querySelector('[data-origin-status]'), origin.status),
     /** Scrolls to the origin, with the search results or the status below it. */
     showOrigin: () => originHost.scrollIntoView?.({ block: 'nearest' }),
-    /** Scrolls to the message, because the plan button is outside the scrolling area. */
+    /**
+     * Scrolls to the message. The user may have pressed the plan button in the footer while the message was out of
+     * sight.
+     */
     showMessage: () => [validation, message].find((line) => line.textContent)?.scrollIntoView?.({ block: 'nearest' }),
     /** Focuses the field that the validation message refers to. */
     focus(field: PlannerField): void {
       if (field === 'boarding') boardingDetails.open = true;
       const select = selectsByField[field];
-      // Wait before focusing, because a new select gets the button that opens its menu a moment later.
+      // Wait before focusing, because the button that opens the menu of a new select is added a moment after the
+      // select.
       queueMicrotask(() =>
         (select?.closest('label')?.querySelector<HTMLElement>('.app-select-trigger') ?? select)?.focus(),
       );

@@ -103,7 +103,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     const trip = activeTrip;
     if (!trip) return;
     store.save(trip);
-    updateReminder(trip); // needed on a hidden page, too, because the train may leave only then
+    updateReminder(trip); // also while the page is hidden, because the train may leave during that time
     announceGuidanceChange();
     if (!trip.isShown || !isPageVisible()) return;
     onMap?.(journeyMapSections(trip.journey, trip.alternative, trip.leg));
@@ -270,8 +270,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Ends the guidance. Does nothing without an active trip, because pending notices then belong to the guidance for
-   * metro trips.
+   * Ends the guidance. Does nothing without an active trip: both kinds of guidance share the pending notices, which
+   * then belong to a metro trip and must stay.
    */
   function discardTrip(): void {
     if (!activeTrip) return;
@@ -309,7 +309,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     else if (action === 'auto') void tracking.requestTracking(trip);
     else if (action === 'previous') goToLeg(trip, trip.leg - 1);
     else if (action === 'next' && phaseOf(trip) === 'waiting') {
-      // the user has boarded the ride on the card, so the route that it replaced is no longer needed
+      // the user has boarded a ride of the new route, so the former route is no longer needed
       trip.replacedRoute = null;
       board(trip);
     } else if (action === 'next' && currentLegOf(trip)) goToLeg(trip, trip.leg + 1);

@@ -26,7 +26,7 @@ const MAX_REPLAN_COUNT = 3;
 
 type Options = Partial<Pick<MixedGuidanceOptions, 'replan' | 'onRouteChanged'>> & {
   notices: GuidanceNotices;
-  /** Whether the traveller is certainly not on the next ride, which left its stop at `departedAt`. */
+  /** Whether the traveller can't be on the awaited ride, whose vehicle left its stop at `departedAt`. */
   hasMissedRide(trip: MixedTrip, departedAt: number, now: number): boolean;
   resetLeg(): void;
   refresh(): void;

@@ -103,7 +103,11 @@ export function phaseOf(trip: MixedTrip): MixedPhase {
 
 // maximum path length between two metro stations, as a multiple of their straight-line distance; few lines exceed it
 const METRO_DETOUR_RATIO = 1.5;
-const FAST_BUS_MPS = 6.5; // average speed of a fast bus, stops included; a slower ride is assumed to make a detour
+/**
+ * Average speed of a fast bus, stops included. If a ride is planned to take longer than at this speed, its path is
+ * assumed to be longer than the straight line.
+ */
+const FAST_BUS_MPS = 6.5;
 
 export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
   legsOf(trip).flatMap((leg, legIndex) => {

@@ -211,7 +211,8 @@ export function createRecognition(options: RecognitionOptions) {
 
     const newWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
     const hasMissedStop = trip.overshot && newWhereabouts?.stage === 'after';
-    // While the card warns of a missed stop or a wrong direction, the guidance stays on the ride.
+    // If the traveller missed the stop or sits in another vehicle, the card shows a warning. The guidance then stays on
+    // the planned ride.
     const isWarningShown = hasMissedStop || newWhereabouts?.isInOtherVehicle;
     if (newWhereabouts && !isWarningShown) onWhereaboutsChange(trip, newWhereabouts);
     else if (hasFinishedWalk) onWalkFinished();

@@ -20,8 +20,8 @@ type TimedResponse = { server_time?: number; transport_meta?: TransportMeta };
 export type TimingEnvelope = { data: TimedResponse; availability: 'online' | 'stale' | 'offline' };
 
 /**
- * Whether the times of a response are recent enough for a countdown. Not the exact opposite of `isTimingStale`, which
- * rejects the status "fresh" and accepts an age of exactly 180 s.
+ * Whether the times of a response are recent enough for a countdown. Not the exact opposite of `isTimingStale`: for the
+ * status "fresh", both return true, and at an age of exactly 180 s, both return false.
  */
 function isTimingFresh({ server_time, transport_meta }: TimedResponse, now = pageNow()): boolean {
   const timing = transport_meta?.streams?.timing;
