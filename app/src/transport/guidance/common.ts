@@ -13,7 +13,7 @@ import './guidance.css';
 
 export const WATCH_OPTIONS = { timeout: 10_000 };
 
-export const currentOwner = (): string => currentRuntime()?.guidanceOwner || 'guest';
+export const currentUserId = (): string => currentRuntime()?.guidanceOwner || 'guest';
 export const pageLocationSettings = () => currentRuntime()?.location ?? getLocationSettings();
 export const pageGeolocation = () => currentRuntime()?.geolocation ?? createGeolocation();
 

@@ -6,7 +6,7 @@ type Card = { onReplaced(): void };
  * Lets several cards share the map for their route previews. A new preview replaces that of another card, and calls the
  * other card's `onReplaced`. A card can only remove its own preview.
  */
-export function sharePreviewMap(map: TransportRouteMap) {
+export function createPreviewMapSharing(map: TransportRouteMap) {
   let shownCard: Card | undefined;
 
   return (onReplaced: () => void): TransportRouteMap => {

@@ -113,7 +113,7 @@ export function createTransportRouteMap(
     positionExpiryTimer = setTimeout(onPositionExpired, Math.max(0, fix.timestamp + FIX_AGE_MS.max - Date.now()));
   }
 
-  function onState({ following, status, clear }: FollowerReport): void {
+  function onFollowerReport({ following, status, clear }: FollowerReport): void {
     if (clear) forgetUser();
     isFollowing = following;
     locate.setAttribute('aria-pressed', String(following));
@@ -125,7 +125,7 @@ export function createTransportRouteMap(
   }
 
   const compass = createHeadingFollower({ isActive, onHeading: (heading) => basemap?.heading(heading) });
-  const follower = createLocationFollower({ isActive, onFix, onState });
+  const follower = createLocationFollower({ isActive, onFix, onState: onFollowerReport });
 
   // ── The street map ──
 

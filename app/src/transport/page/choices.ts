@@ -1,7 +1,7 @@
 import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { guideAirport, guideTerminal, normalizeTransportMode, transportAirportsForFlight } from '../guide/access-guide';
 import { DESTINATION_FIELD_ID, MAX_DESTINATION_LENGTH } from '../guide/controls';
-import { applyTimeChange, resolvePlanningTime, type TimeChange } from './planning-time';
+import { resolvePlanningTime, type TimeChange, timeInputsAfterChange } from './planning-time';
 import { draftKey, type PageContext } from './session';
 import { createEmptyTabState, createTabState, type InputMode, pickTabState, type TabState } from './state';
 import { createTransportChoiceSaver } from './transport-choice-saver';
@@ -84,7 +84,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
       if (state) parts.choiceDialog.airports(state, ({ airport }) => session.state === state && changeAirport(airport));
     },
     changeTime(kind: TimeChange, value: string): void {
-      const inputs = session.state && applyTimeChange(resolvePlanningTime(session.state), kind, value);
+      const inputs = session.state && timeInputsAfterChange(resolvePlanningTime(session.state), kind, value);
       if (!inputs) return;
       session.routesShown = false;
       applyChanges(inputs);

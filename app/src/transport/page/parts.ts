@@ -92,17 +92,17 @@ export type CombinedGuidance = ReturnType<typeof combineGuidances>;
 
 /** Combines both kinds of guidance, of which at most one is active. */
 export function combineGuidances(rail: RailGuidance | undefined, mixed: MixedGuidanceSession | undefined) {
-  const getActive = () => (mixed?.active ? mixed : rail);
+  const currentGuidance = () => (mixed?.active ? mixed : rail);
   const callBoth = (operation: 'close' | 'pause' | 'dispose') => () => {
     mixed?.[operation]();
     rail?.[operation]();
   };
   return {
     get active() {
-      return getActive()?.active === true;
+      return currentGuidance()?.active === true;
     },
     get summary() {
-      return getActive()?.summary ?? null;
+      return currentGuidance()?.summary ?? null;
     },
     /**
      * The guided metro trip. Null during a journey with several means of transport, which draws its own route on the
@@ -111,8 +111,9 @@ export function combineGuidances(rail: RailGuidance | undefined, mixed: MixedGui
     get railContext() {
       return mixed?.active ? null : (rail?.context ?? null);
     },
-    adoptNativeProgress: (progress: NativeGuidanceProgress) => getActive()?.adoptNativeProgress(progress) ?? false,
-    render: () => getActive()?.render() ?? '',
+    adoptNativeProgress: (progress: NativeGuidanceProgress) =>
+      currentGuidance()?.adoptNativeProgress(progress) ?? false,
+    render: () => currentGuidance()?.render() ?? '',
     start(context: GuidanceContext): void {
       mixed?.close();
       rail?.start(context);

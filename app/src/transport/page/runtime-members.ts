@@ -148,7 +148,7 @@ export function installRuntimeMembers(
     resume();
   }
 
-  function onMemberChange(event: Event): void {
+  function onAccountChange(event: Event): void {
     if (asRecord((event as CustomEvent).detail).initial) return;
     parts.mixedGuidance?.close();
     parts.planner.clear();
@@ -157,5 +157,5 @@ export function installRuntimeMembers(
 
   document.addEventListener('click', onTransportButtonClick, { signal, capture: true });
   document.addEventListener('click', onResumeClick, { signal });
-  document.addEventListener('airport-member-scope-changed', onMemberChange, { signal });
+  document.addEventListener('airport-member-scope-changed', onAccountChange, { signal });
 }

@@ -166,10 +166,10 @@ export function createOpeningState(
   const inputMode = options?.inputMode === 'manual' ? 'manual' : 'flight';
   const defaults = airports[0] ? createTabState(item, airports[0]) : createEmptyTabState(inputMode);
   const wasOpenedFromHome = !fromDetail;
-  const wasOpenedFromFlight = fromDetail || options?.journeyEntry === true;
+  const wasFirstOpenedFromFlight = fromDetail || options?.journeyEntry === true;
   return {
     ...(options ? restoreTabState(options, defaults, airports) : { ...defaults, ...savedChoicesOf(item, airports) }),
-    journeyEntry: wasOpenedFromFlight,
+    journeyEntry: wasFirstOpenedFromFlight,
     homeEntry: wasOpenedFromHome,
     inputMode,
     restoreGuidance: options?.guidanceVisible === true,

@@ -10,7 +10,7 @@ import { guideAirport } from '../guide/access-guide';
 import { ROAD_INFO_DIALOG_ID } from '../guide/road-markup';
 import { createTransportChoiceDialog } from '../inputs/choice-dialog';
 import { createFlightInput } from '../inputs/flight-input';
-import { sharePreviewMap } from '../map/preview-turns';
+import { createPreviewMapSharing } from '../map/preview-turns';
 import { createTransportRouteMap } from '../map/route-map';
 import { confirmJourneyPlanning, searchTransportPlaces } from '../planner/place-search';
 import type { RailPlannerOptions } from '../planner/planner-types';
@@ -205,7 +205,7 @@ function createRouteCards(
   options: TransportPageOptions,
   openExternal: (url: string) => void,
 ): void {
-  const createMapAccess = sharePreviewMap(parts.map);
+  const createMapAccess = createPreviewMapSharing(parts.map);
   parts.busCard = options.createBusRoutePreview?.({
     map: createMapAccess(() => parts.busCard?.deselect()),
     fetcher: appFetch,

@@ -99,7 +99,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     parts.map.context?.(key);
   }
 
-  function showActiveGuidance(state: TransportState): void {
+  function restoreGuidanceView(state: TransportState): void {
     state.restoreGuidance = false;
     session.guidanceShown = true;
     session.lastStateWithGuidance = { ...state };
@@ -123,7 +123,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     const { guidance } = parts;
     if (!guidance.active)
       session.guidanceShown = false; // the guidance may have ended since the last render
-    else if (state.restoreGuidance && guidance.summary?.airport === state.airport) showActiveGuidance(state);
+    else if (state.restoreGuidance && guidance.summary?.airport === state.airport) restoreGuidanceView(state);
     if (session.roadCardShown && isGuidanceShown() && guidance.summary?.phase !== 'approach') hideRoadCard();
     session.routesShown = shouldShowRoutes(state);
   }

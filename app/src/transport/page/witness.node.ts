@@ -189,7 +189,7 @@ export function createChoiceMemory() {
 }
 
 /** Whether the user asked for a plan or selected one, but the map still shows the route of a card. */
-export const isPlanHidden = (control: Element | undefined): boolean =>
+export const isPlannedRouteCoveredByPreview = (control: Element | undefined): boolean =>
   control?.matches(PLAN_CONTROLS) === true &&
   ['bus', 'stops', 'road'].includes(detectSheetContent().kind) &&
   findVisible(railActionSelector('select-route', 'select-journey')).length > 0;

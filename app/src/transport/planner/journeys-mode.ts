@@ -36,8 +36,8 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
     return Boolean(provider && context && offersJourneys(context, options.getJourneyCapabilities?.()));
   }
 
-  const isInUse = () => !railChosen && isAvailable();
-  const cooldownS = () => (isInUse() ? provider!.remaining : 0);
+  const isJourneyPlannerInUse = () => !railChosen && isAvailable();
+  const cooldownS = () => (isJourneyPlannerInUse() ? provider!.remaining : 0);
   const isPlanning = () => state.busy || provider?.inFlight === true;
   const isGuidanceActive = ({ data, index }: ChosenJourney) => options.canResumeMixed?.(data, index) === true;
 
@@ -150,7 +150,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
 
   return {
     get isInUse() {
-      return isInUse();
+      return isJourneyPlannerInUse();
     },
     get hasPreview() {
       return chosenJourney !== null;

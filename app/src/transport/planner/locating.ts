@@ -89,7 +89,7 @@ export function createStationLocator({ state, origin, showsOriginPicker, onStati
     if (!location || !geolocation) return showFailure('定位服務目前無法使用，請搜尋出發地或手動選擇車站。');
     activeRun = new AbortController();
     const { signal } = activeRun;
-    state.isBoardingStationFixed = false;
+    state.isBoardingChosenByUser = false;
     state.locating = true;
     showStatus('正在取得目前位置…');
 

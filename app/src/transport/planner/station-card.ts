@@ -13,7 +13,7 @@ export type StationCardView = {
   airportStation: string;
   canPlanFromHere: boolean;
   showsOriginPicker: boolean;
-  plansMixedTrips: boolean;
+  plansCombinedTransport: boolean;
   switchMarkup: string;
 };
 
@@ -45,7 +45,7 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
   const loadingSkeleton = elementFromMarkup(skeletonMarkup('正在讀取捷運資料'));
   const originHost = elementFromMarkup('<div></div>');
   const fields = elementFromMarkup('<div class="app-rail-fields"></div>');
-  const fixedStation = elementFromMarkup('<div class="app-rail-anchor"></div>');
+  const readOnlyStation = elementFromMarkup('<div class="app-rail-anchor"></div>');
   const boardingDetails = elementFromMarkup<HTMLDetailsElement>(
     '<details data-rail-origin-edit><summary></summary></details>',
   );
@@ -98,18 +98,18 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
 
   function drawBoardingField({ mode, simplifyStations }: RailPlannerContext, catalog: TransitCatalog): Element {
     const name = catalog.stations.find(({ id }) => id === state.boarding)?.name;
-    if (mode === 'from' && simplifyStations && !state.isBoardingEditable) {
+    if (mode === 'from' && simplifyStations && !state.isBoardingFieldOpen) {
       morphHTML(
-        fixedStation,
+        readOnlyStation,
         `<small>上車站</small><strong>${escapeHtml(name ?? '請先選擇航廈或車站')}</strong><button type="button" class="app-location-text" data-rail-action="change-anchor">變更</button>`,
       );
-      return fixedStation;
+      return readOnlyStation;
     }
     selects.boarding.toggleAttribute('data-rail-boarding', mode === 'from');
     selects.boarding.toggleAttribute('data-rail-station', mode === 'to');
     drawSelect('boarding', catalog, '請選擇上車站');
     if (mode === 'from') return stationFields.boarding;
-    setText(summary, name ? `${state.isBoardingStationFixed ? '上車站' : '建議上車站'}：${name} · 變更` : '選擇上車站');
+    setText(summary, name ? `${state.isBoardingChosenByUser ? '上車站' : '建議上車站'}：${name} · 變更` : '選擇上車站');
     setChildren(boardingDetails, [summary, stationFields.boarding]);
     return boardingDetails;
   }
@@ -119,11 +119,11 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     airportStation,
     canPlanFromHere,
     showsOriginPicker,
-    plansMixedTrips,
+    plansCombinedTransport,
     switchMarkup,
   }: StationCardView): void {
     const { catalog, busy, loadingCatalog } = state;
-    const hasStations = catalog !== null && !plansMixedTrips;
+    const hasStations = catalog !== null && !plansCombinedTransport;
     const isLeaving = context.mode === 'from';
     if (showsOriginPicker) drawOrigin();
     else morphHTML(heading, `<h3>規劃搭車路線</h3>${locateButtonMarkup(state.locating)}`);
@@ -148,10 +148,10 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
       !showsOriginPicker && heading,
       (busy || loadingCatalog) && loadingSkeleton,
       showsOriginPicker && originHost,
-      (catalog !== null || plansMixedTrips) && fields,
+      (catalog !== null || plansCombinedTransport) && fields,
       validation,
       message,
-      !catalog && !busy && !loadingCatalog && !plansMixedTrips && reload,
+      !catalog && !busy && !loadingCatalog && !plansCombinedTransport && reload,
     ]);
   }
 

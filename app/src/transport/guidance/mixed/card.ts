@@ -28,7 +28,7 @@ function trackingStatusMarkup(trip: MixedTrip, estimate: NextStationView | null)
   return leg && !estimate ? statusLine(describeTracking(trip)) : '';
 }
 
-export function mixedCardMarkup(trip: MixedTrip, estimate: NextStationView | null): string {
+export function mixedTripCardMarkup(trip: MixedTrip, estimate: NextStationView | null): string {
   const { journey, alternative: alternativeIndex, leg: legIndex, trackingApproved, consentPending } = trip;
   const phase = phaseOf(trip);
   const isInProgress = phase !== 'complete';

@@ -18,23 +18,23 @@ import type { MixedGuidanceContext, MixedGuidanceOptions, MixedGuidanceSession }
 import {
   announceGuidanceChange,
   createCorrectionDialog,
-  currentOwner,
+  currentUserId,
   pageGeolocation,
   pageLocationSettings,
 } from '../common';
 import type { Whereabouts } from '../whereabouts';
-import { mixedCardMarkup } from './card';
+import { mixedTripCardMarkup } from './card';
 import { createReplanning } from './replanning';
 import { createMixedTripStore } from './store';
 import { createTracking } from './tracking';
 import {
   createMixedTrip,
   currentLegOf,
-  findRideAtEndOfCurrentLeg,
   findRideFrom,
+  findRideWithoutFurtherWalk,
+  legKeyOf,
   legsOf,
   type MixedTrip,
-  noticeKeyOf,
   phaseOf,
   serviceNameOf,
   summarizeMixedTrip,
@@ -54,7 +54,7 @@ type Options = Pick<MixedGuidanceOptions, 'root' | 'onRender'> & Partial<MixedGu
 
 /** Guides the traveller through a journey with several means of transport, leg by leg. */
 export function createMixedGuidance(options: Options): MixedGuidanceSession {
-  const { root, onRender, onMap, getOwner = currentOwner } = options;
+  const { root, onRender, onMap, getOwner = currentUserId } = options;
   let activeTrip: MixedTrip | null = null;
   let trackingRevision = 0;
   let ticker: ReturnType<typeof setInterval> | undefined;
@@ -95,7 +95,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     const nextRide = findRideFrom(trip, trip.leg + 1);
     const reminderTimes = nextRide && stationEstimator.transferReminderAt(currentRideOf(trip));
     trip.dueReminder = reminder.update(
-      reminderTimes && { ...reminderTimes, key: noticeKeyOf(trip), nextService: serviceNameOf(nextRide) },
+      reminderTimes && { ...reminderTimes, key: legKeyOf(trip), nextService: serviceNameOf(nextRide) },
     );
   }
 
@@ -111,7 +111,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   function tick(trip: MixedTrip): void {
-    notifyIfSignalStaysWeak(trip.gpsStatus === 'weak', noticeKeyOf(trip));
+    notifyIfSignalStaysWeak(trip.gpsStatus === 'weak', legKeyOf(trip));
     updateReminder(trip); // a new position may have changed the time at which to get off
     const { nextId, atEnd, stale } = estimateNextStation(trip) ?? {};
     const isReminderDue = trip.dueReminder !== null;
@@ -143,7 +143,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   function notifyWalkFinished(trip: MixedTrip): void {
     const nextLegIndex = trip.leg + 1;
-    const [leg, key, ride] = [currentLegOf(trip), noticeKeyOf(trip), findRideFrom(trip, nextLegIndex)];
+    const [leg, key, ride] = [currentLegOf(trip), legKeyOf(trip), findRideFrom(trip, nextLegIndex)];
     if (leg?.mode === 'transfer') {
       const body = ride ? `接著搭乘 ${serviceNameOf(ride)}，請確認月台與方向。` : '已完成這段步行轉乘。';
       notices.emit('walk-transfer', key, noticeTexts.transferWalkFinished(body));
@@ -191,7 +191,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function board(trip: MixedTrip, boardedAt = pageNow()): void {
     const isWaitLeg = currentLegOf(trip)?.mode === 'wait';
     const expectedRideIndex = isWaitLeg ? trip.leg + 1 : trip.leg;
-    goToLeg(trip, findRideAtEndOfCurrentLeg(trip)?.legIndex ?? expectedRideIndex, { boardedAt });
+    goToLeg(trip, findRideWithoutFurtherWalk(trip)?.legIndex ?? expectedRideIndex, { boardedAt });
   }
 
   function setStation(trip: MixedTrip, stopIndex: number): void {
@@ -211,11 +211,11 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
    */
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
     const trip = activeTrip;
-    if (!trip || !isCurrentProgress(progress, noticeKeyOf(trip), trackingRevision)) return false;
+    if (!trip || !isCurrentProgress(progress, legKeyOf(trip), trackingRevision)) return false;
     const { action, at, ride: boardedRideKey } = progress;
     const phase = phaseOf(trip);
     const isWalking = phase === 'approach' || phase === 'transfer';
-    const boardedLegIndex = legsOf(trip).findIndex((_leg, index) => noticeKeyOf(trip, index) === boardedRideKey);
+    const boardedLegIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === boardedRideKey);
     if (action === 'board' && boardedLegIndex >= 0) goToLeg(trip, boardedLegIndex, { boardedAt: at });
     else if (action === 'board' && phase !== 'riding') board(trip, at);
     else if (action === 'arrive' && isWalking) goToLeg(trip, trip.leg + 1);
@@ -324,7 +324,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     updateTickerAndWatch();
   }
 
-  function onOwnerChange(event: Event): void {
+  function onUserChange(event: Event): void {
     const { owner, scope, initial } = asRecord((event as CustomEvent).detail);
     const newOwner = owner ?? scope;
     if (initial === true && !activeTrip) restore();
@@ -338,7 +338,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   for (const element of [root, dialog.dialog]) element.addEventListener('click', onClick, { signal });
   onVisibilityChange(onVisibility, signal);
   for (const target of [window, document])
-    target.addEventListener('airport-member-scope-changed', onOwnerChange, { signal });
+    target.addEventListener('airport-member-scope-changed', onUserChange, { signal });
   dialog.dialog.addEventListener('close', focusCorrectionButton, { signal });
   queueMicrotask(() => !activeTrip && !signal.aborted && currentRuntime()?.guidanceOwner && restore());
 
@@ -349,7 +349,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     get summary() {
       return activeTrip && summarizeMixedTrip(activeTrip, estimateNextStation(activeTrip), trackingRevision);
     },
-    render: () => (activeTrip ? mixedCardMarkup(activeTrip, estimateNextStation(activeTrip)) : ''),
+    render: () => (activeTrip ? mixedTripCardMarkup(activeTrip, estimateNextStation(activeTrip)) : ''),
     adoptNativeProgress,
     matches,
     start,

@@ -13,8 +13,8 @@ import {
   currentLegOf,
   findRideFrom,
   isOtherServiceBetweenSameStops,
+  legKeyOf,
   type MixedTrip,
-  noticeKeyOf,
 } from './trip';
 
 const MISSED_AFTER_MS = 120_000;
@@ -77,7 +77,7 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
       overshot: false,
     } satisfies Partial<MixedTrip>);
     resetLeg();
-    notices.emit('route-updated', noticeKeyOf(trip) + noticeKeySuffix, { title: '交通路線已更新', body: message });
+    notices.emit('route-updated', legKeyOf(trip) + noticeKeySuffix, { title: '交通路線已更新', body: message });
     onRouteChanged?.({ data: journey, index: alternativeIndex });
   }
 
@@ -85,7 +85,7 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
    * Checks whether a ride that seemed missed was only late. `newRide` has replaced that ride. If the traveller boards
    * long before `newRide` leaves, they are on the late ride, which is then returned.
    */
-  function findLateReplacedRide(
+  function findDelayedOriginalRide(
     { replacedRoute }: MixedTrip,
     newRide: JourneyLeg | undefined,
     boardedAt: number,
@@ -110,7 +110,7 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     trip.message = '路線暫時無法更新，已保留原行程；可返回重新規劃。';
     notices.emit(
       'route-update-failed',
-      `${noticeKeyOf(trip)}:${trip.replanCount}`,
+      `${legKeyOf(trip)}:${trip.replanCount}`,
       { title: '路線更新未完成', body: '已保留原行程，可返回重新規劃。' },
       { cooldown: RETRY_DELAY_MS },
     );
@@ -144,7 +144,7 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     refresh();
   }
 
-  function replanIfMissed(trip: MixedTrip, now = pageNow()): void {
+  function replanIfRideMissed(trip: MixedTrip, now = pageNow()): void {
     const mayReplan = replan && !pendingRequest && trip.replanCount < MAX_REPLAN_COUNT && now >= trip.nextReplanAt;
     const isFollowed = trip.trackingApproved && trip.isShown && isPageVisible();
     if (!mayReplan || !isFollowed) return;
@@ -164,5 +164,10 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     }
   }
 
-  return { replanIfMissed, cancel, findLateReplacedRide, restoreReplacedRoute };
+  return {
+    replanIfMissed: replanIfRideMissed,
+    cancel,
+    findLateReplacedRide: findDelayedOriginalRide,
+    restoreReplacedRoute,
+  };
 }

@@ -48,7 +48,7 @@ function expectedDepartureAt(
  * Returns the planned arrival times plus the delay of the current ride: the difference between its actual or expected
  * departure and the planned one. Returns null if the departure is unknown, and an empty list if the plan has no times.
  */
-export function arrivalTimes(trip: RailTrip, now: number, isOffline: boolean): number[] | null {
+export function expectedTripArrivalTimes(trip: RailTrip, now: number, isOffline: boolean): number[] | null {
   const legs = legsOf(trip);
   const plannedArrivals = plannedArrivalTimes(trip.state.context.itinerary);
   const awaitedIndex = awaitedRideIndex(trip);

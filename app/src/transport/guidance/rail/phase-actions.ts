@@ -8,9 +8,9 @@ import {
   awaitedRideIndex,
   currentLegOf,
   discardPositionEvidence,
+  legKeyOf,
   legsOf,
   nextRideIndex,
-  noticeKeyOf,
   type RailTrip,
   setStopManually,
   trackOf,
@@ -48,7 +48,7 @@ const legIndexAfterAlighting = (trip: RailTrip): number =>
   nextRideIndex(trip) >= 0 ? trip.legIndex + 1 : legsOf(trip).length - 1;
 
 /** Moves the trip to the leg that the action leads to. Call it before the action changes the phase. */
-function goToLegAfterAction(trip: RailTrip, action: string): void {
+function moveToLegForAction(trip: RailTrip, action: string): void {
   const { phase } = trip.state;
   const rideIndex = nextRideIndex(trip);
   const isOnWalkingLeg = (phase === 'approach' || phase === 'transfer') && currentLegOf(trip).mode === 'transfer';
@@ -72,9 +72,9 @@ export function createPhaseActions({
 }: Options) {
   function applyAction(trip: RailTrip, reportedAction: string, happenedAt = pageNow()): void {
     const action = resolveAction(trip, reportedAction);
-    goToLegAfterAction(trip, action);
+    moveToLegForAction(trip, action);
     if (!applyGuidanceAction(trip.state, action)) return;
-    if (action === 'finish') notices.emit('walk-arrival', noticeKeyOf(trip), noticeTexts.arrived());
+    if (action === 'finish') notices.emit('walk-arrival', legKeyOf(trip), noticeTexts.arrived());
     arrivalDetector.reset();
     trip.overshot = false;
     if (action === 'notBoarded' || action === 'restart')
@@ -89,7 +89,7 @@ export function createPhaseActions({
     else if (!trackOf(trip)) recognition.stop(trip, 'route-unavailable');
     if (action === 'wait') {
       departures.cancel(); // a pending request may belong to the previous leg
-      trip.departuresRequestedAt = 0;
+      trip.departuresRefreshedAt = 0;
       void departures.refreshIfDue();
     }
     closeDialog();
@@ -98,7 +98,7 @@ export function createPhaseActions({
   }
 
   function skipWalkToStation(trip: RailTrip): void {
-    goToLegAfterAction(trip, 'wait');
+    moveToLegForAction(trip, 'wait');
     applyGuidanceAction(trip.state, 'wait');
   }
 

@@ -16,7 +16,7 @@ import type { RailGuidance, RailGuidanceOptions } from '../../page/parts';
 import {
   announceGuidanceChange,
   createCorrectionDialog,
-  currentOwner,
+  currentUserId,
   pageGeolocation,
   pageLocationSettings,
 } from '../common';
@@ -35,9 +35,9 @@ import {
   createRailTrip,
   currentLegOf,
   discardPositionEvidence,
+  legKeyOf,
   legsOf,
   nextServiceOf,
-  noticeKeyOf,
   type RailTrip,
   reminderKeyOf,
   wantsAutomaticRecognition,
@@ -54,7 +54,7 @@ const VIEW_ACTIONS = ['close-dialog', 'access-route', 'correct', 'station'];
 export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers): RailGuidance {
   const { root, onRender, onAccessRoute } = options;
   let activeTrip: RailTrip | null = null;
-  let owner = currentOwner();
+  let owner = currentUserId();
   let trackingRevision = 0;
 
   const getTrip = () => activeTrip;
@@ -118,7 +118,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     if (!activeTrip || !isShown()) return;
     const { state } = activeTrip;
     const isSignalWeak = state.phase !== 'complete' && state.automatic && state.locationStatus === 'weak';
-    notifyIfSignalStaysWeak(isSignalWeak, noticeKeyOf(activeTrip));
+    notifyIfSignalStaysWeak(isSignalWeak, legKeyOf(activeTrip));
     const isFixOutdated = state.lastPosition !== null && pageNow() - state.lastPosition.stamp > FIX_AGE_MS.max;
     if (isFixOutdated && state.automatic && state.locationStatus === 'available') {
       state.locationStatus = 'weak';
@@ -154,7 +154,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   }
 
   const matchesRoute = (context: GuidanceContext): boolean =>
-    activeTrip?.owner === currentOwner() &&
+    activeTrip?.owner === currentUserId() &&
     activeTrip.state.phase !== 'complete' &&
     isSameRoute(activeTrip.state.context, context);
 
@@ -168,11 +168,11 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
       return;
     }
     discardTrip();
-    owner = currentOwner();
+    owner = currentUserId();
     const { estimated_arrival_at: at = null, estimated_arrival_window: window = null } = context.itinerary;
     activeTrip = createRailTrip({ ...context, initialArrivalAt: at, initialArrivalWindow: window }, owner);
     // the plan already contains departures, so they count as requested when the plan was made
-    activeTrip.departuresRequestedAt = 1000 * (context.sourceTime ?? 0);
+    activeTrip.departuresRefreshedAt = 1000 * (context.sourceTime ?? 0);
     refresh();
     void departures.refreshIfDue();
     void recognition.toggleRecognition(activeTrip);
@@ -225,11 +225,11 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
    */
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
     const trip = activeTrip;
-    if (!trip || !isCurrentProgress(progress, noticeKeyOf(trip), trackingRevision)) return false;
+    if (!trip || !isCurrentProgress(progress, legKeyOf(trip), trackingRevision)) return false;
     const { phase } = trip.state;
     const { action, at, ride: boardedRideKey } = progress;
     const isWalking = phase === 'approach' || phase === 'transfer';
-    const boardedLegIndex = legsOf(trip).findIndex((_leg, index) => noticeKeyOf(trip, index) === boardedRideKey);
+    const boardedLegIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === boardedRideKey);
     if (action === 'board' && (boardedLegIndex >= 0 || awaitedRideIndex(trip) >= 0)) {
       trackingRevision += 1;
       if (boardedLegIndex >= 0) phaseActions.boardRide(trip, boardedLegIndex, at);
@@ -260,7 +260,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     }
   }
 
-  function onRoadSummary(event: Event): void {
+  function onWalkingRouteChange(event: Event): void {
     const summary = (event as CustomEvent<RoadRouteSummary | null>).detail ?? null;
     if (activeTrip?.state.phase !== 'approach' || (summary && !isCurrentWalk(summary, currentLegOf(activeTrip))))
       return;
@@ -270,7 +270,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     if (hasChanged) refresh();
   }
 
-  function onOwnerChange(event: Event): void {
+  function onUserChange(event: Event): void {
     const detail = asRecord((event as CustomEvent).detail);
     const previousOwner = owner;
     owner = String(detail.owner || detail.scope || 'guest');
@@ -282,8 +282,8 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   const { signal } = listeners;
   for (const element of [root, dialog.dialog]) element.addEventListener('click', onClick, { signal });
   onVisibilityChange(onVisibility, signal);
-  document.addEventListener('airport-transport-road-summary', onRoadSummary, { signal });
-  document.addEventListener('airport-member-scope-changed', onOwnerChange, { signal });
+  document.addEventListener('airport-transport-road-summary', onWalkingRouteChange, { signal });
+  document.addEventListener('airport-member-scope-changed', onUserChange, { signal });
   const ticker = setInterval(tick, TICK_MS);
   queueMicrotask(() => !activeTrip && !signal.aborted && currentRuntime()?.guidanceOwner && restore());
 

@@ -20,14 +20,14 @@ import { pageNow } from '../../../runtime/requests/page-clock';
 import { announceReliableFix, WATCH_OPTIONS, withPageClockTime } from '../common';
 import { createWhereaboutsEstimator, type DisplayedJourney, type Whereabouts } from '../whereabouts';
 import { describeStationAccess, recordAccessPosition } from './access';
-import { rememberLastGpsProgress } from './ride-progress';
+import { rememberProgressForGpsLoss } from './ride-progress';
 import {
   boardingStop,
   currentLegOf,
   currentWalkOf,
   discardPositionEvidence,
   endStationsOf,
-  noticeKeyOf,
+  legKeyOf,
   plannedRides,
   type RailTrip,
   trackOf,
@@ -69,7 +69,7 @@ const canTrack = ({ state }: RailTrip): boolean => state.phase in DETECTOR_MODES
 const canRecognizeProgress = (trip: RailTrip): boolean => currentWalkOf(trip) !== null || trackOf(trip) !== null;
 
 const displayedJourneyOf = (trip: RailTrip): DisplayedJourney => ({
-  planIdentity: trip,
+  planReference: trip,
   getRides: () => plannedRides(trip),
   legIndex: trip.legIndex,
   isRiding: trip.state.phase === 'riding',
@@ -104,7 +104,7 @@ export function createRecognition(options: RecognitionOptions) {
   let lastDrawn: { stateKey: string; positionOnLegM: number | null } = { stateKey: '', positionOnLegM: null };
   const notifyIfSignalStaysWeak = notices.weak;
 
-  function interrupt(): void {
+  function pauseTracking(): void {
     arrivalDetector.interrupt();
     onInterrupt();
     if (watch?.id !== undefined) geolocation.clearWatch(watch.id);
@@ -116,8 +116,8 @@ export function createRecognition(options: RecognitionOptions) {
     discardPositionEvidence(trip.state);
   }
 
-  function stop({ state }: RailTrip, status: LocationEvidenceStatus): void {
-    interrupt();
+  function stopTracking({ state }: RailTrip, status: LocationEvidenceStatus): void {
+    pauseTracking();
     state.automatic = false;
     state.locationStatus = status;
   }
@@ -127,7 +127,7 @@ export function createRecognition(options: RecognitionOptions) {
     consentRequestCount += 1;
     trip.consent = 'paused';
     trip.shouldResumeRecognition = false;
-    stop(trip, 'off');
+    stopTracking(trip, 'off');
     refresh();
   }
 
@@ -147,12 +147,12 @@ export function createRecognition(options: RecognitionOptions) {
       announceReliableFix();
     }
     if (observation.overshot)
-      notices.emit('overshot', noticeKeyOf(trip), noticeTexts.overshot(currentLegOf(trip).alighting_name));
+      notices.emit('overshot', legKeyOf(trip), noticeTexts.overshot(currentLegOf(trip).alighting_name));
     return observation;
   }
 
   function notifyWalkFinished(trip: RailTrip): void {
-    const [key, { boarding_name }] = [noticeKeyOf(trip), currentLegOf(trip)];
+    const [key, { boarding_name }] = [legKeyOf(trip), currentLegOf(trip)];
     if (trip.state.phase === 'approach') notices.emit('walk-station', key, noticeTexts.nearStation(boarding_name));
     else notices.emit('walk-transfer', key, noticeTexts.transferWalkFinished());
   }
@@ -170,7 +170,7 @@ export function createRecognition(options: RecognitionOptions) {
       return distance;
     }
     observeRidingEvidence(state, fix, trackOf(trip));
-    if (state.lastPosition?.stamp === fix.timestamp) rememberLastGpsProgress(trip, stationEstimator);
+    if (state.lastPosition?.stamp === fix.timestamp) rememberProgressForGpsLoss(trip, stationEstimator);
     const stop = boardingStop(leg);
     const isAtStop = stop !== null && haversineMeters(stop, fix.coords) <= STOP_RADIUS_M;
     if (state.phase === 'waiting' && state.locationStatus === 'off-route' && isAtStop)
@@ -199,11 +199,11 @@ export function createRecognition(options: RecognitionOptions) {
     const { phase, locationStatus: previousStatus } = trip.state;
     const isReduced = fix.coords.accuracyAuthorization === 'reduced';
     if (isReduced || !canRecognizeProgress(trip)) {
-      stop(trip, isReduced ? 'approximate' : 'route-unavailable');
+      stopTracking(trip, isReduced ? 'approximate' : 'route-unavailable');
       refresh();
       return;
     }
-    notifyIfSignalStaysWeak(previousStatus === 'weak', noticeKeyOf(trip));
+    notifyIfSignalStaysWeak(previousStatus === 'weak', legKeyOf(trip));
     if (phase === 'riding') stationEstimator.observePosition(currentLegOf(trip), fix);
     const observation = observeLegProgress(trip, fix);
     const hasFinishedWalk = observation?.action === 'arrive' && phase !== 'riding';
@@ -213,7 +213,7 @@ export function createRecognition(options: RecognitionOptions) {
     const hasMissedStop = trip.overshot && newWhereabouts?.stage === 'after';
     // If the traveller missed the stop or sits in another vehicle, the card shows a warning. The guidance then stays on
     // the planned ride.
-    const isWarningShown = hasMissedStop || newWhereabouts?.isInOtherVehicle;
+    const isWarningShown = hasMissedStop || newWhereabouts?.isInUnplannedVehicle;
     if (newWhereabouts && !isWarningShown) onWhereaboutsChange(trip, newWhereabouts);
     else if (hasFinishedWalk) onWalkFinished();
     else redrawIfChanged(trip, previousStatus, updatePositionOnLeg(trip, fix));
@@ -295,8 +295,8 @@ export function createRecognition(options: RecognitionOptions) {
   });
 
   return {
-    interrupt,
-    stop,
+    interrupt: pauseTracking,
+    stop: stopTracking,
     restartIfAllowed,
     toggleRecognition,
     resume,

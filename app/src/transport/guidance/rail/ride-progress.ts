@@ -96,7 +96,7 @@ function estimateRideProgress(state: GuidanceState, leg: TransitLeg): RideProgre
 }
 
 /** Saves the progress at the latest position. If no more positions arrive, the estimate continues from there. */
-export function rememberLastGpsProgress(trip: RailTrip, stationEstimator: NextStationEstimator): void {
+export function rememberProgressForGpsLoss(trip: RailTrip, stationEstimator: NextStationEstimator): void {
   const [{ state }, leg] = [trip, currentLegOf(trip)];
   const { index: reachedIndex, nextIndex, positionFresh } = estimateRideProgress(state, leg);
   if (!positionFresh || !state.lastPosition) return;

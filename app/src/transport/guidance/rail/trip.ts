@@ -51,7 +51,7 @@ export type RailTrip = {
   /** The walk to the boarding station, as the map's route preview calculated it. */
   walkSummary: RoadRouteSummary | null;
   /** Epoch ms. */
-  departuresRequestedAt: number;
+  departuresRefreshedAt: number;
 };
 
 /** Copies the legs, because the guidance writes departures into them while the planner still shows the originals. */
@@ -69,7 +69,7 @@ export const createRailTrip = (context: GuidanceContext, owner: string): RailTri
   overshot: false,
   dueReminder: null,
   walkSummary: null,
-  departuresRequestedAt: 0,
+  departuresRefreshedAt: 0,
 });
 
 export const legsOf = ({ state }: RailTrip): readonly GuidedLeg[] => state.context.itinerary.legs;
@@ -142,7 +142,7 @@ export function currentWalkOf(trip: RailTrip): { from: Stop; to: Stop } | null {
 }
 
 /** Identifies a leg in notices and in the progress that the native app reports. */
-export function noticeKeyOf({ state, legIndex: currentLegIndex }: RailTrip, legIndex = currentLegIndex): string {
+export function legKeyOf({ state, legIndex: currentLegIndex }: RailTrip, legIndex = currentLegIndex): string {
   const { airport, itinerary } = state.context;
   return [airport, itinerary.id, legIndex].join(':');
 }
