@@ -39,10 +39,8 @@ const distanceToSegmentM = ([east, north]: FlatPoint, start: FlatPoint, end: Fla
  */
 function distanceOutsideReachableAreaM(toStartM: number, toEndM: number, maxPathM: number): number {
   const minPathThroughPointM = toStartM + toEndM;
-  const excessPathM = minPathThroughPointM - maxPathM;
-  // the vehicle would leave the area and come back, so the excess is twice the distance
-  const distanceOutsideM = excessPathM / 2;
-  return Math.max(0, distanceOutsideM - MAP_TOLERANCE_M);
+  const outAndBackM = minPathThroughPointM - maxPathM; // the vehicle would leave the area and come back
+  return Math.max(0, outAndBackM / 2 - MAP_TOLERANCE_M);
 }
 
 /**
@@ -73,8 +71,9 @@ export function createPlannedPath(
       smallestDistanceM = segmentDistanceM;
       const toStartM = distanceBetweenM(point, segmentStart);
       const toEndM = distanceBetweenM(point, segmentEnd);
+      const maxPathM = detourRatio * segmentLengthM;
       progress = {
-        offPathM: distanceOutsideReachableAreaM(toStartM, toEndM, detourRatio * segmentLengthM),
+        offPathM: distanceOutsideReachableAreaM(toStartM, toEndM, maxPathM),
         alongPathM: pathToSegmentEndM - toEndM,
       };
     }

@@ -42,8 +42,8 @@ function travel(start: Place, { isPoor = false, seconds = 600, detour = 1.05 } =
     const fix = fixAt(offsetGeoPoint(here[0] + strayM, here[1] + strayM), isPoor ? { accuracy: 30 } : { speed: mps });
     const place = estimate.observe({ planReference, getRides: () => rides, legIndex: leg, isRiding }, fix);
     if (!place) return;
-    leg = place.legIndex + Number(place.stage === 'after');
-    isRiding = place.stage === 'on';
+    leg = place.legIndex + Number(place.stage === 'gotOff');
+    isRiding = place.stage === 'onBoard';
   }
 
   const me = {

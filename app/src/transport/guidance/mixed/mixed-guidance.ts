@@ -1,4 +1,3 @@
-import { asRecord } from '../../../core/readers';
 import { createNextStationEstimator } from '../../../journeys/guidance/next-station';
 import {
   createGuidanceNotices,
@@ -21,6 +20,7 @@ import {
   currentUserId,
   pageGeolocation,
   pageLocationSettings,
+  readUserChange,
 } from '../common';
 import type { Whereabouts } from '../whereabouts';
 import { mixedTripCardMarkup } from './card';
@@ -120,7 +120,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       lastTickSignature = signature;
       refresh();
     }
-    replanning.replanIfMissed(trip);
+    replanning.replanIfRideMissed(trip);
   }
 
   /**
@@ -166,10 +166,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     lastTickSignature = '';
 
     let legIndex = Math.max(0, Math.min(wantedIndex, legsOf(trip).length));
-    const replacedRide = boarded && replanning.findLateReplacedRide(trip, legsOf(trip)[legIndex], boardedAt);
-    if (replacedRide) {
+    const originalRide = boarded && replanning.findDelayedOriginalRide(trip, legsOf(trip)[legIndex], boardedAt);
+    if (originalRide) {
       replanning.restoreReplacedRoute(trip);
-      legIndex = legsOf(trip).indexOf(replacedRide);
+      legIndex = legsOf(trip).indexOf(originalRide);
     }
     Object.assign(trip, {
       leg: legIndex,
@@ -184,14 +184,15 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   function goToWhereabouts(trip: MixedTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
-    if (stage === 'on') goToLeg(trip, legIndex, { boardedAt });
-    else goToLeg(trip, stage === 'after' ? legIndex + 1 : legIndex);
+    if (stage === 'onBoard') goToLeg(trip, legIndex, { boardedAt });
+    else goToLeg(trip, stage === 'gotOff' ? legIndex + 1 : legIndex);
   }
 
   function board(trip: MixedTrip, boardedAt = pageNow()): void {
     const isWaitLeg = currentLegOf(trip)?.mode === 'wait';
-    const expectedRideIndex = isWaitLeg ? trip.leg + 1 : trip.leg;
-    goToLeg(trip, findRideWithoutFurtherWalk(trip)?.legIndex ?? expectedRideIndex, { boardedAt });
+    const legIndexAfterWaiting = isWaitLeg ? trip.leg + 1 : trip.leg;
+    const rideIndex = findRideWithoutFurtherWalk(trip)?.legIndex ?? legIndexAfterWaiting;
+    goToLeg(trip, rideIndex, { boardedAt });
   }
 
   function setStation(trip: MixedTrip, stopIndex: number): void {
@@ -211,13 +212,14 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
    */
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
     const trip = activeTrip;
-    if (!trip || !isCurrentProgress(progress, legKeyOf(trip), trackingRevision)) return false;
-    const { action, at, ride: boardedRideKey } = progress;
+    const isUpToDate = trip !== null && isCurrentProgress(progress, legKeyOf(trip), trackingRevision);
+    if (!isUpToDate) return false;
+    const { action, at: happenedAt, ride: boardedLegKey } = progress;
     const phase = phaseOf(trip);
     const isWalking = phase === 'approach' || phase === 'transfer';
-    const boardedLegIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === boardedRideKey);
-    if (action === 'board' && boardedLegIndex >= 0) goToLeg(trip, boardedLegIndex, { boardedAt: at });
-    else if (action === 'board' && phase !== 'riding') board(trip, at);
+    const boardedLegIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === boardedLegKey);
+    if (action === 'board' && boardedLegIndex >= 0) goToLeg(trip, boardedLegIndex, { boardedAt: happenedAt });
+    else if (action === 'board' && phase !== 'riding') board(trip, happenedAt);
     else if (action === 'arrive' && isWalking) goToLeg(trip, trip.leg + 1);
     else return false;
     return true;
@@ -325,10 +327,9 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   function onUserChange(event: Event): void {
-    const { owner, scope, initial } = asRecord((event as CustomEvent).detail);
-    const newOwner = owner ?? scope;
-    if (initial === true && !activeTrip) restore();
-    else if (activeTrip && typeof newOwner === 'string' && newOwner !== activeTrip.owner) end();
+    const { userId, isFirstReport } = readUserChange(event);
+    if (isFirstReport && !activeTrip) restore();
+    else if (activeTrip && userId !== activeTrip.owner) end();
   }
 
   const focusCorrectionButton = () =>

@@ -38,6 +38,9 @@ const departureOf = (ride: JourneyLeg | undefined): number => parseTransitTime(r
 const isReachable = ({ legs, summary }: JourneyAlternative, now: number): boolean =>
   departureOf(legs.find(isRideLeg)) > now + summary.walk_seconds * 1000;
 
+const findOtherReachableAlternative = ({ journey, alternative: currentIndex }: MixedTrip, now: number): number =>
+  journey.alternatives.findIndex((candidate, index) => index !== currentIndex && isReachable(candidate, now));
+
 function replanOriginOf(trip: MixedTrip, now: number): JourneyRequestOptions['origin'] {
   const fix = trip.lastReliableFix;
   if (isGuidanceFix(fix, now))
@@ -90,11 +93,11 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     newRide: JourneyLeg | undefined,
     boardedAt: number,
   ): JourneyLeg | undefined {
-    const replacedRide = replacedRoute && findRideFrom(replacedRoute, replacedRoute.leg);
-    if (!replacedRide || !newRide) return undefined;
+    const originalRide = replacedRoute && findRideFrom(replacedRoute, replacedRoute.leg);
+    if (!originalRide || !newRide) return undefined;
     const isTooEarlyForNewRide = boardedAt < departureOf(newRide) - MAX_EARLY_BOARDING_MS;
-    const isOnReplacedRide = isTooEarlyForNewRide && isOtherServiceBetweenSameStops(newRide, replacedRide);
-    return isOnReplacedRide ? replacedRide : undefined;
+    const isOnOriginalRide = isTooEarlyForNewRide && isOtherServiceBetweenSameStops(newRide, originalRide);
+    return isOnOriginalRide ? originalRide : undefined;
   }
 
   function restoreReplacedRoute(trip: MixedTrip): void {
@@ -146,17 +149,17 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
 
   function replanIfRideMissed(trip: MixedTrip, now = pageNow()): void {
     const mayReplan = replan && !pendingRequest && trip.replanCount < MAX_REPLAN_COUNT && now >= trip.nextReplanAt;
-    const isFollowed = trip.trackingApproved && trip.isShown && isPageVisible();
-    if (!mayReplan || !isFollowed) return;
+    const isTrackedAndShown = trip.trackingApproved && trip.isShown && isPageVisible();
+    if (!mayReplan || !isTrackedAndShown) return;
     // While no position has arrived since the reload, don't replan: the traveller may be in an underground train.
     if (trip.isRestored && !trip.lastReliableFix) return;
     const departedAt = departureOf(findRideFrom(trip, trip.leg));
     const hasVehicleLeft = now - departedAt > MISSED_AFTER_MS;
     if (!hasVehicleLeft || !hasMissedRide(trip, departedAt, now)) return;
+
+    // the alternatives start at the origin, so they are of no use once the traveller has left it
     const isAtOrigin = trip.leg === 0;
-    const reachableIndex = trip.journey.alternatives.findIndex(
-      (candidate, index) => isAtOrigin && index !== trip.alternative && isReachable(candidate, now),
-    );
+    const reachableIndex = isAtOrigin ? findOtherReachableAlternative(trip, now) : -1;
     if (reachableIndex < 0) void requestNewJourney(trip, now);
     else {
       switchRoute(trip, trip.journey, reachableIndex, '已改用下一個可搭乘方案。', `:${trip.replanCount}`);
@@ -165,9 +168,9 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
   }
 
   return {
-    replanIfMissed: replanIfRideMissed,
+    replanIfRideMissed,
     cancel,
-    findLateReplacedRide: findDelayedOriginalRide,
+    findDelayedOriginalRide,
     restoreReplacedRoute,
   };
 }

@@ -70,26 +70,32 @@ export function createTracking({
     });
   }
 
+  /** Returns whether the status has changed. */
+  function updateStatus(trip: MixedTrip, { status, overshot }: ProgressObservation): boolean {
+    const hasChanged = status !== trip.gpsStatus || overshot !== trip.overshot;
+    trip.gpsStatus = status;
+    trip.overshot = overshot;
+    return hasChanged;
+  }
+
   function onFix(trip: MixedTrip, fix: PositionFix): void {
-    const [leg, phase, key] = [currentLegOf(trip)!, phaseOf(trip), legKeyOf(trip)];
+    const [leg, phase, legKey] = [currentLegOf(trip)!, phaseOf(trip), legKeyOf(trip)];
     if (phase === 'riding') onRidingFix(trip, fix);
-    const observation = observeLegProgress(trip, leg, fix);
-    if (isReliableObservation(observation)) {
+    const legProgress = observeLegProgress(trip, leg, fix);
+    const { status, overshot: isPastStop, action } = legProgress;
+    if (isReliableObservation(legProgress)) {
       trip.lastReliableFix = fix;
       announceReliableFix();
     }
-    const hasStatusChanged = observation.status !== trip.gpsStatus || observation.overshot !== trip.overshot;
-    trip.gpsStatus = observation.status;
-    trip.overshot = observation.overshot;
-    if (observation.overshot)
-      notices.emit('overshot', key, noticeTexts.overshot(leg.to.name, '請確認目前位置並修正行程。'));
-    notifyIfSignalStaysWeak(observation.status === 'weak', key);
+    const hasStatusChanged = updateStatus(trip, legProgress);
+    if (isPastStop) notices.emit('overshot', legKey, noticeTexts.overshot(leg.to.name, '請確認目前位置並修正行程。'));
+    notifyIfSignalStaysWeak(status === 'weak', legKey);
 
-    const newWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
+    const correctedWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
     // After a missed stop, keep the guidance on the ride. The card then asks the traveller to correct it.
-    const hasMissedStop = observation.overshot && newWhereabouts?.stage === 'after';
-    const hasFinishedWalk = observation.action === 'arrive' && phase !== 'riding';
-    if (newWhereabouts && !hasMissedStop) onWhereaboutsChange(trip, newWhereabouts);
+    const hasMissedStop = isPastStop && correctedWhereabouts?.stage === 'gotOff';
+    const hasFinishedWalk = action === 'arrive' && phase !== 'riding';
+    if (correctedWhereabouts && !hasMissedStop) onWhereaboutsChange(trip, correctedWhereabouts);
     else if (hasFinishedWalk) onWalkFinished(trip);
     else if (hasStatusChanged) refresh();
   }

@@ -136,15 +136,17 @@ export function findRideWithoutFurtherWalk(trip: MixedTrip): RideToBoard | null 
   const legs = legsOf(trip);
   const rideIndex = legs.findIndex((leg, legIndex) => legIndex >= trip.leg && isRideLeg(leg));
   const ride = legs[rideIndex];
-  if (!ride || ![ride.from, ride.to].every(isInTaiwanBounds)) return null;
+  const hasValidStops = ride !== undefined && [ride.from, ride.to].every(isInTaiwanBounds);
+  if (!hasValidStops) return null;
   const isNearBoardingStop = (point: GeoPoint) => haversineMeters(point, ride.from) <= SAME_STOP_RADIUS_M;
   const staysAtBoardingStop = ({ from, to }: JourneyLeg) => isNearBoardingStop(from) && isNearBoardingStop(to);
   const isWalkToBoardingStop = ({ mode, to }: JourneyLeg) => mode === 'walk' && isNearBoardingStop(to);
   const currentLeg = legs[trip.leg];
-  const needsNoOtherWalk = legs
-    .slice(trip.leg, rideIndex)
-    .every((leg) => staysAtBoardingStop(leg) || (leg === currentLeg && isWalkToBoardingStop(leg)));
-  return needsNoOtherWalk ? { legIndex: rideIndex, leg: ride } : null;
+  const legsBeforeRide = legs.slice(trip.leg, rideIndex);
+  const hasNoFurtherWalk = legsBeforeRide.every(
+    (leg) => staysAtBoardingStop(leg) || (leg === currentLeg && isWalkToBoardingStop(leg)),
+  );
+  return hasNoFurtherWalk ? { legIndex: rideIndex, leg: ride } : null;
 }
 
 /**

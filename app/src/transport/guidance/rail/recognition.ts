@@ -9,6 +9,7 @@ import {
 } from '../../../journeys/guidance/progress-detector';
 import { observeRidingEvidence } from '../../../journeys/guidance/riding-evidence';
 import type { GuidancePhase, LocationEvidenceStatus } from '../../../journeys/guidance/state';
+import type { TransitLeg } from '../../../journeys/transit/responses';
 import type {
   AppGeolocation,
   LocationSettings,
@@ -157,18 +158,17 @@ export function createRecognition(options: RecognitionOptions) {
     else notices.emit('walk-transfer', key, noticeTexts.transferWalkFinished());
   }
 
-  /**
-   * Updates the location status and the progress of the ride. Returns the traveller's position on the leg: the distance
-   * to the boarding station during the walk there, or the distance along the track on the train. Null if it is unknown.
-   */
-  function updatePositionOnLeg(trip: RailTrip, fix: PositionFix): number | null {
-    const [{ state }, leg] = [trip, currentLegOf(trip)];
-    if (state.phase === 'approach') {
-      recordAccessPosition(state, fix, leg);
-      const { distance } = describeStationAccess(state, leg);
-      state.locationStatus = distance === null ? 'weak' : 'available';
-      return distance;
-    }
+  /** Returns the distance to the boarding station in metres, or null if it is unknown. */
+  function updateDistanceToStation({ state }: RailTrip, leg: TransitLeg, fix: PositionFix): number | null {
+    recordAccessPosition(state, fix, leg);
+    const { distance } = describeStationAccess(state, leg);
+    state.locationStatus = distance === null ? 'weak' : 'available';
+    return distance;
+  }
+
+  /** Returns the traveller's distance along the track in metres. Null if it is unknown or they are not on a train. */
+  function updateDistanceAlongRide(trip: RailTrip, leg: TransitLeg, fix: PositionFix): number | null {
+    const { state } = trip;
     observeRidingEvidence(state, fix, trackOf(trip));
     if (state.lastPosition?.stamp === fix.timestamp) rememberProgressForGpsLoss(trip, stationEstimator);
     const stop = boardingStop(leg);
@@ -205,18 +205,22 @@ export function createRecognition(options: RecognitionOptions) {
     }
     notifyIfSignalStaysWeak(previousStatus === 'weak', legKeyOf(trip));
     if (phase === 'riding') stationEstimator.observePosition(currentLegOf(trip), fix);
-    const observation = observeLegProgress(trip, fix);
-    const hasFinishedWalk = observation?.action === 'arrive' && phase !== 'riding';
+    const legProgress = observeLegProgress(trip, fix);
+    const hasFinishedWalk = legProgress?.action === 'arrive' && phase !== 'riding';
     if (hasFinishedWalk) notifyWalkFinished(trip);
 
-    const newWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
-    const hasMissedStop = trip.overshot && newWhereabouts?.stage === 'after';
+    const correctedWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
+    const hasMissedStop = trip.overshot && correctedWhereabouts?.stage === 'gotOff';
     // If the traveller missed the stop or sits in another vehicle, the card shows a warning. The guidance then stays on
     // the planned ride.
-    const isWarningShown = hasMissedStop || newWhereabouts?.isInUnplannedVehicle;
-    if (newWhereabouts && !isWarningShown) onWhereaboutsChange(trip, newWhereabouts);
+    const staysOnPlannedRide = hasMissedStop || correctedWhereabouts?.isInUnplannedVehicle;
+    if (correctedWhereabouts && !staysOnPlannedRide) onWhereaboutsChange(trip, correctedWhereabouts);
     else if (hasFinishedWalk) onWalkFinished();
-    else redrawIfChanged(trip, previousStatus, updatePositionOnLeg(trip, fix));
+    else {
+      const updateDistance = phase === 'approach' ? updateDistanceToStation : updateDistanceAlongRide;
+      const positionOnLegM = updateDistance(trip, currentLegOf(trip), fix);
+      redrawIfChanged(trip, previousStatus, positionOnLegM);
+    }
   }
 
   /**
@@ -264,10 +268,9 @@ export function createRecognition(options: RecognitionOptions) {
     else showStatus(trip, 'route-unavailable');
   }
 
-  /** Asks the user for consent and starts the watch. If recognition is already on, switches it off. */
-  async function toggleRecognition(trip: RailTrip): Promise<void> {
+  /** Asks the user for consent and starts the watch. */
+  async function startWithConsent(trip: RailTrip): Promise<void> {
     if (trip.consentPending) return;
-    if (trip.state.automatic) return switchOff(trip);
     if (!canRecognizeProgress(trip)) return showStatus(trip, 'route-unavailable');
     const request = ++consentRequestCount;
     trip.consentPending = true;
@@ -281,11 +284,17 @@ export function createRecognition(options: RecognitionOptions) {
     } else if (!trip.state.automatic) startWatch(trip);
   }
 
+  function toggleRecognition(trip: RailTrip): void {
+    const isOn = trip.state.automatic && !trip.consentPending;
+    if (isOn) switchOff(trip);
+    else void startWithConsent(trip);
+  }
+
   function resume(trip: RailTrip, requestConsent: boolean): void {
     if (trip.shouldResumeRecognition && settings.state.enabled && canTrack(trip)) {
       trip.shouldResumeRecognition = false;
       restartIfAllowed(trip);
-    } else if (requestConsent && trip.consent === 'unasked') void toggleRecognition(trip);
+    } else if (requestConsent && trip.consent === 'unasked') void startWithConsent(trip);
     refresh();
   }
 
@@ -295,9 +304,10 @@ export function createRecognition(options: RecognitionOptions) {
   });
 
   return {
-    interrupt: pauseTracking,
-    stop: stopTracking,
+    pauseTracking,
+    stopTracking,
     restartIfAllowed,
+    startWithConsent,
     toggleRecognition,
     resume,
     assumeBoardedIfDeparting,

@@ -58,9 +58,9 @@ export function timingOf(context: GuidanceContext, leg: GuidedLeg, now: number) 
     availability: areDeparturesStale ? 'stale' : 'online',
   };
   return {
-    stale: areDeparturesStale,
-    envelope: planEnvelope,
-    timingEnvelope: departuresMeta ? departuresEnvelope : planEnvelope,
+    areDeparturesStale,
+    planEnvelope,
+    departuresEnvelope: departuresMeta ? departuresEnvelope : planEnvelope,
   };
 }
 
@@ -76,11 +76,11 @@ const countdownOptions = ({ availability, data }: TimingEnvelope, now: number) =
  */
 export function itineraryEtaMarkup(
   trip: RailTrip,
-  { timingEnvelope }: ReturnType<typeof timingOf>,
+  { departuresEnvelope }: ReturnType<typeof timingOf>,
   now = pageNow(),
 ): string {
   const [leg, seconds] = [currentLegOf(trip), now / 1000];
-  const timingOptions = countdownOptions(timingEnvelope, now);
+  const timingOptions = countdownOptions(departuresEnvelope, now);
   const { main, note, kind } = nextTrainCountdown(leg, { ...timingOptions, system: leg.system });
   const showsNextTrain = BEFORE_BOARDING.includes(trip.state.phase) && (kind === 'live' || kind === 'scheduled');
   const arrival = expectedTripArrivalTimes(trip, seconds, timingOptions.offline);
