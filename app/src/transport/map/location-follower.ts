@@ -51,7 +51,9 @@ export function createLocationFollower({
     if (!fix || (lastFix && fix.timestamp < lastFix.timestamp)) return;
     if (!isPositionFixUsable(fix, now())) {
       // The watch reports no timeout while unusable positions arrive, so report the problem here.
-      if (fix !== lastFix && !isPositionFixUsable(lastFix, now()))
+      const isNewFix = fix !== lastFix;
+      const isLastFixUsable = isPositionFixUsable(lastFix, now());
+      if (isNewFix && !isLastFixUsable)
         report(fix.coords.accuracyAuthorization === 'reduced' ? NOT_PRECISE_TEXT : UNRELIABLE_TEXT);
       return;
     }

@@ -119,7 +119,8 @@ export function createTransportRouteMap(
     locate.setAttribute('aria-pressed', String(following));
     locate.setAttribute('aria-label', status || (following ? '正在跟隨目前位置' : FOLLOW_LABEL));
     locate.title = status;
-    isPositionRequested &&= following || status !== '';
+    const hasGivenUp = !following && !status;
+    if (hasGivenUp) isPositionRequested = false;
     const { enabled, error } = currentRuntime()?.location?.state ?? {};
     showPositionNote((!enabled && error) || status);
   }
@@ -208,11 +209,14 @@ export function createTransportRouteMap(
 
   function onClick(event: MouseEvent): void {
     const action = (event.target as Element).closest<HTMLElement>('[data-map-action]')?.dataset.mapAction;
-    if (action === 'fit') follower.manualPan();
     if (action === 'locate') {
       isPositionRequested = true;
       void follower.follow();
-    } else if (action) (basemap ?? drawing).zoom(action as ZoomAction);
+    } else if (action) {
+      const stopsFollowing = action === 'fit';
+      if (stopsFollowing) follower.manualPan();
+      (basemap ?? drawing).zoom(action as ZoomAction);
+    }
   }
 
   element.addEventListener('click', onClick, { signal });

@@ -100,10 +100,11 @@ export function createNativeTransportMap(
   const position = createPositionForwarding({ api, session, settings, geolocation, isActive });
 
   function describePageForNativeApp(): Omit<NativeTransportPage, keyof DocumentStamp> {
-    controls.forgetElements();
+    controls.forgetElements(); // the reader registers the current ones
     const reader = createRowReader(controls);
     const pageStyle = getComputedStyle(page);
     const colours = Object.entries(THEME).map(([key, name]) => [key, pageStyle.getPropertyValue(name).trim()]);
+    const guidanceState = STAGE_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '');
     return {
       session,
       headerTitle: getTitle(),
@@ -113,7 +114,7 @@ export function createNativeTransportMap(
       modal: readOpenDialog(reader),
       map: createNativeMapState(page, { route, preview, context, selectingPoint: onPointPicked !== null }),
       immersive: true,
-      stage: [context, ...STAGE_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '')].join('|'),
+      stage: [context, ...guidanceState].join('|'),
       foreground: isPageVisible(),
     };
   }

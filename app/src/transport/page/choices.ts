@@ -30,11 +30,11 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
   function changeAirport(icao: string): void {
     const { state } = session;
     if (!state || icao === state.airport) return;
-    const wasOpenedFromHome = state.homeEntry;
-    const keepsFlight = !wasOpenedFromHome || icao === state.item?.flight.airport;
+    const mustMatchFlight = state.homeEntry; // a flight's own page also offers the airport at the other end
+    const keepsFlight = !mustMatchFlight || icao === state.item?.flight.airport;
     const item = keepsFlight ? state.item : null;
-    const isReset = !icao && !item;
-    if (!guideAirport(icao) && !isReset) return;
+    const isAirportCleared = !icao && !item;
+    if (!guideAirport(icao) && !isAirportCleared) return;
     parts.busCard?.clear();
     view.hideRoadCard();
     session.routesShown = false;

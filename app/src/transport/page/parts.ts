@@ -91,11 +91,14 @@ export type TransportPartFactories = {
 export type CombinedGuidance = ReturnType<typeof combineGuidances>;
 
 /** Combines both kinds of guidance, of which at most one is active. */
-export function combineGuidances(rail: RailGuidance | undefined, mixed: MixedGuidanceSession | undefined) {
-  const currentGuidance = () => (mixed?.active ? mixed : rail);
+export function combineGuidances(
+  railGuidance: RailGuidance | undefined,
+  mixedGuidance: MixedGuidanceSession | undefined,
+) {
+  const currentGuidance = () => (mixedGuidance?.active ? mixedGuidance : railGuidance);
   const callBoth = (operation: 'close' | 'pause' | 'dispose') => () => {
-    mixed?.[operation]();
-    rail?.[operation]();
+    mixedGuidance?.[operation]();
+    railGuidance?.[operation]();
   };
   return {
     get active() {
@@ -109,17 +112,18 @@ export function combineGuidances(rail: RailGuidance | undefined, mixed: MixedGui
      * map.
      */
     get railContext() {
-      return mixed?.active ? null : (rail?.context ?? null);
+      return mixedGuidance?.active ? null : (railGuidance?.context ?? null);
     },
     adoptNativeProgress: (progress: NativeGuidanceProgress) =>
       currentGuidance()?.adoptNativeProgress(progress) ?? false,
     render: () => currentGuidance()?.render() ?? '',
     start(context: GuidanceContext): void {
-      mixed?.close();
-      rail?.start(context);
+      mixedGuidance?.close();
+      railGuidance?.start(context);
     },
-    resume: (options?: { requestConsent?: boolean }) => (mixed?.active ? mixed.resume() : rail?.resume(options)),
-    matchesRoute: (context: GuidanceContext) => !mixed?.active && rail?.matchesRoute(context) === true,
+    resume: (options?: { requestConsent?: boolean }) =>
+      mixedGuidance?.active ? mixedGuidance.resume() : railGuidance?.resume(options),
+    matchesRoute: (context: GuidanceContext) => !mixedGuidance?.active && railGuidance?.matchesRoute(context) === true,
     close: callBoth('close'),
     pause: callBoth('pause'),
     dispose: callBoth('dispose'),

@@ -81,7 +81,7 @@ export function timeInputsAfterChange(
 ): TimeInputs | null {
   if (kind === 'date' && isCalendarDate(value)) return { travelDate: value, travelTime: clock, manualTravelTime: true };
   if (kind === 'time' && isClockText(value)) return { travelDate: date, travelTime: value, manualTravelTime: true };
-  if (kind === 'buffer' && value && BUFFER_LABELS.has(Number(value)))
-    return { bufferMinutes: Number(value), manualTravelTime: false };
+  const isBufferTime = value !== '' && BUFFER_LABELS.has(Number(value));
+  if (kind === 'buffer' && isBufferTime) return { bufferMinutes: Number(value), manualTravelTime: false };
   return null;
 }

@@ -2,6 +2,7 @@ import { asRecord } from '../../core/readers';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import type { FlightDetailCapture, JourneyFlightItem } from '../../journeys/journey-state';
 import type { AirportAppRuntime, Captured } from '../../runtime/runtime-object';
+import { readUserChange } from '../guidance/common';
 import { guideAirport, liveTerminalId, trackedFlightOf, transportModeForFlight } from '../guide/access-guide';
 import { claimTransportButtonClick } from './entry-button';
 import { PAGE_NAME, type PageContext } from './session';
@@ -79,13 +80,22 @@ export function installRuntimeMembers(
     };
   }
 
+  /** The flight of the detail page that is open below the transport page. */
+  function flightFromDetailPage(): JourneyFlightItem | null {
+    const detail = runtime.captureFlightDetail?.() as FlightDetailCapture | null | undefined;
+    if (!detail) return null;
+    return runtime.journeyTransportItem?.(detail.flight) ?? withoutSavedTrip(detail);
+  }
+
+  /** The flight that the user had found by its number. */
+  function flightFromSavedSearch(savedFlight: OpeningOptions['lookupFlight']): JourneyFlightItem | null {
+    const isUsable = guideAirport(savedFlight?.flight?.airport) && !isCargoFlight(savedFlight!.flight);
+    return isUsable ? withoutSavedTrip(savedFlight!) : null;
+  }
+
   function restoreFlightItem({ fromDetail, homeEntry, lookupFlight }: OpeningOptions): JourneyFlightItem | null {
-    if (fromDetail && navigation.isFlightDetail()) {
-      const detail = runtime.captureFlightDetail?.() as FlightDetailCapture | null | undefined;
-      return detail ? (runtime.journeyTransportItem?.(detail.flight) ?? withoutSavedTrip(detail)) : null;
-    }
-    const isUsable = homeEntry && guideAirport(lookupFlight?.flight?.airport) && !isCargoFlight(lookupFlight!.flight);
-    return isUsable ? withoutSavedTrip(lookupFlight!) : null;
+    if (fromDetail && navigation.isFlightDetail()) return flightFromDetailPage();
+    return homeEntry ? flightFromSavedSearch(lookupFlight) : null;
   }
 
   function updateFlight(item: JourneyFlightItem): void {
@@ -149,7 +159,7 @@ export function installRuntimeMembers(
   }
 
   function onAccountChange(event: Event): void {
-    if (asRecord((event as CustomEvent).detail).initial) return;
+    if (readUserChange(event).isFirstReport) return;
     parts.mixedGuidance?.close();
     parts.planner.clear();
     hideGuidance();

@@ -205,15 +205,15 @@ function createRouteCards(
   options: TransportPageOptions,
   openExternal: (url: string) => void,
 ): void {
-  const createMapAccess = createPreviewMapSharing(parts.map);
+  const createMapForCard = createPreviewMapSharing(parts.map);
   parts.busCard = options.createBusRoutePreview?.({
-    map: createMapAccess(() => parts.busCard?.deselect()),
+    map: createMapForCard({ onReplaced: () => parts.busCard?.deselect() }),
     fetcher: appFetch,
     airport: () => session.state?.airport ?? '',
     onShow: parts.layout.showMap,
   });
   parts.roadCard = options.createRoadRoutePreview?.({
-    map: createMapAccess(() => parts.roadCard?.deselect()),
+    map: createMapForCard({ onReplaced: () => parts.roadCard?.deselect() }),
     fetcher: appFetch,
     onExternal: openExternal,
     onShow(element) {

@@ -100,7 +100,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   }
 
   function restoreGuidanceView(state: TransportState): void {
-    state.restoreGuidance = false;
+    state.restoreGuidance = false; // only the first render restores it
     session.guidanceShown = true;
     session.lastStateWithGuidance = { ...state };
     // not at once, because `resume` renders the page, which is being rendered now
@@ -114,7 +114,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   function shouldShowRoutes(state: TransportState): boolean {
     const { planner } = parts;
     if (awaitsFlight(state)) return false;
-    if (isRoadTransportId(state.entry)) return session.routesShown || !isGuidanceShown();
+    const isRoadGuide = isRoadTransportId(state.entry);
+    if (isRoadGuide) return session.routesShown || !isGuidanceShown();
     return session.routesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
   }
 

@@ -130,7 +130,11 @@ function renewOrigin(origin: OriginPicker, signal: AbortSignal): Promise<void> {
     const finished = new AbortController();
     const finish = () => finished.abort();
     const timeout = setTimeout(finish, WATCH_TIMEOUT_MS); // inaccurate positions would prevent the watch's own timeout
-    const id = geolocation.watchPosition((fix) => origin.fix(fix) && finish(), finish, { timeout: WATCH_TIMEOUT_MS });
+    const onFix = (fix: PositionFix) => {
+      const isAccepted = origin.fix(fix);
+      if (isAccepted) finish();
+    };
+    const id = geolocation.watchPosition(onFix, finish, { timeout: WATCH_TIMEOUT_MS });
     AbortSignal.any([signal, finished.signal]).addEventListener('abort', () => {
       clearTimeout(timeout);
       geolocation.clearWatch(id);

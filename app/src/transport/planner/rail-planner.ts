@@ -165,8 +165,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   function tick(): void {
     if (!context || !isWorking()) return;
-    const hasRedrawn = journeysMode?.replanIfExpired();
-    if (!hasRedrawn) drawTimeDependentParts(context);
+    const hasStartedPlanning = journeysMode?.replanIfExpired(); // if so, everything has been redrawn
+    if (!hasStartedPlanning) drawTimeDependentParts(context);
   }
 
   // ── Stations ──
@@ -194,8 +194,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   function onBoardingStationSelected(id: string): void {
     if (showsOriginPicker()) {
-      const isOrigin = origin.selectStation(findStation(state, id));
-      if (!isOrigin) origin.reset();
+      const wasAccepted = origin.selectStation(findStation(state, id));
+      if (!wasAccepted) origin.reset();
     }
     locator.stop();
     state.isBoardingChosenByUser = true;
@@ -419,10 +419,10 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function saveChoices(): void {
     if (!context || !contextKey) return;
     const { catalog, offline, destination, boarding, isBoardingChosenByUser } = state;
-    const isSuggested =
-      !isBoardingChosenByUser && (context.mode === 'to' || boarding === airportStationOf(context, state));
+    const isSuggestedStation = context.mode === 'to' || boarding === airportStationOf(context, state);
+    const keepsBoarding = isBoardingChosenByUser || !isSuggestedStation;
     savedChoices.set(choicesKeyOf(context), {
-      stations: { catalog, offline, destination, ...(!isSuggested && { boarding, isBoardingChosenByUser: true }) },
+      stations: { catalog, offline, destination, ...(keepsBoarding && { boarding, isBoardingChosenByUser: true }) },
       origin: origin.chosen,
       isRailChosen: journeysMode?.isRailChosen === true,
     });
@@ -455,7 +455,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   }
 
   function clear(): void {
-    saveChoicesAndPause();
+    pause();
+    contextKey = '';
     savedChoices.clear();
     resetState();
     client.clear();

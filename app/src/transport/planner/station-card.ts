@@ -96,22 +96,30 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
       else select?.removeAttribute('aria-invalid');
   }
 
-  function drawBoardingField({ mode, simplifyStations }: RailPlannerContext, catalog: TransitCatalog): Element {
-    const name = catalog.stations.find(({ id }) => id === state.boarding)?.name;
-    if (mode === 'from' && simplifyStations && !state.isBoardingFieldOpen) {
-      morphHTML(
-        readOnlyStation,
-        `<small>上車站</small><strong>${escapeHtml(name ?? '請先選擇航廈或車站')}</strong><button type="button" class="app-location-text" data-rail-action="change-anchor">變更</button>`,
-      );
-      return readOnlyStation;
-    }
-    selects.boarding.toggleAttribute('data-rail-boarding', mode === 'from');
-    selects.boarding.toggleAttribute('data-rail-station', mode === 'to');
-    drawSelect('boarding', catalog, '請選擇上車站');
-    if (mode === 'from') return stationFields.boarding;
-    setText(summary, name ? `${state.isBoardingChosenByUser ? '上車站' : '建議上車站'}：${name} · 變更` : '選擇上車站');
+  function drawReadOnlyStation(name: string | undefined): Element {
+    morphHTML(
+      readOnlyStation,
+      `<small>上車站</small><strong>${escapeHtml(name ?? '請先選擇航廈或車站')}</strong><button type="button" class="app-location-text" data-rail-action="change-anchor">變更</button>`,
+    );
+    return readOnlyStation;
+  }
+
+  /** Draws the station as a summary that opens the select. */
+  function drawSuggestedStation(name: string | undefined): Element {
+    const label = state.isBoardingChosenByUser ? '上車站' : '建議上車站';
+    setText(summary, name ? `${label}：${name} · 變更` : '選擇上車站');
     setChildren(boardingDetails, [summary, stationFields.boarding]);
     return boardingDetails;
+  }
+
+  function drawBoardingField({ mode, simplifyStations }: RailPlannerContext, catalog: TransitCatalog): Element {
+    const name = catalog.stations.find(({ id }) => id === state.boarding)?.name;
+    const isLeavingAirport = mode === 'from';
+    if (isLeavingAirport && simplifyStations && !state.isBoardingFieldOpen) return drawReadOnlyStation(name);
+    selects.boarding.toggleAttribute('data-rail-boarding', isLeavingAirport);
+    selects.boarding.toggleAttribute('data-rail-station', mode === 'to');
+    drawSelect('boarding', catalog, '請選擇上車站');
+    return isLeavingAirport ? stationFields.boarding : drawSuggestedStation(name);
   }
 
   function draw({

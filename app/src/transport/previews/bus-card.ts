@@ -125,10 +125,11 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
   }
 
   function deselect(): void {
+    cancel();
     if (chosenIndex) status = CHOOSE_ROUTE_TEXT;
     chosenIndex = '';
     showOnMap(null);
-    revertToShownRoute();
+    render();
   }
 
   loadButton.addEventListener('click', () => void loadAndShow('bus-routes', { airport: airport() }, showList));
