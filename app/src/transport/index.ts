@@ -10,8 +10,8 @@ export type TransportOptions = {
 };
 
 /**
- * Loads the transport page when it is first needed, because its code is a quarter of the home page's. Until then, small
- * functions stand in for its operations. If a guidance was saved, the page is loaded at once.
+ * Loads the transport page only when it is first needed, because it makes up a quarter of all code of the home page.
+ * Until then, small functions stand in for its operations. If a guidance was saved, the page is loaded at once.
  */
 export async function bindTransport(
   navigation: PageContext['navigation'],

@@ -1,3 +1,4 @@
+import { asRecord } from '../../core/readers';
 import { escapeHtml } from '../../core/text';
 import { stripStationSystem } from '../../journeys/transit/stations';
 import { createGeolocation, getLocationSettings, type PositionFix } from '../../runtime/location/device-location';
@@ -13,9 +14,15 @@ import './guidance.css';
 
 export const WATCH_OPTIONS = { timeout: 10_000 };
 
-export const currentOwner = (): string => currentRuntime()?.guidanceOwner || 'guest';
+export const currentUserId = (): string => currentRuntime()?.guidanceOwner || 'guest';
 export const pageLocationSettings = () => currentRuntime()?.location ?? getLocationSettings();
 export const pageGeolocation = () => currentRuntime()?.geolocation ?? createGeolocation();
+
+/** Reads the event "airport-member-scope-changed", which reports who is signed in. */
+export function readUserChange(event: Event): { userId: string; isFirstReport: boolean } {
+  const { owner, scope, initial } = asRecord((event as CustomEvent).detail);
+  return { userId: String(owner || scope || 'guest'), isFirstReport: initial === true };
+}
 
 /** Converts the fix's timestamp from the device's clock, which may be minutes off, to the server's time. */
 export const withPageClockTime = (fix: PositionFix): PositionFix => ({

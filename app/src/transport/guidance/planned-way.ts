@@ -19,7 +19,7 @@ export type PathProgress = {
   /** Distance from the measured point to the area in which the vehicle can be. 0 inside that area. */
   offPathM: number;
   /** Distance along the path from the first stop to the measured point. Negative before the first stop. */
-  travelledM: number;
+  alongPathM: number;
 };
 
 export type PlannedPath = ReturnType<typeof createPlannedPath>;
@@ -37,11 +37,10 @@ const distanceToSegmentM = ([east, north]: FlatPoint, start: FlatPoint, end: Fla
  * Distance from a point to the area that a vehicle can reach between two stops if its path is at most `maxPathM` long.
  * 0 inside that area. `toStartM` and `toEndM` are the distances from the point to the stops.
  */
-function distanceOutsideDetourM(toStartM: number, toEndM: number, maxPathM: number): number {
+function distanceOutsideReachableAreaM(toStartM: number, toEndM: number, maxPathM: number): number {
   const minPathThroughPointM = toStartM + toEndM;
-  const excessPathM = minPathThroughPointM - maxPathM;
-  const distanceOutsideM = excessPathM / 2; // the vehicle would have to drive it twice, there and back
-  return Math.max(0, distanceOutsideM - MAP_TOLERANCE_M);
+  const outAndBackM = minPathThroughPointM - maxPathM; // the vehicle would leave the area and come back
+  return Math.max(0, outAndBackM / 2 - MAP_TOLERANCE_M);
 }
 
 /**
@@ -61,7 +60,7 @@ export function createPlannedPath(
    * the point.
    */
   function measureProgress(point: FlatPoint): PathProgress {
-    let progress: PathProgress = { offPathM: 0, travelledM: 0 };
+    let progress: PathProgress = { offPathM: 0, alongPathM: 0 };
     let smallestDistanceM = Number.POSITIVE_INFINITY;
     let pathToSegmentEndM = 0;
     for (const [index, segmentLengthM] of segmentLengthsM.entries()) {
@@ -72,9 +71,10 @@ export function createPlannedPath(
       smallestDistanceM = segmentDistanceM;
       const toStartM = distanceBetweenM(point, segmentStart);
       const toEndM = distanceBetweenM(point, segmentEnd);
+      const maxPathM = detourRatio * segmentLengthM;
       progress = {
-        offPathM: distanceOutsideDetourM(toStartM, toEndM, detourRatio * segmentLengthM),
-        travelledM: pathToSegmentEndM - toEndM,
+        offPathM: distanceOutsideReachableAreaM(toStartM, toEndM, maxPathM),
+        alongPathM: pathToSegmentEndM - toEndM,
       };
     }
     return progress;

@@ -55,7 +55,7 @@ export function selectableItems(icao: string): TransportGuideItem[] {
 export const categoriesFor = (mode: string): TransportCategory[] =>
   mode === 'pickup' || mode === 'dropoff' ? ['drive', 'taxi', 'public'] : ['public', 'drive', 'taxi'];
 
-export const normalizeTransportMode = (mode: unknown): TravelMode => (mode === 'from' ? 'from' : 'to');
+export const normalizeTransportMode = (direction: unknown): TravelMode => (direction === 'from' ? 'from' : 'to');
 
 type FlightItem = JourneyFlightItem | null | undefined;
 
@@ -81,8 +81,11 @@ const isLandingAt = (item: FlightItem, icao: string): boolean =>
  * Direction of the trip: from the airport for passengers who have landed, and to it for drivers who meet them and for
  * departures.
  */
-export const transportModeForFlight = (item: FlightItem, icao: string): TravelMode =>
-  isLandingAt(item, icao) && trackedFlightOf(item)?.role !== 'pickup' ? 'from' : 'to';
+export function transportModeForFlight(item: FlightItem, icao: string): TravelMode {
+  const isMeetingPassenger = trackedFlightOf(item)?.role === 'pickup';
+  const isLeavingAirport = isLandingAt(item, icao) && !isMeetingPassenger;
+  return isLeavingAirport ? 'from' : 'to';
+}
 
 /** Whether the user travels to the airport to meet passengers of an arriving flight. */
 export const isPickUp = ({ mode, item, airport }: Pick<TabState, 'mode' | 'item' | 'airport'>): boolean =>
@@ -143,8 +146,7 @@ const DRIVING_NOTES: Readonly<Record<TransportChoice['mode'], string>> = {
 };
 
 export function transportRoleNote(mode: TransportChoice['mode'], category: TransportCategory): string {
+  const isTaxiToAirport = category === 'taxi' && mode !== 'from';
   if (category === 'drive') return DRIVING_NOTES[mode] ?? '';
-  return category === 'taxi' && mode !== 'from'
-    ? '以下是離開機場的乘車處；前往機場或送機的下車處，請另依出發航廈與業者指引。'
-    : '';
+  return isTaxiToAirport ? '以下是離開機場的乘車處；前往機場或送機的下車處，請另依出發航廈與業者指引。' : '';
 }

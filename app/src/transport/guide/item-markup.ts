@@ -34,7 +34,7 @@ const itemButtonMarkup = (id: string, icon: string, title: string, summary = '')
     `data-item="${id}"`,
   );
 
-export const selectableTitle = ({ id, title }: TransportGuideItem): string =>
+export const titleInItemList = ({ id, title }: TransportGuideItem): string =>
   isPublicTransportId(id) ? '大眾運輸' : id === 'taxi' ? '計程車' : title;
 
 /** Lists the means of transport to and from the chosen airport. */
@@ -54,7 +54,7 @@ export function transportItemsMarkup(state: TransportState): string {
       transportCategoryLabels[category],
       selectableItems(state.airport)
         .filter((item) => item.category === category)
-        .map((item) => itemButtonMarkup(item.id, item.icon, selectableTitle(item), item.summary)),
+        .map((item) => itemButtonMarkup(item.id, item.icon, titleInItemList(item), item.summary)),
     ),
   );
   return groups.join('') + noteMarkup('交通指南可離線閱讀。班次、票價及車位請查看官方最新資訊。');

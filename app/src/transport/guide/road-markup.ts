@@ -92,7 +92,7 @@ function parkingButtonsMarkup(
   return `<div class="app-road-parking-options" role="group" aria-label="選擇停車場">${pills.join('')}</div>`;
 }
 
-function airportEndTitleMarkup(state: RoadState, item: TransportGuideItem): string {
+function airportPlaceHeadingMarkup(state: RoadState, item: TransportGuideItem): string {
   const isLeaving = state.mode === 'from';
   if (item.id === 'taxi') return iconTitle('car', isLeaving ? '上車處' : '目的地');
   return usesCarPark(state, item)
@@ -121,7 +121,7 @@ export function roadTransportMarkup(
     terminal && usesCarPark(state, item) && parkingButtonsMarkup(state, item, options.parking),
     airportEnd &&
       cardMarkup(
-        `${airportEndTitleMarkup(state, item)}<strong>${escapeHtml(airportEnd.title)}</strong><p>${escapeHtml(airportEnd.location)}</p>`,
+        `${airportPlaceHeadingMarkup(state, item)}<strong>${escapeHtml(airportEnd.title)}</strong><p>${escapeHtml(airportEnd.location)}</p>`,
       ),
     !terminal && cardMarkup(`<p>請先選擇航廈</p>${terminalButtonMarkup('選擇航廈')}`),
   ];

@@ -49,11 +49,13 @@ export function roadPoint(state: RoadState, item: TransportGuideItem): AirportEn
     return place ? { title: place.name, location: place.location, query: place.query } : null;
   }
   const names = [guideAirport(state.airport)!.name, terminal.name];
-  if (item.id === 'taxi' && state.mode === 'from') {
+  const isLeavingAirport = state.mode === 'from';
+  if (item.id === 'taxi' && isLeavingAirport) {
     const query = item.targets?.[terminal.id] || item.target || [...names, TAXI_STAND].join(' ');
     return { title: TAXI_STAND, location: transportLocation(item, terminal.id), query };
   }
-  const hall = state.mode === 'from' || isPickUp(state) ? '入境大廳' : '出境大廳';
+  const meetsArrivingPassengers = isLeavingAirport || isPickUp(state);
+  const hall = meetsArrivingPassengers ? '入境大廳' : '出境大廳';
   return { title: hall, location: names.join(' · '), query: [...names, hall].join(' ') };
 }
 
@@ -80,15 +82,15 @@ export type RoadRouteTarget = GeoPoint & { roadID: string; mode: 'taxi'; name: s
  */
 export function roadRouteTarget(state: RoadState, item: TransportGuideItem): RoadRouteTarget | null {
   const destinationQuery = isRoadTransport(item) ? destinationQueryOf(state, item, state.roadDestination) : '';
-  const airportCentre = airportCentres[state.airport];
-  if (destinationQuery.length < 2 || !airportCentre) return null;
+  const airportPosition = airportCentres[state.airport];
+  if (destinationQuery.length < 2 || !airportPosition) return null;
   const { airport, terminal, mode, place } = state;
   const destinationName = mode === 'from' ? destinationQuery : roadPoint(state, item)!.title;
   const routeInputs = [airport, terminal, mode, item.id, drivePurpose(state), place, destinationQuery];
   return {
     roadID: JSON.stringify(routeInputs),
     mode: 'taxi', // also for the user's own car
-    ...airportCentre,
+    ...airportPosition, // also if the drive leaves the airport, because a typed destination has no coordinates
     name: destinationName,
     destinationQuery,
   };

@@ -173,18 +173,27 @@ export function createTransportChoiceDialog() {
     close();
   }
 
+  function applyPick(shownDialog: OpenDialog, kind: string, value: string): void {
+    const { draft, allowed, closesOnPick } = shownDialog;
+    const changes = changesForPick(kind, value, draft, allowed);
+    if (!changes) return;
+    Object.assign(draft, changes);
+    if (closesOnPick) confirmAndClose(shownDialog);
+    else draw(shownDialog, 'settings');
+  }
+
   function onClick(event: MouseEvent): void {
     const button = (event.target as Element).closest<HTMLElement>('[data-transport-choice]');
     if (!button || !openDialog || sheet.isClosing()) return;
-    const { transportChoice: kind = '', value = '' } = button.dataset;
-    const { draft, allowed } = openDialog;
-    const changes = changesForPick(kind, value, draft, allowed);
-    Object.assign(draft, changes);
-    if (kind === 'close') close();
-    else if (Object.hasOwn(TITLES, kind)) draw(openDialog, kind as View);
-    else if (kind === 'apply' && !guideItem(draft.airport, draft.entry)) draw(openDialog, 'method');
-    else if (kind === 'apply' || (changes && openDialog.closesOnPick)) confirmAndClose(openDialog);
-    else if (changes) draw(openDialog, 'settings');
+    const { transportChoice: clicked = '', value = '' } = button.dataset;
+    const isView = Object.hasOwn(TITLES, clicked);
+    if (clicked === 'close') close();
+    else if (isView) draw(openDialog, clicked as View);
+    else if (clicked === 'apply') {
+      const { airport, entry } = openDialog.draft;
+      if (guideItem(airport, entry)) confirmAndClose(openDialog);
+      else draw(openDialog, 'method');
+    } else applyPick(openDialog, clicked, value);
   }
 
   function onClose(): void {

@@ -32,7 +32,7 @@ export function createPicker(input: HTMLInputElement, { kind, drawTrigger, prepa
   trigger.setAttribute('aria-controls', dialog.id);
   input.type = 'hidden';
   input.after(trigger);
-  const sync = () => drawTrigger(trigger);
+  const redrawTrigger = () => drawTrigger(trigger);
 
   function open(): void {
     if (dialog.open) return;
@@ -51,18 +51,18 @@ export function createPicker(input: HTMLInputElement, { kind, drawTrigger, prepa
     if (!dialog.open || sheet.isClosing()) return;
     const isNew = input.value !== value;
     input.value = value;
-    sync();
+    redrawTrigger();
     sheet.close();
     if (isNew) input.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
   trigger.addEventListener('click', open, { signal });
   dialog.addEventListener('close', onClose, { signal });
-  input.addEventListener('change', sync, { signal });
-  sync();
+  input.addEventListener('change', redrawTrigger, { signal });
+  redrawTrigger();
 
   const picker: Picker = {
-    sync,
+    sync: redrawTrigger,
     cancel: sheet.close,
     dispose() {
       sheet.dispose();

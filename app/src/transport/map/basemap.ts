@@ -152,12 +152,13 @@ export function createTransportBasemap(
   function fitRouteOrUser(): void {
     if (!fitPoints.length) return;
     isFitPending = paused;
-    if (paused) return;
+    if (isFitPending) return;
     if (isFollowing && user) {
       centreOnUser(user.fix, shouldZoomIn);
       return;
     }
-    shouldZoomIn = isFollowing; // zoom in on the user as soon as their position is known
+    const isAwaitingPosition = isFollowing;
+    shouldZoomIn = isAwaitingPosition;
     fitRoute();
   }
 
@@ -290,8 +291,9 @@ export function createTransportBasemap(
    * from under the sheet.
    */
   function limitPanningToTaiwan(): void {
-    const { top, bottom } = getPadding();
-    const southWest = shiftSouth(taiwan.getSouthWest(), bottom - top);
+    const { top: coveredByControlsPx, bottom: coveredBySheetPx } = getPadding();
+    const extraSpacePx = coveredBySheetPx - coveredByControlsPx;
+    const southWest = shiftSouth(taiwan.getSouthWest(), extraSpacePx);
     map.setMaxBounds(L.latLngBounds(southWest, taiwan.getNorthEast()));
   }
 

@@ -45,13 +45,15 @@ export function createLocationFollower({
 
   const report = (status = '') => onState?.({ following, status });
   /** Whether a guidance has just started. It then asks the user to switch location on, so the map need not ask. */
-  const isGuidanceAboutToAsk = () => isGuidanceActive && awaitsFirstFix;
+  const willGuidanceRequestLocation = () => isGuidanceActive && awaitsFirstFix;
 
   function processFix(fix: PositionFix | undefined): void {
     if (!fix || (lastFix && fix.timestamp < lastFix.timestamp)) return;
     if (!isPositionFixUsable(fix, now())) {
       // The watch reports no timeout while unusable positions arrive, so report the problem here.
-      if (fix !== lastFix && !isPositionFixUsable(lastFix, now()))
+      const isNewFix = fix !== lastFix;
+      const isLastFixUsable = isPositionFixUsable(lastFix, now());
+      if (isNewFix && !isLastFixUsable)
         report(fix.coords.accuracyAuthorization === 'reduced' ? NOT_PRECISE_TEXT : UNRELIABLE_TEXT);
       return;
     }
@@ -87,7 +89,7 @@ export function createLocationFollower({
     if (!settings.state.enabled) {
       stopWatch();
       lastFix = undefined;
-      const maySoonBeEnabled = isAskingUser || isGuidanceAboutToAsk();
+      const maySoonBeEnabled = isAskingUser || willGuidanceRequestLocation();
       following &&= maySoonBeEnabled;
       onState?.({ following, status: '定位未開啟', clear: true });
     } else if (!isActive()) stopWatch();
@@ -124,7 +126,7 @@ export function createLocationFollower({
         await settings.requestTracking().catch((cause) => console.warn('Location was not asked for', cause));
         isAskingUser = false;
         if (!settings.state.enabled) {
-          following &&= isGuidanceAboutToAsk();
+          following &&= willGuidanceRequestLocation();
           return report('請允許使用位置');
         }
       }

@@ -32,7 +32,10 @@ export type RouteMapState = {
   };
 };
 
-/** A road or bus route that the map shows instead of the plan. Its first and last stops are its ends. */
+/**
+ * A road or bus route that the map shows instead of the plan. The first and the last entry of `stops` are where the
+ * route begins and ends.
+ */
 export type RouteMapPreview = { sections: readonly RouteSection[]; stops: readonly RouteStop[]; source: string };
 
 export type TransportMapUpdate = { airport: string; sections: readonly RouteSection[]; stops: readonly RouteStop[] };

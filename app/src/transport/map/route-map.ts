@@ -98,8 +98,8 @@ export function createTransportRouteMap(
   }
 
   function onFix(fix: PositionFix, follow: FollowState): void {
-    // The street map may not be loaded yet. Keep the request to zoom in, so that the map does it later, at the latest
-    // position.
+    // The street map may not be loaded yet. Remember to zoom in, so that the map zooms in on the user once it is
+    // loaded.
     const isZoomInPending = !basemap && user?.follow.shouldZoomIn === true;
     user = { fix, follow: { ...follow, shouldZoomIn: follow.shouldZoomIn || isZoomInPending } };
     basemap?.position(fix, user.follow);
@@ -113,19 +113,20 @@ export function createTransportRouteMap(
     positionExpiryTimer = setTimeout(onPositionExpired, Math.max(0, fix.timestamp + FIX_AGE_MS.max - Date.now()));
   }
 
-  function onState({ following, status, clear }: FollowerReport): void {
+  function onFollowerReport({ following, status, clear }: FollowerReport): void {
     if (clear) forgetUser();
     isFollowing = following;
     locate.setAttribute('aria-pressed', String(following));
     locate.setAttribute('aria-label', status || (following ? '正在跟隨目前位置' : FOLLOW_LABEL));
     locate.title = status;
-    isPositionRequested &&= following || status !== '';
+    const hasGivenUp = !following && !status;
+    if (hasGivenUp) isPositionRequested = false;
     const { enabled, error } = currentRuntime()?.location?.state ?? {};
     showPositionNote((!enabled && error) || status);
   }
 
   const compass = createHeadingFollower({ isActive, onHeading: (heading) => basemap?.heading(heading) });
-  const follower = createLocationFollower({ isActive, onFix, onState });
+  const follower = createLocationFollower({ isActive, onFix, onState: onFollowerReport });
 
   // ── The street map ──
 
@@ -183,7 +184,7 @@ export function createTransportRouteMap(
     const key = updateKeyOf(next);
     if (key === updateKey) return;
     updateKey = key;
-    // A new plan replaces the user's request to see their position, unless the map already follows the position.
+    // When a new plan is shown, stop explaining why the position is missing, unless the map follows the user.
     isPositionRequested &&= isFollowing;
     if (!isPositionRequested) showPositionNote('');
     drawing.zoom('fit');
@@ -208,11 +209,14 @@ export function createTransportRouteMap(
 
   function onClick(event: MouseEvent): void {
     const action = (event.target as Element).closest<HTMLElement>('[data-map-action]')?.dataset.mapAction;
-    if (action === 'fit') follower.manualPan();
     if (action === 'locate') {
       isPositionRequested = true;
       void follower.follow();
-    } else if (action) (basemap ?? drawing).zoom(action as ZoomAction);
+    } else if (action) {
+      const stopsFollowing = action === 'fit';
+      if (stopsFollowing) follower.manualPan();
+      (basemap ?? drawing).zoom(action as ZoomAction);
+    }
   }
 
   element.addEventListener('click', onClick, { signal });

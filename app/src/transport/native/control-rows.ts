@@ -90,8 +90,8 @@ function labelTextOf(control: Element): string {
 }
 
 /**
- * Some controls are hidden behind a button that opens their menu or picker. Returns the style of this button with the
- * frame around it, or of the control itself if it has none.
+ * Returns the style of what the user sees: the button that opens the control's menu or picker, or the control itself if
+ * there is no such button. Time fields take their border and background from the frame around them.
  */
 function visibleControlStyleOf(control: Element, hasPicker: boolean, { styleOf }: RowReader): NativeRowStyle {
   const next = control.nextElementSibling;
@@ -105,7 +105,7 @@ function visibleControlStyleOf(control: Element, hasPicker: boolean, { styleOf }
   return { ...style, radius, borderWidth, borderColor, background, height: TIME_FIELD_HEIGHT };
 }
 
-function optionOf(option: HTMLOptionElement) {
+function toNativeOption(option: HTMLOptionElement) {
   const group = option.closest('optgroup');
   return {
     value: option.value,
@@ -139,7 +139,7 @@ export function fieldRowOf(element: Element | null, reader: RowReader): NativeTr
   };
   if (element instanceof HTMLSelectElement) {
     const searchable = element.hasAttribute('data-station-search');
-    return { ...common, type: 'select', searchable, options: [...element.options].map(optionOf) };
+    return { ...common, type: 'select', searchable, options: [...element.options].map(toNativeOption) };
   }
   return {
     ...common,

@@ -20,14 +20,14 @@ function findWalkingSections(): readonly RouteSection[] {
   return summary && walk && walk.key === summary.noticeKey ? walk.route.sections : [];
 }
 
-function createRailMapState(page: HTMLElement, route: RouteMapState, context: string): NativeTransportMapState {
+function createRailMapState(page: HTMLElement, route: RouteMapState, contextKey: string): NativeTransportMapState {
   const { airport, plans, selected = 0 } = route;
-  const { accessStation, accessOrigin } = route.context ?? {};
+  const { accessStation: stationToWalkTo, accessOrigin: startOfWalk } = route.context ?? {};
   const itinerary = plans?.data.airport === airport ? plans.data.itineraries[selected] : undefined;
   const ride = itinerary?.legs.find(({ mode }) => mode === 'rail');
-  const firstStation = ride?.stops?.find(({ id }) => id === ride.boarding_station) ?? accessStation;
-  const following = isGuidanceShown(page);
-  const phase = following ? (page.dataset.transportGuidancePhase ?? '') : '';
+  const firstStation = ride?.stops?.find(({ id }) => id === ride.boarding_station) ?? stationToWalkTo;
+  const isGuided = isGuidanceShown(page);
+  const phase = isGuided ? (page.dataset.transportGuidancePhase ?? '') : '';
   const name = ride?.boarding_name || firstStation?.name || '上車站';
   const isBeforeFirstRide = !phase || phase === 'approach';
   const rides = verifiedRailSections(itinerary).map(({ id, points, stops }) => ({ id, points, stops }));
@@ -38,9 +38,9 @@ function createRailMapState(page: HTMLElement, route: RouteMapState, context: st
       isBeforeFirstRide && isValidCoordinate(firstStation)
         ? { mode: 'walking', latitude: firstStation.latitude, longitude: firstStation.longitude, name }
         : null,
-    origin: accessOrigin?.kind === 'place' ? accessOrigin : null,
-    following,
-    context,
+    origin: startOfWalk?.kind === 'place' ? startOfWalk : null,
+    following: isGuided,
+    context: contextKey,
     phase,
   };
 }

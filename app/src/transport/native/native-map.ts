@@ -52,11 +52,11 @@ const PAGE_EVENTS = [
 
 // The native page survives reloads of the web page. It recognizes outdated messages by the document's id and the
 // sequence number.
-const documentId = crypto.randomUUID?.() ?? `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`;
+const pageLoadId = crypto.randomUUID?.() ?? `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`;
 let sequence = 0;
 let mirrorCount = 0;
 
-const nextDocumentStamp = (): DocumentStamp => ({ document: documentId, sequence: ++sequence });
+const nextDocumentStamp = (): DocumentStamp => ({ document: pageLoadId, sequence: ++sequence });
 const ignore = () => undefined;
 
 export type NativeTransportMapOptions = {
@@ -82,7 +82,7 @@ export function createNativeTransportMap(
   }: NativeTransportMapOptions = {},
 ): TransportRouteMap {
   const root = document.documentElement;
-  const session = `transport-page-${documentId}-${++mirrorCount}`;
+  const session = `transport-page-${pageLoadId}-${++mirrorCount}`;
   const controls = createControlRegistry(page);
   const listeners = new AbortController();
   const { signal } = listeners;
@@ -99,11 +99,12 @@ export function createNativeTransportMap(
   const isActive = () => !signal.aborted && !page.hidden && !page.inert && root.dataset.contextPage === PAGE_NAME;
   const position = createPositionForwarding({ api, session, settings, geolocation, isActive });
 
-  function buildRecord(): Omit<NativeTransportPage, keyof DocumentStamp> {
-    controls.forgetElements();
+  function describePageForNativeApp(): Omit<NativeTransportPage, keyof DocumentStamp> {
+    controls.forgetElements(); // the reader registers the current ones
     const reader = createRowReader(controls);
     const pageStyle = getComputedStyle(page);
     const colours = Object.entries(THEME).map(([key, name]) => [key, pageStyle.getPropertyValue(name).trim()]);
+    const guidanceState = STAGE_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '');
     return {
       session,
       headerTitle: getTitle(),
@@ -113,13 +114,13 @@ export function createNativeTransportMap(
       modal: readOpenDialog(reader),
       map: createNativeMapState(page, { route, preview, context, selectingPoint: onPointPicked !== null }),
       immersive: true,
-      stage: [context, ...STAGE_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '')].join('|'),
+      stage: [context, ...guidanceState].join('|'),
       foreground: isPageVisible(),
     };
   }
 
   async function sendPage(): Promise<void> {
-    const record = buildRecord();
+    const record = describePageForNativeApp();
     const fingerprint = JSON.stringify(record);
     if (fingerprint === lastSent) return;
     lastSent = fingerprint;

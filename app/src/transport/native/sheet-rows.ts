@@ -21,7 +21,7 @@ const MIRRORED_DIALOGS = [
 const HIDDEN_STATION_CARD = '.app-rail-planner[data-rail-view="routes"] .app-rail-station-card';
 const CHOICE_GROUP_TYPES = ['tabs', 'chips', 'routes', 'parkingPills'];
 
-/** Use a new reader for each pass, because it caches the elements' styles. */
+/** Create a new reader each time the page is converted, because a reader caches the elements' styles. */
 export function createRowReader({ idOf }: Pick<ControlRegistry, 'idOf'>): RowReader {
   const styles = new Map<Element, CSSStyleDeclaration>();
 
@@ -79,14 +79,10 @@ function applyButtonRoles(rows: NativeTransportRow[], parentType = ''): void {
   for (const row of rows) {
     if (row.children) applyButtonRoles(row.children, row.type);
     if (row.type !== 'button') continue;
-    row.primary = row.stickyFooter === true;
-    row.secondary = !(
-      row.primary ||
-      CHOICE_GROUP_TYPES.includes(parentType) ||
-      row.link ||
-      row.routeCard ||
-      row.roadCard
-    );
+    const isFooterButton = row.stickyFooter === true;
+    row.primary = isFooterButton;
+    const hasOwnLook = CHOICE_GROUP_TYPES.includes(parentType) || row.link || row.routeCard || row.roadCard;
+    row.secondary = !row.primary && !hasOwnLook;
     if (row.secondary) row.centered = true;
   }
 }
@@ -94,23 +90,26 @@ function applyButtonRoles(rows: NativeTransportRow[], parentType = ''): void {
 /** `notice` is the last notice of the guidance. */
 export type SheetContext = { hasAirport: boolean; notice: string };
 
+function tabRows(page: HTMLElement, { rowsOf }: RowReader): NativeTransportRow[] {
+  if (!areInputsShown(page)) return [];
+  const tabBars = ['.app-transport-input-tabs', '.app-transport-airport-tabs'];
+  return tabBars.flatMap((selector) => rowsOf(page.querySelector(selector)));
+}
+
 export function sheetRows(
   page: HTMLElement,
   reader: RowReader,
   { hasAirport, notice }: SheetContext,
 ): NativeTransportRow[] {
-  const isWaiting = isAwaitingFlight(page);
+  const isWaitingForFlight = isAwaitingFlight(page);
   const body = page.querySelector<HTMLElement>('#app-transport-body');
-  const includesBody = body !== null && !body.hidden && !isWaiting && hasAirport;
-  const tabs = areInputsShown(page) ? ['.app-transport-input-tabs', '.app-transport-airport-tabs'] : [];
-  const sources = [
-    ...tabs.map((selector) => page.querySelector(selector)),
-    ...(page.querySelector('.app-transport-sheet-scroll')?.children ?? []),
-  ];
-  const rows = sources.flatMap((source) => (source === body && !includesBody ? [] : reader.rowsOf(source)));
+  const isBodyShown = body !== null && !body.hidden && !isWaitingForFlight && hasAirport;
+  const sections = [...(page.querySelector('.app-transport-sheet-scroll')?.children ?? [])];
+  const shownSections = sections.filter((section) => section !== body || isBodyShown);
+  const rows = [...tabRows(page, reader), ...shownSections.flatMap(reader.rowsOf)];
 
-  const main = isWaiting ? page.querySelector(FLIGHT_SUBMIT) : includesBody && findMainButton(page);
-  if (main) rows.push(footerRowOf(main, reader));
+  const mainButton = isWaitingForFlight ? page.querySelector(FLIGHT_SUBMIT) : isBodyShown && findMainButton(page);
+  if (mainButton) rows.push(footerRowOf(mainButton, reader));
   if (notice && isGuidanceShown(page)) rows.unshift({ type: 'note', text: notice, style: { fontSize: 16 } });
   applyButtonRoles(rows);
   return rows;

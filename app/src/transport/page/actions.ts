@@ -21,7 +21,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
    * Opens a target outside the page. Does nothing while another one is being opened. `openTarget` can call `isCurrent`
    * to check that the page has not been closed or reopened meanwhile.
    */
-  async function leavePage(
+  async function openOutsidePage(
     errorText: string,
     openTarget: (isCurrent: () => boolean) => Promise<unknown>,
   ): Promise<void> {
@@ -40,10 +40,12 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
   }
 
   const openExternal = (url: string) =>
-    void leavePage('目前無法開啟外部資訊，請確認網路與瀏覽器後再試。', () => MapPackages.openTransportLink({ url }));
+    void openOutsidePage('目前無法開啟外部資訊，請確認網路與瀏覽器後再試。', () =>
+      MapPackages.openTransportLink({ url }),
+    );
 
   const openAirportPage = (icao: string) =>
-    void leavePage('暫時無法開啟機場地圖，請稍後再試。', async (isCurrent) => {
+    void openOutsidePage('暫時無法開啟機場地圖，請稍後再試。', async (isCurrent) => {
       const runtime = currentRuntime();
       if (!(await runtime?.prepareAirport?.(icao)) || !isCurrent()) return;
       await runtime

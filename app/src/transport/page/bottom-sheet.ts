@@ -35,12 +35,11 @@ const nearestSnap = (offset: number, offsets: Offsets): SheetSnap =>
  * it still moves in the direction of the drag.
  */
 function snapInDragDirection(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
-  if (Math.abs(draggedDownPx) <= MIN_DRAG_PX) return nearest;
-  const [targetEnd, oppositeEnd] =
-    draggedDownPx > 0 ? (['peek', 'expanded'] as const) : (['expanded', 'peek'] as const);
-  const wouldMoveAgainstDrag = nearest === oppositeEnd;
-  if (!wouldMoveAgainstDrag) return nearest;
-  return previous === targetEnd ? previous : 'half';
+  const isDraggedDown = draggedDownPx > MIN_DRAG_PX;
+  const isDraggedUp = draggedDownPx < -MIN_DRAG_PX;
+  if (isDraggedDown && nearest === 'expanded') return previous === 'peek' ? 'peek' : 'half';
+  if (isDraggedUp && nearest === 'peek') return previous === 'expanded' ? 'expanded' : 'half';
+  return nearest;
 }
 
 const clamp = (value: number, min: number, max: number): number => Math.min(Math.max(value, min), max);

@@ -1,7 +1,7 @@
 import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { guideAirport, guideTerminal, normalizeTransportMode, transportAirportsForFlight } from '../guide/access-guide';
 import { DESTINATION_FIELD_ID, MAX_DESTINATION_LENGTH } from '../guide/controls';
-import { applyTimeChange, resolvePlanningTime, type TimeChange } from './planning-time';
+import { resolvePlanningTime, type TimeChange, timeInputsAfterChange } from './planning-time';
 import { draftKey, type PageContext } from './session';
 import { createEmptyTabState, createTabState, type InputMode, pickTabState, type TabState } from './state';
 import { createTransportChoiceSaver } from './transport-choice-saver';
@@ -30,11 +30,11 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
   function changeAirport(icao: string): void {
     const { state } = session;
     if (!state || icao === state.airport) return;
-    const wasOpenedFromHome = state.homeEntry;
-    const keepsFlight = !wasOpenedFromHome || icao === state.item?.flight.airport;
+    const mustMatchFlight = state.homeEntry; // a flight's own page also offers the airport at the other end
+    const keepsFlight = !mustMatchFlight || icao === state.item?.flight.airport;
     const item = keepsFlight ? state.item : null;
-    const isReset = !icao && !item;
-    if (!guideAirport(icao) && !isReset) return;
+    const isAirportCleared = !icao && !item;
+    if (!guideAirport(icao) && !isAirportCleared) return;
     parts.busCard?.clear();
     view.hideRoadCard();
     session.routesShown = false;
@@ -84,7 +84,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
       if (state) parts.choiceDialog.airports(state, ({ airport }) => session.state === state && changeAirport(airport));
     },
     changeTime(kind: TimeChange, value: string): void {
-      const inputs = session.state && applyTimeChange(resolvePlanningTime(session.state), kind, value);
+      const inputs = session.state && timeInputsAfterChange(resolvePlanningTime(session.state), kind, value);
       if (!inputs) return;
       session.routesShown = false;
       applyChanges(inputs);
@@ -100,7 +100,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
         applyChanges(createTabState(null, ''));
     },
     chooseFlight(item: JourneyFlightItem): void {
-      // Replaces the user's other choices, too, because a time that was set by hand belonged to the previous flight.
+      // Start with fresh choices: those for the previous flight, such as a time set by hand, don't fit the new one.
       if (session.state?.homeEntry) applyChanges(pickTabState(createTabState(item, item.flight.airport)));
     },
   };

@@ -12,7 +12,8 @@ const MAIN_ACTIONS = [
   '.app-guidance > .app-transport-actions > [data-mixed-action="next"]',
 ].join();
 
-type Footer = { element: HTMLElement; action: Element; marker: Comment; owner: Element };
+/** `placeholder` keeps the button's original place in the sheet. */
+type Footer = { element: HTMLElement; mainButton: Element; placeholder: Comment; owner: Element };
 
 /** The footer of each document. A document has at most one sheet, and therefore one footer. */
 const footers = new WeakMap<Document, Footer>();
@@ -28,16 +29,16 @@ const isPlanButtonBesideRoutes = (action: Element): boolean =>
 export function attachTransportFooter(body: Element | null | undefined, onClick?: (event: MouseEvent) => void): void {
   const sheet = body?.closest('.app-transport-map-sheet');
   if (!body || !sheet || sheet.contains(footers.get(body.ownerDocument)?.element ?? null)) return;
-  const action = [...body.querySelectorAll(MAIN_ACTIONS)].find((one) => !isPlanButtonBesideRoutes(one));
-  if (!action) return;
+  const mainButton = [...body.querySelectorAll(MAIN_ACTIONS)].find((one) => !isPlanButtonBesideRoutes(one));
+  if (!mainButton) return;
   const element = document.createElement('div');
   element.className = 'app-transport-fixed-actions';
-  const marker = document.createComment('transport action');
-  action.replaceWith(marker);
-  element.append(action);
+  const placeholder = document.createComment('transport action');
+  mainButton.replaceWith(placeholder);
+  element.append(mainButton);
   if (onClick) element.addEventListener('click', onClick);
   sheet.append(element);
-  footers.set(body.ownerDocument, { element, action, marker, owner: body });
+  footers.set(body.ownerDocument, { element, mainButton, placeholder, owner: body });
 }
 
 function findFooterFor(element: Element): Footer | undefined {
@@ -48,7 +49,7 @@ function findFooterFor(element: Element): Footer | undefined {
 export function detachTransportFooter(element: Element): void {
   const footer = findFooterFor(element);
   if (!footer) return;
-  if (footer.marker.parentNode) footer.marker.replaceWith(footer.action);
+  if (footer.placeholder.parentNode) footer.placeholder.replaceWith(footer.mainButton);
   footer.element.remove();
   footers.delete(element.ownerDocument);
 }

@@ -10,7 +10,7 @@ import {
   transportModeLabels,
 } from '../guide/access-guide';
 import { transportButton, transportIcon } from '../guide/controls';
-import { selectableTitle } from '../guide/item-markup';
+import { titleInItemList } from '../guide/item-markup';
 import type { TransportState } from './state';
 
 const SHORT_NAMES: Readonly<Record<string, string>> = { RCTP: '桃園', RCSS: '松山', RCKH: '高雄', RCMQ: '臺中' };
@@ -30,7 +30,7 @@ export const methodTabsMarkup = ({ airport, entry }: TransportState): string =>
       const content =
         item.id === 'drive'
           ? `${transportIcon('driving')}開車`
-          : transportIcon(item.icon) + escapeHtml(selectableTitle(item));
+          : transportIcon(item.icon) + escapeHtml(titleInItemList(item));
       return transportButton('item', content, `data-item="${item.id}" aria-pressed="${isPressed}"`);
     })
     .join('');

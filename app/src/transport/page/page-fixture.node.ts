@@ -11,7 +11,8 @@ import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import { bindTransportPage, type TransportPageOptions } from './transport-page';
 
 /**
- * For tests: runs the transport page in the home page's real navigation, with responses from the host and a fake clock.
+ * For tests: runs the transport page in the home page's real navigation, with a fake clock and with responses from the
+ * local server that replaces the data services.
  */
 
 export const TEST_START_MS = Date.parse('2026-12-30T10:05:00+08:00');
@@ -85,10 +86,11 @@ export async function startTransportPage(options: TransportPageOptions = {}, tam
   const device = createTestLocation(false);
   const server = {
     asked: [] as URL[],
-    /** Tests set this function to change, delay or replace the host's responses. */
+    /** Tests set this function to change, delay or replace the local server's responses. */
     tamper,
     /**
-     * Whether every requested flight is found without asking the host, which needs seconds to build a day's schedules.
+     * Whether every requested flight is found at once. The local server's search is slow, because it first builds the
+     * schedules of the whole day.
      */
     findsEveryFlight: false,
     /** How far the server's clock is ahead of the device's. */

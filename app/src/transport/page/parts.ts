@@ -77,7 +77,7 @@ export type RoadCardOptions = PreviewCardOptions & { onShow(card: HTMLElement): 
 export type RoadCardRequest = { station?: GeoPoint | null; travelMode?: 'walking' | 'driving'; url?: string | null };
 export type RoadRoutePreview = PreviewCard & { open(wish: RoadCardRequest): void };
 
-/** Functions that create the page's optional parts. The page works without the parts that have no such function. */
+/** Functions that create the page's optional parts. If a function is missing, the page works without that part. */
 export type TransportPartFactories = {
   createRailGuidance?(options: RailGuidanceOptions): RailGuidance;
   createMixedGuidance?(options: MixedGuidanceOptions): MixedGuidanceSession;
@@ -91,34 +91,39 @@ export type TransportPartFactories = {
 export type CombinedGuidance = ReturnType<typeof combineGuidances>;
 
 /** Combines both kinds of guidance, of which at most one is active. */
-export function combineGuidances(rail: RailGuidance | undefined, mixed: MixedGuidanceSession | undefined) {
-  const getActive = () => (mixed?.active ? mixed : rail);
+export function combineGuidances(
+  railGuidance: RailGuidance | undefined,
+  mixedGuidance: MixedGuidanceSession | undefined,
+) {
+  const currentGuidance = () => (mixedGuidance?.active ? mixedGuidance : railGuidance);
   const callBoth = (operation: 'close' | 'pause' | 'dispose') => () => {
-    mixed?.[operation]();
-    rail?.[operation]();
+    mixedGuidance?.[operation]();
+    railGuidance?.[operation]();
   };
   return {
     get active() {
-      return getActive()?.active === true;
+      return currentGuidance()?.active === true;
     },
     get summary() {
-      return getActive()?.summary ?? null;
+      return currentGuidance()?.summary ?? null;
     },
     /**
      * The guided metro trip. Null during a journey with several means of transport, which draws its own route on the
      * map.
      */
     get railContext() {
-      return mixed?.active ? null : (rail?.context ?? null);
+      return mixedGuidance?.active ? null : (railGuidance?.context ?? null);
     },
-    adoptNativeProgress: (progress: NativeGuidanceProgress) => getActive()?.adoptNativeProgress(progress) ?? false,
-    render: () => getActive()?.render() ?? '',
+    adoptNativeProgress: (progress: NativeGuidanceProgress) =>
+      currentGuidance()?.adoptNativeProgress(progress) ?? false,
+    render: () => currentGuidance()?.render() ?? '',
     start(context: GuidanceContext): void {
-      mixed?.close();
-      rail?.start(context);
+      mixedGuidance?.close();
+      railGuidance?.start(context);
     },
-    resume: (options?: { requestConsent?: boolean }) => (mixed?.active ? mixed.resume() : rail?.resume(options)),
-    matchesRoute: (context: GuidanceContext) => !mixed?.active && rail?.matchesRoute(context) === true,
+    resume: (options?: { requestConsent?: boolean }) =>
+      mixedGuidance?.active ? mixedGuidance.resume() : railGuidance?.resume(options),
+    matchesRoute: (context: GuidanceContext) => !mixedGuidance?.active && railGuidance?.matchesRoute(context) === true,
     close: callBoth('close'),
     pause: callBoth('pause'),
     dispose: callBoth('dispose'),

@@ -74,10 +74,14 @@ export function resolvePlanningTime(
 export type TimeChange = 'date' | 'time' | 'buffer';
 
 /** Returns the inputs after a change of one time control, or null if the value is invalid. */
-export function applyTimeChange({ date, clock }: PlanningTime, kind: TimeChange, value: string): TimeInputs | null {
+export function timeInputsAfterChange(
+  { date, clock }: PlanningTime,
+  kind: TimeChange,
+  value: string,
+): TimeInputs | null {
   if (kind === 'date' && isCalendarDate(value)) return { travelDate: value, travelTime: clock, manualTravelTime: true };
   if (kind === 'time' && isClockText(value)) return { travelDate: date, travelTime: value, manualTravelTime: true };
-  if (kind === 'buffer' && value && BUFFER_LABELS.has(Number(value)))
-    return { bufferMinutes: Number(value), manualTravelTime: false };
+  const isBufferTime = value !== '' && BUFFER_LABELS.has(Number(value));
+  if (kind === 'buffer' && isBufferTime) return { bufferMinutes: Number(value), manualTravelTime: false };
   return null;
 }

@@ -2,6 +2,7 @@ import { asRecord } from '../../core/readers';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import type { FlightDetailCapture, JourneyFlightItem } from '../../journeys/journey-state';
 import type { AirportAppRuntime, Captured } from '../../runtime/runtime-object';
+import { readUserChange } from '../guidance/common';
 import { guideAirport, liveTerminalId, trackedFlightOf, transportModeForFlight } from '../guide/access-guide';
 import { claimTransportButtonClick } from './entry-button';
 import { PAGE_NAME, type PageContext } from './session';
@@ -22,9 +23,7 @@ const withoutSavedTrip = ({ flight, fetched_at, verified, payloadStatus }: Journ
   payloadStatus,
 });
 
-/**
- * Adds the functions to the runtime by which the home page opens, updates, captures and restores the transport page.
- */
+/** Adds functions to the runtime. With them, the home page opens, updates, captures and restores the transport page. */
 export function installRuntimeMembers(
   runtime: AirportAppRuntime,
   context: PageContext,
@@ -81,13 +80,22 @@ export function installRuntimeMembers(
     };
   }
 
+  /** The flight of the detail page that is open below the transport page. */
+  function flightFromDetailPage(): JourneyFlightItem | null {
+    const detail = runtime.captureFlightDetail?.() as FlightDetailCapture | null | undefined;
+    if (!detail) return null;
+    return runtime.journeyTransportItem?.(detail.flight) ?? withoutSavedTrip(detail);
+  }
+
+  /** The flight that the user had found by its number. */
+  function flightFromSavedSearch(savedFlight: OpeningOptions['lookupFlight']): JourneyFlightItem | null {
+    const isUsable = guideAirport(savedFlight?.flight?.airport) && !isCargoFlight(savedFlight!.flight);
+    return isUsable ? withoutSavedTrip(savedFlight!) : null;
+  }
+
   function restoreFlightItem({ fromDetail, homeEntry, lookupFlight }: OpeningOptions): JourneyFlightItem | null {
-    if (fromDetail && navigation.isFlightDetail()) {
-      const detail = runtime.captureFlightDetail?.() as FlightDetailCapture | null | undefined;
-      return detail ? (runtime.journeyTransportItem?.(detail.flight) ?? withoutSavedTrip(detail)) : null;
-    }
-    const isUsable = homeEntry && guideAirport(lookupFlight?.flight?.airport) && !isCargoFlight(lookupFlight!.flight);
-    return isUsable ? withoutSavedTrip(lookupFlight!) : null;
+    if (fromDetail && navigation.isFlightDetail()) return flightFromDetailPage();
+    return homeEntry ? flightFromSavedSearch(lookupFlight) : null;
   }
 
   function updateFlight(item: JourneyFlightItem): void {
@@ -150,8 +158,8 @@ export function installRuntimeMembers(
     resume();
   }
 
-  function onMemberChange(event: Event): void {
-    if (asRecord((event as CustomEvent).detail).initial) return;
+  function onAccountChange(event: Event): void {
+    if (readUserChange(event).isFirstReport) return;
     parts.mixedGuidance?.close();
     parts.planner.clear();
     hideGuidance();
@@ -159,5 +167,5 @@ export function installRuntimeMembers(
 
   document.addEventListener('click', onTransportButtonClick, { signal, capture: true });
   document.addEventListener('click', onResumeClick, { signal });
-  document.addEventListener('airport-member-scope-changed', onMemberChange, { signal });
+  document.addEventListener('airport-member-scope-changed', onAccountChange, { signal });
 }

@@ -35,7 +35,7 @@ export type TabState = TimeInputs & {
   /** Whether the user chose the terminal. Schedule updates then leave it unchanged. */
   manualTerminal: boolean;
   modeManual: boolean;
-  /** Id of the chosen item in the access guide, such as "rail" or "drive". */
+  /** Id of the chosen means of transport, such as "rail" or "drive". */
   entry: string | null;
   place: string;
   drivePurpose: 'hall' | 'parking' | '';
@@ -94,6 +94,8 @@ const TAB_KEYS = [
   ...(['entry', 'place', 'drivePurpose', 'roadDestination'] as const),
 ] as const;
 
+const asText = (value: unknown): string => (typeof value === 'string' ? value : '');
+
 /** Copies the fields `keys`, including undefined ones. */
 const pickFields = <Source, Key extends keyof Source>(source: Source, keys: readonly Key[]) =>
   Object.fromEntries(keys.map((key) => [key, source[key]])) as Pick<Source, Key>;
@@ -130,14 +132,23 @@ function savedChoicesOf(item: JourneyFlightItem | null, airports: readonly strin
   };
 }
 
+function restoreTerminal(options: OpeningOptions, item: JourneyFlightItem | null, airport: string): string {
+  const savedTerminal = guideTerminal(airport, options.terminal)?.id ?? '';
+  const wasChosenByUser = options.manualTerminal === true && savedTerminal !== '';
+  return wasChosenByUser ? savedTerminal : liveTerminalId(item, airport) || savedTerminal;
+}
+
+function restoreDrivePurpose({ drivePurpose: savedPurpose }: OpeningOptions, carPark: string): 'hall' | 'parking' {
+  if (savedPurpose === 'hall' || savedPurpose === 'parking') return savedPurpose;
+  return carPark ? 'parking' : 'hall';
+}
+
 /** Checks each id of the saved state, because an older version of the app may have saved it. */
 function restoreTabState(options: OpeningOptions, defaults: TabState, airports: readonly string[]): TabState {
   const { item } = defaults;
   const isOffered = item ? airports.includes(options.airport ?? '') : guideAirport(options.airport);
   const airport = isOffered ? options.airport! : defaults.airport;
-  const capturedTerminal = guideTerminal(airport, options.terminal)?.id ?? '';
-  const terminal =
-    (options.manualTerminal === true && capturedTerminal) || liveTerminalId(item, airport) || capturedTerminal;
+  const terminal = restoreTerminal(options, item, airport);
   const entry = guideItem(airport, options.entry);
   const place = transportPlace(entry, terminal, options.place)?.id ?? '';
   const hasMode = MODES.includes(options.mode);
@@ -151,9 +162,8 @@ function restoreTabState(options: OpeningOptions, defaults: TabState, airports: 
     modeManual: hasMode && options.modeManual === true,
     entry: entry?.id ?? null,
     place,
-    drivePurpose: options.drivePurpose !== 'hall' && (options.drivePurpose === 'parking' || place) ? 'parking' : 'hall',
-    roadDestination:
-      typeof options.roadDestination === 'string' ? options.roadDestination.slice(0, MAX_DESTINATION_LENGTH) : '',
+    drivePurpose: restoreDrivePurpose(options, place),
+    roadDestination: asText(options.roadDestination).slice(0, MAX_DESTINATION_LENGTH),
   };
 }
 
@@ -166,10 +176,10 @@ export function createOpeningState(
   const inputMode = options?.inputMode === 'manual' ? 'manual' : 'flight';
   const defaults = airports[0] ? createTabState(item, airports[0]) : createEmptyTabState(inputMode);
   const wasOpenedFromHome = !fromDetail;
-  const wasOpenedFromFlight = fromDetail || options?.journeyEntry === true;
+  const wasFirstOpenedFromFlight = fromDetail || options?.journeyEntry === true;
   return {
     ...(options ? restoreTabState(options, defaults, airports) : { ...defaults, ...savedChoicesOf(item, airports) }),
-    journeyEntry: wasOpenedFromFlight,
+    journeyEntry: wasFirstOpenedFromFlight,
     homeEntry: wasOpenedFromHome,
     inputMode,
     restoreGuidance: options?.guidanceVisible === true,

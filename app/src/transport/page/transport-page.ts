@@ -10,7 +10,7 @@ import { guideAirport } from '../guide/access-guide';
 import { ROAD_INFO_DIALOG_ID } from '../guide/road-markup';
 import { createTransportChoiceDialog } from '../inputs/choice-dialog';
 import { createFlightInput } from '../inputs/flight-input';
-import { sharePreviewMap } from '../map/preview-turns';
+import { createPreviewMapSharing } from '../map/preview-turns';
 import { createTransportRouteMap } from '../map/route-map';
 import { confirmJourneyPlanning, searchTransportPlaces } from '../planner/place-search';
 import type { RailPlannerOptions } from '../planner/planner-types';
@@ -205,15 +205,15 @@ function createRouteCards(
   options: TransportPageOptions,
   openExternal: (url: string) => void,
 ): void {
-  const createMapAccess = sharePreviewMap(parts.map);
+  const createMapForCard = createPreviewMapSharing(parts.map);
   parts.busCard = options.createBusRoutePreview?.({
-    map: createMapAccess(() => parts.busCard?.deselect()),
+    map: createMapForCard({ onReplaced: () => parts.busCard?.deselect() }),
     fetcher: appFetch,
     airport: () => session.state?.airport ?? '',
     onShow: parts.layout.showMap,
   });
   parts.roadCard = options.createRoadRoutePreview?.({
-    map: createMapAccess(() => parts.roadCard?.deselect()),
+    map: createMapForCard({ onReplaced: () => parts.roadCard?.deselect() }),
     fetcher: appFetch,
     onExternal: openExternal,
     onShow(element) {

@@ -99,8 +99,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     parts.map.context?.(key);
   }
 
-  function showActiveGuidance(state: TransportState): void {
-    state.restoreGuidance = false;
+  function restoreGuidanceView(state: TransportState): void {
+    state.restoreGuidance = false; // only the first render restores it
     session.guidanceShown = true;
     session.lastStateWithGuidance = { ...state };
     // not at once, because `resume` renders the page, which is being rendered now
@@ -114,7 +114,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   function shouldShowRoutes(state: TransportState): boolean {
     const { planner } = parts;
     if (awaitsFlight(state)) return false;
-    if (isRoadTransportId(state.entry)) return session.routesShown || !isGuidanceShown();
+    const isRoadGuide = isRoadTransportId(state.entry);
+    if (isRoadGuide) return session.routesShown || !isGuidanceShown();
     return session.routesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
   }
 
@@ -123,7 +124,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     const { guidance } = parts;
     if (!guidance.active)
       session.guidanceShown = false; // the guidance may have ended since the last render
-    else if (state.restoreGuidance && guidance.summary?.airport === state.airport) showActiveGuidance(state);
+    else if (state.restoreGuidance && guidance.summary?.airport === state.airport) restoreGuidanceView(state);
     if (session.roadCardShown && isGuidanceShown() && guidance.summary?.phase !== 'approach') hideRoadCard();
     session.routesShown = shouldShowRoutes(state);
   }

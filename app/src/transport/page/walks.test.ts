@@ -20,7 +20,13 @@ import {
   stopTransportPage,
 } from './page-fixture.node';
 import { transportPartFactories } from './whole-page';
-import { createChoiceMemory, describeMismatch, findVisible, HIDDEN_BY_STYLES, isPlanHidden } from './witness.node';
+import {
+  createChoiceMemory,
+  describeMismatch,
+  findVisible,
+  HIDDEN_BY_STYLES,
+  isPlannedRouteCoveredByPreview,
+} from './witness.node';
 
 const phone = vi.hoisted(() => ({ platform: '', search: vi.fn(), confirmJourneyPlanning: vi.fn(), left: vi.fn() }));
 vi.mock('../../runtime/native/native-bridge', async (original) => {
@@ -259,7 +265,7 @@ async function walk(number: number): Promise<string[]> {
     await settle(10); // the native page is sent in the next task
     if (!isShown('#app-transport-page')) continue;
     for (const loss of memory.takeLostChoices()) complain(loss);
-    if (isPlanHidden(last)) complain('a preview hides the plan');
+    if (isPlannedRouteCoveredByPreview(last)) complain('a preview hides the plan');
     const contradicted = describeMismatch(record);
     if (contradicted) complain(contradicted);
   }

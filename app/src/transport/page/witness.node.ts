@@ -22,15 +22,21 @@ const contentOfKind = (kind: string): Content => ({ kind, stations: [] });
 const railContent = (...stations: string[]): Content => ({ kind: 'rail', stations });
 
 function detectSheetContent(): Content {
+  const isShown = (selector: string) => findVisible(selector).length > 0;
   const showsText = (selector: string, text: RegExp) => findVisible(selector).some((one) => text.test(one.textContent));
-  if (showsText('[data-road-action="query"]', /更新路線/)) return contentOfKind('road');
-  if (showsText('[data-bus-status]', /^目前未提供完整官方線形/)) return contentOfKind('stops');
-  if (findVisible('[data-bus-preview-field] select')[0]?.value) return contentOfKind('bus');
-  if (findVisible('.app-guidance').length) return contentOfKind('guidance');
-  const rides = findVisible('[data-route-segment]').map(({ dataset }) => JSON.parse(dataset.routeSegment!));
-  if (rides.length && findVisible(railActionSelector('select-route')).length)
-    return railContent(rides[0].from, rides.at(-1).to);
-  return contentOfKind(findVisible(railActionSelector('select-journey')).length ? 'journey' : 'inputs');
+  const showsRoadRoute = () => showsText('[data-road-action="query"]', /更新路線/);
+  const showsOnlyBusStops = () => showsText('[data-bus-status]', /^目前未提供完整官方線形/);
+  const showsBusRoute = () => Boolean(findVisible('[data-bus-preview-field] select')[0]?.value);
+  if (showsRoadRoute()) return contentOfKind('road');
+  if (showsOnlyBusStops()) return contentOfKind('stops');
+  if (showsBusRoute()) return contentOfKind('bus');
+  if (isShown('.app-guidance')) return contentOfKind('guidance');
+
+  const metroRides = findVisible('[data-route-segment]').map(({ dataset }) => JSON.parse(dataset.routeSegment!));
+  const showsMetroPlan = metroRides.length > 0 && isShown(railActionSelector('select-route'));
+  if (showsMetroPlan) return railContent(metroRides[0].from, metroRides.at(-1).to);
+  const showsJourneyPlan = isShown(railActionSelector('select-journey'));
+  return contentOfKind(showsJourneyPlan ? 'journey' : 'inputs');
 }
 
 function detectMapContent(): Content {
@@ -83,13 +89,13 @@ type Choice = {
   /** Returns the value that the page shows now. Undefined if no such control is visible. */
   readShownValue(): string | undefined;
   /** Returns the value that the user chooses by operating this control. */
-  valueChosenBy(control: HTMLInputElement): string;
+  getRequestedValue(control: HTMLInputElement): string;
 };
 
 const choiceInField = (selector: string): Choice => ({
   selector,
   readShownValue: () => findVisible(selector)[0]?.value,
-  valueChosenBy: ({ value }) => value,
+  getRequestedValue: ({ value }) => value,
 });
 const choiceByButtons = (selector: string, attribute: string): Choice => ({
   selector,
@@ -97,7 +103,7 @@ const choiceByButtons = (selector: string, attribute: string): Choice => ({
     findVisible(selector).length
       ? (findVisible(`${selector}[aria-pressed="true"]`)[0]?.getAttribute(attribute) ?? '')
       : undefined,
-  valueChosenBy: (control) => control.getAttribute(attribute)!,
+  getRequestedValue: (control) => control.getAttribute(attribute)!,
 });
 const CHOICES = {
   terminal: choiceInField('#app-transport-terminal'),
@@ -171,7 +177,7 @@ export function createChoiceMemory() {
       }
       const key = KEYS.find((one) => control.matches(CHOICES[one].selector));
       if (!key) return;
-      const value = CHOICES[key].valueChosenBy(control);
+      const value = CHOICES[key].getRequestedValue(control);
       if (value) chosen.set(key, value);
       else chosen.delete(key);
       if (key === 'boarding' && value === chosen.get('destination')) chosen.delete('destination');
@@ -188,8 +194,10 @@ export function createChoiceMemory() {
   };
 }
 
-/** Whether the user asked for a plan or selected one, but the map still shows the route of a card. */
-export const isPlanHidden = (control: Element | undefined): boolean =>
-  control?.matches(PLAN_CONTROLS) === true &&
-  ['bus', 'stops', 'road'].includes(detectSheetContent().kind) &&
-  findVisible(railActionSelector('select-route', 'select-journey')).length > 0;
+/** Whether the user has requested or selected a route plan, but the map still shows the route of the bus or road card. */
+export function isPlannedRouteCoveredByPreview(clickedControl: Element | undefined): boolean {
+  if (!clickedControl?.matches(PLAN_CONTROLS)) return false;
+  const isPreviewShown = ['bus', 'stops', 'road'].includes(detectSheetContent().kind);
+  const hasPlannedRoutes = findVisible(railActionSelector('select-route', 'select-journey')).length > 0;
+  return isPreviewShown && hasPlannedRoutes;
+}

@@ -79,7 +79,7 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
     if (!signal.aborted) Object.assign(entry, { payload: undefined, offline: undefined, ...answer, loading: false });
   }
 
-  /** Keeps the service's previous response until the new one arrives. */
+  /** Creates the board's entry for a pattern. Until new departures are loaded, it keeps the previous ones. */
   function createEntry(pattern: BoardedPattern<TransitPattern>): DepartureBoardEntry {
     const previousEntry = entries.find(
       ({ pattern: { id, station, alighting } }) =>

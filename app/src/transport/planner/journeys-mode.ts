@@ -36,8 +36,8 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
     return Boolean(provider && context && offersJourneys(context, options.getJourneyCapabilities?.()));
   }
 
-  const isInUse = () => !railChosen && isAvailable();
-  const cooldownS = () => (isInUse() ? provider!.remaining : 0);
+  const isJourneyPlannerInUse = () => !railChosen && isAvailable();
+  const cooldownS = () => (isJourneyPlannerInUse() ? provider!.remaining : 0);
   const isPlanning = () => state.busy || provider?.inFlight === true;
   const isGuidanceActive = ({ data, index }: ChosenJourney) => options.canResumeMixed?.(data, index) === true;
 
@@ -67,7 +67,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
     const signal = host.beginPlanning();
     chosenJourney = null;
     state.plan = null;
-    // Don't stop locating, too, because the position may expire while the user reads the question for consent.
+    // Keep locating, because the position may expire while the user reads the question for consent.
     host.stopDepartures();
     render();
 
@@ -93,8 +93,8 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
         state.validation = { message: '目前沒有符合出發時間的混合交通方案，請修改出發地後重試。' };
     }
     render();
-    // If automatic planning has failed, `chosenJourney` is the previous journey. `onPlan` makes the page show its
-    // routes again, in case it has returned to the input fields.
+    // If automatic planning has failed, `chosenJourney` is still the previous journey. `onPlan` then shows its routes
+    // again, in case the page has returned to the input fields.
     if (chosenJourney?.data.alternatives.length) options.onPlan?.(chosenJourney.data, isAutomatic);
     else if (!isAutomatic) host.showMessage();
   }
@@ -150,7 +150,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
 
   return {
     get isInUse() {
-      return isInUse();
+      return isJourneyPlannerInUse();
     },
     get hasPreview() {
       return chosenJourney !== null;

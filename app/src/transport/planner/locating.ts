@@ -89,7 +89,7 @@ export function createStationLocator({ state, origin, showsOriginPicker, onStati
     if (!location || !geolocation) return showFailure('定位服務目前無法使用，請搜尋出發地或手動選擇車站。');
     activeRun = new AbortController();
     const { signal } = activeRun;
-    state.isBoardingStationFixed = false;
+    state.isBoardingChosenByUser = false;
     state.locating = true;
     showStatus('正在取得目前位置…');
 
@@ -130,7 +130,11 @@ function renewOrigin(origin: OriginPicker, signal: AbortSignal): Promise<void> {
     const finished = new AbortController();
     const finish = () => finished.abort();
     const timeout = setTimeout(finish, WATCH_TIMEOUT_MS); // inaccurate positions would prevent the watch's own timeout
-    const id = geolocation.watchPosition((fix) => origin.fix(fix) && finish(), finish, { timeout: WATCH_TIMEOUT_MS });
+    const onFix = (fix: PositionFix) => {
+      const isAccepted = origin.fix(fix);
+      if (isAccepted) finish();
+    };
+    const id = geolocation.watchPosition(onFix, finish, { timeout: WATCH_TIMEOUT_MS });
     AbortSignal.any([signal, finished.signal]).addEventListener('abort', () => {
       clearTimeout(timeout);
       geolocation.clearWatch(id);

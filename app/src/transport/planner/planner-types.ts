@@ -42,8 +42,8 @@ export type PlannerState = {
   /**
    * Whether the boarding station follows from a station or place that the user chose. Positions then don't change it.
    */
-  isBoardingStationFixed: boolean;
-  isBoardingEditable: boolean;
+  isBoardingChosenByUser: boolean;
+  isBoardingFieldOpen: boolean;
   /**
    * The destination that the user chose for a trip from the airport. Trips to the airport end at the airport's station.
    */
@@ -64,8 +64,8 @@ export const createPlannerState = (): PlannerState => ({
   loadingCatalog: false,
   offline: false,
   boarding: '',
-  isBoardingStationFixed: false,
-  isBoardingEditable: false,
+  isBoardingChosenByUser: false,
+  isBoardingFieldOpen: false,
   destination: '',
   nearby: [],
   locating: false,

@@ -13,7 +13,8 @@ export function createPlannerView(card: StationCard, onClick: (event: MouseEvent
   );
   const results = elementFromMarkup('<div class="app-rail-routes" data-rail-results></div>');
   const departuresElement = departuresCard.lastElementChild!;
-  let lastResultsMarkup = ''; // can't be read from the page, because the start button was moved to the footer
+  // Remembered, because the markup in the page differs: the start button was moved to the footer.
+  let lastResultsMarkup = '';
   element.addEventListener('click', onClick);
 
   function drawResults(markup: string): void {

@@ -64,8 +64,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   let infoDialog: RouteInfoDialog | undefined;
 
   const isWorking = () => isActive && isPageVisible();
-  const plansMixedTrips = (): boolean => journeys?.isInUse === true;
-  const showsOriginPicker = () => context?.mode === 'to' && (origin.enabled || plansMixedTrips());
+  const plansCombinedTransport = (): boolean => journeysMode?.isInUse === true;
+  const showsOriginPicker = () => context?.mode === 'to' && (origin.enabled || plansCombinedTransport());
 
   const origin = createOriginPicker({
     searchPlace: options.searchPlace,
@@ -80,12 +80,12 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   const locator = createStationLocator({ state, origin, showsOriginPicker, onStation: changeBoardingStation, render });
   const departureBoard = createDepartureBoard({
     client,
-    getRequest: () => (isWorking() && !journeys?.hasPreview ? getDeparturesRequest() : null),
+    getRequest: () => (isWorking() && !journeysMode?.hasPreview ? getDeparturesRequest() : null),
     onChange: render,
   });
   const card = createStationCard(state, origin, options.terminalSelect);
   const view = createPlannerView(card, onClick);
-  const journeys: JourneysMode | undefined = options.createJourneysMode?.({
+  const journeysMode: JourneysMode | undefined = options.createJourneysMode?.({
     options,
     state,
     origin,
@@ -106,13 +106,13 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   function getDeparturesRequest(): DeparturesRequest | null {
     const { catalog, boarding: boardingStationId } = state;
-    const startsAtAnyPlace = plansMixedTrips() && origin.enabled;
+    const startsAtAnyPlace = plansCombinedTransport() && origin.enabled;
     if (!context || !catalog || !boardingStationId || context.referenceOnly || startsAtAnyPlace) return null;
     return { catalog, boardingStationId, destinationStationId: destinationOf(context, state) };
   }
 
   function resultsMarkup(trip: RailPlannerContext): string {
-    if (journeys?.hasPreview || !state.plan) return journeys?.resultsMarkup() ?? '';
+    if (journeysMode?.hasPreview || !state.plan) return journeysMode?.resultsMarkup() ?? '';
     return itineraryOptionsMarkup(withAvailability(state.plan, state), {
       selected: state.selected,
       referenceOnly: trip.referenceOnly,
@@ -124,8 +124,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function drawTimeDependentParts(trip: RailPlannerContext): void {
     const { busy } = state;
     card.drawPlanButton(
-      journeys?.isInUse
-        ? journeys.planButton
+      journeysMode?.isInUse
+        ? journeysMode.planButton
         : { label: busy ? '正在規劃…' : '規劃行程', disabled: busy, waiting: false },
     );
     card.drawOriginStatus();
@@ -142,21 +142,21 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       context,
       catalog: catalog && withAvailability(catalog, state),
       plans: plan && withAvailability(plan, state),
-      mixed: journeys?.mapView() ?? null,
+      mixed: journeysMode?.mapView() ?? null,
       selected,
-      supportsJourneys: plansMixedTrips(),
+      supportsJourneys: plansCombinedTransport(),
       loading: busy || loadingCatalog,
-      error: busy || catalog || plansMixedTrips() ? '' : '交通資料暫不可用',
+      error: busy || catalog || plansCombinedTransport() ? '' : '交通資料暫不可用',
     });
     // Without a catalogue, `card.draw` removes the plan button. It finds the button only in the card, not in the footer.
-    if (!catalog && !plansMixedTrips()) view.detachFooter();
+    if (!catalog && !plansCombinedTransport()) view.detachFooter();
     card.draw({
       context,
       airportStation: airportStationOf(context, state),
       canPlanFromHere: canPlanFromHere(context, state),
       showsOriginPicker: showsOriginPicker(),
-      plansMixedTrips: plansMixedTrips(),
-      switchMarkup: journeys?.switchMarkup() ?? '',
+      plansCombinedTransport: plansCombinedTransport(),
+      switchMarkup: journeysMode?.switchMarkup() ?? '',
     });
     view.draw(departuresRequest ? departuresCaption(departuresRequest) : '');
     drawTimeDependentParts(context);
@@ -165,8 +165,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   function tick(): void {
     if (!context || !isWorking()) return;
-    const hasRedrawn = journeys?.replanIfExpired();
-    if (!hasRedrawn) drawTimeDependentParts(context);
+    const hasStartedPlanning = journeysMode?.replanIfExpired(); // if so, everything has been redrawn
+    if (!hasStartedPlanning) drawTimeDependentParts(context);
   }
 
   // ── Stations ──
@@ -188,26 +188,26 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     locator.stop();
     state.locationStatus = place ? '已確認出發地；附近上車站仍須以可用路線確認。' : '';
     if (!place) return;
-    state.isBoardingStationFixed = true;
+    state.isBoardingChosenByUser = true;
     changeBoardingStation(findStationForOrigin(state, place));
   }
 
   function onBoardingStationSelected(id: string): void {
     if (showsOriginPicker()) {
-      const isOrigin = origin.selectStation(findStation(state, id));
-      if (!isOrigin) origin.reset();
+      const wasAccepted = origin.selectStation(findStation(state, id));
+      if (!wasAccepted) origin.reset();
     }
     locator.stop();
-    state.isBoardingStationFixed = true;
+    state.isBoardingChosenByUser = true;
     state.locationStatus = '已手動選擇上車站，定位不會覆蓋；可重新啟用 GPS。';
-    state.isBoardingEditable = false;
+    state.isBoardingFieldOpen = false;
     changeBoardingStation(id);
     render();
   }
 
   function onDestinationSelected(id: string): void {
     state.destination = id;
-    state.isBoardingEditable = false;
+    state.isBoardingFieldOpen = false;
     onStationsChanged();
     render();
   }
@@ -229,7 +229,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function chooseBoardingFromCatalog(trip: RailPlannerContext): void {
     const getDefaultStation = () =>
       trip.mode === 'from' ? airportStationOf(trip, state) : findStationForOrigin(state, origin.value);
-    const isChosen = state.isBoardingStationFixed && findStation(state, state.boarding) !== undefined;
+    const isChosen = state.isBoardingChosenByUser && findStation(state, state.boarding) !== undefined;
     changeBoardingStation(isChosen ? state.boarding : getDefaultStation());
     if (!isChosen) locateIfAllowed();
   }
@@ -284,14 +284,14 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     cancelPlanRequest();
     Object.assign(state, { plan: null, selected: 0, validation: null });
     if (state.catalog) state.message = '';
-    journeys?.dropPreview();
+    journeysMode?.dropPreview();
   }
 
   async function planRailTrip(trip: RailPlannerContext): Promise<void> {
     state.validation = findPlanningObstacle(trip, state, origin.value);
     if (state.validation) {
       const { field } = state.validation;
-      state.isBoardingEditable ||= field === 'boarding';
+      state.isBoardingFieldOpen ||= field === 'boarding';
       render();
       return field ? card.focus(field) : card.showMessage();
     }
@@ -327,15 +327,15 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     const itinerary = state.plan?.itineraries[index];
     if (action === 'route-info')
       (infoDialog ??= createRouteInfoDialog()).open(
-        { referenceOnly: context.referenceOnly, mixed: journeys?.hasPreview },
+        { referenceOnly: context.referenceOnly, mixed: journeysMode?.hasPreview },
         button,
       );
     else if (['use-rail', 'use-public', 'select-journey', 'start-journey'].includes(action))
-      journeys?.performAction(action, index);
+      journeysMode?.performAction(action, index);
     else if (action === 'search-origin') void searchOrigin();
     else if (action === 'choose-origin') origin.choose(index);
     else if (action === 'locate') void locator.locate({ explicit: true }).then(card.showOrigin);
-    else if (action === 'change-anchor') changeState({ isBoardingEditable: true });
+    else if (action === 'change-anchor') changeState({ isBoardingFieldOpen: true });
     else if (state.busy) return;
     else if (action === 'select-route' && itinerary) {
       options.onSelect?.();
@@ -343,7 +343,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     } else if (action === 'start' && itinerary) options.onStart?.(guidanceContextOf(context, state, itinerary));
     else if (action === 'edit-stations') options.onEdit?.();
     else if (action === 'reload') void loadCatalog(context);
-    else if (action === 'plan') void (journeys?.isInUse ? journeys.plan() : planRailTrip(context));
+    else if (action === 'plan') void (journeysMode?.isInUse ? journeysMode.plan() : planRailTrip(context));
   }
 
   function changeState(changes: Partial<typeof state>): void {
@@ -395,10 +395,10 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   /** Applies a change after which the catalogue, the stations and the plan are still valid. */
   function updateContext(newContext: RailPlannerContext, wasPaused: boolean): void {
-    const hasTimeChanged = context?.referenceOnly !== newContext.referenceOnly;
+    const hasReferenceOnlyChanged = context?.referenceOnly !== newContext.referenceOnly;
     context = { ...context, ...newContext };
     if (wasPaused && !state.catalog) void loadCatalog(context);
-    else if (wasPaused || hasTimeChanged) departureBoard.reload();
+    else if (wasPaused || hasReferenceOnlyChanged) departureBoard.reload();
     render();
   }
 
@@ -418,13 +418,13 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   function saveChoices(): void {
     if (!context || !contextKey) return;
-    const { catalog, offline, destination, boarding, isBoardingStationFixed } = state;
-    const isSuggested =
-      !isBoardingStationFixed && (context.mode === 'to' || boarding === airportStationOf(context, state));
+    const { catalog, offline, destination, boarding, isBoardingChosenByUser } = state;
+    const isSuggestedStation = context.mode === 'to' || boarding === airportStationOf(context, state);
+    const keepsBoarding = isBoardingChosenByUser || !isSuggestedStation;
     savedChoices.set(choicesKeyOf(context), {
-      stations: { catalog, offline, destination, ...(!isSuggested && { boarding, isBoardingStationFixed: true }) },
+      stations: { catalog, offline, destination, ...(keepsBoarding && { boarding, isBoardingChosenByUser: true }) },
       origin: origin.chosen,
-      isRailChosen: journeys?.isRailChosen === true,
+      isRailChosen: journeysMode?.isRailChosen === true,
     });
   }
 
@@ -433,7 +433,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     cancelCatalogRequest();
     origin.reset(chosen?.origin);
     departureBoard.clear();
-    journeys?.reset(chosen?.isRailChosen);
+    journeysMode?.reset(chosen?.isRailChosen);
     Object.assign(state, createPlannerState(), chosen?.stations);
   }
 
@@ -455,7 +455,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   }
 
   function clear(): void {
-    saveChoicesAndPause();
+    pause();
+    contextKey = '';
     savedChoices.clear();
     resetState();
     client.clear();
@@ -470,7 +471,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   return {
     element: view.element,
     get hasPlans() {
-      return state.plan !== null || journeys?.hasPreview === true;
+      return state.plan !== null || journeysMode?.hasPreview === true;
     },
     matchesContext: (other: RailPlannerContext) => contextKeyOf(other) === contextKey,
     configure,
@@ -483,9 +484,9 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       render();
     },
     replanJourney: ((wish) =>
-      journeys?.replanJourney(wish) ??
+      journeysMode?.replanJourney(wish) ??
       Promise.reject(new Error('請先確認本趟交通規劃。'))) as JourneysMode['replanJourney'],
-    adoptJourney: ((preview, index) => journeys?.adoptJourney(preview, index)) as JourneysMode['adoptJourney'],
+    adoptJourney: ((preview, index) => journeysMode?.adoptJourney(preview, index)) as JourneysMode['adoptJourney'],
     /** Stops all work, but keeps the catalogue, the plan and the context. */
     pause,
     /** Like `pause`, but the next `configure` starts without a plan. */

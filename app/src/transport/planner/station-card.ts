@@ -13,7 +13,7 @@ export type StationCardView = {
   airportStation: string;
   canPlanFromHere: boolean;
   showsOriginPicker: boolean;
-  plansMixedTrips: boolean;
+  plansCombinedTransport: boolean;
   switchMarkup: string;
 };
 
@@ -45,7 +45,7 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
   const loadingSkeleton = elementFromMarkup(skeletonMarkup('正在讀取捷運資料'));
   const originHost = elementFromMarkup('<div></div>');
   const fields = elementFromMarkup('<div class="app-rail-fields"></div>');
-  const fixedStation = elementFromMarkup('<div class="app-rail-anchor"></div>');
+  const readOnlyStation = elementFromMarkup('<div class="app-rail-anchor"></div>');
   const boardingDetails = elementFromMarkup<HTMLDetailsElement>(
     '<details data-rail-origin-edit><summary></summary></details>',
   );
@@ -96,22 +96,30 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
       else select?.removeAttribute('aria-invalid');
   }
 
-  function drawBoardingField({ mode, simplifyStations }: RailPlannerContext, catalog: TransitCatalog): Element {
-    const name = catalog.stations.find(({ id }) => id === state.boarding)?.name;
-    if (mode === 'from' && simplifyStations && !state.isBoardingEditable) {
-      morphHTML(
-        fixedStation,
-        `<small>上車站</small><strong>${escapeHtml(name ?? '請先選擇航廈或車站')}</strong><button type="button" class="app-location-text" data-rail-action="change-anchor">變更</button>`,
-      );
-      return fixedStation;
-    }
-    selects.boarding.toggleAttribute('data-rail-boarding', mode === 'from');
-    selects.boarding.toggleAttribute('data-rail-station', mode === 'to');
-    drawSelect('boarding', catalog, '請選擇上車站');
-    if (mode === 'from') return stationFields.boarding;
-    setText(summary, name ? `${state.isBoardingStationFixed ? '上車站' : '建議上車站'}：${name} · 變更` : '選擇上車站');
+  function drawReadOnlyStation(name: string | undefined): Element {
+    morphHTML(
+      readOnlyStation,
+      `<small>上車站</small><strong>${escapeHtml(name ?? '請先選擇航廈或車站')}</strong><button type="button" class="app-location-text" data-rail-action="change-anchor">變更</button>`,
+    );
+    return readOnlyStation;
+  }
+
+  /** Draws the station as a summary that opens the select. */
+  function drawSuggestedStation(name: string | undefined): Element {
+    const label = state.isBoardingChosenByUser ? '上車站' : '建議上車站';
+    setText(summary, name ? `${label}：${name} · 變更` : '選擇上車站');
     setChildren(boardingDetails, [summary, stationFields.boarding]);
     return boardingDetails;
+  }
+
+  function drawBoardingField({ mode, simplifyStations }: RailPlannerContext, catalog: TransitCatalog): Element {
+    const name = catalog.stations.find(({ id }) => id === state.boarding)?.name;
+    const isLeavingAirport = mode === 'from';
+    if (isLeavingAirport && simplifyStations && !state.isBoardingFieldOpen) return drawReadOnlyStation(name);
+    selects.boarding.toggleAttribute('data-rail-boarding', isLeavingAirport);
+    selects.boarding.toggleAttribute('data-rail-station', mode === 'to');
+    drawSelect('boarding', catalog, '請選擇上車站');
+    return isLeavingAirport ? stationFields.boarding : drawSuggestedStation(name);
   }
 
   function draw({
@@ -119,11 +127,11 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     airportStation,
     canPlanFromHere,
     showsOriginPicker,
-    plansMixedTrips,
+    plansCombinedTransport,
     switchMarkup,
   }: StationCardView): void {
     const { catalog, busy, loadingCatalog } = state;
-    const hasStations = catalog !== null && !plansMixedTrips;
+    const hasStations = catalog !== null && !plansCombinedTransport;
     const isLeaving = context.mode === 'from';
     if (showsOriginPicker) drawOrigin();
     else morphHTML(heading, `<h3>規劃搭車路線</h3>${locateButtonMarkup(state.locating)}`);
@@ -148,10 +156,10 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
       !showsOriginPicker && heading,
       (busy || loadingCatalog) && loadingSkeleton,
       showsOriginPicker && originHost,
-      (catalog !== null || plansMixedTrips) && fields,
+      (catalog !== null || plansCombinedTransport) && fields,
       validation,
       message,
-      !catalog && !busy && !loadingCatalog && !plansMixedTrips && reload,
+      !catalog && !busy && !loadingCatalog && !plansCombinedTransport && reload,
     ]);
   }
 
@@ -176,13 +184,17 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     drawOriginStatus: () => setText(originHost.querySelector('[data-origin-status]'), origin.status),
     /** Scrolls to the origin, with the search results or the status below it. */
     showOrigin: () => originHost.scrollIntoView?.({ block: 'nearest' }),
-    /** Scrolls to the message, because the plan button is outside the scrolling area. */
+    /**
+     * Scrolls to the message. The user may have pressed the plan button in the footer while the message was out of
+     * sight.
+     */
     showMessage: () => [validation, message].find((line) => line.textContent)?.scrollIntoView?.({ block: 'nearest' }),
     /** Focuses the field that the validation message refers to. */
     focus(field: PlannerField): void {
       if (field === 'boarding') boardingDetails.open = true;
       const select = selectsByField[field];
-      // Wait before focusing, because a new select gets the button that opens its menu a moment later.
+      // Wait before focusing, because the button that opens the menu of a new select is added a moment after the
+      // select.
       queueMicrotask(() =>
         (select?.closest('label')?.querySelector<HTMLElement>('.app-select-trigger') ?? select)?.focus(),
       );

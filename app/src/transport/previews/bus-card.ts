@@ -116,7 +116,7 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     );
   }
 
-  /** Cancels a pending request, and selects the route that is on the map again. */
+  /** Cancels a pending request, and sets the select back to the route that the map shows. */
   function revertToShownRoute(): void {
     cancel();
     if (chosenIndex !== shownIndex) status = CHOOSE_ROUTE_TEXT;
@@ -125,10 +125,11 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
   }
 
   function deselect(): void {
+    cancel();
     if (chosenIndex) status = CHOOSE_ROUTE_TEXT;
     chosenIndex = '';
     showOnMap(null);
-    revertToShownRoute();
+    render();
   }
 
   loadButton.addEventListener('click', () => void loadAndShow('bus-routes', { airport: airport() }, showList));

@@ -1,6 +1,7 @@
 import type { NextStationView } from '../../../journeys/guidance/next-station';
 import { guidanceTripCardMarkup } from '../../../journeys/routes/journey-cards';
 import { isRideLeg } from '../../../journeys/transit/identity';
+import { pageNow } from '../../../runtime/requests/page-clock';
 import { actionRow, alertLine, joinMarkup, statusLine } from '../common';
 import { currentLegOf, type MixedTrip, phaseOf } from './trip';
 
@@ -28,13 +29,13 @@ function trackingStatusMarkup(trip: MixedTrip, estimate: NextStationView | null)
   return leg && !estimate ? statusLine(describeTracking(trip)) : '';
 }
 
-export function mixedCardMarkup(trip: MixedTrip, estimate: NextStationView | null): string {
+export function mixedTripCardMarkup(trip: MixedTrip, estimate: NextStationView | null): string {
   const { journey, alternative: alternativeIndex, leg: legIndex, trackingApproved, consentPending } = trip;
   const phase = phaseOf(trip);
   const isInProgress = phase !== 'complete';
   return joinMarkup(
     '<section class="app-transport-card app-guidance">',
-    guidanceTripCardMarkup(journey, alternativeIndex, legIndex, undefined, {
+    guidanceTripCardMarkup(journey, alternativeIndex, legIndex, pageNow(), {
       boarding: phase === 'waiting',
       progress: estimate,
     }),

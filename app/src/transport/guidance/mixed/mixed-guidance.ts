@@ -1,4 +1,3 @@
-import { asRecord } from '../../../core/readers';
 import { createNextStationEstimator } from '../../../journeys/guidance/next-station';
 import {
   createGuidanceNotices,
@@ -18,23 +17,24 @@ import type { MixedGuidanceContext, MixedGuidanceOptions, MixedGuidanceSession }
 import {
   announceGuidanceChange,
   createCorrectionDialog,
-  currentOwner,
+  currentUserId,
   pageGeolocation,
   pageLocationSettings,
+  readUserChange,
 } from '../common';
 import type { Whereabouts } from '../whereabouts';
-import { mixedCardMarkup } from './card';
+import { mixedTripCardMarkup } from './card';
 import { createReplanning } from './replanning';
 import { createMixedTripStore } from './store';
 import { createTracking } from './tracking';
 import {
   createMixedTrip,
   currentLegOf,
-  findRideAtEndOfCurrentLeg,
   findRideFrom,
+  findRideWithoutFurtherWalk,
+  legKeyOf,
   legsOf,
   type MixedTrip,
-  noticeKeyOf,
   phaseOf,
   serviceNameOf,
   summarizeMixedTrip,
@@ -54,7 +54,7 @@ type Options = Pick<MixedGuidanceOptions, 'root' | 'onRender'> & Partial<MixedGu
 
 /** Guides the traveller through a journey with several means of transport, leg by leg. */
 export function createMixedGuidance(options: Options): MixedGuidanceSession {
-  const { root, onRender, onMap, getOwner = currentOwner } = options;
+  const { root, onRender, onMap, getOwner = currentUserId } = options;
   let activeTrip: MixedTrip | null = null;
   let trackingRevision = 0;
   let ticker: ReturnType<typeof setInterval> | undefined;
@@ -95,7 +95,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     const nextRide = findRideFrom(trip, trip.leg + 1);
     const reminderTimes = nextRide && stationEstimator.transferReminderAt(currentRideOf(trip));
     trip.dueReminder = reminder.update(
-      reminderTimes && { ...reminderTimes, key: noticeKeyOf(trip), nextService: serviceNameOf(nextRide) },
+      reminderTimes && { ...reminderTimes, key: legKeyOf(trip), nextService: serviceNameOf(nextRide) },
     );
   }
 
@@ -103,7 +103,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     const trip = activeTrip;
     if (!trip) return;
     store.save(trip);
-    updateReminder(trip); // needed on a hidden page, too, because the train may leave only then
+    updateReminder(trip); // also while the page is hidden, because the train may leave during that time
     announceGuidanceChange();
     if (!trip.isShown || !isPageVisible()) return;
     onMap?.(journeyMapSections(trip.journey, trip.alternative, trip.leg));
@@ -111,7 +111,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   function tick(trip: MixedTrip): void {
-    notifyIfSignalStaysWeak(trip.gpsStatus === 'weak', noticeKeyOf(trip));
+    notifyIfSignalStaysWeak(trip.gpsStatus === 'weak', legKeyOf(trip));
     updateReminder(trip); // a new position may have changed the time at which to get off
     const { nextId, atEnd, stale } = estimateNextStation(trip) ?? {};
     const isReminderDue = trip.dueReminder !== null;
@@ -120,7 +120,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       lastTickSignature = signature;
       refresh();
     }
-    replanning.replanIfMissed(trip);
+    replanning.replanIfRideMissed(trip);
   }
 
   /**
@@ -143,7 +143,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   function notifyWalkFinished(trip: MixedTrip): void {
     const nextLegIndex = trip.leg + 1;
-    const [leg, key, ride] = [currentLegOf(trip), noticeKeyOf(trip), findRideFrom(trip, nextLegIndex)];
+    const [leg, key, ride] = [currentLegOf(trip), legKeyOf(trip), findRideFrom(trip, nextLegIndex)];
     if (leg?.mode === 'transfer') {
       const body = ride ? `接著搭乘 ${serviceNameOf(ride)}，請確認月台與方向。` : '已完成這段步行轉乘。';
       notices.emit('walk-transfer', key, noticeTexts.transferWalkFinished(body));
@@ -166,10 +166,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     lastTickSignature = '';
 
     let legIndex = Math.max(0, Math.min(wantedIndex, legsOf(trip).length));
-    const replacedRide = boarded && replanning.findLateReplacedRide(trip, legsOf(trip)[legIndex], boardedAt);
-    if (replacedRide) {
+    const originalRide = boarded && replanning.findDelayedOriginalRide(trip, legsOf(trip)[legIndex], boardedAt);
+    if (originalRide) {
       replanning.restoreReplacedRoute(trip);
-      legIndex = legsOf(trip).indexOf(replacedRide);
+      legIndex = legsOf(trip).indexOf(originalRide);
     }
     Object.assign(trip, {
       leg: legIndex,
@@ -184,14 +184,15 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   function goToWhereabouts(trip: MixedTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
-    if (stage === 'on') goToLeg(trip, legIndex, { boardedAt });
-    else goToLeg(trip, stage === 'after' ? legIndex + 1 : legIndex);
+    if (stage === 'onBoard') goToLeg(trip, legIndex, { boardedAt });
+    else goToLeg(trip, stage === 'gotOff' ? legIndex + 1 : legIndex);
   }
 
   function board(trip: MixedTrip, boardedAt = pageNow()): void {
     const isWaitLeg = currentLegOf(trip)?.mode === 'wait';
-    const expectedRideIndex = isWaitLeg ? trip.leg + 1 : trip.leg;
-    goToLeg(trip, findRideAtEndOfCurrentLeg(trip)?.legIndex ?? expectedRideIndex, { boardedAt });
+    const legIndexAfterWaiting = isWaitLeg ? trip.leg + 1 : trip.leg;
+    const rideIndex = findRideWithoutFurtherWalk(trip)?.legIndex ?? legIndexAfterWaiting;
+    goToLeg(trip, rideIndex, { boardedAt });
   }
 
   function setStation(trip: MixedTrip, stopIndex: number): void {
@@ -211,13 +212,14 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
    */
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
     const trip = activeTrip;
-    if (!trip || !isCurrentProgress(progress, noticeKeyOf(trip), trackingRevision)) return false;
-    const { action, at, ride: boardedRideKey } = progress;
+    const isUpToDate = trip !== null && isCurrentProgress(progress, legKeyOf(trip), trackingRevision);
+    if (!isUpToDate) return false;
+    const { action, at: happenedAt, ride: boardedLegKey } = progress;
     const phase = phaseOf(trip);
     const isWalking = phase === 'approach' || phase === 'transfer';
-    const boardedLegIndex = legsOf(trip).findIndex((_leg, index) => noticeKeyOf(trip, index) === boardedRideKey);
-    if (action === 'board' && boardedLegIndex >= 0) goToLeg(trip, boardedLegIndex, { boardedAt: at });
-    else if (action === 'board' && phase !== 'riding') board(trip, at);
+    const boardedLegIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === boardedLegKey);
+    if (action === 'board' && boardedLegIndex >= 0) goToLeg(trip, boardedLegIndex, { boardedAt: happenedAt });
+    else if (action === 'board' && phase !== 'riding') board(trip, happenedAt);
     else if (action === 'arrive' && isWalking) goToLeg(trip, trip.leg + 1);
     else return false;
     return true;
@@ -270,8 +272,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Ends the guidance. Does nothing without an active trip, because pending notices then belong to the guidance for
-   * metro trips.
+   * Ends the guidance. Does nothing without an active trip: both kinds of guidance share the pending notices, which
+   * then belong to a metro trip and must stay.
    */
   function discardTrip(): void {
     if (!activeTrip) return;
@@ -309,7 +311,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     else if (action === 'auto') void tracking.requestTracking(trip);
     else if (action === 'previous') goToLeg(trip, trip.leg - 1);
     else if (action === 'next' && phaseOf(trip) === 'waiting') {
-      // the user has boarded the ride on the card, so the route that it replaced is no longer needed
+      // the user has boarded a ride of the new route, so the former route is no longer needed
       trip.replacedRoute = null;
       board(trip);
     } else if (action === 'next' && currentLegOf(trip)) goToLeg(trip, trip.leg + 1);
@@ -324,11 +326,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     updateTickerAndWatch();
   }
 
-  function onOwnerChange(event: Event): void {
-    const { owner, scope, initial } = asRecord((event as CustomEvent).detail);
-    const newOwner = owner ?? scope;
-    if (initial === true && !activeTrip) restore();
-    else if (activeTrip && typeof newOwner === 'string' && newOwner !== activeTrip.owner) end();
+  function onUserChange(event: Event): void {
+    const { userId, isFirstReport } = readUserChange(event);
+    if (isFirstReport && !activeTrip) restore();
+    else if (activeTrip && userId !== activeTrip.owner) end();
   }
 
   const focusCorrectionButton = () =>
@@ -338,7 +339,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   for (const element of [root, dialog.dialog]) element.addEventListener('click', onClick, { signal });
   onVisibilityChange(onVisibility, signal);
   for (const target of [window, document])
-    target.addEventListener('airport-member-scope-changed', onOwnerChange, { signal });
+    target.addEventListener('airport-member-scope-changed', onUserChange, { signal });
   dialog.dialog.addEventListener('close', focusCorrectionButton, { signal });
   queueMicrotask(() => !activeTrip && !signal.aborted && currentRuntime()?.guidanceOwner && restore());
 
@@ -349,7 +350,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     get summary() {
       return activeTrip && summarizeMixedTrip(activeTrip, estimateNextStation(activeTrip), trackingRevision);
     },
-    render: () => (activeTrip ? mixedCardMarkup(activeTrip, estimateNextStation(activeTrip)) : ''),
+    render: () => (activeTrip ? mixedTripCardMarkup(activeTrip, estimateNextStation(activeTrip)) : ''),
     adoptNativeProgress,
     matches,
     start,

@@ -13,8 +13,8 @@ import {
   currentLegOf,
   findRideFrom,
   isOtherServiceBetweenSameStops,
+  legKeyOf,
   type MixedTrip,
-  noticeKeyOf,
 } from './trip';
 
 const MISSED_AFTER_MS = 120_000;
@@ -26,7 +26,7 @@ const MAX_REPLAN_COUNT = 3;
 
 type Options = Partial<Pick<MixedGuidanceOptions, 'replan' | 'onRouteChanged'>> & {
   notices: GuidanceNotices;
-  /** Whether the traveller is certainly not on the next ride, which left its stop at `departedAt`. */
+  /** Whether the traveller can't be on the awaited ride, whose vehicle left its stop at `departedAt`. */
   hasMissedRide(trip: MixedTrip, departedAt: number, now: number): boolean;
   resetLeg(): void;
   refresh(): void;
@@ -37,6 +37,9 @@ const departureOf = (ride: JourneyLeg | undefined): number => parseTransitTime(r
 
 const isReachable = ({ legs, summary }: JourneyAlternative, now: number): boolean =>
   departureOf(legs.find(isRideLeg)) > now + summary.walk_seconds * 1000;
+
+const findOtherReachableAlternative = ({ journey, alternative: currentIndex }: MixedTrip, now: number): number =>
+  journey.alternatives.findIndex((candidate, index) => index !== currentIndex && isReachable(candidate, now));
 
 function replanOriginOf(trip: MixedTrip, now: number): JourneyRequestOptions['origin'] {
   const fix = trip.lastReliableFix;
@@ -77,7 +80,7 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
       overshot: false,
     } satisfies Partial<MixedTrip>);
     resetLeg();
-    notices.emit('route-updated', noticeKeyOf(trip) + noticeKeySuffix, { title: '交通路線已更新', body: message });
+    notices.emit('route-updated', legKeyOf(trip) + noticeKeySuffix, { title: '交通路線已更新', body: message });
     onRouteChanged?.({ data: journey, index: alternativeIndex });
   }
 
@@ -85,16 +88,16 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
    * Checks whether a ride that seemed missed was only late. `newRide` has replaced that ride. If the traveller boards
    * long before `newRide` leaves, they are on the late ride, which is then returned.
    */
-  function findLateReplacedRide(
+  function findDelayedOriginalRide(
     { replacedRoute }: MixedTrip,
     newRide: JourneyLeg | undefined,
     boardedAt: number,
   ): JourneyLeg | undefined {
-    const replacedRide = replacedRoute && findRideFrom(replacedRoute, replacedRoute.leg);
-    if (!replacedRide || !newRide) return undefined;
+    const originalRide = replacedRoute && findRideFrom(replacedRoute, replacedRoute.leg);
+    if (!originalRide || !newRide) return undefined;
     const isTooEarlyForNewRide = boardedAt < departureOf(newRide) - MAX_EARLY_BOARDING_MS;
-    const isOnReplacedRide = isTooEarlyForNewRide && isOtherServiceBetweenSameStops(newRide, replacedRide);
-    return isOnReplacedRide ? replacedRide : undefined;
+    const isOnOriginalRide = isTooEarlyForNewRide && isOtherServiceBetweenSameStops(newRide, originalRide);
+    return isOnOriginalRide ? originalRide : undefined;
   }
 
   function restoreReplacedRoute(trip: MixedTrip): void {
@@ -110,7 +113,7 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     trip.message = '路線暫時無法更新，已保留原行程；可返回重新規劃。';
     notices.emit(
       'route-update-failed',
-      `${noticeKeyOf(trip)}:${trip.replanCount}`,
+      `${legKeyOf(trip)}:${trip.replanCount}`,
       { title: '路線更新未完成', body: '已保留原行程，可返回重新規劃。' },
       { cooldown: RETRY_DELAY_MS },
     );
@@ -144,19 +147,19 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     refresh();
   }
 
-  function replanIfMissed(trip: MixedTrip, now = pageNow()): void {
+  function replanIfRideMissed(trip: MixedTrip, now = pageNow()): void {
     const mayReplan = replan && !pendingRequest && trip.replanCount < MAX_REPLAN_COUNT && now >= trip.nextReplanAt;
-    const isFollowed = trip.trackingApproved && trip.isShown && isPageVisible();
-    if (!mayReplan || !isFollowed) return;
+    const isTrackedAndShown = trip.trackingApproved && trip.isShown && isPageVisible();
+    if (!mayReplan || !isTrackedAndShown) return;
     // While no position has arrived since the reload, don't replan: the traveller may be in an underground train.
     if (trip.isRestored && !trip.lastReliableFix) return;
     const departedAt = departureOf(findRideFrom(trip, trip.leg));
     const hasVehicleLeft = now - departedAt > MISSED_AFTER_MS;
     if (!hasVehicleLeft || !hasMissedRide(trip, departedAt, now)) return;
+
+    // the alternatives start at the origin, so they are of no use once the traveller has left it
     const isAtOrigin = trip.leg === 0;
-    const reachableIndex = trip.journey.alternatives.findIndex(
-      (candidate, index) => isAtOrigin && index !== trip.alternative && isReachable(candidate, now),
-    );
+    const reachableIndex = isAtOrigin ? findOtherReachableAlternative(trip, now) : -1;
     if (reachableIndex < 0) void requestNewJourney(trip, now);
     else {
       switchRoute(trip, trip.journey, reachableIndex, '已改用下一個可搭乘方案。', `:${trip.replanCount}`);
@@ -164,5 +167,10 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     }
   }
 
-  return { replanIfMissed, cancel, findLateReplacedRide, restoreReplacedRoute };
+  return {
+    replanIfRideMissed,
+    cancel,
+    findDelayedOriginalRide,
+    restoreReplacedRoute,
+  };
 }

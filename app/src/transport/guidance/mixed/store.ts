@@ -18,10 +18,10 @@ const hasEndedLongAgo = (trip: MixedTrip): boolean =>
 
 /** Validates the saved journey as if the server had just sent it. */
 function parseSavedJourney(saved: unknown): JourneyPreview | null {
-  const originalRequest = saved as JourneyRequest; // the saved response also contains the fields of its request
+  const requestFieldsInJourney = saved as JourneyRequest; // the server repeats the request's fields in its response
   const responseTimeS = parseTransitTime(asRecord(saved).server_time) / 1000;
   try {
-    return validateJourneyPreview(saved, originalRequest, responseTimeS);
+    return validateJourneyPreview(saved, requestFieldsInJourney, responseTimeS);
   } catch (cause) {
     console.warn('The guidance before the reload is lost', cause);
     return null;

@@ -90,7 +90,7 @@ export const findRideFrom = (route: ChosenRoute, legIndex: number): JourneyLeg |
 export const serviceNameOf = (ride: JourneyLeg): string => ride.route_label || transitSystemIdentity(ride).name;
 
 /** Identifies a leg in notices and in the progress that the native app reports. */
-export const noticeKeyOf = (trip: MixedTrip, legIndex = trip.leg): string =>
+export const legKeyOf = (trip: MixedTrip, legIndex = trip.leg): string =>
   journeyNoticeKey(trip.journey, trip.alternative, legIndex);
 
 export function phaseOf(trip: MixedTrip): MixedPhase {
@@ -103,7 +103,11 @@ export function phaseOf(trip: MixedTrip): MixedPhase {
 
 // maximum path length between two metro stations, as a multiple of their straight-line distance; few lines exceed it
 const METRO_DETOUR_RATIO = 1.5;
-const FAST_BUS_MPS = 6.5; // average speed of a fast bus, stops included; a slower ride is assumed to make a detour
+/**
+ * Average speed of a fast bus, stops included. If a ride is planned to take longer than at this speed, its path is
+ * assumed to be longer than the straight line.
+ */
+const FAST_BUS_MPS = 6.5;
 
 export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
   legsOf(trip).flatMap((leg, legIndex) => {
@@ -128,19 +132,21 @@ export type RideToBoard = { legIndex: number; leg: JourneyLeg };
  * Returns the next ride if its boarding stop is where the current leg ends. The traveller can then board it at any
  * moment, even if their arrival at the stop was not noticed. Returns null if another walk comes first.
  */
-export function findRideAtEndOfCurrentLeg(trip: MixedTrip): RideToBoard | null {
+export function findRideWithoutFurtherWalk(trip: MixedTrip): RideToBoard | null {
   const legs = legsOf(trip);
   const rideIndex = legs.findIndex((leg, legIndex) => legIndex >= trip.leg && isRideLeg(leg));
   const ride = legs[rideIndex];
-  if (!ride || ![ride.from, ride.to].every(isInTaiwanBounds)) return null;
+  const hasValidStops = ride !== undefined && [ride.from, ride.to].every(isInTaiwanBounds);
+  if (!hasValidStops) return null;
   const isNearBoardingStop = (point: GeoPoint) => haversineMeters(point, ride.from) <= SAME_STOP_RADIUS_M;
   const staysAtBoardingStop = ({ from, to }: JourneyLeg) => isNearBoardingStop(from) && isNearBoardingStop(to);
   const isWalkToBoardingStop = ({ mode, to }: JourneyLeg) => mode === 'walk' && isNearBoardingStop(to);
   const currentLeg = legs[trip.leg];
-  const needsNoOtherWalk = legs
-    .slice(trip.leg, rideIndex)
-    .every((leg) => staysAtBoardingStop(leg) || (leg === currentLeg && isWalkToBoardingStop(leg)));
-  return needsNoOtherWalk ? { legIndex: rideIndex, leg: ride } : null;
+  const legsBeforeRide = legs.slice(trip.leg, rideIndex);
+  const hasNoFurtherWalk = legsBeforeRide.every(
+    (leg) => staysAtBoardingStop(leg) || (leg === currentLeg && isWalkToBoardingStop(leg)),
+  );
+  return hasNoFurtherWalk ? { legIndex: rideIndex, leg: ride } : null;
 }
 
 /**
@@ -152,7 +158,7 @@ function transferReminderAfterBoarding(trip: MixedTrip, rideIndex: number): Boar
   const [segment, nextRide] = [networkSegmentForLeg(ride), findRideFrom(trip, rideIndex + 1)];
   if (!segment || !nextRide) return null;
   return {
-    key: noticeKeyOf(trip, rideIndex),
+    key: legKeyOf(trip, rideIndex),
     station: ride.to.name,
     offsetSeconds: secondsToSecondLastStop(segment),
     nextService: serviceNameOf(nextRide),
@@ -165,10 +171,10 @@ export function summarizeMixedTrip(
   trackingRevision: number,
 ): GuidanceSummary {
   const { context, journey, gpsStatus, overshot } = trip;
-  const [legs, leg, phase, noticeKey] = [legsOf(trip), currentLegOf(trip), phaseOf(trip), noticeKeyOf(trip)];
+  const [legs, leg, phase, noticeKey] = [legsOf(trip), currentLegOf(trip), phaseOf(trip), legKeyOf(trip)];
   const ride = rideOfLeg(legs, trip.leg);
   const describedLeg = ride ?? leg;
-  const rideToBoard = trip.boarded ? null : findRideAtEndOfCurrentLeg(trip);
+  const rideToBoard = trip.boarded ? null : findRideWithoutFurtherWalk(trip);
   const firstLaterIndex = rideToBoard ? rideToBoard.legIndex + 1 : trip.leg + Number(trip.boarded);
   const isOnFoot = phase === 'approach' || phase === 'transfer';
   return {
@@ -185,12 +191,12 @@ export function summarizeMixedTrip(
             purpose: walkPurposeOf(legs, trip.leg),
           }
         : null,
-    boardingTarget: rideToBoard && { ...rideToBoard.leg, key: noticeKeyOf(trip, rideToBoard.legIndex) },
+    boardingTarget: rideToBoard && { ...rideToBoard.leg, key: legKeyOf(trip, rideToBoard.legIndex) },
     boardingReminder: rideToBoard && transferReminderAfterBoarding(trip, rideToBoard.legIndex),
     laterRides: legs.flatMap((laterLeg, legIndex) => {
       if (!isRideLeg(laterLeg) || legIndex < firstLaterIndex) return [];
       const { from, to } = laterLeg;
-      return { key: noticeKeyOf(trip, legIndex), from, to, reminder: transferReminderAfterBoarding(trip, legIndex) };
+      return { key: legKeyOf(trip, legIndex), from, to, reminder: transferReminderAfterBoarding(trip, legIndex) };
     }),
     rideTarget: leg && phase === 'riding' ? { ...leg.to, key: noticeKey } : null,
     trackingApproved: trip.trackingApproved && leg !== undefined,

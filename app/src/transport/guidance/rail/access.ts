@@ -33,9 +33,12 @@ export type StationAccess = {
 };
 
 export function recordAccessPosition(state: GuidanceState, fix: PositionFix, leg: TransitLeg): boolean {
-  const [now, last] = [pageNow(), state.accessPosition];
-  if (state.phase !== 'approach' || !boardingStop(leg) || !isPositionFixUsable(fix, now)) return false;
-  if (last && fix.timestamp <= last.timestamp && !isFixInFuture(last.timestamp, now)) return false;
+  const [now, previousPosition] = [pageNow(), state.accessPosition];
+  const isWalkingToStation = state.phase === 'approach' && boardingStop(leg) !== null;
+  if (!isWalkingToStation || !isPositionFixUsable(fix, now)) return false;
+  const previousAt = previousPosition?.timestamp ?? 0;
+  const isOutdated = fix.timestamp <= previousAt && !isFixInFuture(previousAt, now);
+  if (isOutdated) return false;
   const { latitude, longitude, accuracy } = fix.coords;
   state.accessPosition = { coords: { latitude, longitude, accuracy }, timestamp: fix.timestamp };
   return true;
@@ -65,19 +68,22 @@ export function stationAccessURL(leg: TransitLeg, mode = 'walking'): string | nu
   return externalMapURL('dir', { destination, travelmode: mode });
 }
 
+const isValidWalk = (summary: RoadRouteSummary | null | undefined): summary is RoadRouteSummary =>
+  summary?.mode === 'walking' &&
+  [summary.duration, summary.distance].every((value) => isFiniteNumber(value) && value >= 0);
+
 export function walkingSummaryText(summary: RoadRouteSummary | null | undefined): string {
-  if (summary?.mode !== 'walking') return '';
+  if (!isValidWalk(summary)) return '';
   const { duration, distance } = summary;
-  if (![duration, distance].every((value) => isFiniteNumber(value) && value >= 0)) return '';
   const length = distance >= 1000 ? `${(distance / 1000).toFixed(1)} 公里` : `${Math.round(distance)} 公尺`;
   return `步行約 ${Math.max(1, roundUpToMinutes(duration))} 分鐘 · ${length}`;
 }
 
 const isWalkToStation = (summary: RoadRouteSummary | null | undefined, stop: GeoPoint | null): boolean =>
   stop !== null &&
-  walkingSummaryText(summary) !== '' &&
+  isValidWalk(summary) &&
   (['latitude', 'longitude'] as const).every(
-    (axis) => Math.abs(summary!.target?.[axis] - stop[axis]) < MAX_TARGET_ERROR_DEG,
+    (axis) => Math.abs(summary.target?.[axis] - stop[axis]) < MAX_TARGET_ERROR_DEG,
   );
 
 /** Whether the summary describes the walk to the leg's boarding station and is recent enough to show. */

@@ -19,9 +19,9 @@ const plannedArrivalTimes = ({
  * Returns a leg's planned departure. If the leg has no timetable, subtracts the remaining travel times from the trip's
  * planned arrival.
  */
-function plannedDepartureAt(legs: readonly GuidedLeg[], index: number, arrival: number): number {
-  const { estimated_arrival_at: at, travel_seconds: travelS = 0 } = legs[index]!;
-  return isFiniteNumber(at) ? at - travelS : arrival - totalTravelS(legs.slice(index));
+function plannedDepartureAt(legs: readonly GuidedLeg[], index: number, tripArrivalAt: number): number {
+  const { estimated_arrival_at: legArrivalAt, travel_seconds: travelS = 0 } = legs[index]!;
+  return isFiniteNumber(legArrivalAt) ? legArrivalAt - travelS : tripArrivalAt - totalTravelS(legs.slice(index));
 }
 
 /**
@@ -44,25 +44,42 @@ function expectedDepartureAt(
   return nextDepartureAt ?? (isOffline ? null : earliestBoardingAt);
 }
 
-/**
- * Returns the planned arrival times plus the delay of the current ride: the difference between its actual or expected
- * departure and the planned one. Returns null if the departure is unknown, and an empty list if the plan has no times.
- */
-export function arrivalTimes(trip: RailTrip, now: number, isOffline: boolean): number[] | null {
-  const legs = legsOf(trip);
-  const plannedArrivals = plannedArrivalTimes(trip.state.context.itinerary);
+/** Index of the ride that the traveller waits for or has boarded last. Returns -1 if there is none. */
+function findCurrentRideIndex(trip: RailTrip): number {
   const awaitedIndex = awaitedRideIndex(trip);
-  const boardedIndex = legs.findLastIndex(({ boardedAt }, index) => index <= trip.legIndex && boardedAt !== undefined);
-  const rideIndex = awaitedIndex >= 0 ? awaitedIndex : boardedIndex;
+  if (awaitedIndex >= 0) return awaitedIndex;
+  return legsOf(trip).findLastIndex(({ boardedAt }, index) => index <= trip.legIndex && boardedAt !== undefined);
+}
+
+/**
+ * How much later than planned the ride leaves or has left, in seconds. Negative if it is early, null if its departure
+ * is unknown.
+ */
+function departureDelayOf(
+  trip: RailTrip,
+  rideIndex: number,
+  plannedTripArrivalAt: number,
+  now: number,
+  isOffline: boolean,
+): number | null {
+  const legs = legsOf(trip);
+  const plannedAt = plannedDepartureAt(legs, rideIndex, plannedTripArrivalAt);
+  const boardedAt = rideIndex <= trip.legIndex ? legs[rideIndex]!.boardedAt : undefined;
+  const departureAt = boardedAt ?? expectedDepartureAt(trip, rideIndex, plannedAt, now, isOffline);
+  return departureAt === null ? null : departureAt - plannedAt;
+}
+
+/**
+ * Returns when the traveller arrives at the destination: the planned times plus the delay of the current ride. Returns
+ * null if its departure is unknown, and an empty list if the plan has no times.
+ */
+export function expectedTripArrivalTimes(trip: RailTrip, now: number, isOffline: boolean): number[] | null {
+  const plannedArrivals = plannedArrivalTimes(trip.state.context.itinerary);
+  const rideIndex = findCurrentRideIndex(trip);
   if (!plannedArrivals.length || rideIndex < 0) return plannedArrivals;
 
-  const plannedDepartureS = plannedDepartureAt(legs, rideIndex, plannedArrivals[0]!);
-  const departureS =
-    rideIndex === boardedIndex
-      ? legs[rideIndex]!.boardedAt!
-      : expectedDepartureAt(trip, rideIndex, plannedDepartureS, now, isOffline);
-  if (departureS === null) return null;
-  const departureDelayS = departureS - plannedDepartureS;
+  const departureDelayS = departureDelayOf(trip, rideIndex, plannedArrivals[0]!, now, isOffline);
+  if (departureDelayS === null) return null;
   const isLastRide = nextRideIndex(trip) < 0;
   // If another ride follows, leaving early does not help: the traveller only waits longer for the next train, which
   // leaves as planned.
@@ -70,7 +87,7 @@ export function arrivalTimes(trip: RailTrip, now: number, isOffline: boolean): n
   const arrivals = plannedArrivals.map((plannedS) => plannedS + arrivalDelayS);
   const isArrivalInFuture = arrivals.at(-1)! > now;
   if (isArrivalInFuture) return arrivals;
-  const laterLegs = legs.slice(trip.legIndex + 1);
+  const laterLegs = legsOf(trip).slice(trip.legIndex + 1);
   return [now + MIN_REMAINING_S + totalTravelS(laterLegs)];
 }
 

@@ -57,7 +57,7 @@ function legCardMarkup(
   const hasLeftLastTrain = phase === 'complete' || (phase === 'walking' && leg.mode === 'rail');
   const leadingMarkup = hasLeftLastTrain ? '' : itineraryEtaMarkup(trip, timing, now);
   if (isOnWayToFirstStation(trip)) {
-    const hasWalk = timing.envelope.availability === 'online' && isCurrentWalk(walkSummary, leg);
+    const hasWalk = timing.planEnvelope.availability === 'online' && isCurrentWalk(walkSummary, leg);
     return stationAccessMarkup(state, leg, {
       walkingSummary: hasWalk ? walkingSummaryText(walkSummary) : '',
       leadingMarkup,
@@ -127,7 +127,7 @@ export function guidanceCardMarkup(trip: RailTrip, progress: RideProgress, view:
     mayHaveBoarded &&
       `<section class="app-guidance-candidate"><strong>移動方向符合路線，您已上車嗎？</strong>${actionRow(button('board', '確認上車', 'primary'), button('notBoarded', '尚未上車'))}</section>`,
     actionButtonsMarkup(trip),
-    routeDetailsMarkup(trip, progress, view, timing.stale, now),
+    routeDetailsMarkup(trip, progress, view, timing.areDeparturesStale, now),
     '</section>',
   );
 }

@@ -18,7 +18,7 @@ export function createGuidanceDepartures({ getTrip, isShown, refresh }: Options)
     (trip.state.phase === 'approach' || trip.state.phase === 'waiting') &&
     currentLegOf(trip).mode === 'rail' &&
     currentRuntime()?.centralTransitReady === true &&
-    pageNow() - trip.departuresRequestedAt >= REFRESH_MS;
+    pageNow() - trip.departuresRefreshedAt >= REFRESH_MS;
 
   async function refreshIfDue(): Promise<void> {
     const trip = getTrip();
@@ -26,7 +26,7 @@ export function createGuidanceDepartures({ getTrip, isShown, refresh }: Options)
     const [{ context }, leg] = [trip.state, currentLegOf(trip)];
     const request = new AbortController();
     pendingRequest = request;
-    trip.departuresRequestedAt = pageNow();
+    trip.departuresRefreshedAt = pageNow();
     const { pattern_id = '', boarding_station: station, alighting_station: alighting } = leg;
     // A failed request needs no message, because the card then stops its countdown.
     const response = await client

@@ -8,9 +8,9 @@ import {
   awaitedRideIndex,
   currentLegOf,
   discardPositionEvidence,
+  legKeyOf,
   legsOf,
   nextRideIndex,
-  noticeKeyOf,
   type RailTrip,
   setStopManually,
   trackOf,
@@ -48,12 +48,14 @@ const legIndexAfterAlighting = (trip: RailTrip): number =>
   nextRideIndex(trip) >= 0 ? trip.legIndex + 1 : legsOf(trip).length - 1;
 
 /** Moves the trip to the leg that the action leads to. Call it before the action changes the phase. */
-function goToLegAfterAction(trip: RailTrip, action: string): void {
-  const { phase } = trip.state;
+function moveToLegForAction(trip: RailTrip, action: string): void {
+  const { phase: phaseBefore } = trip.state;
+  const isWalking = phaseBefore === 'approach' || phaseBefore === 'transfer';
+  const isOnWalkingLeg = currentLegOf(trip).mode === 'transfer'; // some walks have no leg of their own
   const rideIndex = nextRideIndex(trip);
-  const isOnWalkingLeg = (phase === 'approach' || phase === 'transfer') && currentLegOf(trip).mode === 'transfer';
+  const hasReachedNextRide = action === 'wait' && isWalking && isOnWalkingLeg && rideIndex >= 0;
   if (getsOffBeforeLastLeg(trip, action)) goToLeg(trip, legIndexAfterAlighting(trip));
-  else if (action === 'wait' && isOnWalkingLeg && rideIndex >= 0) goToLeg(trip, rideIndex);
+  else if (hasReachedNextRide) goToLeg(trip, rideIndex);
   else if (action === 'restart') goToLeg(trip, 0);
 }
 
@@ -70,35 +72,43 @@ export function createPhaseActions({
   closeDialog,
   refresh,
 }: Options) {
-  function applyAction(trip: RailTrip, reportedAction: string, happenedAt = pageNow()): void {
-    const action = resolveAction(trip, reportedAction);
-    goToLegAfterAction(trip, action);
-    if (!applyGuidanceAction(trip.state, action)) return;
-    if (action === 'finish') notices.emit('walk-arrival', noticeKeyOf(trip), noticeTexts.arrived());
-    arrivalDetector.reset();
-    trip.overshot = false;
+  /** Records the boarding, or deletes it if the user takes it back. */
+  function updateBoardingTimes(trip: RailTrip, action: string, happenedAt: number): void {
     if (action === 'notBoarded' || action === 'restart')
       for (const leg of legsOf(trip).slice(trip.legIndex)) delete leg.boardedAt;
     if (action === 'board') {
       stationEstimator.anchor(currentLegOf(trip), { now: happenedAt });
       currentLegOf(trip).boardedAt = happenedAt / 1000;
     } else stationEstimator.clear();
+  }
 
-    const needsRecognition = action === 'wait' || action === 'board';
-    if (!needsRecognition) recognition.stop(trip, 'off');
-    else if (!trackOf(trip)) recognition.stop(trip, 'route-unavailable');
-    if (action === 'wait') {
-      departures.cancel(); // a pending request may belong to the previous leg
-      trip.departuresRequestedAt = 0;
-      void departures.refreshIfDue();
-    }
+  function reloadDepartures(trip: RailTrip): void {
+    departures.cancel(); // a pending request may belong to the previous leg
+    trip.departuresRefreshedAt = 0;
+    void departures.refreshIfDue();
+  }
+
+  function applyAction(trip: RailTrip, reportedAction: string, happenedAt = pageNow()): void {
+    const action = resolveAction(trip, reportedAction);
+    moveToLegForAction(trip, action);
+    const isAllowed = applyGuidanceAction(trip.state, action);
+    if (!isAllowed) return;
+    if (action === 'finish') notices.emit('walk-arrival', legKeyOf(trip), noticeTexts.arrived());
+    arrivalDetector.reset();
+    trip.overshot = false;
+    updateBoardingTimes(trip, action, happenedAt);
+
+    const continuesTracking = action === 'wait' || action === 'board';
+    if (!continuesTracking) recognition.stopTracking(trip, 'off');
+    else if (!trackOf(trip)) recognition.stopTracking(trip, 'route-unavailable');
+    if (action === 'wait') reloadDepartures(trip);
     closeDialog();
     refresh();
-    if (needsRecognition || action === 'transfer') recognition.restartIfAllowed(trip);
+    if (continuesTracking || action === 'transfer') recognition.restartIfAllowed(trip);
   }
 
   function skipWalkToStation(trip: RailTrip): void {
-    goToLegAfterAction(trip, 'wait');
+    moveToLegForAction(trip, 'wait');
     applyGuidanceAction(trip.state, 'wait');
   }
 
@@ -125,10 +135,10 @@ export function createPhaseActions({
   /** Moves the guidance to the leg and phase in which the traveller is, through all phases in between. */
   function moveToWhereabouts(trip: RailTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
     const isRideShown = trip.state.phase === 'riding' && trip.legIndex === legIndex;
-    if (stage === 'before') {
+    if (stage === 'beforeBoarding') {
       skipToRide(trip, legIndex);
       applyAction(trip, 'wait');
-    } else if (stage === 'on') boardRide(trip, legIndex, boardedAt);
+    } else if (stage === 'onBoard') boardRide(trip, legIndex, boardedAt);
     else {
       if (!isRideShown) boardRide(trip, legIndex, boardedAt);
       applyAction(trip, 'alight');

@@ -1,5 +1,4 @@
 import { FIX_AGE_MS } from '../../../core/geo-frame';
-import { asRecord } from '../../../core/readers';
 import { createNextStationEstimator } from '../../../journeys/guidance/next-station';
 import { createGuidanceNotices, createTransferReminder, type NoticeHandlers } from '../../../journeys/guidance/notices';
 import { createProgressDetector } from '../../../journeys/guidance/progress-detector';
@@ -16,9 +15,10 @@ import type { RailGuidance, RailGuidanceOptions } from '../../page/parts';
 import {
   announceGuidanceChange,
   createCorrectionDialog,
-  currentOwner,
+  currentUserId,
   pageGeolocation,
   pageLocationSettings,
+  readUserChange,
 } from '../common';
 import { isCurrentWalk, stationAccessURL } from './access';
 import { hasArrivedLongAgo } from './arrival';
@@ -35,9 +35,9 @@ import {
   createRailTrip,
   currentLegOf,
   discardPositionEvidence,
+  legKeyOf,
   legsOf,
   nextServiceOf,
-  noticeKeyOf,
   type RailTrip,
   reminderKeyOf,
   wantsAutomaticRecognition,
@@ -54,7 +54,7 @@ const VIEW_ACTIONS = ['close-dialog', 'access-route', 'correct', 'station'];
 export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers): RailGuidance {
   const { root, onRender, onAccessRoute } = options;
   let activeTrip: RailTrip | null = null;
-  let owner = currentOwner();
+  let owner = currentUserId();
   let trackingRevision = 0;
 
   const getTrip = () => activeTrip;
@@ -118,7 +118,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     if (!activeTrip || !isShown()) return;
     const { state } = activeTrip;
     const isSignalWeak = state.phase !== 'complete' && state.automatic && state.locationStatus === 'weak';
-    notifyIfSignalStaysWeak(isSignalWeak, noticeKeyOf(activeTrip));
+    notifyIfSignalStaysWeak(isSignalWeak, legKeyOf(activeTrip));
     const isFixOutdated = state.lastPosition !== null && pageNow() - state.lastPosition.stamp > FIX_AGE_MS.max;
     if (isFixOutdated && state.automatic && state.locationStatus === 'available') {
       state.locationStatus = 'weak';
@@ -134,7 +134,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   function discardTrip(): void {
     notices.reset();
     reminder.reset();
-    recognition.interrupt();
+    recognition.pauseTracking();
     recognition.forget();
     stationEstimator.clear();
     arrivalDetector.reset();
@@ -154,7 +154,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   }
 
   const matchesRoute = (context: GuidanceContext): boolean =>
-    activeTrip?.owner === currentOwner() &&
+    activeTrip?.owner === currentUserId() &&
     activeTrip.state.phase !== 'complete' &&
     isSameRoute(activeTrip.state.context, context);
 
@@ -168,14 +168,14 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
       return;
     }
     discardTrip();
-    owner = currentOwner();
+    owner = currentUserId();
     const { estimated_arrival_at: at = null, estimated_arrival_window: window = null } = context.itinerary;
     activeTrip = createRailTrip({ ...context, initialArrivalAt: at, initialArrivalWindow: window }, owner);
-    // the plan already contains departures, so they count as requested when the plan was made
-    activeTrip.departuresRequestedAt = 1000 * (context.sourceTime ?? 0);
+    const plannedAt = 1000 * (context.sourceTime ?? 0);
+    activeTrip.departuresRefreshedAt = plannedAt; // the plan already contains departures
     refresh();
     void departures.refreshIfDue();
-    void recognition.toggleRecognition(activeTrip);
+    void recognition.startWithConsent(activeTrip);
   }
 
   function restore(): void {
@@ -210,7 +210,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     else if (action === 'correct') dialog.open('修正乘車狀態', correctionsIn(activeTrip.state.phase));
     else if (action === 'set-station') phaseActions.setStation(activeTrip, Number(data.index));
     else if (action === 'board-now' && activeTrip.state.phase === 'approach') phaseActions.boardAwaitedRide(activeTrip);
-    else if (action === 'auto') void recognition.toggleRecognition(activeTrip);
+    else if (action === 'auto') recognition.toggleRecognition(activeTrip);
     else if (action === 'end') end();
     else phaseActions.applyAction(activeTrip, action);
   }
@@ -225,15 +225,16 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
    */
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
     const trip = activeTrip;
-    if (!trip || !isCurrentProgress(progress, noticeKeyOf(trip), trackingRevision)) return false;
+    const isUpToDate = trip !== null && isCurrentProgress(progress, legKeyOf(trip), trackingRevision);
+    if (!isUpToDate) return false;
     const { phase } = trip.state;
-    const { action, at, ride: boardedRideKey } = progress;
+    const { action, at: happenedAt, ride: boardedLegKey } = progress;
     const isWalking = phase === 'approach' || phase === 'transfer';
-    const boardedLegIndex = legsOf(trip).findIndex((_leg, index) => noticeKeyOf(trip, index) === boardedRideKey);
+    const boardedLegIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === boardedLegKey);
     if (action === 'board' && (boardedLegIndex >= 0 || awaitedRideIndex(trip) >= 0)) {
       trackingRevision += 1;
-      if (boardedLegIndex >= 0) phaseActions.boardRide(trip, boardedLegIndex, at);
-      else phaseActions.boardAwaitedRide(trip, at);
+      if (boardedLegIndex >= 0) phaseActions.boardRide(trip, boardedLegIndex, happenedAt);
+      else phaseActions.boardAwaitedRide(trip, happenedAt);
     } else if (action === 'arrive' && isWalking) startWaitingAtStation();
     else return false;
     return true;
@@ -254,36 +255,37 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
       // station in a train, so check this first.
       recognition.assumeBoardedIfDeparting(activeTrip);
       activeTrip.shouldResumeRecognition ||= activeTrip.state.automatic;
-      recognition.stop(activeTrip, 'paused');
+      recognition.stopTracking(activeTrip, 'paused');
       dialog.close();
       refresh();
     }
   }
 
-  function onRoadSummary(event: Event): void {
-    const summary = (event as CustomEvent<RoadRouteSummary | null>).detail ?? null;
-    if (activeTrip?.state.phase !== 'approach' || (summary && !isCurrentWalk(summary, currentLegOf(activeTrip))))
-      return;
+  function onWalkingRouteChange(event: Event): void {
+    const walk = (event as CustomEvent<RoadRouteSummary | null>).detail ?? null;
+    if (activeTrip?.state.phase !== 'approach') return;
+    const isForOtherStation = walk !== null && !isCurrentWalk(walk, currentLegOf(activeTrip));
+    if (isForOtherStation) return;
     // the native map may report null again and again, which must not redraw the card each time
-    const hasChanged = summary !== activeTrip.walkSummary;
-    activeTrip.walkSummary = summary;
+    const hasChanged = walk !== activeTrip.walkSummary;
+    activeTrip.walkSummary = walk;
     if (hasChanged) refresh();
   }
 
-  function onOwnerChange(event: Event): void {
-    const detail = asRecord((event as CustomEvent).detail);
-    const previousOwner = owner;
-    owner = String(detail.owner || detail.scope || 'guest');
-    if (detail.initial === true && !activeTrip) restore();
-    else if (owner !== previousOwner) end();
+  function onUserChange(event: Event): void {
+    const { userId, isFirstReport } = readUserChange(event);
+    const hasUserChanged = userId !== owner;
+    owner = userId;
+    if (isFirstReport && !activeTrip) restore();
+    else if (hasUserChanged) end();
   }
 
   const listeners = new AbortController();
   const { signal } = listeners;
   for (const element of [root, dialog.dialog]) element.addEventListener('click', onClick, { signal });
   onVisibilityChange(onVisibility, signal);
-  document.addEventListener('airport-transport-road-summary', onRoadSummary, { signal });
-  document.addEventListener('airport-member-scope-changed', onOwnerChange, { signal });
+  document.addEventListener('airport-transport-road-summary', onWalkingRouteChange, { signal });
+  document.addEventListener('airport-member-scope-changed', onUserChange, { signal });
   const ticker = setInterval(tick, TICK_MS);
   queueMicrotask(() => !activeTrip && !signal.aborted && currentRuntime()?.guidanceOwner && restore());
 

@@ -9,6 +9,7 @@ import {
 } from '../../../journeys/guidance/progress-detector';
 import { observeRidingEvidence } from '../../../journeys/guidance/riding-evidence';
 import type { GuidancePhase, LocationEvidenceStatus } from '../../../journeys/guidance/state';
+import type { TransitLeg } from '../../../journeys/transit/responses';
 import type {
   AppGeolocation,
   LocationSettings,
@@ -20,14 +21,14 @@ import { pageNow } from '../../../runtime/requests/page-clock';
 import { announceReliableFix, WATCH_OPTIONS, withPageClockTime } from '../common';
 import { createWhereaboutsEstimator, type DisplayedJourney, type Whereabouts } from '../whereabouts';
 import { describeStationAccess, recordAccessPosition } from './access';
-import { rememberLastGpsProgress } from './ride-progress';
+import { rememberProgressForGpsLoss } from './ride-progress';
 import {
   boardingStop,
   currentLegOf,
   currentWalkOf,
   discardPositionEvidence,
   endStationsOf,
-  noticeKeyOf,
+  legKeyOf,
   plannedRides,
   type RailTrip,
   trackOf,
@@ -69,7 +70,7 @@ const canTrack = ({ state }: RailTrip): boolean => state.phase in DETECTOR_MODES
 const canRecognizeProgress = (trip: RailTrip): boolean => currentWalkOf(trip) !== null || trackOf(trip) !== null;
 
 const displayedJourneyOf = (trip: RailTrip): DisplayedJourney => ({
-  planIdentity: trip,
+  planReference: trip,
   getRides: () => plannedRides(trip),
   legIndex: trip.legIndex,
   isRiding: trip.state.phase === 'riding',
@@ -104,7 +105,7 @@ export function createRecognition(options: RecognitionOptions) {
   let lastDrawn: { stateKey: string; positionOnLegM: number | null } = { stateKey: '', positionOnLegM: null };
   const notifyIfSignalStaysWeak = notices.weak;
 
-  function interrupt(): void {
+  function pauseTracking(): void {
     arrivalDetector.interrupt();
     onInterrupt();
     if (watch?.id !== undefined) geolocation.clearWatch(watch.id);
@@ -116,8 +117,8 @@ export function createRecognition(options: RecognitionOptions) {
     discardPositionEvidence(trip.state);
   }
 
-  function stop({ state }: RailTrip, status: LocationEvidenceStatus): void {
-    interrupt();
+  function stopTracking({ state }: RailTrip, status: LocationEvidenceStatus): void {
+    pauseTracking();
     state.automatic = false;
     state.locationStatus = status;
   }
@@ -127,7 +128,7 @@ export function createRecognition(options: RecognitionOptions) {
     consentRequestCount += 1;
     trip.consent = 'paused';
     trip.shouldResumeRecognition = false;
-    stop(trip, 'off');
+    stopTracking(trip, 'off');
     refresh();
   }
 
@@ -147,30 +148,29 @@ export function createRecognition(options: RecognitionOptions) {
       announceReliableFix();
     }
     if (observation.overshot)
-      notices.emit('overshot', noticeKeyOf(trip), noticeTexts.overshot(currentLegOf(trip).alighting_name));
+      notices.emit('overshot', legKeyOf(trip), noticeTexts.overshot(currentLegOf(trip).alighting_name));
     return observation;
   }
 
   function notifyWalkFinished(trip: RailTrip): void {
-    const [key, { boarding_name }] = [noticeKeyOf(trip), currentLegOf(trip)];
+    const [key, { boarding_name }] = [legKeyOf(trip), currentLegOf(trip)];
     if (trip.state.phase === 'approach') notices.emit('walk-station', key, noticeTexts.nearStation(boarding_name));
     else notices.emit('walk-transfer', key, noticeTexts.transferWalkFinished());
   }
 
-  /**
-   * Updates the location status and the progress of the ride. Returns the traveller's position on the leg: the distance
-   * to the boarding station during the walk there, or the distance along the track on the train. Null if it is unknown.
-   */
-  function updatePositionOnLeg(trip: RailTrip, fix: PositionFix): number | null {
-    const [{ state }, leg] = [trip, currentLegOf(trip)];
-    if (state.phase === 'approach') {
-      recordAccessPosition(state, fix, leg);
-      const { distance } = describeStationAccess(state, leg);
-      state.locationStatus = distance === null ? 'weak' : 'available';
-      return distance;
-    }
+  /** Returns the distance to the boarding station in metres, or null if it is unknown. */
+  function updateDistanceToStation({ state }: RailTrip, leg: TransitLeg, fix: PositionFix): number | null {
+    recordAccessPosition(state, fix, leg);
+    const { distance } = describeStationAccess(state, leg);
+    state.locationStatus = distance === null ? 'weak' : 'available';
+    return distance;
+  }
+
+  /** Returns the traveller's distance along the track in metres. Null if it is unknown or they are not on a train. */
+  function updateDistanceAlongRide(trip: RailTrip, leg: TransitLeg, fix: PositionFix): number | null {
+    const { state } = trip;
     observeRidingEvidence(state, fix, trackOf(trip));
-    if (state.lastPosition?.stamp === fix.timestamp) rememberLastGpsProgress(trip, stationEstimator);
+    if (state.lastPosition?.stamp === fix.timestamp) rememberProgressForGpsLoss(trip, stationEstimator);
     const stop = boardingStop(leg);
     const isAtStop = stop !== null && haversineMeters(stop, fix.coords) <= STOP_RADIUS_M;
     if (state.phase === 'waiting' && state.locationStatus === 'off-route' && isAtStop)
@@ -199,23 +199,28 @@ export function createRecognition(options: RecognitionOptions) {
     const { phase, locationStatus: previousStatus } = trip.state;
     const isReduced = fix.coords.accuracyAuthorization === 'reduced';
     if (isReduced || !canRecognizeProgress(trip)) {
-      stop(trip, isReduced ? 'approximate' : 'route-unavailable');
+      stopTracking(trip, isReduced ? 'approximate' : 'route-unavailable');
       refresh();
       return;
     }
-    notifyIfSignalStaysWeak(previousStatus === 'weak', noticeKeyOf(trip));
+    notifyIfSignalStaysWeak(previousStatus === 'weak', legKeyOf(trip));
     if (phase === 'riding') stationEstimator.observePosition(currentLegOf(trip), fix);
-    const observation = observeLegProgress(trip, fix);
-    const hasFinishedWalk = observation?.action === 'arrive' && phase !== 'riding';
+    const legProgress = observeLegProgress(trip, fix);
+    const hasFinishedWalk = legProgress?.action === 'arrive' && phase !== 'riding';
     if (hasFinishedWalk) notifyWalkFinished(trip);
 
-    const newWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
-    const hasMissedStop = trip.overshot && newWhereabouts?.stage === 'after';
-    // While the card warns of a missed stop or a wrong direction, the guidance stays on the ride.
-    const isWarningShown = hasMissedStop || newWhereabouts?.isInOtherVehicle;
-    if (newWhereabouts && !isWarningShown) onWhereaboutsChange(trip, newWhereabouts);
+    const correctedWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
+    const hasMissedStop = trip.overshot && correctedWhereabouts?.stage === 'gotOff';
+    // If the traveller missed the stop or sits in another vehicle, the card shows a warning. The guidance then stays on
+    // the planned ride.
+    const staysOnPlannedRide = hasMissedStop || correctedWhereabouts?.isInUnplannedVehicle;
+    if (correctedWhereabouts && !staysOnPlannedRide) onWhereaboutsChange(trip, correctedWhereabouts);
     else if (hasFinishedWalk) onWalkFinished();
-    else redrawIfChanged(trip, previousStatus, updatePositionOnLeg(trip, fix));
+    else {
+      const updateDistance = phase === 'approach' ? updateDistanceToStation : updateDistanceAlongRide;
+      const positionOnLegM = updateDistance(trip, currentLegOf(trip), fix);
+      redrawIfChanged(trip, previousStatus, positionOnLegM);
+    }
   }
 
   /**
@@ -263,10 +268,9 @@ export function createRecognition(options: RecognitionOptions) {
     else showStatus(trip, 'route-unavailable');
   }
 
-  /** Asks the user for consent and starts the watch. If recognition is already on, switches it off. */
-  async function toggleRecognition(trip: RailTrip): Promise<void> {
+  /** Asks the user for consent and starts the watch. */
+  async function startWithConsent(trip: RailTrip): Promise<void> {
     if (trip.consentPending) return;
-    if (trip.state.automatic) return switchOff(trip);
     if (!canRecognizeProgress(trip)) return showStatus(trip, 'route-unavailable');
     const request = ++consentRequestCount;
     trip.consentPending = true;
@@ -280,11 +284,17 @@ export function createRecognition(options: RecognitionOptions) {
     } else if (!trip.state.automatic) startWatch(trip);
   }
 
+  function toggleRecognition(trip: RailTrip): void {
+    const isOn = trip.state.automatic && !trip.consentPending;
+    if (isOn) switchOff(trip);
+    else void startWithConsent(trip);
+  }
+
   function resume(trip: RailTrip, requestConsent: boolean): void {
     if (trip.shouldResumeRecognition && settings.state.enabled && canTrack(trip)) {
       trip.shouldResumeRecognition = false;
       restartIfAllowed(trip);
-    } else if (requestConsent && trip.consent === 'unasked') void toggleRecognition(trip);
+    } else if (requestConsent && trip.consent === 'unasked') void startWithConsent(trip);
     refresh();
   }
 
@@ -294,9 +304,10 @@ export function createRecognition(options: RecognitionOptions) {
   });
 
   return {
-    interrupt,
-    stop,
+    pauseTracking,
+    stopTracking,
     restartIfAllowed,
+    startWithConsent,
     toggleRecognition,
     resume,
     assumeBoardedIfDeparting,

@@ -9,7 +9,7 @@ import type { TransitLeg } from '../../../journeys/transit/responses';
 import { stripStationSystem } from '../../../journeys/transit/stations';
 import { pageNow } from '../../../runtime/requests/page-clock';
 import { alertLine, joinMarkup } from '../common';
-import { currentLegOf, type RailTrip } from './trip';
+import { currentLegOf, type RailTrip, setStopByGps } from './trip';
 
 const MAX_DIRECTION_AGE_MS = 60_000;
 const STOP_TOLERANCE_M = 25;
@@ -96,14 +96,11 @@ function estimateRideProgress(state: GuidanceState, leg: TransitLeg): RideProgre
 }
 
 /** Saves the progress at the latest position. If no more positions arrive, the estimate continues from there. */
-export function rememberLastGpsProgress(trip: RailTrip, stationEstimator: NextStationEstimator): void {
+export function rememberProgressForGpsLoss(trip: RailTrip, stationEstimator: NextStationEstimator): void {
   const [{ state }, leg] = [trip, currentLegOf(trip)];
   const { index: reachedIndex, nextIndex, positionFresh } = estimateRideProgress(state, leg);
   if (!positionFresh || !state.lastPosition) return;
-  // Despite its name, `manualStopIndex` also holds stops that were found by GPS. `progressBasis` tells whether GPS or
-  // the user has set it.
-  const lastKnownStop = { manualStopIndex: reachedIndex };
-  Object.assign(state, { ...lastKnownStop, lastKnownNextIndex: nextIndex, progressBasis: 'gps' });
+  setStopByGps(state, reachedIndex, nextIndex);
   if (state.phase !== 'riding') return;
   const { progress: positionM, stamp } = state.lastPosition;
   const [stopM = 0, nextStopM = 0] = stopDistancesOf(leg).slice(reachedIndex);

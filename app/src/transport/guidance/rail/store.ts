@@ -25,7 +25,7 @@ const CONTEXT_KEYS = [
 
 type Progress = Pick<GuidanceState, 'context' | 'phase' | 'manualStopIndex' | 'progressBasis'> & {
   legIndex: number;
-  /** Whether automatic recognition was on, or waiting to resume, with the user's consent. */
+  /** Whether the user had allowed automatic position tracking, even if it was paused when the trip was saved. */
   automaticIntent: boolean;
 };
 

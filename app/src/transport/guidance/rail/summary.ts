@@ -10,9 +10,9 @@ import {
   currentWalkOf,
   endStationsOf,
   guidancePhaseLabels,
+  legKeyOf,
   legsOf,
   nextServiceOf,
-  noticeKeyOf,
   type RailTrip,
   reminderKeyOf,
   wantsAutomaticRecognition,
@@ -23,7 +23,7 @@ const toGeoPoint = ({ latitude, longitude }: GeoPoint): GeoPoint => ({ latitude,
 function walkTargetOf(trip: RailTrip): WalkTarget | null {
   const walk = currentWalkOf(trip);
   const purpose = trip.state.phase === 'transfer' ? 'walk-transfer' : 'walk-station';
-  return walk && { key: noticeKeyOf(trip), ...walk, name: currentLegOf(trip).boarding_name || '上車站', purpose };
+  return walk && { key: legKeyOf(trip), ...walk, name: currentLegOf(trip).boarding_name || '上車站', purpose };
 }
 
 /**
@@ -48,7 +48,7 @@ export function summarizeRailTrip(
   { trackingRevision, locationEnabled }: { trackingRevision: number; locationEnabled: boolean },
 ): GuidanceSummary {
   const { context, phase, locationStatus } = trip.state;
-  const [leg, noticeKey, { to }] = [currentLegOf(trip), noticeKeyOf(trip), endStationsOf(trip)];
+  const [leg, noticeKey, { to }] = [currentLegOf(trip), legKeyOf(trip), endStationsOf(trip)];
   // The summary contains the reminder for the awaited ride long before the train comes. The user may put the app in the
   // background on the way to the station, and the native app then needs the reminder.
   const awaitedIndex = awaitedRideIndex(trip);
@@ -67,7 +67,7 @@ export function summarizeRailTrip(
       const { from, to } = endStationsOf(trip, legIndex);
       if (!isLaterRide || !from || !to) return [];
       const reminder = transferReminderAfterBoarding(trip, legIndex);
-      return { key: noticeKeyOf(trip, legIndex), from: toGeoPoint(from), to: toGeoPoint(to), reminder };
+      return { key: legKeyOf(trip, legIndex), from: toGeoPoint(from), to: toGeoPoint(to), reminder };
     }),
     trackingApproved: phase !== 'complete' && locationEnabled && wantsAutomaticRecognition(trip),
     lastReliableFixAt: trip.lastReliableFixAt,

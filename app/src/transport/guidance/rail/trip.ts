@@ -51,7 +51,7 @@ export type RailTrip = {
   /** The walk to the boarding station, as the map's route preview calculated it. */
   walkSummary: RoadRouteSummary | null;
   /** Epoch ms. */
-  departuresRequestedAt: number;
+  departuresRefreshedAt: number;
 };
 
 /** Copies the legs, because the guidance writes departures into them while the planner still shows the originals. */
@@ -69,7 +69,7 @@ export const createRailTrip = (context: GuidanceContext, owner: string): RailTri
   overshot: false,
   dueReminder: null,
   walkSummary: null,
-  departuresRequestedAt: 0,
+  departuresRefreshedAt: 0,
 });
 
 export const legsOf = ({ state }: RailTrip): readonly GuidedLeg[] => state.context.itinerary.legs;
@@ -125,24 +125,23 @@ export function endStationsOf(trip: RailTrip, legIndex = trip.legIndex): { from:
   return { from: boardingStop(leg) ?? findStop(legs, leg.boarding_station), to: findStop(legs, leg.alighting_station) };
 }
 
-/**
- * Start and end of the traveller's current walk. Null in other phases, and if its stations are unknown. The trip does
- * not say where a walk to a train begins, so such a walk has the train's station as its start, too.
- */
-export function currentWalkOf(trip: RailTrip): { from: Stop; to: Stop } | null {
+type Walk = { from: Stop; to: Stop };
+
+/** The trip does not say where a walk to a train begins, so the station stands in for the start, too. */
+const walkFromUnknownPlaceTo = (station: Stop): Walk => ({ from: station, to: station });
+
+/** Start and end of the traveller's current walk. Null in other phases, and if its stations are unknown. */
+export function currentWalkOf(trip: RailTrip): Walk | null {
   const { phase } = trip.state;
   const { from: station, to: nextStation } = endStationsOf(trip);
   if (!station) return null;
   const isWalkToTrain = phase === 'approach' || (phase === 'transfer' && currentLegOf(trip).mode === 'rail');
-  if (isWalkToTrain) {
-    const placeholderForUnknownStart = station;
-    return { from: placeholderForUnknownStart, to: station };
-  }
+  if (isWalkToTrain) return walkFromUnknownPlaceTo(station);
   return phase === 'transfer' && nextStation ? { from: station, to: nextStation } : null;
 }
 
 /** Identifies a leg in notices and in the progress that the native app reports. */
-export function noticeKeyOf({ state, legIndex: currentLegIndex }: RailTrip, legIndex = currentLegIndex): string {
+export function legKeyOf({ state, legIndex: currentLegIndex }: RailTrip, legIndex = currentLegIndex): string {
   const { airport, itinerary } = state.context;
   return [airport, itinerary.id, legIndex].join(':');
 }
@@ -157,6 +156,18 @@ export const wantsAutomaticRecognition = ({ consent, state, shouldResumeRecognit
 
 export function discardPositionEvidence(state: GuidanceState): void {
   Object.assign(state, { evidence: [], lastPosition: null, candidate: false });
+}
+
+/**
+ * Saves the stop that the traveller has reached according to GPS. Despite its name, `manualStopIndex` holds such stops,
+ * too. `progressBasis` tells whether GPS or the user has set it.
+ */
+export function setStopByGps(state: GuidanceState, stopIndex: number, nextStopIndex: number): void {
+  Object.assign(state, {
+    manualStopIndex: stopIndex,
+    lastKnownNextIndex: nextStopIndex,
+    progressBasis: 'gps',
+  } satisfies Partial<GuidanceState>);
 }
 
 /** Makes the stop that the user chose the current one, and discards the progress that positions had shown. */
