@@ -51,11 +51,11 @@ type Sample = Omit<GroundMotionSample, 'blocked' | 'remaining'> & { remaining?: 
 type Movement = {
   start: GroundPose;
   sampler: { sample(dt: number, occupied: readonly Footprint[]): Sample };
-  /** `framed` is the part of the route that the camera shows first. */
+  /** `framed` is the part of the route that the camera shows at the start. */
   route?: { name: string; stations: readonly RouteStation[]; framed: readonly RouteStation[] };
   /**
-   * Footprints of the aircraft on the straight line into its stand. It moves only while all of them are free, because
-   * this motion does not look ahead by itself.
+   * Footprints of the aircraft along the straight line into its stand. The aircraft only moves while all of them are
+   * free.
    */
   footprintsAhead?: readonly Footprint[];
 };
@@ -68,8 +68,8 @@ const FRAME = { nearestM: 155, ofSize: 2, ofAspect: 0.6 };
 const PLAY_NAMES: Record<ParkingPlay, string> = { play: '進位', taxi: '滑行', depart: '推出' };
 
 /**
- * Tool for preview pages: shows one model aircraft that drives the last metres to a stand, taxies there, or is pushed
- * back.
+ * Tool for preview pages. Shows one model aircraft that rolls the last metres into a stand, taxies to the stand, or is
+ * pushed back from it.
  */
 export function createKaohsiungParkingPreview(options: KaohsiungParkingPreviewOptions): KaohsiungParkingPreview {
   const { data, layout, container } = options;

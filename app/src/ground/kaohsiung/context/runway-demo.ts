@@ -48,7 +48,7 @@ const PAUSE_S = 3;
 const CAMERA_M = 350;
 
 /**
- * Shows one model aircraft after another on the runway, with take-offs and landings in turn. It is hidden while an
+ * Shows model aircraft on the runway, one at a time: a take-off, a landing, and so on. The model is hidden while an
  * observed aircraft is near.
  */
 export function createRunwayDemo(
@@ -129,8 +129,8 @@ export function createRunwayDemo(
   const open = () => selectEntity('runway-demo', RUNWAY_DEMO);
 
   /**
-   * Returns the model on the runway as an entity that the user can select. When the next model replaces the last one,
-   * the entity stays valid, so that a camera that follows it continues with the next model.
+   * Returns the model on the runway, so that the user can select it. A camera that follows it continues with the next
+   * model.
    */
   function find(): SceneEntity | undefined {
     if (!demo) return undefined;

@@ -35,14 +35,14 @@ type CycleLapsOptions = CycleGround & {
 const MARSHAL = { beforeNoseM: 9, guidesFromM: 85 };
 const TRIP = { speedMps: 1.2, minDurationS: 4 };
 /**
- * When a departing vehicle begins to search for its own path: `beforeEnd` seconds before the end of its lane, so that
- * it does not stop there, but at least `earliest` seconds after it set out.
+ * When a departing vehicle begins to search for its way out: at least `earliest` seconds after it set out, and
+ * `beforeEnd` seconds before it reaches the end of its lane.
  */
 const SEARCHES_EXIT_S = { earliest: 5, beforeEnd: 3 };
 
 /**
- * Plays the simulated turnaround of one aircraft again and again, stage by stage. While something is in the way, the
- * current stage waits.
+ * Plays the simulated turnaround of one aircraft again and again, stage by stage. A stage waits while something is in
+ * the way.
  */
 export function createCycleLaps(options: CycleLapsOptions) {
   const { cycle, aircraft, crew, root, layout, approaches, departures, getOthers } = options;
@@ -58,7 +58,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     stage: 'arrival' as GroundCycleStage,
     round: 0,
     blocked: false,
-    /** Text that is shown instead of the stage's name. */
+    /** Text that explains why the stage waits. Null while it does not wait. */
     status: null as string | null,
     sample: null as GroundMotionSample | null,
   };
@@ -83,7 +83,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     state.status = status;
   }
 
-  /** Whether the aircraft can be at a pose. During the pushback its tug needs room, too. */
+  /** Whether the aircraft can be at a pose. During the pushback, the tug must fit there, too. */
   function isDepartureClear(type: string, point: PlanPoint, yaw: number, occupied: readonly Footprint[]): boolean {
     if (!departures.clear(type, point, yaw, occupied)) return false;
     if (state.stage !== 'pushback') return true;
@@ -117,7 +117,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     crew.placeAt('tug', paths.tugIn.stations[0], false);
   }
 
-  /** Moves the aircraft. It waits for its own fuel truck and baggage train if they are still leaving. */
+  /** Moves the aircraft by one step. The aircraft waits until its fuel truck and baggage train are out of its way. */
   function moveAircraft(motion: GroundSampler, dt: number, blockedStatus: string): GroundMotionSample {
     const leaving = crew.footprints((kind) => crew.isLeaving(kind) && (kind === 'fuel' || kind === 'baggage'));
     const sample = motion.sample(dt, leaving.length ? [...getOthers(), ...leaving] : getOthers());

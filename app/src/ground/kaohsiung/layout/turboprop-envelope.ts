@@ -1,4 +1,4 @@
-// The common footprint has a jet's low wing. A turboprop also needs room for its high wing and its propellers.
+// Adds the high wing and the propellers of turboprops to aircraft footprints, which are made for jets.
 
 import {
   boundsOfParts,
@@ -15,10 +15,7 @@ type EnvelopedFootprint = Footprint & { turbopropEnvelope?: true };
 type Parts = FootprintTemplate['parts'];
 
 const MARGIN_M = { plan: 0.2, height: 0.3 };
-/**
- * How many metres the middle of the fuselage is drawn above the height that the aircraft's profile gives: `low` on an
- * apron, `high` on a runway.
- */
+/** Aircraft are drawn slightly higher than their profile says: `low` metres on an apron, `high` metres on a runway. */
 const SETTLED_M = { low: 0.05, high: 0.27 };
 const AIRLINER = { engineAsideM: 4.05, nacelleOfRadius: 3.15 };
 const TRANSPORT = { enginesOfHalfSpan: [0.31, 0.56], nacelleOfRadius: 5.2 };
@@ -83,7 +80,7 @@ function envelopeParts(profile: AircraftProfile): Parts {
 
 const envelopes = new Map<string, Parts | null>();
 
-/** Returns the parts of a type that the common footprint lacks. Null for jets and vehicles. */
+/** Returns the wing, tail and propellers of a turboprop. Null for jets and vehicles. */
 function turbopropPartsOf(model: string): Parts | null {
   let parts = envelopes.get(model);
   if (parts === undefined) {
@@ -93,7 +90,7 @@ function turbopropPartsOf(model: string): Parts | null {
   return parts;
 }
 
-/** Returns a footprint with all parts that its type has. A jet's comes back unchanged. */
+/** Adds the wing, tail and propellers to the footprint of a turboprop. Returns all other footprints unchanged. */
 export function addTurbopropEnvelope(footprint: EnvelopedFootprint): EnvelopedFootprint {
   const envelope = turbopropPartsOf(footprint.model);
   if (!envelope || footprint.turbopropEnvelope) return footprint;
@@ -108,8 +105,8 @@ export function addTurbopropEnvelope(footprint: EnvelopedFootprint): EnvelopedFo
 }
 
 /**
- * Creates a function that places a type's whole shape at a pose. It allocates nothing, and each call overwrites the
- * last result.
+ * Creates a function that returns the complete footprint of an aircraft type at a pose. Each call overwrites the last
+ * result, so that nothing is allocated.
  */
 export function createSharedFootprintMover() {
   const moveFootprintOf = new Map<string, ReturnType<typeof createMovingFootprint>>();
@@ -122,12 +119,13 @@ export function createSharedFootprintMover() {
       moveFootprintOf.set(model, moveFootprint);
     }
     const footprint: EnvelopedFootprint = moveFootprint(x, z, ux, uz);
-    footprint.turbopropEnvelope = true; // the parts are included now, and must not be added again
+    // marks the footprint as complete, so that `addTurbopropEnvelope` does not change it
+    footprint.turbopropEnvelope = true;
     return footprint;
   };
 }
 
-/** Creates a function like `addTurbopropEnvelope` that allocates nothing. Each call overwrites the last result. */
+/** Like `addTurbopropEnvelope`, but each call overwrites the last result, so that nothing is allocated. */
 export function createTurbopropEnvelopeAdder(): (footprint: EnvelopedFootprint) => Footprint {
   const envelopedFootprintAt = createSharedFootprintMover();
   return (footprint) => {
