@@ -16,8 +16,8 @@ const SIDES = [1, -1];
 const probe = createGroundPose();
 
 /**
- * Returns the poses of a bend, a straight and another bend that lead from one pose exactly to another, all in one gear
- * (1 forwards, −1 in reverse). Returns null if no such path is free, or if all are longer than `maxLengthM`.
+ * Returns a path of a bend, a straight line and another bend that ends exactly at `to`. `gear` is 1 forwards and −1 in
+ * reverse. Returns null if no such path is free and short enough.
  */
 export function findDirectPath(
   from: GroundPose,
@@ -30,7 +30,7 @@ export function findDirectPath(
     for (const last of SIDES) {
       const legs = curveLegsBetween(from, to, gear, first, last);
       if (!legs || legs.reduce((sum, { length }) => sum + Math.abs(length), 0) > maxLengthM) continue;
-      // Most paths fail within the first metres, so those are tested first.
+      // Most blocked paths are blocked within the first metres. This quick test finds them.
       if (!isEveryPoseFree(from, legs, FIRST_LOOK_M, ({ point, yaw }) => canMove(point, yaw))) continue;
       const poses: GroundPose[] = [];
       if (
@@ -49,8 +49,8 @@ export function findDirectPath(
 }
 
 /**
- * Returns the three parts of a path: a bend, a straight line and a second bend. The line is a tangent of both turning
- * circles. A side of 1 turns towards larger yaws.
+ * Returns the three parts of a path: a bend, a straight line and another bend. A side of 1 is a left turn, and −1 is a
+ * right turn. Null if the path would need a very wide turn.
  */
 function curveLegsBetween(
   from: GroundPose,
