@@ -4,8 +4,7 @@ import type { StandFit } from '../../aircraft/placement/stand-placement';
 import type { ServicePlan } from './turnaround';
 
 /**
- * Returns the services for an aircraft that was observed at its stand. They depend on the seconds until its scheduled
- * arrival.
+ * Returns the services for an aircraft that has reached its stand. They depend on the time since its scheduled arrival.
  */
 export const arrivedServicePlan = (secondsToArrival: number): ServicePlan => ({
   phase: '到站地勤推估',
@@ -18,8 +17,8 @@ const STANDS_M = 0.35;
 const GUIDED_M = 85;
 
 /**
- * Returns the services for an aircraft that the simulation taxies to its stand, or null while the end of its route is
- * unknown. `now` is on the page clock.
+ * Returns the services for an aircraft that is taxiing to its stand in the simulation. Null while its route is not
+ * complete. `now` is the page clock, in seconds.
  */
 export function arrivingServicePlan(
   {
