@@ -143,8 +143,10 @@ export function createFleetJourneys({
   // ── Routes ──
 
   function updateRoute(unit: FleetUnit): void {
-    if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.maxWithoutRoute)
-      return void giveUpHidingPlaces(unit);
+    if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.maxWithoutRoute) {
+      giveUpHidingPlaces(unit);
+      return;
+    }
     if (unit.isLeavingAircraftPath) {
       // Whether an aircraft is now coming to the place where this route ends.
       const endsInPath = crossings.endsInPath(unit);
@@ -159,21 +161,12 @@ export function createFleetJourneys({
       if (unit.route && unit.speed > 0) return; // the vehicle brakes first
       if (crossings.standsInPath(unit)) {
         if (!crossings.canReverseOut(unit) && searchWayOutOfAircraftPath(unit)) return;
-        if (meetings.leaveAircraftPath(unit) || searchWayOutOfAircraftPath(unit)) return;
+        if (meetings.changeDirectionInAircraftPath(unit) || searchWayOutOfAircraftPath(unit)) return;
       }
     }
-    if (meetings.isWaitingAside(unit)) return;
-    const savedRoute = unit.route ? undefined : unit.savedReturn;
-    if (
-      savedRoute &&
-      canMove(savedRoute.route[savedRoute.index].point, savedRoute.route[savedRoute.index].yaw, unit, false)
-    ) {
-      unit.route = savedRoute.route;
-      unit.routeIndex = unit.resumedIndex = savedRoute.index;
-      unit.cachedReturn = savedRoute.cachedReturn;
-      unit.search = null;
-      unit.savedReturn = undefined;
-    }
+    const mustStillWaitAside = meetings.waitAsideOrResume(unit);
+    if (mustStillWaitAside) return;
+    if (!unit.route) resumeSavedRouteIfFree(unit);
     if (!unit.route && !unit.search && now() >= unit.retryAt) startSearch(unit);
     if (unit.search?.status === 'blocked') handleFailedSearch(unit);
     if (unit.route && unit.blocked >= (unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute)) {
@@ -181,20 +174,36 @@ export function createFleetJourneys({
         unit.blocked = 0; // the vehicle is not blocked, it only waits until an aircraft has passed
         return;
       }
-      if (meetings.stopDrivingBack(unit) || (unit.cachedReturn && meetings.resolveMeeting(unit))) return;
-      const { point } = groundPoseOf(unit.object);
-      if (unit.stuckPoint && distance(unit.stuckPoint, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
-      unit.stuckPoint = point;
-      // Vehicles on their recorded path home, and all baggage trains, continue on the same route when the obstacle has
-      // gone. All other vehicles search for a new path.
-      const keepsRoute = unit.cachedReturn || unit.kind === 'baggage';
-      if (keepsRoute && unit.resumedIndex !== unit.routeIndex)
-        unit.savedReturn = { route: unit.route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
-      unit.route = unit.search = null;
-      unit.cachedReturn = unit.goalVersion = undefined;
-      unit.blocked = 0;
-      unit.retryAt = now() + RETRY_S.stuck;
+      if (meetings.stopDrivingBack(unit) || (unit.cachedReturn && meetings.settleWhoGivesWay(unit))) return;
+      abandonBlockedRoute(unit, unit.route);
     }
+  }
+
+  function resumeSavedRouteIfFree(unit: FleetUnit): void {
+    const { savedReturn } = unit;
+    if (!savedReturn) return;
+    const { route, index, cachedReturn } = savedReturn;
+    if (!canMove(route[index].point, route[index].yaw, unit, false)) return;
+    unit.route = route;
+    unit.routeIndex = unit.resumedIndex = index;
+    unit.cachedReturn = cachedReturn;
+    unit.search = null;
+    unit.savedReturn = undefined;
+  }
+
+  function abandonBlockedRoute(unit: FleetUnit, route: RoutePoint[]): void {
+    const { point } = groundPoseOf(unit.object);
+    if (unit.stuckPoint && distance(unit.stuckPoint, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
+    unit.stuckPoint = point;
+    // Vehicles on their recorded path home, and all baggage trains, continue on the same route when the obstacle has
+    // gone. All other vehicles search for a new path.
+    const keepsRoute = unit.cachedReturn || unit.kind === 'baggage';
+    if (keepsRoute && unit.resumedIndex !== unit.routeIndex)
+      unit.savedReturn = { route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
+    unit.route = unit.search = null;
+    unit.cachedReturn = unit.goalVersion = undefined;
+    unit.blocked = 0;
+    unit.retryAt = now() + RETRY_S.stuck;
   }
 
   /**
@@ -281,8 +290,8 @@ export function createFleetJourneys({
       return;
     }
     unit.failures = (unit.failures ?? 0) + 1;
-    const { searchVersion: obstacleVersionAtStart } = unit;
-    // the next search starts when an obstacle has moved, or after a longer wait
+    // The next search starts when an obstacle has moved since this search began, or after a longer wait.
+    const obstacleVersionAtStart = unit.searchVersion;
     unit.goalVersion = obstacleVersionAtStart;
     unit.retryAt = now() + RETRY_S.blocked;
   }
@@ -327,7 +336,7 @@ export function createFleetJourneys({
 
   function drive(unit: FleetUnit, dt: number): void {
     const { route } = unit;
-    if (!route || !isUnderWay(unit) || meetings.isBeingPassed(unit)) return;
+    if (!route || !isUnderWay(unit) || meetings.isAnotherVehicleDrivingAround(unit)) return;
     if (unit.routeIndex < route.length) {
       const isStopping = mustStopForAircraft(unit, route);
       const maxMps = isStopping ? 0 : isWayAheadBlocked(unit, route) ? LOOK_AHEAD.speedMps : DRIVE.speedMps;
@@ -395,8 +404,8 @@ export function createFleetJourneys({
     updateRoute,
     advanceSearch,
     drive,
-    considerPortal: sendToHidingPlaceIfSpare,
-    watchPortal: storeOnceHidden,
+    sendToHidingPlaceIfSpare,
+    storeOnceHidden,
   };
 }
 

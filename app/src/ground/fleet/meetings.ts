@@ -165,11 +165,11 @@ export function createMeetings({
   }
 
   return {
-    resolveMeeting: settleWhoGivesWay,
-    leaveAircraftPath: changeDirectionInAircraftPath,
+    settleWhoGivesWay,
+    changeDirectionInAircraftPath,
     stopDrivingBack,
-    isWaitingAside: waitAsideOrResume,
-    isBeingPassed: isAnotherVehicleDrivingAround,
+    waitAsideOrResume,
+    isAnotherVehicleDrivingAround,
   };
 }
 

@@ -124,14 +124,24 @@ export function createServiceFleet({
     return { id, kind, home, object, actor: object, state: 'unplaced', target: home, ...idle, ...counts };
   }
 
-  function addJob(source: Object3D, { dueInS = 0, ...asked }: FleetRequest): FleetJob {
-    const distanceToTarget = ({ point }: FleetBay) => distance(point, asked.target.point);
-    const [nearest] = sites.bays
-      .filter(({ kind }) => kind === asked.kind)
+  function addJob(source: Object3D, { dueInS = 0, ...request }: FleetRequest): FleetJob {
+    const distanceToTarget = ({ point }: FleetBay) => distance(point, request.target.point);
+    const [nearestBay] = sites.bays
+      .filter(({ kind }) => kind === request.kind)
       .sort((a, b) => distanceToTarget(a) - distanceToTarget(b));
-    const queuedAt = now + Math.max(0, dueInS - (nearest ? distanceToTarget(nearest) / TRAVEL_MPS : 0));
-    const fresh = { zone: nearest?.zone, queuedAt, requested: true, isDue: false, unit: null, completed: false };
-    const job: FleetJob = { priority: 0, ...asked, target: createGroundPose(), source, ...fresh };
+    const drivingS = nearestBay ? distanceToTarget(nearestBay) / TRAVEL_MPS : 0;
+    const job: FleetJob = {
+      priority: 0,
+      ...request,
+      target: copyGroundPose(request.target),
+      source,
+      zone: nearestBay?.zone,
+      queuedAt: now + Math.max(0, dueInS - drivingS),
+      requested: true,
+      isDue: false,
+      unit: null,
+      completed: false,
+    };
     jobs.set(source, job);
     return job;
   }
@@ -140,14 +150,14 @@ export function createServiceFleet({
    * Requests a vehicle for an aircraft. Must be called again in every frame, as long as the vehicle is needed. Returns
    * true while the vehicle works at the aircraft.
    */
-  function requestVehicle(jobModel: Object3D, asked: FleetRequest): boolean {
-    const job = jobs.get(jobModel) ?? addJob(jobModel, asked);
+  function requestVehicle(jobModel: Object3D, request: FleetRequest): boolean {
+    const job = jobs.get(jobModel) ?? addJob(jobModel, request);
     job.requested = true;
-    job.isDue = !asked.dueInS;
-    copyGroundPose(asked.target, job.target);
-    job.reference = asked.reference;
-    job.profile = asked.profile;
-    job.priority = asked.priority ?? 0;
+    job.isDue = !request.dueInS;
+    copyGroundPose(request.target, job.target);
+    job.reference = request.reference;
+    job.profile = request.profile;
+    job.priority = request.priority ?? 0;
     const { unit } = job;
     if (!unit) return false;
     unit.reference = job.reference; // the model of the aircraft may have been replaced
@@ -335,8 +345,8 @@ export function createServiceFleet({
     }
     for (const unit of units) {
       if (unit.state === 'working') recordHistory(unit);
-      else if (unit.state === 'at-portal') journeys.watchPortal(unit);
-      else if (unit.state === 'standby') journeys.considerPortal(unit);
+      else if (unit.state === 'at-portal') journeys.storeOnceHidden(unit);
+      else if (unit.state === 'standby') journeys.sendToHidingPlaceIfSpare(unit);
       updateVisibility(unit, options?.lighting ?? true);
     }
     return spent;
@@ -375,10 +385,13 @@ export function createServiceFleet({
 
   /** Fades a vehicle that has been stuck for minutes, and puts it back in its bay. */
   function fadeIfStuck(unit: FleetUnit): void {
-    const lostS = now - unit.movedAt - GIVES_UP_S;
-    if (lostS < 0) endFade(unit);
-    else if (lostS >= FADE_S) resetToBay(unit, false);
-    else (unit.fade ??= createMaterialFade(unit.object)).set(1 - lostS / FADE_S);
+    const fadingForS = now - unit.movedAt - GIVES_UP_S;
+    if (fadingForS < 0) endFade(unit);
+    else if (fadingForS >= FADE_S) resetToBay(unit, false);
+    else {
+      unit.fade ??= createMaterialFade(unit.object);
+      unit.fade.set(1 - fadingForS / FADE_S);
+    }
   }
 
   /**

@@ -143,12 +143,12 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const isCheckDue = !record.isInPath || (!record.search && isNewSecond(record, dt));
     record.isInPath = isInPathNow;
     record.isLeavingAircraftPath &&= isInPathNow;
-    if (
-      isInPathNow &&
-      isCheckDue &&
-      !(record.isLeavingAircraftPath ? leadsTowardsEdgeOfAircraftPath : leavesPathInTime)(record)
-    )
-      searchPathOnFoot(record);
+    if (isInPathNow && isCheckDue) {
+      const isRouteGood = record.isLeavingAircraftPath
+        ? leadsTowardsEdgeOfAircraftPath(record)
+        : leavesPathInTime(record);
+      if (!isRouteGood) searchPathOnFoot(record);
+    }
     const goal = nextWalkingPoint(record, isClear);
     const remaining = distance(motion.point, goal);
     const isAway = remaining > ON_FOOT.arrivedM;

@@ -214,8 +214,12 @@ export function createWithdrawalManager(
     record.fadeTime = isClear ? record.fadeTime + dt : 0;
     record.opacity = 1 - Math.min(1, record.fadeTime / FADE_S);
     record.fade.set(record.opacity);
-    if (record.opacity === 0) return void finishWithdrawal(record);
-    (record.person ? walk : drive)(record, dt, isClear);
+    if (record.opacity === 0) {
+      finishWithdrawal(record);
+      return;
+    }
+    if (record.person) walk(record, dt, isClear);
+    else drive(record, dt, isClear);
     record.travel += dt;
   }
 

@@ -10,7 +10,8 @@ const FIN_COLOR = 0x64879c;
 export const FLOOR_M = 0.05;
 
 /**
- * Builds the model of a simulated aircraft. `tags` are copied into its userData, so that a tap on it can be assigned.
+ * Builds the model of a simulated aircraft. `tags` are copied into its userData, so that a tap on the model selects the
+ * aircraft.
  */
 export function buildEstimatedAircraft(model: string, tags: object, finColor = FIN_COLOR): AircraftModel {
   const object = buildAircraftModel(model, finColor, { inferred: true });

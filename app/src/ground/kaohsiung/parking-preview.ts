@@ -168,13 +168,22 @@ function bindParkingPreview(
   }
 
   function handleAction(action: ParkingAction): void {
-    if (action === 'focus') return void moveCameraToFit();
+    if (action === 'focus') {
+      moveCameraToFit();
+      return;
+    }
     clear();
-    if (action === 'clear') return void panel.say('已移除停妥示意。');
+    if (action === 'clear') {
+      panel.say('已移除停妥示意。');
+      return;
+    }
     const model = panel.model();
     const standRef = panel.standRef();
     const movement = PLANNERS[action](model, standRef, getOccupied());
-    if (!movement) return void panel.say('目前有航機占用或空間限制，保留原位，請稍後再試。');
+    if (!movement) {
+      panel.say('目前有航機占用或空間限制，保留原位，請稍後再試。');
+      return;
+    }
 
     const object = buildEstimatedAircraft(model, { standRef }, FIN_COLOR);
     placeAircraft(object, movement.start.point, movement.start.yaw);
@@ -207,8 +216,14 @@ function bindParkingPreview(
     const occupied = getOccupied();
     const isFree = (footprint: Footprint) => !occupied.length || layout.clear(footprint, occupied);
     object.visible = isFree(aircraftFootprintOf(object));
-    if (!object.visible) return void panel.say('觀測航機優先 · 示意等待');
-    if (footprintsAhead && !footprintsAhead.every(isFree)) return void panel.say('航機占用 · 示意暫停');
+    if (!object.visible) {
+      panel.say('觀測航機優先 · 示意等待');
+      return;
+    }
+    if (footprintsAhead && !footprintsAhead.every(isFree)) {
+      panel.say('航機占用 · 示意暫停');
+      return;
+    }
 
     const { point, yaw, speed, parked, finished, pushStopped, phase, remaining = 0 } = sampler.sample(dt, occupied);
     placeAircraft(object, point, yaw);

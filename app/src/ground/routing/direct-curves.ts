@@ -33,24 +33,19 @@ export function findDirectPath(
       // Most blocked paths are blocked within the first metres. This quick test finds them.
       if (!isEveryPoseFree(from, legs, FIRST_LOOK_M, ({ point, yaw }) => canMove(point, yaw))) continue;
       const poses: GroundPose[] = [];
-      if (
-        isEveryPoseFree(
-          from,
-          legs,
-          POSE_STEP_M,
-          (pose) => poses.push(copyGroundPose(pose)) > 0 && canMove(pose.point, pose.yaw),
-        )
-      ) {
-        return [...poses.slice(0, -1), copyGroundPose(to)];
-      }
+      const recordAndTest = (pose: GroundPose) => {
+        poses.push(copyGroundPose(pose));
+        return canMove(pose.point, pose.yaw);
+      };
+      if (isEveryPoseFree(from, legs, POSE_STEP_M, recordAndTest)) return [...poses.slice(0, -1), copyGroundPose(to)];
     }
   }
   return null;
 }
 
 /**
- * Returns the three parts of a path: a bend, a straight line and another bend. A side of 1 is a left turn, and −1 is a
- * right turn. Null if the path would need a very wide turn.
+ * Returns the three parts of a path: a bend, a straight line and another bend. A side of 1 turns the vehicle to the
+ * left, and −1 to the right. Returns null if one of the bends would be much longer than a half circle.
  */
 function curveLegsBetween(
   from: GroundPose,

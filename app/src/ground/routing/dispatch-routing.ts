@@ -7,7 +7,7 @@ import { createEscapeSearch } from './escape-search';
 import type { Clock, PathSearch, SearchStatus } from './search';
 import { createSteeringSearch } from './steering-search';
 
-/** The crew of a pushback, in the order in which its members' paths are planned. */
+/** The crew of a pushback. Their paths are planned in this order. */
 export const DISPATCH_ROLES = ['tug', 'marshal', 'wing'] as const;
 export type DispatchRole = (typeof DISPATCH_ROLES)[number];
 
@@ -40,11 +40,8 @@ type DispatchRoutingOptions = {
    * the aircraft will taxi.
    */
   refuge?: PlanPoint;
-  /**
-   * Whether the crew member `kind` can be at a pose. Crew members in `earlierKinds` have already left by then, so they
-   * are ignored.
-   */
-  canMove(point: PlanPoint, yaw: number, kind: DispatchRole, earlierKinds: readonly DispatchRole[]): boolean;
+  /** Whether the crew member `kind` can be at a pose. Crew members that leave earlier must be ignored. */
+  canMove(point: PlanPoint, yaw: number, kind: DispatchRole): boolean;
   clock?: Clock;
 };
 
@@ -96,16 +93,16 @@ export function createDispatchRouting({
   }
 
   function startSearch(kind: DispatchRole): PathSearch {
-    const earlier = DISPATCH_ROLES.slice(0, index);
     // The marshaller stands at the last station until the aircraft may taxi, so the next paths must lead around that
     // place.
     const marshalStation = routing.routes.marshal?.stations.at(-1);
-    const taken = marshalStation && serviceFootprint(marshalStation.point, marshalStation.yaw, 'marshal');
-    const isTaken = (point: PlanPoint, yaw: number) =>
-      taken !== undefined && orientedBoxesOverlap(serviceFootprint(point, yaw, kind, undefined, stance), taken);
+    const marshalBox = marshalStation && serviceFootprint(marshalStation.point, marshalStation.yaw, 'marshal');
+    const touchesMarshal = (point: PlanPoint, yaw: number) =>
+      marshalBox !== undefined &&
+      orientedBoxesOverlap(serviceFootprint(point, yaw, kind, undefined, stance), marshalBox);
     return (kind === 'tug' ? createSteeringSearch : createEscapeSearch)({
       ...starts[kind],
-      canMove: (point, yaw) => !isTaken(point, yaw) && canMove(point, yaw, kind, earlier),
+      canMove: (point, yaw) => !touchesMarshal(point, yaw) && canMove(point, yaw, kind),
       clearance: createPointRating(kind),
       limit: ATTEMPTS[attempt].limit,
       clock,

@@ -68,6 +68,7 @@ const POSE_STEP_M = 0.5;
 const STRAIGHT_RAD = 0.01;
 const SHARPEST_KINK_RAD = 0.25;
 const TRAIN_RADIUS_M = 10;
+const ROUNDING_RAD = 0.002;
 /** Maximum number of nodes in the search for a baggage train. Successful searches need fewer. */
 const MAX_TRAIN_EXPANSIONS = 3000;
 const SHORTCUT_M = { from: 110, detour: 70, inOtherGear: 40 };
@@ -224,8 +225,8 @@ export function createFleetRouteSearch({
     if (backsIn) poses.push(...straightRun(end, target));
     const isDrivable = poses.slice(1).every((pose, index) => {
       const turn = Math.abs(wrapAngle(pose.yaw - poses[index].yaw));
-      const forTrain = distance(pose.point, poses[index].point) / TRAIN_RADIUS_M + 0.002;
-      return turn <= SHARPEST_KINK_RAD && (kind !== 'baggage' || turn <= forTrain);
+      const maxTrainTurn = distance(pose.point, poses[index].point) / TRAIN_RADIUS_M + ROUNDING_RAD;
+      return turn <= SHARPEST_KINK_RAD && (kind !== 'baggage' || turn <= maxTrainTurn);
     });
     return isDrivable ? poses : null;
   }

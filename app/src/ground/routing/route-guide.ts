@@ -72,7 +72,9 @@ export function createRouteGuide(
     prepare() {
       const start = clock();
       for (let done = 0; done < WORK_PER_CALL.cells && (done === 0 || clock() - start < WORK_PER_CALL.ms); ) {
-        const cell = knownCost < (costs.get(originKey) ?? Infinity) + BEYOND_ORIGIN_M ? open.take() : undefined;
+        const costOfOrigin = costs.get(originKey) ?? Infinity;
+        const isFarBeyondOrigin = knownCost >= costOfOrigin + BEYOND_ORIGIN_M;
+        const cell = isFarBeyondOrigin ? undefined : open.take();
         if (!cell) return true;
         if (cell.cost !== costs.get(latticeKey(cell.column, cell.row))) continue;
         knownCost = cell.cost;
@@ -85,6 +87,7 @@ export function createRouteGuide(
       const column = (point[0] - goal[0]) / CELL_M;
       const row = (point[1] - goal[1]) / CELL_M;
       let min = knownCost + AROUND_M;
+      // the four cells around the point
       for (let corner = 0; corner < 4; corner++) {
         const x = Math.floor(column) + (corner & 1);
         const z = Math.floor(row) + (corner >> 1);

@@ -59,10 +59,13 @@ type Node = GroundPose & {
 
 const ARCS_M = [4, 2, 1];
 const HEADING_STEP = Math.PI / 12; // change of heading on an arc of 4 m, which gives a turning radius of 15.3 m
+const ROUNDING_RAD = 0.001;
 const STEERINGS = [0, 1, -1];
 const GEAR_CHANGES = [false, true];
 const POSES_AN_ARC = 8;
 const CELL_M = { coarse: 2, fine: 0.5 };
+/** A node's key combines its place, heading and variant into one number. These are the maximum counts. */
+const KEY = { headings: 32, variants: 4 };
 const COST = { turn: 0.3, gearChange: 5, yawErrorM: 3, greed: 1.15 };
 const GUIDED_COST = { greed: 2, otherGear: 2 };
 /** A search without a target ends at this distance from the aircraft. */
@@ -108,7 +111,8 @@ export function createSteeringSearch({
     const cell = fine ? CELL_M.fine : CELL_M.coarse;
     const place = latticeKey((pose.point[0] - start.point[0]) / cell, (pose.point[1] - start.point[1]) / cell);
     const heading = Math.round(wrapAngle(pose.yaw - start.yaw) / HEADING_STEP);
-    return (place * 32 + heading) * 4 + (gear > 0 ? 2 : 0) + (fine ? 1 : 0);
+    const variant = (gear > 0 ? 2 : 0) + (fine ? 1 : 0);
+    return (place * KEY.headings + heading) * KEY.variants + variant;
   }
 
   function queue(node: Node): void {
@@ -138,7 +142,8 @@ export function createSteeringSearch({
     const away = distance(node.point, goal.point);
     if (away > GOAL.withinM) return false;
     const error = Math.abs(wrapAngle(goal.yaw - node.yaw));
-    if (error > GOAL.withinRad || (minTurnRadius > 0 && error > away / minTurnRadius + 0.001)) return false;
+    const maxTurn = minTurnRadius > 0 ? away / minTurnRadius + ROUNDING_RAD : Infinity;
+    if (error > GOAL.withinRad || error > maxTurn) return false;
     for (let pose = 1; pose <= POSES_AN_ARC; pose++) {
       lerpGroundPose(node, goal, pose / POSES_AN_ARC, probe);
       if (!canMove(probe.point, probe.yaw)) return false;

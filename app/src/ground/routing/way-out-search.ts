@@ -1,4 +1,5 @@
 import type { Object3D } from 'three';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { groundPoseOf } from '../vehicles/motion';
@@ -48,6 +49,10 @@ export function createWayOutSearch({
   clock,
 }: WayOutSearchOptions): PathSearch {
   const start = groundPoseOf(object);
+  function isOutInTime(pose: GroundPose): boolean {
+    const arrivesAfterS = drivingSeconds(distance(start.point, pose.point), speedMps);
+    return !aircraftPaths.isInPath(pose, kind, ownAircraft, arrivesAfterS);
+  }
   const startSearch = (mustBeInTime: boolean) =>
     createSteeringSearch({
       ...start,
@@ -55,17 +60,7 @@ export function createWayOutSearch({
       reverseTurns: kind !== 'baggage',
       limit: mustBeInTime ? MAX_EXPANSIONS.inTime : MAX_EXPANSIONS.late,
       canMove: (point, yaw) =>
-        canDriveAhead?.(point, yaw) ??
-        (canMove(point, yaw) &&
-          !(
-            mustBeInTime &&
-            aircraftPaths.isInPath(
-              { point, yaw },
-              kind,
-              ownAircraft,
-              drivingSeconds(distance(start.point, point), speedMps),
-            )
-          )),
+        canDriveAhead?.(point, yaw) ?? (canMove(point, yaw) && (!mustBeInTime || isOutInTime({ point, yaw }))),
       clearance: (point) => EXIT_DISTANCE_M - aircraftPaths.distanceOutOfPath(point, kind, ownAircraft),
       clock,
     });

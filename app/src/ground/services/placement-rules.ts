@@ -236,11 +236,10 @@ export function createPlacementTest({
           ownBox &&
           orientedBoxesOverlap(ownBox, otherInnerBox) &&
           distanceBetween(box, other) > distanceBetween(ownBox, other);
-        if (
-          !isMovingApart ||
-          orientedBoxesOverlap(shrinkBox(box, margin, innerBox), shrinkBox(other, DEFAULT_MARGIN_M, otherInnerBox))
-        )
-          return false;
+        if (!isMovingApart) return false;
+        const boxWithoutMargin = shrinkBox(box, margin, innerBox);
+        const wouldTouch = orientedBoxesOverlap(boxWithoutMargin, shrinkBox(other, DEFAULT_MARGIN_M, otherInnerBox));
+        if (wouldTouch) return false;
       }
     }
     return true;
@@ -291,17 +290,39 @@ export function createPlacementTest({
   }
 
   function isSomebodyLeavingNearby(
-    { position }: Object3D,
+    servedAircraft: Object3D,
     actor: Object3D | null,
     { nearbyWithdrawal, exclude }: PlacementOptions,
   ) {
-    for (const { object, person: isPerson, reference: aircraftTheyLeave } of leaving()) {
+    for (const { object, person: isPerson, reference: aircraftBeingLeft } of leaving()) {
       if (object === actor || exclude?.includes(object) || (nearbyWithdrawal === 'crew' && !isPerson)) continue;
-      const aircraftPoint = referencePose(aircraftTheyLeave)?.point;
+      const aircraftPoint = referencePose(aircraftBeingLeft)?.point;
       if (!aircraftPoint) continue;
-      if (Math.hypot(aircraftPoint[0] - position.x, aircraftPoint[1] - position.z) < NEIGHBOUR_M) return true;
+      if (distance(aircraftPoint, groundPoseOf(servedAircraft, here).point) < NEIGHBOUR_M) return true;
     }
     return false;
+  }
+
+  function canTrainDriveTo(
+    point: PlanPoint,
+    yaw: number,
+    actor: Object3D,
+    aircraft: Object3D | null,
+    options: PlacementOptions,
+  ): boolean {
+    const move = previewBaggageTrain(actor, point, yaw);
+    if (!move) return false;
+    for (const state of move.swept) {
+      trainUnitBoxes(state, DEFAULT_MARGIN_M, nextTrainBoxes);
+      for (let partIndex = 0; partIndex < nextTrainBoxes.length; partIndex++) {
+        const box = nextTrainBoxes[partIndex];
+        // Carts cut corners. So they need no margin from walls and from the edge of the paving. Otherwise the train
+        // would get stuck.
+        if (!pavement.rectangle(shrinkBox(box, DEFAULT_MARGIN_M, innerBox))) return false;
+        if (!isClear(box, 'baggage', actor, aircraft, options, DEFAULT_MARGIN_M, partIndex)) return false;
+      }
+    }
+    return true;
   }
 
   return function canPlaceServiceActor(point, yaw, kind, actor, aircraft, options = PLAIN) {
@@ -309,21 +330,8 @@ export function createPlacementTest({
     nearby = among ? updateNeighbourhood(point, among) : apron;
     if (options.nearbyWithdrawal && aircraft && isSomebodyLeavingNearby(aircraft, actor, options)) return false;
     const isTrain = kind === 'baggage';
-    if (isTrain && !strict && !fresh && actor && baggageTrainOf(actor)) {
-      const move = previewBaggageTrain(actor, point, yaw);
-      if (!move) return false;
-      for (const state of move.swept) {
-        trainUnitBoxes(state, DEFAULT_MARGIN_M, nextTrainBoxes);
-        for (let partIndex = 0; partIndex < nextTrainBoxes.length; partIndex++) {
-          const box = nextTrainBoxes[partIndex];
-          // Carts cut corners. So they need no margin from walls and from the edge of the paving. Otherwise the train
-          // would get stuck.
-          if (!pavement.rectangle(shrinkBox(box, DEFAULT_MARGIN_M, innerBox))) return false;
-          if (!isClear(box, kind, actor, aircraft, options, DEFAULT_MARGIN_M, partIndex)) return false;
-        }
-      }
-      return true;
-    }
+    const testsEachCart = isTrain && !strict && !fresh;
+    if (testsEachCart && actor && baggageTrainOf(actor)) return canTrainDriveTo(point, yaw, actor, aircraft, options);
     const margin = strict ? strictMarginOf(kind) : DEFAULT_MARGIN_M;
     serviceFootprint(point, yaw, kind, margin, outline);
     const paving = strict ? (isTrain ? STRICT_MARGIN_M.trainPaving : STRICT_MARGIN_M.paving) : 0;
@@ -331,9 +339,8 @@ export function createPlacementTest({
       return false;
     // `pavement.pose` only tests some points along the outline, and may miss the corner of a wall. So the walls are
     // tested separately. That is not necessary for a small part of a vehicle.
-    return (
-      options.aircraftKind !== undefined || pavement.isClearOfWalls(serviceFootprint(point, yaw, kind, 0, outline))
-    );
+    const isSmallPartOfVehicle = options.aircraftKind !== undefined;
+    return isSmallPartOfVehicle || pavement.isClearOfWalls(serviceFootprint(point, yaw, kind, 0, outline));
   };
 }
 

@@ -6,6 +6,7 @@ import { createDispatchRouting, DISPATCH_ROLES, type DispatchRole } from '../rou
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, offsetPose } from '../vehicles/motion';
 import { CREW_APPEARS, showTowBar, towPoseAt } from './nose-crew';
+import type { PlacementOptions } from './placement-rules';
 import {
   type AircraftServiceEntry,
   type Apron,
@@ -52,16 +53,20 @@ export function dispatchOptionsFor(
       kind !== 'tug' && apron.fleet?.units.some(({ home }) => entersBay(home.point, point, starts[kind].point));
     // The paths are planned in the order tug, marshaller, wing walker. Those who have already left are no obstacles to
     // the next.
-    const optionsByPlannedCount = [[], [tug], [tug, marshal]].map((exclude) => ({ strict: true, exclude }));
+    const placementOptions: Record<DispatchRole, PlacementOptions> = {
+      tug: { strict: true },
+      marshal: { strict: true, exclude: [tug] },
+      wing: { strict: true, exclude: [tug, marshal] },
+    };
     entry.dispatchVersion = apron.getObstacleVersion(reference.point);
     entry.dispatchRouting = createDispatchRouting({
       starts,
       reference: copyGroundPose(reference),
       profile: entry.profile,
       refuge: entry.standPose.point,
-      canMove: (point, yaw, kind, earlier) =>
+      canMove: (point, yaw, kind) =>
         !wouldEnterVehicleBay(point, kind) &&
-        apron.canPlace(point, yaw, kind, entry[kind].object, entry.aircraft, optionsByPlannedCount[earlier.length]),
+        apron.canPlace(point, yaw, kind, entry[kind].object, entry.aircraft, placementOptions[kind]),
       clock: apron.clock,
     });
   }
@@ -114,7 +119,10 @@ function bringCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRo
     offsetPose(entry.ownerPose, ahead, right, Math.PI, pose);
     figure.visible =
       apron.canPlace(pose.point, pose.yaw, role, figure, entry.aircraft) && !isInAircraftPath(apron, entry, role, pose);
-    if (figure.visible) return void applyGroundPose(figure, pose);
+    if (figure.visible) {
+      applyGroundPose(figure, pose);
+      return;
+    }
   }
 }
 

@@ -185,7 +185,8 @@ export function requestVehicle(
 }
 
 /**
- * Sends a vehicle or person away from its aircraft. Vehicles of a fleet drive home. All others fade after some metres.
+ * Sends a vehicle or person away from its aircraft. Vehicles of a fleet drive home. All others drive or walk away, and
+ * then fade.
  */
 export function withdrawServiceActor(apron: Apron, entry: AircraftServiceEntry, role: ServiceRole): void {
   const slot = entry[role];

@@ -235,6 +235,7 @@ function hasAnythingMovedSinceSearch(
 function placementKeyOf({ ownerPose: { point, yaw }, profile }: AircraftServiceEntry, plan: ServicePlan): number {
   let key = (plan.fuel ? 1 : 0) + (plan.baggage ? 2 : 0);
   key = addToHash(addToHash(key, point[0]), point[1]);
+  // `addToHash` rounds to integers, so the yaw is added in milliradians, and the length in centimetres.
   return addToHash(addToHash(key, yaw * 1000), profile.length * 100);
 }
 

@@ -142,7 +142,7 @@ export function parkedDepartureRows(
     const flight = standing.get(key);
     const seconds = time - now;
     if (isClosed) {
-      if (flight && !rows.some(isCancelled)) parked.push(closedDepartureRow(flight, departure, now));
+      if (flight && !rows.some(isCancelled)) parked.push(rowAfterBoardingClosed(flight, departure, now));
     } else if (seconds <= TURNAROUND_S.first || flight) {
       // A late aircraft stays at its gate, even if its scheduled time is long past.
       const isOld = seconds < TURNAROUND_S.last;
@@ -173,10 +173,7 @@ const isCancelled = ({ cancelled, remark }: ScheduleRow): boolean =>
 
 /** Assumed time between leaving the gate and take-off. */
 const TAXIES_S = 600;
-/**
- * The same for an aircraft that is known to be still on its way to the runway. It may have waited for its tug or for
- * other aircraft.
- */
+/** Maximum time between leaving the gate and take-off, for an aircraft that has not reached the runway yet. */
 const MAX_TAXI_S = 810;
 /** Maximum difference between an airport's clock and the page clock. */
 const CLOCKS_APART_S = 15;
@@ -188,16 +185,17 @@ const hasLeft = ({ completed, remark }: ScheduleRow): boolean =>
  * Returns the row of a departure whose boarding has ended. `confirmedDeparture` is set when the aircraft must have
  * taken off.
  */
-function closedDepartureRow(flight: StandingFlight, { key, rows }: Departure, now: number): ParkedDepartureRow {
-  const closedRow = rows.find(hasLeft) ?? rows.find(isBoardingClosed)!;
-  const { remark, completed, actual } = closedRow;
+function rowAfterBoardingClosed(flight: StandingFlight, { key, rows }: Departure, now: number): ParkedDepartureRow {
+  const latestRow = rows.find(hasLeft) ?? rows.find(isBoardingClosed)!;
+  const { remark, completed, actual } = latestRow;
   const departureStartedAt = flight.departureStartedAt ?? startOfDeparture(flight, actual, now);
+  const secondsUntilDeparture = departureStartedAt - now;
   return {
-    ...parkedRow({ ...flight, remark, completed, actual }, key, departureStartedAt - now, '地面作業推估'),
+    ...parkedRow({ ...flight, remark, completed, actual }, key, secondsUntilDeparture, '地面作業推估'),
     isAwaited: false,
     departureStartedAt,
     continuedAfterClosure: true,
-    confirmedDeparture: hasLeft(closedRow) && mustHaveTakenOff(flight, closedRow, departureStartedAt, now),
+    confirmedDeparture: hasLeft(latestRow) && mustHaveTakenOff(flight, latestRow, departureStartedAt, now),
   };
 }
 

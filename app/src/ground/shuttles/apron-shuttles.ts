@@ -333,17 +333,16 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   /**
-   * Whether this bus must reverse to let another one pass. When two buses meet head-on, the one that has driven the
-   * shorter distance reverses.
+   * Sets `passingShuttle` to another bus that this one must let pass, or to null. When two buses meet head-on, the one
+   * that has driven the shorter distance reverses.
    */
-  function mustLetPass(entry: ApronShuttleEntry): boolean {
+  function updatePassingShuttle(entry: ApronShuttleEntry): void {
     const { bus, passingShuttle } = entry;
     if (!bus || !passingShuttle?.bus || bus.position.distanceTo(passingShuttle.bus.position) > MEETS_M)
       entry.passingShuttle = null;
     for (const other of entries.values())
       if (entry.distance < other.distance && facesBus(entry, other) && facesBus(other, entry))
         entry.passingShuttle = other;
-    return entry.passingShuttle !== null;
   }
 
   const roomOf = (kind: (typeof VEHICLES)[number]) => (kind === 'stairs' ? STAIRS.roomM : undefined);
@@ -486,11 +485,13 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const { route } = entry;
     const canContinueOnRoute = () => canCrossPaths(entry, route, isClear, isInPath);
     const canStartDetour = isInPathNow && time >= entry.detourAt + LOOKS_AGAIN_S;
+    const mayLetBusPass = !entry.detour && entry.phase === SHUTTLE_PHASES.blocked && !isInPathNow;
+    if (mayLetBusPass) updatePassingShuttle(entry);
     if (entry.detour) {
       if (canStartDetour && isFinished(entry.detour)) startDetour(entry, bus, obstacles, time);
       entry.phase = SHUTTLE_PHASES.blocked;
       if (!driveDetour(entry.detour, dt, isClear, isInPath, canContinueOnRoute)) entry.detour = null;
-    } else if (entry.phase === SHUTTLE_PHASES.blocked && !isInPathNow && mustLetPass(entry)) {
+    } else if (mayLetBusPass && entry.passingShuttle) {
       reverseLap(entry, entry.route, dt, (place) => isClear(place) && !isInPath(place));
     } else {
       const isDriving = entry.dwell <= 0;

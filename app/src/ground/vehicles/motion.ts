@@ -13,8 +13,8 @@ import { serviceFadeOut } from './material-fade';
 export const WALK = { speedMps: 1.65, turnRadS: 2.4, accelerationMps2: 2, brakingMps2: 4 };
 
 /**
- * Returns the number of steps into which a frame is divided. All steps have the same length, so that each of them is
- * long enough to detect a blocked path.
+ * Returns the number of equal steps into which a frame is divided. With steps of full length and a short last one, a
+ * blocked vehicle would creep ahead by the short step in every frame.
  */
 export const stepCountIn = (seconds: number): number =>
   seconds > 0 ? Math.max(1, Math.ceil(seconds / MAX_STEP_S - 0.001)) : 0;
@@ -103,8 +103,9 @@ export function followTowPose(
     const steps = Math.max(1, Math.ceil(moved / TOW.stepM));
     const scale = steps * barLength;
     for (let step = 0; step < steps; step++) {
-      const middle = heading + (dx * Math.sin(heading) + dz * Math.cos(heading)) / scale / 2;
-      heading += (dx * Math.sin(middle) + dz * Math.cos(middle)) / scale;
+      // midpoint method: the change is computed with the heading halfway through the step
+      const middleHeading = heading + (dx * Math.sin(heading) + dz * Math.cos(heading)) / scale / 2;
+      heading += (dx * Math.sin(middleHeading) + dz * Math.cos(middleHeading)) / scale;
     }
   }
   into.anchor[0] = anchor[0];

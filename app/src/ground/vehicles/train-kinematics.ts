@@ -27,6 +27,7 @@ const MAX_MOVE_M = 2;
 const TIGHTEST_RAD_PER_M = 0.5;
 const SUB_STEP = { m: 0.05, rad: 0.02 };
 const SOLVER_ROUNDS = 6;
+const JUMP_TOLERANCE = { m: 0.005, rad: 0.003 };
 const NONE = 1e-9;
 
 const unitSize = (index: number) => (index === 0 ? TRACTOR : CART);
@@ -69,7 +70,8 @@ export function advanceBaggageTrain(state: BaggageTrainState, point: PlanPoint, 
     const next = newState(state.revision + 1);
     lerpGroundPose(state.tractor, move.to, step / steps, next.tractor);
     if (!pullCarts(last, next)) return null;
-    swept.push((last = next));
+    last = next;
+    swept.push(last);
   }
   return { state: last, swept };
 }
@@ -106,7 +108,9 @@ export function followBaggageTrainPath(
   if (!move) return null;
   if (move.isNone) return { state, swept: [state] };
   const steps = Math.max(1, Math.ceil(move.distance / SUB_STEP.m));
-  const stride = move.distance / steps;
+  const tractorStepM = move.distance / steps;
+  const maxCartStepM = 2 * tractorStepM + JUMP_TOLERANCE.m;
+  const maxCartTurnRad = 0.8 * tractorStepM + JUMP_TOLERANCE.rad;
   const swept: BaggageTrainState[] = [];
   let last = state;
   for (let step = 1; step <= steps; step++) {
@@ -114,12 +118,12 @@ export function followBaggageTrainPath(
     const next = stateAfterMove(reference, tractor);
     const before = last.carts;
     const hasJumped = (cart: GroundPose, index: number) =>
-      distance(cart.point, before[index].point) > 2 * stride + 0.005 ||
-      Math.abs(wrapAngle(cart.yaw - before[index].yaw)) > 0.8 * stride + 0.003;
+      distance(cart.point, before[index].point) > maxCartStepM ||
+      Math.abs(wrapAngle(cart.yaw - before[index].yaw)) > maxCartTurnRad;
     if (!next || next.carts.some(hasJumped)) return null;
-    swept.push(
-      (last = { tractor, carts: next.carts.map((cart) => copyGroundPose(cart)), revision: state.revision + 1 }),
-    );
+    const carts = next.carts.map((cart) => copyGroundPose(cart));
+    last = { tractor, carts, revision: state.revision + 1 };
+    swept.push(last);
   }
   return { state: last, swept };
 }
@@ -151,6 +155,7 @@ function pullCarts(from: BaggageTrainState, into: BaggageTrainState): boolean {
     const dx = hitchNow.point[0] - hitchBefore.point[0];
     const dz = hitchNow.point[1] - hitchBefore.point[1];
     const oldYaw = from.carts[index].yaw;
+    // The cart's new yaw depends on itself, so it is approximated in a few rounds.
     let yaw = oldYaw;
     for (let round = 0; round < SOLVER_ROUNDS; round++) {
       const middleYaw = (oldYaw + yaw) / 2;

@@ -124,7 +124,10 @@ function runApronContext(scene: ApronScene): RunningContext {
     if (on === enabled) return;
     enabled = root.visible = section.part('presence-enabled').checked = on;
     applyTurnaroundDemoCheckbox();
-    if (on) return void refresh();
+    if (on) {
+      refresh();
+      return;
+    }
     runway.stop();
     parked.clear();
     section.list(null);

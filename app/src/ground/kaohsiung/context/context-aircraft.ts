@@ -47,9 +47,13 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
   }
 
   function find(id: string): SceneEntity | undefined {
-    let entry = entries.get(id);
+    const entry = entries.get(id);
     if (!entry?.object.visible || !root.visible) return undefined;
-    const latestEntry = () => (entry = entries.get(id) ?? entry!);
+    let lastEntry = entry;
+    const latestEntry = () => {
+      lastEntry = entries.get(id) ?? lastEntry;
+      return lastEntry;
+    };
     const { profile } = entry.object.userData;
     return {
       kind: 'context-aircraft',

@@ -107,14 +107,20 @@ export function createRunwayDemo(
   function step(dt: number): void {
     if (!demo) return;
     const { object, kind, model, row } = demo;
-    if (row && flightSeenInObservations(row, getObserved())) return void startDemo(kind, { focus: false });
+    if (row && flightSeenInObservations(row, getObserved())) {
+      startDemo(kind, { focus: false });
+      return;
+    }
     const pose = demoRunwayMovement(runway, kind, demo.elapsed);
     const { position, yaw, height, speed, ground, phase, finished } = pose;
     demo.pose = pose;
     placeAircraft(object, [position[0], position[2]], yaw);
     object.position.y += height;
     object.visible = !isBlocked(model, pose);
-    if (!object.visible) return void setText(status, '觀測航機或地面占用優先 · 起降模擬暫停');
+    if (!object.visible) {
+      setText(status, '觀測航機或地面占用優先 · 起降模擬暫停');
+      return;
+    }
 
     updateAircraftEngines(object, { ground, inferredParked: false, speed, dt });
     const lighting = { enabled: scene.isLightingEnabled(), night: scene.isNight() };

@@ -96,7 +96,8 @@ export function createCycleLaps(options: CycleLapsOptions) {
     if (crew.retirement.records.size) {
       aircraft.visible = false;
       crew.hide();
-      return void enterStage('recycle');
+      enterStage('recycle');
+      return;
     }
     state.round++;
     enterStage('arrival');
@@ -129,12 +130,18 @@ export function createCycleLaps(options: CycleLapsOptions) {
 
   function driveTrip(stage: keyof CyclePaths, dt: number): void {
     const kind = STAGE_VEHICLE[stage]!;
-    if (crew.isLeaving(kind)) return void setWaiting(WAITS.crewReturning);
+    if (crew.isLeaving(kind)) {
+      setWaiting(WAITS.crewReturning);
+      return;
+    }
     const path = paths[stage];
     const seconds = Math.max(TRIP.minDurationS, path.length / TRIP.speedMps);
     const pose = sampleServicePath(path, (clock + dt) / seconds);
     const occupied = [...getOthers(), aircraftFootprintOf(aircraft), ...crew.footprints((other) => other !== kind)];
-    if (!crew.fitsAt(kind, pose, occupied)) return void setWaiting(WAITS.vehicle);
+    if (!crew.fitsAt(kind, pose, occupied)) {
+      setWaiting(WAITS.vehicle);
+      return;
+    }
     setWaiting(null);
     clock += dt;
     crew.placeAt(kind, pose);
@@ -203,17 +210,35 @@ export function createCycleLaps(options: CycleLapsOptions) {
 
   function step(dt: number): void {
     const { stage } = state;
-    if (stage === 'recycle') return void (crew.retirement.records.size || startLap());
-    if (stage === 'gap') return void (advanceClock('gap', dt) && startLap());
-    if (stage === 'pushback' && crew.isLeaving('marshal')) return void setWaiting(WAITS.crewReturning);
+    if (stage === 'recycle') {
+      const haveAllVehiclesLeft = crew.retirement.records.size === 0;
+      if (haveAllVehiclesLeft) startLap();
+      return;
+    }
+    if (stage === 'gap') {
+      const isPauseOver = advanceClock('gap', dt);
+      if (isPauseOver) startLap();
+      return;
+    }
+    if (stage === 'pushback' && crew.isLeaving('marshal')) {
+      setWaiting(WAITS.crewReturning);
+      return;
+    }
 
     const others = getOthers();
     root.visible = layout.clear(aircraftFootprintOf(aircraft), others);
-    if (!root.visible) return void setWaiting(WAITS.aircraftCovered);
+    if (!root.visible) {
+      setWaiting(WAITS.aircraftCovered);
+      return;
+    }
     const kind = STAGE_VEHICLE[stage];
-    if (kind && clock > 0) {
+    const hasStageBegun = clock > 0;
+    if (kind && hasStageBegun) {
       vehicles[kind].visible = layout.clear(crew.footprintOf(kind), others);
-      if (!vehicles[kind].visible) return void setWaiting(WAITS.vehicleCovered);
+      if (!vehicles[kind].visible) {
+        setWaiting(WAITS.vehicleCovered);
+        return;
+      }
     }
     WORK[stage](dt);
     if (state.sample?.groundDispatch) crew.follow(state.sample.groundDispatch);

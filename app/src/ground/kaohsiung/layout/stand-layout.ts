@@ -157,7 +157,11 @@ export function* createKaohsiungStandLayoutInSlices(
       search(model, stand, occupied, true, accept),
     docking(model, stand, occupied = NO_FOOTPRINTS) {
       let approach = undefined as DockingApproach | undefined;
-      const pose = search(model, stand, occupied, false, (fit) => (approach = findRunIn(fit, occupied)) !== undefined);
+      const hasFreeApproach = (fit: StandFit) => {
+        approach = findRunIn(fit, occupied);
+        return approach !== undefined;
+      };
+      const pose = search(model, stand, occupied, false, hasFreeApproach);
       return pose && approach ? { pose, approach } : null;
     },
     clear,
