@@ -86,8 +86,8 @@ export type FleetUnit = {
   /** Index in `route` at which the vehicle last continued after an obstacle had stopped it. */
   resumedIndex?: number;
   /**
-   * Results of `getObstacleVersion`: `searchVersion` when the current search began, and `goalVersion` when the last
-   * failed search began.
+   * Versions of the obstacles near the vehicle: `searchVersion` from the start of the current search, `goalVersion`
+   * from the start of the last failed one. While the version is the same, no obstacle has moved.
    */
   goalVersion?: string;
   searchVersion?: string;

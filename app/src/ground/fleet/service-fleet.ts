@@ -193,7 +193,7 @@ export function createServiceFleet({
 
   /**
    * Ends a job, and sends its vehicle home. A completed job stays in the list, so that no second vehicle comes. With
-   * `forgetsCompletedJob`, it is removed, too.
+   * `forgetsCompletedJob`, completed jobs are removed as well.
    */
   function release(source: Object3D, forgetsCompletedJob = false): void {
     const job = jobs.get(source);
@@ -239,8 +239,8 @@ export function createServiceFleet({
     if (state === 'stored') return isOccluded(unit, unit.portal!);
     const isTugOnWayHome = state === 'returning' && unit.kind === 'tug';
     if (!isTugOnWayHome) return state === 'standby';
-    // After a pause of the page, aircraft appear later than the vehicles. Their tugs are already on the way home by
-    // then, and must be able to turn back at once.
+    // After a pause of the page, a tug may drive home only because its aircraft is not shown yet. When the aircraft
+    // appears, the tug must be able to turn back at once.
     if (isAfterPause) return true;
     if (unit.givingWay) return false;
     return !profile || distanceToAircraft(groundPoseOf(object, pose).point, lastAircraft, profile) > TUG_LEFT_M;

@@ -75,7 +75,7 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
   const bays = chooseBays(candidates, gates, isSite);
   if (!WORKING_KINDS.every((kind) => bays.some((bay) => bay.kind === kind))) return null;
   const source = 'mapped paved service-road margins; illustrative fleet bays';
-  // Includes the bridges of planned gates, because these bridges are drawn, too.
+  // Planned bridges are included, because they are drawn, too.
   const supports = bridgeSupports(data.bridges);
   return { bays, portals: planHidingPlacesUnderBridges(data, gates, isSite), supports, source };
 }

@@ -64,8 +64,8 @@ export type WithdrawalRecord = WithdrawalProgress & {
   routingStatus?: SearchStatus;
   routingExpanded?: number;
   /**
-   * Results of `getObstacleVersion`: `searchVersion` when the current search began, and `failedVersion` when the last
-   * failed search began.
+   * Versions of the obstacles nearby: `searchVersion` from the start of the current search, `failedVersion` from the
+   * start of the last failed one. While the version is the same, no obstacle has moved.
    */
   searchVersion?: string;
   failedVersion?: string;
@@ -202,8 +202,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     if (!record.isInPath) record.route = null; // in an aircraft's path, the person keeps walking during the search
     record.blockedTime = 0;
     record.retryAt = record.travel + RETRY_S;
-    // The search ends where `clearance` reaches ESCAPE_DISTANCE_M. So the first function returns that value at the edge
-    // of the aircraft's path.
+    // The search ends where `clearance` is ESCAPE_DISTANCE_M. `clearanceFromPath` has this value at the edge of the
+    // aircraft's path.
     const clearanceFromPath = (point: PlanPoint) => ESCAPE_DISTANCE_M - distanceOutOfAircraftPath(point, record);
     const clearanceFromAircraft = (point: PlanPoint) => clearanceAt(point, record);
     record.search = createEscapeSearch({

@@ -52,8 +52,8 @@ const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<Dispatch
  */
 const TAXI_LANE = { besideWingM: 3, weight: 3 };
 /**
- * The crew first tries to leave the aircraft's taxi lane past the tail or a wing tip, then only past a wing tip, and
- * finally may stay in the lane. `limit` is the maximum number of search nodes in an attempt.
+ * Searches for the path of a crew member, tried in this order. `leavesTaxiLane` says where the path must leave the lane
+ * on which the aircraft will taxi. `limit` is the maximum number of nodes in the search.
  */
 const ATTEMPTS = [
   { leavesTaxiLane: 'past tail or wing tip', limit: 600 },

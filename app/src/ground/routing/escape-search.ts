@@ -52,10 +52,7 @@ const FIRST_STEPS_M = [0.01, 0.02, 0.04, 0.07];
 /** The search ends at this distance from the aircraft. */
 export const ESCAPE_DISTANCE_M = 104;
 const GREED = 1.6;
-/**
- * Additional cost of a place from which only a shorter stride is possible. The search then tries all other places
- * first.
- */
+/** Additional cost of a place where only strides shorter than 2 m are free. The search tries all other places first. */
 const SHORTER_STRIDE_M = 150;
 
 /** Searches for a path on which a person can walk away from an aircraft (A* on a fine grid). */

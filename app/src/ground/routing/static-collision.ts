@@ -8,8 +8,8 @@ type StaticCollisionIndex = {
   /** Identifies the group of meshes and its position. If it has changed, the index is built again. */
   stamp: string;
   /**
-   * Whether no triangle lies above or inside the box, seen from above. Triangles that are completely above `maxY` are
-   * ignored. With `ignoreVertical`, walls are ignored, too.
+   * Whether a box on the plan touches no triangle of a building. Triangles that are completely above `maxY` are
+   * ignored. With `ignoreVertical`, walls are ignored as well.
    */
   clear(box: OrientedBox, maxY?: number, ignoreVertical?: boolean): boolean;
 };

@@ -41,8 +41,8 @@ export type GroundServicesOptions = Pick<
 const POOL_SIZES = { fuel: 4, baggage: 8, tug: 8, crew: 16 };
 const CREW_A_TUG = 2;
 /**
- * Maximum number of search iterations in a frame for vehicles that are leaving, and for the crews of pushbacks. The
- * fleet gets the rest.
+ * Maximum number of search iterations in a frame for vehicles that are leaving, and for the crews of pushbacks. All
+ * other iterations are for the fleet.
  */
 const SHARE_OF_FRAME = 8;
 const NEAR_GROUND_M = 30;

@@ -75,7 +75,10 @@ export function dispatchOptionsFor(
   return { pending: true, label: WAITING_LABELS[status], actors: starts };
 }
 
-/** Whether another aircraft will roll over a person. The pushed aircraft stands on a taxiway, so others may pass. */
+/**
+ * Whether another aircraft will roll over a member of the crew. This can happen, because the pushed aircraft stands on
+ * a taxiway.
+ */
 const isInAircraftPath = (
   { aircraftPaths }: Apron,
   { aircraft }: AircraftServiceEntry,

@@ -32,7 +32,10 @@ export function kaohsiungServiceFootprint([x, z]: PlanPoint, yaw: number, kind: 
 
 export type ServicePose = GroundPose & {
   data: Pick<AirportSceneData, 'aprons' | 'taxiways'>;
-  /** The layout of the stands. If it has the function `servicePaved`, that one decides which points are paved. */
+  /**
+   * `clear` tests for buildings and other obstacles. `servicePaved` decides which points are paved. Without
+   * `servicePaved`, the airport's data decides.
+   */
   layout: Pick<StandPlacer, 'clear'> & { servicePaved?(point: PlanPoint): boolean };
   kind: KaohsiungServiceKind;
   occupied?: readonly Footprint[];

@@ -9,8 +9,8 @@ import type { OwnerTags } from './actors';
 import type { ServicePlan } from './turnaround';
 
 /**
- * An aircraft that may need ground services. It is known from its position reports, or from the schedule. In the second
- * case, it has a `flight`. Speeds are in km/h.
+ * An aircraft that may need ground services. If it is only known from the schedule, it has a `flight`. Speeds are in
+ * km/h.
  */
 export type ServicedAircraft = {
   object: Object3D;

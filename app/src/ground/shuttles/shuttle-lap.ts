@@ -104,8 +104,8 @@ export const canCrossPaths = (
   });
 
 /**
- * Returns the path on which a bus leaves when it is no longer needed. On its way back, it drives on to the lounge.
- * Otherwise it only brakes.
+ * Returns the path on which a bus leaves when it is no longer needed. A bus that was on its way back drives on to the
+ * lounge. All others only brake to a standstill.
  */
 export function pathToLeaveOn({ distance, speed, remoteStopped }: ShuttleLap, route: ApronShuttleRoute): GroundPose[] {
   const isOnWayBackToLounge = remoteStopped;

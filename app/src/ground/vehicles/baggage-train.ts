@@ -90,8 +90,8 @@ export function previewBaggageTrain(model: Object3D, point: PlanPoint, yaw: numb
 }
 
 /**
- * Previews a move along a recorded path. Returns false if the carts cannot follow. `moveBaggageTrain` then makes the
- * move.
+ * Previews a move along a recorded path. Returns false if the carts cannot follow. To make the move, call
+ * `moveBaggageTrain` with the same pose.
  */
 export function previewBaggageTrainPath(
   model: Object3D,

@@ -36,7 +36,7 @@ export function createServiceModel(name: ServiceModelName): Object3D {
   return registerVisualLod(model, { kind: 'service', key: name, extent: EXTENT_M[name] ?? USUAL_EXTENT_M });
 }
 
-/** Builds a model. `createServiceModel` copies it. The script that writes the vehicle models to files uses it, too. */
+/** Builds a model from its parts. Also called by the script that writes the vehicle models to files. */
 export function buildServiceTemplate(name: ServiceModelName): Object3D {
   if (name === '機坪接駁車') return createApronBusModel();
   if (name === '巡場引導車') return useBundledGeometry(createPatrolCarModel(), `ground:${name}`);

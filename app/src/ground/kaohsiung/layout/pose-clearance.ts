@@ -126,7 +126,7 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
   };
   for (const child of airfield.children) if (!child.userData['drawnTogether']) forEachTriangle(child, addPavedTriangle);
 
-  // Successive points are close together, so most of them are in the same triangle as the last one.
+  // The last triangle is tested first, because successive points are close together.
   let last: PavedTriangle | undefined;
   return (x, z) => {
     if (last && containsPoint(last, x, z)) return true;
