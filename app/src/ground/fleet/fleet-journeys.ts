@@ -339,7 +339,8 @@ export function createFleetJourneys({
     if (!route || !isUnderWay(unit) || meetings.isAnotherVehicleDrivingAround(unit)) return;
     if (unit.routeIndex < route.length) {
       const isStopping = mustStopForAircraft(unit, route);
-      const maxMps = isStopping ? 0 : isWayAheadBlocked(unit, route) ? LOOK_AHEAD.speedMps : DRIVE.speedMps;
+      let maxMps = 0;
+      if (!isStopping) maxMps = isWayAheadBlocked(unit, route) ? LOOK_AHEAD.speedMps : DRIVE.speedMps;
       if (!isStopping || unit.speed > 0) driveUnit(unit, route, dt, canMove, maxMps);
       if (unit.speed > 0) unit.movedAt = now();
       return;

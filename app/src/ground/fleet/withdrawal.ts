@@ -136,8 +136,8 @@ export function createWithdrawalManager(
     const { person = false, kind = person ? 'marshal' : 'tug', reuseSource = false, route, onComplete } = options;
     const object = adoptModel(source, reuseSource);
     const pose = groundPoseOf(object);
-    const middle: PlanPoint = [...(referencePose(reference) ?? pose).point];
-    const known = route && beginsAt(route, pose, person) ? route : null;
+    const aircraftCenter: PlanPoint = [...(referencePose(reference) ?? pose).point];
+    const knownRoute = route && beginsAt(route, pose, person) ? route : null;
     const record: WithdrawalRecord = {
       source,
       object,
@@ -149,20 +149,20 @@ export function createWithdrawalManager(
       person,
       kind,
       extent: person ? USUAL_EXTENT_M.person : (EXTENT_M[kind] ?? USUAL_EXTENT_M.vehicle),
-      target: offsetPose({ point: pose.point, yaw: yawTowards(middle, pose.point) }, WALK_AWAY_M).point,
-      direction: options.exitDirection ?? chooseGearAwayFromAircraft(pose, middle, reference, profile),
+      target: offsetPose({ point: pose.point, yaw: yawTowards(aircraftCenter, pose.point) }, WALK_AWAY_M).point,
+      direction: options.exitDirection ?? chooseGearAwayFromAircraft(pose, aircraftCenter, reference, profile),
       yaw: pose.yaw,
-      speed: (known && options.speedMps) || 0,
+      speed: (knownRoute && options.speedMps) || 0,
       travel: 0,
       fadeTime: 0,
       motion: { ...newCrewMotion(), ...pose },
       opacity: 1,
       blockedTime: 0,
       retryAt: 0,
-      route: known,
+      route: knownRoute,
       routeIndex: 1,
       routeComplete: false,
-      ...newWithdrawalProgress(person ? null : known),
+      ...newWithdrawalProgress(person ? null : knownRoute),
       search: null,
     };
     record.fade.set(1);
@@ -271,7 +271,7 @@ function chooseGearAwayFromAircraft(
   return rate(offsetPose(pose, PROBE_M)) >= rate(offsetPose(pose, -PROBE_M)) ? 1 : -1;
 }
 
-const beginsAt = ([first]: readonly GroundPose[], { point, yaw }: GroundPose, person: boolean): boolean =>
+const beginsAt = ([first]: readonly GroundPose[], { point, yaw }: GroundPose, isPerson: boolean): boolean =>
   first !== undefined &&
   distance(first.point, point) <= ROUTE_FITS.m &&
-  (person || Math.abs(wrapAngle(first.yaw - yaw)) <= ROUTE_FITS.rad);
+  (isPerson || Math.abs(wrapAngle(first.yaw - yaw)) <= ROUTE_FITS.rad);

@@ -46,7 +46,7 @@ const MARGIN_M = { moving: 1, fuselage: 0.5, engine: 0.35, gear: 0.5, far: 3 };
 const BODY_FOR_TUG = 0.7;
 
 const pose = createGroundPose();
-const own = createOrientedBox();
+const reusedVehicleBox = createOrientedBox();
 const part = createOrientedBox();
 
 /**
@@ -164,7 +164,7 @@ export function serviceClearOfAircraft(
   const reach = Math.sqrt(length * length + span * span) / 2 + radius + MARGIN_M.far;
   if ((x - aircraft.position.x) ** 2 + (z - aircraft.position.z) ** 2 > reach * reach) return true;
 
-  const boxInPlan = boxInFrameOf(groundPoseOf(aircraft, pose), box, own);
+  const boxInPlan = boxInFrameOf(groundPoseOf(aircraft, pose), box, reusedVehicleBox);
   const family = aircraftFamilyOfProfile(profile);
   if (!family || options?.moving) {
     const whole = setOrientedBox(part, MIDDLE, 0, length / 2 + MARGIN_M.moving, span / 2 + MARGIN_M.moving);

@@ -104,21 +104,23 @@ export function createRoundRobin<Entry>(
   isWaiting: (entry: Entry) => boolean,
 ): (entries: Entries<Entry>) => Entry | undefined {
   let turn = 0;
-  let waiting = 0;
-  let before = 0;
+  let waitingCount = 0;
+  let waitingBeforeNext = 0;
   let next: Entry | undefined;
   const count = (entry: Entry): void => {
-    if (isWaiting(entry)) waiting++;
+    if (isWaiting(entry)) waitingCount++;
   };
   const choose = (entry: Entry): void => {
-    if (isWaiting(entry) && before-- === 0) next = entry;
+    if (!isWaiting(entry)) return;
+    if (waitingBeforeNext === 0) next = entry;
+    waitingBeforeNext--;
   };
   return (entries) => {
-    waiting = 0;
+    waitingCount = 0;
     next = undefined;
     entries.forEach(count);
-    if (waiting === 0) return undefined;
-    before = turn++ % waiting;
+    if (waitingCount === 0) return undefined;
+    waitingBeforeNext = turn++ % waitingCount;
     entries.forEach(choose);
     return next;
   };

@@ -18,7 +18,7 @@ import { SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createApronActors, footprintOf, isOwnedBy } from './actors';
 import { createAircraftServicing } from './aircraft-servicing';
 import { createObstacleVersion } from './obstacle-version';
-import { createPlacementTest, EVADING, type Neighbourhood, STRICT } from './placement-rules';
+import { createPlacementTest, EVADING, type Neighbourhood, type PlacementOptions, STRICT } from './placement-rules';
 import type { AircraftServiceEntry, Apron } from './service-entries';
 import { createServicePlans } from './service-plans';
 import { distinctServicedAircraft, type ServicedAircraft } from './serviced-aircraft';
@@ -55,6 +55,11 @@ const CONTINUES_AFTER_S = 30;
 const SETTLING_S = 10;
 
 const FRESH = { fresh: true };
+
+function placementOptionsFor(isSearch = false, isEvading = false): PlacementOptions | undefined {
+  if (isSearch) return STRICT;
+  return isEvading ? EVADING : undefined;
+}
 
 const isPending = (search: { status: string } | null | undefined) => search?.status === 'pending';
 
@@ -131,7 +136,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     reroute: true,
     getObstacleVersion,
     canMove: (point, yaw, { kind, object, reference, isInPath }, strict) =>
-      canPlace(point, yaw, kind, object, reference as Object3D, strict ? STRICT : isInPath ? EVADING : undefined),
+      canPlace(point, yaw, kind, object, reference as Object3D, placementOptionsFor(strict, isInPath)),
     canPoint: (point, { kind, object, reference }) => isPointFree(point, kind, object, reference as Object3D),
     canPass: (point, yaw, { kind, object, reference }) =>
       canPlace(point, yaw, kind, object, reference as Object3D, FRESH),
@@ -190,7 +195,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       createModel,
       getObstacleVersion,
       canMove: (point, yaw, unit, strict) => {
-        const options = strict ? STRICT : isLeavingPath(unit) ? EVADING : undefined;
+        const options = placementOptionsFor(strict, isLeavingPath(unit));
         return canPlace(point, yaw, unit.kind, unit.actor, unit.reference, options);
       },
       canPoint: (point, { kind, actor, reference }) => isPointFree(point, kind, actor, reference),

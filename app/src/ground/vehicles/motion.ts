@@ -156,21 +156,21 @@ export const createLaneMotion = (
 });
 
 /**
- * Moves a vehicle by one step along its lane. `active` is true while it is needed at its spot. Returns null when it has
- * left. Returns `state` itself while it stands at its spot.
+ * Moves a vehicle by one step along its lane. `isNeeded` says whether the vehicle is needed at its spot. Returns null
+ * when the vehicle has left. Returns `state` itself while the vehicle stands at its spot.
  */
 export function stepServiceLane(
   state: LaneMotion | null | undefined,
   anchor: PlanPoint,
   yaw: number,
-  active: boolean,
+  isNeeded: boolean,
   dt: number,
   distance = 12,
   exitDirection = 1,
 ): LaneMotion | null {
-  if (!state && !active) return null;
+  if (!state && !isNeeded) return null;
   const before = state ?? createLaneMotion({ point: anchor, yaw }, -distance, distance, exitDirection);
-  const phase = active ? before.phase : 'out';
+  const phase = isNeeded ? before.phase : 'out';
   if (phase === 'in' && before.offset === 0 && before.speed === 0) return before;
 
   const step = clampTimeStep(dt);

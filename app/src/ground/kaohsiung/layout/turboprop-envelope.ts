@@ -22,6 +22,10 @@ const TRANSPORT = { enginesOfHalfSpan: [0.31, 0.56], nacelleOfRadius: 5.2 };
 const USUAL_PROPELLER_M = 1.965;
 const PROPELLER_HALF_DEPTH_M = 0.12;
 
+/**
+ * Returns the outlines of a turboprop's wing, tailplane, engines and propellers, with a margin. The numbers are shares
+ * of the aircraft's length, span or fuselage radius. The wing has the same outline as in the common footprint.
+ */
 function envelopeParts(profile: AircraftProfile): Parts {
   const { length, span, height, cg, engine, cargo, tTail, propellerRadius = USUAL_PROPELLER_M } = profile;
   const { plan, height: clearance } = MARGIN_M;
@@ -31,10 +35,10 @@ function envelopeParts(profile: AircraftProfile): Parts {
   const tailY = tTail ? height - cg - 0.5 : 0.34 * radius;
   const engineY = wingY - 0.96 * engine;
   const nacelleLength = engine * (cargo ? TRANSPORT : AIRLINER).nacelleOfRadius;
-  const nacelleAt = 0.08 * length;
-  const propellerAt = nacelleAt + 0.54 * nacelleLength + 0.25;
-  const disc = propellerRadius + plan;
-  const engines = cargo ? TRANSPORT.enginesOfHalfSpan.map((share) => share * halfSpan) : [AIRLINER.engineAsideM];
+  const nacelleAheadM = 0.08 * length;
+  const propellerAheadM = nacelleAheadM + 0.54 * nacelleLength + 0.25;
+  const propellerReachM = propellerRadius + plan;
+  const engineOffsets = cargo ? TRANSPORT.enginesOfHalfSpan.map((share) => share * halfSpan) : [AIRLINER.engineAsideM];
 
   const heightBand = (y: number, below: number, above = below) => ({
     minY: cg + SETTLED_M.low + y - below,
@@ -67,12 +71,15 @@ function envelopeParts(profile: AircraftProfile): Parts {
     return [
       { polygon: wing, ...heightBand(wingY, 0.17 * radius + clearance, 0.35 + 0.17 * radius + clearance) },
       { polygon: tailplane, ...heightBand(tailY, 0.46, 1.06) },
-      ...engines.flatMap((aside) => [
+      ...engineOffsets.flatMap((aside) => [
         {
-          polygon: rectangle(nacelleAt, 0.55 * nacelleLength, aside * side, engine + plan),
+          polygon: rectangle(nacelleAheadM, 0.55 * nacelleLength, aside * side, engine + plan),
           ...heightBand(engineY, engine + clearance),
         },
-        { polygon: rectangle(propellerAt, PROPELLER_HALF_DEPTH_M, aside * side, disc), ...heightBand(engineY, disc) },
+        {
+          polygon: rectangle(propellerAheadM, PROPELLER_HALF_DEPTH_M, aside * side, propellerReachM),
+          ...heightBand(engineY, propellerReachM),
+        },
       ]),
     ];
   });
