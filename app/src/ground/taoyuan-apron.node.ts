@@ -8,7 +8,7 @@ import type { AirportSceneData, SceneFeature } from '../scene/contracts/scene-da
 import { planFleetSites } from './fleet/sites';
 import { createPavementMap } from './routing/pavement-map';
 
-/** Returns an aircraft as the ground services need it: with a position and a profile, but without a shape. */
+/** Creates an aircraft for tests. It has a position and a profile, but no shape. */
 export function createTestAircraft(type: string, [x, z]: readonly [number, number], yaw = 0): Object3D {
   const object = new Object3D();
   object.userData = { model: type, family: aircraftFamilyOf(type), profile: aircraftProfileFor(type) };
@@ -17,7 +17,7 @@ export function createTestAircraft(type: string, [x, z]: readonly [number, numbe
   return object;
 }
 
-/** Loads Taoyuan's real apron, and the gates that are in use. */
+/** Loads the data of Taoyuan's apron for tests. */
 export function openTaoyuanApron() {
   const file = join(import.meta.dirname, '../../../build/packages/RCTP/airport.json');
   const data: AirportSceneData = JSON.parse(readFileSync(file, 'utf8'));

@@ -44,7 +44,7 @@ export function createBridgeOcclusionTest(scene: Object3D, camera: Camera | unde
   };
 }
 
-/** Maps the keys of bridge segments to their meshes. A mesh may hold several segments. */
+/** Finds the meshes that draw each bridge segment. A mesh may draw several segments. */
 function findBridgeMeshesBySegment(scene: Object3D): Map<string, Mesh[]> {
   const meshesBySegment = new Map<string, Mesh[]>();
   scene.traverse((part) => {

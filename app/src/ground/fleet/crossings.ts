@@ -5,15 +5,14 @@ import { canDriveClearOfAircraft, posesAlong } from '../routing/way-through';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { DRIVE, type FleetUnit, type RoutePoint } from './fleet-unit';
 
-// Keeps the fleet's vehicles off the paths of real aircraft, whose positions come from live reports. These aircraft do
-// not stop for vehicles.
+// Keeps the fleet's vehicles off the paths of real aircraft, because these aircraft do not stop for vehicles.
 
 const CHECK_EVERY_S = 0.5;
 
 const here = createGroundPose();
 
 export function createCrossings({ aircraftPaths, now }: { aircraftPaths: AircraftPaths | undefined; now(): number }) {
-  /** Whether an aircraft will roll over a place within `withinS` seconds, or at any time if that is not given. */
+  /** Whether an aircraft will roll over a place within `withinS` seconds. Without `withinS`, at any time. */
   const isInAircraftPath = (place: GroundPose, { kind, reference }: FleetUnit, withinS?: number): boolean =>
     aircraftPaths?.isInPath(place, kind, reference, withinS) ?? false;
 
@@ -26,28 +25,25 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
   /** Whether a vehicle stands in the path of an aircraft. */
   const standsInPath = (unit: FleetUnit): boolean => isInAircraftPath(groundPoseOf(unit.object, here), unit);
 
-  /** Whether a vehicle in the path of an aircraft gets out in time if it drives back. */
+  /** Whether a vehicle that stands in the path of an aircraft can leave that path in time by driving back. */
   const canReverseOut = (unit: FleetUnit): boolean =>
     unit.route !== null && !unit.givingWay && canCross(unit, unit.route, unit.routeIndex - 1, -1);
 
   return {
     isInPath: isInAircraftPath,
-    /** Minimum distance that a vehicle must drive from a point until no aircraft can roll over it. */
+    /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
     distanceOutOfAircraftPath: (point: PlanPoint, { kind, reference }: FleetUnit): number =>
       aircraftPaths?.distanceOutOfPath(point, kind, reference) ?? 0,
     standsInPath,
     canReverseOut,
 
-    /**
-     * Whether an aircraft will roll over the end of a vehicle's route. Aircraft are drawn half a minute late, so this
-     * can be seen from position reports that are not drawn yet.
-     */
+    /** Whether a vehicle's route ends where an aircraft will roll, according to the aircraft's position reports. */
     endsInPath: ({ route, kind, reference }: FleetUnit): boolean =>
       route !== null && (aircraftPaths?.isInPath(route[route.length - 1], kind, reference, Infinity, true) ?? false),
 
     /**
-     * Whether a vehicle must stop, or must not set out, because it cannot cross the path of an aircraft in time. A
-     * vehicle that already stands in the path drives on, unless there is a better way out of it.
+     * Whether a vehicle must wait for an aircraft. A vehicle that already stands in the aircraft's path only waits if
+     * it can leave that path in another way: backwards, or on a new route.
      */
     mustStopForAircraft(unit: FleetUnit, route: readonly RoutePoint[], maySearchWayOut: boolean): boolean {
       if (!aircraftPaths || unit.givingWay || unit.isLeavingAircraftPath) return false;

@@ -32,7 +32,7 @@ export type JourneyOptions = {
   now(): number;
   canMove: UnitMoveTest;
   canPoint?(point: PlanPoint, unit: FleetUnit): boolean;
-  /** Returns a text that changes when something has moved near a point. */
+  /** Returns a version of everything near a point. The version changes when something there has moved. */
   getObstacleVersion(about: PlanPoint): string;
   /** Predicts where aircraft will roll next. */
   aircraftPaths?: AircraftPaths;
@@ -53,10 +53,7 @@ const PORTAL_S = { maxWithoutRoute: 30, checkEvery: 0.2, storeAfter: 0.15, giveU
 const place = new Vector3();
 const forward = new Vector3();
 
-/**
- * Drives the fleet's vehicles to their jobs, back to their bays, and out of sight. Decides which of them searches for a
- * path, drives, or gives up.
- */
+/** Drives the fleet's vehicles to aircraft, back to their bays, and to hiding places under boarding bridges. */
 export function createFleetJourneys({
   units,
   portals,
@@ -84,8 +81,8 @@ export function createFleetJourneys({
       unit.history = [];
       recordHistory(unit);
     } else if (turnsBackOnWayHome) {
-      // The rest of the way home becomes the recorded path, so that the vehicle can drive home along it after its next
-      // job.
+      // A vehicle drives home along its recorded path, so that path must begin at the vehicle's bay. The rest of the
+      // way home, reversed, leads from the bay to here.
       const restOfWayHome = unit.route?.slice(unit.routeIndex);
       unit.history = restOfWayHome?.reverse();
     }
@@ -96,7 +93,7 @@ export function createFleetJourneys({
     resetDriving(unit);
   }
 
-  /** Removes a vehicle's route, and all that it has stored about obstacles on the way, before a new journey. */
+  /** Clears a vehicle's route, and what is stored about obstacles on it, before a new journey. */
   function resetDriving(unit: FleetUnit): void {
     unit.route = unit.search = null;
     unit.stuckPoint = unit.savedReturn = unit.resumedIndex = unit.cachedReturn = unit.goalVersion = undefined;
@@ -105,8 +102,8 @@ export function createFleetJourneys({
   }
 
   /**
-   * While a vehicle works at an aircraft, a second model of the vehicle is drawn there (`source`). This puts the
-   * fleet's own model in the same pose and shows it again.
+   * Shows the fleet's own model of a vehicle again after a job. During the job, the vehicle is drawn by a second model
+   * (`source`).
    */
   function restoreOwnModel(unit: FleetUnit): void {
     const { object, actor } = unit;
@@ -121,8 +118,7 @@ export function createFleetJourneys({
 
   function returnHome(unit: FleetUnit): void {
     if (unit.actor !== unit.object) restoreOwnModel(unit);
-    // After a pushback, the tug's recorded path leads back past the aircraft. The tug cannot use that path, because the
-    // aircraft stays there until the tug has left.
+    // After a pushback, the aircraft stands on the tug's recorded path home.
     const metresFromWhereWorkBegan = distance(groundPoseOf(unit.object).point, unit.target.point);
     const hasPushedAircraft = unit.kind === 'tug' && unit.state === 'working' && metresFromWhereWorkBegan > PUSHED_M;
     if (hasPushedAircraft) unit.history = undefined;
@@ -147,10 +143,12 @@ export function createFleetJourneys({
   // ── Routes ──
 
   function updateRoute(unit: FleetUnit): void {
-    if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.maxWithoutRoute)
-      return void giveUpHidingPlaces(unit);
+    if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.maxWithoutRoute) {
+      giveUpHidingPlaces(unit);
+      return;
+    }
     if (unit.isLeavingAircraftPath) {
-      // True if an aircraft has meanwhile turned towards the end of this vehicle's route.
+      // Whether an aircraft is now coming to the place where this route ends.
       const endsInPath = crossings.endsInPath(unit);
       if (unit.blocked < STUCK_S.onRoute && !endsInPath) return;
       if (endsInPath) unit.searchedWayOutAt = undefined;
@@ -163,49 +161,55 @@ export function createFleetJourneys({
       if (unit.route && unit.speed > 0) return; // the vehicle brakes first
       if (crossings.standsInPath(unit)) {
         if (!crossings.canReverseOut(unit) && searchWayOutOfAircraftPath(unit)) return;
-        if (meetings.leaveAircraftPath(unit) || searchWayOutOfAircraftPath(unit)) return;
+        if (meetings.changeDirectionInAircraftPath(unit) || searchWayOutOfAircraftPath(unit)) return;
       }
     }
-    if (meetings.isWaitingAside(unit)) return;
-    const savedRoute = unit.route ? undefined : unit.savedReturn;
-    if (
-      savedRoute &&
-      canMove(savedRoute.route[savedRoute.index].point, savedRoute.route[savedRoute.index].yaw, unit, false)
-    ) {
-      unit.route = savedRoute.route;
-      unit.routeIndex = unit.resumedIndex = savedRoute.index;
-      unit.cachedReturn = savedRoute.cachedReturn;
-      unit.search = null;
-      unit.savedReturn = undefined;
-    }
+    const mustStillWaitAside = meetings.waitAsideOrResume(unit);
+    if (mustStillWaitAside) return;
+    if (!unit.route) resumeSavedRouteIfFree(unit);
     if (!unit.route && !unit.search && now() >= unit.retryAt) startSearch(unit);
     if (unit.search?.status === 'blocked') handleFailedSearch(unit);
     if (unit.route && unit.blocked >= (unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute)) {
       if (isInAircraftPath(unit.route[unit.routeIndex], unit)) {
-        unit.blocked = 0; // the vehicle is not blocked, it only lets an aircraft pass
+        unit.blocked = 0; // the vehicle is not blocked, it only waits until an aircraft has passed
         return;
       }
-      if (meetings.stopDrivingBack(unit) || (unit.cachedReturn && meetings.resolveMeeting(unit))) return;
-      const { point } = groundPoseOf(unit.object);
-      if (unit.stuckPoint && distance(unit.stuckPoint, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
-      unit.stuckPoint = point;
-      // A vehicle on its recorded path home continues there when the obstacle has gone. So does a baggage train, which
-      // would find no other path. All other vehicles search for a new path from where they are now. Closer to the
-      // obstacle, they would have no room to turn.
-      const keepsRoute = unit.cachedReturn || unit.kind === 'baggage';
-      if (keepsRoute && unit.resumedIndex !== unit.routeIndex)
-        unit.savedReturn = { route: unit.route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
-      unit.route = unit.search = null;
-      unit.cachedReturn = unit.goalVersion = undefined;
-      unit.blocked = 0;
-      unit.retryAt = now() + RETRY_S.stuck;
+      if (meetings.stopDrivingBack(unit) || (unit.cachedReturn && meetings.settleWhoGivesWay(unit))) return;
+      abandonBlockedRoute(unit, unit.route);
     }
   }
 
+  function resumeSavedRouteIfFree(unit: FleetUnit): void {
+    const { savedReturn } = unit;
+    if (!savedReturn) return;
+    const { route, index, cachedReturn } = savedReturn;
+    if (!canMove(route[index].point, route[index].yaw, unit, false)) return;
+    unit.route = route;
+    unit.routeIndex = unit.resumedIndex = index;
+    unit.cachedReturn = cachedReturn;
+    unit.search = null;
+    unit.savedReturn = undefined;
+  }
+
+  function abandonBlockedRoute(unit: FleetUnit, route: RoutePoint[]): void {
+    const { point } = groundPoseOf(unit.object);
+    if (unit.stuckPoint && distance(unit.stuckPoint, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
+    unit.stuckPoint = point;
+    // Vehicles on their recorded path home, and all baggage trains, continue on the same route when the obstacle has
+    // gone. All other vehicles search for a new path.
+    const keepsRoute = unit.cachedReturn || unit.kind === 'baggage';
+    if (keepsRoute && unit.resumedIndex !== unit.routeIndex)
+      unit.savedReturn = { route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
+    unit.route = unit.search = null;
+    unit.cachedReturn = unit.goalVersion = undefined;
+    unit.blocked = 0;
+    unit.retryAt = now() + RETRY_S.stuck;
+  }
+
   /**
-   * Returns the test of whether this vehicle's search may use a pose. The path must not lead through the bay of another
-   * vehicle, which may come back before this one does. A vehicle in the path of an aircraft must also get out of it in
-   * time.
+   * Creates the test of whether a searched path may lead through a pose. The path must not lead through the bay of
+   * another vehicle, because that vehicle may come home meanwhile. If the searching vehicle stands in the path of an
+   * aircraft, it must also get out of that path in time.
    */
   function createSearchTest(unit: FleetUnit): MoveTest {
     const start = groundPoseOf(unit.object);
@@ -232,8 +236,8 @@ export function createFleetJourneys({
   }
 
   /**
-   * Whether a vehicle may now search for a path out of an aircraft's way. It may try again only after a while. Baggage
-   * trains never search for one: once off their recorded path, they would find no other path home.
+   * Whether a vehicle may search for a path out of an aircraft's way. It must wait for a while after each such search.
+   * Baggage trains never search for one, because they can only get home on their recorded path.
    */
   const maySearchWayOut = ({ kind, searchedWayOutAt = -Infinity }: FleetUnit) =>
     kind !== 'baggage' && now() >= searchedWayOutAt + RETRY_S.blocked;
@@ -286,14 +290,15 @@ export function createFleetJourneys({
       return;
     }
     unit.failures = (unit.failures ?? 0) + 1;
-    const { searchVersion: obstacleVersionAtStart } = unit;
-    unit.goalVersion = obstacleVersionAtStart; // until an obstacle moves, the search is not repeated for a while
+    // The next search starts when an obstacle has moved since this search began, or after a longer wait.
+    const obstacleVersionAtStart = unit.searchVersion;
+    unit.goalVersion = obstacleVersionAtStart;
     unit.retryAt = now() + RETRY_S.blocked;
   }
 
   /**
-   * Continues the search of one vehicle. All vehicles take turns, but those in the path of an aircraft come first.
-   * Returns the number of iterations used.
+   * Continues the search of one vehicle. Vehicles in the path of an aircraft come first. All others take turns. Returns
+   * the number of iterations used.
    */
   function advanceSearch(budget: number): number {
     const unit = budget > 0 ? (nextInAircraftPath(units) ?? nextSearching(units)) : undefined;
@@ -304,15 +309,15 @@ export function createFleetJourneys({
       unit.route = shapeRouteSpeeds(unit.search.path);
       unit.routeIndex = 1;
       unit.search = null;
-      // A saved route can only be resumed where the vehicle was stopped, and the vehicle now drives away from there.
+      // The saved route continues at the place that the vehicle is now leaving, so it is of no use any more.
       unit.savedReturn = unit.resumedIndex = undefined;
     }
     return budget;
   }
 
   /**
-   * Whether a person or vehicle is close ahead, so that this vehicle must slow down. Otherwise it would stop dead
-   * behind a person who walks the same way, again and again.
+   * Whether the route is blocked a few metres ahead. The vehicle then slows down, so that it can follow a walking
+   * person without stopping again and again.
    */
   function isWayAheadBlocked(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
     if (now() < (unit.checksAheadAt ?? 0)) return unit.isWayAheadBlocked === true;
@@ -323,7 +328,7 @@ export function createFleetJourneys({
     );
     const { point, yaw } = poseAhead ?? route[route.length - 1];
     const isStrict = false;
-    // Only the front of a baggage train is tested, because its carts will be bent differently when it gets there.
+    // For a baggage train only the front is tested, because the carts will follow on a different curve.
     unit.isWayAheadBlocked =
       unit.kind === 'baggage' ? isPointFree?.(point, unit) === false : !canMove(point, yaw, unit, isStrict);
     return unit.isWayAheadBlocked;
@@ -331,10 +336,11 @@ export function createFleetJourneys({
 
   function drive(unit: FleetUnit, dt: number): void {
     const { route } = unit;
-    if (!route || !isUnderWay(unit) || meetings.isBeingPassed(unit)) return;
+    if (!route || !isUnderWay(unit) || meetings.isAnotherVehicleDrivingAround(unit)) return;
     if (unit.routeIndex < route.length) {
       const isStopping = mustStopForAircraft(unit, route);
-      const maxMps = isStopping ? 0 : isWayAheadBlocked(unit, route) ? LOOK_AHEAD.speedMps : DRIVE.speedMps;
+      let maxMps = 0;
+      if (!isStopping) maxMps = isWayAheadBlocked(unit, route) ? LOOK_AHEAD.speedMps : DRIVE.speedMps;
       if (!isStopping || unit.speed > 0) driveUnit(unit, route, dt, canMove, maxMps);
       if (unit.speed > 0) unit.movedAt = now();
       return;
@@ -361,8 +367,8 @@ export function createFleetJourneys({
   }
 
   /**
-   * Sends a vehicle to a hiding place under a boarding bridge when it has done a job and another one of its kind waits
-   * in the same zone.
+   * Sends a vehicle that has done a job to a hiding place under a boarding bridge. Another vehicle of its kind must be
+   * waiting in the same zone.
    */
   function sendToHidingPlaceIfSpare(unit: FleetUnit): void {
     const { kind, home, used: jobCount, portalRetryAt = 0 } = unit;
@@ -380,8 +386,8 @@ export function createFleetJourneys({
   }
 
   /**
-   * Removes a vehicle from the apron as soon as the bridge hides it from the camera. If it stays in sight for too long,
-   * it drives home.
+   * Removes a vehicle from the apron when the boarding bridge hides it from the camera. A vehicle that stays in sight
+   * for too long drives home instead.
    */
   function storeOnceHidden(unit: FleetUnit): void {
     if (now() < (unit.visibilityAt ?? 0)) return;
@@ -399,8 +405,8 @@ export function createFleetJourneys({
     updateRoute,
     advanceSearch,
     drive,
-    considerPortal: sendToHidingPlaceIfSpare,
-    watchPortal: storeOnceHidden,
+    sendToHidingPlaceIfSpare,
+    storeOnceHidden,
   };
 }
 

@@ -11,22 +11,18 @@ import {
   type UnitMoveTest,
 } from './fleet-unit';
 
-// Two vehicles that meet on their recorded paths home would block each other for good, because neither finds a path
-// around the other. So one of them drives back along its own path, and waits until the other has passed. A vehicle that
-// stands in the path of an aircraft can get out of it in the same way.
+// Decides what happens when two vehicles block each other on their ways home: one of them drives back, and waits until
+// the other has passed. Vehicles also drive back to get out of the path of an aircraft.
 
 /**
- * How a vehicle gives way. It turned back at `turnBackPoint`, and continues at `index` of its route when that point is
- * free.
+ * A vehicle that has driven back to let another vehicle or an aircraft pass. It turned back at `turnBackPoint`. When
+ * that point is free, the vehicle continues at `index` of its route.
  */
 export type GivingWay = SavedRoute & { turnBackPoint: RoutePoint; waitsUntil: number; isForAircraft: boolean };
 
 const MEETS_M = 30;
 const DRIVES_BACK_M = { fromVehicle: 20, fromAircraft: 40 };
-/**
- * A vehicle that drives back out of an aircraft's path stops this far outside it. Farther back, it might enter that
- * path again.
- */
+/** A vehicle that drives back out of the path of an aircraft stops this far outside it. */
 const CLEAR_M = 5;
 const MAX_WAIT_S = 60;
 const SAME_M = 1e-6;
@@ -43,7 +39,7 @@ export function createMeetings({
   canMove: UnitMoveTest;
   /** Whether an aircraft will roll over a place. */
   isInAircraftPath(place: GroundPose, unit: FleetUnit): boolean;
-  /** Minimum distance that a vehicle must drive from a point until no aircraft can roll over it. */
+  /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
   distanceOutOfAircraftPath(point: PlanPoint, unit: FleetUnit): number;
 }) {
   const distanceBetween = (one: FleetUnit, other: FleetUnit) =>
@@ -55,22 +51,22 @@ export function createMeetings({
     distanceBetween(unit, other) < MEETS_M;
 
   /**
-   * Decides which of two vehicles drives back when they block each other on their ways home. Returns false if no other
-   * vehicle is blocked nearby, or if this one has already driven back for another vehicle.
+   * Solves a blockage between two vehicles that are on their ways home: one of them must drive back. Returns false if
+   * no other vehicle is blocked nearby, or if this vehicle has already driven back on this journey.
    */
   function settleWhoGivesWay(unit: FleetUnit): boolean {
     const stoppedUnit = units.find(isStoppedNearby(unit));
     if (!unit.route || !stoppedUnit || unit.hasGivenWay) return false;
     unit.blocked = 0;
     const isOtherGivingWay = stoppedUnit.givingWay !== undefined;
-    if (isOtherGivingWay) return true; // this vehicle continues when the other one is out of its way
+    if (isOtherGivingWay) return true; // the other vehicle is already making room
     unit.hasGivenWay = true;
     return driveBack(unit, 'vehicle');
   }
 
   /**
-   * Lets a vehicle in the path of an aircraft drive the other way: back along its route, or forwards again if it is
-   * already driving back. Returns false if it cannot drive back.
+   * Makes a vehicle in the path of an aircraft change its direction: it drives back along its route, or forwards again
+   * if it was driving back. Returns false if it cannot drive back.
    */
   function changeDirectionInAircraftPath(unit: FleetUnit): boolean {
     const { givingWay } = unit;
@@ -106,7 +102,7 @@ export function createMeetings({
     if (back.length < 2) return false;
     const isWorse =
       distanceOutOfAircraftPath(back[back.length - 1].point, unit) >= distanceOutOfAircraftPath(back[0].point, unit);
-    // the vehicle stands at the edge of the aircraft's path, and driving back would lead to its middle
+    // driving back would lead deeper into the path of the aircraft
     if (isForAircraft && clearM === 0 && isWorse) return false;
     unit.givingWay = {
       ...savedRoute,
@@ -124,12 +120,11 @@ export function createMeetings({
     return true;
   }
 
-  /** Lets a vehicle that is driving back wait where it is now. Returns false if it was not driving back. */
+  /** Stops a vehicle that is driving back, and lets it wait there. Returns false if it was not driving back. */
   function stopDrivingBack(unit: FleetUnit): boolean {
     const { givingWay, route: routeBack, routeIndex } = unit;
     if (!givingWay || !routeBack) return false;
-    // `index` is the point at which the vehicle would continue from the end of the way back. It has not driven back
-    // that far, so it continues at a later point.
+    // The vehicle stops before the end of the way back. So it will continue at a later point of its original route.
     const pointsNotDrivenBack = routeBack.length - 1 - routeIndex;
     givingWay.index += pointsNotDrivenBack;
     unit.route = null;
@@ -137,7 +132,7 @@ export function createMeetings({
     return true;
   }
 
-  /** Returns whether a vehicle that has driven back must still wait there. If not, it gets its previous route again. */
+  /** Returns true while a vehicle that has driven back must wait. After that, gives it its original route again. */
   function waitAsideOrResume(unit: FleetUnit): boolean {
     const { givingWay } = unit;
     if (!givingWay || unit.route) return false;
@@ -154,8 +149,8 @@ export function createMeetings({
   }
 
   /**
-   * Whether another vehicle is passing this one, or is searching for a path around it. If this one moved, it would
-   * block that path again.
+   * Whether another vehicle is driving around this one, or is searching for a path around it. This vehicle must then
+   * stand still, so that it does not block that path.
    */
   function isAnotherVehicleDrivingAround(unit: FleetUnit): boolean {
     const isBlockedOnRecordedPath = unit.cachedReturn && unit.blocked > 0;
@@ -170,17 +165,17 @@ export function createMeetings({
   }
 
   return {
-    resolveMeeting: settleWhoGivesWay,
-    leaveAircraftPath: changeDirectionInAircraftPath,
+    settleWhoGivesWay,
+    changeDirectionInAircraftPath,
     stopDrivingBack,
-    isWaitingAside: waitAsideOrResume,
-    isBeingPassed: isAnotherVehicleDrivingAround,
+    waitAsideOrResume,
+    isAnotherVehicleDrivingAround,
   };
 }
 
 /**
- * Returns the pose to which a vehicle drives back at this point of its route. For a baggage train it is the recorded
- * pose with all carts, because the train can only reverse along its own track.
+ * Returns the pose that a vehicle takes at a point of its route when it drives back. For a baggage train, the pose must
+ * be a recorded one, because only those include the carts.
  */
 function recordedPoseAt({ kind, history }: FleetUnit, place: RoutePoint): RecordedPose | undefined {
   return kind === 'baggage' ? history?.findLast(({ point }) => distance(point, place.point) < SAME_M) : place;

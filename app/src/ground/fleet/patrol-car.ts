@@ -8,7 +8,7 @@ import { findPatrolParkingPose, type RoadSpot } from './sites';
 
 export type PatrolCar = {
   root: Group;
-  /** Null until its parking place is free for the first time. */
+  /** Null until the car's parking place is free for the first time. */
   car: Object3D | null;
   pose: RoadSpot | null;
   update(time: number, aircraft?: readonly { object: Object3D }[]): void;
@@ -27,7 +27,7 @@ type PatrolCarOptions = {
 const USUAL_SPAN_M = 60;
 const FROM_WING_TIP_M = 20;
 
-/** Shows the patrol car of an airport without a fleet. It is parked, and its beacons flash. */
+/** Shows a parked patrol car with flashing beacons, at airports without a vehicle fleet. */
 export function createPatrolCar({
   data,
   group,
@@ -41,7 +41,7 @@ export function createPatrolCar({
   group.add(root);
   const pose = findPatrolParkingPose(data, pavement);
   const beacons = { enabled: true };
-  // Built in advance, because building it between two frames of the animation would cause a jerk.
+  // Built in advance, because building a model during the animation would delay a frame.
   const model = pose && createModel(SERVICE_KINDS.patrol.model);
   if (model) model.visible = false;
 

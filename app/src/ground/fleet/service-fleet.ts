@@ -18,7 +18,7 @@ import { FADE_S, GIVES_UP_S } from './withdrawal';
 import { CLEAR_M as WITHDRAWN_M } from './withdrawal-moves';
 
 export type FleetRequest = {
-  /** Identifies the aircraft that needs the vehicle. */
+  /** Identifies the aircraft that requests the vehicle. */
   key: string;
   kind: WorkingKind;
   target: GroundPose;
@@ -26,18 +26,17 @@ export type FleetRequest = {
   profile: AircraftExtent;
   /** Jobs with smaller numbers are served first. */
   priority?: number;
-  /** Seconds until the vehicle is to start its work. It arrives early enough, and waits there. */
+  /** Seconds until the work is to begin. The vehicle arrives earlier, and waits. */
   dueInS?: number | undefined;
 };
 
 /**
- * `source` is a second model of the vehicle, which is drawn at the aircraft during the work. The fleet's own model is
- * hidden then.
+ * A vehicle's work at one aircraft. During the work, `source` is drawn instead of the fleet's own model of the vehicle.
  */
 type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
   source: Object3D;
   zone: string | undefined;
-  /** No vehicle sets out for the job before this time. */
+  /** Time from which a vehicle may set out for the job. */
   queuedAt: number;
   /** Whether the job has been requested in this frame. */
   requested: boolean;
@@ -62,19 +61,13 @@ const TRIES_AGAIN_S = 60;
 const WORK_S = { fuel: 180, baggage: 120 };
 const ON_TARGET = { m: 0.02, rad: 0.01 };
 const CLEAR_M = 2;
-/**
- * A tug may take its next job when it is farther than this from its last aircraft. That aircraft does not taxi off
- * before the tug is WITHDRAWN_M away.
- */
+/** Minimum distance between a tug and the last aircraft that it served, before the tug may take its next job. */
 const TUG_LEFT_M = WITHDRAWN_M + 3;
-/**
- * A tug may also serve stands at another pier if they are this near to its bay. Stands on the other side of the
- * terminals are farther away.
- */
+/** Maximum distance between a tug's bay and a stand at another pier that the tug may serve. */
 const LENDS_TUG_M = 450;
 /**
- * Average speed, measured along the straight line to the target. The real paths around the piers are two or three times
- * as long.
+ * Average speed towards the target, measured in a straight line. Vehicles drive faster, but their paths around the
+ * piers are two or three times as long.
  */
 const TRAVEL_MPS = 1;
 
@@ -83,7 +76,7 @@ const isAt = (here: GroundPose, there: GroundPose): boolean =>
 
 const sceneOf = (part: Object3D): Object3D => (part.parent ? sceneOf(part.parent) : part);
 
-/** Creates vehicles that wait in bays, drive to the aircraft that need them, and drive home. */
+/** Creates the vehicles of a shared fleet. They wait in bays, drive to aircraft that request them, and drive home. */
 export function createServiceFleet({
   group,
   camera,
@@ -121,8 +114,8 @@ export function createServiceFleet({
     object.visible = false;
     applyGroundPose(object, home);
     resetBaggageTrain(object);
-    // The vehicle's own `visible` says whether it is on the apron. The group around it is hidden while the camera is
-    // far away.
+    // The group is hidden while the camera is far away. The vehicle's own `visible` cannot be used for that, because it
+    // says whether the vehicle is on the apron.
     const cover = new Group().add(object);
     skipMatricesWhileHidden(cover);
     root.add(cover);
@@ -131,43 +124,53 @@ export function createServiceFleet({
     return { id, kind, home, object, actor: object, state: 'unplaced', target: home, ...idle, ...counts };
   }
 
-  function addJob(source: Object3D, { dueInS = 0, ...asked }: FleetRequest): FleetJob {
-    const distanceToTarget = ({ point }: FleetBay) => distance(point, asked.target.point);
-    const [nearest] = sites.bays
-      .filter(({ kind }) => kind === asked.kind)
+  function addJob(source: Object3D, { dueInS = 0, ...request }: FleetRequest): FleetJob {
+    const distanceToTarget = ({ point }: FleetBay) => distance(point, request.target.point);
+    const [nearestBay] = sites.bays
+      .filter(({ kind }) => kind === request.kind)
       .sort((a, b) => distanceToTarget(a) - distanceToTarget(b));
-    const queuedAt = now + Math.max(0, dueInS - (nearest ? distanceToTarget(nearest) / TRAVEL_MPS : 0));
-    const fresh = { zone: nearest?.zone, queuedAt, requested: true, isDue: false, unit: null, completed: false };
-    const job: FleetJob = { priority: 0, ...asked, target: createGroundPose(), source, ...fresh };
+    const drivingS = nearestBay ? distanceToTarget(nearestBay) / TRAVEL_MPS : 0;
+    const job: FleetJob = {
+      priority: 0,
+      ...request,
+      target: copyGroundPose(request.target),
+      source,
+      zone: nearestBay?.zone,
+      queuedAt: now + Math.max(0, dueInS - drivingS),
+      requested: true,
+      isDue: false,
+      unit: null,
+      completed: false,
+    };
     jobs.set(source, job);
     return job;
   }
 
   /**
-   * Requests a vehicle for an aircraft. Must be called in every frame in which the vehicle is needed. Returns true
-   * while it works there.
+   * Requests a vehicle for an aircraft. Must be called again in every frame, as long as the vehicle is needed. Returns
+   * true while the vehicle works at the aircraft.
    */
-  function requestVehicle(jobModel: Object3D, asked: FleetRequest): boolean {
-    const job = jobs.get(jobModel) ?? addJob(jobModel, asked);
+  function requestVehicle(jobModel: Object3D, request: FleetRequest): boolean {
+    const job = jobs.get(jobModel) ?? addJob(jobModel, request);
     job.requested = true;
-    job.isDue = !asked.dueInS;
-    copyGroundPose(asked.target, job.target);
-    job.reference = asked.reference;
-    job.profile = asked.profile;
-    job.priority = asked.priority ?? 0;
+    job.isDue = !request.dueInS;
+    copyGroundPose(request.target, job.target);
+    job.reference = request.reference;
+    job.profile = request.profile;
+    job.priority = request.priority ?? 0;
     const { unit } = job;
     if (!unit) return false;
-    unit.reference = job.reference; // an aircraft with live positions may have replaced the one from the schedule
+    unit.reference = job.reference; // the model of the aircraft may have been replaced
     unit.profile = job.profile;
     if (unit.state === 'arrived' && job.isDue) startWorkAtTarget(unit, job);
-    // The vehicle's place at the aircraft was occupied, so another place has been chosen.
+    // The vehicle has found no path to its place at the aircraft, and the aircraft now requests it at another place.
     else if (unit.state === 'inbound' && unit.failures && !isAt(unit.target, job.target))
       journeys.sendTo(unit, job.target, 'inbound');
     const isWorking = unit.state === 'working';
     return isWorking;
   }
 
-  /** Returns the vehicle that is driving to a job. */
+  /** Returns the vehicle that is on its way to a job, or null. */
   function comingTo(source: Object3D): FleetUnit | null {
     const unit = jobs.get(source)?.unit;
     return unit?.state === 'inbound' ? unit : null;
@@ -189,8 +192,8 @@ export function createServiceFleet({
   }
 
   /**
-   * Ends a job. A completed job stays listed, so that no second vehicle comes for it, unless `forgetsCompletedJob` is
-   * set.
+   * Ends a job, and sends its vehicle home. A completed job stays in the list, so that no second vehicle comes. With
+   * `forgetsCompletedJob`, completed jobs are removed as well.
    */
   function release(source: Object3D, forgetsCompletedJob = false): void {
     const job = jobs.get(source);
@@ -207,10 +210,7 @@ export function createServiceFleet({
     journeys.returnHome(unit);
   }
 
-  /**
-   * Gives up a job for a while and moves it to the end of the list. Otherwise the vehicle would keep trying for a whole
-   * turnaround, and other aircraft would have to do without it.
-   */
+  /** Gives up a job for a while, because its vehicle finds no path. The vehicle can then serve other aircraft. */
   function postponeJob(job: FleetJob, unit: FleetUnit): void {
     job.unit = null;
     job.queuedAt = now + TRIES_AGAIN_S;
@@ -231,16 +231,16 @@ export function createServiceFleet({
   }
 
   /**
-   * Whether a vehicle can take a job. Most kinds must be back in their bays first. A tug can also take a job on its way
-   * home, when it is far enough from its last aircraft.
+   * Whether a vehicle can take a job. Most vehicles must first return to their bays. A tug can take a job on its way
+   * home, as soon as it is far enough from its last aircraft.
    */
   function isFree(unit: FleetUnit): boolean {
     const { state, reference: lastAircraft, profile, object } = unit;
     if (state === 'stored') return isOccluded(unit, unit.portal!);
     const isTugOnWayHome = state === 'returning' && unit.kind === 'tug';
     if (!isTugOnWayHome) return state === 'standby';
-    // After a pause of the page, aircraft appear only with their first new position report. Their tugs were sent home
-    // until then, and can turn back at once.
+    // After a pause of the page, a tug may drive home only because its aircraft is not shown yet. When the aircraft
+    // appears, the tug must be able to turn back at once.
     if (isAfterPause) return true;
     if (unit.givingWay) return false;
     return !profile || distanceToAircraft(groundPoseOf(object, pose).point, lastAircraft, profile) > TUG_LEFT_M;
@@ -264,8 +264,8 @@ export function createServiceFleet({
   }
 
   /**
-   * Returns the most urgent job for which a vehicle is free. Among equally urgent jobs it is the oldest, because the
-   * map keeps their order.
+   * Returns the most urgent job for which a vehicle is free. Of equally urgent jobs, returns the one that has been in
+   * the list for the longest time.
    */
   function nextJob(): FleetJob | undefined {
     let first: FleetJob | undefined;
@@ -282,7 +282,7 @@ export function createServiceFleet({
     return first;
   }
 
-  /** Sends free vehicles to their jobs. */
+  /** Sends free vehicles to the jobs that are due. */
   function assignJobs(): void {
     for (let job = nextJob(); job; job = nextJob()) {
       const unit = nearestFreeUnit(job)!;
@@ -295,8 +295,8 @@ export function createServiceFleet({
   }
 
   /**
-   * Puts a tug at its aircraft without driving there. After a pause of the page, the aircraft would leave before the
-   * tug could arrive.
+   * Places a tug at its aircraft at once, instead of letting it drive there. Used after a pause of the page, when the
+   * aircraft may be about to leave.
    */
   function placeAtTargetIfFree(tug: FleetUnit, job: FleetJob): void {
     const { target, isDue } = job;
@@ -304,7 +304,7 @@ export function createServiceFleet({
     applyGroundPose(tug.object, target);
     tug.state = 'arrived';
     tug.history = undefined;
-    if (isDue) startWorkAtTarget(tug, job); // at once, because the aircraft may already be moving backwards
+    if (isDue) startWorkAtTarget(tug, job); // the aircraft may already be moving backwards
   }
 
   function updateVisibility(unit: FleetUnit, lighting: boolean): void {
@@ -345,14 +345,14 @@ export function createServiceFleet({
     }
     for (const unit of units) {
       if (unit.state === 'working') recordHistory(unit);
-      else if (unit.state === 'at-portal') journeys.watchPortal(unit);
-      else if (unit.state === 'standby') journeys.considerPortal(unit);
+      else if (unit.state === 'at-portal') journeys.storeOnceHidden(unit);
+      else if (unit.state === 'standby') journeys.sendToHidingPlaceIfSpare(unit);
       updateVisibility(unit, options?.lighting ?? true);
     }
     return spent;
   }
 
-  /** Whether the fuel trucks and baggage trains that served an aircraft are out of its way. */
+  /** Whether the fuel trucks and baggage trains that served an aircraft have left enough room for it to move. */
   function isAreaClear(aircraft: Object3D): boolean {
     for (const unit of units) {
       const { kind, actor, profile } = unit;
@@ -383,21 +383,20 @@ export function createServiceFleet({
     unit.fade = undefined;
   }
 
-  /**
-   * Fades a vehicle that cannot move because an aircraft blocks its way, and puts it back in its bay. Otherwise it
-   * would stand there for hours.
-   */
+  /** Fades a vehicle that has been stuck for minutes, and puts it back in its bay. */
   function fadeIfStuck(unit: FleetUnit): void {
-    const lostS = now - unit.movedAt - GIVES_UP_S;
-    if (lostS < 0) endFade(unit);
-    else if (lostS >= FADE_S) resetToBay(unit, false);
-    else (unit.fade ??= createMaterialFade(unit.object)).set(1 - lostS / FADE_S);
+    const fadingForS = now - unit.movedAt - GIVES_UP_S;
+    if (fadingForS < 0) endFade(unit);
+    else if (fadingForS >= FADE_S) resetToBay(unit, false);
+    else {
+      unit.fade ??= createMaterialFade(unit.object);
+      unit.fade.set(1 - fadingForS / FADE_S);
+    }
   }
 
   /**
-   * Called after a pause without frames. Vehicles that were on their way are put in their bays, because something may
-   * now stand where they were driving. They set out again if they are still needed. Vehicles that were working have
-   * finished, except for tugs, which stay with their aircraft.
+   * Called after a pause without frames. Puts vehicles that were driving back in their bays, because something may now
+   * stand on their paths. Ends the work of all vehicles except tugs, which stay with their aircraft.
    */
   function resetUnitsAfterPause(): void {
     for (const unit of units) {
@@ -413,7 +412,8 @@ export function createServiceFleet({
     jobs,
     resume: resetUnitsAfterPause,
     /**
-     * Begins a frame. Every job that is still needed must be requested again before `update`, which ends all others.
+     * Begins a frame. Every job that is still needed must be requested again before `update`, because `update` ends all
+     * others.
      */
     begin(time: number): void {
       now = time;

@@ -9,14 +9,14 @@ type PoolUnit = { id: number; object: Object3D; state: 'idle' | 'active' | 'retu
 export type ServicePool = {
   root: Group;
   units: readonly PoolUnit[];
-  /** Builds the first model in advance, because that takes longer than a frame. */
+  /** Builds the first model in advance, because building it takes longer than a frame. */
   prepare(): void;
   /**
-   * Returns the model that belongs to the key, or else assigns it a free one, which is still hidden. Returns null while
-   * the key's previous model is driving away, and when all models are in use.
+   * Returns the model that is assigned to a key. Assigns a free one if there is none, and leaves it hidden. Returns
+   * null if all models are in use, or if the key's last model is still leaving.
    */
   acquire(key: string, parent: Object3D): Object3D | null;
-  /** Lets the key's model drive or walk away. It can be used again when it has left and faded. */
+  /** Lets the model of a key drive or walk away from its aircraft. Afterwards, the model is free for another key. */
   withdraw(
     key: string,
     manager: WithdrawalManager,
@@ -35,11 +35,11 @@ type ServicePoolOptions = {
   kind: ServiceVehicleKind;
   person?: boolean;
   capacity?: number;
-  /** Name of the userData field in which each model gets its number. */
+  /** Name of the userData field that gets the number of the model. */
   idField?: string;
 };
 
-/** Creates a limited number of models of one kind, which serve one aircraft after another. */
+/** Manages a limited number of models of one kind, which are used again for other aircraft. */
 export function createServicePool({
   parent,
   createModel,
@@ -85,7 +85,7 @@ export function createServicePool({
       byKey.set(key, unit);
       group.add(unit.object);
       unit.object.visible = false;
-      unit.object.position.y = 0; // the vehicle may have left its last aircraft at another height
+      unit.object.position.y = 0; // the model may have been used at another height
       resetBaggageTrain(unit.object);
       return unit.object;
     },
@@ -101,7 +101,7 @@ export function createServicePool({
         byKey.delete(key);
         if (!disposed) root.add(object);
       };
-      manager.resume(object); // allows the vehicle to leave again, because it may have left another aircraft before
+      manager.resume(object); // a model can only leave again after this call
       const leaving = { ...options, person, kind, reuseSource: true, onComplete };
       if (!object.visible || !manager.retire(object, reference, profile, leaving)) onComplete();
     },

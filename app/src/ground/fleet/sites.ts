@@ -24,7 +24,7 @@ export type RoadSpot = GroundPose & { roadId: string; distance: number };
 type Candidate = RoadSpot & { zone: string };
 export type FleetBay = Candidate & { id: string; kind: FleetKind };
 /**
- * A place under a boarding bridge, where a vehicle is out of sight. `segment` is the key of the bridge's part above it.
+ * A hiding place for a vehicle under a boarding bridge. `segment` is the key of the part of the bridge that hides it.
  */
 export type FleetPortal = GroundPose & { id: string; kind: WorkingKind; zone: string; segment: string };
 export type FleetSites = { bays: FleetBay[]; portals: FleetPortal[]; supports: OrientedBox[]; source: string };
@@ -34,31 +34,24 @@ type SiteTest = (pose: GroundPose, kind: FleetKind) => boolean;
 
 export const WORKING_KINDS = ['fuel', 'baggage', 'tug'] as const;
 /**
- * Stands whose names begin with these characters have bays nearby: the piers, the remote stands in the north, and the
- * cargo terminal, which is up to a kilometre away.
+ * First characters of the names of the stands that the fleet serves: four piers, the remote stands in the north (7) and
+ * the cargo terminal (5).
  */
 const ZONES = ['A', 'B', 'C', 'D', '7', '5'];
-/**
- * No service road passes the cargo stands. So vehicles wait between two stands there, ahead of the aircraft's noses.
- */
+/** The cargo stands have no service road, so vehicles wait between two stands, ahead of the parked aircraft. */
 const CARGO_ZONE = '5';
 const FROM_CARGO_STAND_M = { ahead: 64, aside: 40 };
-/**
- * The vehicles for which each zone has bays. Three are tugs, because in the morning three or four aircraft leave a pier
- * within ten minutes, and each needs its tug for nearly as long.
- */
+/** The vehicles of each zone. Three of them are tugs, because up to four aircraft leave a pier within ten minutes. */
 const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug', 'tug'] as const;
 const SITE = { marginM: 0.6, usualLineM: 10, fromLineM: 12 };
 const SPOT = { minSegmentM: 7, besideRoadM: 4, nearestM: 48, maxDistanceM: 230 };
-/** Free space around each bay. There is more of it ahead, where vehicles leave the bay. */
+/** Free space around each bay. `aheadM` shifts it forwards, because vehicles leave their bays in that direction. */
 const BAY_ROOM = { marginM: 10, aheadM: 8, patrolMarginM: 3 };
 const SUPPORT = { halfM: 0.7, sameM: 0.1 };
 const PORTAL_SPARE_M = 7;
 const PATROL = { minSegmentM: 5, nearestM: 90, maxDistanceM: 250, usualLineM: 18, fromLineM: 5 };
 
-/**
- * Plans where Taoyuan's shared vehicles wait beside the service roads. Returns null if there is no room for a fleet.
- */
+/** Plans the bays of Taoyuan's shared vehicles, beside the service roads. Returns null if there is no room for them. */
 export function planFleetSites(data: AirportSceneData, pavement: PavementMap): FleetSites | null {
   if (data.meta?.icao !== 'RCTP' || !pavement.available) return null;
   const gates = [...gatesOf(data), ...remoteStandsAsGates(data)].filter(
@@ -82,8 +75,7 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
   const bays = chooseBays(candidates, gates, isSite);
   if (!WORKING_KINDS.every((kind) => bays.some((bay) => bay.kind === kind))) return null;
   const source = 'mapped paved service-road margins; illustrative fleet bays';
-  // Bridges of planned gates are included, because they are drawn, too. The remote stands in front of Terminal 3 lie
-  // between their columns.
+  // Planned bridges are included, because they are drawn, too.
   const supports = bridgeSupports(data.bridges);
   return { bays, portals: planHidingPlacesUnderBridges(data, gates, isSite), supports, source };
 }
@@ -118,7 +110,7 @@ function chooseBays(candidates: readonly Candidate[], gates: readonly Gate[], is
   return patrolSpot ? [...bays, { ...patrolSpot, id: 'patrol-0', kind: 'patrol' }] : bays;
 }
 
-/** Finds a place for the patrol car, which needs less room than the other vehicles. */
+/** Returns a parking place for the patrol car, which needs less room than the other vehicles. */
 function findPatrolSpot(candidates: readonly Candidate[], bays: readonly FleetBay[], isSite: SiteTest) {
   const boxWithMargin = ({ point, yaw }: GroundPose, kind: FleetKind) =>
     serviceFootprint(point, yaw, kind, BAY_ROOM.patrolMarginM);
@@ -150,7 +142,7 @@ function planHidingPlacesUnderBridges(data: AirportSceneData, gates: readonly Ga
   return hidingPlaces;
 }
 
-/** Returns the columns that carry the boarding bridges: one at each point of a bridge's line. */
+/** Returns the columns that carry the boarding bridges. There is one at each point of a bridge's line. */
 export function bridgeSupports(bridges: AirportSceneData['bridges'] = []): OrientedBox[] {
   const supports: OrientedBox[] = [];
   for (const point of bridges.flatMap(({ points }) => points)) {
@@ -160,7 +152,7 @@ export function bridgeSupports(bridges: AirportSceneData['bridges'] = []): Orien
   return supports;
 }
 
-/** Returns where the patrol car of an airport without a fleet is parked: on a service road near the gates. */
+/** Returns the parking place of the patrol car at an airport without a fleet: on a service road near the gates. */
 export function findPatrolParkingPose(data: AirportSceneData, pavement: PavementMap): RoadSpot | null {
   if (!pavement.available) return null;
   const gates = gatesOf(data);
@@ -200,7 +192,7 @@ function nearestGate(gates: readonly Gate[], point: PlanPoint): { gate?: Gate; d
   return nearest;
 }
 
-/** Creates a test of whether a point is far enough from all lines that aircraft follow. */
+/** Creates a test of whether a point is far enough from all taxiways, stand lines and runways. */
 function createLineTest(data: AirportSceneData, { usualLineM, fromLineM }: { usualLineM: number; fromLineM: number }) {
   const runways = data.features.filter(({ kind }) => kind === 'runway');
   const lines = [...(data.taxiways ?? []), ...(data.stands ?? []), ...runways].map(

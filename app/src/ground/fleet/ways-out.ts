@@ -5,39 +5,42 @@ import { applyGroundPose, createGroundPose, groundPoseOf, lerpGroundPose } from 
 import type { RecordedPose } from './fleet-unit';
 import type { WithdrawalRecord, WithdrawalRules } from './withdrawal-moves';
 
-// How a vehicle that leaves its aircraft gets past obstacles: it waits at a distance, and a baggage train can reverse
-// out of a dead end.
+// Helps vehicles that leave an aircraft to get past obstacles. They wait in front of an obstacle, and baggage trains
+// can reverse out of a dead end.
 
 export type WithdrawalProgress = {
   /**
-   * The path that was known when the vehicle left its aircraft, and the index that it has reached there. After a detour
-   * or a wait, it continues on this path when that is free again.
+   * The path that the vehicle had when it left the aircraft, and the index that it has reached. After a detour, the
+   * vehicle continues on this path if it can.
    */
   knownPath: { route: readonly GroundPose[]; index: number } | null;
   /** When the vehicle or person last moved. */
   movedAt: number;
-  /** When the vehicle last checked its path ahead. `isFreeAhead` is the result. */
+  /** When the path ahead was last checked. `isFreeAhead` is the result. */
   checkedAheadAt: number;
   isFreeAhead: boolean;
   /** Seconds for which the path ahead has been blocked. */
   blockedAheadS: number;
-  /** The path that a baggage train has driven, with the poses of its carts. */
+  /** The path that a baggage train has driven, including the poses of its carts. */
   track: RecordedPose[];
-  /** Whether the baggage train reverses along its track, because it found no path ahead. */
+  /** Whether the baggage train is reversing along `track`, because it found no path ahead. */
   isReversing: boolean;
-  /** Whether the vehicle stands in the path of an aircraft, and so does not wait for others. */
+  /** Whether the vehicle stands in the path of an aircraft. It then does not wait for other vehicles. */
   isInPath: boolean;
-  /** Whether the vehicle has left its planned path to get out of an aircraft's path. */
+  /** Whether the vehicle has left its planned path, to get out of the way of an aircraft. */
   isLeavingAircraftPath: boolean;
-  /** Whether the vehicle waits in front of an aircraft's path. Checked every second. */
+  /** Whether the vehicle has stopped in front of an aircraft's path. Checked every second. */
   waitsForAircraft: boolean;
 };
 
-/** How a vehicle checks its path ahead. The poses of a path are half a metre apart, so 48 of them are 24 m. */
+/**
+ * How a vehicle checks its path ahead: every fourth pose of the next 48, which are half a metre apart. After
+ * `patienceS` seconds it no longer waits for an obstacle to go away.
+ */
 const LOOK = { everyS: 1, poses: 48, step: 4, patienceS: 45 };
 const TRACK = { everyM: 0.25, max: 600 };
 const REVERSES = { speedMps: 1, patienceS: 5 };
-/** Maximum distance from a known path at which a vehicle continues on it. From farther away it would slide sideways. */
+/** A vehicle continues on a known path only if it is this close to that path. Otherwise it would slide sideways. */
 const RESUMES_M = 1;
 const SAME_M = 1e-8;
 
@@ -57,7 +60,7 @@ export const newWithdrawalProgress = (route: readonly GroundPose[] | null): With
   waitsForAircraft: false,
 });
 
-/** Whether a baggage train is bent, and can become straight by driving back along the line on which it came. */
+/** Whether a baggage train is bent, and has a recorded path on which it can reverse until it is straight. */
 export function canStraightenInReverse({ track: recordedLine, object: baggageTrain }: WithdrawalRecord): boolean {
   const isBent = !isStraight(baggageTrain);
   return isBent && recordedLine.length > 0;
@@ -86,8 +89,7 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
 
   return {
     /**
-     * Whether a vehicle must wait because its path ahead is blocked. It waits at a distance: if it drove up to the
-     * obstacle, neither of them would have room to turn.
+     * Whether a vehicle must wait because its path ahead is blocked. It stops early, so that it still has room to turn.
      */
     mustWait(record: WithdrawalRecord, dt: number): boolean {
       const isFree = !record.route || isPathFreeAhead(record, record.route);
@@ -105,8 +107,8 @@ export function createPathHandling({ canMove, canPass }: Required<Pick<Withdrawa
     },
 
     /**
-     * Drives a bent baggage train back along the line on which it came, until it is straight. Only a straight train can
-     * reverse along any other line. Returns true when it may search for another path.
+     * Drives a bent baggage train back along its recorded path until it is straight. Returns true when the train has
+     * become straight, and so can search for another path.
      */
     reverseOut(record: WithdrawalRecord, dt: number): boolean {
       const { object, track } = record;

@@ -32,7 +32,7 @@ import {
 } from '../vehicles/motion';
 import { canStraightenInReverse, createPathHandling, recordTrack, type WithdrawalProgress } from './ways-out';
 
-/** A vehicle or person that leaves an aircraft. Times are in seconds since it began to leave. */
+/** A vehicle or person that is leaving an aircraft. All times are in seconds since it began to leave. */
 export type WithdrawalRecord = WithdrawalProgress & {
   source: Object3D;
   /** The model that moves: `source` or a copy of it. */
@@ -64,8 +64,8 @@ export type WithdrawalRecord = WithdrawalProgress & {
   routingStatus?: SearchStatus;
   routingExpanded?: number;
   /**
-   * The state of the obstacles (`getObstacleVersion`) when the current search began. `failedVersion` is their state
-   * when the last failed search began.
+   * Versions of the obstacles nearby: `searchVersion` from the start of the current search, `failedVersion` from the
+   * start of the last failed one. While the version is the same, no obstacle has moved.
    */
   searchVersion?: string;
   failedVersion?: string;
@@ -73,24 +73,21 @@ export type WithdrawalRecord = WithdrawalProgress & {
 
 export type WithdrawalRules = {
   /**
-   * Whether a vehicle or person can be at a pose. The `strict` form is for searches: it keeps wider margins, and takes
-   * a baggage train as one straight box.
+   * Whether a vehicle or person can be at a pose. With `strict`, which searches use, the margins are wider, and a
+   * baggage train is tested as one straight box.
    */
   canMove(point: PlanPoint, yaw: number, record: WithdrawalRecord, strict?: boolean): boolean;
   canPoint?(point: PlanPoint, record: WithdrawalRecord): boolean;
-  /**
-   * Whether a vehicle or person will fit at a pose that it reaches later. A baggage train is tested as if it were
-   * straight.
-   */
+  /** Whether a vehicle or person will fit at a pose farther ahead. A baggage train is tested as if it were straight. */
   canPass?: WithdrawalRules['canMove'];
   /**
-   * Predicts where aircraft will roll. Real aircraft do not stop for vehicles and people, so these must keep off the
-   * predicted paths.
+   * Predicts where aircraft will roll. Vehicles and people must keep off these paths, because real aircraft do not stop
+   * for them.
    */
   aircraftPaths?: AircraftPaths;
-  /** Returns a text that changes when something may have moved near a point. Failed searches are repeated only then. */
+  /** Returns a version of everything near a point. Failed searches are repeated when the version has changed. */
   getObstacleVersion(about: PlanPoint): string;
-  /** Whether a blocked vehicle or person searches for another path. */
+  /** Whether blocked vehicles and people search for another path. */
   reroute: boolean;
   clock: Clock | undefined;
 };
@@ -117,7 +114,7 @@ export const withdrawalClearance = (record: WithdrawalRecord): number =>
 
 /**
  * Creates `walk` and `drive`, which move a person or a vehicle by one short step. Their parameter `isClear` says
- * whether the person or vehicle is far enough from its aircraft.
+ * whether it is far enough from its aircraft to fade.
  */
 export function createWithdrawalMoves(rules: WithdrawalRules) {
   const { canMove, canPoint: isPointFree, canPass = () => true } = rules;
@@ -125,19 +122,19 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   const { mustWait, resumeKnownPath, reverseOut } = createPathHandling({ canMove, canPass });
 
   /**
-   * People must also keep off the path of the aircraft that they leave, because it taxies off faster than they can
-   * walk.
+   * Vehicles ignore the path of the aircraft that they leave. People do not, because the aircraft taxies faster than
+   * they walk.
    */
   const aircraftWhosePathIsIgnored = ({ person, reference }: WithdrawalRecord) => (person ? null : reference);
   const isInAircraftPath = (place: GroundPose, record: WithdrawalRecord, withinS?: number, surely?: boolean): boolean =>
     aircraftPaths?.isInPath(place, record.kind, aircraftWhosePathIsIgnored(record), withinS, surely) ?? false;
   /**
-   * Whether the reports of an aircraft show that it will roll over a vehicle. A prediction beyond the last report does
-   * not count, because the aircraft may stop before it gets there.
+   * Whether the position reports of an aircraft show that it will roll over a vehicle. Predicted positions do not
+   * count.
    */
   const isInReportedAircraftPath = (record: WithdrawalRecord): boolean =>
     isInAircraftPath(groundPoseOf(record.object, here), record, Infinity, true);
-  /** True in one step of each second. Only then are the paths of aircraft checked again. */
+  /** Returns true once a second. Used for checks that are too slow for every step. */
   const isNewSecond = ({ travel }: WithdrawalRecord, dt: number) => Math.floor(travel) !== Math.floor(travel - dt);
 
   function walk(record: WithdrawalRecord, dt: number, isClear: boolean): void {
@@ -146,12 +143,12 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const isCheckDue = !record.isInPath || (!record.search && isNewSecond(record, dt));
     record.isInPath = isInPathNow;
     record.isLeavingAircraftPath &&= isInPathNow;
-    if (
-      isInPathNow &&
-      isCheckDue &&
-      !(record.isLeavingAircraftPath ? leadsTowardsEdgeOfAircraftPath : leavesPathInTime)(record)
-    )
-      searchPathOnFoot(record);
+    if (isInPathNow && isCheckDue) {
+      const isRouteGood = record.isLeavingAircraftPath
+        ? leadsTowardsEdgeOfAircraftPath(record)
+        : leavesPathInTime(record);
+      if (!isRouteGood) searchPathOnFoot(record);
+    }
     const goal = nextWalkingPoint(record, isClear);
     const remaining = distance(motion.point, goal);
     const isAway = remaining > ON_FOOT.arrivedM;
@@ -185,8 +182,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     aircraftPaths?.distanceOutOfPath(point, record.kind, aircraftWhosePathIsIgnored(record)) ?? 0;
 
   /**
-   * Whether a person's route ends nearer to the edge of the aircraft's path than the person is now. Such a route is
-   * kept, even if it leads out too late: another one would be no shorter, and each turn costs time.
+   * Whether a person's route leads towards the edge of the aircraft's path. The person then stays on that route,
+   * because turning to another one would cost time.
    */
   function leadsTowardsEdgeOfAircraftPath(record: WithdrawalRecord): boolean {
     const end = record.route?.at(-1);
@@ -196,14 +193,17 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     );
   }
 
-  /** Searches for a path on foot: out of an aircraft's path, or else far enough away from the person's own aircraft. */
+  /**
+   * Searches for a path on which a person can walk out of an aircraft's path, or away from the aircraft that the person
+   * has served.
+   */
   function searchPathOnFoot(record: WithdrawalRecord): void {
     record.isLeavingAircraftPath = record.isInPath;
-    if (!record.isInPath) record.route = null; // a person in an aircraft's path walks on until another route is found
+    if (!record.isInPath) record.route = null; // in an aircraft's path, the person keeps walking during the search
     record.blockedTime = 0;
     record.retryAt = record.travel + RETRY_S;
-    // The search ends where the clearance reaches ESCAPE_DISTANCE_M: at the edge of the aircraft's path, or that far from
-    // the aircraft.
+    // The search ends where `clearance` is ESCAPE_DISTANCE_M. `clearanceFromPath` has this value at the edge of the
+    // aircraft's path.
     const clearanceFromPath = (point: PlanPoint) => ESCAPE_DISTANCE_M - distanceOutOfAircraftPath(point, record);
     const clearanceFromAircraft = (point: PlanPoint) => clearanceAt(point, record);
     record.search = createEscapeSearch({
@@ -221,14 +221,13 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     }
     const isInPathNow = isInAircraftPath(groundPoseOf(record.object, here), record);
     const isLost = !record.route && !record.search && record.travel >= record.retryAt;
-    // Checked on entering an aircraft's path, and then every second, because the vehicle's own route may lead right in
-    // front of the aircraft.
+    // The check is repeated every second, because the vehicle's planned route may lead right in front of the aircraft.
     const isCheckDue = !record.isInPath || (!record.isLeavingAircraftPath && isNewSecond(record, dt));
     record.isLeavingAircraftPath &&= isInPathNow;
     if (isInPathNow && (isCheckDue || isLost) && !leavesPathInTime(record)) searchWayOutOfAircraftPath(record);
     record.isInPath = isInPathNow;
-    // No path leads out in time, so the vehicle stays where it is. The aircraft may stop before it gets here, and a
-    // path that leads out later could end right in front of it.
+    // The vehicle has found no path that leads out in time. It stays where it is, because the aircraft may still stop
+    // before it.
     if (record.isLeavingAircraftPath && !record.route && !record.search && !isInReportedAircraftPath(record)) {
       record.speed = 0;
       return;
@@ -244,8 +243,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     }
     record.routeComplete &&= isClear;
     if (record.routeComplete || record.search) return;
-    // The vehicle stops some metres before an aircraft's path, because that path can shift a little with the next
-    // position report.
+    // The vehicle stops some metres before the path of an aircraft, because the next position report may shift that
+    // path a little.
     if (isNewSecond(record, dt))
       record.waitsForAircraft = !record.isInPath && route !== null && !leavesPathInTime(record);
     const limit = !record.isInPath && (record.waitsForAircraft || mustWait(record, dt)) ? 0 : DRIVE.speedMps;
@@ -255,7 +254,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     record.speed = 0;
     record.blockedTime += dt;
     if (!reroute || !isStuck(record)) return;
-    // This path was found for a straight baggage train, but the train is bent, and could not even begin it.
+    // The search assumes a straight baggage train. This train is bent, and could not even drive the first metres of the
+    // path.
     const leadsNowhere = route && route !== record.knownPath?.route && record.routeIndex === 1;
     if (leadsNowhere && canStraightenInReverse(record))
       Object.assign(record, { isReversing: true, route: null, blockedTime: 0 });
@@ -273,7 +273,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       if (goal) lerpGroundPose(here, goal, remaining <= left ? 1 : left / remaining, next);
       else offsetPose(here, record.direction * left, 0, 0, next);
       if (!record.isInPath && isInAircraftPath(next, record)) {
-        record.speed = 0; // the vehicle lets an aircraft pass
+        record.speed = 0; // the vehicle waits until an aircraft has passed
         break;
       }
       const { point, yaw } = next;
@@ -300,8 +300,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     });
 
   /**
-   * Whether a searched path may lead through a pose. Both forms of `canMove` must allow it. A baggage train only needs
-   * the strict form, because the other one would drag its carts to the pose in a single move from where they are now.
+   * Whether a searched path may lead through a pose. Both the strict and the usual test must allow it. A baggage train
+   * only needs the strict test, because the usual one would move its carts there in a single step.
    */
   function canRouteThrough(point: PlanPoint, yaw: number, record: WithdrawalRecord): boolean {
     const isStrict = true;
@@ -311,8 +311,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /**
-   * Creates the test for the first metres of a path, on which a bent baggage train becomes straight. Farther on, and for
-   * all other vehicles, the test returns undefined.
+   * Creates the test for the first metres of a path, on which a bent baggage train becomes straight. The test returns
+   * undefined farther on, and for all other vehicles.
    */
   const straighteningTestFor = (record: WithdrawalRecord) =>
     createStraighteningTest(record.object, isPointFree && ((point) => isPointFree(point, record)));
@@ -338,8 +338,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /**
-   * Searches for a vehicle's path away from its aircraft. A failed search is repeated when something nearby has
-   * changed. Otherwise it is repeated much later, because the obstacle may be farther away.
+   * Searches for a path on which a vehicle can leave its aircraft. After a failure, the search is repeated when
+   * something nearby has moved, or after a minute.
    */
   function searchWayAwayFromAircraft(record: WithdrawalRecord): void {
     const pose = groundPoseOf(record.object);
@@ -380,7 +380,10 @@ const isStuck = ({ search, blockedTime, travel, retryAt }: WithdrawalRecord): bo
 const describeRoughly = (pose: GroundPose | null): string =>
   pose ? `${pose.point.map(Math.round)}|${pose.yaw.toFixed(2)}` : '';
 
-/** Returns the point to which a person walks now, and moves on to the next point of the route. */
+/**
+ * Returns the point to which a person walks now. Advances `routeIndex` when the person has reached a point of the
+ * route.
+ */
 function nextWalkingPoint(record: WithdrawalRecord, isClear: boolean): PlanPoint {
   const { motion, route, search, target } = record;
   const isWaitingForRoute = search !== null && !route;
@@ -395,7 +398,7 @@ function nextWalkingPoint(record: WithdrawalRecord, isClear: boolean): PlanPoint
 
 const hasReached = (pose: GroundPose, { point }: CrewMotion): boolean => distance(point, pose.point) < ON_FOOT.passedM;
 
-/** Marks the person as blocked for so long that a new search begins at once. */
+/** Marks a person as blocked, so that a new search begins at once. */
 function requestNewSearch(record: WithdrawalRecord): void {
   record.blockedTime = STUCK_S;
 }

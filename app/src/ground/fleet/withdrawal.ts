@@ -29,14 +29,15 @@ export type RetireOptions = {
   person?: boolean;
   kind?: ServiceVehicleKind;
   /**
-   * Gear in which the vehicle leaves: 1 forwards, −1 in reverse. By default, the one that leads away from the aircraft.
+   * Direction in which the vehicle drives off: 1 forwards, −1 in reverse. Defaults to the one that leads away from the
+   * aircraft.
    */
   exitDirection?: number;
   /** A known path away from the aircraft. It must begin where the vehicle or person stands. */
   route?: readonly GroundPose[] | null;
-  /** Speed of a vehicle that is still moving when it is handed over, m/s. */
+  /** Speed of the vehicle at the moment when it begins to leave, m/s. */
   speedMps?: number;
-  /** Moves the source itself instead of a copy. */
+  /** Moves `source` itself instead of a copy. */
   reuseSource?: boolean;
   onComplete?(): void;
 };
@@ -45,8 +46,8 @@ export type WithdrawalManager = {
   root: Group;
   records: ReadonlySet<WithdrawalRecord>;
   /**
-   * Lets a vehicle or person leave its aircraft. Returns undefined if the source is hidden, or if it has already left
-   * and `resume` was not called since.
+   * Lets a vehicle or person leave an aircraft. Returns undefined if `source` is hidden. After a vehicle or person has
+   * left, `resume` must be called before the next call of `retire`.
    */
   retire(
     source: Object3D,
@@ -54,20 +55,19 @@ export type WithdrawalManager = {
     profile: AircraftExtent,
     options?: RetireOptions,
   ): WithdrawalRecord | undefined;
-  /** Whether a vehicle or person is on its way from its aircraft, and has not faded yet. */
+  /** Whether a vehicle or person is still leaving. */
   isRetiring(source: Object3D): boolean;
   /**
-   * Must be called when a vehicle or person that has left is used again. Otherwise it could not leave a second time.
+   * Allows a vehicle or person that has left one aircraft to leave another one later. Returns false if it is still
+   * leaving.
    */
   resume(source: Object3D): boolean;
   /**
-   * Moves all that are leaving by one frame. Returns the number of search iterations used. `enabled` switches the
-   * beacons.
+   * Moves all vehicles and people that are leaving by one frame. Returns the number of search iterations used.
+   * `enabled` switches the vehicles' beacons on.
    */
   update(dt: number, options?: { time?: number; enabled?: boolean; routingBudget?: number }): number;
-  /**
-   * Removes all vehicles and people that are leaving. Called after a pause, during which nobody could see them leave.
-   */
+  /** Removes all vehicles and people that are leaving. Called after a pause of the page. */
   finishAll(): void;
   dispose(): void;
 };
@@ -78,7 +78,7 @@ type WithdrawalManagerOptions = Partial<Omit<WithdrawalRules, 'clock'>> & { came
 const EXTENT_M: Partial<Record<ServiceVehicleKind, number>> = { baggage: 12, fuel: 5, bus: 6, stairs: 5 };
 const USUAL_EXTENT_M = { person: 0.4, vehicle: 2.5 };
 export const FADE_S = 3;
-/** A vehicle that has found no path for this long fades where it is. Otherwise it would stand there for hours. */
+/** A vehicle that has not moved for this long fades where it stands. */
 export const GIVES_UP_S = 300;
 const PROBE_M = 4;
 const OUTLINE_WEIGHT = 100;
@@ -86,8 +86,8 @@ const WALK_AWAY_M = 300;
 const ROUTE_FITS = { m: 0.6, rad: 0.1 };
 
 /**
- * Drives or walks vehicles and people away from their aircraft when they are no longer needed, and fades them when they
- * are far enough away.
+ * Drives or walks vehicles and people away from aircraft that no longer need them. Fades them when they are far enough
+ * away.
  */
 export function createWithdrawalManager(
   parent: Object3D,
@@ -117,10 +117,7 @@ export function createWithdrawalManager(
   );
   const place = new Vector3();
 
-  /**
-   * Adds the model that will move to this manager's group, in the pose of the source. It is the source itself or a
-   * copy.
-   */
+  /** Moves the source, or a copy of it, into this manager's group. Its place in the scene stays the same. */
   function adoptModel(source: Object3D, reuseSource: boolean): Object3D {
     source.getWorldPosition(place);
     const forward = new Vector3().setFromMatrixColumn(source.matrixWorld, 0);
@@ -139,8 +136,8 @@ export function createWithdrawalManager(
     const { person = false, kind = person ? 'marshal' : 'tug', reuseSource = false, route, onComplete } = options;
     const object = adoptModel(source, reuseSource);
     const pose = groundPoseOf(object);
-    const middle: PlanPoint = [...(referencePose(reference) ?? pose).point];
-    const known = route && beginsAt(route, pose, person) ? route : null;
+    const aircraftCenter: PlanPoint = [...(referencePose(reference) ?? pose).point];
+    const knownRoute = route && beginsAt(route, pose, person) ? route : null;
     const record: WithdrawalRecord = {
       source,
       object,
@@ -152,20 +149,20 @@ export function createWithdrawalManager(
       person,
       kind,
       extent: person ? USUAL_EXTENT_M.person : (EXTENT_M[kind] ?? USUAL_EXTENT_M.vehicle),
-      target: offsetPose({ point: pose.point, yaw: yawTowards(middle, pose.point) }, WALK_AWAY_M).point,
-      direction: options.exitDirection ?? chooseGearAwayFromAircraft(pose, middle, reference, profile),
+      target: offsetPose({ point: pose.point, yaw: yawTowards(aircraftCenter, pose.point) }, WALK_AWAY_M).point,
+      direction: options.exitDirection ?? chooseGearAwayFromAircraft(pose, aircraftCenter, reference, profile),
       yaw: pose.yaw,
-      speed: (known && options.speedMps) || 0,
+      speed: (knownRoute && options.speedMps) || 0,
       travel: 0,
       fadeTime: 0,
       motion: { ...newCrewMotion(), ...pose },
       opacity: 1,
       blockedTime: 0,
       retryAt: 0,
-      route: known,
+      route: knownRoute,
       routeIndex: 1,
       routeComplete: false,
-      ...newWithdrawalProgress(person ? null : known),
+      ...newWithdrawalProgress(person ? null : knownRoute),
       search: null,
     };
     record.fade.set(1);
@@ -187,8 +184,8 @@ export function createWithdrawalManager(
   }
 
   /**
-   * Continues the search of one vehicle or person. Those in the path of an aircraft come first, and get all iterations
-   * of the frame. Returns the number of iterations used.
+   * Continues the search of one vehicle or person. Those in the path of an aircraft come first, and may use all
+   * iterations of the frame. Returns the number of iterations used.
    */
   function advanceSearch(maxIterations: number): number {
     const recordInAircraftPath = nextInAircraftPath(records);
@@ -217,8 +214,12 @@ export function createWithdrawalManager(
     record.fadeTime = isClear ? record.fadeTime + dt : 0;
     record.opacity = 1 - Math.min(1, record.fadeTime / FADE_S);
     record.fade.set(record.opacity);
-    if (record.opacity === 0) return void finishWithdrawal(record);
-    (record.person ? walk : drive)(record, dt, isClear);
+    if (record.opacity === 0) {
+      finishWithdrawal(record);
+      return;
+    }
+    if (record.person) walk(record, dt, isClear);
+    else drive(record, dt, isClear);
     record.travel += dt;
   }
 
@@ -256,20 +257,21 @@ export function createWithdrawalManager(
   };
 }
 
-/** Returns the gear in which a vehicle gets farther from its aircraft: 1 forwards, −1 in reverse. */
+/** Returns the direction in which a vehicle gets farther away from its aircraft: 1 forwards, −1 in reverse. */
 function chooseGearAwayFromAircraft(
   pose: GroundPose,
   aircraftCenter: PlanPoint,
   aircraft: AircraftReference,
   profile: AircraftExtent,
 ): 1 | -1 {
-  // The distance to the aircraft's outline decides. The distance to its centre only counts where both gears are equal.
+  // The distance to the aircraft's outline decides. If it is the same in both directions, the distance to the
+  // aircraft's centre decides.
   const rate = ({ point }: GroundPose) =>
     OUTLINE_WEIGHT * distanceToAircraft(point, aircraft, profile) + distance(point, aircraftCenter);
   return rate(offsetPose(pose, PROBE_M)) >= rate(offsetPose(pose, -PROBE_M)) ? 1 : -1;
 }
 
-const beginsAt = ([first]: readonly GroundPose[], { point, yaw }: GroundPose, person: boolean): boolean =>
+const beginsAt = ([first]: readonly GroundPose[], { point, yaw }: GroundPose, isPerson: boolean): boolean =>
   first !== undefined &&
   distance(first.point, point) <= ROUTE_FITS.m &&
-  (person || Math.abs(wrapAngle(first.yaw - yaw)) <= ROUTE_FITS.rad);
+  (isPerson || Math.abs(wrapAngle(first.yaw - yaw)) <= ROUTE_FITS.rad);

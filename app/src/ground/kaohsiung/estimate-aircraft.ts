@@ -1,4 +1,4 @@
-// Shared by all simulated aircraft at Kaohsiung, each of which is labelled as an estimate.
+// Models and labels of the simulated aircraft at Kaohsiung.
 
 import type { Object3D } from 'three';
 import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-model';
@@ -9,14 +9,20 @@ const FIN_COLOR = 0x64879c;
 /** Approximate height of Kaohsiung's apron. */
 export const FLOOR_M = 0.05;
 
-/** `tags` are copied into the model's userData, so that a tap can identify it. */
+/**
+ * Builds the model of a simulated aircraft. `tags` are copied into its userData, so that a tap on the model selects the
+ * aircraft.
+ */
 export function buildEstimatedAircraft(model: string, tags: object, finColor = FIN_COLOR): AircraftModel {
   const object = buildAircraftModel(model, finColor, { inferred: true });
   Object.assign(object.userData, { positionKind: 'model_estimated', ...tags });
   return object;
 }
 
-/** Returns userData tags, so that a tap on any model with them selects the simulated aircraft with this key. */
+/**
+ * Returns the userData for all models that belong to a simulated aircraft. A tap on any of them selects the aircraft
+ * with this key.
+ */
 export const estimatedAircraftUserData = (key: string) => ({
   khhAircraftEstimate: key,
   runtimeOverlay: true,
@@ -36,7 +42,7 @@ export function createEstimateLabel(text: string, onPress: () => void): HTMLButt
   label.className = 'map-label flight inferred-arrival';
   label.tabIndex = -1;
   label.textContent = text;
-  label.style.display = 'none'; // until the first frame has positioned it
+  label.style.display = 'none'; // hidden until the first frame has given it a position
   label.addEventListener('click', onPress);
   document.getElementById('labels')?.append(label);
   return label;

@@ -51,11 +51,11 @@ type Sample = Omit<GroundMotionSample, 'blocked' | 'remaining'> & { remaining?: 
 type Movement = {
   start: GroundPose;
   sampler: { sample(dt: number, occupied: readonly Footprint[]): Sample };
-  /** `framed` is the part of the route that the camera shows first. */
+  /** `framed` is the part of the route that the camera shows at the start. */
   route?: { name: string; stations: readonly RouteStation[]; framed: readonly RouteStation[] };
   /**
-   * Footprints of the aircraft on the straight line into its stand. It moves only while all of them are free, because
-   * this motion does not look ahead by itself.
+   * Footprints of the aircraft along the straight line into its stand. The aircraft only moves while all of them are
+   * free.
    */
   footprintsAhead?: readonly Footprint[];
 };
@@ -68,8 +68,8 @@ const FRAME = { nearestM: 155, ofSize: 2, ofAspect: 0.6 };
 const PLAY_NAMES: Record<ParkingPlay, string> = { play: '進位', taxi: '滑行', depart: '推出' };
 
 /**
- * Tool for preview pages: shows one model aircraft that drives the last metres to a stand, taxies there, or is pushed
- * back.
+ * Tool for preview pages. Shows one model aircraft that rolls the last metres into a stand, taxies to the stand, or is
+ * pushed back from it.
  */
 export function createKaohsiungParkingPreview(options: KaohsiungParkingPreviewOptions): KaohsiungParkingPreview {
   const { data, layout, container } = options;
@@ -168,13 +168,22 @@ function bindParkingPreview(
   }
 
   function handleAction(action: ParkingAction): void {
-    if (action === 'focus') return void moveCameraToFit();
+    if (action === 'focus') {
+      moveCameraToFit();
+      return;
+    }
     clear();
-    if (action === 'clear') return void panel.say('已移除停妥示意。');
+    if (action === 'clear') {
+      panel.say('已移除停妥示意。');
+      return;
+    }
     const model = panel.model();
     const standRef = panel.standRef();
     const movement = PLANNERS[action](model, standRef, getOccupied());
-    if (!movement) return void panel.say('目前有航機占用或空間限制，保留原位，請稍後再試。');
+    if (!movement) {
+      panel.say('目前有航機占用或空間限制，保留原位，請稍後再試。');
+      return;
+    }
 
     const object = buildEstimatedAircraft(model, { standRef }, FIN_COLOR);
     placeAircraft(object, movement.start.point, movement.start.yaw);
@@ -207,8 +216,14 @@ function bindParkingPreview(
     const occupied = getOccupied();
     const isFree = (footprint: Footprint) => !occupied.length || layout.clear(footprint, occupied);
     object.visible = isFree(aircraftFootprintOf(object));
-    if (!object.visible) return void panel.say('觀測航機優先 · 示意等待');
-    if (footprintsAhead && !footprintsAhead.every(isFree)) return void panel.say('航機占用 · 示意暫停');
+    if (!object.visible) {
+      panel.say('觀測航機優先 · 示意等待');
+      return;
+    }
+    if (footprintsAhead && !footprintsAhead.every(isFree)) {
+      panel.say('航機占用 · 示意暫停');
+      return;
+    }
 
     const { point, yaw, speed, parked, finished, pushStopped, phase, remaining = 0 } = sampler.sample(dt, occupied);
     placeAircraft(object, point, yaw);

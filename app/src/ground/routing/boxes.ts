@@ -6,8 +6,8 @@ import { isCrew, type ServiceVehicleKind, serviceSizeOf } from '../vehicles/kind
 type Pair = [number, number];
 
 /**
- * A rectangle on the plan. `axes` are two perpendicular unit vectors, forward and to the right, and `half` has half its
- * size along them.
+ * A rotated rectangle on the plan. `axes` are unit vectors that point forwards and to the right. `half` is half its
+ * length and half its width.
  */
 export type OrientedBox = { center: Pair; axes: [Pair, Pair]; half: Pair };
 
@@ -23,7 +23,7 @@ export const createOrientedBox = (): OrientedBox => ({
   half: [0, 0],
 });
 
-/** Writes a box whose middle lies `ahead` metres in front of a point and `right` metres to its right. */
+/** Writes a box to `into`. Its middle lies `ahead` metres in front of the point, and `right` metres to the right. */
 export function setOrientedBox(
   into: OrientedBox,
   point: PlanPoint,
@@ -84,11 +84,14 @@ export function serviceFootprint(
 
 export const boxRadius = ({ half }: OrientedBox): number => Math.sqrt(half[0] * half[0] + half[1] * half[1]);
 
-/** Half the extent of a box along a unit vector: how far its farthest corner lies from its middle in that direction. */
+/** Distance from the middle of a box to its farthest corner, measured along a unit vector. */
 export const reachAlong = ({ axes, half }: OrientedBox, x: number, z: number): number =>
   half[0] * Math.abs(axes[0][0] * x + axes[0][1] * z) + half[1] * Math.abs(axes[1][0] * x + axes[1][1] * z);
 
-/** Returns a point of a box. `along` and `across` are −1 and 1 at its edges. */
+/**
+ * Returns a point of a box. `along` is 1 at the front edge and −1 at the rear edge. `across` is 1 at the right edge and
+ * −1 at the left edge.
+ */
 export function boxPoint(
   { center, axes, half }: OrientedBox,
   along: number,
@@ -121,8 +124,7 @@ export function orientedBoxesOverlap(a: OrientedBox, b: OrientedBox): boolean {
 }
 
 /**
- * Whether a box overlaps a polygon, by the separating axis test. So hollows of the polygon may count as covered.
- * Touching is no overlap.
+ * Whether a box overlaps a polygon (separating axis test). A concave polygon is tested as if its hollows were filled.
  */
 export function boxOverlapsPolygon(box: OrientedBox, polygon: Polyline): boolean {
   const { axes } = box;
@@ -150,8 +152,8 @@ function separates(box: OrientedBox, polygon: Polyline, x: number, z: number): b
 }
 
 /**
- * Returns the footprint of a vehicle or person, for the code that plans routes of aircraft. For a baggage train,
- * `boxes` has one box for each of its units.
+ * Returns the footprint of a vehicle or person, as an obstacle for taxiing aircraft. For a baggage train, `boxes` has
+ * one box for the tractor and one for each cart.
  */
 export function serviceObstacleFootprint(
   point: GroundPose['point'],

@@ -16,8 +16,8 @@ const SIDES = [1, -1];
 const probe = createGroundPose();
 
 /**
- * Returns the poses of a bend, a straight and another bend that lead from one pose exactly to another, all in one gear
- * (1 forwards, −1 in reverse). Returns null if no such path is free, or if all are longer than `maxLengthM`.
+ * Returns a path of a bend, a straight line and another bend that ends exactly at `to`. `gear` is 1 forwards and −1 in
+ * reverse. Returns null if no such path is free and short enough.
  */
 export function findDirectPath(
   from: GroundPose,
@@ -30,27 +30,22 @@ export function findDirectPath(
     for (const last of SIDES) {
       const legs = curveLegsBetween(from, to, gear, first, last);
       if (!legs || legs.reduce((sum, { length }) => sum + Math.abs(length), 0) > maxLengthM) continue;
-      // Most paths fail within the first metres, so those are tested first.
+      // Most blocked paths are blocked within the first metres. This quick test finds them.
       if (!isEveryPoseFree(from, legs, FIRST_LOOK_M, ({ point, yaw }) => canMove(point, yaw))) continue;
       const poses: GroundPose[] = [];
-      if (
-        isEveryPoseFree(
-          from,
-          legs,
-          POSE_STEP_M,
-          (pose) => poses.push(copyGroundPose(pose)) > 0 && canMove(pose.point, pose.yaw),
-        )
-      ) {
-        return [...poses.slice(0, -1), copyGroundPose(to)];
-      }
+      const recordAndTest = (pose: GroundPose) => {
+        poses.push(copyGroundPose(pose));
+        return canMove(pose.point, pose.yaw);
+      };
+      if (isEveryPoseFree(from, legs, POSE_STEP_M, recordAndTest)) return [...poses.slice(0, -1), copyGroundPose(to)];
     }
   }
   return null;
 }
 
 /**
- * Returns the three parts of a path: a bend, a straight line and a second bend. The line is a tangent of both turning
- * circles. A side of 1 turns towards larger yaws.
+ * Returns the three parts of a path: a bend, a straight line and another bend. A side of 1 turns the vehicle to the
+ * left, and −1 to the right. Returns null if one of the bends would be much longer than a half circle.
  */
 function curveLegsBetween(
   from: GroundPose,

@@ -7,13 +7,13 @@ import { createEscapeSearch } from './escape-search';
 import type { Clock, PathSearch, SearchStatus } from './search';
 import { createSteeringSearch } from './steering-search';
 
-/** The crew of a pushback, in the order in which its members leave the aircraft. */
+/** The crew of a pushback. Their paths are planned in this order. */
 export const DISPATCH_ROLES = ['tug', 'marshal', 'wing'] as const;
 export type DispatchRole = (typeof DISPATCH_ROLES)[number];
 
 /**
- * A path on which a crew member leaves an aircraft after its pushback. At the end of `stations`, the crew member is far
- * enough away for the aircraft to taxi. `exitRoute` continues from there.
+ * The path on which a crew member leaves an aircraft after its pushback. `stations` lead to a place where the crew
+ * member no longer blocks the aircraft. `exitRoute` leads on from there.
  */
 type DispatchRoute = { stations: GroundPose[]; exitRoute: GroundPose[] };
 
@@ -36,26 +36,24 @@ type DispatchRoutingOptions = {
   reference: AircraftReference;
   profile: AircraftExtent;
   /**
-   * A point beside the taxiway, such as the stand. If it is given, tug, marshaller and wing walker also leave the lane
-   * on which the aircraft will taxi.
+   * A point beside the taxiway, such as the aircraft's stand. If it is given, the crew also leaves the lane on which
+   * the aircraft will taxi.
    */
   refuge?: PlanPoint;
-  /**
-   * Whether the crew member `kind` can be at a pose. The members in `earlierKinds` are no obstacles, because they will
-   * have left.
-   */
-  canMove(point: PlanPoint, yaw: number, kind: DispatchRole, earlierKinds: readonly DispatchRole[]): boolean;
+  /** Whether the crew member `kind` can be at a pose. Crew members that leave earlier must be ignored. */
+  canMove(point: PlanPoint, yaw: number, kind: DispatchRole): boolean;
   clock?: Clock;
 };
 
 const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<DispatchRole, number>;
 /**
- * The paths should lead out of the lane on which the aircraft will taxi. So a point inside the lane is rated as if it
- * were nearer to the aircraft: by `weight` metres for each metre that it lies inside.
+ * The crew should leave the lane on which the aircraft will taxi. For each metre that a point lies inside this lane,
+ * its rating is reduced by `weight` metres.
  */
 const TAXI_LANE = { besideWingM: 3, weight: 3 };
 /**
- * Ways in which the paths may leave the aircraft's taxi lane, tried in turn. `limit` ends a search that gets nowhere.
+ * Searches for the path of a crew member, tried in this order. `leavesTaxiLane` says where the path must leave the lane
+ * on which the aircraft will taxi. `limit` is the maximum number of nodes in the search.
  */
 const ATTEMPTS = [
   { leavesTaxiLane: 'past tail or wing tip', limit: 600 },
@@ -66,7 +64,7 @@ const OUT_OF_THE_WAY = { alongM: 15, clearM: 12 };
 
 const stance = createOrientedBox();
 
-/** Plans the paths on which tug, marshaller and wing walker leave, one after the other. */
+/** Plans the paths on which the tug, the marshaller and the wing walker leave an aircraft, one after the other. */
 export function createDispatchRouting({
   starts,
   reference,
@@ -80,7 +78,10 @@ export function createDispatchRouting({
   let index = 0;
   let attempt = firstAttempt;
 
-  /** Creates a function that rates a point by its distance to the aircraft, less a penalty inside the taxi lane. */
+  /**
+   * Creates a function that rates points for a search: by their distance to the aircraft, minus a penalty inside the
+   * taxi lane.
+   */
   function createPointRating(kind: DispatchRole): (point: PlanPoint) => number {
     const { leavesTaxiLane } = ATTEMPTS[attempt];
     const distanceFromAircraft = (point: PlanPoint) => distanceToAircraft(point, reference, profile) - EXTENT_M[kind];
@@ -92,27 +93,25 @@ export function createDispatchRouting({
   }
 
   function startSearch(kind: DispatchRole): PathSearch {
-    const earlier = DISPATCH_ROLES.slice(0, index);
-    // The tug drives on at once, but the marshaller stands at the last station until the aircraft is released.
+    // The marshaller stands at the last station until the aircraft may taxi, so the next paths must lead around that
+    // place.
     const marshalStation = routing.routes.marshal?.stations.at(-1);
-    const taken = marshalStation && serviceFootprint(marshalStation.point, marshalStation.yaw, 'marshal');
-    const isTaken = (point: PlanPoint, yaw: number) =>
-      taken !== undefined && orientedBoxesOverlap(serviceFootprint(point, yaw, kind, undefined, stance), taken);
+    const marshalBox = marshalStation && serviceFootprint(marshalStation.point, marshalStation.yaw, 'marshal');
+    const touchesMarshal = (point: PlanPoint, yaw: number) =>
+      marshalBox !== undefined &&
+      orientedBoxesOverlap(serviceFootprint(point, yaw, kind, undefined, stance), marshalBox);
     return (kind === 'tug' ? createSteeringSearch : createEscapeSearch)({
       ...starts[kind],
-      canMove: (point, yaw) => !isTaken(point, yaw) && canMove(point, yaw, kind, earlier),
+      canMove: (point, yaw) => !touchesMarshal(point, yaw) && canMove(point, yaw, kind),
       clearance: createPointRating(kind),
       limit: ATTEMPTS[attempt].limit,
       clock,
     });
   }
 
-  /**
-   * Splits a path at the point where it is far enough from the aircraft. If the path begins that far away, the first
-   * part is a single station.
-   */
+  /** Splits a path at the first point where the crew member no longer blocks the aircraft. */
   function splitWhereClearOfAircraft(kind: DispatchRole, found: readonly GroundPose[]): DispatchRoute {
-    // A person's path begins with a yaw towards its second point, because people turn on the spot before they walk.
+    // People turn on the spot before they walk. So the first pose of their path faces the second point.
     const isOnFoot = kind !== 'tug' && found.length > 1;
     const yaw = isOnFoot ? yawTowards(found[0].point, found[1].point) : starts[kind].yaw;
     const path = [{ ...found[0], yaw }, ...found.slice(1)];
@@ -161,8 +160,8 @@ export function createDispatchRouting({
 }
 
 /**
- * Returns a function that measures how far a point is inside the lane on which an aircraft will taxi. People and
- * vehicles may leave the lane past the wing tip on the side of `pointBesideLane`, and with `mayPassTail` also past the
+ * Creates a function that returns how many metres a point lies inside the lane on which an aircraft will taxi. The crew
+ * leaves the lane past one wing tip, on the side of `pointBesideLane`. With `mayPassTail`, it may also leave past the
  * tail.
  */
 function createTaxiLaneMeasure(

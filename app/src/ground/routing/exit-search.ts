@@ -18,29 +18,28 @@ type ExitSearchOptions = Omit<SteeringSearchOptions, 'target' | 'guidance' | 'mi
 };
 
 /**
- * The search heads for points at this distance from the aircraft. They lie just beyond the distance at which it accepts
- * a path. If they were farther out, the search would pass good places without stopping there.
+ * Distance from the aircraft to the points that the search heads for. It is slightly larger than the distance at which
+ * the search ends (EXIT_DISTANCE_M).
  */
 const OUTSIDE_M = 104;
 const RAYS = 120;
 const RAYS_A_CALL = 20;
 const MIN_STEP_M = 0.5;
 const HEADINGS = Array.from({ length: 8 }, (_, eighth) => (eighth * Math.PI) / 4);
-/** Maximum number of nodes that a guided search may expand. Searches that need more do not succeed anyway. */
+/** Maximum number of nodes in a search. Successful searches need fewer. */
 const MAX_EXPANSIONS = 4000;
 
 /**
- * Searches for a vehicle's path that leads far enough away from an aircraft.
- * A guide measures distances around obstacles. The straight distance would mislead the search where the path begins
- * with a detour: a tug between a pier and the next stand must first drive past that stand.
+ * Searches for a path on which a vehicle can drive away from an aircraft. The search is guided by distances around
+ * obstacles, so that it also finds paths that begin with a detour.
  */
 export function createExitSearch({ canPoint: isPointFree, ...options }: ExitSearchOptions): PathSearch {
   const { clearance, canMove, direction = 1, clock = searchClock } = options;
   const start = copyGroundPose(options);
   const { point } = start;
   /**
-   * Only places where the vehicle fits count as free. Otherwise the guide would lead it into gaps that are only wide
-   * enough for people.
+   * Whether the vehicle fits at a place in at least one direction. Otherwise the search would be guided into gaps that
+   * are too narrow.
    */
   const hasRoom = (place: PlanPoint) => isPointFree(place) && HEADINGS.some((yaw) => canMove(place, yaw));
   const places: PlanPoint[] = [];
@@ -48,7 +47,7 @@ export function createExitSearch({ canPoint: isPointFree, ...options }: ExitSear
   let nextRay = 0;
   let guidedSearch: { guide: RouteGuide; steering: PathSearch } | undefined;
 
-  /** Returns where a ray from the start is far enough from the aircraft. */
+  /** Follows a ray from the vehicle, and returns the first point that is far enough from the aircraft. */
   function firstPointClearOfAircraft(angle: number): PlanPoint {
     const [dx, dz] = [Math.cos(angle), Math.sin(angle)];
     let place = point;

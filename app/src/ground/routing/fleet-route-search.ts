@@ -25,7 +25,10 @@ import { createSteeringSearch, type SteeringSearch } from './steering-search';
 
 export type FleetRouteSearch = PathSearch & {
   phase: 'coarse' | 'validation' | 'steering';
-  /** Even attempts reach the target forwards. Odd ones drive past it and reverse to it. */
+  /**
+   * Number of the attempt, from 0. In even attempts the vehicle arrives forwards. In odd ones it drives past the
+   * target, and reverses into it.
+   */
   attempt: number;
   targetValid: boolean;
 };
@@ -42,8 +45,8 @@ type FleetRouteSearchOptions = {
 };
 
 /**
- * In metres: the size of a cell, the straight at both ends, the radius of bends, and the distance kept from a pose that
- * failed.
+ * How a kind of vehicle is steered, in metres. `straightM` is the length of the straight line at both ends of a path.
+ * `avoidedRadiusM` is the distance that a new path keeps from a pose that was blocked.
  */
 type Handling = { cellM: number; straightM: number; bendRadiusM: number; avoidedRadiusM: number };
 const USUAL_HANDLING: Handling = { cellM: 6, straightM: 8, bendRadiusM: 7, avoidedRadiusM: 2.5 };
@@ -59,24 +62,22 @@ const MAX_AVOIDED = 8;
 const AVOID_FROM_TARGET_M = 4;
 const BEYOND_TARGET_M = 120;
 const GREED = 1.12;
-const NEWER_FIRST = 1e-9; // so that the newer one of two equal nodes comes first
+const NEWER_FIRST = 1e-9; // makes the search prefer the newer one of two equal nodes
 const SEGMENT_STEP_M = 2;
 const POSE_STEP_M = 0.5;
 const STRAIGHT_RAD = 0.01;
 const SHARPEST_KINK_RAD = 0.25;
 const TRAIN_RADIUS_M = 10;
-/**
- * Maximum number of nodes in the guided search of a baggage train. Searches that need more do not succeed anyway, and
- * the train blocks others meanwhile.
- */
+const ROUNDING_RAD = 0.002;
+/** Maximum number of nodes in the search for a baggage train. Successful searches need fewer. */
 const MAX_TRAIN_EXPANSIONS = 3000;
 const SHORTCUT_M = { from: 110, detour: 70, inOtherGear: 40 };
 
 type Node = { column: number; row: number; point: PlanPoint; cost: number; parent: Node | null };
 
 /**
- * Searches for a vehicle's path to an exact pose. It tries a straight line first, then a rounded path over a coarse
- * grid, and finally the steering search.
+ * Searches for a vehicle's path to an exact pose. Tries a straight line, then a path over a coarse grid with rounded
+ * corners, and finally a search that steers the vehicle exactly (`createSteeringSearch`). Tugs only use the last one.
  */
 export function createFleetRouteSearch({
   point,
@@ -153,9 +154,9 @@ export function createFleetRouteSearch({
     open.add(node.cost + GREED * distance(node.point, goal) - NEWER_FIRST * queued++, node);
   }
 
-  /** Starts the grid search of another attempt, or the exact search after the last one. */
+  /** Starts an attempt on the coarse grid. After the last attempt, starts the exact search. */
   function startAttempt(attempt: number): 'pause' {
-    // A baggage train cannot back in: its carts would fold in the bend, and the train would be stuck.
+    // A baggage train cannot reverse into its target, because its carts would fold.
     const canBackIn = kind !== 'baggage';
     const isForBackingIn = isBackingInAttempt(attempt);
     if (isForBackingIn && !canBackIn) return startAttempt(attempt + 1);
@@ -192,8 +193,8 @@ export function createFleetRouteSearch({
   }
 
   /**
-   * Shortens a path: each point is joined to the farthest one that is free in a straight line. Each call tests one such
-   * line, because all of them take too long.
+   * Removes unnecessary corners from a path: connects each point to the farthest one that can be reached in a straight
+   * line. Each call tests one such line.
    */
   function shortenPath(way: NonNullable<typeof shortening>): 'pause' | undefined {
     const { points, kept, from, to } = way;
@@ -210,7 +211,7 @@ export function createFleetRouteSearch({
     return poses ? startValidation(poses, false) : startAttempt(search.attempt + 1);
   }
 
-  /** Rounds the corners of a path. Returns null if the vehicle could not follow it. */
+  /** Rounds the corners of a path. Returns null if the bends are too tight for the vehicle. */
   function roundCorners(corners: Polyline): GroundPose[] | null {
     const backsIn = isBackingInAttempt(search.attempt);
     const end = backsIn ? offsetPose(target, straightM) : target;
@@ -224,8 +225,8 @@ export function createFleetRouteSearch({
     if (backsIn) poses.push(...straightRun(end, target));
     const isDrivable = poses.slice(1).every((pose, index) => {
       const turn = Math.abs(wrapAngle(pose.yaw - poses[index].yaw));
-      const forTrain = distance(pose.point, poses[index].point) / TRAIN_RADIUS_M + 0.002;
-      return turn <= SHARPEST_KINK_RAD && (kind !== 'baggage' || turn <= forTrain);
+      const maxTrainTurn = distance(pose.point, poses[index].point) / TRAIN_RADIUS_M + ROUNDING_RAD;
+      return turn <= SHARPEST_KINK_RAD && (kind !== 'baggage' || turn <= maxTrainTurn);
     });
     return isDrivable ? poses : null;
   }
@@ -238,7 +239,10 @@ export function createFleetRouteSearch({
     return 'pause';
   }
 
-  /** Tests one pose of a path. The search ends after the last one. If a pose is not free, another path is searched. */
+  /**
+   * Tests the next pose of a path. After the last pose, the search has succeeded. If a pose is blocked, starts another
+   * attempt that avoids it.
+   */
   function validateNextPose(validation: NonNullable<typeof checking>): undefined {
     const { poses, isStraightLine } = validation;
     const pose = poses[validation.next++];
@@ -250,7 +254,7 @@ export function createFleetRouteSearch({
     }
     checking = null;
     search.phase = 'coarse';
-    if (isStraightLine) return; // the grid search, which is ready to start, comes next
+    if (isStraightLine) return; // the grid search is already prepared, and continues in the next call
     const canAvoidPoint =
       failures++ < MAX_AVOIDED &&
       distance(pose.point, start.point) > straightM &&
@@ -262,13 +266,13 @@ export function createFleetRouteSearch({
   // ── The exact search ──
 
   /**
-   * Searches backwards from the target, because there is little room around it. For a baggage train the search begins
-   * at the train, because it cannot turn while it reverses.
+   * Starts the exact search. It begins at the target and searches backwards, because there is little room at the
+   * target. For a baggage train it begins at the train.
    */
   function startFineSearch(): 'pause' {
     const searchesFromTarget = kind !== 'baggage';
     const [from, to] = searchesFromTarget ? [target, start] : [start, target];
-    // A path that is searched backwards is driven in the opposite gear.
+    // A path that is searched backwards is driven in the opposite direction.
     const gear = searchesFromTarget ? -1 : 1;
     const guide = createRouteGuide(from.point, [poseAfterFreeStraight(to, gear).point], isPlaceFree, clock);
     const shortcutFrom = (pose: GroundPose) => {
@@ -294,9 +298,8 @@ export function createFleetRouteSearch({
   }
 
   /**
-   * Returns where a vehicle is after a short straight drive from a pose, ahead or back, whichever is free. Returns the
-   * pose itself if neither is. The search heads for that place, because it would take long if it headed for the
-   * obstacle in front of a stopped vehicle.
+   * Returns the pose of a vehicle after a short straight drive, ahead or back. Returns `pose` itself if both are
+   * blocked. The search heads for this place, because there may be an obstacle right beside `pose`.
    */
   function poseAfterFreeStraight(pose: GroundPose, gear: number): GroundPose {
     const ends = [-gear * straightM, gear * straightM].map((metres) => offsetPose(pose, metres));
@@ -322,7 +325,7 @@ export function createFleetRouteSearch({
 
 const isBackingInAttempt = (attempt: number): boolean => attempt % 2 === 1;
 
-/** Whether a vehicle can reach the target by driving straight ahead or straight back. */
+/** Whether a vehicle can reach the target in a straight line, forwards or in reverse. */
 function isOnSameStraightLine(start: GroundPose, target: GroundPose): boolean {
   const bearing = Math.abs(wrapAngle(yawTowards(start.point, target.point) - start.yaw));
   const isAheadOrBehind =
@@ -331,7 +334,7 @@ function isOnSameStraightLine(start: GroundPose, target: GroundPose): boolean {
   return isAheadOrBehind && hasSameYaw;
 }
 
-/** Returns the poses of a straight line, without the first. */
+/** Returns the poses of a straight line, without the first one. */
 function straightRun(from: GroundPose, to: GroundPose): GroundPose[] {
   const steps = Math.max(1, Math.ceil(distance(from.point, to.point) / POSE_STEP_M - 1e-9));
   return Array.from({ length: steps }, (_, step) => ({

@@ -23,13 +23,12 @@ import {
 } from './boxes';
 import { boundsOverlapBox } from './plan-cells';
 
-// Predicts where aircraft will roll. Traffic is drawn half a minute late, so the newest reports already show where an
-// aircraft will be drawn next. For aircraft that the simulation moves to a stand or pushes back, the planned route is
-// known.
+// Predicts where aircraft will roll, from their position reports and from the planned routes of simulated movements.
+// Aircraft are drawn half a minute late, so the newest reports show where they will be drawn next.
 
 type ModelledPlan = Pick<ArrivalPlan, 'stations' | 'length' | 'distance' | 'speed'>;
 
-/** `history` has the live position reports. Aircraft that only the schedule knows have none. */
+/** `history` has the position reports. Aircraft that are only known from the schedule have none. */
 type PredictedAircraft = {
   object: Object3D;
   history?: ObservationTrack['history'];
@@ -40,13 +39,13 @@ type PredictedAircraft = {
 
 type ReportedAircraft = PredictedAircraft & Pick<ObservationTrack, 'history'>;
 
-/** The paths of aircraft. `own` is the aircraft that a vehicle serves or leaves, whose path is ignored. */
+/** The predicted paths of all aircraft. Vehicles ignore the path of the aircraft that they serve, `own`. */
 export type AircraftPaths = {
-  /** `time` is in seconds of the page clock. */
+  /** Must be called in every frame. `time` is the page clock, in seconds. */
   update(time: number): void;
   /**
-   * Whether an aircraft will roll over a vehicle at a place, at any time or within `withinS` seconds. With `surely`,
-   * only paths that have been reported count, and no predictions.
+   * Whether an aircraft will roll over a vehicle at this place within `withinS` seconds. With `surely`, only reported
+   * positions count, and no predicted ones.
    */
   isInPath(
     place: GroundPose,
@@ -55,11 +54,14 @@ export type AircraftPaths = {
     withinS?: number,
     surely?: boolean,
   ): boolean;
-  /** Minimum distance that a vehicle must drive from a point until no aircraft rolls over it, whatever its heading. */
+  /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
   distanceOutOfPath(point: PlanPoint, kind: ServiceVehicleKind, own: AircraftReference): number;
 };
 
-/** Where an aircraft will be after `afterS` seconds. `isPredicted` marks positions beyond its last report. */
+/**
+ * The area that an aircraft will cover after `afterS` seconds. `isPredicted` is set for positions after its last
+ * report.
+ */
 type TimedBox = { afterS: number; box: OrientedBox; isPredicted?: boolean };
 type BoxAt = (point: PlanPoint, yaw: number) => OrientedBox;
 type PredictedPath = {
@@ -67,43 +69,38 @@ type PredictedPath = {
   bounds: PlanBounds;
   boxes: readonly TimedBox[];
   /**
-   * Whether this is a simulated pushback. The simulation stops such an aircraft for service vehicles and people, so
-   * only buses must keep off its path.
+   * Whether the simulation stops this aircraft for ground vehicles and people, as it does in a pushback. Only buses
+   * must then keep off its path.
    */
   stopsForServices: boolean;
 };
 
 const STEP_S = 2;
 const UPDATE_EVERY_S = 1;
-/**
- * Margin beside an aircraft's path. Reported positions lie up to this far beside the lines on which aircraft are drawn.
- */
+/** Margin beside the path of an aircraft. Aircraft are drawn up to this far beside their reported positions. */
 const MARGIN_M = 2;
-/** Minimum distance between reports of an aircraft that rolls. Reports of a standing aircraft differ by less. */
-const MIN_ROLL_M = 3;
 /**
- * Minimum distance between two steps of an aircraft's path. It is small, because pushbacks are hardly faster than 1
- * m/s.
+ * An aircraft is only expected to roll if its reports are farther apart than this. The reports of a standing aircraft
+ * differ by less.
  */
+const MIN_ROLL_M = 3;
+/** Minimum movement of an aircraft in STEP_S seconds. If it moves less, it counts as standing. */
 const MIN_STEP_M = 1;
-/** An aircraft's path is predicted for this time beyond its last report. The next report usually comes by then. */
+/** Time for which a path is predicted after the last report of an aircraft. The next report usually comes earlier. */
 const PREDICTED_S = 15;
 /**
- * An aircraft is late if it is drawn at least `m` metres behind its reports. More than `maxS` seconds late, its path is
- * unknown.
+ * An aircraft is drawn late if it is more than `m` metres behind its reported position. `maxS` is the maximum delay
+ * that is looked for.
  */
 const LATE = { m: 30, maxS: 60 };
-/**
- * Assumed speed of an aircraft that begins to taxi after its pushback. It may do so at any time, and first rolls
- * straight ahead.
- */
+/** Assumed speed of an aircraft that begins to taxi after its pushback. It is expected to roll straight ahead. */
 const TAXI_START_MPS = 4;
-/** Two reported positions that are farther apart are a jump, not a path. */
+/** If two reported positions are farther apart than this, the path ends at the first one. */
 const JUMP_M = 60;
 
 const isReported = (aircraft: PredictedAircraft): aircraft is ReportedAircraft => Boolean(aircraft.history?.length);
 
-/** Predicts the paths of `allAircraft`. The scene's `bearing` converts the compass headings of their reports. */
+/** Predicts the paths of `allAircraft`. `bearing` converts compass headings to directions in the scene. */
 export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], bearing = 0): AircraftPaths {
   const vehicleBox = createOrientedBox();
   const pose = createAircraftPose();
@@ -111,7 +108,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   let paths: PredictedPath[] = [];
   let updatedAt = Number.NaN;
 
-  /** Returns how many seconds an aircraft is drawn later than usual. After a gap in its reports, it has to catch up. */
+  /** Returns how many seconds later than usual an aircraft is drawn. This happens after a gap in its reports. */
   function secondsLate(aircraft: ReportedAircraft, shownAt: number): number {
     const { x, z } = aircraft.object.position;
     for (let lateS = 0; lateS < LATE.maxS; lateS += STEP_S) {
@@ -146,7 +143,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       const stepM = previous ? Math.hypot(x - previous[0], z - previous[1]) : 0;
       if (stepM > JUMP_M) break;
       metres += stepM;
-      // an aircraft that is drawn too far back needs longer to get there
+      // an aircraft that is drawn late may need more time to get there
       const afterS = Math.max(inS, minSecondsFor(metres, speedMps));
       boxes.push({ afterS, box: boxAt([x, z], reported.yaw) });
     }
@@ -165,8 +162,8 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     if (departurePlan?.distance) return createPath(plannedPath(departurePlan, boxAt), true);
     if (!isReported(aircraft) || !renderState?.ground) return [];
     rememberPushback(object, renderState);
-    // An aircraft that has just landed gets a simulated taxi route only after it has left the runway. Until then, its
-    // reported positions are used.
+    // An aircraft that has just landed follows its reports. After it has left the runway, it follows the simulated
+    // route to its stand.
     const followsArrivalPlan = renderState.inferredArrival && arrivalPlan;
     const boxes = followsArrivalPlan ? plannedPath(arrivalPlan, boxAt) : reportedPath(aircraft, shownAt, boxAt);
     return [...createPath(boxes), ...createPath(taxiStartAfterPushback(aircraft, boxes, shownAt, boxAt))];
@@ -179,8 +176,8 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   }
 
   /**
-   * Returns the path on which an aircraft will begin to taxi after its pushback. Empty for aircraft that have not been
-   * pushed back.
+   * Returns the first metres that an aircraft will taxi after its pushback. Returns an empty path for all other
+   * aircraft.
    */
   function taxiStartAfterPushback(
     { object, history }: ReportedAircraft,
@@ -213,7 +210,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
         for (const { afterS, box, isPredicted } of boxes) {
           if (surely && isPredicted) break;
           if (orientedBoxesOverlap(vehicleBox, box)) return true;
-          if (afterS > withinS) break; // after `withinS` seconds, the aircraft has not got as far as this position
+          if (afterS > withinS) break; // the aircraft reaches all later positions too late
         }
       }
       return false;
@@ -236,14 +233,11 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   };
 }
 
-/** Minimum time that an aircraft with this speed needs to roll so many metres. */
+/** Minimum time in which an aircraft that accelerates from this speed can roll so many metres. */
 const minSecondsFor = (metres: number, speedMps: number): number =>
   (Math.sqrt(speedMps ** 2 + 2 * ACCELERATION_MPS2.up * metres) - speedMps) / ACCELERATION_MPS2.up;
 
-/**
- * Predicts the path of an aircraft on a planned route. The aircraft may also come later, because it may have to wait
- * for others.
- */
+/** Returns the path of an aircraft on a planned route, with the earliest time for each position. */
 function plannedPath(plan: ModelledPlan, boxAt: BoxAt): TimedBox[] {
   const boxes: TimedBox[] = [];
   let { distance, speed } = plan;
@@ -258,7 +252,7 @@ function plannedPath(plan: ModelledPlan, boxAt: BoxAt): TimedBox[] {
 
 const boxOfModel = ({ position: { x, z }, rotation }: Object3D, boxAt: BoxAt): OrientedBox => boxAt([x, z], rotation.y);
 
-/** Predicts the path of an aircraft without newer reports: it continues straight on. */
+/** Predicts the path of an aircraft without newer reports: straight ahead at the same speed. */
 function predictStraight({ center, axes, half }: OrientedBox, speedMps: number, fromS = 0): TimedBox[] {
   const at = (inS: number): TimedBox => {
     const [x, z] = axes[0].map((part, axis) => center[axis] + inS * speedMps * part);
@@ -267,7 +261,7 @@ function predictStraight({ center, axes, half }: OrientedBox, speedMps: number, 
   return extendStraight([at(0), at(STEP_S)]);
 }
 
-/** Continues a path beyond the last report, in the same direction and at the same speed. */
+/** Extends a path beyond the last report: straight ahead at the same speed. */
 function extendStraight(boxes: TimedBox[]): TimedBox[] {
   const [before, last] = boxes.slice(-2);
   if (!last) return boxes;

@@ -15,12 +15,12 @@ import { isCrew, type ServiceVehicleKind, serviceSizeOf } from '../vehicles/kind
 import { boxOverlapsPolygon, boxPoint, type OrientedBox, reachAlong } from './boxes';
 import { createPlanCells } from './plan-cells';
 
-/** Where vehicles and people may be. None of the methods allocates. */
+/** Tells where vehicles and people can be. The methods allocate nothing. */
 export type PavementMap = {
-  /** False if the airport's data has no aprons. Then every point outside the buildings counts as paved. */
+  /** False if the airport's data has no aprons. All ground outside the buildings then counts as paved. */
   available: boolean;
   point(point: PlanPoint): boolean;
-  /** Whether a vehicle or person at this pose stands on paving with its whole outline. */
+  /** Whether the ground is paved under a vehicle or person. */
   pose(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin?: number): boolean;
   /** Whether a whole box is paved. */
   rectangle(box: OrientedBox): boolean;
@@ -34,39 +34,40 @@ type PavementData = Partial<Pick<AirportSceneData, 'aprons' | 'features' | 'road
 
 type Strip = { a: PlanPoint; b: PlanPoint; half: number };
 /**
- * The part of a polygon in one cell: the edges that pass through it, and whether the cell's `probe` point is inside the
- * polygon.
+ * The part of a polygon that lies in one cell: its edges there, and whether the polygon contains the cell's
+ * `referencePoint`.
  */
 type AreaInCell = { edges: Strip[]; containsReferencePoint: boolean };
 type Cell = {
-  /** A point of the cell that no edge passes through. */
+  /** A point in the middle of the cell that lies on no edge. */
   referencePoint: PlanPoint;
   /** Whether an apron covers the whole cell. */
   isFullyPaved: boolean;
   aprons: AreaInCell[];
   buildings: AreaInCell[];
   roads: Strip[];
-  /** The edges of aprons. They count as paved, so that no gap remains where two aprons meet. */
+  /** The edges of the aprons. They count as paved, because two aprons may have a tiny gap between them. */
   seams: Strip[];
 };
 
 const CELL_M = 32;
-// from the middle of a cell, chosen so that no mapped line passes through the probe
+// Distance of the reference point from the middle of its cell. With these odd numbers, the point lies on no edge of the
+// map.
 const PROBE_OFFSET_M = [Math.PI / 100, Math.E / 100];
 const CELL_REACH_M = CELL_M * Math.SQRT1_2 + 0.1;
-const SEAM_HALF_M = 0.01; // makes the common edge of two aprons count as paved
+const SEAM_HALF_M = 0.01; // half the width of the strip along an apron's edge that counts as paved
 const STAND_LINE_M = 23;
 const SAMPLE_M = 2;
 const LEVEL_M = 0.1;
 export const USUAL_ROAD_M = 4;
 const BUILDINGS = new Set(['terminal', 'concourse', 'hangar', 'facility', 'building']);
 /**
- * Features of these kinds may be high above the ground. They are obstacles only if they begin below `clearFromM`, the
- * height of a bus.
+ * Features that may be raised above the ground. They are obstacles only if they begin below `clearFromM`, so that a bus
+ * does not fit under them.
  */
 const RAISED = { kinds: new Set(['observation', 'connector', 'tower']), clearFromM: 3.7 };
 
-/** Returns the pieces of service roads that lie level on the ground, under the open sky. */
+/** Returns the segments of service roads that lie on the ground, and are not covered. */
 export function levelServiceSegments(
   roads: readonly RoadSegment[] = [],
 ): { road: RoadSegment; a: PlanPoint; b: PlanPoint }[] {
@@ -87,17 +88,14 @@ export const createPavementMap = withoutPauses(createPavementMapInSlices);
 
 const maps = new WeakMap<PavementData, PavementMap>();
 
-/**
- * Returns the airport's pavement map, which is built only once. Code that plans paths and code that checks them must
- * use the same map.
- */
+/** Returns the pavement map of an airport. The map is built in the first call. */
 export function pavementMapOf(data: PavementData): PavementMap {
   let map = maps.get(data);
   if (!map) maps.set(data, (map = createPavementMap(data)));
   return map;
 }
 
-/** Builds the pavement map in advance, so that later calls of `pavementMapOf` find it at once. */
+/** Builds the pavement map in advance, so that `pavementMapOf` returns at once. */
 export function* preparePavementInSlices(data: PavementData): SlicedBuild<void> {
   if (!maps.has(data)) maps.set(data, yield* createPavementMapInSlices(data));
 }
@@ -113,7 +111,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       .overlapping(boundsOf([a, b], half))
       .filter(({ referencePoint }) => distanceToSegment(a, b, ...referencePoint) <= CELL_REACH_M + half);
 
-  /** Splits a polygon into cells, so that a point is tested against a few edges instead of hundreds. */
+  /** Splits a polygon into cells. A point must then only be tested against the few edges in its cell. */
   function splitIntoCells(rings: readonly Polyline[]): [Cell, AreaInCell][] {
     const edgesByCell = new Map<Cell, Strip[]>();
     for (const ring of rings) {
@@ -175,8 +173,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
 
   const sample: [number, number] = [0, 0];
   /**
-   * Whether the point at (x, z) is paved. The two numbers are passed on in one reused array, because a new one for each
-   * of the thousand points in a frame would cause garbage collection.
+   * Whether the point (x, z) is paved. Reuses an array, because this function is called a thousand times in a frame.
    */
   function isPavedAt(x: number, z: number): boolean {
     sample[0] = x;
@@ -187,8 +184,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   function isPosePaved(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
     const size = serviceSizeOf(kind);
     if (isCrew(kind)) {
-      // A person needs paving under both feet. With one foot on the grass, no path away from the aircraft would be
-      // found.
+      // A person stands on a square that must be paved at all four corners.
       const [x, z] = point;
       const { half } = size;
       return (
@@ -228,7 +224,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
 
   function isBoxPaved(box: OrientedBox): boolean {
     if (!isClearOfWalls(box)) return false;
-    // A box that lies completely inside a building touches none of its walls, so points inside the box are tested, too.
+    // Also tests points inside the box, because a box that is completely inside a building touches no wall.
     const steps = Math.max(1, Math.ceil(box.half[0]));
     for (let step = 0; step <= steps; step++) {
       for (let side = -1; side <= 1; side++) {
@@ -242,7 +238,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   return { available, point: isPaved, pose: isPosePaved, rectangle: isBoxPaved, isClearOfWalls };
 }
 
-/** Returns a building's outline, and those of its parts, which may extend beyond it. */
+/** Returns the outlines of a building and of its parts, as far as they are on the ground. */
 function outlinesOnGround({ kind, points, base_height, parts = [] }: SceneFeature): Polyline[] {
   const isLow = (base = 0) => base < RAISED.clearFromM;
   if (!BUILDINGS.has(kind) && !(RAISED.kinds.has(kind) && isLow(base_height))) return [];
@@ -260,11 +256,11 @@ function quadsAlongStandLine(line: Polyline): PlanPoint[][] {
 }
 
 /**
- * Whether a point is in any of the patches. The point is on the same side of a polygon as the cell's probe if an even
- * number of edges lies between them.
+ * Whether a point is inside one of the polygons. Starts with the answer for the cell's reference point, and changes it
+ * for every edge between the two points.
  */
 function isInAnyPatch(patches: readonly AreaInCell[], probe: PlanPoint, x: number, z: number): boolean {
-  // Coordinates relative to the point.
+  // From here on, all coordinates are relative to the point.
   const probeX = probe[0] - x;
   const probeZ = probe[1] - z;
   for (let index = 0; index < patches.length; index++) {

@@ -4,11 +4,11 @@ import { boundsOverlapBox } from './plan-cells';
 import { type Clock, createLatticeMap, latticeKey, NEIGHBOURS } from './search';
 
 /**
- * Distances around obstacles to the nearest goal of a search, regardless of headings. They keep the search out of dead
- * ends.
+ * Guides a path search around obstacles. It knows the approximate distance from each point to the nearest goal, around
+ * all obstacles.
  */
 export type RouteGuide = {
-  /** Continues the computation. Returns true when a search from the origin can begin. */
+  /** Continues the computation of the distances. Returns true when they are ready. */
   prepare(): boolean;
   distanceFrom(point: PlanPoint): number;
 };
@@ -16,13 +16,13 @@ export type RouteGuide = {
 type Cell = { column: number; row: number; cost: number };
 
 const CELL_M = 4;
-/** Amount of work in one call of `prepare`. It takes about as long as one node of a steering search. */
+/** Maximum amount of work in one call of `prepare`. */
 const WORK_PER_CALL = { cells: 40, ms: 0.5 };
 const AROUND_M = 120;
 const BEYOND_ORIGIN_M = 60;
 /**
- * Factors by which blocked cells, and cells beside them, cost more. They can still be crossed, so that every place has
- * a distance, and a narrow gap is better than none.
+ * Factors by which it costs more to cross a blocked cell, or a cell beside a blocked one. Blocked cells can still be
+ * crossed, because part of the cell may be free.
  */
 const TOLL = { blocked: 25, besideBlocked: 2 };
 
@@ -72,7 +72,9 @@ export function createRouteGuide(
     prepare() {
       const start = clock();
       for (let done = 0; done < WORK_PER_CALL.cells && (done === 0 || clock() - start < WORK_PER_CALL.ms); ) {
-        const cell = knownCost < (costs.get(originKey) ?? Infinity) + BEYOND_ORIGIN_M ? open.take() : undefined;
+        const costOfOrigin = costs.get(originKey) ?? Infinity;
+        const isFarBeyondOrigin = knownCost >= costOfOrigin + BEYOND_ORIGIN_M;
+        const cell = isFarBeyondOrigin ? undefined : open.take();
         if (!cell) return true;
         if (cell.cost !== costs.get(latticeKey(cell.column, cell.row))) continue;
         knownCost = cell.cost;
@@ -85,6 +87,7 @@ export function createRouteGuide(
       const column = (point[0] - goal[0]) / CELL_M;
       const row = (point[1] - goal[1]) / CELL_M;
       let min = knownCost + AROUND_M;
+      // the four cells around the point
       for (let corner = 0; corner < 4; corner++) {
         const x = Math.floor(column) + (corner & 1);
         const z = Math.floor(row) + (corner >> 1);

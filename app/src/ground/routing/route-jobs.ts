@@ -10,36 +10,31 @@ export type RouteJob<Route> = {
 };
 
 type RouteJobScheduler<Route> = {
-  /**
-   * Returns the job of a key, and creates it if there is none. A job that has failed stays, and is not started again.
-   */
+  /** Returns the job with this key, or starts one. A failed job is not started again. */
   request(key: unknown, steps: Generator<unknown, Route>): RouteJob<Route>;
   /** Called in every frame. `elapsed` is in milliseconds. */
   advance(): { steps: number; pending: number; elapsed: number };
-  /** Ends the job, lets its planner clean up, and forgets the key. */
+  /** Stops the job and removes it. */
   cancel(key: unknown): void;
   readonly size: number;
 };
 
 type RouteJobSchedulerOptions = {
-  /** Returns milliseconds. Also used to find out how many frames have passed since the last call. */
+  /** Returns milliseconds. Limits the work in a frame. */
   clock?(): number;
-  /** Limits for one frame. */
+  /** Limits of the work in one frame. */
   maxMillis?: number;
   maxSteps?: number;
 };
 
-/**
- * Plans routes in small steps, some in each frame, because planning one takes longer than a frame. All pending jobs
- * take turns.
- */
+/** Plans taxi routes in small steps, some in each frame. All pending jobs take turns. */
 export function createRouteJobScheduler<Route>({
   clock = frameMonotonicMs,
   maxMillis = 2,
   maxSteps = 128,
 }: RouteJobSchedulerOptions = {}): RouteJobScheduler<Route> {
   const jobs = new Map<unknown, RouteJob<Route>>();
-  const pending: RouteJob<Route>[] = []; // in the order in which they were requested
+  const pending: RouteJob<Route>[] = []; // in the order of the requests
   const report = { steps: 0, pending: 0, elapsed: 0 };
   let turn = 0;
   let advancedAt: number | undefined;

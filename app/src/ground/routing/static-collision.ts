@@ -5,11 +5,11 @@ import { boxOverlapsPolygon, type OrientedBox, reachAlong } from './boxes';
 import { createPlanCells } from './plan-cells';
 
 type StaticCollisionIndex = {
-  /** Identifies the indexed group and its position, so that a change is noticed. */
+  /** Identifies the group of meshes and its position. If it has changed, the index is built again. */
   stamp: string;
   /**
-   * Whether the box, seen from above, is free of triangles that reach down to `maxY` or lower. With `ignoreVertical`,
-   * walls do not count.
+   * Whether a box on the plan touches no triangle of a building. Triangles that are completely above `maxY` are
+   * ignored. With `ignoreVertical`, walls are ignored as well.
    */
   clear(box: OrientedBox, maxY?: number, ignoreVertical?: boolean): boolean;
 };
@@ -23,7 +23,7 @@ const indexes = new WeakMap<object, StaticCollisionIndex>();
 
 export const serviceStructuresFor = (key: object): StaticCollisionIndex | null => indexes.get(key) ?? null;
 
-/** Indexes the triangles of an airport's buildings, so that vehicles keep clear of what is drawn. */
+/** Builds an index of the triangles of an airport's buildings. Vehicles use it to keep clear of them. */
 export function* registerServiceStructuresInSlices(key: object, group: Object3D): SlicedBuild<StaticCollisionIndex> {
   group.updateWorldMatrix(true, true);
   const stamp = `${group.uuid}|${group.matrixWorld.elements.join(',')}`;
@@ -34,8 +34,8 @@ export function* registerServiceStructuresInSlices(key: object, group: Object3D)
 
 function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticCollisionIndex> {
   /**
-   * For each triangle: its three corners in the plan, its lowest point, and whether it is vertical. The cells list the
-   * index at which each triangle begins.
+   * Eight numbers for each triangle: the plan coordinates of its three corners, its lowest height, and 1 if it is
+   * vertical. The cells hold the indexes at which triangles begin.
    */
   const triangles: number[] = [];
   const cells = createPlanCells(CELL_M, (): number[] => []);
@@ -81,7 +81,7 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
         if (!cell) continue;
         for (const triangleOffset of cell) {
           const triangleNumber = triangleOffset / TRIANGLE.length;
-          const wasTested = lastQueryOf[triangleNumber] === query; // the triangle was already tested in another cell
+          const wasTested = lastQueryOf[triangleNumber] === query; // a triangle may be in several cells
           if (wasTested || triangles[triangleOffset + TRIANGLE.lowest] > maxY) continue;
           if (ignoreVertical && triangles[triangleOffset + TRIANGLE.isVertical] === 1) continue;
           lastQueryOf[triangleNumber] = query;
@@ -97,8 +97,7 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
 type TriangleVisitor = (a: Vector3, b: Vector3, c: Vector3) => void;
 
 /**
- * Calls `visit` with the corners of each triangle in the scene's frame. The same three vectors are used for all
- * triangles.
+ * Calls `visit` with the corners of each triangle, in scene coordinates. The next call overwrites the three vectors.
  */
 export function forEachTriangle(group: Object3D, visit: TriangleVisitor): void {
   group.traverse((part) => {

@@ -25,20 +25,23 @@ export type SteeringSearchOptions = {
   /** The gear at the start: 1 is forwards, −1 is reverse. */
   direction?: number;
   canMove: MoveTest;
-  /** Distance in metres between a point and an aircraft. A search without a target ends where it is large enough. */
+  /**
+   * Distance between a point and the aircraft, metres. A search without a target ends when this reaches
+   * EXIT_DISTANCE_M.
+   */
   clearance?(point: PlanPoint): number;
   limit?: number;
   target?: GroundPose;
-  /** If false, the vehicle reverses only in a straight line, and only at the start. */
+  /** Set to false for baggage trains. They can only reverse at the start, and in a straight line. */
   reverseTurns?: boolean;
-  /** Minimum turning radius on the last piece before the target. */
+  /** Minimum turning radius on the last metres before the target. */
   minTurnRadius?: number;
-  /** For long paths among obstacles, where the straight distance to the target would mislead the search. */
+  /** Guides the search around obstacles. Needed for long paths. */
   guidance?: {
     distanceFrom(point: PlanPoint): number;
-    /** Returns a path from a pose directly to the target, if there is one. */
+    /** Returns a direct path from a pose to the target, or null. */
     shortcutFrom?(pose: GroundPose): GroundPose[] | null;
-    /** The preferred gear. Metres driven in the other gear cost more. */
+    /** The preferred direction: 1 forwards, −1 in reverse. The other direction costs more. */
     gear: number;
   };
   clock?: Clock;
@@ -46,7 +49,7 @@ export type SteeringSearchOptions = {
 
 type Node = GroundPose & {
   direction: number;
-  /** Change of yaw on the arc that led here. */
+  /** Change of yaw since the parent node. */
   turn: number;
   distance: number;
   key: number;
@@ -55,20 +58,23 @@ type Node = GroundPose & {
 };
 
 const ARCS_M = [4, 2, 1];
-const HEADING_STEP = Math.PI / 12; // change of heading on the longest arc, which gives a radius of 15.3 m
+const HEADING_STEP = Math.PI / 12; // change of heading on an arc of 4 m, which gives a turning radius of 15.3 m
+const ROUNDING_RAD = 0.001;
 const STEERINGS = [0, 1, -1];
 const GEAR_CHANGES = [false, true];
 const POSES_AN_ARC = 8;
 const CELL_M = { coarse: 2, fine: 0.5 };
+/** A node's key combines its place, heading and variant into one number. These are the maximum counts. */
+const KEY = { headings: 32, variants: 4 };
 const COST = { turn: 0.3, gearChange: 5, yawErrorM: 3, greed: 1.15 };
 const GUIDED_COST = { greed: 2, otherGear: 2 };
-/** A search without a target ends this far from the aircraft. */
+/** A search without a target ends at this distance from the aircraft. */
 export const EXIT_DISTANCE_M = 103;
 const GOAL = { withinM: 1.5, withinRad: 0.27, beyondTargetM: 80 };
 
 /**
- * Returns where a vehicle is after `length` metres on an arc that turns it by `turn`. A negative length is driven in
- * reverse.
+ * Returns the pose of a vehicle after an arc of `length` metres that changes its yaw by `turn`. In reverse, `length` is
+ * negative.
  */
 export function steerArc(pose: GroundPose, length: number, turn: number, into = createGroundPose()): GroundPose {
   if (Math.abs(turn) < 1e-9) return offsetPose(pose, length, 0, turn, into);
@@ -78,7 +84,7 @@ export function steerArc(pose: GroundPose, length: number, turn: number, into = 
   return setGroundPose(into, x, pose.point[1] + radius * (Math.cos(yaw) - Math.cos(pose.yaw)), yaw);
 }
 
-/** Searches for a path that a vehicle with steered wheels can drive, forwards and in reverse: A* over arcs. */
+/** Searches for a path that a vehicle can steer, forwards and in reverse (A* over circular arcs). */
 export function createSteeringSearch({
   point,
   yaw,
@@ -105,7 +111,8 @@ export function createSteeringSearch({
     const cell = fine ? CELL_M.fine : CELL_M.coarse;
     const place = latticeKey((pose.point[0] - start.point[0]) / cell, (pose.point[1] - start.point[1]) / cell);
     const heading = Math.round(wrapAngle(pose.yaw - start.yaw) / HEADING_STEP);
-    return (place * 32 + heading) * 4 + (gear > 0 ? 2 : 0) + (fine ? 1 : 0);
+    const variant = (gear > 0 ? 2 : 0) + (fine ? 1 : 0);
+    return (place * KEY.headings + heading) * KEY.variants + variant;
   }
 
   function queue(node: Node): void {
@@ -135,7 +142,8 @@ export function createSteeringSearch({
     const away = distance(node.point, goal.point);
     if (away > GOAL.withinM) return false;
     const error = Math.abs(wrapAngle(goal.yaw - node.yaw));
-    if (error > GOAL.withinRad || (minTurnRadius > 0 && error > away / minTurnRadius + 0.001)) return false;
+    const maxTurn = minTurnRadius > 0 ? away / minTurnRadius + ROUNDING_RAD : Infinity;
+    if (error > GOAL.withinRad || error > maxTurn) return false;
     for (let pose = 1; pose <= POSES_AN_ARC; pose++) {
       lerpGroundPose(node, goal, pose / POSES_AN_ARC, probe);
       if (!canMove(probe.point, probe.yaw)) return false;
@@ -144,8 +152,8 @@ export function createSteeringSearch({
   }
 
   /**
-   * Whether the vehicle can reverse from a node. A baggage train can only do so in a straight line, and not after it has
-   * driven forwards, because its carts may be bent then and would fold.
+   * Whether the vehicle can reverse from a node. A baggage train can only reverse in a straight line, and only before
+   * it has driven forwards. Otherwise its carts would fold.
    */
   function canReverse({ parent, direction }: Node, isBend: boolean): boolean {
     if (reverseTurns) return true;
@@ -153,7 +161,9 @@ export function createSteeringSearch({
     return !isBend && !hasDrivenForwards;
   }
 
-  /** Adds the poses that arcs of this length reach. Returns whether any of these arcs can be driven. */
+  /**
+   * Adds the nodes that can be reached from here on arcs of this length. Returns false if all these arcs are blocked.
+   */
   function queueArcsFrom(node: Node, length: number): boolean {
     let hasDrivableArc = false;
     for (const changesGear of GEAR_CHANGES) {
@@ -166,8 +176,8 @@ export function createSteeringSearch({
         const cost = costAfterArc(node, length, gear, steering !== 0, changesGear);
         const key = keyOf(end, gear, length < ARCS_M[0]);
         const isCheapestToCell = cost < (bestCosts.get(key) ?? Infinity);
-        // If a cheaper arc has already reached the same cell, this one is only tested to find out whether any arc can
-        // be driven.
+        // An arc that is not the cheapest one to its cell is not added. It is only tested while no other arc has turned
+        // out to be free.
         const needsTest = isCheapestToCell || !hasDrivableArc;
         if (!needsTest || !canDrive(node, gear * length, turn)) continue;
         hasDrivableArc = true;
@@ -190,7 +200,7 @@ export function createSteeringSearch({
   }
 
   function canDrive(from: GroundPose, length: number, turn: number): boolean {
-    // Tests an arc from its far end, because most arcs that fail are blocked there.
+    // Most blocked arcs are blocked at their far end, so that end is tested first.
     for (let pose = POSES_AN_ARC; pose >= 1; pose--) {
       steerArc(from, (length * pose) / POSES_AN_ARC, (turn * pose) / POSES_AN_ARC, probe);
       if (!canMove(probe.point, probe.yaw)) return false;

@@ -1,4 +1,5 @@
 import type { Object3D } from 'three';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { groundPoseOf } from '../vehicles/motion';
@@ -16,26 +17,25 @@ type WayOutSearchOptions = {
   speedMps: number;
   direction?: number;
   /**
-   * Replaces `canMove` for the first metres of a bent baggage train. Returns undefined for poses where `canMove`
-   * decides.
+   * Replaces `canMove` on the first metres, where a baggage train may still be bent. Returns undefined where `canMove`
+   * must decide.
    */
   canDriveAhead?(point: PlanPoint, yaw: number): boolean | undefined;
   canMove: MoveTest;
   /**
-   * Whether the vehicle may also take a path on which it is still partly in the aircraft's way when the aircraft
-   * arrives. By then it is so near the edge that only a wing passes over it. If it stood still, the aircraft could hit
-   * it.
+   * Whether the vehicle may also take a path that it cannot finish before the aircraft arrives. That is better than
+   * standing still in the middle of the aircraft's path.
    */
   mayLeaveAfterAircraftArrives?: boolean;
   clock: Clock | undefined;
 };
 
-const STARTS_S = 1; // until the vehicle is up to speed
+const STARTS_S = 1; // time that a vehicle needs to get up to speed
 const MAX_EXPANSIONS = { inTime: 800, late: 2000 };
 
 export const drivingSeconds = (metres: number, speedMps: number): number => metres / speedMps + STARTS_S;
 
-/** Searches for the shortest path to where no aircraft comes, for a vehicle that stands in the path of one. */
+/** Searches for the shortest way out of the path of an aircraft. */
 export function createWayOutSearch({
   aircraftPaths,
   object,
@@ -49,6 +49,10 @@ export function createWayOutSearch({
   clock,
 }: WayOutSearchOptions): PathSearch {
   const start = groundPoseOf(object);
+  function isOutInTime(pose: GroundPose): boolean {
+    const arrivesAfterS = drivingSeconds(distance(start.point, pose.point), speedMps);
+    return !aircraftPaths.isInPath(pose, kind, ownAircraft, arrivesAfterS);
+  }
   const startSearch = (mustBeInTime: boolean) =>
     createSteeringSearch({
       ...start,
@@ -56,17 +60,7 @@ export function createWayOutSearch({
       reverseTurns: kind !== 'baggage',
       limit: mustBeInTime ? MAX_EXPANSIONS.inTime : MAX_EXPANSIONS.late,
       canMove: (point, yaw) =>
-        canDriveAhead?.(point, yaw) ??
-        (canMove(point, yaw) &&
-          !(
-            mustBeInTime &&
-            aircraftPaths.isInPath(
-              { point, yaw },
-              kind,
-              ownAircraft,
-              drivingSeconds(distance(start.point, point), speedMps),
-            )
-          )),
+        canDriveAhead?.(point, yaw) ?? (canMove(point, yaw) && (!mustBeInTime || isOutInTime({ point, yaw }))),
       clearance: (point) => EXIT_DISTANCE_M - aircraftPaths.distanceOutOfPath(point, kind, ownAircraft),
       clock,
     });

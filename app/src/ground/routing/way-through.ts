@@ -3,31 +3,31 @@ import { distance } from '../../core/plan';
 import { drivingSeconds } from './way-out-search';
 
 /**
- * Returns the pose of a vehicle after so many metres on its path, or null beyond the end. Successive calls must pass
- * growing distances.
+ * Returns the pose of a vehicle after it has driven so many metres. Null after the end of the route. Each call must
+ * pass a larger distance than the last.
  */
 type PoseAfter = (metres: number) => GroundPose | null;
 
 type CrossingTests = {
-  /** Whether an aircraft will roll over a place within `withinS` seconds, or at any time if that is not given. */
+  /** Whether an aircraft will roll over a place within `withinS` seconds. Without `withinS`, at any time. */
   isInPath(place: GroundPose, withinS?: number): boolean;
   /**
-   * Whether no vehicle or person is at a place. A vehicle must not meet one while it crosses an aircraft's path,
-   * because it would have to wait there.
+   * Whether no other vehicle or person is at a place. Otherwise the vehicle would have to wait in the path of the
+   * aircraft.
    */
   isClear?(place: GroundPose): boolean;
   speedMps: number;
 };
 
 /**
- * `waitsBeforePathM` is the distance from an aircraft's path at which vehicles wait. If they waited at its very edge, a
- * small shift of the path after the next position report would put them inside it.
+ * How a vehicle checks its route for the paths of aircraft. It stops `waitsBeforePathM` metres before such a path,
+ * because the next position report may shift the path a little.
  */
 const LOOK = { everyM: 2, waitsBeforePathM: 15, maxM: 120 };
 
 /**
- * Whether a vehicle can drive its route without being in the way of an aircraft. It may cross an aircraft's path if it
- * is out of it before the aircraft comes.
+ * Whether a vehicle can drive on without getting in the way of an aircraft. It may cross the path of an aircraft if it
+ * has left that path before the aircraft comes.
  */
 export function canDriveClearOfAircraft(
   poseAfter: PoseAfter,
@@ -45,7 +45,7 @@ export function canDriveClearOfAircraft(
     } else {
       const hasCrossedPath = hasEnteredPath;
       if (hasCrossedPath) return isFreeOfOthers(pose);
-      if (metres > LOOK.waitsBeforePathM) return true; // the vehicle can still stop before any path that is farther ahead
+      if (metres > LOOK.waitsBeforePathM) return true; // the vehicle can still stop before the next path of an aircraft
     }
   }
   const endsInPath = hasEnteredPath;
@@ -53,8 +53,8 @@ export function canDriveClearOfAircraft(
 }
 
 /**
- * Returns the poses along a route, starting from where the vehicle is now. With `step` −1, the route is followed
- * backwards.
+ * Returns the poses of a vehicle that drives along a route from `start`. With a `step` of −1, the vehicle drives back
+ * along the route.
  */
 export function posesAlong(start: GroundPose, route: readonly GroundPose[], from: number, step = 1): PoseAfter {
   let place = start;

@@ -9,8 +9,7 @@ import { createServiceModel } from '../vehicles/service-models';
 import type { BaggageTrainState } from '../vehicles/train-kinematics';
 
 /**
- * A vehicle or person of the ground services, with the boxes and the footprint that it covered when they were last
- * computed.
+ * A vehicle or person of the ground services. `boxes` and `footprint` are cached, and belong to the pose in `measured`.
  */
 export type Actor = {
   object: Object3D;
@@ -20,13 +19,14 @@ export type Actor = {
   footprint: Footprint | null;
 };
 
-/** Copied into the userData of a vehicle or person, so that a tap on it finds the aircraft that it serves. */
+/** Copied into the userData of a vehicle or person. A tap on it then selects the aircraft that it serves. */
 export type OwnerTags = { boardingKey: string } | { flightId: string };
 
 export type ApronActors = ReturnType<typeof createApronActors>;
 
 /**
- * Creates the models of the ground services, and keeps a list of all of them, because each may be in the way of others.
+ * Creates the models of the ground services, and keeps a list of them. Vehicles and people use this list to keep clear
+ * of each other.
  */
 export function createApronActors() {
   const all: Actor[] = [];
@@ -48,7 +48,7 @@ export function createApronActors() {
   };
 }
 
-/** Returns the boxes that a vehicle or person covers. They are computed again only after a move. */
+/** Returns the boxes that a vehicle or person covers on the ground. Computes them again only after it has moved. */
 export function boxesOf(actor: Actor): readonly OrientedBox[] {
   const { object, measured } = actor;
   const { x, z } = object.position;
@@ -82,7 +82,8 @@ export function tagOwner(root: Object3D, tags: OwnerTags): void {
 }
 
 /**
- * Whether a vehicle or person serves the aircraft with this key, which is "parked:" or "flight:" and the aircraft's id.
+ * Whether a vehicle or person serves the aircraft with this key. The key is "parked:" or "flight:", followed by the
+ * aircraft's id.
  */
 export function isOwnedBy({ userData: { boardingKey, flightId } }: Object3D, owner: string): boolean {
   const id: string | undefined = boardingKey ?? flightId;

@@ -3,23 +3,30 @@ import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-cl
 import type { StandFit } from '../../aircraft/placement/stand-placement';
 import type { ServicePlan } from './turnaround';
 
+/** When the services take place, in seconds after the scheduled arrival. */
+const AFTER_ARRIVAL_S = { marshalUntil: 120, baggageFrom: 60, baggageUntil: 1200, fuelFrom: 180, fuelUntil: 900 };
+/** When the services of a simulated arrival take place, in seconds after the aircraft has parked. */
+const AFTER_PARKING_S = { marshalUntil: 90, baggageFrom: 60, fuelFrom: 120 };
+
 /**
- * Returns the services for an aircraft that was observed at its stand. They depend on the seconds until its scheduled
- * arrival.
+ * Returns the services for an aircraft that has reached its stand. They depend on the time since its scheduled arrival.
  */
-export const arrivedServicePlan = (secondsToArrival: number): ServicePlan => ({
-  phase: '到站地勤推估',
-  marshal: Math.abs(secondsToArrival) < 120,
-  baggage: secondsToArrival > -1200 && secondsToArrival < -60,
-  fuel: secondsToArrival > -900 && secondsToArrival < -180,
-});
+export function arrivedServicePlan(secondsToArrival: number): ServicePlan {
+  const secondsSinceArrival = -secondsToArrival;
+  return {
+    phase: '到站地勤推估',
+    marshal: Math.abs(secondsSinceArrival) < AFTER_ARRIVAL_S.marshalUntil,
+    baggage: secondsSinceArrival > AFTER_ARRIVAL_S.baggageFrom && secondsSinceArrival < AFTER_ARRIVAL_S.baggageUntil,
+    fuel: secondsSinceArrival > AFTER_ARRIVAL_S.fuelFrom && secondsSinceArrival < AFTER_ARRIVAL_S.fuelUntil,
+  };
+}
 
 const STANDS_M = 0.35;
 const GUIDED_M = 85;
 
 /**
- * Returns the services for an aircraft that the simulation taxies to its stand, or null while the end of its route is
- * unknown. `now` is on the page clock.
+ * Returns the services for an aircraft that is taxiing to its stand in the simulation. Null while its route is not
+ * complete. `now` is the page clock, in seconds.
  */
 export function arrivingServicePlan(
   {
@@ -37,9 +44,9 @@ export function arrivingServicePlan(
   const parkedS = typeof parkedAt === 'number' ? now - OBSERVATION_DISPLAY_DELAY - parkedAt : null;
   return {
     phase: remaining > STANDS_M ? '進位引導推估' : '到站地勤推估',
-    marshal: remaining < GUIDED_M && (parkedS === null || parkedS < 90),
-    baggage: parkedS !== null && parkedS > 60,
-    fuel: parkedS !== null && parkedS > 120,
+    marshal: remaining < GUIDED_M && (parkedS === null || parkedS < AFTER_PARKING_S.marshalUntil),
+    baggage: parkedS !== null && parkedS > AFTER_PARKING_S.baggageFrom,
+    fuel: parkedS !== null && parkedS > AFTER_PARKING_S.fuelFrom,
     layout: layout as StandFit,
   };
 }

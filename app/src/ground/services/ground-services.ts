@@ -18,7 +18,7 @@ import { SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createApronActors, footprintOf, isOwnedBy } from './actors';
 import { createAircraftServicing } from './aircraft-servicing';
 import { createObstacleVersion } from './obstacle-version';
-import { createPlacementTest, EVADING, type Neighbourhood, STRICT } from './placement-rules';
+import { createPlacementTest, EVADING, type Neighbourhood, type PlacementOptions, STRICT } from './placement-rules';
 import type { AircraftServiceEntry, Apron } from './service-entries';
 import { createServicePlans } from './service-plans';
 import { distinctServicedAircraft, type ServicedAircraft } from './serviced-aircraft';
@@ -32,33 +32,38 @@ export type GroundServicesOptions = Pick<
   group: Object3D;
   camera: Camera;
   data: AirportSceneData;
-  /** Whether the vehicles come from a shared fleet. Only used at airports that have bays for a fleet. */
+  /** Whether aircraft are served by a shared fleet of vehicles. Only possible at airports that have bays for one. */
   fleetEnabled?: boolean;
-  /** Returns milliseconds. Used to limit the time that searches take in a frame. */
+  /** Returns milliseconds. Limits how long searches may run in a frame. */
   clock?: Clock;
 };
 
 const POOL_SIZES = { fuel: 4, baggage: 8, tug: 8, crew: 16 };
 const CREW_A_TUG = 2;
 /**
- * Maximum number of search iterations in a frame for each kind of search. What is left of the frame's budget goes to
- * the fleet. At airports without a fleet, it goes to the searches for paths away from aircraft.
+ * Maximum number of search iterations in a frame for vehicles that are leaving, and for the crews of pushbacks. All
+ * other iterations are for the fleet.
  */
 const SHARE_OF_FRAME = 8;
 const NEAR_GROUND_M = 30;
-/** After a pause shorter than this, the vehicles of the fleet continue from where they were. */
+/** After a longer pause than this, the vehicles of the fleet start again in their bays. */
 const CONTINUES_AFTER_S = 30;
 /**
- * Time after a pause until the page has loaded current flights. Vehicles and people that leave an aircraft in this time
- * are removed at once.
+ * Time that the page needs after a pause to load current flights. Until then, vehicles and people that leave an
+ * aircraft disappear at once.
  */
 const SETTLING_S = 10;
 
 const FRESH = { fresh: true };
 
+function placementOptionsFor(isSearch = false, isEvading = false): PlacementOptions | undefined {
+  if (isSearch) return STRICT;
+  return isEvading ? EVADING : undefined;
+}
+
 const isPending = (search: { status: string } | null | undefined) => search?.status === 'pending';
 
-/** Shows the vehicles and people that serve aircraft at their stands. What they do is estimated from the schedule. */
+/** Shows the vehicles and people that serve parked aircraft. Their work is estimated from the schedule. */
 export function createGroundServices({ group, fleetEnabled = true, ...options }: GroundServicesOptions) {
   const { data, camera, clock, isLightingEnabled = () => true } = options;
   const layer = new Group();
@@ -91,8 +96,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const getObstacleVersion = createObstacleVersion({ aircraft: groundedAircraft, actors: actors.all, isPresent });
 
   /**
-   * Returns the footprints that a parked aircraft must keep clear of: those of all vehicles and people that do not
-   * serve it. `owner` is "parked:" followed by the aircraft's key. The next call overwrites the list.
+   * Returns the obstacles for a parked aircraft: all vehicles and people that do not serve it. `owner` is "parked:" and
+   * the aircraft's key. The next call overwrites the list.
    */
   function obstaclesFor(owner: string): readonly Footprint[] {
     obstacles.length = 0;
@@ -117,9 +122,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
 
   const neighbourhood: Neighbourhood = { center: null, aircraft: [], actors: [] };
   const pointOptions = { strict: true, aircraftKind: 'tug' as ServiceVehicleKind, among: neighbourhood };
-  /**
-   * Whether a part of a vehicle fits at a point. Searches call it first, because it is faster than the test of a pose.
-   */
+  /** Whether a small part of a vehicle fits at a point. Searches use this test first, because it is fast. */
   function isPointFree(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D, served: Object3D | null): boolean {
     pointOptions.aircraftKind = kind;
     return canPlace(point, 0, 'marshal', actor, served, pointOptions);
@@ -133,7 +136,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     reroute: true,
     getObstacleVersion,
     canMove: (point, yaw, { kind, object, reference, isInPath }, strict) =>
-      canPlace(point, yaw, kind, object, reference as Object3D, strict ? STRICT : isInPath ? EVADING : undefined),
+      canPlace(point, yaw, kind, object, reference as Object3D, placementOptionsFor(strict, isInPath)),
     canPoint: (point, { kind, object, reference }) => isPointFree(point, kind, object, reference as Object3D),
     canPass: (point, yaw, { kind, object, reference }) =>
       canPlace(point, yaw, kind, object, reference as Object3D, FRESH),
@@ -192,7 +195,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       createModel,
       getObstacleVersion,
       canMove: (point, yaw, unit, strict) => {
-        const options = strict ? STRICT : isLeavingPath(unit) ? EVADING : undefined;
+        const options = placementOptionsFor(strict, isLeavingPath(unit));
         return canPlace(point, yaw, unit.kind, unit.actor, unit.reference, options);
       },
       canPoint: (point, { kind, actor, reference }) => isPointFree(point, kind, actor, reference),
@@ -206,7 +209,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   }
 
   const pools = [crew, ...Object.values(vehiclePools ?? {}), ...Object.values(shuttles.pools)];
-  /** Builds models that may be needed later. Called after the page has started. */
+  /** Builds the first model of each kind in advance. */
   function* prepareInSlices(): SlicedBuild<void> {
     for (const pool of pools) yield pool.prepare();
   }
@@ -220,10 +223,10 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const optionsForLeavingVehicles = { time: 0, enabled: true, routingBudget: SHARE_OF_FRAME };
   const forFleet = { now: 0, routingBudget: 0, lighting: true, isAfterPause: true };
   let lastTime: number | undefined;
-  let settlingS = SETTLING_S; // the page has only just been opened, which counts as a pause
+  let settlingS = SETTLING_S; // opening the page counts as the end of a pause
   let disposed = false;
 
-  /** Returns the iterations that are left for the fleet in each frame. */
+  /** Continues all path searches around aircraft. Returns the number of iterations that are left for the fleet. */
   function advanceSearches(dt: number): number {
     const iterationsPerFrame = FRAME_ITERATIONS - retirement.update(dt, optionsForLeavingVehicles);
     let iterationsLeftInEveryFrame = iterationsPerFrame;
@@ -233,7 +236,10 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     return iterationsLeftInEveryFrame;
   }
 
-  /** Returns the iterations of the frame's budget that are left. */
+  /**
+   * Continues one path search for a pushback crew, and one for a vehicle beside an aircraft. Returns the number of
+   * iterations that are left.
+   */
   function advanceAircraftSearches(iterationsPerFrame: number): number {
     const dispatchRouting = nextDispatch(entries)?.dispatchRouting;
     const usedForDispatch = dispatchRouting?.step(Math.min(SHARE_OF_FRAME, iterationsPerFrame)) ?? 0;
@@ -247,8 +253,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   }
 
   /**
-   * `everyone`: all aircraft, both those with position reports and those that are parked because the schedule says so.
-   * `time` is in seconds of the page clock.
+   * Must be called in every frame. `everyone` lists all aircraft, reported and parked ones. `time` is the page clock,
+   * in seconds.
    */
   function update(everyone: readonly ServicedAircraft[], time: number): void {
     if (disposed) return;
@@ -276,7 +282,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     servicing.windDown(time);
     for (const { tug, root } of entries.values())
       if (root.visible && tug.object?.visible) flashServiceBeacons(tug.object, time, optionsForLeavingVehicles);
-    neighbourhood.center = null; // something may have moved since the last frame
+    neighbourhood.center = null; // other vehicles have moved since the cache was filled
     forFleet.isAfterPause &&= settlingS > 0;
     fleet?.update(dt, forFleet);
     if (settlingS <= 0) return;
@@ -293,11 +299,11 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     fleet,
     crew,
     vehiclePools,
-    /** Returns all vehicles and people that are on the apron now. */
+    /** Returns all vehicles and people that are on the apron. */
     present,
     prepareInSlices,
     update,
-    /** Called when the page becomes visible again, after it was hidden for `awayS` seconds. */
+    /** Called when the page becomes visible again, after `awayS` seconds. */
     resume(awayS: number): void {
       if (awayS > CONTINUES_AFTER_S) {
         forFleet.isAfterPause = true;

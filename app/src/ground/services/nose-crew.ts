@@ -29,10 +29,10 @@ import { serviceSpotsOf, TOW_BAR_M } from './service-spots';
 import { blocksOthers, findServiceLane, moveInLane } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
-// Moves the tug, the marshaller and the wing walker, from their arrival at the aircraft until its pushback ends.
+// Moves the tug, the marshaller and the wing walker of an aircraft from their arrival until the end of the pushback.
 
 const TUG_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 6);
-/** A straight line to the tug's place at the nose. The tug must fit at all points that are tested on it. */
+/** The straight line on which a tug approaches the nose. The line must be free at these shares of its length. */
 const RUN_UP = { longM: 9, shortM: 3, testedShares: [0, 1 / 3, 2 / 3, 1] };
 export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
@@ -40,11 +40,11 @@ const noseGearPose = createGroundPose();
 const post = createGroundPose();
 const walk = newCrewMotion();
 
-/** Returns the position of the nose gear and the aircraft's heading. Each call overwrites the last result. */
+/** Returns the position of the nose gear, with the aircraft's heading. The next call overwrites the result. */
 const noseGearPoseOf = (entry: AircraftServiceEntry, at = entry.ownerPose): GroundPose =>
   offsetPose(at, serviceSpotsOf(entry.profile).noseGear, 0, 0, noseGearPose);
 
-/** Returns where the coupled tug is when its aircraft is at a pose. */
+/** Returns the pose of the coupled tug when the aircraft is at the pose `at`. */
 export const towPoseAt = (entry: AircraftServiceEntry, at: GroundPose, into?: TowPose): TowPose =>
   followTowPose(entry.tugPose, noseGearPoseOf(entry, at).point, at.yaw, TOW_BAR_M, 0, into);
 
@@ -55,8 +55,8 @@ export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void 
 }
 
 /**
- * Returns the pose of the coupled tug that is most in line with the aircraft, among those that it can reach in a
- * straight line. If there is none, returns the most turned pose that is free.
+ * Chooses the pose of the coupled tug: as straight ahead of the aircraft as possible, with a free line to drive there.
+ * If no line is free, returns any pose with room for the tug.
  */
 function chooseTugPoseAtNose(noseGear: GroundPose, canStand: (pose: GroundPose) => boolean): TowPose | null {
   const poses = TUG_TURNS.map((turn) => followTowPose(null, noseGear.point, noseGear.yaw + turn, TOW_BAR_M));
@@ -71,9 +71,12 @@ function chooseTugPoseAtNose(noseGear: GroundPose, canStand: (pose: GroundPose) 
   );
 }
 
-/** Returns whether the tug is coupled. A tug of the fleet sets out so early that it is coupled in `dueInS` seconds. */
+/**
+ * Brings the tug to the aircraft's nose. Returns true when it is coupled there. `dueInS` is the number of seconds until
+ * it is needed.
+ */
 export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: number | undefined, dt: number): boolean {
-  // the previous tug has already left the nose, so another one comes
+  // the previous tug is already leaving, so another one must come
   if (entry.tug.motion) withdrawServiceActor(apron, entry, 'tug');
   const isDueNow = dueInS === 0;
   const mustSetOutEarlier = dueInS !== undefined && apron.fleet !== null;
@@ -85,8 +88,7 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: numb
   }
   const { fleet } = apron;
   const failures = fleet?.comingTo(tug)?.failures ?? 0;
-  // If the tug finds no path to its place at the nose, another place is chosen. The marshaller or the wing walker may
-  // have arrived in the meantime, and may stand in its way.
+  // If the tug has found no path to its place at the nose, it gets another place there.
   const hasFailedAgain = failures > entry.tugFailures;
   const needsCouplingPose = fleet?.jobs.has(tug) ? hasFailedAgain : !entry.tugPose;
   if (fleet && needsCouplingPose) entry.tugPose = findTugPoseAtNose(apron, entry, tug);
@@ -108,8 +110,7 @@ const findTugPoseAtNose = (apron: Apron, entry: AircraftServiceEntry, tug: Objec
   );
 
 /**
- * Drives a tug in a straight line away from the aircraft's nose. From there, the tug looks for a path of its own. Only
- * used at airports without a fleet.
+ * Drives the tug straight away from the nose. Afterwards it finds its own way. Only used at airports without a fleet.
  */
 export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const slot = entry.tug;
@@ -123,7 +124,9 @@ export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number
   else withdrawServiceActor(apron, entry, 'tug');
 }
 
-/** Returns true if the marshaller or wing walker is where the plan needs that person, or is not needed. */
+/**
+ * Moves the marshaller or the wing walker to the aircraft. Returns true if this person is in place, or is not needed.
+ */
 export function serveCrewMember(
   apron: Apron,
   entry: AircraftServiceEntry,
@@ -141,7 +144,7 @@ export function serveCrewMember(
   if (!figure) return false;
   const slot = entry[role];
   const spots = serviceSpotsOf(entry.profile)[role];
-  // A person takes the first free spot on appearing, and then stays there.
+  // A new person takes the first free spot. A person who is already there keeps the same spot.
   for (let index = figure.visible ? slot.spot : 0; index < spots.length; index++) {
     const aircraft = layout ? setGroundPose(post, layout.center[0], layout.center[1], layout.yaw) : entry.ownerPose;
     offsetPose(aircraft, spots[index][0], spots[index][1], Math.PI, post);

@@ -2,8 +2,8 @@ import type { Object3D } from 'three';
 import type { PlanPoint } from '../../core/plan';
 
 /**
- * Which moves count as a change: those by more than `cellM` metres or `stepRad` radians, within `withinM` metres of the
- * given point. That covers all paths away from an aircraft, which end 100 m from it.
+ * Which movements change the version: those by more than `cellM` metres or `stepRad` radians, up to `withinM` metres
+ * away from the point.
  */
 const NOTICED = { withinM: 160, cellM: 2, stepRad: 0.01 };
 
@@ -14,8 +14,8 @@ type ObstacleVersionOptions = {
 };
 
 /**
- * Returns a text that changes when something has moved near a point. A search that has failed is repeated only after
- * such a change.
+ * Creates a function that returns a version of everything near a point. The version changes when something there has
+ * moved. Failed path searches are repeated only after such a change.
  */
 export function createObstacleVersion({ aircraft, actors, isPresent }: ObstacleVersionOptions) {
   return ([x, z]: PlanPoint): string => {
@@ -28,7 +28,7 @@ export function createObstacleVersion({ aircraft, actors, isPresent }: ObstacleV
   };
 }
 
-/** Adds a value, rounded, to a hash that stays a small integer. */
+/** Adds a rounded value to a hash. The result is a small integer. */
 export const addToHash = (hash: number, value: number): number =>
   (Math.imul(hash, 1_000_003) + Math.round(value)) & 0x3fffffff;
 

@@ -6,6 +6,7 @@ import { createDispatchRouting, DISPATCH_ROLES, type DispatchRole } from '../rou
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, offsetPose } from '../vehicles/motion';
 import { CREW_APPEARS, showTowBar, towPoseAt } from './nose-crew';
+import type { PlacementOptions } from './placement-rules';
 import {
   type AircraftServiceEntry,
   type Apron,
@@ -18,23 +19,22 @@ import {
 import { serviceSpotsOf } from './service-spots';
 import { moveInLane, SIDE_KINDS } from './side-vehicles';
 
-// Moves the tug, the marshaller and the wing walker from the end of the pushback until they have released the aircraft.
+// Moves the tug, the marshaller and the wing walker of an aircraft from the end of its pushback until it may taxi.
 
 const CREW_ROLES = ['marshal', 'wing'] as const;
 const WAITING_LABELS = { blocked: '地勤撤離路徑待確認（推估）', pending: '地勤撤離路徑準備中（推估）' };
 const STANDING_BY = { signal: 'hold', walkingSpeed: 0 } as const;
 
 /**
- * People keep this far from the bays of vehicles. Otherwise a vehicle might come home while a person stands in its bay,
- * and each would wait for the other to move.
+ * Minimum distance between people and the bays of vehicles. A person in a bay would block the vehicle that comes home.
  */
 const BAY_M = 5;
 
 const pose = createGroundPose();
 
 /**
- * Returns the paths on which tug, marshaller and wing walker leave an aircraft whose pushback has ended at `reference`.
- * Until they are known, the result is pending.
+ * Plans the paths on which the tug, the marshaller and the wing walker leave an aircraft after its pushback.
+ * `reference` is the aircraft's pose. The result is pending until all paths are known.
  */
 export function dispatchOptionsFor(
   apron: Apron,
@@ -51,18 +51,22 @@ export function dispatchOptionsFor(
       distance(bay, point) < BAY_M && distance(bay, from) >= BAY_M;
     const wouldEnterVehicleBay = (point: PlanPoint, kind: DispatchRole) =>
       kind !== 'tug' && apron.fleet?.units.some(({ home }) => entersBay(home.point, point, starts[kind].point));
-    // The paths of tug, marshaller and wing walker are planned in this order. Those that leave earlier are no obstacles
-    // to the next.
-    const optionsByPlannedCount = [[], [tug], [tug, marshal]].map((exclude) => ({ strict: true, exclude }));
+    // The paths are planned in the order tug, marshaller, wing walker. Those who have already left are no obstacles to
+    // the next.
+    const placementOptions: Record<DispatchRole, PlacementOptions> = {
+      tug: { strict: true },
+      marshal: { strict: true, exclude: [tug] },
+      wing: { strict: true, exclude: [tug, marshal] },
+    };
     entry.dispatchVersion = apron.getObstacleVersion(reference.point);
     entry.dispatchRouting = createDispatchRouting({
       starts,
       reference: copyGroundPose(reference),
       profile: entry.profile,
       refuge: entry.standPose.point,
-      canMove: (point, yaw, kind, earlier) =>
+      canMove: (point, yaw, kind) =>
         !wouldEnterVehicleBay(point, kind) &&
-        apron.canPlace(point, yaw, kind, entry[kind].object, entry.aircraft, optionsByPlannedCount[earlier.length]),
+        apron.canPlace(point, yaw, kind, entry[kind].object, entry.aircraft, placementOptions[kind]),
       clock: apron.clock,
     });
   }
@@ -72,8 +76,8 @@ export function dispatchOptionsFor(
 }
 
 /**
- * Whether another aircraft will roll over a place, according to its position reports. This can happen after a pushback,
- * because the pushed aircraft then stands on a taxiway.
+ * Whether another aircraft will roll over a member of the crew. This can happen, because the pushed aircraft stands on
+ * a taxiway.
  */
 const isInAircraftPath = (
   { aircraftPaths }: Apron,
@@ -82,7 +86,9 @@ const isInAircraftPath = (
   place: GroundPose,
 ): boolean => aircraftPaths.isInPath(place, role, aircraft);
 
-/** Keeps tug, marshaller and wing walker in place while their paths are planned. Requests those that are missing. */
+/**
+ * Lets the tug, the marshaller and the wing walker wait while their paths are planned. Brings those that are missing.
+ */
 export function standByForDispatch(apron: Apron, entry: AircraftServiceEntry, time: number): void {
   const mayFetchMissing = !entry.dispatchRouting;
   for (const role of CREW_ROLES) {
@@ -94,12 +100,12 @@ export function standByForDispatch(apron: Apron, entry: AircraftServiceEntry, ti
   }
   const tug = acquireServiceVehicle(apron, entry, 'tug');
   if (tug?.visible)
-    requestVehicle(apron, entry, 'tug', groundPoseOf(tug, pose)); // the tug keeps its job
+    requestVehicle(apron, entry, 'tug', groundPoseOf(tug, pose)); // without this request, the tug would drive home
   else if (tug && mayFetchMissing) bringTug(apron, entry, tug);
   showTowBar(entry, true);
 }
 
-/** Requests a tug, and shows it at the aircraft's nose when it has arrived. */
+/** Requests a tug. Shows it at the aircraft's nose when it has arrived. */
 function bringTug(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void {
   const coupledPose = towPoseAt(entry, entry.ownerPose);
   const hasArrived = requestVehicle(apron, entry, 'tug', coupledPose);
@@ -116,13 +122,16 @@ function bringCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRo
     offsetPose(entry.ownerPose, ahead, right, Math.PI, pose);
     figure.visible =
       apron.canPlace(pose.point, pose.yaw, role, figure, entry.aircraft) && !isInAircraftPath(apron, entry, role, pose);
-    if (figure.visible) return void applyGroundPose(figure, pose);
+    if (figure.visible) {
+      applyGroundPose(figure, pose);
+      return;
+    }
   }
 }
 
 /**
- * Places the tug, the marshaller or the wing walker after a pushback, at the pose in the aircraft's departure plan.
- * Returns false while there is no room.
+ * Moves the tug, the marshaller or the wing walker to the pose in the aircraft's departure plan. Returns false while
+ * that pose is not free.
  */
 export function followDispatch(
   apron: Apron,

@@ -21,8 +21,7 @@ type PushbackRoomOptions = {
 };
 
 /**
- * Returns how far a parked aircraft can be pushed straight back, in metres. Returns 0 if that is too short to need a
- * tug.
+ * Returns how many metres a parked aircraft can be pushed straight back. Returns 0 if that is too short for a pushback.
  */
 export function pushbackRoom({
   layout: { center, u },

@@ -9,10 +9,7 @@ const EDGE_M = 0.3;
 const NOT_BUILT = 'unconfirmed-alternate-bend-not-current-paving';
 const UNDERSIDE_M = 0.6;
 
-/**
- * Sizes in metres from the reference point of each vehicle, along its axis and across it. The tug is a low type that
- * fits under an aircraft's nose.
- */
+/** Sizes of the vehicles in metres. `rear` and `front` are positions along the vehicle, from its reference point. */
 const kaohsiungServiceExtents = {
   fuel: { rear: -4.3, front: 4.3, halfWidth: 1.5, height: 3.5 },
   baggage: { rear: -12, front: 1.6, halfWidth: 1.1, height: 2.2 },
@@ -35,13 +32,16 @@ export function kaohsiungServiceFootprint([x, z]: PlanPoint, yaw: number, kind: 
 
 export type ServicePose = GroundPose & {
   data: Pick<AirportSceneData, 'aprons' | 'taxiways'>;
-  /** The layout of the stands. If it has `servicePaved`, that test replaces the airport's data about the paving. */
+  /**
+   * `clear` tests for buildings and other obstacles. `servicePaved` decides which points are paved. Without
+   * `servicePaved`, the airport's data decides.
+   */
   layout: Pick<StandPlacer, 'clear'> & { servicePaved?(point: PlanPoint): boolean };
   kind: KaohsiungServiceKind;
   occupied?: readonly Footprint[];
 };
 
-/** Whether a vehicle or person fits at a pose: on paving, and clear of buildings and of `occupied`. */
+/** Whether a vehicle or person fits at a pose. It must be on paving, and clear of buildings and of `occupied`. */
 export function isServicePoseClear({ data, layout, point, yaw, kind, occupied = [] }: ServicePose): boolean {
   const isPaved = (corner: PlanPoint): boolean => {
     if (layout.servicePaved) return layout.servicePaved(corner);

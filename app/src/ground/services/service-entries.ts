@@ -23,37 +23,37 @@ export type ServiceRole = (typeof SERVICE_ROLES)[number];
 export type CrewRole = 'marshal' | 'wing';
 
 /**
- * Lane of a vehicle at an aircraft. It arrives from `distance` metres behind its spot, and leaves forwards (1) or
- * backwards (−1).
+ * The straight lane through a vehicle's spot at an aircraft. It begins and ends `distance` metres from the spot.
+ * `exitDirection` is 1 if the vehicle leaves forwards, and −1 if it leaves in reverse.
  */
 export type ServiceLane = { distance: number; exitDirection: number };
 
 type Slot = {
   /** Null while no vehicle or person is assigned. */
   object: Object3D | null;
-  /** The key under which the vehicle or person is borrowed from the airport's stock of reusable models. */
+  /** The key for which the model is taken from the pool. */
   poolKey: string;
-  /** The rest of the path on which the vehicle or person leaves the aircraft after its pushback. */
+  /** The path on which the vehicle or person leaves after a pushback, from the place where it waits. */
   exitRoute?: readonly GroundPose[];
 };
 type VehicleSlot = Slot & {
   motion: LaneMotion | null;
-  /** Where the vehicle works. It arrives and leaves on a straight line through this spot, the `lane`. */
+  /** The pose in which the vehicle works. It arrives and leaves on a straight line through this pose, the `lane`. */
   spot?: GroundPose;
   lane?: ServiceLane;
   fits: boolean;
   /**
-   * Only used at airports without a fleet: the search for a path away from the aircraft. It must succeed before the
-   * vehicle drives to the aircraft. The other fields say for which situation it was started.
+   * The search for a path away from the aircraft. Only used at airports without a fleet, where the vehicle does not
+   * appear before this search has succeeded.
    */
   exit?: { search: PathSearch; poseKey: string; placement: number; version: string; retryAt: number };
 };
-/** `spot` is the index of the spot that the person has taken. */
+/** `spot` is the index of the person's spot in the list of possible spots. */
 type CrewSlot = Slot & { motion: CrewMotion | null; spot: number };
 
 /**
- * The vehicles and people that serve one aircraft. The entry belongs to the flight, so it stays when another model
- * replaces the aircraft.
+ * The vehicles and people that serve one aircraft. The entry belongs to the flight. It stays when the aircraft gets
+ * another model.
  */
 export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
   Record<CrewRole, CrewSlot> & {
@@ -64,15 +64,18 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
     aircraft: Object3D;
     profile: AircraftProfile;
     serviceRow: ScheduleRow | undefined;
-    /** Where the aircraft was when it was last served. `standPose` is where its turnaround began. */
+    /** `ownerPose` is the aircraft's last pose, and `standPose` its pose at the stand. */
     ownerPose: GroundPose;
     standPose: GroundPose;
     lastTime: number | undefined;
     servedAt: number;
     tugPose: TowPose | null;
-    /** Number of failed searches of the tug when its pose was last chosen. */
+    /** Number of failed path searches of the tug at the time when `tugPose` was chosen. */
     tugFailures: number;
-    /** Hash of the aircraft's pose, size and needs. When it changes, the vehicles get new spots beside the aircraft. */
+    /**
+     * Hash of the aircraft's pose, its size and the services that it needs. When it changes, the vehicles get new
+     * spots.
+     */
     placementKey: number | undefined;
     placementAt: number;
     dispatchRouting: DispatchRouting | null;
@@ -80,13 +83,13 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
   };
 
 /**
- * Shared by the services at all aircraft. Vehicles either drive to the aircraft from their bays (`fleet`) or appear
- * beside it (`vehiclePools`). Each airport has one of the two, and the other is null.
+ * Everything that the services at all aircraft share. An airport has either a `fleet`, whose vehicles drive to the
+ * aircraft from their bays, or `vehiclePools`, whose vehicles appear beside the aircraft.
  */
 export type Apron = {
   pavement: PavementMap;
   canPlace: PlacementTest;
-  /** Whether a part of a vehicle fits at a point. Used by searches. */
+  /** Whether a small part of a vehicle fits at a point. Used by path searches. */
   canPoint(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D | null, aircraft: Object3D | null): boolean;
   aircraftPaths: AircraftPaths;
   actors: ApronActors;
@@ -94,12 +97,11 @@ export type Apron = {
   vehiclePools: Record<WorkingKind, ServicePool> | null;
   crew: ServicePool;
   retirement: WithdrawalManager;
-  /** Returns a text that changes when something has moved near a point. */
+  /** Returns a version of everything near a point. The version changes when something there has moved. */
   getObstacleVersion(about: PlanPoint): string;
   clock: Clock | undefined;
   /**
-   * Whether the page has just become visible. Vehicles that would have arrived while it was hidden are then placed at
-   * their aircraft at once.
+   * Whether the page has just become visible again. Vehicles may then appear at their aircraft without driving there.
    */
   isAfterPause(): boolean;
 };
@@ -145,7 +147,7 @@ function assignModel(entry: AircraftServiceEntry, role: ServiceRole, object: Obj
   return object;
 }
 
-/** Returns the entry's model of a vehicle. Returns null if all models of this kind are in use. */
+/** Returns the model of a vehicle for this entry. Returns null if all models of this kind are in use. */
 export function acquireServiceVehicle(apron: Apron, entry: AircraftServiceEntry, kind: WorkingKind): Object3D | null {
   const { object, poolKey } = entry[kind];
   if (object) return object;
@@ -161,10 +163,7 @@ export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, 
 
 const fleetRequest: Partial<FleetRequest> = {};
 
-/**
- * Requests a vehicle for a pose. Returns true as soon as it can work there. A vehicle of the fleet must drive there
- * first, all others can appear at once.
- */
+/** Requests a vehicle at a pose. Returns true when it can work there. Vehicles of a fleet must drive there first. */
 export function requestVehicle(
   { fleet }: Apron,
   entry: AircraftServiceEntry,
@@ -186,7 +185,7 @@ export function requestVehicle(
 }
 
 /**
- * Sends a vehicle or person away from an aircraft. Vehicles of the fleet drive home. All others drive or walk away and
+ * Sends a vehicle or person away from its aircraft. Vehicles of a fleet drive home. All others drive or walk away, and
  * then fade.
  */
 export function withdrawServiceActor(apron: Apron, entry: AircraftServiceEntry, role: ServiceRole): void {

@@ -12,22 +12,18 @@ import { type ServicePlan, turnaroundPhase } from './turnaround';
 
 const STANDS = { withinM: 55, slowerThanKmh: 4 };
 const NOSE_WHEEL = 0.34; // share of the aircraft's length, ahead of its middle
-/** A pushback begins when an aircraft reverses faster than `from`, and ends when it is slower than `to`. */
+/** A pushback begins when an aircraft reverses faster than `from`. It ends when the aircraft is slower than `to`. */
 const PUSH_KMH = { from: STANDS.slowerThanKmh, to: 1 };
 const TAXIES_KMH = 20;
 const READY_S = 1;
 export const PUSHBACK_PLAN: ServicePlan = { phase: '後推推估', tug: true, marshal: true };
 
 /**
- * The last plan for a standing aircraft. It is used again within the same `second`, if the aircraft has the same
- * schedule row and position.
+ * The last plan for an aircraft. It is computed again after a second, or when the aircraft has another row or position.
  */
 type Known = { second: number; row: ScheduleRow; x: number; z: number; plan: ServicePlan | null };
 
-/**
- * Creates a function that returns what an aircraft needs of the ground services now. It returns null if the aircraft
- * needs nothing.
- */
+/** Creates a function that returns the services that an aircraft needs now, or null if it needs none. */
 export function createServicePlans(icao: string | undefined, features: readonly SceneFeature[]) {
   const stands = features.filter(({ kind, stand_heading }) => kind === 'stand' && stand_heading);
   const known = new WeakMap<Object3D, Known>();
@@ -38,8 +34,8 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     (icao === 'RCSS' ? row.terminal !== 'T1' : isDomesticFlight(row)) ? 'domestic' : 'international';
 
   /**
-   * Returns where the middle of an aircraft would be at the nearest stand that suits it. If `refs` is given, only these
-   * stands count.
+   * Returns the parking position at the nearest stand that suits the aircraft. `refs` limits the choice to these
+   * stands.
    */
   function nearestServiceStand(
     object: Object3D,
@@ -63,7 +59,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     const { object, renderState, arrivalPlan, arrivalCandidate, serviceGate } = aircraft;
     if (renderState?.inferredArrival) return arrivalPlan ? arrivingServicePlan(arrivalPlan, time) : null;
     const gate = arrivalCandidate?.gate?.stand ? arrivalCandidate.gate : serviceGate;
-    // If the gate's position is known, only its own stands count, which may also be at the other end of the apron.
+    // If the aircraft's gate is known, only the stands of this gate are allowed.
     const allowedStandRefs = gate?.stand && (gate.candidate_stands ?? []);
     const isAt = (place: PlanPoint | null | undefined) =>
       Boolean(place && distance(place, groundPoseOf(object).point) <= STANDS.withinM);
@@ -71,8 +67,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
       return null;
     const seconds = expectedTimeMs(row) / 1000 - time;
     if (row.kind !== 'departure') return arrivedServicePlan(seconds);
-    // An overdue aircraft that is still at its gate has not been pushed back. Its tug, marshaller and wing walker stay
-    // ready there.
+    // A late aircraft stays ready for its pushback.
     return turnaroundPhase(isOverdue(row, seconds * 1000) ? READY_S : seconds);
   }
 
@@ -85,17 +80,17 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     const row = serviceRowOf(aircraft);
     if (!row || renderState?.modelLanding) return null;
     const speed = groundSpeedOf(aircraft);
-    // In the first frame after a pause, it is unknown whether the aircraft moves forwards. If it has a tug at its nose,
-    // it is being pushed back.
+    // In the first frame after a pause, it is unknown in which direction an aircraft moves. An aircraft with a tug is
+    // being pushed back.
     const hasTug = pushedBack.has(object) || (renderState?.reanchored && known.get(object)?.plan?.tug);
     const isReversing = renderState?.reverse ?? hasTug;
     if (isReversing && speed > (pushedBack.has(object) ? PUSH_KMH.to : PUSH_KMH.from)) {
       pushedBack.add(object);
       return PUSHBACK_PLAN;
     }
-    // The aircraft has taxied away. Its pushback is forgotten, because it may park again and be pushed back once more.
+    // The aircraft has taxied away from its pushback. It may park again later, and be pushed back once more.
     if (renderState?.reverse === false && speed > TAXIES_KMH) pushedBack.delete(object);
-    // After its pushback, an aircraft needs no more services, even if it is still close to the stand.
+    // An aircraft that has been pushed back needs no more services.
     if (pushedBack.has(object)) return null;
     if (!renderState?.inferredArrival && speed > STANDS.slowerThanKmh) return null;
 

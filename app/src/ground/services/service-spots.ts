@@ -3,18 +3,16 @@ import { aircraftPlanforms } from '../../aircraft/types/planforms';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
 import { aircraftFamilyOfProfile } from '../routing/aircraft-clearance';
 
-/** Metres ahead of an aircraft's middle, and to its right. */
+/** A place at an aircraft: metres ahead of the aircraft's middle, and metres to its right. */
 export type AircraftSpot = readonly [ahead: number, right: number];
 
-/** Where vehicles and people may stand at an aircraft of one type. They take the first spot that is free. */
+/** The places for vehicles and people at an aircraft of one type. The first one that is free is used. */
 type ServiceSpots = {
-  /** Where the tow bar is attached: metres ahead of the aircraft's middle. */
+  /** Position of the nose gear, metres ahead of the aircraft's middle. */
   noseGear: number;
   marshal: readonly AircraftSpot[];
   wing: readonly AircraftSpot[];
-  /**
-   * At airports without a fleet, a vehicle always uses the same spot. A vehicle of a fleet can choose between several.
-   */
+  /** The places of fuel truck and baggage train: `pools` at airports without a fleet, `fleet` at all others. */
   pools: Record<'fuel' | 'baggage', readonly AircraftSpot[]>;
   fleet: Record<'fuel' | 'baggage', readonly AircraftSpot[]>;
 };
@@ -22,9 +20,14 @@ type ServiceSpots = {
 export const TOW_BAR_M = 5.8;
 const USUAL_NOSE_GEAR = 0.34; // share of the aircraft's length, for types whose landing gear is not known
 const BEFORE_NOSE_M = 9;
-const FROM_WALL_M = 1; // if there is a wall ahead, the marshaller stands this much nearer to the nose
+const FROM_WALL_M = 1; // the marshaller can also stand this much nearer to the nose, if there is a wall
 const BESIDE_M = { fuselage: 4.4, engine: 2.25, wingTipOnFoot: 3, wingTip: 3.5 };
 
+/** Positions along an aircraft, as shares of its length ahead of its middle. */
+const ALONG = { wingTip: -0.12, truck: [-0.05, 0.18, -0.25], behindWing: -0.145, frontHold: 0.35, beforeWing: 0.2 };
+/** Distance of a fuel truck under the wing from the aircraft's axis, as a share of the span. */
+const UNDER_WING = 0.38;
+const ROOM_M = { underWing: 4, behindWing: 4, frontHold: 2 };
 const known = new WeakMap<AircraftProfile, ServiceSpots>();
 
 export function serviceSpotsOf(profile: AircraftProfile): ServiceSpots {
@@ -49,22 +52,27 @@ function listSpots(profile: AircraftProfile): ServiceSpots {
   const beforeNose = length / 2 + BEFORE_NOSE_M;
   const walkerAside = span / 2 + BESIDE_M.wingTipOnFoot;
   const truckAside = span / 2 + BESIDE_M.wingTip;
-  const underWing = 0.38 * span + 4;
+  const underWing = UNDER_WING * span + ROOM_M.underWing;
   const trainAside = clearOfEnginesOffset(profile);
-  const behindWing = -0.145 * length - 4;
-  const frontHold = 0.35 * length + 2;
+  const behindWing = ALONG.behindWing * length - ROOM_M.behindWing;
+  const frontHold = ALONG.frontHold * length + ROOM_M.frontHold;
   return {
-    // The position of the real nose gear is used if it is known. On a long aircraft, the usual share of the length
-    // would put the tug so close that it touches the gear.
+    // The usual share is only a rough value. On a long aircraft, the tug would touch the nose gear.
     noseGear: family ? gearLayoutFor(profile, family)[0].x : USUAL_NOSE_GEAR * length,
     marshal: combineSpots([beforeNose, beforeNose - FROM_WALL_M], [0, 5, -5]),
-    wing: [...combineSpots([-0.12 * length], [-walkerAside, walkerAside]), ...combineSpots([beforeNose], [-4, 4])],
-    pools: { fuel: [[-0.05 * length, underWing]], baggage: [[frontHold, width / 2 + BESIDE_M.fuselage]] },
+    wing: [
+      ...combineSpots([ALONG.wingTip * length], [-walkerAside, walkerAside]),
+      ...combineSpots([beforeNose], [-4, 4]),
+    ],
+    pools: { fuel: [[ALONG.truck[0] * length, underWing]], baggage: [[frontHold, width / 2 + BESIDE_M.fuselage]] },
     fleet: {
-      fuel: combineSpots([-0.05 * length, 0.18 * length, -0.25 * length], [truckAside, -truckAside, underWing]),
+      fuel: combineSpots(
+        ALONG.truck.map((share) => share * length),
+        [truckAside, -truckAside, underWing],
+      ),
       baggage: [
-        ...combineSpots([frontHold, 0.2 * length], [trainAside, -trainAside]),
-        // A baggage train does not fit under a low wing. At such aircraft it stops behind the wing, or beside its tip.
+        ...combineSpots([frontHold, ALONG.beforeWing * length], [trainAside, -trainAside]),
+        // A baggage train does not fit under a low wing. These places are behind the wing and beside its tip.
         ...combineSpots([behindWing], [trainAside, -trainAside]),
         ...combineSpots([0], [truckAside, -truckAside]),
       ],

@@ -9,14 +9,14 @@ import type { OwnerTags } from './actors';
 import type { ServicePlan } from './turnaround';
 
 /**
- * An aircraft that has been reported, or one that stands at its gate because the schedule says so. Only the latter has
- * a `flight`. Speeds are in km/h.
+ * An aircraft that may need ground services. If it is only known from the schedule, it has a `flight`. Speeds are in
+ * km/h.
  */
 export type ServicedAircraft = {
   object: Object3D;
   modelOccluded?: boolean;
 
-  /** `seconds` is the time until departure, as it was at `syncedAt`. */
+  /** `seconds` is the time until the departure, counted from `syncedAt`. */
   flight?: ScheduleRow & { key?: string; seconds?: number; isAwaited?: boolean };
   syncedAt?: number;
   groundPlan?: ServicePlan & { speed?: number };
@@ -41,8 +41,8 @@ const identities = new WeakMap<ScheduleRow, readonly string[]>();
 const NO_IDENTITY: readonly string[] = [];
 
 /**
- * Returns the names that identify the flight of a row on its day. They are cached, because they are compared in every
- * frame.
+ * Returns texts that identify a flight on its day: one for each of its flight codes. They are cached, because they are
+ * needed in every frame.
  */
 function identitiesOf(row: ScheduleRow | null | undefined): readonly string[] {
   if (!row?.date) return NO_IDENTITY;
@@ -75,17 +75,14 @@ export const ownerTagsOf = ({ flight: parkedFlight, id: observedId = '' }: Servi
 export const serviceKeyOf = ({ flight: parkedFlight, id: observedId }: ServicedAircraft): string =>
   parkedFlight ? `parked:${parkedFlight.key}` : `observed:${observedId}`;
 
-/**
- * For each flight, the number of the last call of `distinctServicedAircraft` that listed it. With these numbers, the
- * map need not be cleared before each call.
- */
+/** For each flight, the number of the last call of `distinctServicedAircraft` that has listed it. */
 const lastListedInCall = new Map<string, number>();
 const MAX_REMEMBERED = 4096;
 let callCount = 0;
 
 /**
- * Lists the visible aircraft, each flight once. If a flight has both an aircraft with position reports and an estimated
- * one, the estimated one is left out.
+ * Lists all visible aircraft, but each flight only once. An aircraft with position reports is preferred to one from the
+ * schedule.
  */
 export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   everyone: readonly Aircraft[],
@@ -107,7 +104,7 @@ function isShown({ object, flight: parkedFlight, modelOccluded }: ServicedAircra
   return object.visible && !modelOccluded && !isHiddenByUser;
 }
 
-/** Marks the flight of an aircraft as listed in this call. Returns false if it was already listed. */
+/** Remembers that a flight has been listed in this call. Returns false if it was already listed. */
 function markFlightAsListed(aircraft: ServicedAircraft): boolean {
   const names = identitiesOf(serviceRowOf(aircraft));
   for (const name of names) if (lastListedInCall.get(name) === callCount) return false;

@@ -29,13 +29,16 @@ import {
 import { type AircraftSpot, serviceSpotsOf } from './service-spots';
 import type { ServicePlan } from './turnaround';
 
-// The fuel truck and the baggage train beside an aircraft: where they stand, and the straight lanes on which they
-// arrive and leave.
+// Moves the fuel truck and the baggage train beside an aircraft. They arrive and leave on a straight lane through their
+// spot.
 
 export const SIDE_KINDS = ['fuel', 'baggage'] as const;
 type SideKind = (typeof SIDE_KINDS)[number];
 
-/** `turn` is added to the aircraft's heading. `extent` is how far the vehicle reaches from its reference point. */
+/**
+ * `turn`: direction of the vehicle, relative to the aircraft. `extent`: distance from the vehicle's reference point to
+ * its farthest end, metres.
+ */
 const STANCE = { fuel: { turn: Math.PI, extent: 5 }, baggage: { turn: 0, extent: 12 } };
 const SHIFTS_BACK_M = [0, 3, 6, 9, 12];
 const LANES_M = [12, 8, 4, 2, 1, 0.5];
@@ -45,7 +48,7 @@ const LOOK_AGAIN_S = 2;
 const EXIT_RETRY_S = 5;
 const MAKES_ROOM_S = 15;
 const ROOM_TO_PASS_M = 1;
-/** Number of a path's poses within the length of a train. */
+/** Number of poses on a path that is as long as a baggage train. */
 const POSES_IN_TRAIN_LENGTH = 26;
 const WHEN_APPEARING: PlacementOptions = { nearbyWithdrawal: true, fresh: true };
 const WHEN_TAKING_OVER: PlacementOptions = { nearbyWithdrawal: true };
@@ -63,7 +66,7 @@ function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: Worki
 const standingBox = createOrientedBox();
 const passingBox = createOrientedBox();
 
-/** Returns the box of a vehicle or person at a place, with room for others to pass. The next call overwrites it. */
+/** Returns the box of a vehicle or person, with a margin in which others can pass. The next call overwrites it. */
 const boxWithRoomToPass = (kind: ServiceVehicleKind, { point, yaw }: GroundPose): OrientedBox =>
   serviceFootprint(point, yaw, kind, ROOM_TO_PASS_M, standingBox);
 
@@ -82,13 +85,14 @@ function routeTouchesBox(
 }
 
 /**
- * Whether a box blocks the path of a vehicle that is leaving an aircraft and has not moved for `standingForS` seconds.
+ * Whether a box blocks the path of a vehicle that is leaving its aircraft. Only vehicles that have not moved for
+ * `standingForS` seconds count.
  */
 function isOnExitPath({ retirement }: Apron, box: OrientedBox, standingForS = 0): boolean {
   for (const { person, route, routeIndex, knownPath, kind, travel: elapsedS, movedAt } of retirement.records) {
     if (person || elapsedS - movedAt < standingForS) continue;
     const tractorIndex = route ? routeIndex : (knownPath?.index ?? 0);
-    // the carts still have to pass the poses behind the tractor
+    // the carts are still behind the tractor, so the last part of the path must stay free, too
     const lastCartIndex = Math.max(0, tractorIndex - POSES_IN_TRAIN_LENGTH);
     if (routeTouchesBox(route ?? knownPath?.route, kind, box, lastCartIndex)) return true;
   }
@@ -96,8 +100,8 @@ function isOnExitPath({ retirement }: Apron, box: OrientedBox, standingForS = 0)
 }
 
 /**
- * Whether something at `place` would block a vehicle that is leaving any aircraft, or the tug that is on its way to the
- * aircraft of this entry.
+ * Whether a vehicle or person at `place` would block others: vehicles that are leaving, or the tug that is coming to
+ * this aircraft.
  */
 export function blocksOthers(
   apron: Apron,
@@ -116,14 +120,17 @@ export function blocksOthers(
 }
 
 /**
- * Whether a vehicle must leave its spot for a while, because it blocks a vehicle that is leaving, or because another
+ * Whether a vehicle must leave its spot for a while: because it blocks a vehicle that is leaving, or because another
  * aircraft will roll over the spot.
  */
 const mustMakeRoom = (apron: Apron, { aircraft }: AircraftServiceEntry, kind: SideKind, place: GroundPose): boolean =>
   isOnExitPath(apron, boxWithRoomToPass(kind, place), MAKES_ROOM_S) ||
   apron.aircraftPaths.isInPath(place, kind, aircraft);
 
-/** Puts a vehicle at a spot, or up to 12 m behind it. Returns its pose, or undefined if there is no room. */
+/**
+ * Places a vehicle at a spot beside the aircraft, or up to 12 m behind the spot. Returns its pose. Returns undefined if
+ * there is no room.
+ */
 function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, [ahead, right]: AircraftSpot) {
   const vehicle = entry[kind].object!;
   const pose = SHIFTS_BACK_M.map((shift) => offsetPose(entry.ownerPose, ahead - shift, right, STANCE[kind].turn)).find(
@@ -140,8 +147,8 @@ function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: Si
 }
 
 /**
- * Returns the longest straight lane through a spot. If there is no room ahead of the spot, the vehicle will reverse out
- * of the lane.
+ * Returns the longest free lane through a spot. If only the part behind the spot is free, the vehicle leaves in
+ * reverse.
  */
 export function findServiceLane(
   apron: Apron,
@@ -164,10 +171,7 @@ export function findServiceLane(
   return undefined;
 }
 
-/**
- * Whether there is also free ground in a straight line behind the start of the lane. A baggage train of the fleet needs
- * it, because it can only arrive forwards.
- */
+/** Whether the ground is also free behind the lane. Baggage trains of a fleet need this room to drive into the lane. */
 const hasRunUp = (
   { canPlace }: Apron,
   { baggage, aircraft }: AircraftServiceEntry,
@@ -194,10 +198,7 @@ function findSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, tim
   if (slot.fits && needsKnownExitPath) slot.fits = checkExitPath(apron, entry, kind, time);
 }
 
-/**
- * Whether a path away from the aircraft has been found. Starts the search if there is none. At airports without a
- * fleet, a vehicle does not drive to the aircraft before that.
- */
+/** Whether a path away from the aircraft is known. Starts the search for it, if necessary. */
 function checkExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
   const { aircraft, profile, placementKey: placement = 0 } = entry;
   const slot = entry[kind];
@@ -218,7 +219,9 @@ function checkExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind
   return false;
 }
 
-/** Whether a new search for a path away from the aircraft may succeed, because something has moved since the last. */
+/**
+ * Whether something has moved since the last search for a path away from the aircraft. A new search may then succeed.
+ */
 function hasAnythingMovedSinceSearch(
   apron: Apron,
   { placementKey }: AircraftServiceEntry,
@@ -232,6 +235,7 @@ function hasAnythingMovedSinceSearch(
 function placementKeyOf({ ownerPose: { point, yaw }, profile }: AircraftServiceEntry, plan: ServicePlan): number {
   let key = (plan.fuel ? 1 : 0) + (plan.baggage ? 2 : 0);
   key = addToHash(addToHash(key, point[0]), point[1]);
+  // `addToHash` rounds to integers, so the yaw is added in milliradians, and the length in centimetres.
   return addToHash(addToHash(key, yaw * 1000), profile.length * 100);
 }
 
@@ -256,7 +260,7 @@ export function serveSideVehicles(
     const hasNoExitPath = slot.exit?.search.status === 'blocked';
     if (plan[kind] && hasNoExitPath) {
       const mayRetry = !slot.object && updatesPlacement && hasAnythingMovedSinceSearch(apron, entry, slot, time);
-      if (slot.object) withdrawServiceActor(apron, entry, kind); // so that the vehicle can serve other aircraft
+      if (slot.object) withdrawServiceActor(apron, entry, kind); // the vehicle can serve other aircraft now
       if (!mayRetry) continue;
       slot.exit = undefined;
     }
@@ -264,7 +268,7 @@ export function serveSideVehicles(
     if (!vehicle && !slot.motion) {
       slot.fits = false;
       slot.exit = undefined;
-      // the vehicle has not arrived yet, and can serve other aircraft instead
+      // the vehicle is still on its way, and can serve other aircraft instead
       if (slot.object) withdrawServiceActor(apron, entry, kind);
       continue;
     }
@@ -285,7 +289,7 @@ function isBusy({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideKind, v
   return fleet ? fleet.jobs.has(vehicle) : exit?.search.status === 'pending' && exit.placement === entry.placementKey;
 }
 
-/** Moves a vehicle for one frame on the straight lane through its spot beside the aircraft, in short steps. */
+/** Moves a vehicle along its lane for one frame, in short steps. */
 export function moveInLane(
   apron: Apron,
   entry: AircraftServiceEntry,
@@ -299,7 +303,7 @@ export function moveInLane(
     const { motion, spot, lane } = slot;
     if (!motion && goal === 'leave') return;
     const { point, yaw } = motion ?? spot!;
-    const step = motion ? Math.min(left, MAX_STEP_S) : 0; // a vehicle that appears stands at the very start of its lane
+    const step = motion ? Math.min(left, MAX_STEP_S) : 0; // a new vehicle appears at the start of its lane
     const next = stepServiceLane(motion, point, yaw, goal === 'serve', step, lane?.distance, lane?.exitDirection);
     if (next === motion) return;
     applyLaneMotion(apron, entry, kind, next);
@@ -316,14 +320,14 @@ function applyLaneMotion(
   const slot = entry[kind];
   const { object: vehicle, motion: previousMotion } = slot;
   const isDrivingOut = motion?.phase === 'out';
-  // Only a tug drives away along the straight lane, until it would begin to fade. Fuel trucks and baggage trains leave
-  // on a path that a search has found.
+  // Vehicles leave the lane as soon as they drive off, and follow a path of their own. Only a tug stays on its lane
+  // until it begins to fade.
   if (!vehicle || !motion || (isDrivingOut && (kind !== 'tug' || motion.opacity < 1))) {
     withdrawServiceActor(apron, entry, kind);
     return;
   }
   const isFirstMotion = !previousMotion;
-  const appears = isFirstMotion && !apron.fleet; // a vehicle of the fleet has driven here instead
+  const appears = isFirstMotion && !apron.fleet; // vehicles of a fleet do not appear, because they have driven here
   const firstOptions = appears ? WHEN_APPEARING : WHEN_TAKING_OVER;
   const { point, yaw } = motion;
   if (!apron.canPlace(point, yaw, kind, vehicle, entry.aircraft, isFirstMotion ? firstOptions : undefined)) {

@@ -79,7 +79,7 @@ const VEHICLES = ['bus', 'stairs'] as const;
 
 const entityIdOf = ({ key }: ApronShuttleEntry) => `APRON-SHUTTLE-${key}`;
 
-/** The bus of one lounge, and the stairs at the aircraft that it serves. */
+/** The bus of a lounge, and the stairs at the aircraft that the bus serves. */
 export type ApronShuttleEntry = ShuttleLap &
   Record<(typeof VEHICLES)[number], Object3D | null> & {
     key: string;
@@ -94,11 +94,11 @@ export type ApronShuttleEntry = ShuttleLap &
     /** Where the aircraft stood when the route was requested. */
     ownerPose: GroundPose;
     lastTime: number;
-    /** Last time at which the bus was not blocked. A bus that lets an aircraft pass does not count as blocked. */
+    /** When the bus could last move. Waiting for an aircraft to pass does not count as being blocked. */
     notBlockedAt: number;
-    /** The other bus that this one lets pass by reversing, after the two have met head-on. */
+    /** Another bus that has met this one head-on. This bus reverses until the other one has passed. */
     passingShuttle: ApronShuttleEntry | null;
-    /** The bus's detour off its route, to get out of the way of an aircraft. */
+    /** Set while the bus has left its route, to get out of the way of an aircraft. */
     detour: Detour | null;
     /** When the bus last began to search for a detour. */
     detourAt: number;
@@ -111,7 +111,7 @@ export type ApronShuttleEntry = ShuttleLap &
 
 export type ApronShuttlesOptions = {
   selectEntity: SelectEntity;
-  /** Called when the user selects a gate. Here it is a bus lounge. */
+  /** Called when the user selects the bus lounge. */
   onGate(gate: string): void;
   moveCamera(point: readonly [number, number, number], distance?: number): void;
   group: Object3D;
@@ -124,11 +124,14 @@ export type ApronShuttlesOptions = {
   isNight?(): boolean;
   isLightingEnabled?(): boolean;
   canPlace: PlacementTest;
-  /** Takes over buses and stairs that are no longer needed, and drives them away. */
+  /** Drives buses and stairs away when they are no longer needed. */
   retirement: WithdrawalManager;
-  /** Adds the footprints of the apron's other vehicles and people: all of them, or those near a point. */
+  /**
+   * Adds the footprints of all other vehicles and people on the apron. `about` and `withinM` limit them to those near a
+   * point.
+   */
   addOtherActors?(into: Footprint[], about?: PlanPoint, withinM?: number): void;
-  /** Where aircraft will roll next, according to their position reports. */
+  /** Predicts where aircraft will roll. */
   aircraftPaths: AircraftPaths;
   clock?: Clock;
 };
@@ -136,9 +139,9 @@ export type ApronShuttlesOptions = {
 const SERVED = { fromS: 1800, slowerThanKmh: 3, fromLoungeM: 70, seenM: 1600 };
 const WORK_ROOM_M = { left: 2, right: 6 };
 const MOVED_M = 6;
-/** Obstacles farther from a bus than this are ignored. */
+/** Obstacles that are farther away from a bus are ignored. */
 const OBSTACLES_WITHIN_M = 100;
-/** If a bus is blocked for longer than this, the obstacle counts as permanent, and the bus gets a new route. */
+/** A bus that has been blocked for longer than this gets a new route. */
 const BLOCKED_MAX_S = 90;
 const LOOKS_AGAIN_S = 5;
 /** Maximum distance between two buses that block each other. */
@@ -152,10 +155,7 @@ const NOBODY: readonly Footprint[] = [];
 
 const rowOf = ({ flight, matchedService }: ServicedAircraft) => flight ?? matchedService;
 
-/**
- * Returns the area that is kept free for the vehicles that will serve the aircraft: from beside the left engine to
- * beyond the right wing tip.
- */
+/** Returns the area around a parked aircraft that buses must keep free for its other service vehicles. */
 function workAreaOf({ point, yaw }: GroundPose, profile: AircraftProfile): Footprint {
   const [left, right] = [clearOfEnginesOffset(profile) + WORK_ROOM_M.left, profile.span / 2 + WORK_ROOM_M.right];
   const area = setOrientedBox(
@@ -170,7 +170,7 @@ function workAreaOf({ point, yaw }: GroundPose, profile: AircraftProfile): Footp
   return serviceObstacleFootprint(point, yaw, 'bus', [area]);
 }
 
-/** Runs a bus between each bus lounge and the remote stand of its departure. */
+/** Runs buses between the bus lounges and the aircraft on remote stands. */
 export function createApronShuttles(options: ApronShuttlesOptions) {
   const {
     group,
@@ -225,10 +225,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   let frame = 0;
   let disposed = false;
 
-  /**
-   * Calls `visit` for every bus and all stairs on the apron, including those that are leaving. The vehicles of `own`
-   * are left out.
-   */
+  /** Calls `visit` for all buses and stairs on the apron, except those of `own`. */
   function forEachOther(
     own: Partial<Pick<ApronShuttleEntry, 'bus' | 'stairs'>>,
     visit: (object: Object3D, kind: (typeof VEHICLES)[number]) => void,
@@ -328,7 +325,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   // ── One shuttle ──
 
-  /** Whether this bus is blocked and the other bus is close in front of it. */
+  /** Whether this bus is blocked, and the other one is close ahead of it. */
   function facesBus({ bus, phase }: ApronShuttleEntry, other: ApronShuttleEntry): boolean {
     if (phase !== SHUTTLE_PHASES.blocked || !bus || !other.bus) return false;
     const [dx, dz] = [other.bus.position.x - bus.position.x, other.bus.position.z - bus.position.z];
@@ -336,17 +333,16 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   /**
-   * Whether this bus must let another one pass. When two buses meet head-on, the one that has driven less far reverses
-   * until the other has passed.
+   * Sets `passingShuttle` to another bus that this one must let pass, or to null. When two buses meet head-on, the one
+   * that has driven the shorter distance reverses.
    */
-  function mustLetPass(entry: ApronShuttleEntry): boolean {
+  function updatePassingShuttle(entry: ApronShuttleEntry): void {
     const { bus, passingShuttle } = entry;
     if (!bus || !passingShuttle?.bus || bus.position.distanceTo(passingShuttle.bus.position) > MEETS_M)
       entry.passingShuttle = null;
     for (const other of entries.values())
       if (entry.distance < other.distance && facesBus(entry, other) && facesBus(other, entry))
         entry.passingShuttle = other;
-    return entry.passingShuttle !== null;
   }
 
   const roomOf = (kind: (typeof VEHICLES)[number]) => (kind === 'stairs' ? STAIRS.roomM : undefined);
@@ -361,9 +357,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     obstacleList.push(outlineAt(groundPoseOf(object, pose).point, pose.yaw));
   };
 
-  /**
-   * Returns the current footprints of the aircraft, vehicles and people near a bus. Each call overwrites the same list.
-   */
+  /** Returns the footprints of everything near a bus. The next call overwrites the list. */
   function listObstacles(
     entry: ApronShuttleEntry,
     { point, yaw }: GroundPose,
@@ -375,7 +369,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       const isNear = Math.abs(x - point[0]) <= OBSTACLES_WITHIN_M && Math.abs(z - point[1]) <= OBSTACLES_WITHIN_M;
       if (!isNear || !standsOnGround(aircraft)) continue;
       const footprint = aircraftFootprintOf(aircraft.object);
-      // An aircraft has rolled over the bus. It is ignored, so that the bus can get out from under it.
+      // The bus is already under this aircraft, and can only get away if it ignores the aircraft.
       if (ignoresAircraftAboveBus && busTouches(point, yaw, footprint)) continue;
       obstacleList.push(footprint);
     }
@@ -385,8 +379,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   /**
-   * Returns what a new route must avoid: the area in which the aircraft will be served, and everything on the apron
-   * that stands still.
+   * Returns the obstacles for a new route: everything that stands on the apron, and the area around the served
+   * aircraft.
    */
   function listRouteObstacles(entry: ApronShuttleEntry): readonly Footprint[] {
     const standing = [workAreaOf(entry.ownerPose, entry.flight.object.userData.profile)];
@@ -451,7 +445,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   const isInPath = (place: GroundPose, withinS?: number) => aircraftPaths.isInPath(place, 'bus', null, withinS);
 
-  /** Searches for the shortest path out of the way of aircraft, on the bus's route or off it. */
+  /** Lets a bus search for the shortest way out of the path of an aircraft. */
   function startDetour(entry: ApronShuttleEntry, bus: Object3D, obstacles: readonly Footprint[], time: number): void {
     const others = [...obstacles];
     const search = createWayOutSearch({
@@ -483,7 +477,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
     const at = entry.detour ? groundPoseOf(bus, busPose) : sampleShuttleRoute(entry.route, entry.distance, busPose);
     const isInPathNow = isInPath(at);
-    if (isInPathNow) entry.dwell = 0; // the bus cuts its stop short
+    if (isInPathNow) entry.dwell = 0; // the stop ends early, so that the bus can get out of the way
     const obstacles = entry.dwell > 0 && bus.visible ? NOBODY : listObstacles(entry, at, isInPathNow);
     const isClear = ({ point, yaw }: GroundPose) =>
       isShuttlePoseClear(data, layout, point, yaw) && isBusClear(point, yaw, obstacles);
@@ -491,24 +485,26 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const { route } = entry;
     const canContinueOnRoute = () => canCrossPaths(entry, route, isClear, isInPath);
     const canStartDetour = isInPathNow && time >= entry.detourAt + LOOKS_AGAIN_S;
+    const mayLetBusPass = !entry.detour && entry.phase === SHUTTLE_PHASES.blocked && !isInPathNow;
+    if (mayLetBusPass) updatePassingShuttle(entry);
     if (entry.detour) {
       if (canStartDetour && isFinished(entry.detour)) startDetour(entry, bus, obstacles, time);
       entry.phase = SHUTTLE_PHASES.blocked;
       if (!driveDetour(entry.detour, dt, isClear, isInPath, canContinueOnRoute)) entry.detour = null;
-    } else if (entry.phase === SHUTTLE_PHASES.blocked && !isInPathNow && mustLetPass(entry)) {
+    } else if (mayLetBusPass && entry.passingShuttle) {
       reverseLap(entry, entry.route, dt, (place) => isClear(place) && !isInPath(place));
     } else {
       const isDriving = entry.dwell <= 0;
       const mayStopHere = !isInPathNow || canStartDetour;
       const waitsForAircraft = isDriving && mayStopHere && !canContinueOnRoute();
-      if (waitsForAircraft) entry.notBlockedAt = time; // a bus that only lets an aircraft pass needs no new route
+      if (waitsForAircraft) entry.notBlockedAt = time; // a bus that waits for an aircraft needs no new route
       if (waitsForAircraft && isInPathNow && entry.speed === 0) startDetour(entry, bus, obstacles, time);
       else advanceLap(entry, entry.route, dt, isClear, waitsForAircraft);
     }
     if (!entry.detour) applyGroundPose(bus, sampleShuttleRoute(entry.route, entry.distance, pose));
     bus.visible = true;
     if (!entry.stairs?.visible && Math.floor(time) !== Math.floor(time - dt)) {
-      const stairs = acquireVehicle(entry, 'stairs'); // null while the previous stairs are still leaving; the bus drives anyway
+      const stairs = acquireVehicle(entry, 'stairs'); // null while the previous stairs are still leaving
       if (stairs) placeStairs(stairs, aircraft);
     }
     entry.line.visible = view.selected === entry.key;
@@ -573,7 +569,10 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     root,
     entries,
     pools,
-    /** `distinct` lists the aircraft, each flight once. `time` is in seconds of the page clock. */
+    /**
+     * Must be called in every frame. `distinct` lists the aircraft, each flight once. `time` is the page clock, in
+     * seconds.
+     */
     update(distinct: readonly ServicedAircraft[], time: number): void {
       if (disposed) return;
       allAircraft = distinct;

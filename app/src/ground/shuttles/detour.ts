@@ -4,13 +4,13 @@ import type { PathSearch } from '../routing/search';
 import { groundPoseOf } from '../vehicles/motion';
 
 /**
- * A bus's path off its route, out of the way of an aircraft. The bus drives it to the end, and back when the aircraft
- * has passed.
+ * A detour of a bus that gets out of the way of an aircraft. The bus drives to the end of the detour. When the aircraft
+ * has passed, it drives back to its route.
  */
 export type Detour = DrivenUnit & {
-  /** The search for the detour's path. The bus stands until it ends. */
+  /** The search for a path. The bus stands still until the search has ended. */
   search: PathSearch | null;
-  /** All poses from where the bus left its usual route to the end of the detour. */
+  /** The path from the bus's usual route to the end of the detour. */
   pathFromRoute: GroundPose[];
   route: RoutePoint[];
   isReturning: boolean;
@@ -30,15 +30,13 @@ export const newDetour = (object: DrivenUnit['object'], search: PathSearch): Det
 });
 
 /**
- * Whether the bus has nothing left to drive on this detour. If an aircraft comes to where the bus is now, it needs a
- * new one.
+ * Whether the bus has come to rest on this detour: at its end, on the way back, or because it is blocked. If an
+ * aircraft approaches then, the bus needs a new detour.
  */
 export const isFinished = ({ search, speed, route, routeIndex, isReturning, blocked }: Detour): boolean =>
   !search && speed === 0 && (isReturning || routeIndex >= route.length || blocked > STUCK_S);
 
-/**
- * Replaces the rest of a detour by a new search, which begins where the bus is now. That may be halfway out or back.
- */
+/** Begins a new search from the place where the bus is now. The path back to the usual route is kept. */
 export function restartDetour(detour: Detour, search: PathSearch): void {
   const { route, routeIndex, isReturning, object, pathFromRoute } = detour;
   const posesStillToDrive = route.slice(routeIndex);
@@ -50,9 +48,8 @@ export function restartDetour(detour: Detour, search: PathSearch): void {
 }
 
 /**
- * Drives the detour for one frame. Returns false when the bus is back on its route, or if no path off the route was
- * found. The bus returns only when `canContinue` says that it could then drive on. Otherwise it would have to leave the
- * route again.
+ * Drives a bus along its detour for one frame. Returns false when the bus is back on its route, and if no path was
+ * found. The bus drives back only when `canContinue` allows it.
  */
 export function driveDetour(
   detour: Detour,

@@ -20,7 +20,7 @@ export type ShuttleGround = Pick<AirportSceneData, 'aprons' | 'roads' | 'surface
 
 type ShuttleDrivableArea = {
   contains(point: PlanPoint): boolean;
-  /** Returns the nearest point on a service road, if there is a road close by. Otherwise returns the point itself. */
+  /** Returns the nearest point on a service road. Returns the point itself if no road is near. */
   roadPoint(point: PlanPoint): PlanPoint;
 };
 
@@ -34,10 +34,7 @@ const OUTLINE_STEP_M = 3;
 const CELL_M = 32;
 const NOBODY: readonly Footprint[] = [];
 
-/**
- * The drivable area of each airport is built only once. If several callers need it meanwhile, they all advance the same
- * build.
- */
+/** The drivable area of each airport, with the steps that build it. All callers share the same build. */
 const areas = new WeakMap<
   ShuttleGround,
   { area: ShuttleDrivableArea | null; steps: SlicedBuild<ShuttleDrivableArea> }
@@ -53,7 +50,7 @@ function advanceBuild(data: ShuttleGround): ShuttleDrivableArea | null {
   return known.area;
 }
 
-/** Returns where buses may drive: the aprons, and the service roads on and near them. */
+/** Returns the area in which buses may drive: the aprons, and the service roads near them. */
 function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
   for (;;) {
     const area = advanceBuild(data);
@@ -61,7 +58,7 @@ function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
   }
 }
 
-/** Computes the same area as `shuttleDrivableArea`, but in short steps, so that the page can draw in between. */
+/** Like `shuttleDrivableArea`, but in time slices. */
 export function* createShuttleDrivableAreaInSlices(data: ShuttleGround): SlicedBuild<ShuttleDrivableArea> {
   for (;;) {
     const area = advanceBuild(data);
@@ -121,8 +118,8 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
 }
 
 /**
- * Creates a function that places the footprint of a bus at a pose, or that of a circle if `circleRadius` is given. It
- * returns the same record at every call.
+ * Creates a function that returns the footprint of a bus at a pose. With `circleRadius`, the footprint is a circle.
+ * Each call overwrites the last result.
  */
 export const createBusOrCircleOutline = (circleRadius?: number, busMargin = 0): PlaceFootprint =>
   circleRadius ? createMovingOutline(circleCorners(circleRadius), true) : createMovingOutline(busCorners(busMargin));
@@ -145,22 +142,22 @@ function busCorners(margin: number): PlanPoint[] {
 }
 
 /**
- * Creates a function that places the outline of a bus at a pose. It has the size that the ground services use, which is
- * larger than the footprint with which bus routes are planned.
+ * Creates a function that returns the outline of a bus at a pose, in the size that all ground vehicles use for each
+ * other. It is larger than the one for bus routes.
  */
 export const createBusOutline = (margin?: number): PlaceFootprint =>
   createMovingOutline(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
 
 const ownOutline = createBusOutline(0);
 
-/** Whether a bus at a pose touches none of the footprints. Allocates nothing. */
+/** Whether a bus at this pose touches none of the footprints. Allocates nothing. */
 export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footprint[]): boolean {
   const outline = ownOutline(point, yaw);
   for (const other of others) if (footprintsOverlap(outline, other)) return false;
   return true;
 }
 
-/** Whether a bus at a pose touches a footprint. Allocates nothing. */
+/** Whether a bus at this pose touches a footprint. Allocates nothing. */
 export const busTouches = (point: PlanPoint, yaw: number, other: Footprint): boolean =>
   footprintsOverlap(ownOutline(point, yaw), other);
 
@@ -170,7 +167,7 @@ function createMovingOutline(polygon: Polyline, isRound = false): PlaceFootprint
   return ([x, z], yaw) => (isRound ? place(x, z, 1, 0) : place(x, z, Math.cos(yaw), -Math.sin(yaw)));
 }
 
-/** Returns the footprint of a bus, or of a circle if `radius` is given. Each call returns a new record. */
+/** Returns the footprint of a bus. With `radius`, the footprint is a circle. */
 export const shuttleEnvelope = (point: PlanPoint, yaw = 0, radius?: number, margin?: number): Footprint =>
   createBusOrCircleOutline(radius, margin)(point, yaw);
 
@@ -178,8 +175,8 @@ const placersByShape = new Map<number, ReturnType<typeof createBusOrCircleOutlin
 const sample: [number, number] = [0, 0];
 
 /**
- * Whether a bus at a pose is on the drivable area, and clear of buildings and of the `occupied` footprints. With a
- * `radius` it tests a circle instead. Allocates nothing.
+ * Whether a bus can be at a pose. It must be on the drivable area, and clear of buildings and of `occupied`. With
+ * `radius`, a circle is tested instead of a bus. Allocates nothing.
  */
 export function isShuttlePoseClear(
   data: ShuttleGround,

@@ -13,13 +13,13 @@ export const SHUTTLE_PHASES = {
   withoutRoute: '接駁路徑待確認（模擬）',
 } as const;
 
-/** State of a bus on its loop, in metres, m/s and seconds. */
+/** The state of a bus on its round trip. In metres, m/s and seconds. */
 export type ShuttleLap = {
   distance: number;
   speed: number;
   /** Remaining time of the current stop. */
   dwell: number;
-  /** Whether the bus has already stopped at the aircraft since it left the lounge. */
+  /** Whether the bus has already been at the aircraft on this round trip. */
   remoteStopped: boolean;
   phase: (typeof SHUTTLE_PHASES)[keyof typeof SHUTTLE_PHASES];
 };
@@ -28,7 +28,7 @@ const DWELL_S = { lounge: 12, aircraft: 16 };
 const DRIVE = { speedMps: 5.5, accelerationMps2: 1.2, brakingMps2: 2.4, backwardsMps: 1.5 };
 const BEND = { overM: 4, sideways: 4.8, minRad: 0.05 };
 const LOOK = { minM: 5, spareM: 4, everyM: 2.5 };
-/** Average speed at which a bus crosses an aircraft's path, bends included. */
+/** Average speed of a bus that crosses the path of an aircraft. */
 const CROSSES_MPS = 4;
 const AT_END_M = 0.02;
 const WAY_EVERY_M = 0.5;
@@ -43,12 +43,12 @@ export const newRoundTrip = (): ShuttleLap => ({
 
 const pose = createGroundPose();
 
-/** Length of the free route that a bus needs ahead at this speed. */
+/** Length of the route ahead that must be free at this speed. */
 const freeRouteNeeded = (speed: number): number => Math.max(LOOK.minM, speed ** 2 / DRIVE.brakingMps2 + LOOK.spareM);
 
 /**
- * Moves a bus by one frame: it waits at the lounge, drives to the aircraft, waits there, and drives back. It stops
- * before obstacles, and whenever `mustStop` is set.
+ * Moves a bus by one frame on its round trip from the lounge to the aircraft and back. The bus stops in front of
+ * obstacles, and while `mustStop` is set.
  */
 export function advanceLap(
   lap: ShuttleLap,
@@ -72,8 +72,7 @@ export function advanceLap(
     Math.sqrt(2 * DRIVE.accelerationMps2 * toStopM),
   );
   const reach = freeRouteNeeded(lap.speed);
-  // The present pose is not tested. Otherwise the bus could never drive on when its tail is too close to a person or
-  // vehicle.
+  // Only poses ahead are tested. A bus that already touches something can then still drive away.
   let ahead: number = LOOK.everyM;
   while (ahead <= reach && isClear(sampleShuttleRoute(route, lap.distance + ahead, pose))) ahead += LOOK.everyM;
   const blocked = mustStop || ahead <= reach;
@@ -91,7 +90,7 @@ export function advanceLap(
   else lap.phase = blocked ? SHUTTLE_PHASES.blocked : lap.remoteStopped ? SHUTTLE_PHASES.back : SHUTTLE_PHASES.outward;
 }
 
-/** Whether a bus can cross the paths of aircraft ahead. It must be out of each path before the aircraft comes. */
+/** Whether a bus can cross the paths of aircraft ahead of it. It must have left each path before the aircraft comes. */
 export const canCrossPaths = (
   { distance }: ShuttleLap,
   route: ApronShuttleRoute,
@@ -105,8 +104,8 @@ export const canCrossPaths = (
   });
 
 /**
- * Returns the remaining path of a bus that is no longer needed. It drives back to the lounge. If it has not reached the
- * aircraft yet, it only drives as far as it needs to brake.
+ * Returns the path on which a bus leaves when it is no longer needed. A bus that was on its way back drives on to the
+ * lounge. All others only brake to a standstill.
  */
 export function pathToLeaveOn({ distance, speed, remoteStopped }: ShuttleLap, route: ApronShuttleRoute): GroundPose[] {
   const isOnWayBackToLounge = remoteStopped;

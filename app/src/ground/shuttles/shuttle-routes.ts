@@ -26,21 +26,18 @@ import {
   shuttleEnvelope,
 } from './drivable-area';
 
-/** A closed loop: the last point is the first. Metres. */
+/** A closed loop on which a bus drives, in metres. The last point is the same as the first. */
 export type ApronShuttleRoute = {
   points: Polyline;
   yaws: number[];
   cumulative: number[];
   length: number;
-  /** Distance along the loop at which the bus stops beside the aircraft. */
+  /** Distance along the loop from the lounge to the stop at the aircraft. */
   remoteDistance: number;
   source: 'apron-model-simulation';
 };
 
-/**
- * First pose of a planned loop at which the bus did not fit. `obstacle` is false if the bus left the paving there, or
- * if only the safety margin was missing.
- */
+/** The first pose of a loop that is not free. `obstacle` is true if a building or a vehicle is in the way. */
 type LoopFailure = { p: PlanPoint; yaw: number; i: number; count: number; obstacle: boolean };
 type ShuttleRouteFailure = {
   error: 'start' | 'finish' | 'range' | 'grid-endpoint' | 'connection' | 'short-route' | 'swept-envelope';
@@ -55,13 +52,13 @@ type ShuttleRouteOptions = {
   data: ShuttleGround;
   standLayout: Pick<StandPlacer, 'clear'>;
   lounge: { center: PlanPoint };
-  /** Points near the aircraft where the bus may stop, tried in this order. */
+  /** Points near the aircraft at which the bus may stop, tried in this order. */
   targets?: Polyline;
   target?: PlanPoint;
   owner: Footprint;
   /**
-   * Vehicles and other obstacles that stand on the apron now. The route avoids them where it can. Elsewhere the bus
-   * waits until they have left.
+   * Obstacles that stand on the apron now. If there is no route around them, the route leads through them, and the bus
+   * must wait there.
    */
   standing?: readonly Footprint[];
 };
@@ -73,22 +70,19 @@ const MAX_DISTANCE_M = 1500;
 const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, maxPops: 40_000, shortest: 4, greed: 1.25 };
 const MARGIN_M = 0.15;
 /**
- * Positions of a bus stop: shares of the aircraft's length ahead of its middle, and metres to the left of its fuselage.
+ * Possible bus stops at an aircraft. `aheads` are positions along the aircraft, as shares of its length ahead of its
+ * middle. `besideM` is the distance to the left of the fuselage.
  */
 const STOPS = { aheads: [0.05, 0.4, -0.25, 1], besideM: 32 };
-/** Minimum turning radius of a bus that is nine metres long. */
+/** Minimum turning radius of a bus. */
 const TIGHTEST_BEND_M = 5;
-/**
- * Numbers of rounds in which the loop's middle line is smoothed. If the smoothest loop is not clear, the next number is
- * tried.
- */
+/** How often the line of the loop is smoothed. If the smoothest loop is not free, the next value is tried. */
 const EASINGS = [12, 6, 3];
-/** Angles of the corners on the half circles at both ends of the loop. */
+/** Angles of the corners on the half circles at both ends of a loop. */
 const TURN_ANGLES = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
 const PIECE_M = { tested: 3, snapped: 4 };
 /**
- * How far the two lanes of the loop lie from its middle line, at its ends and in between. One lane leads to the
- * aircraft, the other one back. The variants are tried in this order.
+ * Possible widths of a loop. Its two lanes lie this far to the left and right of its middle line. Tried in this order.
  */
 const VARIANTS = [
   { halfWidthAtEndsM: 6, halfWidthM: 1.45 },
@@ -96,20 +90,14 @@ const VARIANTS = [
   { halfWidthAtEndsM: 4, halfWidthM: 0 },
 ];
 const LOOP = { spreadsOverM: 36, beyondEndM: 12, sampleM: 0.75, samplesAStep: 12, outwardShare: 0.7, minLegM: 20 };
-/**
- * Additional distance between the loop's middle line and obstacles, so that the way out and the way back both have
- * room.
- */
+/** Additional distance between the middle line and obstacles, so that there is room for both lanes. */
 const LEGS_ROOM_M = 2;
 
-/**
- * Returns the points where a bus may turn at an aircraft, best first: to the left of the fuselage, and finally ahead of
- * the nose.
- */
+/** Returns the points at which a bus may stop beside an aircraft, best first. All are to the left of the fuselage. */
 export const busStopsAt = (aircraft: GroundPose, { length, width }: AircraftProfile): PlanPoint[] =>
   STOPS.aheads.map((share) => offsetPose(aircraft, share * length, -width / 2 - STOPS.besideM).point);
 
-/** Plans a bus's loop between a lounge and an aircraft, in short steps, so that the page can draw in between. */
+/** Plans the loop of a bus between a lounge and an aircraft, in time slices. */
 export function* apronShuttleRouteSteps({
   target,
   targets = target ? [target] : [],
@@ -158,8 +146,7 @@ function* planLoop(
   const dense = resample(straight, PIECE_M.snapped);
   const snapped = dense.map((point, index) => (index ? roadPoint(point) : point));
 
-  // The grid search ignores the margin that a moving bus must keep from obstacles. So the finished loop is tested
-  // again, with that margin.
+  // This test is stricter than the one in the grid search. It includes the margin that a moving bus must keep.
   const isDrivable: PoseTest = (point, yaw) =>
     isClear(point, yaw, undefined, MARGIN_M) && isBusClear(point, yaw, occupied);
   const failures: LoopFailure[] = [];
@@ -245,7 +232,7 @@ function* searchGrid(
   return { error: 'connection', expanded: pops, start, finish };
 }
 
-/** Smooths a line: in each round, all points move towards the middle of their neighbours. The ends stay. */
+/** Smooths a line. In each round, every point moves towards the middle between its neighbours. The two ends stay. */
 function smoothLine(line: Polyline, rounds: number): Polyline {
   let bent = line;
   for (let round = 0; round < rounds; round++) {
@@ -272,8 +259,8 @@ function* straighten(path: Polyline, isClear: PoseTest): SlicedBuild<PlanPoint[]
 }
 
 /**
- * Returns a loop around a line: out on its right, back on its left, with half circles at both ends. Its corners are cut
- * twice, which rounds them.
+ * Returns a closed loop around a line. One lane is to the right of the line, the other one to the left. The ends are
+ * half circles, and all corners are rounded.
  */
 function loopOutlineAround(line: Polyline, { halfWidthAtEndsM, halfWidthM }: (typeof VARIANTS)[number]): PlanPoint[] {
   const along = distancesAlong(line);
@@ -297,7 +284,9 @@ function loopOutlineAround(line: Polyline, { halfWidthAtEndsM, halfWidthM }: (ty
   return cutCorners(cutCorners(outline));
 }
 
-/** Returns the points of a half circle around an end of a line: beyond the last pose (1) or before the first (−1). */
+/**
+ * Returns the points of the half circle at an end of the loop. `direction` is 1 at the last pose and −1 at the first.
+ */
 function halfCircleBeyond(endPose: GroundPose, direction: 1 | -1, radiusM: number): PlanPoint[] {
   return TURN_ANGLES.map((angle) => {
     const beyondEndM = LOOP.beyondEndM - radiusM * (1 - Math.cos(angle));
@@ -306,7 +295,7 @@ function halfCircleBeyond(endPose: GroundPose, direction: 1 | -1, radiusM: numbe
   });
 }
 
-/** Replaces each corner of a ring by two that are a quarter of a side away from it. */
+/** Cuts off all corners of a closed line. Each corner is replaced by two points. */
 const cutCorners = (ring: Polyline): PlanPoint[] =>
   ring.flatMap((corner, index) => {
     const nextCorner = ring[(index + 1) % ring.length];
@@ -323,7 +312,7 @@ function* sampleLoop(
     true,
     'centripetal',
   );
-  // The points of the outline are so close together that the distances along it are also right for the curve.
+  // The points are close together, so distances along the outline are nearly the same as distances along the curve.
   const along = distancesAlong([...outline, outline[0]]);
   const count = Math.ceil(along[outline.length] / LOOP.sampleM);
   const points: PlanPoint[] = [];

@@ -17,8 +17,8 @@ import {
   trainUnitBoxes,
 } from './train-kinematics';
 
-// Bends the model of a baggage train as it drives. A move has three steps: the caller previews it, tests the boxes that
-// the train would cover, and then makes it.
+// Moves the carts of a baggage train's model. First, a move is previewed, and the boxes that the train would cover are
+// tested. Then `moveBaggageTrain` makes the move.
 
 type BaggageTrain = {
   parts: Object3D[];
@@ -48,7 +48,7 @@ function readTrain(model: Object3D): BaggageTrain {
   return { parts, state, preview: null };
 }
 
-/** Converts a pose from the scene's frame into the tractor's. */
+/** Converts a pose from scene coordinates to coordinates relative to the tractor. */
 function toTractorFrame(tractor: GroundPose, { point, yaw }: GroundPose): GroundPose {
   const dx = point[0] - tractor.point[0];
   const dz = point[1] - tractor.point[1];
@@ -71,7 +71,7 @@ export function resetBaggageTrain(model: Object3D): void {
 
 export const baggageTrainState = (model: Object3D): BaggageTrainState | null => baggageTrainOf(model)?.state ?? null;
 
-/** Whether the carts stand in one line behind the tractor. True for every other vehicle. */
+/** Whether the carts are straight behind the tractor. Always true for other vehicles. */
 export function isStraight(model: Object3D): boolean {
   const state = baggageTrainState(model);
   return !state?.carts.some(({ yaw }) => Math.abs(wrapAngle(yaw - state.tractor.yaw)) > BENT_RAD);
@@ -90,7 +90,7 @@ export function previewBaggageTrain(model: Object3D, point: PlanPoint, yaw: numb
 }
 
 /**
- * Previews a move along a recorded path. Returns whether the train can make it. To make the previewed move, call
+ * Previews a move along a recorded path. Returns false if the carts cannot follow. To make the move, call
  * `moveBaggageTrain` with the same pose.
  */
 export function previewBaggageTrainPath(
@@ -108,8 +108,8 @@ export function previewBaggageTrainPath(
 }
 
 /**
- * Moves the carts of a baggage train as if its tractor drove to a pose. The caller must then move the model itself. If
- * the carts cannot follow, returns false and changes nothing. Vehicles without carts always return true.
+ * Moves the carts of a baggage train to match a new pose of its tractor. The caller moves the tractor. Returns false if
+ * the carts cannot follow. Always returns true for other vehicles.
  */
 export function moveBaggageTrain(model: Object3D, point: PlanPoint, yaw: number): boolean {
   const train = baggageTrainOf(model);
@@ -119,7 +119,7 @@ export function moveBaggageTrain(model: Object3D, point: PlanPoint, yaw: number)
   return move !== null;
 }
 
-/** Gives a baggage train the same bend as another one, with its tractor at `pose`. */
+/** Bends a baggage train in the same way as another one. `pose` is the pose of its tractor. */
 export function copyBaggageTrainState(from: Object3D, to: Object3D, pose = groundPoseOf(to)): void {
   const source = baggageTrainState(from);
   const train = baggageTrainOf(to);
@@ -139,8 +139,8 @@ export function baggageTrainBoxes(model: Object3D, margin = DEFAULT_MARGIN_M): O
 const pose = createGroundPose();
 
 /**
- * Returns the boxes that a vehicle or person covers on the ground: four for a baggage train, otherwise one. They are
- * written to `into`.
+ * Returns the boxes that a vehicle or person covers on the ground. A baggage train has four, all others have one. The
+ * boxes are written to `into`.
  */
 export function serviceBoxesOf(
   model: Object3D,
@@ -158,8 +158,8 @@ export function serviceBoxesOf(
 const scratch = { train: newTrainBoxes(), single: [createOrientedBox()] };
 
 /**
- * Returns the distance between an aircraft and the nearest part of a vehicle, metres. The result may be too small, but
- * never too large.
+ * Returns the distance in metres between an aircraft and the nearest part of a vehicle. The real distance may be
+ * slightly larger.
  */
 export function serviceClearance(
   model: Object3D,

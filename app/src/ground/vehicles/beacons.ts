@@ -2,7 +2,7 @@ import { MathUtils, Mesh, MeshBasicMaterial, type Object3D, SphereGeometry } fro
 import type { Point } from '../../scene/blocks/geometry/merged-shapes';
 import { createSoftLights, type SoftLights } from '../../scene/blocks/lights/soft-lights';
 
-/** Position on the model, and the side of the vehicle: −1 left, 1 right. */
+/** The position of a beacon on the model, and its side of the vehicle: −1 left, 1 right. */
 type BeaconMount = readonly [position: Point, side: number];
 
 const BRIGHTNESS = 10;
@@ -36,7 +36,7 @@ const usualMounts = (kind: string): BeaconMount[] =>
         ],
   );
 
-/** Adds amber warning lights. They stay dark until `flashServiceBeacons` lights them. */
+/** Adds amber warning lights to a vehicle. They are off until `flashServiceBeacons` is called. */
 export function addServiceBeacons(
   object: Object3D,
   { kind = 'tug', mounts = usualMounts(kind) }: { kind?: string; mounts?: readonly BeaconMount[] } = {},
@@ -58,10 +58,7 @@ export function addServiceBeacons(
   }
 }
 
-/**
- * Gives the beacons of a copied vehicle materials of their own. Clones share materials, but each vehicle fades by
- * itself.
- */
+/** Gives the beacons of a copied vehicle their own materials, because each vehicle fades independently. */
 export function giveBeaconsOwnMaterials(copy: Object3D, source: Object3D): void {
   for (const [index, part] of copy.children.entries()) {
     if (!part.userData.tugWarningSide) continue;
@@ -75,7 +72,8 @@ const isFlash = (phase: number): boolean =>
   (phase >= 0 && phase < FLASH.lengthS) || (phase >= FLASH.secondAtS && phase < FLASH.secondAtS + FLASH.lengthS);
 
 /**
- * Switches the beacons to their state at `time`, in seconds. Each side gives a double flash, and the sides alternate.
+ * Switches the beacons on or off for the moment `time`, in seconds. The left and the right side flash alternately,
+ * twice each.
  */
 export function flashServiceBeacons(object: Object3D, time: number, options?: { enabled?: boolean }): void {
   const enabled = options?.enabled ?? true;
@@ -85,7 +83,7 @@ export function flashServiceBeacons(object: Object3D, time: number, options?: { 
 
 function switchBeacons(part: Object3D, left: boolean, right: boolean): void {
   const { tugWarningSide, serviceWarningCapSide, runtimeArticulation } = part.userData;
-  if (runtimeArticulation) return; // carts and limbs have no beacons
+  if (runtimeArticulation) return; // carts, arms and legs have no beacons
   const side = tugWarningSide ?? serviceWarningCapSide;
   if (side) part.visible = side < 0 ? left : right;
   if (tugWarningSide) {

@@ -4,26 +4,22 @@ import { isStraight } from './baggage-train';
 import { SERVICE_KINDS } from './kinds';
 import { createGroundPose, groundPoseOf, offsetPose, setGroundPose, yawTowards } from './motion';
 
-/**
- * Two points at the front of the tractor, metres ahead and to the right. `isPointFree` tests a point with room for a
- * person around it, so two points cover the whole front.
- */
+/** The front corners of the tractor: metres ahead of its reference point, and metres to the right. */
 const TRACTOR_CORNERS = [
   [1.2, -0.7],
   [1.2, 0.7],
 ] as const;
 
 const TRAIN_LENGTH_M = -SERVICE_KINDS.baggage.rear;
-/** Returned for poses that are left to the usual test. */
+/** Returned for poses at which the search must use its usual test. */
 const USUAL_TEST_DECIDES = undefined;
 
 const tractor = createGroundPose();
 
 /**
- * Returns a test for the first metres of a path that a bent baggage train drives. Searches assume a straight train, but
- * a bent one becomes straight only after it has driven ahead by its own length. Up to there, the test returns whether
- * the tractor fits at a pose, according to `isPointFree`. Farther on it returns undefined, and the search uses its usual
- * test.
+ * Creates a test for the first metres of a baggage train's path. Path searches assume that the train is straight, but a
+ * bent train only becomes straight after it has driven its own length. Until then, only the tractor is tested. Farther
+ * on, the test returns undefined, and the search uses its usual test.
  */
 export function createStraighteningTest(
   baggageTrain: Object3D,

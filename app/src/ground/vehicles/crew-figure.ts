@@ -17,8 +17,8 @@ import { addPieces } from './vehicle-shapes';
 // ── The figure's shape: it faces +x, and at rest both arms point straight up ──
 
 /**
- * Builds the figure of a marshaller. The simplified figure has no eye shield and no elbows. It is used for the files to
- * which the vehicle models are written.
+ * Builds the figure of a marshaller. The simplified figure, without eye shield and elbows, is used when the vehicle
+ * models are written to files.
  */
 export function buildCrewFigure(figure: Group, isSimplified: boolean): void {
   addPieces(figure, ({ add, box }) => {
@@ -85,7 +85,7 @@ function withVertexColor(shape: BufferGeometry, like: ServiceMaterial): BufferGe
 
 export type CrewGesture = Partial<Pick<CrewMotion, 'distance' | 'walkingSpeed' | 'speed' | 'signal'>>;
 
-const LONGEST_STEP = { m: 5, s: 2 }; // a longer step means that the figure was placed elsewhere
+const LONGEST_STEP = { m: 5, s: 2 }; // after a longer step, the figure has been placed elsewhere and has not walked
 const WALKS_FROM_MPS = 0.08;
 const PACE_M = 0.65;
 const SWING_RAD = { leg: 0.42, arm: 0.3 };
@@ -98,8 +98,8 @@ const memories = new WeakMap<Object3D, { x: number; z: number; time: number; dis
 const place = new Vector3();
 
 /**
- * Swings the legs and arms with the distance walked. A standing figure waves its wands, or gives the signal of
- * `motion`.
+ * Moves the arms and legs of a figure. A walking figure swings them. A standing one waves its wands, or gives the
+ * signal in `motion`.
  */
 export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GESTURE, time = 0): void {
   const { x, z } = figure.getWorldPosition(place);

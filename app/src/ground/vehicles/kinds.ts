@@ -1,7 +1,7 @@
 export type ServiceVehicleKind = 'tug' | 'fuel' | 'baggage' | 'marshal' | 'wing' | 'patrol' | 'bus' | 'stairs';
 
 /**
- * Size of a vehicle or person in metres. `rear` and `front` are positions on its forward axis, from its reference
+ * The size of a vehicle or person, in metres. `rear` and `front` are positions along the vehicle, from its reference
  * point. `half` is half its width.
  */
 type ServiceSize = { rear: number; front: number; half: number; height: number };
@@ -11,7 +11,7 @@ const PERSON = { model: '引導人員', rear: -0.4, front: 0.4, half: 0.4, heigh
 export const SERVICE_KINDS = {
   tug: { model: '牽引車', rear: -2.4, front: 2.4, half: 1.3, height: 2.65 },
   fuel: { model: '燃油車', rear: -4.5, front: 4.5, half: 1.45, height: 3.3 },
-  baggage: { model: '行李拖車', rear: -12, front: 1.6, half: 1.05, height: 2.3 }, // the whole straight train
+  baggage: { model: '行李拖車', rear: -12, front: 1.6, half: 1.05, height: 2.3 }, // a straight train with all carts
   marshal: PERSON,
   wing: PERSON,
   patrol: { model: '巡場引導車', rear: -2.6, front: 2.6, half: 1.1, height: 2.4 },
@@ -27,7 +27,7 @@ export const serviceSizeOf = (kind: ServiceVehicleKind): ServiceSize => SERVICE_
 
 export const isCrew = (kind: ServiceVehicleKind): kind is 'marshal' | 'wing' => kind === 'marshal' || kind === 'wing';
 
-/** Height at which vehicles and people stand: above all paving and its markings. */
+/** Height of the ground under vehicles and people. It is above all paving and markings. */
 export const APRON_SURFACE_M = 0.27;
-/** Vehicles and people that are farther from the camera are hidden. */
+/** Vehicles and people are hidden if they are farther away from the camera. */
 export const SERVICES_SEEN_M = 1100;

@@ -1,9 +1,9 @@
 import { type Material, MathUtils, type Mesh, type Object3D } from 'three';
 
 export type MaterialFade = {
-  /** At 0 the object is invisible, at 1 it looks as usual. */
+  /** Sets the opacity: 0 is invisible, 1 is the usual look. */
   set(opacity: number): void;
-  /** Gives the object its own materials back. */
+  /** Restores the original materials of the object. */
   dispose(): void;
 };
 
@@ -12,11 +12,11 @@ type PartWithMaterial = Object3D & { material: Material | Material[] };
 
 const CASTS_SHADOW_FROM = 0.5;
 
-/** Opacity of a departing vehicle, `t` seconds after it set out. */
+/** Opacity of a vehicle that set out `t` seconds ago. */
 export const serviceFadeOut = (t: number, start = 5, length = 3): number =>
   1 - MathUtils.smoothstep(t, start, start + length);
 
-/** Fades an object in and out without touching the materials that it may share with others. */
+/** Fades an object in and out. Uses copies of its materials, because other objects may share them. */
 export function createMaterialFade(object: Object3D, { clone = true }: { clone?: boolean } = {}): MaterialFade {
   const copies = new Map<Material, Copy & Pick<Material, 'opacity' | 'transparent' | 'depthWrite'>>();
   const originalMaterials: { node: PartWithMaterial; own: Material | Material[] }[] = [];

@@ -6,15 +6,15 @@ import { MAX_STEP_S } from '../../runtime/page/frame-time';
 import { serviceFadeOut } from './material-fade';
 
 // Movements of ground vehicles and people.
-// Each function returns a new record, so that the caller can test the new pose before it replaces the old one. To avoid
-// garbage, code that runs in every frame passes a record that the function overwrites, as the last argument.
+// Functions return a new record and do not change the old one. Code that runs in every frame passes a record as the
+// last argument, `into`, which is overwritten instead.
 // An object with a yaw θ faces (cos θ, −sin θ).
 
 export const WALK = { speedMps: 1.65, turnRadS: 2.4, accelerationMps2: 2, brakingMps2: 4 };
 
 /**
- * Returns into how many equal steps a frame's time is divided. Steps of full length and a short last one would not do:
- * a blocked vehicle could still creep ahead by the short step in every frame.
+ * Returns the number of equal steps into which a frame is divided. With steps of full length and a short last one, a
+ * blocked vehicle would creep ahead by the short step in every frame.
  */
 export const stepCountIn = (seconds: number): number =>
   seconds > 0 ? Math.max(1, Math.ceil(seconds / MAX_STEP_S - 0.001)) : 0;
@@ -35,7 +35,10 @@ export const copyGroundPose = ({ point, yaw }: GroundPose, into = createGroundPo
 export const groundPoseOf = ({ position, rotation }: Object3D, into = createGroundPose()): GroundPose =>
   setGroundPose(into, position.x, position.z, rotation.y);
 
-/** Returns the pose `ahead` metres in front of another one and `right` metres to its right, turned by `turn`. */
+/**
+ * Returns a pose that lies `ahead` metres in front of another pose and `right` metres to its right. Its yaw is changed
+ * by `turn`.
+ */
 export function offsetPose(
   { point, yaw }: GroundPose,
   ahead: number,
@@ -48,7 +51,7 @@ export function offsetPose(
   return setGroundPose(into, point[0] + ahead * cos + right * sin, point[1] - ahead * sin + right * cos, yaw + turn);
 }
 
-/** Interpolates between two poses and turns the shorter way round. */
+/** Returns a pose between two others. `share` is 0 at `from` and 1 at `to`. */
 export const lerpGroundPose = (
   from: GroundPose,
   to: GroundPose,
@@ -72,12 +75,17 @@ export const yawTowards = (from: PlanPoint, to: PlanPoint): number => Math.atan2
 
 // ── A tug with its tow bar ──
 
-/** `anchor` is the nose gear that the tug holds, and `heading` the direction from there to the tug. */
+/**
+ * The pose of a tug with a tow bar. `anchor` is the position of the nose gear, and `heading` is the direction from
+ * there to the tug.
+ */
 export type TowPose = GroundPose & { anchor: [number, number]; heading: number };
 
 const TOW = { jumpM: 20, stepM: 0.1 };
 
-/** Moves a tug with its aircraft's nose gear, like a trailer that is held at the length of the tow bar. */
+/**
+ * Returns the pose of a tug after the nose gear has moved to `anchor`. The tug follows like a trailer on its tow bar.
+ */
 export function followTowPose(
   state: TowPose | null | undefined,
   anchor: PlanPoint,
@@ -95,8 +103,9 @@ export function followTowPose(
     const steps = Math.max(1, Math.ceil(moved / TOW.stepM));
     const scale = steps * barLength;
     for (let step = 0; step < steps; step++) {
-      const middle = heading + (dx * Math.sin(heading) + dz * Math.cos(heading)) / scale / 2;
-      heading += (dx * Math.sin(middle) + dz * Math.cos(middle)) / scale;
+      // midpoint method: the change is computed with the heading halfway through the step
+      const middleHeading = heading + (dx * Math.sin(heading) + dz * Math.cos(heading)) / scale / 2;
+      heading += (dx * Math.sin(middleHeading) + dz * Math.cos(middleHeading)) / scale;
     }
   }
   into.anchor[0] = anchor[0];
@@ -111,11 +120,11 @@ export function followTowPose(
 export type LaneMotion = GroundPose & {
   /** Position of the spot beside the aircraft. */
   anchor: PlanPoint;
-  /** Where the vehicle is on the straight lane through its spot: metres ahead of the spot, negative behind it. */
+  /** Position of the vehicle on its lane, in metres ahead of its spot. Negative behind the spot. */
   offset: number;
-  /** Distance between the spot and either end of the lane. */
+  /** Distance from the spot to each end of the lane. */
   distance: number;
-  /** Gear in which the vehicle leaves its spot: 1 forwards, −1 in reverse. */
+  /** Direction in which the vehicle leaves its spot: 1 forwards, −1 in reverse. */
   exitDirection: number;
   speed: number;
   phase: 'in' | 'out';
@@ -127,7 +136,7 @@ export type LaneMotion = GroundPose & {
 
 const LANE = { speedMps: 1.2, accelerationMps2: 1.2 };
 
-/** Creates a motion for a vehicle that stands `offset` metres ahead of its spot. */
+/** Creates the state of a vehicle on its lane. `offset` is its position, in metres ahead of its spot. */
 export const createLaneMotion = (
   { point, yaw }: { point: PlanPoint; yaw: number },
   offset: number,
@@ -147,21 +156,21 @@ export const createLaneMotion = (
 });
 
 /**
- * Moves a vehicle by one step on the straight lane through its spot. Returns null before the vehicle comes and after it
- * has gone. While the vehicle stands on its spot, the same record is returned again.
+ * Moves a vehicle by one step along its lane. `isNeeded` says whether the vehicle is needed at its spot. Returns null
+ * when the vehicle has left. Returns `state` itself while the vehicle stands at its spot.
  */
 export function stepServiceLane(
   state: LaneMotion | null | undefined,
   anchor: PlanPoint,
   yaw: number,
-  active: boolean,
+  isNeeded: boolean,
   dt: number,
   distance = 12,
   exitDirection = 1,
 ): LaneMotion | null {
-  if (!state && !active) return null;
+  if (!state && !isNeeded) return null;
   const before = state ?? createLaneMotion({ point: anchor, yaw }, -distance, distance, exitDirection);
-  const phase = active ? before.phase : 'out';
+  const phase = isNeeded ? before.phase : 'out';
   if (phase === 'in' && before.offset === 0 && before.speed === 0) return before;
 
   const step = clampTimeStep(dt);
@@ -182,9 +191,9 @@ export function stepServiceLane(
 
 export type CrewMotion = GroundPose & {
   speed: number;
-  /** Actual speed in the last step, m/s. It is lower than `speed` while the figure turns. */
+  /** Actual speed in the last step, m/s. Lower than `speed` while the figure turns. */
   walkingSpeed: number;
-  /** Metres walked in total. */
+  /** Total distance that the figure has walked, metres. */
   distance: number;
   signal?: 'hold' | 'salute';
 };
@@ -195,8 +204,8 @@ const WALKS_WITHIN_RAD = 0.35;
 export const newCrewMotion = (): CrewMotion => ({ ...createGroundPose(), speed: 0, walkingSpeed: 0, distance: 0 });
 
 /**
- * Moves a walking figure by one step: it turns to the target first, then walks. Without a state the figure starts at
- * the target and faces `yaw`.
+ * Moves a walking figure by one step. It turns to the target first, and then walks. Without a `state`, it appears at
+ * the target.
  */
 export function stepCrewWalk(
   state: CrewMotion | null | undefined,

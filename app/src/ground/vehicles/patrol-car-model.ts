@@ -11,7 +11,7 @@ const ROOF_BAR_X = -0.25;
 const LAMPS_Z = 0.53;
 const SIDES = [-1, 1];
 
-/** Builds the patrol car: a sedan like those in the car parks, painted for the apron. It faces +x. */
+/** Builds the patrol car, from the model of a parked car. It faces +x. */
 export function createPatrolCarModel(): Group {
   const car = new Group();
   car.name = '巡場／引導車 · 停駐示意';
@@ -44,7 +44,7 @@ function addParkedCarBody(car: Group): { roofHeightM: number } {
   for (const part of parked.children as InstancedMesh[]) {
     if ((part.userData as DistanceFlags).minCameraDistance) continue;
     part.getMatrixAt(0, placement);
-    // The geometry is copied, because all parked cars share it.
+    // All parked cars share this geometry, so it must be copied.
     const shape = copyGeometry(part.geometry).applyMatrix4(placement);
     const mesh = new Mesh(shape, (part.material as MeshStandardMaterial).clone());
     mesh.name = `Patrol ${part.name}`;

@@ -21,12 +21,14 @@ const USUAL_EXTENT_M = 9;
 
 const templates = new Map<ServiceModelName, Object3D>();
 
-/** Creates a vehicle or figure that faces +x. All models of one name share their geometry and materials. */
+/**
+ * Creates the model of a vehicle or person. It faces +x. Models with the same name share their geometry and materials.
+ */
 export function createServiceModel(name: ServiceModelName): Object3D {
   let template = templates.get(name);
   if (!template) templates.set(name, (template = buildServiceTemplate(name)));
   const model = copyServiceModel(template);
-  // Each cart needs its own simplified form for large distances, because carts turn independently.
+  // Each cart needs its own simplified model for large distances, because the carts turn independently.
   for (const part of model.children) {
     if (part.userData.baggageCart === undefined) continue;
     registerVisualLod(part, { kind: 'service', key: '行李車節', extent: USUAL_EXTENT_M });
@@ -34,10 +36,7 @@ export function createServiceModel(name: ServiceModelName): Object3D {
   return registerVisualLod(model, { kind: 'service', key: name, extent: EXTENT_M[name] ?? USUAL_EXTENT_M });
 }
 
-/**
- * Builds a new model each time, instead of copying a cached one. Also called by the script that writes the vehicle
- * models to files.
- */
+/** Builds a model from its parts. Also called by the script that writes the vehicle models to files. */
 export function buildServiceTemplate(name: ServiceModelName): Object3D {
   if (name === '機坪接駁車') return createApronBusModel();
   if (name === '巡場引導車') return useBundledGeometry(createPatrolCarModel(), `ground:${name}`);
@@ -52,7 +51,7 @@ export function buildServiceTemplate(name: ServiceModelName): Object3D {
   return useBundledGeometry(model, `ground:${name}`);
 }
 
-/** Copies a model in full detail. Its beacons fade independently of the original's. */
+/** Copies a model in full detail. The copy can fade independently. */
 export function copyServiceModel(source: Object3D): Object3D {
   const copy = source.clone();
   giveBeaconsOwnMaterials(copy, source);
@@ -71,8 +70,8 @@ const along = new Vector3();
 export const createTowBar = (): Mesh => new Mesh(barShape, SERVICE_MATERIALS.metal);
 
 /**
- * Places a tow bar between a nose gear and a tug. `hitchOffset` is the position of the tug's hitch, metres ahead of its
- * middle: −2.2 if the tug faces away from the aircraft, and 2.2 if it faces the aircraft.
+ * Places a tow bar between the nose gear and the tug. `hitchOffset` is the position of the hitch, in metres ahead of
+ * the tug's middle. It is negative if the tug faces away from the aircraft.
  */
 export function placeTowBar(bar: Object3D, nose: PlanPoint, tug: Object3D, hitchOffset = -2.2): void {
   const x = tug.position.x + Math.cos(tug.rotation.y) * hitchOffset;

@@ -4,20 +4,20 @@ import { distance, type PlanPoint } from '../../core/plan';
 import { createOrientedBox, type OrientedBox, orientedBoxesOverlap, setOrientedBox } from '../routing/boxes';
 import { copyGroundPose, createGroundPose, lerpGroundPose, offsetPose } from './motion';
 
-/** Poses of a baggage train. A move returns a new state and leaves this one unchanged. */
+/** The poses of the tractor and the carts of a baggage train. A move creates a new state. */
 export type BaggageTrainState = {
   tractor: GroundPose;
   /** From front to back. */
   carts: GroundPose[];
-  /** Number of moves until now. */
+  /** Number of moves so far. */
   revision: number;
 };
-/** A move of a train: all states on the way, and the last of them as `state`. */
+/** A move of a baggage train. `swept` has all states on the way, and `state` is the last one. */
 export type TrainMove = { state: BaggageTrainState; swept: BaggageTrainState[] };
 
 export const CARTS = 3;
-// Positions on the tractor and on a cart, metres ahead of its reference point. `core` is half the length of the part
-// that no other cart may touch.
+// Positions along the tractor and along a cart, in metres ahead of the reference point. `core` is half the length of
+// the part that must not touch another cart.
 const TRACTOR = { hitch: -1.8, rear: -1.8, front: 1.6, core: 1.3 };
 const CART = { hitch: -1.1, rear: -1.35, front: 2.2, core: 1.35 };
 const DRAWBAR_M = 2.2;
@@ -27,6 +27,8 @@ const MAX_MOVE_M = 2;
 const TIGHTEST_RAD_PER_M = 0.5;
 const SUB_STEP = { m: 0.05, rad: 0.02 };
 const SOLVER_ROUNDS = 6;
+const ROUNDING_RAD = 0.002;
+const JUMP_TOLERANCE = { m: 0.005, rad: 0.003 };
 const NONE = 1e-9;
 
 const unitSize = (index: number) => (index === 0 ? TRACTOR : CART);
@@ -47,7 +49,7 @@ export function straightTrain(tractor: GroundPose): BaggageTrainState {
   return { tractor: copyGroundPose(tractor), carts, revision: 0 };
 }
 
-/** Returns the boxes that a train covers: the tractor's, then one for each cart. */
+/** Returns the boxes that a train covers on the ground: first the tractor's, then those of the carts. */
 export function trainUnitBoxes(state: BaggageTrainState, margin: number, into = newTrainBoxes()): OrientedBox[] {
   for (let index = 0; index <= CARTS; index++) {
     const { point, yaw } = unitOf(state, index);
@@ -57,7 +59,7 @@ export function trainUnitBoxes(state: BaggageTrainState, margin: number, into = 
   return into;
 }
 
-/** Moves the tractor to a pose, and the carts behind it like trailers. Returns null if they cannot follow. */
+/** Moves the tractor to a pose. The carts follow like trailers. Returns null if they cannot follow. */
 export function advanceBaggageTrain(state: BaggageTrainState, point: PlanPoint, yaw: number): TrainMove | null {
   const move = measureMove(state, point, yaw);
   if (!move) return null;
@@ -69,16 +71,15 @@ export function advanceBaggageTrain(state: BaggageTrainState, point: PlanPoint, 
     const next = newState(state.revision + 1);
     lerpGroundPose(state.tractor, move.to, step / steps, next.tractor);
     if (!pullCarts(last, next)) return null;
-    swept.push((last = next));
+    last = next;
+    swept.push(last);
   }
   return { state: last, swept };
 }
 
 const scratchStates = [newState(0), newState(0)];
 
-/**
- * Like `advanceBaggageTrain`, but only returns the train's state at the end of the move. The next call overwrites it.
- */
+/** Like `advanceBaggageTrain`, but only returns the last state. The next call overwrites it. */
 function stateAfterMove(state: BaggageTrainState, { point, yaw }: GroundPose): BaggageTrainState | null {
   const move = measureMove(state, point, yaw);
   if (!move) return null;
@@ -95,8 +96,8 @@ function stateAfterMove(state: BaggageTrainState, { point, yaw }: GroundPose): B
 }
 
 /**
- * Moves the tractor along a recorded path, and each cart to where it was recorded. So a train can reverse along its own
- * track. `reference` is the recorded train at the point to which the tractor drives.
+ * Moves a train along a path that it has driven before. The carts take their recorded poses, so that the train can also
+ * reverse. `reference` is the recorded state at the end of the move.
  */
 export function followBaggageTrainPath(
   state: BaggageTrainState,
@@ -108,7 +109,9 @@ export function followBaggageTrainPath(
   if (!move) return null;
   if (move.isNone) return { state, swept: [state] };
   const steps = Math.max(1, Math.ceil(move.distance / SUB_STEP.m));
-  const stride = move.distance / steps;
+  const tractorStepM = move.distance / steps;
+  const maxCartStepM = 2 * tractorStepM + JUMP_TOLERANCE.m;
+  const maxCartTurnRad = 0.8 * tractorStepM + JUMP_TOLERANCE.rad;
   const swept: BaggageTrainState[] = [];
   let last = state;
   for (let step = 1; step <= steps; step++) {
@@ -116,21 +119,21 @@ export function followBaggageTrainPath(
     const next = stateAfterMove(reference, tractor);
     const before = last.carts;
     const hasJumped = (cart: GroundPose, index: number) =>
-      distance(cart.point, before[index].point) > 2 * stride + 0.005 ||
-      Math.abs(wrapAngle(cart.yaw - before[index].yaw)) > 0.8 * stride + 0.003;
+      distance(cart.point, before[index].point) > maxCartStepM ||
+      Math.abs(wrapAngle(cart.yaw - before[index].yaw)) > maxCartTurnRad;
     if (!next || next.carts.some(hasJumped)) return null;
-    swept.push(
-      (last = { tractor, carts: next.carts.map((cart) => copyGroundPose(cart)), revision: state.revision + 1 }),
-    );
+    const carts = next.carts.map((cart) => copyGroundPose(cart));
+    last = { tractor, carts, revision: state.revision + 1 };
+    swept.push(last);
   }
   return { state: last, swept };
 }
 
-/** Measures a move of the tractor. Returns null if it is too long or too tight for one step. */
+/** Returns the length and the turn of a move. Returns null if the move is too long or too sharp for one step. */
 function measureMove({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) {
   const moved = distance(tractor.point, point);
   const turn = Math.abs(wrapAngle(yaw - tractor.yaw));
-  if (!(moved <= MAX_MOVE_M && turn <= TIGHTEST_RAD_PER_M * moved + 0.002)) return null;
+  if (!(moved <= MAX_MOVE_M && turn <= TIGHTEST_RAD_PER_M * moved + ROUNDING_RAD)) return null;
   return { to: copyGroundPose({ point, yaw }), distance: moved, turn, isNone: moved < NONE && turn < NONE };
 }
 
@@ -141,8 +144,8 @@ const hitchBefore = createGroundPose();
 const hitchNow = createGroundPose();
 
 /**
- * Moves the carts of `from` so that they follow the tractor of `into`, and writes their poses to `into`. Returns false
- * if they cannot follow.
+ * Lets the carts follow the tractor. `from` is the state before the step. The new poses of the carts are written to
+ * `into`. Returns false if the carts cannot follow.
  */
 function pullCarts(from: BaggageTrainState, into: BaggageTrainState): boolean {
   for (let index = 0; index < CARTS; index++) {
@@ -153,6 +156,7 @@ function pullCarts(from: BaggageTrainState, into: BaggageTrainState): boolean {
     const dx = hitchNow.point[0] - hitchBefore.point[0];
     const dz = hitchNow.point[1] - hitchBefore.point[1];
     const oldYaw = from.carts[index].yaw;
+    // The cart's new yaw depends on itself, so it is approximated in a few rounds.
     let yaw = oldYaw;
     for (let round = 0; round < SOLVER_ROUNDS; round++) {
       const middleYaw = (oldYaw + yaw) / 2;
@@ -160,7 +164,7 @@ function pullCarts(from: BaggageTrainState, into: BaggageTrainState): boolean {
     }
     const jointAngle = Math.abs(wrapAngle(yaw - leader.yaw));
     if (jointAngle > WIDEST_JOINT_RAD) return false;
-    // Small angles count as 0. Otherwise rounding errors would grow until a straight train folds while it reverses.
+    // Tiny angles are set to 0. Otherwise rounding errors would grow while a straight train reverses.
     hitchNow.yaw = jointAngle < NONE ? leader.yaw : yaw;
     offsetPose(hitchNow, -DRAWBAR_M, 0, 0, into.carts[index]);
   }

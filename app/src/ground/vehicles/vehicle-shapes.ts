@@ -4,7 +4,7 @@ import { rotateAndMove } from '../../scene/blocks/geometry/turned-shape';
 import { addServiceBeacons } from './beacons';
 import { SERVICE_MATERIALS, type ServiceMaterial } from './materials';
 
-// Vehicles are built in their own frame: x forward, y up, z to the right, in metres.
+// Shapes of the ground vehicles. Coordinates are in metres: x forward, y up, z to the right.
 
 type Pieces = {
   add(material: ServiceMaterial, shape: BufferGeometry, at: Point, turn?: Point): void;
@@ -15,10 +15,10 @@ const QUARTER = Math.PI / 2;
 const ACROSS: Point = [QUARTER, 0, 0];
 const SIDES = [-1, 1];
 const SPOKES = 5;
-/** Positions of the carts behind the tractor of a straight train. */
+/** Positions of the carts behind the tractor, while the train is straight. */
 const CARTS_X = [-4, -7.3, -10.6];
 
-/** Calls `draw` and adds its pieces to the parent, merged into one mesh for each material. */
+/** Adds the pieces that `draw` creates to `parent`. Pieces of the same material become one mesh. */
 export function addPieces(parent: Object3D, draw: (pieces: Pieces) => void): void {
   const shapes = createMergedShapes(parent);
   const add: Pieces['add'] = (material, shape, at, turn) =>

@@ -44,8 +44,8 @@ const CYCLE_STATES: Partial<Record<GroundCycleStage, FollowState>> = {
 };
 
 /**
- * Shows simulated traffic on pages of Kaohsiung that do not simulate its real ground traffic: parked aircraft, one
- * turnaround, and flights on the runway. All of them are labelled as simulated.
+ * Shows simulated traffic at Kaohsiung: parked aircraft, one turnaround that repeats, and flights on the runway. Does
+ * nothing on pages that simulate the whole ground traffic.
  */
 export function createKaohsiungApronContext(options: KaohsiungApronContextOptions): KaohsiungApronContext {
   const { data, layout, container, now = frameNowS, clock = searchClock } = options;
@@ -105,8 +105,7 @@ function runApronContext(scene: ApronScene): RunningContext {
   }
 
   /**
-   * Returns the parked aircraft, the turnaround or the runway flight that has a key. The operations bar and taps on
-   * models use the same keys.
+   * Returns the simulated aircraft with this key: a parked one, the one of the turnaround, or the one on the runway.
    */
   function find(key: string): SceneEntity | undefined {
     if (key === GROUND_CYCLE) return findTurnaroundDemo();
@@ -125,7 +124,10 @@ function runApronContext(scene: ApronScene): RunningContext {
     if (on === enabled) return;
     enabled = root.visible = section.part('presence-enabled').checked = on;
     applyTurnaroundDemoCheckbox();
-    if (on) return void refresh();
+    if (on) {
+      refresh();
+      return;
+    }
     runway.stop();
     parked.clear();
     section.list(null);

@@ -30,7 +30,7 @@ export const entryLabel = (entry: PlacedCandidate): string =>
 const isSameService = (one: ScheduleRow | undefined, other: ScheduleRow | null | undefined): boolean =>
   (['service_id', 'code'] as const).some((name) => Boolean(one?.[name]) && one?.[name] === other?.[name]);
 
-/** Parks model aircraft on the apron. Some represent the next departures, the others only fill the stands. */
+/** Parks model aircraft on the apron. Some of them represent the next departures. The others only fill the stands. */
 export function createContextAircraft(scene: ApronScene, root: Object3D) {
   const { data, layout, getSchedule, getObserved, getOccupied } = scene;
   const entries = new Map<string, ContextAircraftEntry>();
@@ -47,9 +47,13 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
   }
 
   function find(id: string): SceneEntity | undefined {
-    let entry = entries.get(id);
+    const entry = entries.get(id);
     if (!entry?.object.visible || !root.visible) return undefined;
-    const latestEntry = () => (entry = entries.get(id) ?? entry!);
+    let lastEntry = entry;
+    const latestEntry = () => {
+      lastEntry = entries.get(id) ?? lastEntry;
+      return lastEntry;
+    };
     const { profile } = entry.object.userData;
     return {
       kind: 'context-aircraft',
@@ -82,8 +86,8 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
     find,
     shown: () => [...entries.values()].filter(({ object }) => object.visible),
     /**
-     * Parks the aircraft again for the current schedule. `flown` is the flight that is shown on the runway, and so must
-     * not be parked.
+     * Parks the aircraft again, for the current schedule. `flown` is the flight that is shown on the runway. It is not
+     * parked.
      */
     refresh(reserved: readonly Footprint[], flown: ScheduleRow | null | undefined): void {
       const observed = getObserved().filter(({ object }) => object.visible);
@@ -101,7 +105,10 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
       }
       for (const candidate of placed) show(candidate);
     },
-    /** Hides every parked model that is touched by something else now. The next `refresh` parks it at another stand. */
+    /**
+     * Hides every parked model that another aircraft or a vehicle touches. The next `refresh` parks it at another
+     * stand.
+     */
     giveWay(): void {
       const occupied = getOccupied();
       for (const { object, pose } of entries.values()) object.visible &&= layout.clear(pose, occupied);

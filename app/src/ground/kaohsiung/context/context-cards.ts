@@ -78,7 +78,10 @@ export function demoCard({ row, model, kind }: { row: ScheduleRow | null; model:
   ].join('');
 }
 
-/** With `isComing` the card waits for the next aircraft, which appears in a moment. */
+/**
+ * Adds the buttons to a card's text. With `isComing`, the button to follow the aircraft is disabled until the next
+ * aircraft appears.
+ */
 export const contextCard = (markup: string, isComing = false): EntityCard => ({
   className: 'flight-detail',
   markup: `${markup}<div class="actions">${

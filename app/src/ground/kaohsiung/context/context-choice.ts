@@ -14,7 +14,7 @@ import type { KaohsiungStand, KaohsiungStandFit, KaohsiungStandLayout } from '..
 
 /**
  * An aircraft that may be parked. `delta` is the number of minutes until the departure in `row`. An aircraft without a
- * row represents no flight, and only fills a stand.
+ * `row` only fills a stand.
  */
 type ContextCandidate = { key: string; model: string; domestic: boolean; row?: ScheduleRow; delta?: number };
 export type PlacedCandidate = ContextCandidate & { stand: KaohsiungStand; pose: KaohsiungStandFit };
@@ -28,7 +28,10 @@ const ILLUSTRATIONS: readonly ContextCandidate[] = ['AT76', 'AT76', 'A320', 'B73
   (model, index) => ({ key: `ILLUSTRATION-${index}`, model, domestic: model === 'AT76' }),
 );
 
-/** Minutes until a departure. A time without a date means the nearest such moment, also across midnight. */
+/**
+ * Minutes until a departure. If the board gives no date, returns the minutes to the nearest moment with this clock
+ * time.
+ */
 function minutesUntil(row: ScheduleRow, clockWithoutDate: string, now: number): number {
   const announcedTime = parseTaipeiTime(serviceEventTime(row));
   if (Number.isFinite(announcedTime)) return (announcedTime - now) / 60;
@@ -36,7 +39,10 @@ function minutesUntil(row: ScheduleRow, clockWithoutDate: string, now: number): 
   return minutes - DAY_MINUTES * Math.round(minutes / DAY_MINUTES);
 }
 
-/** Today's departures that are due and not observed, the nearest in time first. `now` in Unix seconds. */
+/**
+ * Returns the departures that are due and have no observed aircraft, the nearest in time first. `now` is in Unix
+ * seconds.
+ */
 export function pickContextDepartures(
   schedule: SchedulePayload | null | undefined,
   now: number,
@@ -67,7 +73,7 @@ export function pickContextDepartures(
 }
 
 /**
- * Sorts stands: all stands with a boarding bridge come before those without. In both groups, the stand that the
+ * Sorts the stands for an aircraft. Stands with a boarding bridge come first. Among equal stands, the one that the
  * aircraft already has comes first.
  */
 function orderStandsForContext(
@@ -96,7 +102,7 @@ export function placeContextAircraft({
   bridges: readonly Pick<BridgeLine, 'points'>[];
   occupied: readonly Footprint[];
   observedAtStands: number;
-  /** Returns the id of the stand that an aircraft already has. */
+  /** Returns the id of the stand at which an aircraft is parked now. */
   standOf(key: string): string | undefined;
 }): PlacedCandidate[] {
   const placed: PlacedCandidate[] = [];
@@ -111,8 +117,7 @@ export function placeContextAircraft({
       (stand) => isStandFor(stand, domestic) && placed.every((other) => other.stand !== stand),
     );
     for (const stand of orderStandsForContext(free, bridges, standOf(key))) {
-      // `place` is deliberately called without the aircraft that are already parked. If one of them stood here, `place`
-      // would park the new aircraft behind it, in the taxi lane.
+      // `place` must not know the parked aircraft. Otherwise it would look for room behind them, in the taxi lane.
       const pose = layout.place(model, stand);
       if (!pose || !layout.clear(pose, taken)) continue;
       placed.push({ ...candidate, stand, pose });

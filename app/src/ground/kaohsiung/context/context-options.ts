@@ -33,11 +33,11 @@ export type KaohsiungApronContextOptions = {
   isLightingEnabled(): boolean;
   /** Unix seconds. */
   now?(): number;
-  /** Returns milliseconds. Used to limit the time that searches take in a frame. */
+  /** Returns milliseconds. Limits how long searches may run in a frame. */
   clock?: Clock;
 };
 
-/** The options when the simulated apron is active on this page. */
+/** The options of a page that shows the simulated apron. */
 export type ApronScene = Required<KaohsiungApronContextOptions> & {
   layout: KaohsiungStandLayout;
   container: HTMLElement;

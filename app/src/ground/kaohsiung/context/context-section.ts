@@ -47,7 +47,10 @@ function rowMarkup({ key, row, model, stand }: PlacedCandidate): string {
 
 export type ContextSection = ReturnType<typeof bindContextSection>;
 
-/** Adds a section for the simulated aircraft to the flight list. `part` returns a control by its id without "khh-". */
+/**
+ * Adds the controls of the simulated aircraft to the flight list. The returned `part` finds a control by its id without
+ * "khh-".
+ */
 export function bindContextSection(container: HTMLElement, onRow: (key: string) => void) {
   const element = document.createElement('section');
   element.id = 'khh-aircraft-presence';
@@ -70,7 +73,7 @@ export function bindContextSection(container: HTMLElement, onRow: (key: string) 
     onPress: (name: string, press: () => void) => part(name).addEventListener('click', press),
     onChange: (name: string, change: (control: HTMLInputElement) => void) =>
       part(name).addEventListener('change', () => change(part(name))),
-    /** Lists the parked aircraft. With null, shows that the simulated apron is switched off. */
+    /** Lists the parked aircraft. Null means that the simulated apron is switched off. */
     list(shown: readonly PlacedCandidate[] | null): void {
       const flights = shown?.filter(({ row }) => row).length ?? 0;
       const count = shown && `${flights} 架班表情境推估 · ${shown.length - flights} 架機坪示意（非即時位置）`;

@@ -48,7 +48,7 @@ const PAUSE_S = 3;
 const CAMERA_M = 350;
 
 /**
- * Shows one model aircraft after another on the runway, with take-offs and landings in turn. It is hidden while an
+ * Shows model aircraft on the runway, one at a time: a take-off, a landing, and so on. The model is hidden while an
  * observed aircraft is near.
  */
 export function createRunwayDemo(
@@ -107,14 +107,20 @@ export function createRunwayDemo(
   function step(dt: number): void {
     if (!demo) return;
     const { object, kind, model, row } = demo;
-    if (row && flightSeenInObservations(row, getObserved())) return void startDemo(kind, { focus: false });
+    if (row && flightSeenInObservations(row, getObserved())) {
+      startDemo(kind, { focus: false });
+      return;
+    }
     const pose = demoRunwayMovement(runway, kind, demo.elapsed);
     const { position, yaw, height, speed, ground, phase, finished } = pose;
     demo.pose = pose;
     placeAircraft(object, [position[0], position[2]], yaw);
     object.position.y += height;
     object.visible = !isBlocked(model, pose);
-    if (!object.visible) return void setText(status, '觀測航機或地面占用優先 · 起降模擬暫停');
+    if (!object.visible) {
+      setText(status, '觀測航機或地面占用優先 · 起降模擬暫停');
+      return;
+    }
 
     updateAircraftEngines(object, { ground, inferredParked: false, speed, dt });
     const lighting = { enabled: scene.isLightingEnabled(), night: scene.isNight() };
@@ -129,8 +135,8 @@ export function createRunwayDemo(
   const open = () => selectEntity('runway-demo', RUNWAY_DEMO);
 
   /**
-   * Returns the model on the runway as an entity that the user can select. When the next model replaces the last one,
-   * the entity stays valid, so that a camera that follows it continues with the next model.
+   * Returns the model on the runway, so that the user can select it. A camera that follows it continues with the next
+   * model.
    */
   function find(): SceneEntity | undefined {
     if (!demo) return undefined;

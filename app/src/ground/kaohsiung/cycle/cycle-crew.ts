@@ -24,22 +24,19 @@ const BAR = { radiusM: 0.07, sides: 6, color: 0xc3cbd0 };
 type CycleCrewOptions = Pick<ServicePose, 'data' | 'layout'> & {
   root: Object3D;
   aircraft: AircraftModel;
-  /** Copied into the userData of every vehicle, so that a tap can identify it. */
+  /** Copied into the userData of every vehicle. A tap on a vehicle then selects the simulated aircraft. */
   tags: object;
-  /** Returns the footprints of everything that the vehicles must keep clear of. */
+  /** Returns the footprints of all obstacles for the vehicles. */
   getOthers(): readonly Footprint[];
   clock?: Clock | undefined;
 };
 
-/**
- * Creates the three vehicles and the marshaller of the simulated turnaround. `placeAt` puts one of them at a pose.
- * After `withdraw` it drives or walks away by itself.
- */
+/** Creates the three vehicles and the marshaller of the simulated turnaround. */
 export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers, clock }: CycleCrewOptions) {
   const build = (kind: KaohsiungServiceKind) => {
     const vehicle = createServiceModel(SERVICE_KINDS[kind].model);
     vehicle.traverse(({ userData }) => Object.assign(userData, tags));
-    vehicle.position.y = FLOOR_M; // same height as the aircraft; higher up, vehicles float above their shadows
+    vehicle.position.y = FLOOR_M; // at the height of the aircraft's wheels, so that the shadow touches the vehicle
     vehicle.visible = false;
     root.add(vehicle);
     return vehicle;
@@ -60,7 +57,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
     clock,
     reroute: true,
     canMove(point, yaw, { kind, person }) {
-      // The aircraft that these vehicles serve is an obstacle like any other.
+      // Vehicles also keep clear of the aircraft that they serve.
       const occupied = aircraft.visible ? [...getOthers(), aircraftFootprintOf(aircraft)] : getOthers();
       return fitsAt(kind as KaohsiungServiceKind, { point: [point[0], point[1]], yaw: person ? 0 : yaw }, occupied);
     },
@@ -112,8 +109,8 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
     footprints: (counts: (kind: KaohsiungServiceKind) => boolean = () => true): Footprint[] =>
       KINDS.filter((kind) => vehicles[kind].visible && counts(kind)).map(footprintOf),
     /**
-     * Places the tug and the marshaller after the pushback, at the poses in the aircraft's departure plan. Later they
-     * leave by themselves.
+     * After the pushback, moves the tug and the marshaller to the poses in the aircraft's departure plan. Sends them
+     * away when the plan says so.
      */
     follow({ actors }: GroundDispatchState): void {
       for (const kind of ['tug', 'marshal'] as const) {

@@ -8,12 +8,12 @@ import { asRecord } from '../../../core/readers';
 import { offsetPose } from '../../vehicles/motion';
 
 /**
- * A straight lane beside the parked aircraft. `start`, `stop` and `end` are metres ahead of the aircraft's middle, and
- * `lateral` is metres to its right.
+ * A straight lane beside the parked aircraft. `start`, `stop` and `end` are positions along the lane, in metres ahead
+ * of the aircraft's middle. `lateral` is the distance to its right.
  */
 export type ServiceLane = { start: number; stop: number; end: number; lateral: number; yaw: number };
 
-/** /static/data/kaohsiung-ground-cycle.json: the paths of one aircraft and its vehicles at one stand. */
+/** The file kaohsiung-ground-cycle.json: the paths of an aircraft and its vehicles in the simulated turnaround. */
 export type KaohsiungGroundCycle = {
   airport: 'RCKH';
   model: string;
@@ -23,15 +23,15 @@ export type KaohsiungGroundCycle = {
   departure: Pick<DeparturePlan, 'stations' | 'length' | 'pushLength' | 'segments'>;
   services: Record<'fuel' | 'baggage', ServiceLane>;
   tugArrival: { stations: GroundPose[] };
-  /** The path on which the tug leaves, listed from its far end. */
+  /** The path on which the tug leaves the aircraft. Its last station comes first. */
   tugRelease: { stations: GroundPose[] };
 };
 
 type StandFrame = TaxiMotionRoute['layout'];
 
 /**
- * `noseGear` is a share of the aircraft's length, ahead of its middle. The tug stands `tugDistance` metres from there
- * and faces the aircraft.
+ * Where the tug is coupled: `tugDistance` metres ahead of the nose gear, facing the aircraft. `noseGear` is the
+ * position of the gear, as a share of the aircraft's length ahead of its middle.
  */
 export const TOWING = { noseGear: 0.34, tugDistance: 3.8, tugFacingOffset: Math.PI };
 
@@ -48,7 +48,7 @@ function isPath(value: unknown, ...numbers: string[]): boolean {
 }
 const isRoute = (value: unknown) => isPath(value, 'distance', 'limit') && hasNumbers(value, 'length');
 
-/** Null for a file that is missing, of another airport, or broken. */
+/** Returns null if the file is missing, belongs to another airport, or is broken. */
 export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
   const { airport, model, stand, arrival, departure, services, tugArrival, tugRelease } = asRecord(file);
   const { layout } = asRecord(arrival);
@@ -75,10 +75,7 @@ export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
 
 const RESERVED = { everyStations: 12, squareHalfM: 55, heights: { minY: 0, maxY: 25 } };
 
-/**
- * Returns the area that the aircraft and vehicles of the simulated turnaround need. No other model aircraft is parked
- * there.
- */
+/** Returns the area that must stay free for the aircraft and the vehicles of the simulated turnaround. */
 export function groundCycleReservations({ arrival, departure, services }: KaohsiungGroundCycle): Footprint[] {
   const { layout } = arrival;
   const { everyStations, squareHalfM: half, heights } = RESERVED;

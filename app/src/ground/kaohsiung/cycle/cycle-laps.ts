@@ -35,14 +35,14 @@ type CycleLapsOptions = CycleGround & {
 const MARSHAL = { beforeNoseM: 9, guidesFromM: 85 };
 const TRIP = { speedMps: 1.2, minDurationS: 4 };
 /**
- * When a departing vehicle begins to search for its own path: `beforeEnd` seconds before the end of its lane, so that
- * it does not stop there, but at least `earliest` seconds after it set out.
+ * When a departing vehicle begins to search for its way out: at least `earliest` seconds after it set out, and
+ * `beforeEnd` seconds before it reaches the end of its lane.
  */
 const SEARCHES_EXIT_S = { earliest: 5, beforeEnd: 3 };
 
 /**
- * Plays the simulated turnaround of one aircraft again and again, stage by stage. While something is in the way, the
- * current stage waits.
+ * Plays the simulated turnaround of one aircraft again and again, stage by stage. A stage waits while something is in
+ * the way.
  */
 export function createCycleLaps(options: CycleLapsOptions) {
   const { cycle, aircraft, crew, root, layout, approaches, departures, getOthers } = options;
@@ -58,7 +58,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     stage: 'arrival' as GroundCycleStage,
     round: 0,
     blocked: false,
-    /** Text that is shown instead of the stage's name. */
+    /** Text that explains why the stage waits. Null while it does not wait. */
     status: null as string | null,
     sample: null as GroundMotionSample | null,
   };
@@ -83,7 +83,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     state.status = status;
   }
 
-  /** Whether the aircraft can be at a pose. During the pushback its tug needs room, too. */
+  /** Whether the aircraft can be at a pose. During the pushback, the tug must fit there, too. */
   function isDepartureClear(type: string, point: PlanPoint, yaw: number, occupied: readonly Footprint[]): boolean {
     if (!departures.clear(type, point, yaw, occupied)) return false;
     if (state.stage !== 'pushback') return true;
@@ -96,7 +96,8 @@ export function createCycleLaps(options: CycleLapsOptions) {
     if (crew.retirement.records.size) {
       aircraft.visible = false;
       crew.hide();
-      return void enterStage('recycle');
+      enterStage('recycle');
+      return;
     }
     state.round++;
     enterStage('arrival');
@@ -117,7 +118,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     crew.placeAt('tug', paths.tugIn.stations[0], false);
   }
 
-  /** Moves the aircraft. It waits for its own fuel truck and baggage train if they are still leaving. */
+  /** Moves the aircraft by one step. The aircraft waits until its fuel truck and baggage train are out of its way. */
   function moveAircraft(motion: GroundSampler, dt: number, blockedStatus: string): GroundMotionSample {
     const leaving = crew.footprints((kind) => crew.isLeaving(kind) && (kind === 'fuel' || kind === 'baggage'));
     const sample = motion.sample(dt, leaving.length ? [...getOthers(), ...leaving] : getOthers());
@@ -129,12 +130,18 @@ export function createCycleLaps(options: CycleLapsOptions) {
 
   function driveTrip(stage: keyof CyclePaths, dt: number): void {
     const kind = STAGE_VEHICLE[stage]!;
-    if (crew.isLeaving(kind)) return void setWaiting(WAITS.crewReturning);
+    if (crew.isLeaving(kind)) {
+      setWaiting(WAITS.crewReturning);
+      return;
+    }
     const path = paths[stage];
     const seconds = Math.max(TRIP.minDurationS, path.length / TRIP.speedMps);
     const pose = sampleServicePath(path, (clock + dt) / seconds);
     const occupied = [...getOthers(), aircraftFootprintOf(aircraft), ...crew.footprints((other) => other !== kind)];
-    if (!crew.fitsAt(kind, pose, occupied)) return void setWaiting(WAITS.vehicle);
+    if (!crew.fitsAt(kind, pose, occupied)) {
+      setWaiting(WAITS.vehicle);
+      return;
+    }
     setWaiting(null);
     clock += dt;
     crew.placeAt(kind, pose);
@@ -203,17 +210,35 @@ export function createCycleLaps(options: CycleLapsOptions) {
 
   function step(dt: number): void {
     const { stage } = state;
-    if (stage === 'recycle') return void (crew.retirement.records.size || startLap());
-    if (stage === 'gap') return void (advanceClock('gap', dt) && startLap());
-    if (stage === 'pushback' && crew.isLeaving('marshal')) return void setWaiting(WAITS.crewReturning);
+    if (stage === 'recycle') {
+      const haveAllVehiclesLeft = crew.retirement.records.size === 0;
+      if (haveAllVehiclesLeft) startLap();
+      return;
+    }
+    if (stage === 'gap') {
+      const isPauseOver = advanceClock('gap', dt);
+      if (isPauseOver) startLap();
+      return;
+    }
+    if (stage === 'pushback' && crew.isLeaving('marshal')) {
+      setWaiting(WAITS.crewReturning);
+      return;
+    }
 
     const others = getOthers();
     root.visible = layout.clear(aircraftFootprintOf(aircraft), others);
-    if (!root.visible) return void setWaiting(WAITS.aircraftCovered);
+    if (!root.visible) {
+      setWaiting(WAITS.aircraftCovered);
+      return;
+    }
     const kind = STAGE_VEHICLE[stage];
-    if (kind && clock > 0) {
+    const hasStageBegun = clock > 0;
+    if (kind && hasStageBegun) {
       vehicles[kind].visible = layout.clear(crew.footprintOf(kind), others);
-      if (!vehicles[kind].visible) return void setWaiting(WAITS.vehicleCovered);
+      if (!vehicles[kind].visible) {
+        setWaiting(WAITS.vehicleCovered);
+        return;
+      }
     }
     WORK[stage](dt);
     if (state.sample?.groundDispatch) crew.follow(state.sample.groundDispatch);

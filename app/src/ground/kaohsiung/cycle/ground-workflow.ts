@@ -25,7 +25,7 @@ import { MOVING_STAGES, RUNNING_STAGES, stageName } from './stages';
 export const GROUND_CYCLE = 'GROUND-CYCLE';
 export const CYCLE_SPEEDS = [1, 3, 6];
 export const FIRST_CYCLE_SPEED = 3;
-const HITCH_M = 2.2; // from the tug's middle to its front
+const HITCH_M = 2.2; // distance from the tug's middle to its front, where the tow bar is attached
 
 type KaohsiungGroundWorkflowOptions = { [Part in keyof CycleGround]: CycleGround[Part] | null } & {
   data: Pick<AirportSceneData, 'meta' | 'aprons' | 'taxiways'>;
@@ -42,8 +42,8 @@ type KaohsiungGroundWorkflowOptions = { [Part in keyof CycleGround]: CycleGround
 export type KaohsiungGroundWorkflow = NonNullable<ReturnType<typeof createKaohsiungGroundWorkflow>>;
 
 /**
- * Repeats one turnaround for ever: a model aircraft taxies in, is served, is pushed back and taxies out. Returns null
- * if the file with the turnaround's paths, or one of the route planners, is missing.
+ * Shows a simulated turnaround that repeats: an aircraft taxies in, is served, is pushed back and taxies out. Returns
+ * null if the file with its paths, or one of the route planners, is missing.
  */
 export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOptions) {
   const {
@@ -70,7 +70,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
   const label = createEstimateLabel('', onSelect);
   const reservations = groundCycleReservations(cycle);
 
-  let others = NO_FOOTPRINTS; // footprints of everything else on the apron, updated once a frame
+  let others = NO_FOOTPRINTS; // footprints of all other aircraft and vehicles on the apron, updated once a frame
   const getOthers = () => others;
   const serviceLayout = { clear: layout.clear, servicePaved: approaches.paved };
   const crew = createCycleCrew({ data, layout: serviceLayout, root, aircraft: object, tags, getOthers, clock });
@@ -155,7 +155,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
       shownText = '';
       if (on) laps.startLap();
     },
-    /** At a higher speed, each frame takes more steps, not longer ones. */
+    /** Moves everything by one frame. At a higher speed, a frame has more steps of the same length. */
     update(dt: number): void {
       if (destroyed || !enabled) return;
       const step = clampTimeStep(dt);

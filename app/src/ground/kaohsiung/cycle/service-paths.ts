@@ -34,7 +34,10 @@ export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
   };
 }
 
-/** Returns where a vehicle is after a share of its trip's time. It accelerates and brakes gently. */
+/**
+ * Returns the pose of a vehicle on its path. `share` is the share of the travel time that has passed. The vehicle
+ * starts and stops gently.
+ */
 export function sampleServicePath({ stations, length }: ServicePath, share: number): GroundPose {
   const distance = length * MathUtils.smoothstep(share, 0, 1);
   const index = stationAfter(stations, distance);
@@ -42,7 +45,10 @@ export function sampleServicePath({ stations, length }: ServicePath, share: numb
   return lerpGroundPose(from, to, (distance - from.distance) / (to.distance - from.distance || 1));
 }
 
-/** Returns the tug's path away from the aircraft, bent so that it begins where the pushback has left the tug. */
+/**
+ * Returns the path on which the tug leaves the aircraft. Its first metres are bent, so that it begins at the tug's
+ * present pose.
+ */
 export function bendReleasePath(cycle: KaohsiungGroundCycle, tug: GroundPose): ServicePath {
   const { stations } = releasePath(cycle);
   const [first] = stations;

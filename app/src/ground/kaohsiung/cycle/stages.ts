@@ -1,6 +1,6 @@
 import type { KaohsiungServiceKind } from '../../services/service-clearance';
 
-/** The stages of the simulated turnaround in their order, with the names that are shown. */
+/** The stages of the simulated turnaround, in their order, with the names that the page shows. */
 export const groundCycleStageNames = {
   arrival: '滑行進位',
   fuelIn: '燃油車進場',
@@ -19,7 +19,7 @@ export const groundCycleStageNames = {
 } as const;
 
 type LapStage = keyof typeof groundCycleStageNames;
-/** "recycle" is the wait before the next simulated turnaround, until the last vehicle of the previous one has left. */
+/** "recycle" is a pause before the next turnaround. It lasts until all vehicles have left. */
 export type GroundCycleStage = LapStage | 'recycle';
 
 const LAP = Object.keys(groundCycleStageNames) as LapStage[];
@@ -45,7 +45,7 @@ export const STAGE_VEHICLE: Partial<Record<GroundCycleStage, KaohsiungServiceKin
 export const MOVING_STAGES: readonly GroundCycleStage[] = ['arrival', 'pushback', 'taxi'];
 export const RUNNING_STAGES: readonly GroundCycleStage[] = [...MOVING_STAGES, 'tugOut', 'hold'];
 
-/** Texts that are shown while the cycle waits. */
+/** Texts that explain why a stage waits. */
 export const WAITS = {
   crewReturning: '地勤返場待命',
   vehicleCovered: '觀測航機優先 · 地勤車等待',

@@ -40,7 +40,7 @@ function nearestStands({ stands }: Stands, refs: readonly string[], state: Groun
     .slice(0, MAX_STANDS);
 }
 
-/** Plans a taxi to the nearest free stand whose route begins in the direction that the aircraft faces. */
+/** Plans a taxi to the nearest free stand. The route must begin in the direction in which the aircraft faces. */
 export function planArrival(
   layout: Stands,
   approaches: KaohsiungArrivalRoutes,
@@ -58,17 +58,17 @@ export function planArrival(
 const typeSignature = ({ model, source_model, model_source }: GroundObservation): string =>
   `${model}:${source_model}:${model_source}`;
 
-/** The departure plans that an aircraft needs now: for its type, at each of the stands in `refs`. */
+/** The departure plans that an aircraft needs: one for each stand in `refs`. */
 type Request = { model: string; refs: readonly string[] };
 /**
- * Whether an aircraft could continue as a simulated departure if its reports ended now. This is worked out in advance.
- * `stamp` is the time of its last report. `departure` is null if it could not.
+ * Tells in advance whether an aircraft could continue as a simulated departure when its reports end. `departure` is
+ * null if not. `stamp` is the time of the aircraft's last report.
  */
 type EarlyEvaluation = { stamp: number; signature: string; departure: EligibleGround | null };
 
 /**
- * Prepares departure plans for aircraft that may need them, and stops when they no longer do. Keys are aircraft ids in
- * lower case.
+ * Prepares departure plans for aircraft whose reports may end soon. Cancels plans that are no longer needed. Keys are
+ * aircraft ids in lower case.
  */
 export function createDeparturePlanning(
   layout: Stands,
@@ -141,8 +141,7 @@ export function createDeparturePlanning(
     },
 
     /**
-     * Requests departure plans while the aircraft is still moved by its reports, so that the plans are ready when the
-     * reports end.
+     * Requests departure plans for an aircraft that is still reported. When the reports end, the plans are then ready.
      */
     lookAhead(key: string, flight: GroundObservation, now: number, suspended: boolean): void {
       let known = earlyEvaluations.get(key);
@@ -164,7 +163,7 @@ export function createDeparturePlanning(
       cancelUnneeded();
     },
 
-    /** Uses only plans that are ready, because planning takes longer than a frame. */
+    /** Returns a plan for the aircraft, or a pending one while the departure plans are still being prepared. */
     plan(eligibility: StartedGround, occupied: readonly Footprint[]): ContinuationPlan | PendingPlan | null {
       const { id, model, modelStartState: state } = eligibility;
       const refs = requestNearestPlans(id, model, state);

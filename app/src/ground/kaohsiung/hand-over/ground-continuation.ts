@@ -51,16 +51,14 @@ export type GroundContinuationState = {
   status: 'observed' | 'last-observed' | 'invalid' | 'preparing' | 'estimated' | 'blocked' | 'holding' | 'parked';
   /** Why the movement is not estimated. */
   reason: ContinuationReason | null;
-  /**
-   * Whether the aircraft must be drawn at the estimated `pose`. The estimate continues from the report of `observedAt`.
-   */
+  /** Whether the aircraft must be drawn at the estimated `pose` instead of its reported position. */
   override: boolean;
   positionKind?: 'observed' | 'last_observed' | 'model_estimated';
   observedAt?: number;
   mode?: MovementKind;
   standRef?: string | null;
   gate?: null;
-  /** Each call of `update` overwrites this record. */
+  /** The estimated pose. The next call of `update` overwrites it. */
   pose?: AircraftPose;
 };
 
@@ -84,10 +82,10 @@ type ContinuationEntry = {
   attempts: number;
   nextAttempt: number;
   active: ContinuationPlan | null;
-  /** Pose at which the aircraft waits while its departure is prepared. */
+  /** Where the aircraft waits while its departure is being prepared. */
   pending: GroundState | null;
   lastFailure: ContinuationReason | null;
-  /** A copy, because a motion overwrites its sample at every step. */
+  /** A copy of the last sample, because each step overwrites the original. */
   lastSample: { point: WritablePoint; speed: number; reverse: boolean };
   pose: AircraftPose;
 };
@@ -136,9 +134,8 @@ const isSameType = (one: GroundObservation, other: GroundObservation): boolean =
   one.model === other.model && one.source_model === other.source_model && one.model_source === other.model_source;
 
 /**
- * Continues the movement of an aircraft whose reports have ended on the ground at Kaohsiung: to a stand, or through its
- * pushback to a holding point. Errors in planning and motion are caught.
- * Returns null on pages where the simulation must not take over such aircraft.
+ * Moves aircraft at Kaohsiung whose reports have ended on the ground: arrivals taxi to a stand, and departures finish
+ * their pushback and taxi to a holding point. Returns null on pages that do not allow it.
  */
 export function createGroundContinuation({
   data,
@@ -179,8 +176,8 @@ export function createGroundContinuation({
   }
 
   /**
-   * Looks for a plan that starts where the aircraft is drawn. Waiting for prepared departures does not count as an
-   * attempt.
+   * Looks for a plan that begins where the aircraft is drawn now. Each call counts as an attempt, except while
+   * departure plans are still being prepared.
    */
   function startPlan(entry: ContinuationEntry, { now, renderStart, occupied = NO_FOOTPRINTS }: ContinuationStep) {
     const found = evaluateObservedGround({ flight: entry.source, now, bearing });
@@ -269,7 +266,7 @@ export function createGroundContinuation({
   }
 
   return {
-    /** Called before the updates of a frame. Nothing is prepared while the page is hidden. */
+    /** Must be called in each frame before `update`. While the page is hidden, no plans are prepared. */
     beginFrame({ visible = true }: { visible?: boolean } = {}): void {
       suspended = preparation !== null && !visible;
       preparation?.beginFrame(suspended);
@@ -309,8 +306,8 @@ const beginsAt = ({ point, yaw, speed }: GroundMotionSample, start: GroundState)
   Math.abs(speed - start.speed / KMH_PER_MPS) <= TOLERANCE.start;
 
 /**
- * Whether a sample can follow the last one: no farther away than the aircraft can roll, in the direction of its wheels,
- * and with a change between backwards and forwards only at a standstill.
+ * Whether an aircraft can have moved from the last sample to this one: not too far, not sideways, and with a change of
+ * direction only at a standstill.
  */
 function isPlausibleNextSample(
   last: ContinuationEntry['lastSample'],
@@ -344,7 +341,7 @@ function observedState(
   return { id, status: isFresh ? 'observed' : 'last-observed', reason, override: false, positionKind, observedAt };
 }
 
-/** Ends the estimate for good. Only a newer report starts another one. */
+/** Ends the estimate of an aircraft. A new one starts only after a new report. */
 function giveUp(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
   entry.active = entry.pending = null;
   entry.attempts = limits.maxAttempts;

@@ -1,5 +1,5 @@
-// Decides which observed aircraft at Kaohsiung the simulation may keep moving after their reports have ended, and
-// whether they are arriving or departing.
+// Decides which aircraft at Kaohsiung may be simulated after their reports have ended, and whether they are arriving or
+// departing.
 import {
   type MovementKind,
   POSE_GROUND_Y,
@@ -30,10 +30,7 @@ export type GroundObservation = GroundSample & {
   /** Only set for aircraft that come from the schedule. */
   flight?: unknown;
   history: readonly GroundSample[];
-  /**
-   * Time of the aircraft's last report from the air. `history` is too short for it, because there is a report every few
-   * seconds.
-   */
+  /** Time of the last report that shows the aircraft in the air. `history` only covers the last minutes. */
   lastAirborne?: number | undefined;
 };
 
@@ -78,7 +75,7 @@ export const MAX_SPEED_MPS = { arrival: 8.3, pushback: 1.8, taxiOut: 7 } as cons
 
 /** Limits in seconds, except for speeds and attempts. */
 export const observedGroundLimits = Object.freeze({
-  /** Until its last report is this old, an aircraft is still drawn from its reports. */
+  /** Age of the last report at which the simulation takes over. Until then, the aircraft is drawn from its reports. */
   gapSeconds: OBSERVATION_DISPLAY_DELAY + 16,
   startMaxAge: 120,
   estimateMaxAge: 600,
@@ -98,8 +95,8 @@ const INTENT = { alignment: 0.75, landedWithinS: 180, stoodWithinS: 120 };
 const ADDRESS = /^[\da-f]{6}$/i;
 
 /**
- * Whether the simulation may move observed aircraft on this page after their reports have ended. It may not on pages
- * that simulate the airport's whole ground traffic.
+ * Whether this page may simulate observed aircraft after their reports have ended. Pages that simulate the whole ground
+ * traffic may not.
  */
 export function isKaohsiungObservedGroundEnabled(
   { meta, capabilities }: Pick<AirportSceneData, 'meta' | 'capabilities'>,
@@ -204,8 +201,8 @@ const isSameReport = (sample: GroundSample, report: GroundSample, sampleYaw: num
   Math.abs(wrapAngle(sampleYaw - yaw)) <= SAME.yaw;
 
 /**
- * Returns whether the aircraft arrives or departs, or null if that is unclear. `movementAlongNose` is the cosine of the angle
- * between its nose and its last move. An aircraft that rolls forwards without having landed may be going anywhere.
+ * Returns whether an aircraft is arriving or departing. Null if that is unclear. `movementAlongNose` is 1 if the
+ * aircraft last moved straight ahead, and −1 if it moved straight back.
  */
 function movementKindOf(
   flight: GroundObservation,

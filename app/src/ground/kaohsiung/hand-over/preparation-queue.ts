@@ -23,13 +23,11 @@ export const LARGEST_BUDGET = { steps: 128, millis: 16 };
 
 export const pairKey = (model: string, ref: string): string => `${model}:${ref}`;
 
-/**
- * Whether this app has only estimated a plan: no gate is known, and air traffic control has not cleared the aircraft.
- */
+/** Whether a plan is marked as an estimate: it has no announced gate and no clearance by air traffic control. */
 export const isModelEstimate = (plan: { gate: unknown; atcClearance: unknown; positionKind: unknown }): boolean =>
   plan.gate === null && plan.atcClearance === false && plan.positionKind === 'model_estimated';
 
-/** Computes departure plans, a little in every frame. Finished plans stay and serve later aircraft. */
+/** Computes departure plans, a little in every frame. Keeps finished plans for later aircraft. */
 export function createPreparationQueue({
   departures,
   clock = () => performance.now(),
@@ -73,7 +71,7 @@ export function createPreparationQueue({
   }
 
   return {
-    /** Returns the stands for which plans are prepared. */
+    /** Starts the preparation of plans for these stands. Returns the stands for which there can be a plan. */
     request(model: string, refs: readonly string[]): string[] {
       const offered = departures.availableRefs(model);
       const kept = [...new Set(refs)].slice(0, MAX_STANDS).filter((ref) => offered.includes(ref));

@@ -1,4 +1,5 @@
-// Lets an aircraft whose reports end during its pushback continue on a planned departure, which begins at a stand.
+// Planned departures begin at a stand. This file lets an aircraft join such a plan in the middle of its pushback, when
+// its reports end there.
 
 import { createDepartureMotion, type DepartureMotion } from '../../../aircraft/motion/ground/departure-motion';
 import { buildDepartureSegments, type DepartureSegment } from '../../../aircraft/motion/ground/departure-segments';
@@ -27,11 +28,14 @@ const pushbackJoinPolicy = Object.freeze({
   maxOffset: 12,
   maxHeadingDifference: Math.PI / 3,
   /**
-   * Where a curve may join the pushback path: metres beyond the point of the path that is nearest to the aircraft.
-   * Tried in this order.
+   * How far ahead a curve may join the pushback path, in metres from the point of the path that is nearest to the
+   * aircraft. Tried in this order.
    */
   joinAhead: [12, 24, 36, 48],
-  /** Lengths of the curve's handles, as shares of its chord. */
+  /**
+   * Distance of the curve's control points from its ends, as a share of the distance between the ends. Tried in this
+   * order.
+   */
   handleRatios: [1 / 3, 1 / 2],
   maxChord: 60,
   maxLength: 80,
@@ -64,8 +68,8 @@ type PushbackJoin = Pick<
 const MIN_CHORD_M = 6;
 const HANDLE_M = { min: 4, max: 12 };
 /**
- * Minimum length of the planned pushback that must remain: beyond the point nearest to the aircraft, and beyond the
- * point where the curve joins it.
+ * Minimum length of the pushback path that must lie ahead of the aircraft (`nearest`), and ahead of the point where the
+ * curve joins the path (`meeting`).
  */
 const LEFT_M = { nearest: 12, meeting: 3 };
 const TESTED_BEYOND_CURVE_M = 1;
@@ -90,7 +94,7 @@ const canStartDuringPushback = (plan: KaohsiungDeparturePlan): boolean =>
   plan.segments[0].kind === 'pushback' &&
   plan.segments[1].kind === 'taxi';
 
-/** Returns the point on each stretch of a route that is nearest to `point`. */
+/** Returns the nearest point to `point` on each segment of a route. */
 function projectOntoStretches(
   route: Pick<DepartureSegment, 'stations'>,
   point: PlanPoint,
@@ -124,7 +128,7 @@ function isPushClear(
   }
 }
 
-/** Returns a departure that begins `startM` metres along its pushback, already at `speedMps`. */
+/** Returns a departure that begins `startM` metres along its pushback, at a speed of `speedMps`. */
 function startDuringPushback(
   plan: KaohsiungDeparturePlan,
   geometry: DepartureGeometry,
@@ -136,7 +140,7 @@ function startDuringPushback(
   return { mode: 'departure', model, standRef, gate, positionKind, atcClearance, officialHold, plan, sampler } as const;
 }
 
-/** Lets an aircraft that stands exactly on the planned pushback continue from there. */
+/** Lets an aircraft that stands exactly on a planned pushback path continue on it. */
 export function joinPushbackInPlace(
   eligibility: ObservedGroundEligibility,
   {
@@ -173,9 +177,7 @@ export function joinPushbackInPlace(
   return { ...startDuringPushback(plan, departures, distance, speed), initialDistance: distance, initialSpeed: speed };
 }
 
-/**
- * Returns a cubic curve on which an aircraft reverses to a pose, or null if the curve would be too tight or too long.
- */
+/** Returns a curve on which an aircraft can reverse to a pose. Null if the curve would be too tight or too long. */
 function buildPushbackConnector(state: GroundState, target: LocatedStation, ratio: number): RouteStation[] | null {
   const { maxChord, curveStep, maxSamples, maxCurvature, maxLength } = pushbackJoinPolicy;
   const start = pointOf(state);
@@ -214,7 +216,7 @@ function buildPushbackConnector(state: GroundState, target: LocatedStation, rati
   return stations;
 }
 
-/** Returns the plan with `newStart` instead of the first `replacedM` metres of its pushback. */
+/** Returns a copy of the plan in which `newStart` replaces the first `replacedM` metres of the pushback. */
 function replacePushbackStart(
   plan: KaohsiungDeparturePlan,
   newStart: readonly RouteStation[],
@@ -245,8 +247,8 @@ function replacePushbackStart(
 }
 
 /**
- * Lets an aircraft that stands beside the planned pushback continue on it. The aircraft reverses on a short curve,
- * which meets the pushback farther on.
+ * Lets an aircraft that stands beside a planned pushback path continue on it. The aircraft first reverses along a short
+ * curve that joins the path.
  */
 export function joinPushbackByCurve({
   plan,

@@ -9,16 +9,16 @@ import { pointOf } from './pushback-joins';
 type Clear = KaohsiungPoseClearance['clear'];
 
 export const SAME_POSE = { placeM: 0.01, yaw: 0.01 };
-/** Maximum time beyond its last report for which an aircraft is moved by prediction. */
+/** Time for which the page predicts the position of an aircraft after its last report. */
 const PREDICTED_S = 14;
 const OFF_LINE_M = 0.02;
 const STOPPED_KMH = 0.001;
-/** Maximum distance between an aircraft that is drawn on a centre line and its reported position. */
+/** Maximum distance between the reported position of an aircraft and the centre line on which it is drawn. */
 const BESIDE_TRACK_M = 12;
 
 export const isSameYaw = (one: number, other: number): boolean => Math.abs(wrapAngle(one - other)) <= SAME_POSE.yaw;
 
-/** Like `clear`, but false if the test throws. */
+/** Like `clear`, but returns false if the test throws an error. */
 export function isSurelyClear(clear: Clear, ...pose: Parameters<Clear>): boolean {
   try {
     return clear(...pose);
@@ -29,8 +29,8 @@ export function isSurelyClear(clear: Clear, ...pose: Parameters<Clear>): boolean
 }
 
 /**
- * Returns the pose from which the simulation moves the aircraft: where it is drawn now, at a standstill. Returns null
- * if the aircraft cannot have got there since its last report.
+ * Returns the pose from which the simulation continues: the one at which the aircraft is drawn now. Returns null if the
+ * aircraft cannot have come there since its last report.
  */
 export function resolveRenderHandoff(
   { model, mode, observedAt, sourceState: reported }: EligibleGround,
@@ -46,7 +46,7 @@ export function resolveRenderHandoff(
   const facesAsReported = isSameYaw(drawnStart.yaw, reported.yaw);
   const isFrozen = drawn.lastObserved && drawn.time === observedAt && drawn.speed === 0;
 
-  /** Whether the aircraft is drawn straight ahead of its last report, with free ground in between, and waits there. */
+  /** Whether the aircraft waits straight ahead of its reported position, with free ground in between. */
   function isDrawnStraightAheadOfReportedPose(): boolean {
     if (!drawn?.waiting || !drawn.predicted || Math.abs(drawn.speed) > STOPPED_KMH || !facesAsReported) return false;
     const driveDirection = mode === 'departure' ? -1 : 1; // departures are pushed back
@@ -65,8 +65,8 @@ export function resolveRenderHandoff(
   }
 
   const isAtReport = isFrozen && away <= SAME_POSE.placeM && facesAsReported;
-  // The ground guide moves aircraft along the centre lines and round their bends, so they may be drawn beside their
-  // reported positions.
+  // The aircraft may be drawn beside its reported position, because the page keeps aircraft on the centre lines of the
+  // taxiways.
   const wasGuided = isFrozen && drawn.groundGuided && away <= maxPredictedM + BESIDE_TRACK_M;
   if (!isAtReport && !wasGuided && !isDrawnStraightAheadOfReportedPose()) return null;
   return isSurelyClear(clear, model, pointOf(drawnStart), drawnStart.yaw, occupied) ? drawnStart : null;

@@ -13,13 +13,16 @@ import { createSharedFootprintMover } from './turboprop-envelope';
 export type KaohsiungPoseClearance = {
   paved(point: Readonly<PlanPoint>): boolean;
   /**
-   * Whether an aircraft fits at a pose: clear of everything that is drawn and of `occupied`, away from the runway, and
-   * with every wheel on paving.
+   * Whether an aircraft fits at a pose. It must touch no building and no footprint in `occupied`, keep off the runway,
+   * and have every wheel on paving.
    */
   clear(model: string, point: Readonly<PlanPoint>, yaw: number, occupied?: readonly Footprint[]): boolean;
 };
 
-/** Area around the runway that no estimated movement enters: 3370 m by 292 m, in scene metres. */
+/**
+ * The area around the runway that simulated aircraft on the ground must not enter: 3370 m by 292 m, in scene
+ * coordinates.
+ */
 const kaohsiungRunwayExclusion: Polyline = [
   [-1689.0404546403417, -215.78612900146828],
   [1679.0804022163686, -103.26104910006272],
@@ -63,7 +66,7 @@ export function createKaohsiungPoseClearance({
 
 // ── The runway ──
 
-/** Extent of the area around the runway on each axis that can separate it from a rectangle (separating axis test). */
+/** Extent of the runway area along each axis that the separating axis test needs. */
 const RUNWAY_AREA_PROJECTIONS = [
   ...kaohsiungRunwayExclusion.map(([x, z], index, corners): PlanPoint => {
     const [toX, toZ] = corners[(index + 1) % corners.length];
@@ -89,8 +92,8 @@ export function overlapsRunwayArea({ minX, maxX, minZ, maxZ }: Readonly<PlanBox>
 const exactBounds: PlanBox = { minX: 0, maxX: 0, minZ: 0, maxZ: 0 };
 
 /**
- * The parts of a shape are only tested if its bounds reach the area around the runway. The bounds alone are not enough,
- * because those of a moving shape are a little too large.
+ * Whether a shape touches the runway area. The first test is fast, but may be wrong, because the bounds of a moving
+ * shape are a little too large.
  */
 const reachesRunway = (shape: Footprint): boolean =>
   overlapsRunwayArea(shape.bounds) && overlapsRunwayArea(boundsOfParts(shape.parts, exactBounds));
@@ -114,7 +117,7 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
     if (doubleArea < PAVING.minDoubleAreaM2) return;
     const corners = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const bounds = boundsOf(corners);
-    // The triangle's bounds are enlarged, because points slightly outside its edges also count as paved.
+    // Points slightly outside a triangle also count as paved. So its bounds must be a little larger, too.
     const longerSide = Math.max(bounds[1] - bounds[0], bounds[3] - bounds[2]);
     const toleranceM = ((2 * EDGE_TOLERANCE_M2) / doubleArea) * longerSide + 1e-8;
     const [minX, maxX, minZ, maxZ] = boundsOf(corners, toleranceM);
@@ -123,7 +126,7 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
   };
   for (const child of airfield.children) if (!child.userData['drawnTogether']) forEachTriangle(child, addPavedTriangle);
 
-  // Successive points are only centimetres apart, so the last triangle is tested first.
+  // The last triangle is tested first, because successive points are close together.
   let last: PavedTriangle | undefined;
   return (x, z) => {
     if (last && containsPoint(last, x, z)) return true;

@@ -9,10 +9,7 @@ import {
 } from '../../../core/plan';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 
-/**
- * Stands of the two piers. `alongTerminalAxis`: parked aircraft point in the direction of the international terminal's `u_axis`.
- * `againstTerminalAxis`: they point the opposite way.
- */
+/** The stands of the two piers. Parked aircraft face along the international terminal's `u_axis`, or against it. */
 const PIER_STANDS = {
   againstTerminalAxis: ['21', '22', '23', '27', '28', '29'],
   alongTerminalAxis: ['24', '25', '26', '30', '31', '32'],
@@ -37,8 +34,8 @@ export function parkedDirectionAtPier({ features }: KaohsiungSceneData, { ref = 
 }
 
 /**
- * Returns the directions in which an aircraft may face at a stand, best first: along the painted line, to the boarding
- * bridges, to the nearest wall, and along the scene's axes.
+ * Returns the directions in which an aircraft may face at a stand, best first: along the painted line, towards the
+ * boarding bridges, towards the nearest wall, and along the axes of the scene.
  */
 export function headingCandidates(data: KaohsiungSceneData, { center, stand_heading }: SceneFeature): PlanPoint[] {
   const towards = ([x, z]: PlanPoint, sign = 1) => unitVector([x - center[0], z - center[1]], sign);

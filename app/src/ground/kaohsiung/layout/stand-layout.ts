@@ -14,7 +14,7 @@ import { headingCandidates, parkedDirectionAtPier } from './stand-headings';
 import { boxStructuresInSlices } from './structure-boxes';
 import { createTurbopropEnvelopeAdder } from './turboprop-envelope';
 
-/** An estimated parking position, with the method of the estimate. No chart gives the real ones. */
+/** An estimated parking position. No chart gives the real positions. */
 export type KaohsiungStandFit = StandFit & {
   stand_id: string;
   stand_ref: string;
@@ -32,7 +32,7 @@ export type KaohsiungStand = SceneFeature & { ref: string };
 
 export type KaohsiungStandLayout = Pick<StandPlacer, 'clear'> & {
   place(...demand: Parameters<StandPlacer['place']>): KaohsiungStandFit | null;
-  /** Returns a parking position into which the aircraft can roll in a straight line over the last metres. */
+  /** Returns a parking position that the aircraft can reach on a straight line, and that line. */
   docking(model: string, stand: SceneFeature, occupied?: readonly Footprint[]): StandDocking | null;
   stands: readonly KaohsiungStand[];
   provenance: 'model_estimated';
@@ -49,12 +49,15 @@ export const NO_FOOTPRINTS: readonly Footprint[] = [];
 
 export const normalizeMaxAircraft = (name = ''): string => DESIGNATORS[name] ?? name;
 
-/** One variant of a stand that the placer tries: with a single heading, and moved back by `shiftBackM` metres. */
+/** A parking position to try at a stand. `shiftBackM` is its distance behind the stand's reference point. */
 type ParkingPoseToTry = { standRecord: SceneFeature; shiftBackM: number; isConcourseNormal: boolean };
 
 export const createKaohsiungStandLayout = withoutPauses(createKaohsiungStandLayoutInSlices);
 
-/** Fits aircraft to Kaohsiung's stands, and tests them against the meshes that are drawn when this is called. */
+/**
+ * Finds parking positions for aircraft at Kaohsiung's stands. Aircraft keep clear of the buildings that are in the
+ * scene at the time of this call.
+ */
 export function* createKaohsiungStandLayoutInSlices(
   source: AirportSceneData,
   { groups }: Partial<Pick<SceneModel, 'groups'>>,
@@ -77,8 +80,7 @@ export function* createKaohsiungStandLayoutInSlices(
     return isClearOf(shape, others) && !meetsStructure(shape);
   }
 
-  // The stand placer caches its results for each stand record that it is given. Using the same records again avoids a
-  // new computation.
+  // The stand placer caches results for each record object. So the same record objects must be passed to it again.
   const posesFacingPier = new Map<SceneFeature, ParkingPoseToTry[]>();
   const posesInAllDirections = new Map<SceneFeature, ParkingPoseToTry[]>();
   const hasRoomByFit = new WeakMap<StandFit, boolean>();
@@ -155,7 +157,11 @@ export function* createKaohsiungStandLayoutInSlices(
       search(model, stand, occupied, true, accept),
     docking(model, stand, occupied = NO_FOOTPRINTS) {
       let approach = undefined as DockingApproach | undefined;
-      const pose = search(model, stand, occupied, false, (fit) => (approach = findRunIn(fit, occupied)) !== undefined);
+      const hasFreeApproach = (fit: StandFit) => {
+        approach = findRunIn(fit, occupied);
+        return approach !== undefined;
+      };
+      const pose = search(model, stand, occupied, false, hasFreeApproach);
       return pose && approach ? { pose, approach } : null;
     },
     clear,

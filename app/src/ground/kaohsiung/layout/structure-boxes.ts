@@ -10,12 +10,15 @@ type StructureBox = PlanBox & HeightBand;
 type StructureTest = (footprint: Footprint) => boolean;
 
 export const CELL_M = 64;
-/** Meshes that end below this height are paving or markings, and no obstacles. */
+/** Meshes that are lower than this are paving or markings, and no obstacles. */
 export const PAVING_TOP_M = 0.3;
 const HEADROOM_M = 0.3;
 const BOXES_PER_STEP = 2000;
 
-/** One box for each mesh and each instance, as they stand now. Later changes of the scene are not followed. */
+/**
+ * Creates a test of whether a footprint touches a building or another structure. Meshes that are added or moved later
+ * are not included.
+ */
 export function* boxStructuresInSlices(groups: readonly Object3D[]): SlicedBuild<StructureTest> {
   const cells = createPlanCells(CELL_M, (): StructureBox[] => []);
   const matrix = new Matrix4();
@@ -39,7 +42,7 @@ export function* boxStructuresInSlices(groups: readonly Object3D[]): SlicedBuild
   }
 
   return (footprint) => {
-    // `parts` is only read if something is near, because a moving footprint computes its parts when they are read
+    // `parts` must only be read if a structure is near, because a moving footprint computes its parts at that moment
     const { bounds } = footprint;
     for (let row = cells.indexOf(bounds.minZ); row <= cells.indexOf(bounds.maxZ); row++) {
       for (let column = cells.indexOf(bounds.minX); column <= cells.indexOf(bounds.maxX); column++) {
@@ -62,7 +65,9 @@ function meetsPart(structure: StructureBox, parts: readonly FootprintPart[]): bo
   return false;
 }
 
-/** Returns all meshes except two kinds: those of the city, and merged meshes, which only repeat others. */
+/**
+ * Returns the meshes of an object and its children. Leaves out the city, and merged meshes, which only repeat others.
+ */
 function structureMeshes(object: Object3D, found: InstancedMesh[] = []): InstancedMesh[] {
   if (object.userData['cityContext'] || object.userData['drawnTogether']) return found;
   if ((object as Mesh).isMesh) found.push(object as InstancedMesh);

@@ -1,4 +1,4 @@
-// The common footprint has a jet's low wing. A turboprop also needs room for its high wing and its propellers.
+// Adds the high wing and the propellers of turboprops to aircraft footprints, which are made for jets.
 
 import {
   boundsOfParts,
@@ -15,16 +15,17 @@ type EnvelopedFootprint = Footprint & { turbopropEnvelope?: true };
 type Parts = FootprintTemplate['parts'];
 
 const MARGIN_M = { plan: 0.2, height: 0.3 };
-/**
- * How many metres the middle of the fuselage is drawn above the height that the aircraft's profile gives: `low` on an
- * apron, `high` on a runway.
- */
+/** Aircraft are drawn slightly higher than their profile says: `low` metres on an apron, `high` metres on a runway. */
 const SETTLED_M = { low: 0.05, high: 0.27 };
 const AIRLINER = { engineAsideM: 4.05, nacelleOfRadius: 3.15 };
 const TRANSPORT = { enginesOfHalfSpan: [0.31, 0.56], nacelleOfRadius: 5.2 };
 const USUAL_PROPELLER_M = 1.965;
 const PROPELLER_HALF_DEPTH_M = 0.12;
 
+/**
+ * Returns the outlines of a turboprop's wing, tailplane, engines and propellers, with a margin. The numbers are shares
+ * of the aircraft's length, span or fuselage radius. The wing has the same outline as in the common footprint.
+ */
 function envelopeParts(profile: AircraftProfile): Parts {
   const { length, span, height, cg, engine, cargo, tTail, propellerRadius = USUAL_PROPELLER_M } = profile;
   const { plan, height: clearance } = MARGIN_M;
@@ -34,10 +35,10 @@ function envelopeParts(profile: AircraftProfile): Parts {
   const tailY = tTail ? height - cg - 0.5 : 0.34 * radius;
   const engineY = wingY - 0.96 * engine;
   const nacelleLength = engine * (cargo ? TRANSPORT : AIRLINER).nacelleOfRadius;
-  const nacelleAt = 0.08 * length;
-  const propellerAt = nacelleAt + 0.54 * nacelleLength + 0.25;
-  const disc = propellerRadius + plan;
-  const engines = cargo ? TRANSPORT.enginesOfHalfSpan.map((share) => share * halfSpan) : [AIRLINER.engineAsideM];
+  const nacelleAheadM = 0.08 * length;
+  const propellerAheadM = nacelleAheadM + 0.54 * nacelleLength + 0.25;
+  const propellerReachM = propellerRadius + plan;
+  const engineOffsets = cargo ? TRANSPORT.enginesOfHalfSpan.map((share) => share * halfSpan) : [AIRLINER.engineAsideM];
 
   const heightBand = (y: number, below: number, above = below) => ({
     minY: cg + SETTLED_M.low + y - below,
@@ -70,12 +71,15 @@ function envelopeParts(profile: AircraftProfile): Parts {
     return [
       { polygon: wing, ...heightBand(wingY, 0.17 * radius + clearance, 0.35 + 0.17 * radius + clearance) },
       { polygon: tailplane, ...heightBand(tailY, 0.46, 1.06) },
-      ...engines.flatMap((aside) => [
+      ...engineOffsets.flatMap((aside) => [
         {
-          polygon: rectangle(nacelleAt, 0.55 * nacelleLength, aside * side, engine + plan),
+          polygon: rectangle(nacelleAheadM, 0.55 * nacelleLength, aside * side, engine + plan),
           ...heightBand(engineY, engine + clearance),
         },
-        { polygon: rectangle(propellerAt, PROPELLER_HALF_DEPTH_M, aside * side, disc), ...heightBand(engineY, disc) },
+        {
+          polygon: rectangle(propellerAheadM, PROPELLER_HALF_DEPTH_M, aside * side, propellerReachM),
+          ...heightBand(engineY, propellerReachM),
+        },
       ]),
     ];
   });
@@ -83,7 +87,7 @@ function envelopeParts(profile: AircraftProfile): Parts {
 
 const envelopes = new Map<string, Parts | null>();
 
-/** Returns the parts of a type that the common footprint lacks. Null for jets and vehicles. */
+/** Returns the wing, tail and propellers of a turboprop. Null for jets and vehicles. */
 function turbopropPartsOf(model: string): Parts | null {
   let parts = envelopes.get(model);
   if (parts === undefined) {
@@ -93,7 +97,7 @@ function turbopropPartsOf(model: string): Parts | null {
   return parts;
 }
 
-/** Returns a footprint with all parts that its type has. A jet's comes back unchanged. */
+/** Adds the wing, tail and propellers to the footprint of a turboprop. Returns all other footprints unchanged. */
 export function addTurbopropEnvelope(footprint: EnvelopedFootprint): EnvelopedFootprint {
   const envelope = turbopropPartsOf(footprint.model);
   if (!envelope || footprint.turbopropEnvelope) return footprint;
@@ -108,8 +112,8 @@ export function addTurbopropEnvelope(footprint: EnvelopedFootprint): EnvelopedFo
 }
 
 /**
- * Creates a function that places a type's whole shape at a pose. It allocates nothing, and each call overwrites the
- * last result.
+ * Creates a function that returns the complete footprint of an aircraft type at a pose. Each call overwrites the last
+ * result, so that nothing is allocated.
  */
 export function createSharedFootprintMover() {
   const moveFootprintOf = new Map<string, ReturnType<typeof createMovingFootprint>>();
@@ -122,12 +126,13 @@ export function createSharedFootprintMover() {
       moveFootprintOf.set(model, moveFootprint);
     }
     const footprint: EnvelopedFootprint = moveFootprint(x, z, ux, uz);
-    footprint.turbopropEnvelope = true; // the parts are included now, and must not be added again
+    // marks the footprint as complete, so that `addTurbopropEnvelope` does not change it
+    footprint.turbopropEnvelope = true;
     return footprint;
   };
 }
 
-/** Creates a function like `addTurbopropEnvelope` that allocates nothing. Each call overwrites the last result. */
+/** Like `addTurbopropEnvelope`, but each call overwrites the last result, so that nothing is allocated. */
 export function createTurbopropEnvelopeAdder(): (footprint: EnvelopedFootprint) => Footprint {
   const envelopedFootprintAt = createSharedFootprintMover();
   return (footprint) => {

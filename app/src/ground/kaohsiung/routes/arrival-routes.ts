@@ -29,7 +29,7 @@ export type KaohsiungArrivalRoutes = ReturnType<typeof createKaohsiungArrivalRou
 const MIN_LENGTH_M = 50;
 const JOINS = [...kaohsiungExtraStandJoins, ...kaohsiungStandJoins];
 
-/** Plans routes to Kaohsiung's stands. Each is tested for its aircraft type from end to end. */
+/** Plans taxi routes to Kaohsiung's stands. The whole route is tested for collisions of this aircraft type. */
 export function createKaohsiungArrivalRoutes({
   data,
   layout,
@@ -62,7 +62,8 @@ export function createKaohsiungArrivalRoutes({
   }
 
   /**
-   * Plans a demonstrated taxi to a stand. It begins at the taxiway node that the tables list for this type and stand.
+   * Plans the taxi of a demonstration. It begins at the taxiway node that the tables give for this aircraft type and
+   * stand.
    */
   function planDemoArrival(model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungArrivalRoute | null {
     const startNode = JOINS.find((row) => row.model === model && row.stand === standRef);
@@ -79,7 +80,10 @@ export function createKaohsiungArrivalRoutes({
 
 const isAt = (node: PlanPoint | undefined, [x, z]: PlanPoint): boolean => node?.[0] === x && node[1] === z;
 
-/** Returns the pose at the node of a taxiway where a demonstration begins. Null if the map's nodes have moved. */
+/**
+ * Returns the pose at which a demonstration begins. Null if the taxiway's nodes are no longer where the table expects
+ * them.
+ */
 export function startPoseOnTaxiway(
   { taxiways }: Pick<AirportSceneData, 'taxiways'>,
   { taxiway, index, next, reverse: facesAwayFromNext, point: expectedNode, nextPoint: expectedNextNode }: StandJoin,

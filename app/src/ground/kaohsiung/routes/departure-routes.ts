@@ -18,8 +18,8 @@ import { kaohsiungDepartureStands } from './stand-joins';
 import { CLEARANCE_STEP_M, createTypePlanners, kaohsiungTaxiwaysFor, standsOffered } from './type-planners';
 
 /**
- * A departure from a stand to an estimated holding point. No chart shows that point, and no controller has cleared the
- * aircraft.
+ * A departure from a stand to a holding point. The holding point is estimated, and air traffic control has not cleared
+ * the aircraft.
  */
 export type KaohsiungDeparturePlan = DeparturePlan & {
   standRef: string;
@@ -75,9 +75,7 @@ const stationsOfSegments = ([pushback, taxi]: DepartureSegments): RouteStation[]
   ...taxi.stations.map((station) => ({ ...station, distance: pushback.length + station.distance })),
 ];
 
-/**
- * Plans pushbacks and departures from Kaohsiung's stands. Planning one takes many frames, so it is done in short steps.
- */
+/** Plans pushbacks and taxi routes from Kaohsiung's stands to a holding point. */
 export function createKaohsiungDepartureRoutes({
   data,
   layout,

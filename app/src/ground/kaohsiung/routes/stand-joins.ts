@@ -1,7 +1,7 @@
 import type { PlanPoint } from '../../../core/plan';
 /**
- * Where an arriving model aircraft begins its taxi to a stand: at the node `index` of a taxiway, facing the node
- * `next`.
+ * The place where an arriving model aircraft begins its taxi to a stand. It stands at node `index` of a taxiway, and
+ * faces node `next`.
  */
 export type StandJoin = {
   model: string;
@@ -11,14 +11,12 @@ export type StandJoin = {
   next: number;
   /** Whether the aircraft faces away from `next` instead. */
   reverse: boolean;
-  /** Expected positions of the nodes. A row gives no route if its node has moved. */
+  /** Expected positions of the two nodes. The row is ignored if the map has changed. */
   point: PlanPoint;
   nextPoint?: PlanPoint;
 };
 
-/**
- * More rows like those of the main table. They are searched first, so the parking preview offers their stands first.
- */
+/** Rows that come before those of the main table. The parking preview offers their stands first. */
 // biome-ignore format: a table
 export const kaohsiungExtraStandJoins: readonly StandJoin[] = [
   { model: 'A320', stand: '22', taxiway: 'TWY-OSM-1491029879', index: 9, next: 10, reverse: false, point: [-707.72, 305.6] },
@@ -41,8 +39,8 @@ const joinsOf = (model: string, rows: readonly JoinRow[]): StandJoin[] =>
   }));
 
 /**
- * The main table. Each aircraft begins a few hundred metres before its stand, at the node from which the planned route
- * has the fewest turns.
+ * The main table. Each aircraft begins a few hundred metres before its stand, where the route to the stand has the
+ * fewest turns.
  */
 export const kaohsiungStandJoins: readonly StandJoin[] = [
   ...joinsOf('AT76', [

@@ -5,10 +5,10 @@ import type { AirportSceneData, Taxiway } from '../../../scene/contracts/scene-d
 import type { KaohsiungPoseClearance } from '../layout/pose-clearance';
 import type { StandJoin } from './stand-joins';
 
-/** Distance between the poses of a route that are tested. */
+/** Distance between the poses at which a route is tested for collisions. */
 export const CLEARANCE_STEP_M = 0.1;
 
-/** The taxi lane between the piers. Only turboprops fit between its node `cutAt` and the one before. */
+/** The taxi lane between the piers. Between its nodes `cutAt` − 1 and `cutAt`, only turboprops fit. */
 const PIER_LANE = { id: 'TWY-OSM-102244714', cutAt: 10 };
 
 export function kaohsiungTaxiwaysFor({ taxiways }: Pick<AirportSceneData, 'taxiways'>, model: string): Taxiway[] {
@@ -21,10 +21,7 @@ export function kaohsiungTaxiwaysFor({ taxiways }: Pick<AirportSceneData, 'taxiw
   });
 }
 
-/**
- * Creates one planner for each aircraft type, with the taxiways of that type. The planners know the buildings, but no
- * other aircraft.
- */
+/** Creates one route planner for each aircraft type, which knows the taxiways for that type and the buildings. */
 export function createTypePlanners(
   data: AirportSceneData,
   clear: KaohsiungPoseClearance['clear'],
@@ -46,7 +43,7 @@ export function createTypePlanners(
   };
 }
 
-/** Lists the stands that a table has for each type, in the table's order. */
+/** Returns functions that look up a table of aircraft types and stands. */
 export function standsOffered(pairs: readonly Pick<StandJoin, 'model' | 'stand'>[]) {
   const availableRefs = (type: string): string[] => [
     ...new Set(pairs.filter(({ model }) => model === type).map(({ stand }) => stand)),
