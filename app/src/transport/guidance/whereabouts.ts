@@ -351,7 +351,7 @@ function isSlowerThanAnyVehicle(
   return observationsOnFoot.some((from) => {
     const slowestVehicleM = (SLOWEST_VEHICLE_MPS * (latest.at - from.earliestArrivalAt)) / 1000;
     const travellerM = measureProgressM(latest) - measureProgressM(from);
-    const countedTravellerM = Math.max(travellerM, -slowestVehicleM); // walking back must not count as falling far behind
+    const countedTravellerM = Math.max(travellerM, -slowestVehicleM); // walking back has a limited effect
     const lagM = slowestVehicleM - countedTravellerM;
     return lagM > MIN_LAG_M + latest.accuracyM;
   });

@@ -192,7 +192,7 @@ test('lets the native side notice the boarding in the background; a tap on its r
   page.runtime.transportGuidance!.resume();
   await settle(3000);
   expect([mainButton(), texts('.app-guidance-estimate-basis')]).toEqual(['我已下車', ['定位推估']]);
-  expect(['善導寺', '台北車站']).toContain(nextStation()); // by the timetable, the train is now one stop before its last one
+  expect(['善導寺', '台北車站']).toContain(nextStation()); // by timetable, the train is near its last stop
   await page.until(() => page.summary()!.phase === 'transfer', 400);
   expect(page.notifications.filter(({ title }) => title === '準備下車轉乘').length).toBe(1);
 });
