@@ -128,7 +128,7 @@ function renewOrigin(origin: OriginPicker, signal: AbortSignal): Promise<void> {
   return new Promise((done) => {
     const finished = new AbortController();
     const finish = () => finished.abort();
-    const timeout = setTimeout(finish, WATCH_TIMEOUT_MS); // the watch itself has no timeout while inaccurate positions arrive
+    const timeout = setTimeout(finish, WATCH_TIMEOUT_MS); // inaccurate positions prevent the watch's timeout
     const onFix = (fix: PositionFix) => {
       const isAccepted = origin.fix(fix);
       if (isAccepted) finish();
