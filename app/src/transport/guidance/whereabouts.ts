@@ -14,7 +14,7 @@ import { createPlannedPath, distanceBetweenM, type FlatPoint, type PlannedPath, 
 
 /** The journey that the guidance displays, and the leg that it shows as the current one. */
 export type DisplayedJourney = {
-  /** Identifies the planned journey. A new plan has a new object here. */
+  /** Each planned journey has its own object here, so that a new plan can be detected. */
   planReference: object;
   getRides(): PlannedRide[];
   /** Index of the current leg. */

@@ -49,7 +49,7 @@ afterEach(() => {
   sessionStorage.clear();
 });
 
-/** The environment variable TRANSPORT_WALKS=0-200 runs the tests 0 to 200. This takes a quarter of an hour. */
+/** The environment variable TRANSPORT_WALKS=0-200 runs 200 of these tests. This takes a quarter of an hour. */
 const [FIRST = 0, END = 4] = (process.env['TRANSPORT_WALKS'] ?? '').split('-').filter(Boolean).map(Number);
 const STEPS = 100;
 

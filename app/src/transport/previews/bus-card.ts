@@ -22,7 +22,9 @@ const MARKUP = `<section class="app-transport-card" aria-label="公車路線預�
 const CHOOSE_ROUTE_TEXT = '請選擇路線與方向。';
 const ONLY_AIRPORT_STOP_TEXT = '此路線只有機場站點的位置資料。';
 
-/** Creates the card in which the user chooses a bus route of the airport. The map then shows its streets and stops. */
+/**
+ * Creates the card in which the user chooses a bus route of the airport. The map then shows the route and its stops.
+ */
 export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCardOptions): PreviewCard {
   const element = elementFromMarkup(MARKUP);
   const loadButton = element.querySelector('button')!;

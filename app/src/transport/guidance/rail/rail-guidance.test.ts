@@ -128,7 +128,7 @@ test('continues by the timetable in a tunnel, says so, and stops five minutes af
   const ended = Date.now();
   await page.until(() => cardText().includes('時分推估已暫停，請確認目前車站。'));
   const waitedS = (Date.now() - ended) / 1000;
-  // after the signal is lost between two stops, the whole time since then counts as travel time
+  // five minutes, and up to two more if the signal was lost between two stops
   expect([waitedS >= 285, waitedS <= 420]).toEqual([true, true]);
   expect(page.notifications.map(({ title }) => title)).toEqual(['已接近上車站', '定位訊號不足', '準備下車轉乘']);
 
