@@ -10,8 +10,8 @@ export type TransportOptions = {
 };
 
 /**
- * Loads the transport page only when it is first needed, because it makes up a quarter of all code of the home page.
- * Until then, small functions stand in for its operations. If a guidance was saved, the page is loaded at once.
+ * Loads the transport page when it is first needed, because its code is large. Until then, the functions below load the
+ * page and then call its own functions. If a guidance was saved, the page is loaded at once.
  */
 export async function bindTransport(
   navigation: PageContext['navigation'],
@@ -53,8 +53,8 @@ export async function bindTransport(
   };
 
   /**
-   * Loads the page and then repeats the click. Ignores further clicks while the page loads. If the user has opened
-   * another page meanwhile, the first click is not repeated.
+   * Loads the page and then clicks the button again. Further clicks are ignored while the page loads. If the user opens
+   * another page during that time, the button is not clicked again.
    */
   function onTransportButtonClick(event: MouseEvent): void {
     const button = claimTransportButtonClick(event);

@@ -7,10 +7,7 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { createPanelDialog, sheetHeadingMarkup } from '../../runtime/sheets/panel-dialog';
 import './guidance.css';
 
-/**
- * Helpers that both kinds of guidance use: the one for metro trips, and the one for journeys with several means of
- * transport.
- */
+/** Helpers for both kinds of guidance: for metro trips, and for journeys with several means of transport. */
 
 export const WATCH_OPTIONS = { timeout: 10_000 };
 
@@ -24,7 +21,10 @@ export function readUserChange(event: Event): { userId: string; isFirstReport: b
   return { userId: String(owner || scope || 'guest'), isFirstReport: initial === true };
 }
 
-/** Converts the fix's timestamp from the device's clock, which may be minutes off, to the server's time. */
+/**
+ * Converts the timestamp of a position from the device's clock to the server's time. The device's clock may be wrong by
+ * minutes.
+ */
 export const withPageClockTime = (fix: PositionFix): PositionFix => ({
   ...fix,
   timestamp: fix.timestamp + aheadOfDeviceMs(),
@@ -53,10 +53,10 @@ export const stopLabel = ({ id, name }: { id: string; name?: string }): string =
 
 export type CorrectionOption = { action: string; label: string; index?: number };
 
-/** `attribute` is the data attribute in which each button names its action. */
+/** `attribute`: name of the data attribute that tells what a button of the dialog does. */
 type CorrectionDialogOptions = { id: string; titleId: string; attribute: string; closeAction: string };
 
-/** Creates the dialog in which users correct the guidance, for example by choosing the current station. */
+/** Creates the dialog in which the user corrects the guidance, for example by choosing the current station. */
 export function createCorrectionDialog({ id, titleId, attribute, closeAction }: CorrectionDialogOptions) {
   const sheet = createPanelDialog({ id, className: 'app-guidance-dialog' });
   sheet.dialog.setAttribute('aria-labelledby', titleId);

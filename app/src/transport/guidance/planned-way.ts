@@ -1,13 +1,13 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { flatOffset, nearestToOriginOnSegment } from '../../flights/geo-helpers';
 
-/** A ride of the planned journey, with what is known about its path. */
+/** A ride of the planned journey, and the route that its vehicle takes. */
 export type PlannedRide = {
   /** Index of the ride among the journey's legs. */
   legIndex: number;
-  /** Points along the path: the stops, or the mapped track. */
+  /** Points on the vehicle's route: the stops or, if it is known, the exact track. */
   line: readonly GeoPoint[];
-  /** Maximum length of the real path between two of these points, as a multiple of their distance. */
+  /** The vehicle's route between two neighbouring points is at most this many times as long as the straight line. */
   detourRatio: number;
   durationS: number;
   isBus?: boolean;
@@ -16,16 +16,19 @@ export type PlannedRide = {
 export type FlatPoint = [eastM: number, northM: number];
 
 export type PathProgress = {
-  /** Distance from the measured point to the area in which the vehicle can be. 0 inside that area. */
+  /**
+   * Distance from the traveller to the nearest place where the vehicle can be. 0 if the vehicle can be where the
+   * traveller is.
+   */
   offPathM: number;
-  /** Distance along the path from the first stop to the measured point. Negative before the first stop. */
+  /** How far the traveller has come along the route, counted from the first stop. Negative before the first stop. */
   alongPathM: number;
 };
 
 export type PlannedPath = ReturnType<typeof createPlannedPath>;
 
-const MAP_TOLERANCE_M = 25; // width of tracks and streets, plus errors of their maps
-const MIN_UNKNOWN_DETOUR_M = 400; // if a longer detour is possible, the vehicle's path counts as unknown
+const MAP_TOLERANCE_M = 25; // width of tracks and streets, plus errors in the map data
+const MIN_UNKNOWN_DETOUR_M = 400; // if the vehicle may make a longer detour, its route counts as unknown
 
 export const distanceBetweenM = ([east, north]: FlatPoint, [otherEast, otherNorth]: FlatPoint): number =>
   Math.hypot(otherEast - east, otherNorth - north);
@@ -34,18 +37,19 @@ const distanceToSegmentM = ([east, north]: FlatPoint, start: FlatPoint, end: Fla
   nearestToOriginOnSegment([start[0] - east, start[1] - north], [end[0] - east, end[1] - north]).distance;
 
 /**
- * Distance from a point to the area that a vehicle can reach between two stops if its path is at most `maxPathM` long.
- * 0 inside that area. `toStartM` and `toEndM` are the distances from the point to the stops.
+ * Returns how far a point is outside the area that a vehicle can reach between two stops, or 0 inside that area. The
+ * vehicle's route is at most `maxPathM` long. `toStartM` and `toEndM` are the distances from the point to the two
+ * stops.
  */
 function distanceOutsideReachableAreaM(toStartM: number, toEndM: number, maxPathM: number): number {
   const minPathThroughPointM = toStartM + toEndM;
-  const outAndBackM = minPathThroughPointM - maxPathM; // the vehicle would leave the area and come back
+  const outAndBackM = minPathThroughPointM - maxPathM; // half of it leads out of the area, half of it back
   return Math.max(0, outAndBackM / 2 - MAP_TOLERANCE_M);
 }
 
 /**
- * The path of a ride on a flat map in metres. All rides of a journey must use the same `centre`, the origin of that
- * map.
+ * Converts the route of a ride to a flat map in metres. `centre` is the origin of that map, and must be the same for
+ * all rides of a journey.
  */
 export function createPlannedPath(
   { legIndex, line, detourRatio, durationS, isBus = false }: PlannedRide,
@@ -56,8 +60,8 @@ export function createPlannedPath(
   const lengthM = segmentLengthsM.reduce((sum, segmentM) => sum + segmentM, 0);
 
   /**
-   * Returns how far the point is from the path, and how far along the path. Uses the path's segment that is nearest to
-   * the point.
+   * Finds the part of the route that is nearest to the point. Returns the point's distance from the route and its
+   * progress along it.
    */
   function measureProgress(point: FlatPoint): PathProgress {
     let progress: PathProgress = { offPathM: 0, alongPathM: 0 };
@@ -82,8 +86,8 @@ export function createPlannedPath(
 
   const maxDetourM = (detourRatio - 1) * lengthM;
   /**
-   * Radius around the first stop within which the vehicle may drive in any direction. 0 if the path is known better,
-   * because it has more points than the two end stops or allows only short detours.
+   * Within this radius around the first stop, the vehicle may drive in any direction. The radius is 0 if the vehicle's
+   * route is known more exactly.
    */
   const startRadiusM = points.length === 2 && maxDetourM > MIN_UNKNOWN_DETOUR_M ? maxDetourM / 2 : 0;
   return {

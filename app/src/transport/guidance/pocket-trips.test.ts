@@ -29,7 +29,10 @@ afterEach(() => {
 });
 
 type Way = 'to' | 'from' | 'mixed';
-/** Some places of each city. The trip to the airport is planned by rail or as a mixed journey. */
+/**
+ * Start points of the tested trips. For `mixed`, the trip to the airport uses several means of transport, otherwise
+ * only the metro.
+ */
 const PLACES: [airport: string, terminal: string, out: Way, stations: string[]][] = [
   ['RCSS', 'T1', 'to', ['TRTC:BR19', 'TRTC:G07', 'TRTC:BR03']],
   ['RCSS', 'T1', 'mixed', ['TRTC:BL07', 'TRTC:R22']],
@@ -42,7 +45,10 @@ const TRIPS = PLACES.flatMap(([airport, terminal, out, stations]) =>
   stations.flatMap((station) => [out, 'from' as const].map((way) => [airport, terminal, way, station] as const)),
 );
 
-/** `place` is a station, or the start of a mixed journey. */
+/**
+ * Plans a trip and starts its guidance. `place` is where the traveller starts or, for trips from the airport, the
+ * destination.
+ */
 async function begin(airport: string, terminal: string, way: Way, place: string | GeoPoint, locationSource: string) {
   const page = await startPhone(transportPartFactories, locationSource);
   let preview: JourneyPreview | undefined;
@@ -82,18 +88,24 @@ async function begin(airport: string, terminal: string, way: Way, place: string 
 }
 
 const clock = (time = Date.now()) => taipeiTimeFormat.format(time);
-/** The phone reports a position each second, except where it has no signal. */
+/**
+ * Number of positions after which the guidance must show the correct step of the trip. The phone sends one position
+ * each second while it has a signal.
+ */
 const FIXES_TO_KNOW = { usual: 30, onePlatform: 95, tooFar: 3 };
 const ONE_PLATFORM_M = 30;
 
-/** Twice the number of finished rides, plus 1 during a ride. */
+/** Progress of the trip as a number: twice the number of finished rides, plus 1 during a ride. */
 const stageAt = (rides: readonly { boardedAt: number; leftAt: number }[], time: number): number =>
   rides.reduce((sum, { boardedAt, leftAt }) => sum + Number(time >= boardedAt) + Number(time >= leftAt), 0);
 
 test.each(TRIPS)('%s %s %s %s', async (airport, terminal, way, station) => {
   const { rides, summary, isThere, shownStage, ...page } = await begin(airport, terminal, way, station, 'tunnels');
   const truth = await page.actualRideTimes(rides);
-  /** A traveller who got off and waits on the platform can't be told from one who stays on the train. */
+  /**
+   * If the next train leaves from the same platform, the guidance needs more positions. A traveller who waits there
+   * looks like one who is still on the first train.
+   */
   const fixesToKnow = (stageNow: number): number => {
     const [before, next] = [rides[stageNow / 2 - 1], rides[stageNow / 2]];
     const isOnePlatform = before && next && haversineMeters(before.to, next.from) < ONE_PLATFORM_M;
@@ -163,7 +175,7 @@ function setOut(from: GeoPoint) {
   };
 }
 
-/** The traveller waits at the stop, cycles the wrong way and back, and then boards the next ride. */
+/** Simulates a traveller who waits near the stop, cycles away from it and back, and then boards the ride. */
 function cycle({ from, to }: Ride, home: GeoPoint): Outing {
   const { way, wait, go } = setOut(home);
   wait(40);
@@ -175,7 +187,10 @@ function cycle({ from, to }: Ride, home: GeoPoint): Outing {
   return { way, boardedAt, leftAt: Infinity };
 }
 
-/** The vehicle stops before the last stop, then again after every `stepM`. The traveller walks away from the stop. */
+/**
+ * Simulates a vehicle that stops in a traffic jam before the last stop, and again after every `stepM` metres. Then the
+ * traveller gets off and walks away.
+ */
 function queue({ from, to, leg }: Ride, rideS: number, heldS: number, stepM: number): Outing {
   const { way, wait, go } = setOut(from);
   wait(30);

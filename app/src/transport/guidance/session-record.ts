@@ -5,10 +5,7 @@ const KEYS = { rail: 'airport-active-rail-guidance-v1', mixed: 'airport-active-m
 const MAX_AGE_MS = 12 * 3_600_000;
 const MAX_TEXT_LENGTH = 2_000_000;
 
-/**
- * Whether session storage holds a saved guidance. It may have expired or belong to another user, which only `read`
- * checks.
- */
+/** Whether session storage contains a saved guidance. It may be expired or belong to another user. */
 export function hasSavedGuidance(): boolean {
   try {
     return Object.values(KEYS).some((key) => sessionStorage.getItem(key) !== null);
@@ -17,10 +14,7 @@ export function hasSavedGuidance(): boolean {
   }
 }
 
-/**
- * Saves a guidance in session storage, so that it can continue after a reload. If storage fails, it only logs a
- * warning.
- */
+/** Saves the state of a guidance in session storage, so that the guidance can continue after a page reload. */
 export function createSessionRecord(kind: keyof typeof KEYS, storage?: Storage) {
   const key = KEYS[kind];
   let hasWarned = false; // one warning is enough, because the record is written every few seconds
@@ -40,7 +34,7 @@ export function createSessionRecord(kind: keyof typeof KEYS, storage?: Storage) 
       const text = JSON.stringify({ schema: 1, owner, expires: pageNow() + MAX_AGE_MS, ...record });
       if (text.length < MAX_TEXT_LENGTH) tryStorage((session) => session.setItem(key, text));
     },
-    /** Returns null if the record has expired or belongs to another owner. */
+    /** Returns the saved state, or null if it has expired or belongs to another user. */
     read(owner: string): Fields | null {
       const record = asRecord(tryStorage((session) => JSON.parse(session.getItem(key) ?? 'null')));
       const isCurrent = isFiniteNumber(record.expires) && record.expires > pageNow();

@@ -5,7 +5,7 @@ import { createWhereaboutsEstimator } from './whereabouts';
 
 type Place = [eastM: number, northM: number];
 
-/** The first ride goes six kilometres east in ten minutes. After a short walk, the second one goes north. */
+/** Start and end of each ride, in metres east and north. Between the two rides is a short walk. */
 const LINES: [Place, Place][] = [
   [[0, 0], [6000, 0]], // biome-ignore format: one line each
   [
@@ -26,7 +26,10 @@ const [STOP, CHANGE, NEXT_STOP] = [LINES[0]![0], LINES[0]![1], LINES[1]![0]];
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** Simulates a traveller whose phone sends a position each second. A poor phone is inaccurate and reports no speed. */
+/**
+ * Simulates a traveller whose phone sends a position each second. With `isPoor`, the positions are inaccurate and
+ * contain no speed.
+ */
 function travel(start: Place, { isPoor = false, seconds = 600, detour = 1.05 } = {}) {
   const estimate = createWhereaboutsEstimator();
   const rides = RIDES.map((ride) => ({ ...ride, durationS: seconds, detourRatio: detour }));
@@ -63,7 +66,7 @@ function travel(start: Place, { isPoor = false, seconds = 600, detour = 1.05 } =
     },
     sleep: () => (isAwake = false) || me,
     wake: () => (isAwake = true) && me,
-    /** Sends one position that is this far off. */
+    /** Sends one wrong position, which is `metres` away from the real one. */
     leap(metres: number) {
       here = [here[0] + metres, here[1]];
       pass(0);

@@ -7,14 +7,14 @@ import { createPlannedPath, distanceBetweenM, type FlatPoint, type PlannedPath, 
 /**
  * Estimates from the phone's positions where on the planned journey the traveller is:
  * - On board: they move along a planned ride, faster than a bicycle.
- * - Got off: they are near the end of the ride, and slower than a vehicle that enters or leaves a stop.
- * - Not on board after all: they stay at the first stop, or are away from the line.
- * In all other cases the estimate stays the same, so that it survives traffic jams and tunnels of any length.
+ * - Got off: they are near the end of the ride, and slower than any vehicle.
+ * - Not on board after all: they stay at the first stop, or are away from the vehicle's route.
+ * If the positions show none of these, the estimate stays the same.
  */
 
-/** The journey that the guidance displays, and the traveller's position on it. */
+/** The journey that the guidance displays, and the leg that it shows as the current one. */
 export type DisplayedJourney = {
-  /** Identifies the plan. Each planning creates a new object. */
+  /** Each planned journey has its own object here, so that a new plan can be detected. */
   planReference: object;
   getRides(): PlannedRide[];
   /** Index of the current leg. */
@@ -22,25 +22,28 @@ export type DisplayedJourney = {
   isRiding: boolean;
 };
 
-/** Where the traveller is: before the ride at `legIndex`, on its vehicle, or past its end. */
+/** Where the traveller is: before the ride `legIndex`, on its vehicle, or at its end. */
 export type Whereabouts = {
   legIndex: number;
   stage: 'beforeBoarding' | 'onBoard' | 'gotOff';
-  /** Estimated boarding time in epoch ms, calculated from the distance travelled along the ride. */
+  /** Estimated boarding time in epoch ms. */
   boardedAt: number;
-  /** Whether the traveller is in a vehicle, but not on the planned ride. */
+  /** Whether the traveller is in a vehicle that does not belong to the planned ride. */
   isInUnplannedVehicle: boolean;
 };
 
-/** The traveller is on the ride `rideIndex`, or on the way to it. The index counts only rides, not walks. */
+/**
+ * If `isRiding`, the traveller is on the ride `rideIndex`, otherwise on the way to it. The index counts only rides, not
+ * walks.
+ */
 type JourneyStep = { rideIndex: number; isRiding: boolean };
 
-/** A position of the traveller on the flat map. */
+/** A position of the traveller at a certain time. */
 type Observation = {
   at: number;
   /**
-   * Earliest time at which the traveller may have reached this point. Earlier than `at` if the phone sent no positions
-   * for a while.
+   * Earliest time in epoch ms at which the traveller may have reached this point. It is earlier than `at` if the phone
+   * sent no positions for a while.
    */
   earliestArrivalAt: number;
   point: FlatPoint;
@@ -49,62 +52,73 @@ type Observation = {
   mps: number | null;
 };
 
-/** What is known about the planned rides, and about the traveller's movement. */
+/** The planned rides, and what is known about the traveller's movement. */
 type State = {
   planReference: object;
   mapOrigin?: GeoPoint;
   paths: readonly PlannedPath[];
   displayedStep: JourneyStep;
-  /** The step that the estimator last returned. If the guidance then displays another one, the user has corrected it. */
+  /** The step that the estimator last returned. If the guidance displays another step, the user has corrected it. */
   lastEstimatedStep: JourneyStep;
   /**
-   * Where the traveller was when they last corrected the guidance by a button. Positions can't overrule the correction
-   * until the traveller is 100 m away from there.
+   * Where the traveller was when the user last corrected the guidance. The correction is kept until the traveller is
+   * 100 m away from there.
    */
   manualCorrectionPoint?: FlatPoint;
-  /** Latest time at which the traveller can have been at the first stop of the current ride. 0 if never seen there. */
+  /**
+   * Latest time in epoch ms at which the traveller may have been at the first stop of the current ride. 0 if they were
+   * never seen there.
+   */
   lastNearStartAt: number;
   /**
-   * Time of the last observation from which the traveller can have reached the last stop of the current ride. 0 if
-   * there was none.
+   * Time in epoch ms of the last position before the traveller may have been at the last stop of the current ride. 0 if
+   * they can't have been there yet.
    */
   lastNearEndAt: number;
-  /** Observations since `displayedStep` last changed, newest last: all of the last minute, and one that is older. */
+  /**
+   * Positions since `displayedStep` last changed, newest last. Only those of the last minute are kept, and one older
+   * position.
+   */
   observations: readonly Observation[];
 };
 
 /**
- * Above this speed, the traveller is in a vehicle. A limit a third lower would take cyclists for passengers, and one a
- * third higher would miss slow buses.
+ * A traveller who is faster than this is in a vehicle. With a much lower limit, cyclists would count as passengers.
+ * With a much higher one, slow buses would not be detected.
  */
 const MAX_BICYCLE_MPS = 5.3;
 const DEPARTING_BUS_MPS = 4; // a bus that leaves its first stop in dense traffic
 const MAX_WALK_MPS = 2.5;
-/** Speed of the slowest vehicle. Nine in ten recorded buses are faster on their last 100 m. */
+/** Lowest average speed of a vehicle near its last stop. Nine in ten recorded buses are faster. */
 const SLOWEST_VEHICLE_MPS = 1;
 /**
- * A traveller who falls this far behind the slowest vehicle is not in a vehicle. A bus that waits at a stop falls
- * behind, too, but less far: buses stop for less than the 35 s in which the slowest vehicle drives this distance.
+ * The traveller is not in a vehicle if even the slowest vehicle would be this far ahead of them. A bus that waits at a
+ * stop does not fall so far behind.
  */
 const MIN_LAG_M = 35;
 /**
- * How long observations must show that the traveller is riding, or is away from the line, before the guidance changes.
- * If no more positions arrive, a shorter time is enough to detect the beginning of a ride.
+ * The guidance changes only after positions have shown the same movement for this long. A shorter time is enough to
+ * detect the start of a ride when no more positions arrive.
  */
 const MIN_EVIDENCE_MS = { usual: 16_000, withoutMoreFixes: 5000 };
-/** A longer time between two observations counts as a gap, for example because of a tunnel. */
+/**
+ * If no position arrives for longer than this, the traveller may have taken a ride in the meantime, for example through
+ * a tunnel.
+ */
 const MIN_GAP_MS = 60_000;
-const MAX_UNDETECTED_RIDE_MS = 240_000; // after this time, even a ride in a slow vehicle has been recognized
+const MAX_UNDETECTED_RIDE_MS = 240_000; // even slow rides are detected within this time
 const MAX_RIDE_DELAY_MS = 600_000; // a slow vehicle is at most this late at its last stop
-// If positions were missing for a while, the traveller is assumed to have spent at most this much of that time at the
-// last stop.
+// When positions arrive again after a pause, the traveller may already have waited at the last stop of the ride. At
+// most this much waiting time is assumed.
 const MAX_UNOBSERVED_STAY_MS = 25_000;
 const MIN_DURATION_RATIO = 0.8; // shortest duration of a ride, as a share of the planned one
-const MAX_RECEIVER_ERROR_M = 150; // some positions are this far off, although they claim to be accurate
+const MAX_RECEIVER_ERROR_M = 150; // some GPS positions are this far off, although they claim to be accurate
 const STOP_RADIUS_M = 100; // around the mapped point of a stop
 const STATION_RADIUS_M = 250; // from the platforms of a big station to its entrances
-const MAX_LINE_DISTANCE_M = 60; // a traveller farther from the path of a ride is not on it
-/** When a passenger moves, at least this share of the straight-line distance leads along the path of the ride. */
+const MAX_LINE_DISTANCE_M = 60; // a traveller farther away from the vehicle's route is not on the vehicle
+/**
+ * A passenger may move at an angle to the planned route. At least this share of the distance must lead along the route.
+ */
 const MIN_ALONG_RATIO = 0.3;
 
 const INITIAL_STEP: JourneyStep = { rideIndex: 0, isRiding: false };
@@ -121,16 +135,19 @@ const INITIAL_STATE: State = {
 const isSameStep = (one: JourneyStep, other: JourneyStep): boolean =>
   one.rideIndex === other.rideIndex && one.isRiding === other.isRiding;
 
-/** Path of the ride that the traveller is on or travels to. Undefined after the last ride. */
+/** Returns the route of the ride that the traveller is on or will board next. Undefined after the last ride. */
 const currentPathOf = ({ paths, displayedStep }: State): PlannedPath | undefined => paths[displayedStep.rideIndex];
 
-/** Some rides have no mapped path. */
+/** Whether the vehicle's route is known for the ride `rideLegIndex`. */
 const isPathKnown = ({ paths }: State, rideLegIndex: number): boolean =>
   paths.some(({ legIndex }) => legIndex === rideLegIndex);
 
 const walkableM = (ms: number): number => (MAX_WALK_MPS * ms) / 1000;
 
-/** How much farther the traveller moved than is possible at this speed, in metres. Negative if they moved less. */
+/**
+ * Returns how many metres farther the traveller moved than is possible at the speed `maxMps`. Negative if the movement
+ * is possible.
+ */
 function metresBeyondReach(from: Observation, to: Observation, maxMps: number): number {
   const reachM = (maxMps * (to.at - from.at)) / 1000;
   return distanceBetweenM(from.point, to.point) - reachM;
@@ -139,8 +156,8 @@ function metresBeyondReach(from: Observation, to: Observation, maxMps: number): 
 // ── Collecting observations ──
 
 /**
- * Adopts the rides of a new plan. Keeps the observations, so that a passenger on a train is recognized at once, and
- * therefore also the origin of the flat map on which they lie.
+ * Replaces the planned rides after a new planning. Keeps the traveller's latest positions, so that a ride in progress
+ * is detected at once.
  */
 function adoptPlan({ mapOrigin: originOfObservations, observations }: State, journey: DisplayedJourney): State {
   const rides = journey.getRides();
@@ -154,7 +171,10 @@ function displayedStepOf(state: State, { legIndex, isRiding }: DisplayedJourney)
   return { rideIndex: earlierRides.length, isRiding: isRiding && isPathKnown(state, legIndex) };
 }
 
-/** Adopts the step that the guidance displays. If it has changed, discards what is known about the previous ride. */
+/**
+ * Updates the state with the step that the guidance displays. If the step has changed, data about the previous ride is
+ * discarded.
+ */
 function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney): State {
   const isNewPlan = journey.planReference !== previousState.planReference;
   const state = isNewPlan ? adoptPlan(previousState, journey) : previousState;
@@ -174,13 +194,13 @@ function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney):
   };
 }
 
-/** Whether the traveller was near the ride's first stop, or at most `walkM` metres outside that area. */
+/** Whether the traveller was near the first stop of the ride, or could reach it by walking at most `walkM` metres. */
 const isNearStart = ({ start }: PlannedPath, { point }: Observation, walkM = 0): boolean =>
   distanceBetweenM(start, point) < STATION_RADIUS_M + walkM;
 
 /**
- * Returns the longest time for which the traveller can have been walking since the ride ended. Undefined if the ride
- * can't have ended between the two observations.
+ * Returns the longest time in ms that the traveller may have walked since the end of the ride. Returns undefined if the
+ * ride can't have ended between the two positions.
  */
 function maxWalkingMsAfterRide(
   { end, mps: plannedMps }: PlannedPath,
@@ -195,7 +215,7 @@ function maxWalkingMsAfterRide(
   return canHaveLeftVehicle ? maxWalkingMs : undefined;
 }
 
-/** Removes the observations that are more than a minute old, except for the newest of them. */
+/** Removes positions that are more than a minute old. Keeps the newest of these. */
 function dropOldObservations(observations: readonly Observation[], now: number): readonly Observation[] {
   const newestOldIndex = observations.findLastIndex(({ at }) => now - at > MIN_GAP_MS);
   return observations.slice(Math.max(0, newestOldIndex));
@@ -232,8 +252,8 @@ function addFix(state: State, fix: PositionFix): State {
 // ── Drawing conclusions ──
 
 /**
- * Speed above which the traveller is in a vehicle. It is lower at bus stops, because the streets there may be
- * congested.
+ * Returns the highest speed at which the traveller may still be without a vehicle. It is lower at bus stops, because
+ * buses often leave them slowly.
  */
 function maxMpsWithoutVehicle(state: State, { point }: Observation): number {
   const path = currentPathOf(state);
@@ -245,15 +265,17 @@ function maxMpsWithoutVehicle(state: State, { point }: Observation): number {
 const isTooFarToWalk = (from: Observation, to: Observation): boolean =>
   metresBeyondReach(from, to, MAX_WALK_MPS) > from.accuracyM + to.accuracyM;
 
-/** Distance by which the receiver seems to have been wrong between two fixes. 0 if the movement is plausible. */
+/**
+ * Estimates the GPS error between two positions in metres. Returns 0 if the traveller can really have moved that far.
+ */
 function receiverErrorM(from: Observation, to: Observation): number {
   const jumpM = metresBeyondReach(from, to, Math.max(MAX_BICYCLE_MPS, to.mps ?? 0));
   return jumpM > to.accuracyM ? Math.min(MAX_RECEIVER_ERROR_M, jumpM) : 0;
 }
 
 /**
- * Finds the latest observation after which the traveller must have been in a vehicle, because they moved faster than a
- * bicycle. If there is a gap in the observations, faster than a pedestrian is enough.
+ * Returns the traveller's last position before they boarded a vehicle. Undefined if they have not moved faster than a
+ * bicycle. If no positions arrived for a while, it is enough that they moved faster than a pedestrian.
  */
 function findLastObservationBeforeRiding(state: State, minRidingMs: number): Observation | undefined {
   const { observations } = state;
@@ -276,13 +298,13 @@ function findLastObservationBeforeRiding(state: State, minRidingMs: number): Obs
 const isOnLine = (path: PlannedPath, { point, accuracyM }: Observation): boolean =>
   path.measureProgress(point).offPathM < MAX_LINE_DISTANCE_M + accuracyM;
 
-/** Metres that the traveller has advanced on the ride since the observation `from`. */
+/** Returns how many metres the traveller has advanced on the ride since the position `from`. */
 function progressAlongRideM({ paths, displayedStep, observations }: State, rideIndex: number, from: Observation) {
   const [path, latest] = [paths[rideIndex]!, observations.at(-1)!];
   const distanceFromStartM = ({ point }: Observation) => distanceBetweenM(path.start, point);
   const isAwaitedRide = !displayedStep.isRiding && rideIndex === displayedStep.rideIndex;
-  // Near the first stop, the vehicle may drive in any direction, so its progress is how far it has moved away from the
-  // stop.
+  // The vehicle may leave its first stop in any direction. Near that stop, progress is therefore measured as the
+  // distance from the stop.
   const isDirectionUnknown = isAwaitedRide && distanceFromStartM(latest) < path.startRadiusM;
   if (isDirectionUnknown) return distanceFromStartM(latest) - distanceFromStartM(from);
   const distanceAlongPathM = ({ point }: Observation) => Math.max(0, path.measureProgress(point).alongPathM);
@@ -290,8 +312,8 @@ function progressAlongRideM({ paths, displayedStep, observations }: State, rideI
 }
 
 /**
- * Straight-line distance in metres that the traveller has moved since the observation `from`. If they may have taken an
- * earlier ride in between, only the part from this ride's first stop on counts.
+ * Returns the straight-line distance in metres that the traveller has moved since the position `from`. If they may have
+ * been on an earlier ride at first, the distance is measured from the first stop of this ride.
  */
 function straightDistanceOnRideM({ paths, displayedStep, observations }: State, rideIndex: number, from: Observation) {
   const [path, latest] = [paths[rideIndex]!, observations.at(-1)!];
@@ -304,7 +326,7 @@ function straightDistanceOnRideM({ paths, displayedStep, observations }: State, 
   return countsFromRideStart ? distanceFromRideStartM : distanceBetweenM(from.point, latest.point);
 }
 
-/** Whether the movement since the observation `from` leads along the ride `rideIndex`. */
+/** Whether the traveller has moved along the ride `rideIndex` since the position `from`. */
 function hasMovedAlongRide(state: State, rideIndex: number, from: Observation): boolean {
   const latest = state.observations.at(-1)!;
   if (!isOnLine(state.paths[rideIndex]!, latest)) return false;
@@ -313,8 +335,8 @@ function hasMovedAlongRide(state: State, rideIndex: number, from: Observation): 
 }
 
 /**
- * Whether the traveller advances more slowly than even a very slow vehicle. `measureProgressM` returns metres that
- * increase while a vehicle drives on, such as its distance from the first stop.
+ * Whether the traveller is slower than even a very slow vehicle. `measureProgressM` returns the progress in metres, for
+ * example the distance from the first stop.
  */
 function isSlowerThanAnyVehicle(
   { observations }: State,
@@ -329,7 +351,7 @@ function isSlowerThanAnyVehicle(
   return observationsOnFoot.some((from) => {
     const slowestVehicleM = (SLOWEST_VEHICLE_MPS * (latest.at - from.earliestArrivalAt)) / 1000;
     const travellerM = measureProgressM(latest) - measureProgressM(from);
-    const countedTravellerM = Math.max(travellerM, -slowestVehicleM); // limits the effect of walking back
+    const countedTravellerM = Math.max(travellerM, -slowestVehicleM); // walking back has a limited effect
     const lagM = slowestVehicleM - countedTravellerM;
     return lagM > MIN_LAG_M + latest.accuracyM;
   });
@@ -346,13 +368,16 @@ function hasGotOff(state: State, path: PlannedPath): boolean {
   return !isStillOnVehicle && isSlowerThanAnyVehicle(state, progressTowardsEndM);
 }
 
-/** Whether the traveller has left the line for so long that this is no error of the receiver. */
+/** Whether the traveller has been away from the vehicle's route for so long that it can't be a GPS error. */
 function isAwayFromLine({ observations }: State, path: PlannedPath): boolean {
   const lastOnLine = observations.findLast((observation) => isOnLine(path, observation)) ?? observations[0]!;
   return observations.at(-1)!.at - lastOnLine.at > MIN_EVIDENCE_MS.usual;
 }
 
-/** Whether the traveller has stayed at the first stop, or is away from the line without moving like a vehicle. */
+/**
+ * Whether the traveller is not on the vehicle. They have either stayed at the first stop, or are away from the
+ * vehicle's route.
+ */
 function hasNotBoarded(state: State, path: PlannedPath): boolean {
   const { point } = state.observations.at(-1)!;
   const distanceFromStartM = (observation: Observation) => distanceBetweenM(path.start, observation.point);
@@ -362,17 +387,20 @@ function hasNotBoarded(state: State, path: PlannedPath): boolean {
   const hasBeenNearEnd = state.lastNearEndAt > 0;
   if (path.hasUnknownStreets || hasBeenNearEnd || !isAwayFromLine(state, path)) return false;
   const isBeforeStart = path.measureProgress(point).alongPathM < 0;
-  const noProgressM = () => 0; // movement away from the line is no progress along the ride
+  const noProgressM = () => 0; // movement away from the vehicle's route is no progress
   return isBeforeStart || isSlowerThanAnyVehicle(state, noProgressM);
 }
 
-/** Returns the index of the ride on which the traveller has moved since the observation `from`, or -1. */
+/**
+ * Returns the index of the ride along which the traveller has moved since the position `from`. Returns -1 if there is
+ * none.
+ */
 function findIndexOfCurrentRide(state: State, from: Observation): number {
   const { paths, displayedStep, observations, lastNearEndAt } = state;
   const { rideIndex: displayedIndex, isRiding } = displayedStep;
   const hasBeenNearEnd = lastNearEndAt > 0;
   const isBetweenStops = isRiding && !hasBeenNearEnd && isOnLine(paths[displayedIndex]!, observations.at(-1)!);
-  // Between two stops, the traveller can't have changed to another vehicle.
+  // A traveller who is still between two stops can't have changed to another ride.
   const lastPossibleIndex = isBetweenStops ? displayedIndex : paths.length - 1;
   for (let index = displayedIndex; index <= lastPossibleIndex; index += 1)
     if (hasMovedAlongRide(state, index, from)) return index;
@@ -382,7 +410,7 @@ function findIndexOfCurrentRide(state: State, from: Observation): number {
   return mayStillBeOnPreviousRide && hasMovedAlongRide(state, previousIndex, from) ? previousIndex : -1;
 }
 
-/** Returns the step that the observations prove, or else the one that is displayed. */
+/** Returns the step of the journey that the positions show. If they are not clear, returns the displayed step. */
 function findCurrentStep(state: State): JourneyStep {
   const { displayedStep, manualCorrectionPoint } = state;
   const { rideIndex, isRiding } = displayedStep;
@@ -396,8 +424,8 @@ function findCurrentStep(state: State): JourneyStep {
 }
 
 /**
- * Call this when no more positions arrive, for example in a tunnel. Returns the step on board of the awaited ride if
- * the traveller was leaving its stop in a vehicle, otherwise the displayed step.
+ * Estimates the current step when no more positions arrive, for example in a tunnel. If the traveller was just leaving
+ * the stop in a vehicle, they are assumed to be on the ride.
  */
 function findStepAfterLastFix(state: State): JourneyStep {
   const { rideIndex, isRiding } = state.displayedStep;
@@ -409,8 +437,8 @@ function findStepAfterLastFix(state: State): JourneyStep {
 }
 
 /**
- * Whether the traveller may be in an underground train, because no more positions arrive and they can have reached the
- * stop. Phones have reception in buses, so a bus counts only if the traveller was seen at its stop.
+ * Whether the traveller may be in an underground train, where phones send no positions. Buses have reception, so for a
+ * bus the traveller must have been seen at the stop.
  */
 function mayRideWithoutFixes({ lastNearStartAt }: State, path: PlannedPath, last: Observation, now: number): boolean {
   const haveFixesEnded = now - last.at > FIX_AGE_MS.max;
@@ -419,14 +447,14 @@ function mayRideWithoutFixes({ lastNearStartAt }: State, path: PlannedPath, last
   return haveFixesEnded && (hasBeenAtStart || !path.isBus) && isNearStart(path, last, maxWalkM);
 }
 
-/** Whether the traveller may be on the awaited ride, although no position proves that. */
+/** Whether the traveller may be on the next ride, although positions have not shown it yet. */
 function mayHaveBoarded(state: State, vehicleDepartedAt: number, now: number): boolean {
   const [last, path] = [state.observations.at(-1), currentPathOf(state)];
   if (!last || !path) return false;
   if (mayRideWithoutFixes(state, path, last, now)) return true;
 
-  // A slow bus may not have been recognized yet. Assume for a while that the traveller is on it, but not longer than
-  // the bus can need to its last stop.
+  // A slow bus is detected late. A traveller who has just left the stop may therefore be on the bus, unless it must
+  // have reached its last stop by now.
   const hasJustLeftStart = !isNearStart(path, last) && now - state.lastNearStartAt < MAX_UNDETECTED_RIDE_MS;
   const maxRideMs = MAX_RIDE_DELAY_MS + (1000 * path.lengthM) / path.mps;
   const hasVehicleArrived = now - vehicleDepartedAt > maxRideMs;
@@ -452,7 +480,10 @@ function whereaboutsAtStep(state: State, { rideIndex, isRiding }: JourneyStep): 
 export function createWhereaboutsEstimator() {
   let state = INITIAL_STATE;
 
-  /** Returns where the traveller is according to `findStep`, or null if the guidance already displays that. */
+  /**
+   * Estimates the current step with `findStep`. Returns the traveller's new whereabouts, or null if the guidance
+   * already displays this step.
+   */
   function estimateNewWhereabouts(
     journey: DisplayedJourney,
     findStep: (state: State) => JourneyStep,
@@ -465,8 +496,8 @@ export function createWhereaboutsEstimator() {
   }
 
   /**
-   * Call this when no more positions arrive. If the traveller was probably leaving the stop of the awaited ride in a
-   * vehicle, returns whereabouts on board of that ride, otherwise null.
+   * Estimates where the traveller is when no more positions arrive. Returns their new whereabouts if they were just
+   * leaving the stop in a vehicle, otherwise null.
    */
   function estimateAfterLastFix(journey: DisplayedJourney): Whereabouts | null {
     state = adoptDisplayedJourney(state, journey);
@@ -474,7 +505,7 @@ export function createWhereaboutsEstimator() {
   }
 
   /**
-   * Returns the traveller's new whereabouts once the fixes prove that the guidance displays the wrong ones, otherwise
+   * Adds a new position. Returns the traveller's new whereabouts if the guidance displays the wrong ones, otherwise
    * null.
    */
   function observe(journey: DisplayedJourney, fix: PositionFix, now = fix.timestamp): Whereabouts | null {
@@ -488,15 +519,16 @@ export function createWhereaboutsEstimator() {
     return estimateNewWhereabouts(journey, findCurrentStep);
   }
 
-  /** Whether the traveller can't be on the awaited ride, whose vehicle left its stop at `departedAt`. */
+  /**
+   * Whether the traveller has missed the next ride. `departedAt` is the time at which its vehicle left the boarding
+   * stop.
+   */
   function hasMissedRide(journey: DisplayedJourney, departedAt: number, now: number): boolean {
     state = adoptDisplayedJourney(state, journey);
     return !state.displayedStep.isRiding && !mayHaveBoarded(state, departedAt, now);
   }
 
-  /**
-   * Call this before another journey. How the traveller moved on the previous journey says nothing about the next one.
-   */
+  /** Deletes all data about the traveller's movement. Call this before another journey begins. */
   function forget(): void {
     state = INITIAL_STATE;
   }

@@ -14,7 +14,7 @@ import type {
   TransportTerminal,
 } from './guide-types';
 
-/** The transport guide of each airport. It is part of the app and works offline. */
+/** The guide tells how to reach each airport. It is part of the app, so it also works offline. */
 
 export const transportAirports = airportTransportGuide.airports;
 export const transportGuideVerifiedAt = airportTransportGuide.verified_at;
@@ -29,7 +29,7 @@ export const TERMINAL_UNKNOWN = '航廈尚未公告或查無資料';
 
 const SCHEDULE_AGE_LIMITS_MS = { min: -60_000, max: 1_800_000 };
 
-// These functions accept ids of any type, because ids from saved trips or restored pages may be invalid.
+// These functions accept any value as id, because saved ids may be invalid.
 export const guideAirport = (icao: unknown): TransportGuideAirport | undefined =>
   typeof icao === 'string' && Object.hasOwn(transportAirports, icao) ? transportAirports[icao] : undefined;
 export const guideTerminal = (icao: unknown, id: unknown): TransportTerminal | undefined =>
@@ -40,8 +40,8 @@ export const guideItem = (icao: unknown, id: unknown): TransportGuideItem | unde
 export const isPublicTransportId = (id: unknown): boolean => id === 'rail' || id === 'bus';
 
 /**
- * The guide's items from which the user can choose. All public transport is one choice: the metro or, if there is none,
- * the bus.
+ * Returns the means of transport from which the user can choose. The bus is left out if there is a metro, because both
+ * are shown together.
  */
 export function selectableItems(icao: string): TransportGuideItem[] {
   const hasMetro = guideItem(icao, 'rail') !== undefined;
@@ -49,8 +49,8 @@ export function selectableItems(icao: string): TransportGuideItem[] {
 }
 
 /**
- * Categories in the order in which the page shows them. Drivers who meet or drop off a passenger see cars and taxis
- * first.
+ * Returns the categories in the order in which the page shows them. Cars and taxis come first for people who pick up or
+ * drop off a passenger.
  */
 export const categoriesFor = (mode: string): TransportCategory[] =>
   mode === 'pickup' || mode === 'dropoff' ? ['drive', 'taxi', 'public'] : ['public', 'drive', 'taxi'];
@@ -59,7 +59,10 @@ export const normalizeTransportMode = (direction: unknown): TravelMode => (direc
 
 type FlightItem = JourneyFlightItem | null | undefined;
 
-/** The flight's airport, and the airport at the other end of the flight if the guide covers that one, too. */
+/**
+ * Returns the airports that the user can choose for a flight: its own and, if it is in the guide, the one at the other
+ * end.
+ */
 export function transportAirportsForFlight(item: FlightItem): string[] {
   const flight = item?.flight;
   if (!flight || isCargoFlight(flight) || !guideAirport(flight.airport)) return [];
@@ -69,29 +72,29 @@ export function transportAirportsForFlight(item: FlightItem): string[] {
 }
 
 /**
- * What is saved with a flight that the user follows: their role and their choice of transport. Undefined for other
- * flights.
+ * Returns what the user has saved with a flight that they follow, for example their transport choice. Undefined for
+ * other flights.
  */
 export const trackedFlightOf = (item: FlightItem) => item?.t;
 
 const isLandingAt = (item: FlightItem, icao: string): boolean =>
   item?.flight.kind === 'arrival' && item.flight.airport === icao;
 
-/**
- * Direction of the trip: from the airport for passengers who have landed, and to it for drivers who meet them and for
- * departures.
- */
+/** Returns "from" if the user has landed and leaves the airport. Returns "to" if they depart or pick up a passenger. */
 export function transportModeForFlight(item: FlightItem, icao: string): TravelMode {
   const isMeetingPassenger = trackedFlightOf(item)?.role === 'pickup';
   const isLeavingAirport = isLandingAt(item, icao) && !isMeetingPassenger;
   return isLeavingAirport ? 'from' : 'to';
 }
 
-/** Whether the user travels to the airport to meet passengers of an arriving flight. */
+/** Whether the user travels to the airport to pick up a passenger. */
 export const isPickUp = ({ mode, item, airport }: Pick<TabState, 'mode' | 'item' | 'airport'>): boolean =>
   mode !== 'from' && isLandingAt(item, airport);
 
-/** Id of the terminal in the current schedule. Empty if the schedule is old or has no terminal. */
+/**
+ * Returns the id of the flight's terminal according to the schedule. Empty if the schedule is too old or does not tell
+ * the terminal.
+ */
 export function liveTerminalId(item: FlightItem, icao: string, now = pageNow()): string {
   if (item?.flight.airport !== icao || (item.payloadStatus && item.payloadStatus !== 'live')) return '';
   const age = now - parseTaipeiTime(item.fetched_at) * 1000;
@@ -120,11 +123,11 @@ export const transportPlace = (
   place: unknown,
 ): TransportPlace | undefined => transportPlaces(item, terminal).find(({ id }) => id === place);
 
-/** Search text for the external map app, or an empty string if the guide has none. */
+/** Returns the text with which a map app finds the place. Empty if the guide has none. */
 export const transportMapQuery = (item: TransportGuideItem, terminal: string, place = ''): string =>
   (item.places ? transportPlace(item, terminal, place)?.query : item.targets?.[terminal] || item.target) ?? '';
 
-/** Describes the transport choice that is saved with a trip, in one line. */
+/** Returns a short text about the transport choice that is saved with a trip. */
 export function transportChoiceSummary(choice: TransportChoice | null | undefined): string {
   if (!choice) return '尚未安排';
   const { airport, entry, terminal, place, mode } = choice;

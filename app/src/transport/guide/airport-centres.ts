@@ -1,6 +1,6 @@
 import type { GeoPoint } from '../../core/geo-frame';
 
-/** Where maps are centred while there is no route to show. */
+/** Positions of the airports. Maps show them as long as there is no route. */
 export const airportCentres: Readonly<Record<string, GeoPoint>> = {
   RCTP: { latitude: 25.0797, longitude: 121.2342 },
   RCSS: { latitude: 25.0697, longitude: 121.552 },

@@ -3,7 +3,7 @@ import { escapeHtml } from '../../core/text';
 import { busIconPath, glyphMarkup, trainIconPath } from '../../journeys/transit/identity';
 import type { GuideSource } from './guide-types';
 
-// One path per icon in a 24 × 24 square, because the native page copies only the path.
+// Each icon is a single path in a square of 24 × 24, because the native page can't copy other shapes.
 const CAR = 'M4 17v-5l2.2-5h11.6L20 12v5H4ZM4 12h16M6 17v2.5M18 17v2.5M7.5 14.5h1m7 0h1';
 const ICONS = {
   check: 'm5 12.5 4.5 4.5L19 7.5',
@@ -31,10 +31,10 @@ export const transportSourceLink = ({ label, url }: GuideSource): string =>
 export const DESTINATION_FIELD_ID = 'app-transport-destination';
 export const MAX_DESTINATION_LENGTH = 160;
 
-/** The label has an id, so that redraws keep the field with its unfinished text. */
+/** The label needs an id, so that the field and the typed text are kept when the page is redrawn. */
 export const destinationFieldMarkup = (placeholder: string, value = ''): string =>
   `<label id="${DESTINATION_FIELD_ID}-field" class="app-transport-field"><span>目的地</span><input id="${DESTINATION_FIELD_ID}" type="text" maxlength="${MAX_DESTINATION_LENGTH}" autocomplete="off" placeholder="${placeholder}" aria-describedby="app-transport-error" value="${escapeHtml(value)}"></label>`;
 
-/** URL of the external map app. Its parameters keep the order of `query`. */
+/** Returns the link that opens a map app. The parameters have the same order as in `query`. */
 export const externalMapURL = (kind: 'dir' | 'search', query: Record<string, string>): string =>
   `${EXTERNAL_MAP_ORIGIN}/maps/${kind}/?${new URLSearchParams({ api: '1', ...query })}`;

@@ -2,8 +2,8 @@ import { OFFICIAL_PAGES, TRANSPORT_PAGES } from '../../core/sources';
 import type { JourneyDestination } from '../../journeys/routes/journey-responses';
 import type { AirportTransportGuide, TransportGuideAirport, TransportTerminal } from './guide-types';
 
-// The texts of the transport guide. They were written from open data about stations, exits, bus stops and car parks.
-// These data contain no fares, fees or opening hours, so the texts refer to the official pages.
+// The texts of the transport guide. They are based on open data, which contain no prices or opening hours. For these,
+// the texts refer to the official websites.
 
 const RAIL = { id: 'rail', category: 'public', icon: 'train', travel_mode: 'transit' } as const;
 const BUS = { id: 'bus', category: 'public', icon: 'bus' } as const;
@@ -348,7 +348,7 @@ const DESTINATIONS: readonly [id: string, label: string, latitude: number, longi
   ['RCMQ:INT', '國際線航廈附近', 24.253766, 120.599661],
 ];
 
-/** Destinations of planned journeys. The keys are airport and terminal, such as "RCTP:T2". */
+/** Destinations of journeys to the airport. The keys consist of airport and terminal, such as "RCTP:T2". */
 export const journeyDestinations: Readonly<Record<string, JourneyDestination>> = Object.fromEntries(
   DESTINATIONS.map(([id, label, latitude, longitude]) => [id, { id, label, latitude, longitude }]),
 );

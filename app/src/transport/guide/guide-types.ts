@@ -1,10 +1,10 @@
 export type TransportCategory = 'public' | 'drive' | 'taxi';
 export type GuideSource = { label: string; url: string };
 
-/** `aliases` are the names in the official schedule, in upper or lower case. */
+/** `aliases` are the terminal's names in the official schedule. Upper and lower case don't matter. */
 export type TransportTerminal = { id: string; name: string; aliases: readonly string[] };
 
-/** A car park. `query` is the search text for the external map app. */
+/** A car park. `query` is the text with which a map app finds it. */
 export type TransportPlace = {
   id: string;
   terminals: readonly string[];
@@ -20,10 +20,10 @@ export type TransportGuideItem = {
   title: string;
   summary: string;
   points: readonly string[];
-  /** Where to board, park or be picked up: a text for each terminal, or one for all. */
+  /** Where to board or park. Either one text for each terminal, or one for all. */
   locations?: Readonly<Record<string, string>>;
   location?: string;
-  /** Search text for the external map app: one for each terminal, or one for all. */
+  /** The text with which a map app finds the place. Either one for each terminal, or one for all. */
   targets?: Readonly<Record<string, string>>;
   target?: string;
   places?: readonly TransportPlace[];

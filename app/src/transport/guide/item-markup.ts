@@ -37,7 +37,7 @@ const itemButtonMarkup = (id: string, icon: string, title: string, summary = '')
 export const titleInItemList = ({ id, title }: TransportGuideItem): string =>
   isPublicTransportId(id) ? '大眾運輸' : id === 'taxi' ? '計程車' : title;
 
-/** Lists the means of transport to and from the chosen airport. */
+/** Returns the list of all means of transport at the chosen airport. */
 export function transportItemsMarkup(state: TransportState): string {
   if (awaitsFlight(state)) {
     const kinds = [
@@ -99,7 +99,7 @@ const sourcesCard = ({ source, extra_sources = [] }: TransportGuideItem): string
       noteMarkup(`指南核對 ${transportGuideVerifiedAt} · 班次與車位依官方最新公告。`),
   );
 
-/** Details of one means of transport. Empty for the metro, which the planner describes. */
+/** Returns the details of one means of transport. Empty for the metro, because the route planner is shown instead. */
 export function transportItemMarkup(state: TransportState, item: TransportGuideItem): string {
   if (item.id === 'rail') return '';
   if (isRoadTransport(item)) return roadTransportMarkup(state, item, { destination: state.roadDestination });

@@ -13,7 +13,7 @@ import { drivePurpose, type ParkingAvailability, parkingLabel, type RoadState, r
 export const ROAD_INFO_DIALOG_ID = 'app-transport-road-info-dialog';
 const MAX_STEPS = 200;
 
-/** A road route in seconds and metres. No source provides one yet. */
+/** Duration in seconds and length in metres of a car route. No data source provides this yet. */
 export type RoadRoute = {
   status: string;
   duration?: number;
@@ -131,7 +131,7 @@ export function roadTransportMarkup(
     `class="primary app-transport-map-start"${airportEnd ? '' : ' disabled'}`,
   );
   return [
-    // One element holds all choices, so that the field below keeps its position while the user types.
+    // All choices are in one element, so that the text field after it stays in place while the user types.
     `<div class="app-road-choices">${choiceParts.filter(Boolean).join('')}</div>`,
     state.mode === 'from' ? destinationFieldMarkup('輸入地址或地點', options.destination) : '',
     roadRouteMarkup(options.route),

@@ -6,7 +6,7 @@ import { airportCentres } from './airport-centres';
 import { externalMapURL } from './controls';
 import type { TransportGuideItem } from './guide-types';
 
-/** Trips by car and taxi: where they begin or end at the airport, and the link that starts the navigation. */
+/** Trips by car and taxi: their start or end at the airport, and the link that opens the navigation. */
 
 export type RoadState = Pick<
   TransportState,
@@ -14,12 +14,12 @@ export type RoadState = Pick<
 >;
 
 /**
- * The place at the airport where a drive begins or ends: a terminal hall, taxi stand or car park. `query` is the search
- * text for the external map app.
+ * Where a car or taxi trip begins or ends at the airport, for example a car park. `query` is the text with which a map
+ * app finds the place.
  */
 export type AirportEndOfDrive = { title: string; location: string; query: string };
 
-/** Free spaces of an airport's car parks. `updatedAt` is in epoch ms. No source provides this yet. */
+/** Number of free spaces in an airport's car parks. `updatedAt` is in epoch ms. No data source provides this yet. */
 export type ParkingAvailability = {
   airport: string;
   lots: Readonly<Record<string, { verified?: boolean; available?: number; updatedAt?: number }>>;
@@ -38,8 +38,8 @@ export const usesCarPark = (state: RoadState, item: TransportGuideItem): boolean
   item.id === 'drive' && drivePurpose(state) === 'parking';
 
 /**
- * Returns the place at the airport where the drive begins or ends. Null until the user has chosen the terminal and, if
- * needed, the car park.
+ * Returns where the trip begins or ends at the airport. Null if the user has not yet chosen the terminal or the car
+ * park.
  */
 export function roadPoint(state: RoadState, item: TransportGuideItem): AirportEndOfDrive | null {
   const terminal = guideTerminal(state.airport, state.terminal);
@@ -60,8 +60,8 @@ export function roadPoint(state: RoadState, item: TransportGuideItem): AirportEn
 }
 
 /**
- * Search text for the destination: what the user typed for trips from the airport, or the place at the airport for
- * trips to it.
+ * Returns the text with which a map app finds the destination. For trips from the airport, this is what the user has
+ * typed.
  */
 function destinationQueryOf(state: RoadState, item: TransportGuideItem, typedDestination: string): string {
   const airportEnd = roadPoint(state, item);
@@ -77,8 +77,8 @@ export function roadNavigationURL(state: RoadState, item: TransportGuideItem, ty
 export type RoadRouteTarget = GeoPoint & { roadID: string; mode: 'taxi'; name: string; destinationQuery: string };
 
 /**
- * Destination of a road route. Even for trips from the airport, the coordinates are those of the airport, because the
- * typed destination has none. Not used yet.
+ * Returns the destination of a car route. Not used yet. The position is always that of the airport, because no position
+ * is known for a typed destination.
  */
 export function roadRouteTarget(state: RoadState, item: TransportGuideItem): RoadRouteTarget | null {
   const destinationQuery = isRoadTransport(item) ? destinationQueryOf(state, item, state.roadDestination) : '';
@@ -89,14 +89,14 @@ export function roadRouteTarget(state: RoadState, item: TransportGuideItem): Roa
   const routeInputs = [airport, terminal, mode, item.id, drivePurpose(state), place, destinationQuery];
   return {
     roadID: JSON.stringify(routeInputs),
-    mode: 'taxi', // also for the user's own car
-    ...airportPosition, // also if the drive leaves the airport, because a typed destination has no coordinates
+    mode: 'taxi', // used for all cars, not only for taxis
+    ...airportPosition, // no position is known for a typed destination
     name: destinationName,
     destinationQuery,
   };
 }
 
-/** The number of free spaces, if it is verified and recent. Otherwise an empty string. */
+/** Returns a text with the number of free spaces. Empty if the number is not verified or too old. */
 export function parkingLabel(
   availability: ParkingAvailability | null | undefined,
   place: string,

@@ -103,7 +103,7 @@ const VIEWS: Record<View, (draft: TransportState, allowed: readonly string[]) =>
   },
 };
 
-/** Returns how the draft changes when the user picks `value`, or null if the value is not available. */
+/** Returns the changes after the user has chosen `value`. Returns null if the value can't be chosen. */
 function changesForPick(
   kind: string,
   value: string,
@@ -136,8 +136,8 @@ type OpenDialog = {
 export type TransportChoiceDialog = ReturnType<typeof createTransportChoiceDialog>;
 
 /**
- * Creates the dialog for airport, terminal, direction and means of transport. It changes a copy of the state, which the
- * caller receives only when the user confirms.
+ * Creates the dialog for airport, terminal, direction and means of transport. The choices are applied when the user
+ * confirms them.
  */
 export function createTransportChoiceDialog() {
   const sheet = createPanelDialog({ id: 'app-transport-choice-dialog', className: 'app-transport-choice-dialog' });
@@ -212,7 +212,7 @@ export function createTransportChoiceDialog() {
   document.addEventListener('airport-flight-detail-visibility', close, { signal });
 
   return {
-    /** Opens the list of all airports. The one that the user picks is applied at once, without a confirmation. */
+    /** Opens the list of all airports. The chosen airport is applied at once. */
     airports: (state: TransportState, answer: ApplyDraft) => open({ ...state, item: null }, answer, 'airport', true),
     edit: (state: TransportState, answer: ApplyDraft, view: View = 'settings') => open(state, answer, view, false),
     cancel: close,

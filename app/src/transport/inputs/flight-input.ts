@@ -32,9 +32,9 @@ export type FlightInputOptions = {
   getState(): TransportState | null;
   render(): void;
   onChoose(item: JourneyFlightItem): void;
-  /** Called before `inputMode` changes. */
+  /** Called before the user's change to the other input tab is applied. */
   onModeChange(from: InputMode, to: InputMode): void;
-  /** Called when the user edits the search, so that it no longer matches the chosen flight. */
+  /** Called when the user changes the flight number or the date, so that the chosen flight is no longer valid. */
   onInvalidate(): void;
 };
 
@@ -56,7 +56,7 @@ function resultMarkup({ flight }: JourneyFlightItem, index: number, { code, date
 
 export type FlightInput = ReturnType<typeof createFlightInput>;
 
-/** Sets up the page's two input tabs, and the flight search in one of them. The search covers all four airports. */
+/** Creates the two input tabs of the page. One of them contains the flight search, which covers all four airports. */
 export function createFlightInput(
   page: HTMLElement,
   { getState, render, onChoose, onModeChange, onInvalidate }: FlightInputOptions,
@@ -80,7 +80,7 @@ export function createFlightInput(
   let foundFlights: JourneyFlightItem[] = [];
 
   function cancel(): void {
-    // replaces the message that a search is running
+    // remove the message that a search is running
     if (pendingSearch && !foundFlights.length) setText(status, SEARCH_PROMPT);
     endSearch();
   }
@@ -157,7 +157,7 @@ export function createFlightInput(
       onModeChange(state.inputMode, mode);
       state.inputMode = mode;
     }
-    render(); // even if the tab was already selected, because its panel may be hidden
+    render(); // also if the tab was already selected, because its content may be hidden
   });
   codeField.addEventListener('input', onEdit);
   dateField.addEventListener('change', onEdit);

@@ -29,7 +29,7 @@ const hasFlightCode = (row: ScheduleRow, code: string): boolean =>
   flightCodes(row).some((one) => normalizeFlightCode(one) === code);
 const hasDirection = ({ kind }: ScheduleRow): boolean => kind === 'arrival' || kind === 'departure';
 
-/** Returns the payload, or throws if it is not the result of this lookup. */
+/** Returns the response if it is valid and belongs to this search. Otherwise throws an error. */
 function validateFlightLookup(payload: unknown, airport: string, code: string, date: string): FlightLookupResult {
   const answer = asRecord(readSchedulePayload(payload));
   const scope = asRecord(answer.lookup_scope);
@@ -66,12 +66,12 @@ export type FlightLookupOptions = {
   date: string;
   fetcher: typeof fetch;
   signal: AbortSignal;
-  /** Called with the result of each airport as soon as it arrives. */
+  /** Called for each airport as soon as its response arrives. */
   onResult?(result: AirportLookup): void;
   timeoutMs?: number;
 };
 
-/** Searches for a flight at all airports at once. A failure at one airport doesn't affect the others. */
+/** Searches for a flight at all airports at the same time. If one request fails, the others continue. */
 export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promise<AirportLookup[]> {
   const { airports, code, date, fetcher, signal, onResult, timeoutMs = 15_000 } = options;
 
@@ -93,7 +93,7 @@ export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promis
         error: asRecord(error).name === 'TimeoutError' ? 'timeout' : isAbortError(error) ? 'cancelled' : 'unavailable',
       };
     } finally {
-      request.abort(); // after a timeout, the request would otherwise continue
+      request.abort(); // stops the request after a timeout
     }
   }
 
@@ -108,7 +108,7 @@ export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promis
 
 export type FlightSearch = { code: string; date: string; asked: number; done: boolean };
 
-/** Returns the passenger flights in the responses that have arrived, and a status text for the user. */
+/** Returns all passenger flights that were found so far, and a text about the state of the search. */
 export function mergeFlightLookups(payloads: readonly FlightLookupResult[], { code, date, asked, done }: FlightSearch) {
   const usable = payloads.filter((payload) => scheduleFreshness(payload) !== 'unavailable');
   const found = new Map<string, JourneyFlightItem>();

@@ -2,25 +2,22 @@ import { createPanelDialog } from '../../runtime/sheets/panel-dialog';
 import './pickers.css';
 
 /**
- * Call `sync` after setting the input's value by code, so that the button shows it. `cancel` closes the dialog without
- * a choice.
+ * Call `sync` after changing the input's value in code. The button then shows the new value. `cancel` closes the dialog
+ * without a choice.
  */
 export type Picker = { sync(): void; cancel(): void; dispose(): void };
 
 export type PickerOptions = {
   kind: 'calendar' | 'time';
   drawTrigger(trigger: HTMLButtonElement): void;
-  /** Fills the dialog before it opens. */
+  /** Called before the dialog opens, to fill it. */
   prepare(): void;
   onShown(): void;
 };
 
 let pickerCount = 0;
 
-/**
- * Replaces an input with a button that opens a dialog. The input is hidden and keeps the value. The device's back
- * button is handled by the home page's navigation, which closes any open dialog.
- */
+/** Replaces an input with a button that opens a dialog. The hidden input still contains the value. */
 export function createPicker(input: HTMLInputElement, { kind, drawTrigger, prepare, onShown }: PickerOptions) {
   const sheet = createPanelDialog({ id: `app-${kind}-${++pickerCount}`, className: 'app-calendar-dialog' });
   const { dialog, signal } = sheet;

@@ -18,7 +18,9 @@ function wheelMarkup(part: Part): string {
   return `<section><h3>${name}</h3><div class="app-time-wheel" role="listbox" tabindex="0" aria-label="${name}" data-time-wheel="${part}">${rows.join('')}</div></section>`;
 }
 
-/** Replaces a time field with two wheels for hours and minutes. The value changes only when the user confirms. */
+/**
+ * Replaces a time field with two lists for hours and minutes. The field's value only changes when the user confirms.
+ */
 export function attachTimePicker(input: HTMLInputElement, { title = '選擇時間' } = {}): Picker {
   const pending = { hour: 0, minute: 0 };
   const pendingText = () => `${twoDigits(pending.hour)}:${twoDigits(pending.minute)}`;

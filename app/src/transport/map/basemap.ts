@@ -12,7 +12,8 @@ import type { FollowState, TransportMapUpdate } from './map-types';
 const ZOOM = { min: 6, max: 19, singlePoint: 14, route: 15, user: 17 };
 const MARGIN_PX = { left: 30, right: 40, belowTop: 24, aboveSheet: 24, maxUsualBottom: 330, defaultTop: 100 };
 const BOTTOM_SHARE = { usual: 0.48, max: 0.62 }; // parts of the map's height that the sheet covers
-// share of the map's height by which the user is shown above its centre, because the sheet covers the lower half
+// The sheet covers the lower half of the map, so the user's position is shown above the centre. This is the distance as
+// a share of the map's height.
 const USER_OFFSET_SHARE = 0.18;
 const MIN_RECENTRE_M = 5;
 const USER_COLOR = '#217aff';
@@ -62,7 +63,8 @@ function createTiles(urlTemplate: string, onStatus: BasemapOptions['onStatus']):
 }
 
 /**
- * The street map with the route and the user's position. It moves by itself only when a new route or position arrives.
+ * The street map with the route and the user's position. It only moves by itself after a new route, a new position or a
+ * change of its size.
  */
 export function createTransportBasemap(
   element: HTMLElement,
@@ -95,7 +97,7 @@ export function createTransportBasemap(
   let isFollowing = false;
   let shouldZoomIn = false; // zoom in on the followed user as soon as the map has a position and is not paused
   let hasUserMovedMap = false;
-  let hasShownUser = false; // if no airport is chosen, the map moves to the user, but only once
+  let hasShownUser = false; // without an airport, the map moves to the user once
   let user: { fix: PositionFix; marker: L.Marker; circle: L.Circle } | undefined;
   let lastCentre: GeoPoint | undefined;
   let bearing: number | null = null;
@@ -105,7 +107,10 @@ export function createTransportBasemap(
       .getPropertyValue(name)
       .trim();
 
-  /** The part of the map between the top controls and the sheet, in pixels from the top. */
+  /**
+   * Returns the part of the map that is not covered by the controls at the top and the sheet at the bottom. In pixels
+   * from the top.
+   */
   function getVisibleRange(): { from: number; to: number; height: number } {
     const height = element.clientHeight || 400;
     const from = Number.parseFloat(readCssVariable('--transport-top-height')) || MARGIN_PX.defaultTop;
@@ -113,7 +118,10 @@ export function createTransportBasemap(
     return { from, to: Math.min(to, height), height };
   }
 
-  /** Pixels at the top and bottom that a fitted route must avoid, because controls and sheet cover them. */
+  /**
+   * Returns the height in pixels at the top and bottom of the map where no route should be shown, because controls and
+   * the sheet cover it.
+   */
   function getPadding(): { top: number; bottom: number } {
     const { from: visibleTop, to: visibleBottom, height } = getVisibleRange();
     const usualBottom = Math.min(height * BOTTOM_SHARE.usual, MARGIN_PX.maxUsualBottom);
@@ -126,7 +134,7 @@ export function createTransportBasemap(
     return { paddingTopLeft: [MARGIN_PX.left, top], paddingBottomRight: [MARGIN_PX.right, bottom] };
   }
 
-  /** Returns the position that lies `pixels` below the given one on the map at the minimum zoom. */
+  /** Returns the place that is `pixels` farther south on the map at the lowest zoom level. */
   function shiftSouth(place: L.LatLngExpression, pixels: number): L.LatLng {
     const zoom = map.getMinZoom();
     return map.unproject(map.project(place, zoom).add([0, pixels]), zoom);
@@ -198,7 +206,7 @@ export function createTransportBasemap(
     if (!dot || !arrow) return;
     dot.hidden = bearing !== null;
     arrow.hidden = bearing === null;
-    // the map always has north up, so the heading is also the angle on the screen
+    // the map always has north at the top, so the compass heading is also the angle on the screen
     arrow.style.transform = `rotate(${normalizeHeading(bearing ?? 0)}deg)`;
   }
 
@@ -245,11 +253,14 @@ export function createTransportBasemap(
     lastCentre = undefined;
   }
 
-  /** Zooms around the followed user, or else around the centre of the visible part. */
+  /**
+   * Zooms in or out. The followed user stays at the same point of the screen. If no user is followed, the centre of the
+   * visible part does.
+   */
   function zoomBy(levels: number): void {
     const { from, to } = getVisibleRange();
     const middle = L.point((MARGIN_PX.left + map.getSize().x - MARGIN_PX.right) / 2, (from + to) / 2);
-    // setZoomAround would pan the map if the zoom were outside its limits
+    // keep the zoom within its limits, because setZoomAround would otherwise move the map
     const zoom = Math.min(Math.max(map.getZoom() + levels, map.getMinZoom()), map.getMaxZoom());
     map.setZoomAround(isFollowing && user ? toLatLng(user.fix.coords) : middle, zoom, WITHOUT_ANIMATION);
   }
@@ -262,7 +273,7 @@ export function createTransportBasemap(
     }
     isFollowing = false;
     if (airport) fitRouteOrUser();
-    else showTaiwan(); // `fitRouteOrUser` leaves a map that the user has moved unchanged
+    else showTaiwan(); // `fitRouteOrUser` does nothing if the user has moved the map
   }
 
   function resize(): void {
@@ -279,7 +290,7 @@ export function createTransportBasemap(
 
   function removeLimits(): void {
     map.setMaxBounds(); // otherwise Leaflet animates the map back into the bounds after the fit
-    map.setMinZoom(ZOOM.min); // needed before getBoundsZoom, which never returns less than the current minimum
+    map.setMinZoom(ZOOM.min); // getBoundsZoom never returns less than the minimum zoom
   }
 
   function limitZoomToTaiwan(): void {
@@ -287,8 +298,8 @@ export function createTransportBasemap(
   }
 
   /**
-   * Limits panning to Taiwan. Leaves more space in the south, so that the southern end of the island can be moved out
-   * from under the sheet.
+   * Prevents the user from moving the map away from Taiwan. There is more space in the south, because the sheet would
+   * otherwise always cover the southern end of the island.
    */
   function limitPanningToTaiwan(): void {
     const { top: coveredByControlsPx, bottom: coveredBySheetPx } = getPadding();

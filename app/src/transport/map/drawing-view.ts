@@ -4,7 +4,7 @@ const ZOOM = { step: 1.3, min: 0.75, max: 5 };
 
 export type ZoomAction = 'in' | 'out' | 'fit';
 
-/** Zooms and pans the simple drawing that replaces the street map while that is not available. */
+/** Lets the user zoom and move the simple drawing. It is shown while the street map is not available. */
 export function createDrawingView(canvas: HTMLElement, host: HTMLElement, signal: AbortSignal) {
   let view = { x: 0, y: 0, zoom: 1 };
   let pan: { pointer: number; clientX: number; clientY: number; x: number; y: number } | undefined;

@@ -5,23 +5,23 @@ import { type PluginEvents, registerPlugin } from '../../runtime/native/native-b
 const MAX_READING_AGE_MS = 2500;
 
 export type AppHeadingPlugin = PluginEvents<{ heading: CompassReading }> & {
-  /** Tells the device its position, which it needs to convert magnetic north to true north. */
+  /** Tells the device where it is. It needs this to calculate true north from magnetic north. */
   reference(position: PositionFix['coords'] & { timestamp: number }): Promise<unknown>;
   setEnabled(options: { enabled: boolean }): Promise<unknown>;
 };
 
 export type HeadingFollowerOptions = {
   isActive(): boolean;
-  /** Called with degrees clockwise from true north, or null when the heading is no longer known. */
+  /** Called with the compass heading in degrees clockwise from true north. Null if the heading is unknown. */
   onHeading(heading: number | null): void;
   native?: AppHeadingPlugin;
   now?: () => number;
 };
 
-/** Errors are ignored: without a compass, the map just lacks the direction arrow. */
+/** Without a compass, the map just shows no direction, so errors are ignored. */
 const ignore = () => undefined;
 
-/** Runs the compass while a map is in use and has a reliable position. */
+/** Switches the compass on while a map is shown and the user's position is known. */
 export function createHeadingFollower({
   isActive,
   onHeading,

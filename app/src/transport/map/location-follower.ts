@@ -13,11 +13,11 @@ const LOCATING_TEXT = '正在取得位置';
 const UNRELIABLE_TEXT = '暫時無法取得可靠位置';
 const NOT_PRECISE_TEXT = '地圖定位需要精確位置，請在 Android 設定開啟精確位置。';
 
-/** `clear` is set when location is switched off, so that the map removes the position. */
+/** `clear` is true if location was switched off. The map then removes the user's position. */
 export type FollowerReport = { following: boolean; status: string; clear?: boolean };
 
 export type LocationFollowerOptions = {
-  /** Whether the map is in use. */
+  /** Whether the map is shown. */
   isActive(): boolean;
   onFix(fix: PositionFix, state: FollowState): void;
   onState?(report: FollowerReport): void;
@@ -26,7 +26,7 @@ export type LocationFollowerOptions = {
   now?: () => number;
 };
 
-/** Watches the position while a map is in use, and decides whether the map follows it. */
+/** Watches the user's position while a map is shown, and decides whether the map follows the user. */
 export function createLocationFollower({
   isActive,
   onFix,
@@ -44,13 +44,16 @@ export function createLocationFollower({
   let disposed = false;
 
   const report = (status = '') => onState?.({ following, status });
-  /** Whether a guidance has just started. It then asks the user to switch location on, so the map need not ask. */
+  /**
+   * Whether the guidance has just started. The guidance then asks the user to switch location on, so the map does not
+   * ask, too.
+   */
   const willGuidanceRequestLocation = () => isGuidanceActive && awaitsFirstFix;
 
   function processFix(fix: PositionFix | undefined): void {
     if (!fix || (lastFix && fix.timestamp < lastFix.timestamp)) return;
     if (!isPositionFixUsable(fix, now())) {
-      // The watch reports no timeout while unusable positions arrive, so report the problem here.
+      // Tell the user that the positions are not good enough. The location watch reports no error in this case.
       const isNewFix = fix !== lastFix;
       const isLastFixUsable = isPositionFixUsable(lastFix, now());
       if (isNewFix && !isLastFixUsable)
@@ -106,10 +109,7 @@ export function createLocationFollower({
 
   return {
     startOrStopWatch,
-    /**
-     * Call this when guidance starts or ends. When it starts, the map begins to follow the user. When it ends, the map
-     * continues to follow.
-     */
+    /** Call this when the guidance starts or ends. When it starts, the map begins to follow the user. */
     guidance(active: boolean): void {
       const starts = active && !isGuidanceActive;
       isGuidanceActive = active;
@@ -139,7 +139,8 @@ export function createLocationFollower({
     },
     dispose(): void {
       disposed = true;
-      // `follow` may still be waiting for the user's consent. When it continues, it must not report an old position.
+      // `follow` may still be waiting for the user's permission. Without `lastFix`, it can't report an old position
+      // afterwards.
       lastFix = undefined;
       stopWatch();
       unsubscribe();

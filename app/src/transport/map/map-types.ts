@@ -6,7 +6,7 @@ import type { PositionFix } from '../../runtime/location/device-location';
 
 export type Availability = 'available' | 'stale' | 'offline';
 
-/** What the planner wants the map to show. Catalogues and plans of another airport are ignored. */
+/** What the route planner wants the map to show. Stations and routes of another airport are ignored. */
 export type RouteMapState = {
   airport: string;
   terminal?: string;
@@ -15,9 +15,9 @@ export type RouteMapState = {
     data: Pick<TransitPlan, 'airport' | 'itineraries'> & { snapshot_id?: string };
     availability: Availability;
   } | null;
-  /** Index of the selected itinerary. */
+  /** Index of the selected route in `plans.data.itineraries`. */
   selected?: number;
-  /** A planned journey by several means of transport. */
+  /** A planned journey with several means of transport. */
   mixed?: JourneyMapView | null;
   loading?: boolean;
   error?: string;
@@ -33,30 +33,30 @@ export type RouteMapState = {
 };
 
 /**
- * A road or bus route that the map shows instead of the plan. The first and the last entry of `stops` are where the
- * route begins and ends.
+ * A bus or road route that the map shows instead of the route planner's. The first and the last of its `stops` are its
+ * start and end.
  */
 export type RouteMapPreview = { sections: readonly RouteSection[]; stops: readonly RouteStop[]; source: string };
 
 export type TransportMapUpdate = { airport: string; sections: readonly RouteSection[]; stops: readonly RouteStop[] };
 
 /**
- * `following`: whether the map follows the position. `shouldZoomIn`: whether this is the first position since following
- * began, to which the map should zoom in.
+ * `following`: whether the map follows the user. `shouldZoomIn`: whether the map should zoom in on the user, because it
+ * has just begun to follow them.
  */
 export type FollowState = { following: boolean; shouldZoomIn: boolean };
 
-/** Interface of both the web map and the native map. */
+/** The functions that both the web map and the native map have. */
 export type TransportRouteMap = {
-  /** Returns null if there is no recent and accurate position. */
+  /** Returns the user's position. Null if there is no recent and accurate one. */
   currentPosition(): PositionFix | null;
-  /** Reports every tap on the map to `callback` until another callback or null is set. */
+  /** Calls `callback` each time the user taps the map. Replaces the previous callback. Null removes it. */
   pickPoint(callback: ((point: GeoPoint) => void) | null): void;
   preview(preview: RouteMapPreview | null): void;
   update(state: RouteMapState): void;
   clear(airport?: string): void;
   dispose(): void;
-  /** Removes the preview if `key` differs from that of the previous call. Only the native map has this function. */
+  /** Removes a bus or road route when `key` changes. Only the native map has this function. */
   context?(key: string): void;
   sync?(): void;
 };

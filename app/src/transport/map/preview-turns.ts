@@ -1,11 +1,11 @@
 import type { RouteMapPreview, TransportRouteMap } from './map-types';
 
-/** `onReplaced` is called when another card shows its preview instead. */
+/** `onReplaced` is called when the route of another card replaces the one of this card. */
 type Card = { onReplaced(): void };
 
 /**
- * Lets several cards share the map for their route previews. Returns a function that creates the map for a card. On
- * that map, a new preview replaces the one of another card, and the card can remove only its own preview.
+ * The bus card and the road card show their routes on the same map, but only one at a time. Returns a function that
+ * creates a `TransportRouteMap` for a card. With it, a card can replace the other card's route, but not remove it.
  */
 export function createPreviewMapSharing(map: TransportRouteMap) {
   let shownCard: Card | undefined;

@@ -26,8 +26,8 @@ const MARKUP = `<div class="app-transport-map-heading"><h2>路線地圖</h2><spa
 export type RouteMapOptions = { tiles?: string | undefined; loadBasemap?: () => Promise<typeof import('./basemap')> };
 
 /**
- * The page's map. Loads the street map when the map becomes visible. Shows a simple drawing until then, or if loading
- * fails.
+ * The map of the transport page. It loads the street map when it becomes visible. Until then, or if this fails, it
+ * shows a simple drawing.
  */
 export function createTransportRouteMap(
   element: HTMLElement,
@@ -58,7 +58,7 @@ export function createTransportRouteMap(
   let mayStartBasemap = true; // false while the street map loads, and after a failure
   let tileStatus: TileStatus = 'loading';
   let mapNote = NO_AIRPORT_TEXT;
-  /** Whether the user asked to see their position. Only then the map explains why it can't show it. */
+  /** Whether the user wants to see their position. If so, the map tells why it can't show the position. */
   let isPositionRequested = false;
   let isFollowing = false;
   let positionNote = '';
@@ -98,8 +98,7 @@ export function createTransportRouteMap(
   }
 
   function onFix(fix: PositionFix, follow: FollowState): void {
-    // The street map may not be loaded yet. Remember to zoom in, so that the map zooms in on the user once it is
-    // loaded.
+    // If the street map is not loaded yet, it must zoom in on the user later.
     const isZoomInPending = !basemap && user?.follow.shouldZoomIn === true;
     user = { fix, follow: { ...follow, shouldZoomIn: follow.shouldZoomIn || isZoomInPending } };
     basemap?.position(fix, user.follow);
@@ -184,7 +183,7 @@ export function createTransportRouteMap(
     const key = updateKeyOf(next);
     if (key === updateKey) return;
     updateKey = key;
-    // When a new plan is shown, stop explaining why the position is missing, unless the map follows the user.
+    // Remove the message about a missing position when a new route is shown, unless the map follows the user.
     isPositionRequested &&= isFollowing;
     if (!isPositionRequested) showPositionNote('');
     drawing.zoom('fit');

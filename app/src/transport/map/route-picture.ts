@@ -12,10 +12,12 @@ export const NO_AIRPORT_TEXT = '帶入航班或選擇機場，開始規劃交通
 export const NOT_LIVE_TEXT = '路線與車站位置不代表列車即時位置。';
 const AGE_NOTES: Record<Availability, string> = { available: '', offline: ' · 離線路線參考', stale: ' · 資料待更新' };
 
-/** What the map shows. `drawing` is an SVG for use without the street map, `note` explains an empty map. */
+/**
+ * What the map shows. `drawing` is an SVG that is used without the street map. `note` tells why the map shows no route.
+ */
 export type RoutePicture = { update: TransportMapUpdate; drawing: string; kind: string; source: string; note: string };
 
-/** Identifies what the map shows. The map is redrawn when the key changes. */
+/** Returns a key for the content of the map. The map is redrawn when the key changes. */
 export function updateKeyOf({
   airport,
   terminal,
@@ -53,7 +55,7 @@ function describeEmptyMap(
   return loading ? '正在準備路線地圖；可先選擇交通方式。' : '目前沒有可用的官方路線座標，請查看下方交通指南。';
 }
 
-/** `cardPreview` is the route of a bus or road card, which the map shows instead of the plan. */
+/** Returns what the map should show. `cardPreview` is a bus or road route, which replaces the planned route. */
 export function createRoutePicture(state: RouteMapState, cardPreview: RouteMapPreview | null): RoutePicture {
   const { airport, terminal = '', selected = 0, mixed: mixedJourney } = state;
   const preview = cardPreview ?? (mixedJourney && createJourneyPreview(mixedJourney));

@@ -3,7 +3,7 @@ import { svgShapePaths } from './pictures';
 import { ariaLabelOf, jsonIn, type RowReader, type StyleFallbacks, textIn, textOf } from './reading';
 import type { NativeRowStyle, NativeTransportRow } from './records';
 
-/** Creates the native page's rows for buttons, choices and input fields. */
+/** Creates the rows for buttons, selects and input fields on the native page. */
 
 const NON_LABEL_SELECTOR =
   'select, option, optgroup, input, textarea, button, svg, [aria-hidden="true"], .app-select-control, .app-transport-time-field';
@@ -90,8 +90,8 @@ function labelTextOf(control: Element): string {
 }
 
 /**
- * Returns the style of what the user sees: the button that opens the control's menu or picker, or the control itself if
- * there is no such button. Time fields take their border and background from the frame around them.
+ * Returns the style in which the user sees the control. If a button in front of the control opens its menu, this is the
+ * style of that button. Time fields have the border and background of the frame around them.
  */
 function visibleControlStyleOf(control: Element, hasPicker: boolean, { styleOf }: RowReader): NativeRowStyle {
   const next = control.nextElementSibling;

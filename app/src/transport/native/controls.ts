@@ -16,9 +16,7 @@ function pathSegmentOf(element: Element): string {
   return `${tagName}:${sameTagSiblings.indexOf(element)}`;
 }
 
-/**
- * Identifies a control by its position in the page, so that the key stays the same when a redraw replaces the element.
- */
+/** Identifies a control by its place in the page. The key stays the same when the control is redrawn. */
 function pathKeyOf(control: Element, page: Element): string {
   const segments: string[] = [];
   for (let element: Element | null = control; element && element !== page; element = element.parentElement) {
@@ -30,7 +28,7 @@ function pathKeyOf(control: Element, page: Element): string {
 
 export type ControlRegistry = ReturnType<typeof createControlRegistry>;
 
-/** Assigns the ids by which the native side refers to the page's controls. */
+/** Gives each control of the page an id. The native app uses these ids in its messages. */
 export function createControlRegistry(page: Element) {
   const idsByKey = new Map<string, string>();
   const elements = new Map<string, Element>();
@@ -40,7 +38,7 @@ export function createControlRegistry(page: Element) {
     return owner !== undefined && owner !== control;
   };
 
-  /** Siblings may have the same action, such as the buttons of several car parks, but need different keys. */
+  /** Returns a key for the control that no other control has. */
   function findFreeKey(control: Element): string {
     let key = pathKeyOf(control, page);
     while (isKeyOfOtherControl(key, control)) key += '+';
@@ -82,10 +80,12 @@ function clickOrSubmit(control: HTMLButtonElement): void {
   else form.dispatchEvent(new Event('submit', { bubbles: true, cancelable: true }));
 }
 
-/** Applies a user's action on a native row to the web control, unless that is hidden or disabled. */
+/**
+ * Repeats a user's action from the native page on the control of the web page. Ignores hidden and disabled controls.
+ */
 export function replayAction(control: Element | undefined, action: TransportAction): void {
   if (!control?.isConnected || isDisabled(control)) return;
-  // The date and time pickers keep their values in hidden inputs, which must accept actions.
+  // Date and time pickers use hidden inputs, so these are not ignored.
   if (control.closest('[hidden]') && !control.matches('input[type="hidden"]')) return;
   if (action.kind === 'value') enterValue(control as HTMLInputElement, action);
   else if (action.kind === 'toggle') control.toggleAttribute('open');

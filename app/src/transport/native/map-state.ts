@@ -5,7 +5,7 @@ import type { RouteMapPreview, RouteMapState } from '../map/map-types';
 import type { NativeTransportMapState } from './records';
 import { isAwaitingFlight, isGuidanceShown } from './sheet-rows';
 
-/** What the page has asked the map to show. */
+/** What the transport page wants the native map to show. */
 export type RequestedMapState = {
   route: RouteMapState;
   preview: RouteMapPreview | null;
@@ -13,7 +13,7 @@ export type RequestedMapState = {
   selectingPoint: boolean;
 };
 
-/** The streets of the current walk, if the guidance has a route for it. */
+/** Returns the streets of the user's current walk. Empty if no route is known for it. */
 function findWalkingSections(): readonly RouteSection[] {
   const runtime = currentRuntime();
   const [summary, walk] = [runtime?.transportGuidance?.summary, runtime?.guidanceWalkingRoute];

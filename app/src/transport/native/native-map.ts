@@ -18,7 +18,7 @@ import './native.css';
 
 const NOTICE_DURATION_MS = 15_000;
 
-/** Maps the native side's colour names to the app's CSS variables. */
+/** Colours of the native page, and the CSS variables from which they are read. */
 const THEME = {
   bg: '--page',
   panel: '--glass',
@@ -50,8 +50,8 @@ const PAGE_EVENTS = [
   'airport-transport-context-change',
 ];
 
-// The native page survives reloads of the web page. It recognizes outdated messages by the document's id and the
-// sequence number.
+// The native page stays open when the web page is reloaded. With this id and the sequence number, it can ignore old
+// messages.
 const pageLoadId = crypto.randomUUID?.() ?? `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`;
 let sequence = 0;
 let mirrorCount = 0;
@@ -68,8 +68,8 @@ export type NativeTransportMapOptions = {
 };
 
 /**
- * On Android, a native component draws the transport page above the hidden web page. This function sends the web page's
- * content to the native component, and applies the user's actions there to the web page.
+ * Creates the native transport page, which covers the hidden web page on Android. It shows the content of the web page.
+ * The user's actions are repeated on the web page.
  */
 export function createNativeTransportMap(
   page: HTMLElement,
@@ -100,7 +100,7 @@ export function createNativeTransportMap(
   const position = createPositionForwarding({ api, session, settings, geolocation, isActive });
 
   function describePageForNativeApp(): Omit<NativeTransportPage, keyof DocumentStamp> {
-    controls.forgetElements(); // the reader registers the current ones
+    controls.forgetElements(); // the new reader adds the current ones
     const reader = createRowReader(controls);
     const pageStyle = getComputedStyle(page);
     const colours = Object.entries(THEME).map(([key, name]) => [key, pageStyle.getPropertyValue(name).trim()]);
@@ -129,7 +129,7 @@ export function createNativeTransportMap(
       const answer = await api.renderTransportPage({ ...record, ...nextDocumentStamp() });
       if (answer?.presented !== false || !isActive()) return;
       lastSent = '';
-      // tries again, but not at once, because repeated refusals would block the page's rendering
+      // try again in the next frame, because the native app may refuse the page many times in a row
       requestAnimationFrame(sync);
     } catch (error) {
       lastSent = '';
@@ -155,7 +155,7 @@ export function createNativeTransportMap(
     if (isPresented) close();
   }
 
-  /** Sends the page's content in the next task, so that several changes need only one message. */
+  /** Sends the page's content to the native app. Waits a moment, so that several changes are sent together. */
   function sync(): void {
     if (isSyncQueued || signal.aborted) return;
     isSyncQueued = true;

@@ -1,4 +1,4 @@
-/** Converts icons and images to formats that the native side can draw. */
+/** Converts icons and images for the native app. */
 
 const MAX_COORDINATE = 10_000;
 const FLIGHT_IMAGE = { width: 100, height: 80 };
@@ -6,8 +6,8 @@ const FLIGHT_IMAGE = { width: 100, height: 80 };
 const isCoordinate = (value: number): boolean => Math.abs(value) < MAX_COORDINATE;
 
 /**
- * Returns a function that reads the attributes `names` of an SVG shape and passes them to `outline`, which creates a
- * path. Missing attributes count as 0, and invalid ones give an empty path.
+ * Returns a function that converts an SVG shape to a path. It reads the attributes `names` and passes their values to
+ * `outline`. The path is empty if a value is invalid.
  */
 const outlineFromAttributes =
   (names: string[], outline: (...values: number[]) => string) =>
@@ -40,7 +40,7 @@ const OUTLINES: Readonly<Record<string, (shape: Element) => string>> = {
   polygon: (shape) => polylinePath(shape, 'Z'),
 };
 
-/** Path data of all shapes in the element's first icon. */
+/** Returns the paths of all shapes in the element's first icon. */
 export function svgShapePaths(element: Element): string[] {
   const svg = element.matches('svg') ? element : element.querySelector('svg');
   return [...(svg?.querySelectorAll(Object.keys(OUTLINES).join()) ?? [])]
@@ -51,7 +51,7 @@ export function svgShapePaths(element: Element): string[] {
 
 const encodedImages = new WeakMap<HTMLImageElement, { address: string; data: string }>();
 
-/** The element's first image as a PNG data URL. Empty until it has loaded, and for images that can't be read. */
+/** Returns the element's first image as a PNG data URL. Empty if the image has not been loaded or can't be read. */
 export function encodeFlightImage(element: Element): string {
   const image = element.querySelector('img');
   if (!image?.complete || !image.naturalWidth) return '';

@@ -17,10 +17,10 @@ export type PositionForwardingOptions = {
   isActive(): boolean;
 };
 
-/** Errors are ignored, because another position follows soon. */
+/** Errors are ignored, because the next position follows soon. */
 const ignore = () => undefined;
 
-/** Sends the device's position and heading to the native map, or the reason why there is none. */
+/** Sends the user's position and compass heading to the native map. If there is no position, sends the reason. */
 export function createPositionForwarding({ api, session, settings, geolocation, isActive }: PositionForwardingOptions) {
   let watch: number | undefined;
   let lastFix: PositionFix | null = null;
@@ -84,7 +84,10 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
     startOrStopWatch,
     stop,
     currentPosition,
-    /** Handles the map's location button. Does nothing while the user has yet to answer an earlier request. */
+    /**
+     * Called when the user presses the map's location button. Does nothing while the user is still being asked for
+     * permission.
+     */
     async request(): Promise<void> {
       if (isAskingUser) return;
       isAskingUser = true;

@@ -3,8 +3,8 @@ import type { NativeRowStyle, NativeTransportRow } from './records';
 export type StyleFallbacks = Partial<Omit<NativeRowStyle, 'color' | 'background' | 'borderColor' | 'textAlign'>>;
 
 /**
- * Converts elements of the page to native rows. It caches their styles, so create a new reader for each pass over the
- * page.
+ * Converts the elements of the page to rows of the native page. Create a new reader each time, because it stores the
+ * elements' styles.
  */
 export type RowReader = {
   rowsOf(element: Element | null | undefined): NativeTransportRow[];
@@ -52,9 +52,7 @@ export const textOf = (node: Node | null | undefined): string => (node?.textCont
 export const textIn = (element: Element, selector: string): string => textOf(element.querySelector(selector));
 export const ariaLabelOf = (element: Element): string => element.getAttribute('aria-label') ?? '';
 
-/**
- * Parses the JSON that the markup keeps for the native side in `attribute`. Returns null if it is missing or invalid.
- */
+/** Parses the JSON text in an attribute of the element. Returns null if it is missing or invalid. */
 export function jsonIn(element: Element, attribute: string): object | null {
   try {
     return JSON.parse(element.getAttribute(attribute) ?? 'null');

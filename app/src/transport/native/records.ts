@@ -4,7 +4,7 @@ import type { RouteSection } from '../../journeys/routes/sections';
 import type { PositionFix } from '../../runtime/location/device-location';
 import type { PluginEvents } from '../../runtime/native/native-bridge';
 
-/** Messages between the transport page and the native component that draws it on Android. */
+/** The messages between the transport page and the native app, which draws this page on Android. */
 
 export type NativeRowStyle = Record<
   'fontSize' | 'fontWeight' | 'lineHeight' | 'radius' | 'height' | 'borderWidth' | 'gap' | 'paddingTop' | 'paddingSide',
@@ -12,7 +12,10 @@ export type NativeRowStyle = Record<
 > &
   Record<'color' | 'background' | 'borderColor' | 'textAlign', string>;
 
-/** `id` identifies a control. The other fields depend on the type; row-rules.ts and control-rows.ts set them. */
+/**
+ * A row of the native page. `id` identifies the control in the web page. The other fields depend on `type`, and are set
+ * in row-rules.ts and control-rows.ts.
+ */
 export type NativeTransportRow = {
   type: string;
   id?: string;
@@ -27,7 +30,7 @@ export type NativeTransportModal = { id: string; title: string; placement: strin
 export type NativeTransportMapState = {
   airport: string;
   sections: readonly RouteSection[];
-  /** Destination of the next walk. */
+  /** Where the user should walk next. */
   target?: (GeoPoint & { mode: 'walking'; name: string }) | null;
   origin?: GeoPoint | null;
   following: boolean;
@@ -36,7 +39,10 @@ export type NativeTransportMapState = {
   selectingPoint?: boolean;
 };
 
-/** Marks messages, so that the native side can ignore one with a lower `sequence` of the same document. */
+/**
+ * Identifies a message. The native app ignores a message if it has already received one with a higher `sequence` from
+ * the same `document`.
+ */
 export type DocumentStamp = { document: string; sequence: number };
 
 export type NativeTransportPage = DocumentStamp & {

@@ -4,14 +4,14 @@ import { encodeFlightImage } from './pictures';
 import { ariaLabelOf, jsonIn, type RowReader, textIn, textOf } from './reading';
 import type { NativeTransportRow } from './records';
 
-/** Rules that convert the sheet's elements to native rows. */
+/** Rules that convert the elements of the sheet to rows of the native page. */
 
 export const FIELD_SELECTOR = 'select, input, textarea';
 export const FLIGHT_SUBMIT = '#app-transport-flight-input [type="submit"]';
 export const START_CONTROLS =
   '[data-rail-action="plan"], [data-rail-action="start"], [data-rail-action="start-journey"], [data-transport-action="road-navigate"]';
 
-/** Elements that the native page doesn't need or shows elsewhere. */
+/** Elements that need no row, because the native page does not show them or shows them elsewhere. */
 export const EXCLUDED_SELECTOR = [
   '[hidden], [aria-hidden="true"], svg, img, script, style, option, optgroup',
   '.app-select-trigger, .app-date-trigger, .app-dropdown-dismiss, .app-transport-basemap-credit',
@@ -28,7 +28,7 @@ const LOOKUP_HINT = /^(輸入班號與日期|已帶入航班|請搜尋您輸入�
 
 type CreateRow = (element: Element, reader: RowReader) => NativeTransportRow | NativeTransportRow[] | null;
 
-/** A rule for all elements that match the selector and, if given, pass the test `applies`. */
+/** Converts all elements that match `selector`. If `applies` is given, it must also return true for the element. */
 type Rule = { selector: string; toRows: CreateRow; applies?: (element: Element) => boolean };
 
 const skipElement: CreateRow = () => null;
@@ -70,7 +70,7 @@ const createRouteHeadingRow: CreateRow = (element, { idOf, rowsOf }) => {
   return { type: 'routeHeading', text: textIn(element, 'h3'), children };
 };
 
-/** For each element, the first matching rule is used. */
+/** The first rule that fits an element is used. */
 export const ROW_RULES: readonly Rule[] = [
   { selector: '.app-skeleton', toRows: (element) => ({ type: 'skeleton', text: ariaLabelOf(element) || '讀取中' }) },
   {
@@ -221,7 +221,7 @@ export const ROW_RULES: readonly Rule[] = [
 const CARDS = '.app-transport-card, .app-guidance-trip-card, .app-transport-map-context, .app-transport-summary';
 const LISTS = '.app-transport-list, .app-transport-airports';
 
-/** Creates the row for an element that matches no rule. */
+/** Converts an element for which there is no rule. */
 export const containerRowOf: CreateRow = (element, { childRows, styleOf }) => {
   const children = childRows(element);
   if (children.length) {

@@ -21,7 +21,10 @@ const MIRRORED_DIALOGS = [
 const HIDDEN_STATION_CARD = '.app-rail-planner[data-rail-view="routes"] .app-rail-station-card';
 const CHOICE_GROUP_TYPES = ['tabs', 'chips', 'routes', 'parkingPills'];
 
-/** Create a new reader each time the page is converted, because a reader caches the elements' styles. */
+/**
+ * Creates a reader, which converts elements of the page to rows. It stores the styles of the elements, so create a new
+ * one each time.
+ */
 export function createRowReader({ idOf }: Pick<ControlRegistry, 'idOf'>): RowReader {
   const styles = new Map<Element, CSSStyleDeclaration>();
 
@@ -74,7 +77,7 @@ const footerRowOf = (button: Element, { idOf, styleOf }: RowReader): NativeTrans
   style: styleOf(button),
 });
 
-/** Marks the footer's button as primary, and all other buttons as secondary, except choices and links. */
+/** Makes the button in the footer the primary one. All other buttons become secondary, except choices and links. */
 function applyButtonRoles(rows: NativeTransportRow[], parentType = ''): void {
   for (const row of rows) {
     if (row.children) applyButtonRoles(row.children, row.type);
@@ -87,7 +90,7 @@ function applyButtonRoles(rows: NativeTransportRow[], parentType = ''): void {
   }
 }
 
-/** `notice` is the last notice of the guidance. */
+/** `notice` is the latest message of the guidance to the user. */
 export type SheetContext = { hasAirport: boolean; notice: string };
 
 function tabRows(page: HTMLElement, { rowsOf }: RowReader): NativeTransportRow[] {

@@ -18,8 +18,8 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
   const { showError, clearMessages } = elements;
 
   /**
-   * Opens a target outside the page. Does nothing while another one is being opened. `openTarget` can call `isCurrent`
-   * to check that the page has not been closed or reopened meanwhile.
+   * Opens a link or an airport page. Does nothing while another one is being opened. `openTarget` can call `isCurrent`
+   * to check whether the transport page is still open.
    */
   async function openOutsidePage(
     errorText: string,

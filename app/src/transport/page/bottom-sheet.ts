@@ -1,4 +1,5 @@
-// Positions of the sheet. If two are equally near, the sheet moves to the one that comes first here.
+// The three positions of the sheet. After a drag it moves to the nearest one. If two are equally near, the first in
+// this list is used.
 const SNAPS = ['expanded', 'half', 'peek'] as const;
 export type SheetSnap = (typeof SNAPS)[number];
 type Offsets = Record<SheetSnap, number>;
@@ -31,8 +32,8 @@ const nearestSnap = (offset: number, offsets: Offsets): SheetSnap =>
   SNAPS.reduce((best, snap) => (Math.abs(offsets[snap] - offset) < Math.abs(offsets[best] - offset) ? snap : best));
 
 /**
- * After a short drag, the nearest position may be the one from which the sheet started. It then opens halfway, so that
- * it still moves in the direction of the drag.
+ * Returns the position to which the sheet moves after a drag. Even after a short drag, the sheet must not move back
+ * against the direction of the drag, so it may stop halfway.
  */
 function snapInDragDirection(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
   const isDraggedDown = draggedDownPx > MIN_DRAG_PX;
@@ -50,11 +51,11 @@ type Drag = {
   startOffset: number;
   lastY: number;
   lastTime: number;
-  /** Pixels per millisecond, downwards positive. */
+  /** Speed of the finger in pixels per millisecond. Positive if it moves down. */
   velocity: number;
-  /** The pointer that drags the handle. Undefined for a touch on the content. */
+  /** Id of the pointer that drags the sheet by its handle. Undefined if the user drags the content. */
   handlePointerId: number | undefined;
-  /** False until it is clear that the gesture moves the sheet instead of its content. */
+  /** False until it is clear that the user wants to move the sheet and not to scroll its content. */
   isMovingSheet: boolean;
   hasMoved: boolean;
 };
@@ -63,15 +64,15 @@ export type BottomSheetOptions = {
   sheet: HTMLElement;
   handle: HTMLElement;
   scroll: HTMLElement;
-  /** Called after every movement, even if the sheet returns to its previous position. */
+  /** Called after every movement of the sheet, even if its position is the same as before. */
   onSnap?(snap: SheetSnap): void;
   initial?: SheetSnap;
   getPeekHeight?(): number;
 };
 
 /**
- * A sheet that follows the finger and stops in one of three positions. It only sets CSS variables; the style sheet
- * moves it.
+ * Creates a sheet that the user can drag to one of three positions. The sheet is moved by CSS variables, which page.css
+ * uses.
  */
 export function createBottomSheet({
   sheet,
@@ -145,7 +146,7 @@ export function createBottomSheet({
     if (startsOnHandle) setDragging(true);
   }
 
-  /** Moves the sheet with the finger. Returns false if the gesture belongs to the content. */
+  /** Moves the sheet with the finger. Returns false if the user is scrolling the content instead. */
   function continueDrag({ clientX, clientY }: Point, time: number): boolean {
     if (!drag) return false;
     const [dx, dy] = [clientX - drag.start.clientX, clientY - drag.start.clientY];
@@ -245,7 +246,8 @@ export function createBottomSheet({
   for (const name of ['touchend', 'touchcancel'] as const)
     listen(scroll, name, (event) => isContentDrag() && endDrag(name === 'touchcancel', event.timeStamp));
   listen(scroll, 'focusin', ({ target, relatedTarget }) => {
-    // When the field's own list or calendar closes, the focus returns to the field. The sheet then stays where it is.
+    // Open the sheet when a field gets the focus. If the focus only returns from the field's own dialog, the sheet
+    // stays where it is.
     const returnsFromDialog = (relatedTarget as Element | null)?.closest('dialog');
     if ((target as Element).matches(FIELD_SELECTOR) && !returnsFromDialog) snapTo('expanded');
   });

@@ -9,7 +9,7 @@ import type { PageView } from './view';
 
 export type PageChoices = ReturnType<typeof createPageChoices>;
 
-/** Applies the user's choices to the page's state. */
+/** Updates the page's state when the user changes a choice, such as the airport. */
 export function createPageChoices({ elements, session, parts }: PageContext, view: PageView) {
   const saveChoice = createTransportChoiceSaver();
   const saveTransportChoice = () => saveChoice(session.state);
@@ -21,7 +21,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     view.rebuild(scroll);
   }
 
-  /** Applies changes that are also saved with the flight that the user follows. */
+  /** Applies the user's changes. If the user follows the flight, the changes are also saved with it. */
   function applyAndSave(changes: Partial<TabState>, scroll?: number): void {
     applyChanges(changes, scroll);
     saveTransportChoice();
@@ -30,7 +30,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
   function changeAirport(icao: string): void {
     const { state } = session;
     if (!state || icao === state.airport) return;
-    const mustMatchFlight = state.homeEntry; // a flight's own page also offers the airport at the other end
+    const mustMatchFlight = state.homeEntry; // a flight's detail page also offers the flight's other airport
     const keepsFlight = !mustMatchFlight || icao === state.item?.flight.airport;
     const item = keepsFlight ? state.item : null;
     const isAirportCleared = !icao && !item;
@@ -100,7 +100,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
         applyChanges(createTabState(null, ''));
     },
     chooseFlight(item: JourneyFlightItem): void {
-      // Start with fresh choices: those for the previous flight, such as a time set by hand, don't fit the new one.
+      // Remove the choices that the user made for the previous flight.
       if (session.state?.homeEntry) applyChanges(pickTabState(createTabState(item, item.flight.airport)));
     },
   };

@@ -9,8 +9,8 @@ export function elementFromMarkup<Made extends HTMLElement = HTMLElement>(markup
 const lastMarkup = new WeakMap<Element, string>();
 
 /**
- * Writes the markup to the element, unless the previous call wrote the same. Changes by other code are not noticed.
- * Returns whether it wrote.
+ * Writes the markup to the element if it differs from the last markup that this function wrote there. Returns whether
+ * it was written.
  */
 export function writeMarkupIfChanged(element: Element, markup: string): boolean {
   if (lastMarkup.get(element) === markup) return false;
@@ -19,7 +19,10 @@ export function writeMarkupIfChanged(element: Element, markup: string): boolean 
   return true;
 }
 
-/** Sets `hidden` only if it differs, because mutation observers also report writes that change nothing. */
+/**
+ * Shows or hides the element. Does nothing if the element is already in that state, because mutation observers would
+ * report the change.
+ */
 export function setHidden(element: HTMLElement, hidden: boolean): void {
   if (element.hidden !== hidden) element.hidden = hidden;
 }
@@ -27,7 +30,10 @@ export function setHidden(element: HTMLElement, hidden: boolean): void {
 export const optionsMarkup = (pairs: Iterable<readonly [value: string | number, label: string]>): string =>
   [...pairs].map(([value, label]) => `<option value="${escapeHtml(value)}">${escapeHtml(label)}</option>`).join('');
 
-/** Updates the select instead of replacing it, so that its open list of options stays open. */
+/**
+ * Updates the options and the value of a select. The element itself is kept, so that an open list of options stays
+ * open.
+ */
 export function fillSelect(select: HTMLSelectElement, options: string, value: string, disabled = false): void {
   writeMarkupIfChanged(select, options);
   if (select.value !== value) select.value = value;
@@ -51,7 +57,7 @@ ${selectFieldMarkup('<span>停車場</span>', 'app-transport-place', '選擇停�
 
 export type PageElements = ReturnType<typeof createPageElements>;
 
-/** Creates the page with its basic elements. The layout arranges them later. */
+/** Creates the page's elements. The layout moves them to their places later. */
 export function createPageElements() {
   const page = elementFromMarkup(PAGE);
   document.querySelector('.home-layout')!.append(page);

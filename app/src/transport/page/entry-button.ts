@@ -1,6 +1,6 @@
 /**
- * Returns the clicked button if it opens the transport page, and stops the event. The button on a flight's detail page
- * is left out, because the journeys module handles it and passes the flight on.
+ * Returns the clicked button if it opens the transport page, otherwise null. Other listeners don't receive the click
+ * then. The journeys module handles the button on a flight's detail page, so null is returned for that one.
  */
 export function claimTransportButtonClick(event: MouseEvent): HTMLButtonElement | null {
   const button = (event.target as Element).closest?.<HTMLButtonElement>('[data-j-action="transport"]');

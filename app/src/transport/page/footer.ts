@@ -1,6 +1,6 @@
 /**
- * Moves the sheet's main button into a footer that is always visible. Detach the footer before the button's original
- * place is redrawn.
+ * A footer that keeps the sheet's main button visible while the content scrolls. The button is moved from the content
+ * to the footer. Call `detachTransportFooter` before the content is redrawn.
  */
 
 const MAIN_ACTIONS = [
@@ -12,10 +12,10 @@ const MAIN_ACTIONS = [
   '.app-guidance > .app-transport-actions > [data-mixed-action="next"]',
 ].join();
 
-/** `placeholder` keeps the button's original place in the sheet. */
+/** `placeholder` marks the place in the content to which the button returns. */
 type Footer = { element: HTMLElement; mainButton: Element; placeholder: Comment; owner: Element };
 
-/** The footer of each document. A document has at most one sheet, and therefore one footer. */
+/** The footer of each document. There is at most one. */
 const footers = new WeakMap<Document, Footer>();
 
 const isPlanButtonBesideRoutes = (action: Element): boolean =>
@@ -23,8 +23,8 @@ const isPlanButtonBesideRoutes = (action: Element): boolean =>
   action.closest('.app-rail-planner')?.getAttribute('data-rail-view') === 'routes';
 
 /**
- * `onClick` receives the clicks on the moved button. Pass it if the owner listens for clicks on its own element,
- * because the button is no longer inside that element.
+ * Moves the main button of `body` to the footer. The button is then outside `body`, so listeners on `body` miss its
+ * clicks. `onClick` receives them instead.
  */
 export function attachTransportFooter(body: Element | null | undefined, onClick?: (event: MouseEvent) => void): void {
   const sheet = body?.closest('.app-transport-map-sheet');
@@ -54,7 +54,7 @@ export function detachTransportFooter(element: Element): void {
   footers.delete(element.ownerDocument);
 }
 
-/** Finds a control that belongs to the element, even while the control is in the footer. */
+/** Finds a control that belongs to the element. Also finds it if it was moved to the footer. */
 export const findTransportControl = (element: Element, selector: string): HTMLElement | null =>
   element.querySelector<HTMLElement>(selector) ??
   findFooterFor(element)?.element.querySelector<HTMLElement>(selector) ??

@@ -20,7 +20,7 @@ import {
 } from './page-fixture.node';
 import { transportPartFactories } from './whole-page';
 
-/** Checks that the user's plans and choices stay, except when they belong to something else. */
+/** Tests that the user's routes and choices are kept as long as they are valid. */
 
 afterEach(stopTransportPage);
 

@@ -58,8 +58,8 @@ function describeOtherAirport(flight: JourneyFlight): string {
 }
 
 /**
- * `terminalSummary` is shown instead of the terminal's name as long as the schedule does not say which terminal the
- * flight uses.
+ * Returns the markup for the chosen flight. `terminalSummary` replaces the terminal's name if the schedule does not
+ * tell the terminal yet.
  */
 export function selectedFlightMarkup(state: TransportState, flight: JourneyFlight, terminalSummary: string): string {
   const { airport, terminal, mode, homeEntry } = state;

@@ -30,7 +30,8 @@ export type LayoutView = {
 export type TransportLayout = ReturnType<typeof createTransportLayout>;
 
 /**
- * Arranges the page as a map with a sheet over it, and shows the parts of the sheet that belong to the current state.
+ * Arranges the page: a map, and a sheet in front of it. Shows only those parts of the sheet that are needed at the
+ * moment.
  */
 export function createTransportLayout(options: LayoutOptions) {
   const { page, controls, selectionCard, body, summary, onAirport, onAllAirports, onTime } = options;
@@ -127,11 +128,11 @@ export function createTransportLayout(options: LayoutOptions) {
     for (const part of [airportTabs, selectionCard])
       setHidden(part, isImmersive || !state.homeEntry || state.inputMode !== 'manual');
     for (const part of [controls, time.element]) setHidden(part, isImmersive || !hasAirport);
-    // The tabs for car and taxi appear together with the planned routes. Airports without a metro may never have
-    // planned routes, so their tabs are always shown.
+    // At airports with a metro, the tabs for car and taxi are shown together with the planned routes. At all other
+    // airports, they are always shown.
     const offersMethods = routePreviewVisible || !guideItem(state.airport, 'rail');
     setHidden(methodTabs, !hasAirport || !offersMethods || guidanceVisible);
-    // A cancelled flight is shown in every view, so that the user notices the warning.
+    // The summary of a cancelled flight is always shown, because it contains the warning.
     const isFlightCancelled = Boolean(state.item && cancellationNote(state.item.flight));
     setHidden(summary, (isImmersive && !isFlightCancelled) || !hasAirport || !state.item);
     morphHTML(airportTabs, airportTabsMarkup(allowedAirports, state.airport));
@@ -181,7 +182,7 @@ export function createTransportLayout(options: LayoutOptions) {
     /** The only scrolling part of the page. */
     scroll,
     showState,
-    /** Opens the sheet halfway, so that the map is visible, and then scrolls to the given part of the content. */
+    /** Lowers the sheet to half its height, so that the map is visible. Then scrolls the sheet to `part`. */
     async showMap(part: Element): Promise<void> {
       bottomSheet.set('half');
       await Promise.allSettled((sheet.getAnimations?.() ?? []).map(({ finished }) => finished));

@@ -11,8 +11,8 @@ import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import { bindTransportPage, type TransportPageOptions } from './transport-page';
 
 /**
- * For tests: runs the transport page in the home page's real navigation, with a fake clock and with responses from the
- * local server that replaces the data services.
+ * For tests: opens the transport page in the home page. The clock is simulated, and a local server answers all
+ * requests.
  */
 
 export const TEST_START_MS = Date.parse('2026-12-30T10:05:00+08:00');
@@ -29,7 +29,7 @@ export const isShown = (selector: string): boolean => Boolean(find(selector) && 
 export const texts = (selector: string): string[] =>
   [...document.querySelectorAll(selector)].map((one) => one.textContent!.trim());
 
-/** Waits until responses have arrived, which takes several turns of the real event loop. */
+/** Waits until the page has received the responses to its requests. */
 export async function settle(ms = 0): Promise<void> {
   await vi.advanceTimersByTimeAsync(ms);
   for (let turn = 0; turn < 5; turn += 1) await new Promise((done) => setImmediate(done));
@@ -86,14 +86,14 @@ export async function startTransportPage(options: TransportPageOptions = {}, tam
   const device = createTestLocation(false);
   const server = {
     asked: [] as URL[],
-    /** Tests set this function to change, delay or replace the local server's responses. */
+    /** Tests can set this function to change, delay or replace a response of the local server. */
     tamper,
     /**
-     * Whether every requested flight is found at once. The local server's search is slow, because it first builds the
-     * schedules of the whole day.
+     * If true, each flight that the page searches for is found at once. Otherwise the local server searches its
+     * schedules, which is slow.
      */
     findsEveryFlight: false,
-    /** How far the server's clock is ahead of the device's. */
+    /** How many milliseconds the server's clock is ahead of the device's clock. */
     aheadMs: 0,
   };
   async function fetch(address: RequestInfo | URL, init?: RequestInit): Promise<Response> {

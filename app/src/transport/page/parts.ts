@@ -7,30 +7,30 @@ import type { TravelMode } from '../../journeys/transit/responses';
 import type { TransportRouteMap } from '../map/map-types';
 import type { ChosenJourney, JourneysMode, JourneysModeHost } from '../planner/planner-types';
 
-/** The parts that the transport page contains, and what it needs from them. */
+/** Interfaces of the parts of which the transport page consists, such as the guidance and the cards. */
 
 type Guidance = {
   readonly active: boolean;
   readonly summary: GuidanceSummary | null;
-  /** Returns whether the progress was applied. */
+  /** Returns false if the progress does not fit the current trip. */
   adoptNativeProgress(progress: NativeGuidanceProgress): boolean;
   /** Markup of the guidance card. */
   render(): string;
-  /** Called when the page no longer shows the guidance. It continues in the background. */
+  /** Called when the page hides the guidance. The guidance continues in the background. */
   pause(): void;
   close(): void;
   dispose(): void;
 };
 
 export type RailGuidance = Guidance & {
-  /** The trip that is being guided, or null. */
+  /** The planned metro trip along which the user is guided. Null if there is none. */
   readonly context: GuidanceContext | null;
   matchesRoute(context: GuidanceContext): boolean;
   start(context: GuidanceContext): void;
   resume(options?: { requestConsent?: boolean }): void;
 };
 
-/** A route to the boarding station. `url` opens it in an external map app. */
+/** A route to the boarding station. `url` opens it in a map app. */
 export type AccessRoute = { url: string; mode: string; station?: GeoPoint | null; name?: string };
 
 export type RailGuidanceOptions = { root: HTMLElement; onRender(): void; onAccessRoute?(route: AccessRoute): void };
@@ -60,7 +60,7 @@ export type MixedGuidanceOptions = {
 
 export type PreviewCard = {
   element: HTMLElement;
-  /** Removes the card's route from the map. What the user has entered in the card stays. */
+  /** Removes the card's route from the map. The user's input in the card is kept. */
   deselect(): void;
   clear(): void;
   pause(): void;
@@ -69,28 +69,31 @@ export type PreviewCard = {
 export type PreviewCardOptions = { map: TransportRouteMap; fetcher: typeof fetch };
 
 /**
- * `onShow` is called before the map shows a route. `part` is the part of the card that should stay visible next to the
- * map.
+ * `onShow` is called before the card's route appears on the map. `part` is the part of the card to which the sheet
+ * should scroll.
  */
 export type BusCardOptions = PreviewCardOptions & { airport(): string; onShow(part: HTMLElement): void };
 export type RoadCardOptions = PreviewCardOptions & { onShow(card: HTMLElement): void; onExternal(url: string): void };
 export type RoadCardRequest = { station?: GeoPoint | null; travelMode?: 'walking' | 'driving'; url?: string | null };
 export type RoadRoutePreview = PreviewCard & { open(wish: RoadCardRequest): void };
 
-/** Functions that create the page's optional parts. If a function is missing, the page works without that part. */
+/** Functions that create the optional parts of the page. A part is left out if its function is missing. */
 export type TransportPartFactories = {
   createRailGuidance?(options: RailGuidanceOptions): RailGuidance;
   createMixedGuidance?(options: MixedGuidanceOptions): MixedGuidanceSession;
   createJourneysMode?(host: JourneysModeHost): JourneysMode;
   createBusRoutePreview?(options: BusCardOptions): PreviewCard;
   createRoadRoutePreview?(options: RoadCardOptions): RoadRoutePreview;
-  /** Used on Android instead of the web map. */
+  /** Creates the native map that replaces the web map on Android. */
   createNativeTransportMap?(page: HTMLElement, options: { onBack(): void; getTitle(): string }): TransportRouteMap;
 };
 
 export type CombinedGuidance = ReturnType<typeof combineGuidances>;
 
-/** Combines both kinds of guidance, of which at most one is active. */
+/**
+ * Combines the guidance for metro trips with the one for journeys with several means of transport. Only one of them can
+ * be active.
+ */
 export function combineGuidances(
   railGuidance: RailGuidance | undefined,
   mixedGuidance: MixedGuidanceSession | undefined,
@@ -108,8 +111,8 @@ export function combineGuidances(
       return currentGuidance()?.summary ?? null;
     },
     /**
-     * The guided metro trip. Null during a journey with several means of transport, which draws its own route on the
-     * map.
+     * The metro trip along which the user is guided. Null during other journeys, because their guidance draws the route
+     * itself.
      */
     get railContext() {
       return mixedGuidance?.active ? null : (railGuidance?.context ?? null);

@@ -26,7 +26,7 @@ test.each([
   expect(`${date} ${clock}`).toBe(planned);
 });
 
-// The last column says whether current departures are only a reference.
+// The last column tells whether the trip is too far from now for the current departures.
 test.each([
   ['with two hours left', flight('departure', '08:00'), {}, false],
   ['with five hours left', flight('departure', '11:00'), {}, true],

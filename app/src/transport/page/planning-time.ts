@@ -4,10 +4,7 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { isPickUp } from '../guide/access-guide';
 import type { TabState, TimeInputs } from './state';
 
-/**
- * Labels for the buffer time in minutes: how long before a departure to reach the airport, or how long after an arrival
- * to leave it.
- */
+/** Labels for the buffer time in minutes. This is the time between the trip and the flight. */
 export const BUFFER_LABELS = new Map([
   [0, '不預留'],
   [30, '30 分鐘'],
@@ -24,18 +21,21 @@ const MAX_FLIGHT_DELAY_MS = 6 * 3_600_000; // a flight counts as delayed for thi
 export type PlanningTime = {
   date: string;
   clock: string;
-  /** Whether neither the user nor a flight sets a time. Date and clock then follow the current time. */
+  /** Whether the trip starts now, because neither the user nor a flight has set another time. */
   isNow: boolean;
   /** Epoch ms. */
   at: number;
   timeMode: 'depart' | 'arrive';
   bufferMinutes: number;
-  /** Whether the planned time is so far from now that current departures don't apply to it. */
+  /** Whether the trip is so far from now that the current departures are no help. */
   referenceOnly: boolean;
   note: string;
 };
 
-/** Uses the time that the user set, otherwise the flight's time with the buffer, otherwise the current time. */
+/**
+ * Returns the time for which the trip is planned. This is the time that the user has set, or else the flight's time
+ * with the buffer time, or else the current time.
+ */
 export function resolvePlanningTime(
   state: TimeInputs & Pick<TabState, 'mode' | 'item' | 'airport'>,
   now = pageNow(),
@@ -54,7 +54,8 @@ export function resolvePlanningTime(
   const hasClock = usesInputs && isClockText(travelTime);
   const clock = hasClock ? travelTime : taipeiTimeFormat.format(defaultAt);
   const at = parseTaipeiTime(`${date}T${clock}:00`) * 1000;
-  // A flight whose time has just passed is probably late, so current departures still apply to the trip.
+  // A flight whose time has just passed is probably late. Its passengers still travel now, so the current departures
+  // apply.
   const isTimeJustPassed = !usesInputs && at < now && now - at < MAX_FLIGHT_DELAY_MS;
   const referenceOnly = !isTimeJustPassed && (date !== taipeiDate(now) || Math.abs(at - now) > MAX_NOW_DIFFERENCE_MS);
   const departs = state.timeMode === 'depart' || isLeaving || (!item && state.timeMode !== 'arrive');
@@ -73,7 +74,10 @@ export function resolvePlanningTime(
 
 export type TimeChange = 'date' | 'time' | 'buffer';
 
-/** Returns the inputs after a change of one time control, or null if the value is invalid. */
+/**
+ * Returns the new time settings after the user has changed the date, the time or the buffer time. Returns null if the
+ * new value is invalid.
+ */
 export function timeInputsAfterChange(
   { date, clock }: PlanningTime,
   kind: TimeChange,

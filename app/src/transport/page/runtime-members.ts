@@ -15,7 +15,7 @@ function isSameFlight(a: JourneyFlightItem, b: JourneyFlightItem): boolean {
   return (['airport', 'code', 'scheduled'] as const).every((key) => a.flight[key] === b.flight[key]);
 }
 
-/** Returns the flight without what the user has saved about their own trip. */
+/** Returns the data of the flight without the choices that the user saved with it. */
 const withoutSavedTrip = ({ flight, fetched_at, verified, payloadStatus }: JourneyFlightItem) => ({
   flight,
   fetched_at,
@@ -23,7 +23,7 @@ const withoutSavedTrip = ({ flight, fetched_at, verified, payloadStatus }: Journ
   payloadStatus,
 });
 
-/** Adds functions to the runtime. With them, the home page opens, updates, captures and restores the transport page. */
+/** Adds functions to the runtime with which the home page can open, update, save and restore the transport page. */
 export function installRuntimeMembers(
   runtime: AirportAppRuntime,
   context: PageContext,
@@ -44,8 +44,8 @@ export function installRuntimeMembers(
       entry: 'rail',
       inputMode: 'manual' as const,
     };
-    // Pass the flight for which the guidance started. Without a flight, the page would ask for one instead of showing
-    // the guidance.
+    // Open the page with the flight of the guided trip. Without a flight, it might ask for one instead of showing the
+    // guidance.
     view.open(
       session.lastStateWithGuidance?.item,
       { manualTerminal: true, ...openingOptions, scroll: 0 },
@@ -80,14 +80,14 @@ export function installRuntimeMembers(
     };
   }
 
-  /** The flight of the detail page that is open below the transport page. */
+  /** Returns the flight of the detail page from which the transport page was opened. */
   function flightFromDetailPage(): JourneyFlightItem | null {
     const detail = runtime.captureFlightDetail?.() as FlightDetailCapture | null | undefined;
     if (!detail) return null;
     return runtime.journeyTransportItem?.(detail.flight) ?? withoutSavedTrip(detail);
   }
 
-  /** The flight that the user had found by its number. */
+  /** Returns the flight that the user had found with the flight search. */
   function flightFromSavedSearch(savedFlight: OpeningOptions['lookupFlight']): JourneyFlightItem | null {
     const isUsable = guideAirport(savedFlight?.flight?.airport) && !isCargoFlight(savedFlight!.flight);
     return isUsable ? withoutSavedTrip(savedFlight!) : null;
@@ -107,7 +107,7 @@ export function installRuntimeMembers(
       return;
     }
     state.item = item;
-    // An outdated schedule gives no terminal. The page then keeps its current terminal.
+    // An outdated schedule contains no valid terminal. Keep the current one in this case.
     const terminal = (!state.manualTerminal && liveTerminalId(item, state.airport)) || state.terminal;
     const mode = state.modeManual ? state.mode : transportModeForFlight(item, state.airport);
     const flightFacts = [

@@ -22,7 +22,8 @@ const isTerminalUnannounced = ({ item, airport }: TransportState): boolean =>
   Boolean(item) && !liveTerminalId(item, airport);
 
 /**
- * While the schedule names no terminal, describes the one that the user plans with. Otherwise returns an empty string.
+ * Returns a text about the terminal to which the trip is planned, if the schedule does not tell the flight's terminal
+ * yet. Otherwise returns an empty string.
  */
 export function describePlannedTerminal(state: TransportState): string {
   const chosen = guideTerminal(state.airport, state.terminal);

@@ -14,26 +14,26 @@ export const PAGE_NAME = 'transport';
 
 export type PageSession = ReturnType<typeof createPageSession>;
 
-/** The page's state between renders. */
+/** Creates the page's state, which is kept when the page is redrawn. */
 export const createPageSession = () => ({
   /**
-   * Null while the page is closed. Each opening creates a new object, so asynchronous code can check whether the page
-   * is still the same.
+   * Null while the page is closed. Each opening creates a new object. Asynchronous code compares it to check whether
+   * the page was closed or reopened.
    */
   state: null as TransportState | null,
   guidanceShown: false,
-  /** Whether the planned routes, or the car or taxi guide, replace the input fields. */
+  /** Whether the sheet shows routes instead of the input fields. The guides for car and taxi count as routes. */
   routesShown: false,
   roadCardShown: false,
   fromDetail: false,
-  /** Whether a link or an airport page is being opened. Other actions are ignored meanwhile. */
+  /** Whether a link or an airport page is being opened. Other links are ignored during that time. */
   busy: false,
   overviewScroll: 0,
-  /** Identifies the body's content. Null makes the next render rebuild it. */
+  /** Identifies what the sheet's content shows. If it is null, the content is created again. */
   bodyKey: null as string | null,
-  /** The page's state when it last showed the guidance. Returning to the guidance restores it. */
+  /** The page's state when it last showed the guidance. Used to show the guidance again. */
   lastStateWithGuidance: null as TransportState | null,
-  /** Typed destinations; the keys come from `draftKey`. */
+  /** Destinations that the user has typed. The keys come from `draftKey`. */
   drafts: new Map<string, string>(),
   savedTabs: new Map<InputMode, TabState>(),
   returnFocus: null as HTMLElement | null,
@@ -42,7 +42,7 @@ export const createPageSession = () => ({
 
 export const draftKey = ({ airport, terminal, entry }: TransportState): string => [airport, terminal, entry].join('|');
 
-/** The page's parts. They need callbacks into the page, so they are added after its view and actions exist. */
+/** The parts of the page. They are added after the view and the actions exist, because they call these. */
 export type PageParts = {
   layout: TransportLayout;
   flightInput: FlightInput;

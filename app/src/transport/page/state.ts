@@ -16,23 +16,23 @@ import { MAX_DESTINATION_LENGTH } from '../guide/controls';
 
 export type InputMode = 'flight' | 'manual';
 
-/** The time of the trip, as far as the user has set it. */
+/** The time of the trip. Fields that the user has not set are missing. */
 export type TimeInputs = {
   travelDate?: string;
   travelTime?: string;
-  /** Whether the user set the date or the time. */
+  /** Whether the user has set the date or the time. */
   manualTravelTime?: boolean;
   timeMode?: string;
   bufferMinutes?: number | null;
 };
 
-/** The state that each of the two input tabs keeps for itself. */
+/** The user's choices in one of the two input tabs. Each tab has its own. */
 export type TabState = TimeInputs & {
   item: JourneyFlightItem | null;
   airport: string;
   terminal: string;
   mode: TravelMode;
-  /** Whether the user chose the terminal. Schedule updates then leave it unchanged. */
+  /** Whether the user has chosen the terminal. If so, a new schedule does not change it. */
   manualTerminal: boolean;
   modeManual: boolean;
   /** Id of the chosen means of transport, such as "rail" or "drive". */
@@ -43,18 +43,18 @@ export type TabState = TimeInputs & {
 };
 
 export type TransportState = TabState & {
-  /** Whether the page was first opened from a flight's detail page. Stays true when the page is restored. */
+  /** Whether the page was opened from a flight's detail page. */
   journeyEntry: boolean;
   /** Whether the page was opened from the home page. */
   homeEntry: boolean;
   inputMode: InputMode;
-  /** Whether the next render should show the active guidance. */
+  /** Whether the active guidance should be shown when the page is next drawn. */
   restoreGuidance: boolean;
-  /** Identifies the flight data that was last drawn. */
+  /** Identifies the flight data that the page shows. The page is redrawn when the data changes. */
   signature: string;
 };
 
-/** Saved before another page loads, so that the transport page can be restored afterwards. */
+/** The page's state, saved before the app leaves the home page. The transport page can then be restored. */
 export type TransportCapture = Omit<TabState, 'item'> &
   Pick<TransportState, 'inputMode' | 'homeEntry' | 'journeyEntry'> & {
     guidanceVisible: boolean;
@@ -73,7 +73,7 @@ const MODES: readonly unknown[] = ['to', 'from', 'pickup', 'dropoff'];
 export const awaitsFlight = ({ homeEntry, inputMode, item }: TransportState): boolean =>
   homeEntry && inputMode === 'flight' && !item;
 
-/** The initial choices for a flight and an airport. */
+/** Returns the initial choices for a flight and an airport. */
 export const createTabState = (item: JourneyFlightItem | null, airport: string): TabState => ({
   item,
   airport,
@@ -96,7 +96,7 @@ const TAB_KEYS = [
 
 const asText = (value: unknown): string => (typeof value === 'string' ? value : '');
 
-/** Copies the fields `keys`, including undefined ones. */
+/** Copies the fields `keys` of an object. Undefined fields are copied, too. */
 const pickFields = <Source, Key extends keyof Source>(source: Source, keys: readonly Key[]) =>
   Object.fromEntries(keys.map((key) => [key, source[key]])) as Pick<Source, Key>;
 
@@ -106,8 +106,8 @@ export const createEmptyTabState = (mode: InputMode): TabState =>
   pickTabState(createTabState(null, mode === 'manual' ? 'RCTP' : ''));
 
 /**
- * The choices that were saved with the followed flight, or none if any of them is no longer valid. If the user drives
- * and no car park was saved, the terminal hall is the destination.
+ * Returns the transport choices that the user saved with the flight. Returns an empty object if any of them is no
+ * longer valid.
  */
 function savedChoicesOf(item: JourneyFlightItem | null, airports: readonly string[]): Partial<TabState> {
   const choice = trackedFlightOf(item)?.transport;
@@ -143,7 +143,10 @@ function restoreDrivePurpose({ drivePurpose: savedPurpose }: OpeningOptions, car
   return carPark ? 'parking' : 'hall';
 }
 
-/** Checks each id of the saved state, because an older version of the app may have saved it. */
+/**
+ * Restores the choices of an input tab. Invalid ids are replaced, because the state may come from an older version of
+ * the app.
+ */
 function restoreTabState(options: OpeningOptions, defaults: TabState, airports: readonly string[]): TabState {
   const { item } = defaults;
   const isOffered = item ? airports.includes(options.airport ?? '') : guideAirport(options.airport);

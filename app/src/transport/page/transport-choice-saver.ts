@@ -9,10 +9,7 @@ const serializeChoice = (trackKey: string, choice: TransportChoice | null | unde
     ...[choice?.place, choice?.mode],
   ]);
 
-/**
- * Saves the user's transport choice with the flight, if the user follows that flight. The journeys module reports
- * failures to the user.
- */
+/** Creates a function that saves the user's transport choice with the flight, if the user follows that flight. */
 export function createTransportChoiceSaver(): (state: TransportState | null) => void {
   let pendingChoice: string | undefined;
 

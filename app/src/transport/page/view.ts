@@ -43,7 +43,7 @@ function createPlannerContext(state: TransportState): RailPlannerContext {
     simplifyStations: state.homeEntry && state.inputMode === 'manual',
     mapFirst: true,
     flight: item ? [item.flight.code, item.flight.scheduled?.slice(0, 10)].join(' ') : '',
-    // leave out the current time, because the context would otherwise change every minute
+    // leave out the current time, because the planner discards its routes when the time in its context changes
     ...(!isNow && { travelDate: date, travelTime: clock }),
     timeMode,
     referenceOnly,
@@ -57,8 +57,8 @@ const findPublicTransportEntry = (airport: string): string | undefined =>
   selectableItems(airport).find(({ id }) => isPublicTransportId(id))?.id;
 
 /**
- * Fills in missing choices: a default means of transport, and the terminal if the airport has only one. Removes a car
- * park that belongs to another terminal.
+ * Selects a means of transport if there is none, and the terminal if the airport has only one. Removes a car park that
+ * does not belong to the terminal.
  */
 function completeChoices(state: TransportState): void {
   const airport = guideAirport(state.airport);
@@ -87,7 +87,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     parts.roadCard?.element.remove();
   }
 
-  /** Removes previews from the map when the airport, terminal, direction or means of transport changes. */
+  /** Removes bus and road routes from the map when the airport, terminal, direction or means of transport changes. */
   function clearPreviewsOnChange({ airport, terminal, mode, entry }: TransportState): void {
     const key = [airport, terminal, mode, entry].join('|');
     if (key !== contextKey) {
@@ -100,16 +100,16 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   }
 
   function restoreGuidanceView(state: TransportState): void {
-    state.restoreGuidance = false; // only the first render restores it
+    state.restoreGuidance = false; // only restore it once
     session.guidanceShown = true;
     session.lastStateWithGuidance = { ...state };
-    // not at once, because `resume` renders the page, which is being rendered now
+    // wait until the page is drawn, because `resume` draws it again
     queueMicrotask(parts.guidance.resume);
   }
 
   /**
-   * Whether the sheet shows routes instead of the input fields. Planned routes stay while they fit the user's choices.
-   * The guide for cars and taxis counts as a route.
+   * Whether the sheet shows routes instead of the input fields. Planned routes are shown as long as they fit the user's
+   * choices. The guides for car and taxi count as routes.
    */
   function shouldShowRoutes(state: TransportState): boolean {
     const { planner } = parts;
@@ -119,7 +119,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     return session.routesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
   }
 
-  /** Decides whether the sheet shows the guidance, the routes or the input fields. */
+  /** Updates whether the sheet shows the guidance, the routes or the input fields. */
   function updateShownView(state: TransportState): void {
     const { guidance } = parts;
     if (!guidance.active)
@@ -156,7 +156,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     if (key === session.bodyKey) return;
     session.bodyKey = key;
     const slots = (session.roadCardShown ? ROAD_SLOT : '') + (shouldShowPlanner(state) ? PLANNER_SLOT : '');
-    // These elements are left in place, because moving them would lose focus, typed text or a running tap.
+    // These elements are never moved, because they would lose the focus and the typed text.
     const slotElements = {
       'data-rail-planner-slot': planner.element,
       'data-bus-card-slot': busCard?.element,
@@ -174,7 +174,10 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     else planner.pause(); // keeps the chosen stations
   }
 
-  /** Draws the guided route if the planner has no plan to draw, as after a reload or a change of airport. */
+  /**
+   * Draws the route of the guided metro trip on the map. After a page reload, the planner has no route that it could
+   * draw.
+   */
   function drawGuidedRoute({ airport, terminal }: TransportState): void {
     const context = isGuidanceShown() ? parts.guidance.railContext : null;
     if (context?.airport !== airport) return;
@@ -183,7 +186,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     parts.map.update({ airport, terminal, plans: { data, availability: offline ? 'offline' : 'available' } });
   }
 
-  /** Draws the page. Without `scroll`, the scroll position stays. */
+  /** Draws the page. Scrolls to `scroll` if it is given. */
   function render(scroll?: number): void {
     const { state } = session;
     if (!state) return;
@@ -226,11 +229,11 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
       returnFocus,
     });
     if (scroll !== undefined) layout.scroll.scrollTop = toScrollTop(scroll);
-    // a button that was moved to the footer has lost the focus
+    // a button loses the focus when it is moved to the footer
     if (focused !== document.activeElement && page.contains(focused)) focused!.focus({ preventScroll: true });
   }
 
-  /** Like `render`, but also creates the body's content again. */
+  /** Draws the page and creates the sheet's content again, even if it seems unchanged. */
   function rebuild(scroll?: number): void {
     session.bodyKey = null;
     render(scroll);
@@ -254,7 +257,9 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     rebuild(toScrollTop(options?.scroll));
   }
 
-  /** Closes the topmost view. Returns false if only the page itself is left. */
+  /**
+   * Handles the back button: closes the road card, the guidance or the routes. Returns false if none of them is open.
+   */
   function back(): boolean {
     const { state } = session;
     if (session.roadCardShown) {

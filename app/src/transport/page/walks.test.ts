@@ -49,12 +49,15 @@ afterEach(() => {
   sessionStorage.clear();
 });
 
-/** TRANSPORT_WALKS=0-200 runs more of them, which takes a quarter of an hour. */
+/** The environment variable TRANSPORT_WALKS=0-200 runs 200 of these tests. This takes a quarter of an hour. */
 const [FIRST = 0, END = 4] = (process.env['TRANSPORT_WALKS'] ?? '').split('-').filter(Boolean).map(Number);
 const STEPS = 100;
 
 const CONTROLS = 'button, a[href]:not([target]), summary, select, input';
-/** Controls that lead to further views. Random choices would rarely reach those. */
+/**
+ * Controls that open further views. They are used more often than others, because random choices would rarely open
+ * those views.
+ */
 const NEXT = [
   '.app-transport-flight-form > *, .app-transport-flight-result, [data-rail-station], [data-rail-origin-query]',
   '[data-bus-preview], [data-bus-preview-field] select, [data-transport-action="road-preview"]',
@@ -75,7 +78,7 @@ function nameOf(control: HTMLElement): string {
   return [control.id || control.localName, ...data, text].filter(Boolean).join(' ');
 }
 
-/** Simulates a user who operates random controls, and reports what goes wrong. */
+/** Simulates a user who operates random controls. Returns a description of each fault. */
 async function walk(number: number): Promise<string[]> {
   phone.platform = number % 2 ? 'android' : 'web';
   const [seed, steps, faults] = [seedOf('transport page', number), [] as string[], [] as string[]];
@@ -105,7 +108,7 @@ async function walk(number: number): Promise<string[]> {
     display: element.matches(HIDDEN_BY_STYLES) ? 'none' : '',
     getPropertyValue: () => '',
   });
-  vi.stubGlobal('getComputedStyle', getComputedStyle); // the real one takes half of the test's time
+  vi.stubGlobal('getComputedStyle', getComputedStyle); // the real function is very slow
   const { runtime, navigation, device, server, openAt } = await startTransportPage({
     ...transportPartFactories,
     createNativeTransportMap: (page, options) => createNativeTransportMap(page, { ...options, api }),
@@ -163,14 +166,14 @@ async function walk(number: number): Promise<string[]> {
     for (const control of used) memory.rememberChoice(control, chosenAlready.has(control));
     last = [...touched][0];
     await settle();
-    const speaks = '[data-map-action], .app-transport-flight-form *, select, input'; // these may have nothing to change
+    const speaks = '[data-map-action], .app-transport-flight-form *, select, input'; // these may have no effect
     const didNothing = effects() === before && document.activeElement === focused && !isRepeated;
     const [first] = used;
     if (didNothing && first && !chosenAlready.has(first) && !first.matches(speaks))
       complain(`"${nameOf(first)}" did nothing`);
   }
 
-  /** Operates the web page by its controls. */
+  /** Operates a random control of the web page. */
   function useControl(): Promise<void> {
     const sheet = document.querySelector('dialog[open]') ?? find('#app-transport-page');
     const controls = findVisible(CONTROLS, sheet).filter(
@@ -206,7 +209,7 @@ async function walk(number: number): Promise<string[]> {
       ...flat([row['stops'] ?? []].flat() as NativeTransportRow[]),
     ]);
 
-  /** Operates the native page by its rows. */
+  /** Operates a random row of the native page. */
   function useRow({ rows, modal }: NativeTransportPage): Promise<void> {
     const usable = flat(modal?.rows ?? rows).filter(({ id, disabled }) => id && !disabled);
     if (modal && (!usable.length || random() < 0.1))
@@ -228,7 +231,7 @@ async function walk(number: number): Promise<string[]> {
     return use(label, () => tell({ kind, id: id!, value }));
   }
 
-  /** Events other than user actions, and their frequency. */
+  /** Other events, such as a lost connection, and how often they happen. */
   const EVENTS: readonly (readonly [share: number, name: string, happen: () => unknown])[] = [
     [0.05, 'time', () => settle(one([1, 60, 120, 600, 600, 3600]) * 1000)],
     [

@@ -1,9 +1,9 @@
 import type { NativeTransportPage } from '../native/records';
 import { find, texts } from './page-fixture.node';
 
-/** For tests: reads from the transport page what a user sees there, and remembers what the user has chosen. */
+/** For tests: reads what the transport page shows to the user, and remembers what the user has chosen. */
 
-/** Selects elements that the app's style sheets hide. Tests don't load style sheets, so they need this list. */
+/** Selects elements that are hidden by the app's style sheets. Tests don't load these style sheets. */
 export const HIDDEN_BY_STYLES =
   '[data-rail-view="input"] > .app-rail-routes, [data-rail-view="routes"] > :is(.app-rail-station-card, .app-rail-next)';
 const INVISIBLE_SELECTOR = `[hidden], [inert], details:not([open]) > :not(summary), ${HIDDEN_BY_STYLES}`;
@@ -15,7 +15,10 @@ const railActionSelector = (...names: string[]) => names.map((name) => `[data-ra
 
 // ── Map and sheet ──
 
-/** What the sheet or the map shows. `stations` are the ends of a planned metro route, and empty for everything else. */
+/**
+ * What the sheet or the map shows. `stations` contains the first and last station of a metro route, and is empty for
+ * everything else.
+ */
 type Content = { kind: string; stations: readonly string[] };
 
 const contentOfKind = (kind: string): Content => ({ kind, stations: [] });
@@ -55,11 +58,13 @@ function detectNativeMapContent({ map: { sections } }: NativeTransportPage): Con
   return railContent(sections[0]!.stops[0]?.name ?? '', sections.at(-1)!.stops.at(-1)?.name ?? '');
 }
 
-/** What the map may show for each kind of sheet. The native map calls the route of a bus or road card "preview". */
+/**
+ * What the map may show for each content of the sheet. The native map uses the word "preview" for bus and road routes.
+ */
 const ALLOWED_MAPS: Readonly<Record<string, readonly string[]>> = {
   bus: ['bus', 'preview'],
   road: ['road', 'preview'],
-  stops: ['stops', ''], // empty on the native map, which draws only lines, no stops
+  stops: ['stops', ''], // the native map draws bus routes without stops
   journey: ['journey'],
   rail: ['rail'],
   guidance: ['rail', 'journey'],
@@ -69,12 +74,14 @@ const ALLOWED_MAPS: Readonly<Record<string, readonly string[]>> = {
 function doesMapMatchSheet(sheet: Content, map: Content): boolean {
   if (!ALLOWED_MAPS[sheet.kind]!.includes(map.kind)) return false;
   if (sheet.kind !== 'rail') return true;
-  // If a route begins with a walk, its start has no marker on the map, so the map may name fewer stations than the
+  // The map has no marker for the first station if the route begins with a walk, so it may show fewer stations than the
   // sheet.
   return map.stations.length > 0 && map.stations.every((name) => sheet.stations.includes(name));
 }
 
-/** Returns a description if map and sheet show different things, otherwise an empty string. */
+/**
+ * Returns a description of the fault if the map and the sheet show different routes. Otherwise returns an empty string.
+ */
 export function describeMismatch(native: NativeTransportPage | undefined): string {
   const [sheet, map] = [detectSheetContent(), native ? detectNativeMapContent(native) : detectMapContent()];
   const textOf = ({ kind, stations }: Content) => [kind, ...stations].join(' ');
@@ -83,12 +90,12 @@ export function describeMismatch(native: NativeTransportPage | undefined): strin
 
 // ── Choices ──
 
-/** A choice that the user makes in the controls that match `selector`. */
+/** A choice that the user can make, for example the airport. `selector` finds its controls. */
 type Choice = {
   selector: string;
-  /** Returns the value that the page shows now. Undefined if no such control is visible. */
+  /** Returns the choice that the page shows now. Undefined if the page shows no control for it. */
   readShownValue(): string | undefined;
-  /** Returns the value that the user chooses by operating this control. */
+  /** Returns the choice that the user makes with this control. */
   getRequestedValue(control: HTMLInputElement): string;
 };
 
@@ -126,11 +133,11 @@ type Key = keyof typeof CHOICES;
 const KEYS = Object.keys(CHOICES) as Key[];
 
 const TAB = '[data-transport-input-mode]';
-/** Choices that both input tabs of the page share. */
+/** Choices that are the same in both input tabs of the page. */
 const SHARED_KEYS: readonly Key[] = ['route', 'journey', 'bus', 'address', 'code'];
 const PLAN_CONTROLS = railActionSelector('plan', 'select-route', 'select-journey', 'start', 'start-journey');
 
-/** Controls, and the choices that may change when the user operates them. */
+/** For each control, the choices that may change when the user operates it. */
 const AFFECTED_CHOICES: readonly (readonly [selector: string, keys: readonly Key[]])[] = [
   [
     `${TAB}, [data-map-airport], [data-transport-choice], .app-transport-flight-result, #app-transport-flight-code, #app-transport-flight-date, [data-transport-action="reselect-flight"]`,
@@ -153,8 +160,8 @@ const AFFECTED_CHOICES: readonly (readonly [selector: string, keys: readonly Key
 export type Memory = ReturnType<typeof createChoiceMemory>;
 
 /**
- * Remembers what the user has entered or selected in each control of the page. Forgets a choice as soon as the user
- * operates another control that may change it.
+ * Remembers the user's choices, to check later that the page still shows them. A choice is forgotten when the user
+ * operates a control that may change it.
  */
 export function createChoiceMemory() {
   let chosen = new Map<Key, string>();
@@ -182,7 +189,7 @@ export function createChoiceMemory() {
       else chosen.delete(key);
       if (key === 'boarding' && value === chosen.get('destination')) chosen.delete('destination');
     },
-    /** Describes every choice that the page no longer shows. Each is reported once. */
+    /** Returns a description of each choice that the page no longer shows. Each one is returned only once. */
     takeLostChoices(): string[] {
       return [...chosen].flatMap(([key, wanted]) => {
         const now = CHOICES[key].readShownValue();
@@ -194,7 +201,9 @@ export function createChoiceMemory() {
   };
 }
 
-/** Whether the user has requested or selected a route plan, but the map still shows the route of the bus or road card. */
+/**
+ * Whether the map still shows a bus or road route, although the user has just requested or selected a planned route.
+ */
 export function isPlannedRouteCoveredByPreview(clickedControl: Element | undefined): boolean {
   if (!clickedControl?.matches(PLAN_CONTROLS)) return false;
   const isPreviewShown = ['bus', 'stops', 'road'].includes(detectSheetContent().kind);

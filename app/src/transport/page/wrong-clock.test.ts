@@ -39,13 +39,16 @@ async function planFromHome(): Promise<void> {
   for (const action of ['search-origin', 'choose-origin', 'plan']) await act(action);
 }
 
-/** The next trains, the routes to Taoyuan and both guidances, as a phone shows them at 10:05. */
+/**
+ * Returns what a phone shows at 10:05: the next trains, the routes to Taoyuan airport and the guidance for both kinds
+ * of trips.
+ */
 async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
   const page = await startTransportPage({ createMixedGuidance, createRailGuidance, createJourneysMode });
   const aheadMs = -phoneIsFastMinutes * 60_000;
   vi.setSystemTime(TEST_START_MS - aheadMs);
   page.server.aheadMs = aheadMs;
-  pageClock.syncTo(TEST_START_MS / 1000); // as the home page's weather request does
+  pageClock.syncTo(TEST_START_MS / 1000); // in the app, a weather request does this
   await page.openAt('RCTP', 'T2', 'to');
   await act('use-rail');
   await enterValue('select[data-rail-station]', 'TYMC:A1');

@@ -14,7 +14,7 @@ const REFRESH_MS = 90_000;
 
 export type DepartureBoardEntry = {
   pattern: BoardedPattern<TransitPattern>;
-  /** True until the first response. */
+  /** True until the first response has arrived. */
   loading: boolean;
   payload?: TransitDepartures;
   offline?: boolean;
@@ -25,8 +25,8 @@ export type DeparturesRequest = { catalog: TransitCatalog; boardingStationId: st
 const untilCallerHasFinished = (): Promise<void> => Promise.resolve();
 
 /**
- * Returns the services from the boarding station to the destination. If none is direct, returns those in all
- * directions.
+ * Returns the train services from the boarding station to the destination. If there is no direct train, returns all
+ * services from the boarding station.
  */
 function findPatternsToShow({
   catalog,
@@ -51,14 +51,13 @@ export function departuresCaption({ catalog, boardingStationId, destinationStati
 
 export type DepartureBoardOptions = {
   client: TransitClient;
-  /** Null while no departures are needed. */
+  /** Returns the stations for which departures are needed, or null if none are needed. */
   getRequest(): DeparturesRequest | null;
   onChange(): void;
 };
 
 /**
- * Requests the next trains at the boarding station: one request for each service, repeated 90 s after the last
- * response.
+ * Loads the next trains at the boarding station, and updates them every 90 s. Each train service needs its own request.
  */
 export function createDepartureBoard({ client, getRequest, onChange }: DepartureBoardOptions) {
   let entries: DepartureBoardEntry[] = [];
@@ -72,14 +71,17 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
 
   async function requestDepartures(airport: string, entry: DepartureBoardEntry, signal: AbortSignal): Promise<void> {
     const { id: pattern_id, station, alighting } = entry.pattern;
-    // If a request fails, its service has no payload, and the service's row says that the data is missing.
+    // After a failed request, the departure board shows that there is no data for this service.
     const answer = await client
       .get('departures', { airport, pattern_id, station, alighting }, { signal })
       .catch(() => undefined);
     if (!signal.aborted) Object.assign(entry, { payload: undefined, offline: undefined, ...answer, loading: false });
   }
 
-  /** Creates the board's entry for a pattern. Until new departures are loaded, it keeps the previous ones. */
+  /**
+   * Creates the departure board's entry for a train service. Previous departures stay visible until new ones are
+   * loaded.
+   */
   function createEntry(pattern: BoardedPattern<TransitPattern>): DepartureBoardEntry {
     const previousEntry = entries.find(
       ({ pattern: { id, station, alighting } }) =>
@@ -96,7 +98,7 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
     const { signal } = pendingBatch;
     entries = findPatternsToShow(request).map(createEntry);
     onChange();
-    await untilCallerHasFinished(); // the caller may reload several times in a row; only the last call sends requests
+    await untilCallerHasFinished(); // if `load` is called several times in a row, only the last call sends requests
     if (signal.aborted) return;
     await Promise.all(entries.map((entry) => requestDepartures(request.catalog.airport, entry, signal)));
     if (signal.aborted) return;
@@ -122,7 +124,10 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
 type Row = { entry: DepartureBoardEntry; countdown: TrainCountdown };
 type Direction = { longestPattern: TransitPattern; rows: Map<string, Row> };
 
-/** Markup with a section for each direction, and in it the next train of each service type. */
+/**
+ * Returns the markup of the departure board. It has a section for each direction, with the next train of each service
+ * type.
+ */
 export function departureBoardMarkup(
   entries: readonly DepartureBoardEntry[],
   boarding: string,

@@ -16,12 +16,15 @@ const isExpired = ({ expires_at }: JourneyPreview): boolean => !(parseTransitTim
 const switchButton = (action: string, label: string): string =>
   `<button type="button" class="button" data-rail-action="${action}">${label}</button>`;
 
-/** Counts the automatic attempts to plan since the user last planned. The next one is allowed at `nextAt`, epoch ms. */
+/**
+ * Limits how often an expired journey is planned again automatically. `nextAt` is the earliest time for the next
+ * attempt, in epoch ms.
+ */
 const createAttempts = () => ({ count: 0, nextAt: 0, succeeded: false });
 
 /**
- * Plans journeys from a place to the terminal by all public transport. Sends the place to the server only with the
- * user's consent.
+ * Plans journeys to the terminal by all kinds of public transport. The user must agree before the start is sent to the
+ * server.
  */
 export function createJourneysMode(host: JourneysModeHost): JourneysMode {
   const { options, state, origin, render } = host;
@@ -46,7 +49,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
     render();
   }
 
-  /** Returns null if the user declines or the planner is closed meanwhile. */
+  /** Requests a journey from the server. Returns null if the user does not agree, or closes the planner. */
   async function requestJourney(isAutomatic: boolean, signal: AbortSignal): Promise<JourneyPreview | null> {
     const hasAgreed = isAutomatic ? isApproved : (await options.confirmJourney?.())?.approved === true;
     if (signal.aborted || !host.isWorking() || !hasAgreed) return null;
@@ -67,7 +70,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
     const signal = host.beginPlanning();
     chosenJourney = null;
     state.plan = null;
-    // Keep locating, because the position may expire while the user reads the question for consent.
+    // The location watch continues, so that the position is still recent when the user has agreed.
     host.stopDepartures();
     render();
 
@@ -93,8 +96,8 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
         state.validation = { message: '目前沒有符合出發時間的混合交通方案，請修改出發地後重試。' };
     }
     render();
-    // If automatic planning has failed, `chosenJourney` is still the previous journey. `onPlan` then shows its routes
-    // again, in case the page has returned to the input fields.
+    // After a failed automatic attempt, `chosenJourney` is the previous journey again, and the page must show its
+    // routes.
     if (chosenJourney?.data.alternatives.length) options.onPlan?.(chosenJourney.data, isAutomatic);
     else if (!isAutomatic) host.showMessage();
   }
@@ -102,13 +105,13 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
   function canPlanAutomatically(): boolean {
     const hasAttemptsLeft = !attempts.succeeded && attempts.count < AUTOMATIC_PLANNING.maxAttempts;
     const isPlannerReady = !isPlanning() && !cooldownS() && pageNow() >= attempts.nextAt;
-    const hasOrigin = origin.value !== null || origin.isPositionExpired; // an expired position is renewed first
+    const hasOrigin = origin.value !== null || origin.isPositionExpired; // planning first replaces an expired position
     return isApproved && host.view() === 'routes' && hasAttemptsLeft && isPlannerReady && hasOrigin;
   }
 
   /**
-   * Plans again if the chosen journey has expired. Returns whether planning has started. If so, the planner has been
-   * redrawn, too.
+   * Plans again if the chosen journey has expired. Returns true if planning has started. The planner is already redrawn
+   * in this case.
    */
   function replanIfExpired(): boolean {
     if (!chosenJourney || !isExpired(chosenJourney.data) || isGuidanceActive(chosenJourney)) return false;

@@ -23,14 +23,14 @@ function explainRejectedFix({ coords }: PositionFix): string {
 export type StationLocatorOptions = {
   state: PlannerState;
   origin: OriginPicker;
-  /** Whether the card shows the origin picker instead of only a location button. */
+  /** Whether the user can choose any place as the start of the trip, not only a station. */
   showsOriginPicker(): boolean;
-  /** Called when another station has become the nearest. */
+  /** Called when the nearest station has changed. */
   onStation(id: string): void;
   render(): void;
 };
 
-/** Suggests the nearest station as boarding station, and updates the suggestion as the user moves. */
+/** Selects the station that is nearest to the user as boarding station. Updates it when the user moves. */
 export function createStationLocator({ state, origin, showsOriginPicker, onStation, render }: StationLocatorOptions) {
   let activeRun: AbortController | undefined;
 
@@ -65,7 +65,7 @@ export function createStationLocator({ state, origin, showsOriginPicker, onStati
     const stations = stationsByDistance(state.catalog?.stations ?? [], fix.coords).filter(
       ({ distance }) => distance <= NEARBY.radiusM,
     );
-    // undefined if the position is unreliable or no station is near
+    // undefined if the position is inaccurate or no station is near
     const [nearest] = nearbyStations(stations, fix, now, NEARBY.radiusM);
     if (!nearest) {
       showStatus(
@@ -102,7 +102,7 @@ export function createStationLocator({ state, origin, showsOriginPicker, onStati
       () => {
         if (signal.aborted) return;
         if (state.busy)
-          stop(); // no message during planning, because the planner itself renews an expired position
+          stop(); // no message, because the planner requests a new position itself
         else stopWithFailure('定位訊號不足，請更新位置或手動選擇出發地。');
       },
       { timeout: WATCH_TIMEOUT_MS },
@@ -120,8 +120,7 @@ export function createStationLocator({ state, origin, showsOriginPicker, onStati
 }
 
 /**
- * Updates the origin with one new position and changes nothing else. Resolves without an update if no good position
- * comes in time.
+ * Waits for a new position and uses it as the start of the trip. If no good position arrives in time, nothing changes.
  */
 function renewOrigin(origin: OriginPicker, signal: AbortSignal): Promise<void> {
   const { location, geolocation } = currentRuntime() ?? {};
@@ -129,7 +128,7 @@ function renewOrigin(origin: OriginPicker, signal: AbortSignal): Promise<void> {
   return new Promise((done) => {
     const finished = new AbortController();
     const finish = () => finished.abort();
-    const timeout = setTimeout(finish, WATCH_TIMEOUT_MS); // inaccurate positions would prevent the watch's own timeout
+    const timeout = setTimeout(finish, WATCH_TIMEOUT_MS); // inaccurate positions prevent the watch's timeout
     const onFix = (fix: PositionFix) => {
       const isAccepted = origin.fix(fix);
       if (isAccepted) finish();

@@ -16,8 +16,8 @@ export type NearbyAirportFinderOptions = {
 };
 
 /**
- * Finds the airport at which the user is, by the outlines of the terminals or, if there are none, by the airports'
- * stations.
+ * Returns the airport at which the user is. Uses the outlines of the terminals. If there are none, uses the distance to
+ * the airports' stations.
  */
 function detectAirport(catalogs: readonly TransitCatalog[], fix: PositionFix): AirportPresence | null {
   const areas = catalogs.find(({ airport_areas }) => airport_areas)?.airport_areas;
@@ -29,7 +29,7 @@ function detectAirport(catalogs: readonly TransitCatalog[], fix: PositionFix): A
   return station && { airport: station.airport, terminal: '', confidence: 'nearby' };
 }
 
-/** Watches the position until it shows at which airport the user is. Reports all problems as status texts. */
+/** Watches the user's position until it is clear at which airport they are. Problems are reported to `onStatus`. */
 export function createNearbyAirportFinder({ runtime, onMatch, onStatus }: NearbyAirportFinderOptions) {
   const client = createTransitClient(runtime.fetch);
   let activeRun: AbortController | undefined;
@@ -80,7 +80,7 @@ export function createNearbyAirportFinder({ runtime, onMatch, onStatus }: Nearby
       return started;
     },
     start,
-    /** Stops the search but keeps `started` true, so that it does not restart by itself. */
+    /** Stops the search. `started` stays true, so that the search does not start again by itself. */
     cancel: stop,
     reset(): void {
       stop();

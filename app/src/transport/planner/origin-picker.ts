@@ -8,7 +8,10 @@ import { type PlaceSearch, QUERY_LENGTH } from './place-search';
 
 export type OriginPickerOptions = {
   searchPlace?: PlaceSearch | undefined;
-  /** Called when the origin changes, so that plans for the previous one can be discarded. */
+  /**
+   * Called when the current origin is no longer valid, even if the new one is not known yet. Routes from the old origin
+   * must be removed.
+   */
   onInvalidate?(): void;
   onChange?(origin: JourneyOrigin | null): void;
   onRender?(): void;
@@ -22,10 +25,10 @@ type State = {
   query: string;
   origin: JourneyOrigin | null;
   results: PlaceResult[];
-  /** Identifies the pending search. Results of older searches are ignored. */
+  /** Identifies the latest search. The results of earlier searches are ignored. */
   search: object | null;
   locating: boolean;
-  /** If not empty, this text replaces the regular status. */
+  /** A text that is shown instead of the usual status. Empty if there is none. */
   message: string;
 };
 
@@ -36,8 +39,8 @@ const EMPTY: State = { query: '', origin: null, results: [], search: null, locat
 let pickerCount = 0;
 
 /**
- * Lets the user choose where a trip starts: at the current position, a place or a station. A choice by hand takes
- * precedence over positions.
+ * Lets the user choose where the trip starts: at their position, a place or a station. A new position does not replace
+ * a place or station that the user has chosen.
  */
 export function createOriginPicker({
   searchPlace,
@@ -52,7 +55,7 @@ export function createOriginPicker({
   const isEnabled = () => searchPlace !== undefined && searchPlace.available !== false;
   const fieldText = () => (state.origin?.kind === 'gps' ? state.origin.name : state.query);
 
-  /** Returns the chosen origin, or null if it is a position that has expired. Places don't expire. */
+  /** Returns the chosen origin. Returns null if it is a position that is too old. */
   function getValidOrigin(): JourneyOrigin | null {
     const { origin } = state;
     return origin?.kind === 'gps' ? gpsOrigin({ coords: origin, timestamp: origin.timestamp }) : origin;
@@ -101,7 +104,10 @@ export function createOriginPicker({
     if (state.search === thisSearch) changeState({ ...(isActive() && outcome), search: null });
   }
 
-  /** The input is always at the same position in the markup, so that a redraw doesn't interrupt typing. */
+  /**
+   * Returns the markup of the origin picker. The text field always has the same place in it, so that the user can
+   * continue typing after a redraw.
+   */
   function markup({ locating = false } = {}): string {
     const enabled = isEnabled();
     const results = state.results.map(
@@ -127,7 +133,7 @@ export function createOriginPicker({
     get value() {
       return getValidOrigin();
     },
-    /** Whether the origin was a position that has expired. */
+    /** Whether the origin is a position that is too old. */
     get isPositionExpired() {
       return state.origin !== null && getValidOrigin() === null;
     },
@@ -150,8 +156,8 @@ export function createOriginPicker({
       return place !== undefined;
     },
     /**
-     * Starts waiting for a position. Returns false if the user has typed or chosen an origin, unless they asked for the
-     * position (`explicit`).
+     * Prepares the picker for a new position. Returns false if the user has entered another origin. With `explicit`,
+     * the user has asked for the position, and it replaces that origin.
      */
     beginLocation({ explicit = false } = {}): boolean {
       if (!explicit && (state.query.trim() || state.origin?.kind === 'place')) return false;
@@ -170,14 +176,18 @@ export function createOriginPicker({
       };
     },
     /**
-     * Uses the position as origin if it is good enough and the user has not chosen another one. Returns whether it did.
+     * Uses the position as origin. Returns false if the position is not good enough, or if the user has entered another
+     * origin.
      */
     fix(position: PositionFix): boolean {
       const origin = state.query && state.origin?.kind !== 'gps' ? null : gpsOrigin(position);
       if (origin) state = { ...state, origin, locating: false, message: '' };
       return origin !== null;
     },
-    /** The user's choice, which `reset` can restore later. Positions are left out, because they are measured again. */
+    /**
+     * The origin that the user has entered, which `reset` can restore. Positions are not included, because they are
+     * soon too old.
+     */
     get chosen(): ChosenOrigin {
       const { origin, query } = state;
       return origin?.kind === 'gps' ? {} : { origin, query };
@@ -187,7 +197,7 @@ export function createOriginPicker({
     },
     pause(): void {
       const { locating, results } = state;
-      // The message may ask the user to choose a search result. It is then removed together with the results.
+      // Remove the search results together with the message that asks the user to choose one.
       const message = locating ? '定位已暫停，請返回後更新位置。' : results.length ? '' : state.message;
       state = { ...state, search: null, results: [], locating: false, message };
     },

@@ -13,8 +13,8 @@ type PlacesPlugin = {
 const places = registerPlugin<PlacesPlugin>('AppPlaces');
 
 /**
- * `available` tells whether the device can search for places. It is undefined until the device has reported that. Until
- * then, the search is offered.
+ * `available` tells whether the device can search for places. It is undefined until the device has answered. The search
+ * is offered during that time.
  */
 export type PlaceSearch = ((query: string) => Promise<{ places: PlaceResult[] }>) & { available?: boolean };
 
@@ -27,5 +27,5 @@ export const searchTransportPlaces: PlaceSearch = async (text) => {
   return { places: sanitizePlaces(await places.search({ query })) };
 };
 
-/** Asks the user for consent to send the origin to the server. */
+/** Asks the user whether the start of the trip may be sent to the server. */
 export const confirmJourneyPlanning = (): Promise<{ approved?: boolean }> => places.confirmJourneyPlanning();

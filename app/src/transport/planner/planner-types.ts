@@ -11,16 +11,19 @@ export type RailPlannerContext = {
   airport: string;
   terminal: string;
   mode: TravelMode;
-  /** Shows the airport's station as text with a "變更" button instead of a select, for trips from the airport. */
+  /** If true, the boarding station of trips from the airport is shown as text with a "變更" button, not as a select. */
   simplifyStations?: boolean;
   mapFirst?: boolean;
-  /** Identifies the flight of the trip. Another flight resets the chosen stations. */
+  /** Identifies the flight. For another flight, the chosen stations are reset. */
   flight?: string;
   travelDate?: string;
   travelTime?: string;
   timeMode?: 'depart' | 'arrive';
   immediateDeparture?: boolean;
-  /** Whether the planning time is too far away for current departures. Plans then show no times. */
+  /**
+   * Whether the trip is so far from now that the current departures are no help. Its routes are then shown without
+   * times.
+   */
   referenceOnly?: boolean;
   journeyDestination?: JourneyDestination | null;
   terminalName?: string;
@@ -29,23 +32,28 @@ export type RailPlannerContext = {
 };
 
 export type StationField = 'boarding' | 'destination';
-/** Fields that a validation message can refer to. The terminal's field is outside the planner. */
+/** Fields that an error message can refer to. The field for the terminal is not part of the planner. */
 export type PlannerField = StationField | 'terminal';
 
-/** The planner's state, which is reset when the context changes. */
+/**
+ * The state of the route planner. It is reset when the airport, the flight or another part of `RailPlannerContext`
+ * changes.
+ */
 export type PlannerState = {
   catalog: TransitCatalog | null;
   loadingCatalog: boolean;
-  /** Whether the last catalogue or plan came from the client's cache. */
+  /** Whether the last data came from the cache, because the device was offline. */
   offline: boolean;
   boarding: string;
   /**
-   * Whether the boarding station follows from a station or place that the user chose. Positions then don't change it.
+   * Whether the user has chosen the boarding station, or a place near it. If so, a new position does not change the
+   * station.
    */
   isBoardingChosenByUser: boolean;
   isBoardingFieldOpen: boolean;
   /**
-   * The destination that the user chose for a trip from the airport. Trips to the airport end at the airport's station.
+   * Destination of a trip from the airport. Not used for trips to the airport, which always end at the airport's
+   * station.
    */
   destination: string;
   nearby: readonly string[];
@@ -53,7 +61,7 @@ export type PlannerState = {
   locationStatus: string;
   plan: TransitPlan | null;
   selected: number;
-  /** Whether a plan is being requested. */
+  /** Whether the planner is waiting for new routes. */
   busy: boolean;
   validation: { message: string; field?: PlannerField } | null;
   message: string;
@@ -80,46 +88,52 @@ export const createPlannerState = (): PlannerState => ({
 export type ChosenJourney = { data: JourneyPreview; index: number };
 export type PlanButton = { label: string; disabled: boolean; waiting: boolean };
 
-/** Plans complete journeys to the airport instead of trips between metro stations, where the server supports that. */
+/**
+ * Plans journeys from any place to the airport, with all kinds of public transport. Without it, the planner can only
+ * plan metro trips between stations.
+ */
 export type JourneysMode = {
   readonly isInUse: boolean;
   readonly hasPreview: boolean;
   readonly planButton: PlanButton;
-  /** Markup of the button that switches between complete journeys and trips between metro stations. */
+  /** Returns the markup of the button that switches between these journeys and metro trips. */
   switchMarkup(): string;
-  /** Markup of the planned journeys. Empty while there are none. */
+  /** Returns the markup of the planned journeys. Empty if there are none. */
   resultsMarkup(): string;
   mapView(): JourneyMapView | null;
   /** Called when the user presses the plan button in this mode. */
   plan(): void;
-  /** Handles "use-rail", "use-public", "select-journey" and "start-journey". */
+  /** Handles the buttons "use-rail", "use-public", "select-journey" and "start-journey". */
   performAction(action: string, index: number): void;
   /**
-   * Called every second. Plans again if the chosen journey has expired. Returns whether planning has started. If so,
-   * the planner has been redrawn, too.
+   * Called every second. Plans again if the chosen journey has expired. Returns true if planning has started. The
+   * planner is already redrawn in this case.
    */
   replanIfExpired(): boolean;
   dropPreview(): void;
-  /** Whether the user prefers to plan between metro stations. */
+  /** Whether the user has chosen to plan metro trips instead. */
   readonly isRailChosen: boolean;
-  /** Call this when the planner's context changes, for example the airport. */
+  /** Call this when the airport, the flight or another part of `RailPlannerContext` changes. */
   reset(isRailChosen?: boolean): void;
-  /** `hasConsent`: whether the user agreed to the planning of this trip before the page was reloaded. */
+  /**
+   * Plans another journey during the guidance. `hasConsent`: whether the user had agreed to the planning before the
+   * page was reloaded.
+   */
   replanJourney(wish: JourneyRequestOptions & { signal?: AbortSignal; hasConsent?: boolean }): Promise<JourneyPreview>;
   adoptJourney(preview: JourneyPreview, index: number): void;
 };
 
-/** Functions and state of the metro planner that the planning of complete journeys uses. */
+/** The parts of the metro planner that `JourneysMode` uses. */
 export type JourneysModeHost = {
   options: RailPlannerOptions;
   state: PlannerState;
   origin: OriginPicker;
   context(): RailPlannerContext | undefined;
   view(): 'input' | 'routes';
-  /** Whether the planner is in use and the page visible. */
+  /** Whether the planner is shown and the page visible. */
   isWorking(): boolean;
   /**
-   * Cancels a pending plan request and sets `busy`. The returned signal aborts when another request replaces this one.
+   * Begins a new planning and cancels the previous one. The returned signal is aborted when this planning is cancelled.
    */
   beginPlanning(): AbortSignal;
   discardPlan(): void;
@@ -128,23 +142,26 @@ export type JourneysModeHost = {
   stopDepartures(): void;
   reloadDepartures(): void;
   render(): void;
-  /** Scrolls to the message that says why there is no plan. */
+  /** Scrolls to the message that tells why there are no routes. */
   showMessage(): void;
 };
 
 export type RailPlannerOptions = {
   onStart?(context: GuidanceContext): void;
-  /** `isAutomatic`: the plan replaces an expired one, without a request by the user. */
+  /**
+   * Called when routes were planned. `isAutomatic`: the planner has replaced expired routes, without a request by the
+   * user.
+   */
   onPlan?(answer: TransitPlan | JourneyPreview, isAutomatic?: boolean): void;
-  /** Called when the user selects another of the planned routes. */
+  /** Called when the user selects one of the planned routes. */
   onSelect?(): void;
-  /** Called on every render. */
+  /** Called with what the map should show, each time the planner is drawn. */
   onMap?(state: RouteMapState): void;
   /** Called when the user wants to change the stations. */
   onEdit?(): void;
   canResumeRoute?(context: GuidanceContext): boolean;
   searchPlace?: PlaceSearch;
-  /** The page's select for the terminal, which is marked as invalid if a plan needs one. */
+  /** The page's select for the terminal. It is marked as invalid if the user must choose a terminal first. */
   terminalSelect?: HTMLSelectElement;
 
   createJourneysMode?: ((host: JourneysModeHost) => JourneysMode) | undefined;

@@ -5,7 +5,9 @@ import { attachTransportFooter, detachTransportFooter } from '../page/footer';
 import { type StationCard, setChildren } from './station-card';
 import './planner.css';
 
-/** The planner's element with the station card, the departures and the routes. Writes only what has changed. */
+/**
+ * Creates the planner's element. It contains the fields for the stations, the next departures and the planned routes.
+ */
 export function createPlannerView(card: StationCard, onClick: (event: MouseEvent) => void) {
   const element = elementFromMarkup('<div class="app-rail-planner" data-rail-planner data-rail-view="input"></div>');
   const departuresCard = elementFromMarkup(
@@ -13,7 +15,7 @@ export function createPlannerView(card: StationCard, onClick: (event: MouseEvent
   );
   const results = elementFromMarkup('<div class="app-rail-routes" data-rail-results></div>');
   const departuresElement = departuresCard.lastElementChild!;
-  // Remembered, because the markup in the page differs: the start button was moved to the footer.
+  // The last markup that was drawn. It can't be read from the page, because the start button was moved to the footer.
   let lastResultsMarkup = '';
   element.addEventListener('click', onClick);
 
@@ -37,7 +39,7 @@ export function createPlannerView(card: StationCard, onClick: (event: MouseEvent
     element,
     drawResults,
     drawBoard: (markup: string) => writeMarkupIfChanged(departuresElement, markup),
-    /** Without a caption, the departures are hidden. */
+    /** Draws the planner. `caption` is the text above the departures. If it is empty, they are hidden. */
     draw(caption: string): void {
       element.classList.add('is-map-first');
       setText(departuresCard.querySelector('p'), caption);

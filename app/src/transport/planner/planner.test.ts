@@ -267,7 +267,7 @@ test('keeps the origin when only the terminal changes, and asks for a missing te
   expect(texts('[data-rail-validation]')).toEqual(['請先選擇航廈。']);
   const marked = () => find('#app-transport-terminal[aria-invalid="true"]');
   expect(document.activeElement).toBe(marked());
-  await tap('#app-transport-page [data-map-airport="RCMQ"]'); // it has no planner here that could remove the mark later
+  await tap('#app-transport-page [data-map-airport="RCMQ"]'); // this airport has no route planner in the test
   expect(marked()).toBeNull();
 });
 

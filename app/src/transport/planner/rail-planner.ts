@@ -44,7 +44,7 @@ import {
 
 const TICK_MS = 1000;
 
-/** The user's choices for one airport, direction and flight. They stay valid for other times and terminals. */
+/** The user's choices for one airport, direction and flight. They are kept when the time or the terminal changes. */
 type SavedChoices = { stations: Partial<PlannerState>; origin: ChosenOrigin; isRailChosen: boolean };
 
 export type RailPlanner = ReturnType<typeof createRailPlanner>;
@@ -148,7 +148,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       loading: busy || loadingCatalog,
       error: busy || catalog || plansCombinedTransport() ? '' : '交通資料暫不可用',
     });
-    // Without a catalogue, `card.draw` removes the plan button. It finds the button only in the card, not in the footer.
+    // Without station data, `card.draw` removes the plan button. The button must be back in the card for this.
     if (!catalog && !plansCombinedTransport()) view.detachFooter();
     card.draw({
       context,
@@ -165,13 +165,13 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   function tick(): void {
     if (!context || !isWorking()) return;
-    const hasStartedPlanning = journeysMode?.replanIfExpired(); // if so, everything has been redrawn
+    const hasStartedPlanning = journeysMode?.replanIfExpired(); // if so, the planner is already redrawn
     if (!hasStartedPlanning) drawTimeDependentParts(context);
   }
 
   // ── Stations ──
 
-  /** The plan and the departures belong to the chosen stations, so both must be replaced after a change. */
+  /** Removes the planned routes and loads new departures, because both belong to the previous stations. */
   function onStationsChanged(): void {
     discardPlan();
     departureBoard.clear();
@@ -218,7 +218,10 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     else if (target === card.selects.destination) onDestinationSelected(stationId);
   }
 
-  /** Locates the user for a trip to the airport. Trips from the airport start at its station, wherever the user is. */
+  /**
+   * Finds the nearest station for a trip to the airport, if the user allows it. Trips from the airport always start at
+   * the airport's station.
+   */
   function locateIfAllowed(): void {
     if (context?.mode === 'to' && currentRuntime()?.location?.state.enabled && !origin.value && isPageVisible())
       void locator.locate();
@@ -393,7 +396,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     else switchContext(newContext);
   }
 
-  /** Applies a change after which the catalogue, the stations and the plan are still valid. */
+  /** Applies a change after which the stations and the planned routes are still valid. */
   function updateContext(newContext: RailPlannerContext, wasPaused: boolean): void {
     const hasReferenceOnlyChanged = context?.referenceOnly !== newContext.referenceOnly;
     context = { ...context, ...newContext };
@@ -402,7 +405,9 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     render();
   }
 
-  /** Discards the plan, and restores the stations that the user last chose for the new context. */
+  /**
+   * Removes the planned routes. Restores the stations that the user last chose for this airport, direction and flight.
+   */
   function switchContext(newContext: RailPlannerContext): void {
     saveChoices();
     resetState(savedChoices.get(choicesKeyOf(newContext)));
@@ -451,7 +456,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function saveChoicesAndPause(): void {
     saveChoices();
     pause();
-    contextKey = ''; // makes the next `configure` start without a plan
+    contextKey = ''; // makes the next `configure` remove the planned routes
   }
 
   function clear(): void {
@@ -487,11 +492,11 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       journeysMode?.replanJourney(wish) ??
       Promise.reject(new Error('請先確認本趟交通規劃。'))) as JourneysMode['replanJourney'],
     adoptJourney: ((preview, index) => journeysMode?.adoptJourney(preview, index)) as JourneysMode['adoptJourney'],
-    /** Stops all work, but keeps the catalogue, the plan and the context. */
+    /** Stops all requests and the location watch. The planned routes are kept. */
     pause,
-    /** Like `pause`, but the next `configure` starts without a plan. */
+    /** Like `pause`, but the planned routes are removed when the planner is next used. */
     cancel: saveChoicesAndPause,
-    /** Like `pause`, but forgets the choices for other airports and directions. */
+    /** Like `pause`, but the choices for other airports and directions are forgotten. */
     close(): void {
       pause();
       savedChoices.clear();

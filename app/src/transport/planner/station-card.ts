@@ -18,8 +18,8 @@ export type StationCardView = {
 };
 
 /**
- * Replaces the parent's children, but leaves those in place that are already there: moving them would close their menus
- * and lose the focus.
+ * Replaces the parent's children. Children that are already in the right place are not moved, because they would lose
+ * the focus.
  */
 export function setChildren(parent: Element, wanted: readonly (Element | false | null | undefined)[]): void {
   const children = wanted.filter((child) => child instanceof Element);
@@ -36,8 +36,8 @@ const createStationField = (label: string) =>
 export type StationCard = ReturnType<typeof createStationCard>;
 
 /**
- * Creates the card with origin, stations and plan button. It is redrawn on every key press and position, so its
- * controls are created only once.
+ * Creates the card with the origin, the stations and the plan button. The controls are created only once, because the
+ * card is redrawn while the user types.
  */
 export function createStationCard(state: PlannerState, origin: OriginPicker, terminal?: HTMLSelectElement) {
   const element = elementFromMarkup('<section class="app-transport-card app-rail-station-card"></section>');
@@ -104,7 +104,7 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     return readOnlyStation;
   }
 
-  /** Draws the station as a summary that opens the select. */
+  /** Shows the suggested station as text. A click on it opens the select. */
   function drawSuggestedStation(name: string | undefined): Element {
     const label = state.isBoardingChosenByUser ? '上車站' : '建議上車站';
     setText(summary, name ? `${label}：${name} · 變更` : '選擇上車站');
@@ -168,33 +168,29 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     selects,
     draw,
     /**
-     * Removes the validation message and the mark on the invalid field. Needed even when the planner is hidden, because
-     * the terminal's field stays on the page.
+     * Removes the error message and the mark on the invalid field. The terminal's field stays visible without the
+     * planner, so its mark must be removed even then.
      */
     forgetValidation(): void {
       state.validation = null;
       markInvalidField();
     },
-    /** Updates the plan button, which may be in the card or in the footer. Writes only changes. */
+    /** Updates the plan button in the card or in the footer. */
     drawPlanButton({ label, disabled, waiting }: PlanButton): void {
       setText(planButton, label);
       if (planButton.disabled !== disabled) planButton.disabled = disabled;
       if (planButton.dataset.journeyWaiting !== String(waiting)) planButton.dataset.journeyWaiting = String(waiting);
     },
     drawOriginStatus: () => setText(originHost.querySelector('[data-origin-status]'), origin.status),
-    /** Scrolls to the origin, with the search results or the status below it. */
+    /** Scrolls to the origin and to the search results below it. */
     showOrigin: () => originHost.scrollIntoView?.({ block: 'nearest' }),
-    /**
-     * Scrolls to the message. The user may have pressed the plan button in the footer while the message was out of
-     * sight.
-     */
+    /** Scrolls to the message, which may be out of sight when the user presses the plan button. */
     showMessage: () => [validation, message].find((line) => line.textContent)?.scrollIntoView?.({ block: 'nearest' }),
-    /** Focuses the field that the validation message refers to. */
+    /** Focuses the field that the error message refers to. */
     focus(field: PlannerField): void {
       if (field === 'boarding') boardingDetails.open = true;
       const select = selectsByField[field];
-      // Wait before focusing, because the button that opens the menu of a new select is added a moment after the
-      // select.
+      // Wait a moment, because a new select gets its menu button later.
       queueMicrotask(() =>
         (select?.closest('label')?.querySelector<HTMLElement>('.app-select-trigger') ?? select)?.focus(),
       );

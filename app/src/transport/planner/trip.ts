@@ -6,9 +6,9 @@ import { airportStationForTerminal, stripStationSystem } from '../../journeys/tr
 import type { Availability } from '../map/map-types';
 import type { PlannerState, RailPlannerContext } from './planner-types';
 
-/** Functions that derive facts from the planner's context and state. */
+/** Functions that answer questions about the planned trip, for example where it ends. */
 
-/** Identifies the context. While the key stays the same, the planner keeps the catalogue, the stations and the plan. */
+/** Returns a key for the settings of a trip. The planned routes are valid as long as the key stays the same. */
 export function contextKeyOf(context: RailPlannerContext): string {
   const { airport, terminal, mode, simplifyStations, mapFirst, flight } = context;
   const { travelDate, travelTime, timeMode, immediateDeparture } = context;
@@ -18,12 +18,13 @@ export function contextKeyOf(context: RailPlannerContext): string {
   ]);
 }
 
-/** Identifies the airport, direction and flight. The user's choices are saved under this key. */
+/** Returns the key under which the user's choices are saved. */
 export const choicesKeyOf = ({ airport, mode, simplifyStations, flight }: RailPlannerContext): string =>
   JSON.stringify([airport, mode, simplifyStations, flight]);
 
 /**
- * Whether complete journeys can be planned. The server offers them only to the airport and for an immediate departure.
+ * Whether the server can plan a journey with all kinds of public transport. It only plans journeys that go to the
+ * airport and start now.
  */
 export function offersJourneys(
   { airport, mode, timeMode, immediateDeparture, referenceOnly, journeyDestination }: RailPlannerContext,
@@ -52,7 +53,10 @@ export const canPlanFromHere = ({ mode }: RailPlannerContext, state: PlannerStat
 export const findStation = ({ catalog }: PlannerState, id: string | undefined) =>
   catalog?.stations.find((station) => station.id === id);
 
-/** Id of the station that was chosen as origin, or of the station nearest to the origin. Empty if none is near. */
+/**
+ * Returns the id of the station that the user chose as origin, or else of the station nearest to the origin. Empty if
+ * no station is near.
+ */
 export const findStationForOrigin = (state: PlannerState, origin: JourneyOrigin | null): string =>
   (
     findStation(state, origin?.kind === 'place' ? origin.stationId : undefined) ??
@@ -60,7 +64,8 @@ export const findStationForOrigin = (state: PlannerState, origin: JourneyOrigin 
   )?.id ?? '';
 
 /**
- * Returns the message that explains why no plan can be requested, and the field to correct. Null if nothing is missing.
+ * Returns the message that tells the user what is missing for the planning, and the field to correct. Returns null if
+ * nothing is missing.
  */
 export function findPlanningObstacle(
   context: RailPlannerContext,
@@ -115,7 +120,8 @@ export function guidanceContextOf(
 }
 
 /**
- * Returns a message for the user. Errors thrown by this app have one. For the browser's own errors, returns `fallback`.
+ * Returns a message for the user. Only the app's own errors have a suitable message. For all other errors, returns
+ * `fallback`.
  */
 export const messageOf = (error: unknown, fallback = '交通服務暫時無法更新'): string =>
   error instanceof Error && error.name === 'Error' ? error.message : fallback;

@@ -22,7 +22,9 @@ const MARKUP = `<section class="app-transport-card" aria-label="公車路線預�
 const CHOOSE_ROUTE_TEXT = '請選擇路線與方向。';
 const ONLY_AIRPORT_STOP_TEXT = '此路線只有機場站點的位置資料。';
 
-/** Creates the card in which the user chooses one of the airport's bus routes to see its line and stops on the map. */
+/**
+ * Creates the card in which the user chooses a bus route of the airport. The map then shows the route and its stops.
+ */
 export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCardOptions): PreviewCard {
   const element = elementFromMarkup(MARKUP);
   const loadButton = element.querySelector('button')!;
@@ -33,7 +35,7 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
   const loadingSkeleton = elementFromMarkup(skeletonMarkup('正在取得公車路線', 1));
   let routes: BusRouteList = [];
   let chosenIndex = '';
-  /** Index of the route that is on the map. Empty if there is none. */
+  /** Index of the bus route on the map. Empty if there is none. */
   let shownIndex = '';
   let status = '';
   let request: AbortController | undefined;
@@ -60,8 +62,8 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
   }
 
   /**
-   * Requests data and passes it to `processResponse`, which returns the new status text. A newer request replaces this
-   * one.
+   * Requests data and passes the response to `processResponse`, which returns the text to show. A new request cancels
+   * the previous one.
    */
   async function loadAndShow(
     path: string,
@@ -84,12 +86,11 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     } catch (error) {
       if (request !== thisRequest) return;
       status = isAbortError(error) ? '查詢已停止。' : (error as Error).message;
-      chosenIndex = shownIndex; // so that the failed route can be chosen again
+      chosenIndex = shownIndex; // the user can then choose the failed route again
     }
     request = undefined;
     render();
-    // Scrolls to the new list, which may be below the sheet's edge. Waits a moment, because the list's menu button is
-    // added later.
+    // Scroll to the new list, which may be out of sight. Wait a moment, because the list gets its button later.
     queueMicrotask(() => statusLine.scrollIntoView({ block: 'nearest' }));
   }
 
@@ -103,7 +104,7 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
   function showRoute({ sections, stops, scope, fetched_at: fetchedAt }: BusRoute): string {
     const hasLine = sections.length > 0;
     const source = `交通部 TDX · ${hasLine ? '官方完整公車線形' : '僅顯示官方站點，未提供完整線形'}`;
-    onShow(statusLine); // first, because it lowers the sheet, and the map fits the route into the part above the sheet
+    onShow(statusLine); // must come first, because the map fits the route into the part above the sheet
     showOnMap({ sections, stops, source }, scope === 'airport_stops' ? ONLY_AIRPORT_STOP_TEXT : '');
     const shown = hasLine ? '已顯示官方公車路線。' : '目前未提供完整官方線形，僅顯示站點。';
     return `${shown} ${fetchedAt ? `更新時間：${fetchedAt}` : '更新時間未提供。'}`;
@@ -116,7 +117,7 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     );
   }
 
-  /** Cancels a pending request, and sets the select back to the route that the map shows. */
+  /** Cancels the request. The select then shows again the bus route that is on the map. */
   function revertToShownRoute(): void {
     cancel();
     if (chosenIndex !== shownIndex) status = CHOOSE_ROUTE_TEXT;

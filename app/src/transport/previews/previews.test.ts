@@ -19,7 +19,7 @@ import { transportPartFactories } from '../page/whole-page';
 
 afterEach(stopTransportPage);
 
-/** Runs the real page and cards with a map that only records its calls. */
+/** Opens the real page with its cards. The map is replaced by one that only records its calls. */
 async function start() {
   const seen = { preview: null as RouteMapPreview | null, pick: null as ((point: GeoPoint) => void) | null };
   const map = {

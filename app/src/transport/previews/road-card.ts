@@ -54,8 +54,8 @@ ${button('location', '以目前位置作為起點', ' class="app-location-text"'
 }
 
 /**
- * Creates the card that previews a walk or taxi ride between two points. The user picks them on the map or uses the
- * current position.
+ * Creates the card that shows a walk or taxi ride between two points. The user chooses the points on the map, or uses
+ * their position.
  */
 export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: RoadCardOptions): RoadRoutePreview {
   const element = elementFromMarkup(

@@ -168,7 +168,7 @@ test('follows a journey from the first walk to the end without any button', asyn
   });
   expect(phases.join(' ')).toBe('approach waiting riding transfer waiting riding approach complete');
   expect([...stations]).toEqual(expect.arrayContaining(['國父紀念館', '忠孝復興', '台北車站', '機場第二航廈站']));
-  // The plan expires after three minutes. The guidance must not show its arrival time after that.
+  // The planned journey expires after three minutes. After that, the guidance must not show its arrival time.
   expect([...arrivals]).toEqual([expect.stringMatching(/^全程約 \d\d:\d\d 抵達$/), '全程抵達時間待更新', '']);
   const titles = page.notifications.map(({ title }) => title);
   expect(titles).toEqual(['已接近上車站', '準備下車轉乘', '步行轉乘完成', '已抵達目的地']);
@@ -243,7 +243,7 @@ async function putAwayAtStop(awayMs: number) {
 test('tells a passenger of a slow bus from a traveller who still waits for it', async () => {
   const { hearAt, plans } = await putAwayAtStop(900_000);
   await hearAt(700, 90);
-  await settle(30_000); // some phones report this rarely
+  await settle(30_000); // some phones send a position only every 30 s
   expect(plans()).toBe(1);
   await hearAt(30, 30);
   expect(plans()).toBe(2);
@@ -357,7 +357,7 @@ test('moves on, goes back and corrects the station by buttons while location is 
   await tap('#app-transport-mixed-station-dialog [data-index="2"]');
   expect(texts('.app-guidance h3')).toEqual(['忠孝復興']);
   while (isShown('[data-mixed-action="next"]')) await press('next');
-  expect(texts('.app-guidance-trip-card')).toEqual(['本趟引導已完成']); // the arrival time is gone
+  expect(texts('.app-guidance-trip-card')).toEqual(['本趟引導已完成']); // no arrival time any more
   await press('end');
   expect(page.summary()).toBeNull();
 });

@@ -43,11 +43,14 @@ import {
 const TICK_MS = 10_000;
 const MINUTE_MS = 60_000;
 /**
- * No replanning for this long after the page becomes visible. Until the phone has found its position, a ride may
- * wrongly seem missed.
+ * After the page becomes visible, the guidance waits this long before it may change the route. The phone needs this
+ * time to find its position.
  */
 const REPLAN_DELAY_MS = 30_000;
-/** Actions by which the user corrects the trip. What the native app observed before such an action is outdated. */
+/**
+ * Buttons with which the user corrects the current step of the journey. Progress that the native app detected before
+ * such a correction is ignored.
+ */
 const MANUAL_STEP_ACTIONS = ['next', 'previous', 'set-station'];
 
 type Options = Pick<MixedGuidanceOptions, 'root' | 'onRender'> & Partial<MixedGuidanceOptions> & NoticeHandlers;
@@ -103,7 +106,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     const trip = activeTrip;
     if (!trip) return;
     store.save(trip);
-    updateReminder(trip); // also while the page is hidden, because the train may leave during that time
+    updateReminder(trip); // also needed while the page is hidden
     announceGuidanceChange();
     if (!trip.isShown || !isPageVisible()) return;
     onMap?.(journeyMapSections(trip.journey, trip.alternative, trip.leg));
@@ -124,8 +127,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Starts or stops the ticker and the location watch, and redraws the card. While the card is closed, the ticker runs
-   * only to update the reminder to get off.
+   * Starts or stops the timer and the location watch, and redraws the guidance card. The timer also runs while the card
+   * is closed if the user needs a reminder to get off.
    */
   function updateTickerAndWatch(): void {
     const trip = activeTrip;
@@ -153,7 +156,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * `boardedAt` is the boarding time in epoch ms. Leave it out if the traveller is not on the vehicle of that leg yet.
+   * Makes another leg the current one. `boardedAt` is the time in epoch ms at which the traveller boarded the vehicle
+   * of that leg. It is undefined if they have not boarded.
    */
   function goToLeg(trip: MixedTrip, wantedIndex: number, { boardedAt }: { boardedAt?: number } = {}): void {
     const boarded = boardedAt !== undefined;
@@ -207,8 +211,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Applies progress that the native app detected while the page was in the background. Returns whether it could be
-   * applied.
+   * Updates the guidance with progress that the native app detected while the page was in the background. Returns false
+   * if the progress is outdated or does not fit the current leg.
    */
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
     const trip = activeTrip;
@@ -227,7 +231,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   // ── Beginning and end ──
 
-  /** Whether the traveller is currently being guided along this alternative of the journey. */
+  /** Whether the guidance is active for this alternative of this journey. */
   function matches(journey: JourneyPreview, alternativeIndex: number, context?: MixedGuidanceContext): boolean {
     if (activeTrip?.owner !== getOwner() || !currentLegOf(activeTrip)) return false;
     const { journey: activeJourney, context: activeContext } = activeTrip;
@@ -257,7 +261,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     }
   }
 
-  /** Continues the saved trip after a reload, or after a visit to an airport's page. */
+  /** Continues the saved journey after the page was reloaded. */
   function restore(): void {
     const trip = store.read(getOwner());
     if (!trip) return;
@@ -272,8 +276,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Ends the guidance. Does nothing without an active trip: both kinds of guidance share the pending notices, which
-   * then belong to a metro trip and must stay.
+   * Ends the guidance of this journey. Without an active journey it does nothing, because the pending notices then
+   * belong to the metro guidance.
    */
   function discardTrip(): void {
     if (!activeTrip) return;
@@ -311,7 +315,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     else if (action === 'auto') void tracking.requestTracking(trip);
     else if (action === 'previous') goToLeg(trip, trip.leg - 1);
     else if (action === 'next' && phaseOf(trip) === 'waiting') {
-      // the user has boarded a ride of the new route, so the former route is no longer needed
+      // the user is now on a ride of the new route, so the previous route is no longer needed
       trip.replacedRoute = null;
       board(trip);
     } else if (action === 'next' && currentLegOf(trip)) goToLeg(trip, trip.leg + 1);
@@ -320,8 +324,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function onVisibility(): void {
     if (!activeTrip) return;
     if (isPageVisible()) activeTrip.nextReplanAt = Math.max(activeTrip.nextReplanAt, pageNow() + REPLAN_DELAY_MS);
-    // From now on, the native app watches the position. It can't notice that the traveller is just leaving the stop in
-    // a vehicle, so check this first.
+    // The page is now hidden, and the native app watches the position instead. The native app can't detect a ride that
+    // has just begun, so the page checks for one here.
     else tracking.assumeBoardedIfDeparting(activeTrip);
     updateTickerAndWatch();
   }

@@ -18,21 +18,23 @@ import {
 } from './trip';
 
 const MISSED_AFTER_MS = 120_000;
-// If the estimated boarding time is more than this before a ride's scheduled departure, the traveller has boarded
-// another vehicle.
+// A traveller who boards a vehicle earlier than this before the scheduled departure of a ride is not on that ride.
 const MAX_EARLY_BOARDING_MS = 120_000;
 const RETRY_DELAY_MS = 120_000;
 const MAX_REPLAN_COUNT = 3;
 
 type Options = Partial<Pick<MixedGuidanceOptions, 'replan' | 'onRouteChanged'>> & {
   notices: GuidanceNotices;
-  /** Whether the traveller can't be on the awaited ride, whose vehicle left its stop at `departedAt`. */
+  /**
+   * Whether the traveller has missed the next ride. `departedAt` is the time at which its vehicle left the boarding
+   * stop.
+   */
   hasMissedRide(trip: MixedTrip, departedAt: number, now: number): boolean;
   resetLeg(): void;
   refresh(): void;
 };
 
-/** Scheduled departure in epoch ms. NaN if it is unknown, so that every comparison with it is false. */
+/** Scheduled departure in epoch ms, or NaN if it is unknown. Comparisons with NaN are always false. */
 const departureOf = (ride: JourneyLeg | undefined): number => parseTransitTime(ride?.scheduled_departure_at);
 
 const isReachable = ({ legs, summary }: JourneyAlternative, now: number): boolean =>
@@ -49,7 +51,7 @@ function replanOriginOf(trip: MixedTrip, now: number): JourneyRequestOptions['or
   return { ...from, name: from.name || '目前行程位置', kind: 'place' };
 }
 
-/** Changes to another route when the planned ride has left without the traveller. */
+/** Switches to another route when the traveller has missed a planned ride. */
 export function createReplanning({ replan, onRouteChanged, notices, hasMissedRide, resetLeg, refresh }: Options) {
   let pendingRequest: AbortController | undefined;
 
@@ -85,8 +87,9 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
   }
 
   /**
-   * Checks whether a ride that seemed missed was only late. `newRide` has replaced that ride. If the traveller boards
-   * long before `newRide` leaves, they are on the late ride, which is then returned.
+   * Returns the ride that `newRide` has replaced, if the traveller has boarded it after all. The guidance replaces a
+   * ride that seems missed, but the vehicle may only be late. A traveller who boards long before `newRide` departs must
+   * be on the late vehicle.
    */
   function findDelayedOriginalRide(
     { replacedRoute }: MixedTrip,
@@ -127,7 +130,7 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     trip.message = '班次已過，正在調整路線…';
     refresh();
     try {
-      // The planner forgets the user's consent when the page reloads, so pass it on.
+      // After a page reload, the planner no longer knows that the user has agreed to the planning.
       const hasAgreedBeforeReload = trip.isRestored;
       const journey = await replan!({
         airport: trip.context.airport,
@@ -151,13 +154,14 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     const mayReplan = replan && !pendingRequest && trip.replanCount < MAX_REPLAN_COUNT && now >= trip.nextReplanAt;
     const isTrackedAndShown = trip.trackingApproved && trip.isShown && isPageVisible();
     if (!mayReplan || !isTrackedAndShown) return;
-    // While no position has arrived since the reload, don't replan: the traveller may be in an underground train.
+    // After a page reload, don't change the route before the first position arrives. Until then, the traveller may be
+    // in an underground train.
     if (trip.isRestored && !trip.lastReliableFix) return;
     const departedAt = departureOf(findRideFrom(trip, trip.leg));
     const hasVehicleLeft = now - departedAt > MISSED_AFTER_MS;
     if (!hasVehicleLeft || !hasMissedRide(trip, departedAt, now)) return;
 
-    // the alternatives start at the origin, so they are of no use once the traveller has left it
+    // all alternatives start at the journey's origin, so they are only useful while the traveller is still there
     const isAtOrigin = trip.leg === 0;
     const reachableIndex = isAtOrigin ? findOtherReachableAlternative(trip, now) : -1;
     if (reachableIndex < 0) void requestNewJourney(trip, now);

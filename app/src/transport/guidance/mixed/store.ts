@@ -12,11 +12,11 @@ import { createMixedTrip, currentLegOf, legsOf, type MixedTrip } from './trip';
 
 const MAX_OVERDUE_MS = 3_600_000;
 
-/** Whether the traveller must have arrived long ago, without having ended the guidance. */
+/** Whether the planned arrival is so long ago that the journey must be over. */
 const hasEndedLongAgo = (trip: MixedTrip): boolean =>
   pageNow() > parseTransitTime(legsOf(trip).at(-1)!.scheduled_arrival_at) + MAX_OVERDUE_MS;
 
-/** Validates the saved journey as if the server had just sent it. */
+/** Checks a saved journey in the same way as a response from the server. Returns null if it is invalid. */
 function parseSavedJourney(saved: unknown): JourneyPreview | null {
   const requestFieldsInJourney = saved as JourneyRequest; // the server repeats the request's fields in its response
   const responseTimeS = parseTransitTime(asRecord(saved).server_time) / 1000;
@@ -28,7 +28,7 @@ function parseSavedJourney(saved: unknown): JourneyPreview | null {
   }
 }
 
-/** Saves the guided trip for the next page load. Positions are never saved. */
+/** Saves the active journey, so that its guidance can continue after a page reload. Positions are never saved. */
 export function createMixedTripStore() {
   const sessionRecord = createSessionRecord('mixed');
   return {

@@ -19,7 +19,7 @@ type Options = {
   getTrip(): MixedTrip | null;
   onRidingFix(trip: MixedTrip, fix: PositionFix): void;
   onWalkFinished(trip: MixedTrip): void;
-  /** Called when the traveller turns out to be elsewhere on the journey than the guidance shows. */
+  /** Called when positions show that the traveller is on another part of the journey than the guidance displays. */
   onWhereaboutsChange(trip: MixedTrip, newWhereabouts: Whereabouts): void;
   refresh(): void;
 };
@@ -31,7 +31,7 @@ const displayedJourneyOf = (trip: MixedTrip): DisplayedJourney => ({
   isRiding: phaseOf(trip) === 'riding',
 });
 
-/** Watches the traveller's position, to notice the end of walks and the boarding and leaving of vehicles. */
+/** Watches the traveller's position. Detects when they finish a walk, board a vehicle or get off. */
 export function createTracking({
   settings,
   geolocation,
@@ -42,9 +42,9 @@ export function createTracking({
   onWhereaboutsChange,
   refresh,
 }: Options) {
-  /** Detects when the traveller has finished a walk, or has missed the stop where they should get off. */
+  /** Detects the end of a walk, and rides past the stop where the traveller should get off. */
   const arrivalDetector = createProgressDetector();
-  /** Detects on which ride the traveller is. */
+  /** Detects which ride the traveller is on. */
   const whereaboutsEstimator = createWhereaboutsEstimator();
   const notifyIfSignalStaysWeak = notices.weak;
   let watch: { id?: number } | undefined;
@@ -70,7 +70,7 @@ export function createTracking({
     });
   }
 
-  /** Returns whether the status has changed. */
+  /** Saves the new GPS status. Returns whether it has changed. */
   function updateStatus(trip: MixedTrip, { status, overshot }: ProgressObservation): boolean {
     const hasChanged = status !== trip.gpsStatus || overshot !== trip.overshot;
     trip.gpsStatus = status;
@@ -92,7 +92,7 @@ export function createTracking({
     notifyIfSignalStaysWeak(status === 'weak', legKey);
 
     const correctedWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
-    // After a missed stop, keep the guidance on the ride. The card then asks the traveller to correct it.
+    // If the traveller has missed their stop, the guidance stays on this ride, and the card asks them to correct it.
     const hasMissedStop = isPastStop && correctedWhereabouts?.stage === 'gotOff';
     const hasFinishedWalk = action === 'arrive' && phase !== 'riding';
     if (correctedWhereabouts && !hasMissedStop) onWhereaboutsChange(trip, correctedWhereabouts);
@@ -101,8 +101,8 @@ export function createTracking({
   }
 
   /**
-   * Call this when no more positions arrive. If the traveller was probably leaving the stop in a vehicle, marks the
-   * awaited ride as boarded.
+   * Marks the next ride as boarded if the last positions show that the traveller was leaving the stop in a vehicle.
+   * Call this when no more positions arrive.
    */
   function assumeBoardedIfDeparting(trip: MixedTrip): void {
     const newWhereabouts = whereaboutsEstimator.estimateAfterLastFix(displayedJourneyOf(trip));

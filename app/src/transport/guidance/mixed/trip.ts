@@ -14,7 +14,7 @@ import { isInTaiwanBounds } from '../../../runtime/requests/request-rules';
 import type { MixedGuidanceContext } from '../../page/parts';
 import type { PlannedRide } from '../planned-way';
 
-/** The state of a guided journey with several means of transport, and functions that derive facts from it. */
+/** The state of a guided journey with several means of transport, and functions that read it. */
 
 const SAME_STOP_RADIUS_M = 150;
 
@@ -40,20 +40,20 @@ export type MixedTrip = {
   /** When the last ride was boarded, in epoch ms; 0 before the first. */
   boardedAt: number;
   isShown: boolean;
-  /** Whether the trip was restored after a reload. If so, the user has already agreed to its planning. */
+  /** Whether the journey was restored after a page reload. */
   isRestored: boolean;
   trackingApproved: boolean;
   consentPending: boolean;
   gpsStatus: '' | 'locating' | 'off' | ProgressObservation['status'];
   overshot: boolean;
   lastReliableFix: PositionFix | null;
-  /** Text that tells the user what the guidance last changed automatically. */
+  /** Tells the user what the guidance has just changed, for example the route. */
   message: string;
-  /** The route that the guidance last replaced automatically, because the traveller seemed to have missed a ride. */
+  /** The previous route, if the guidance has replaced it because the traveller seemed to have missed a ride. */
   replacedRoute: ChosenRoute | null;
   dueReminder: DueReminder | null;
   replanCount: number;
-  /** Epoch ms. Before this time, the route is not planned again. */
+  /** Earliest time in epoch ms at which the guidance may plan a new route. */
   nextReplanAt: number;
 };
 
@@ -84,12 +84,12 @@ export const legsOf = ({ journey, alternative: alternativeIndex }: ChosenRoute):
   journey.alternatives[alternativeIndex]!.legs;
 export const currentLegOf = (trip: MixedTrip): JourneyLeg | undefined => legsOf(trip)[trip.leg];
 
-/** The first ride among the legs from `legIndex` on. */
+/** Returns the first ride at or after the leg `legIndex`. */
 export const findRideFrom = (route: ChosenRoute, legIndex: number): JourneyLeg | undefined =>
   legsOf(route).slice(legIndex).find(isRideLeg);
 export const serviceNameOf = (ride: JourneyLeg): string => ride.route_label || transitSystemIdentity(ride).name;
 
-/** Identifies a leg in notices and in the progress that the native app reports. */
+/** Identifies a leg in notifications and in messages from the native app. */
 export const legKeyOf = (trip: MixedTrip, legIndex = trip.leg): string =>
   journeyNoticeKey(trip.journey, trip.alternative, legIndex);
 
@@ -101,11 +101,11 @@ export function phaseOf(trip: MixedTrip): MixedPhase {
   return isRideLeg(leg) && trip.boarded ? 'riding' : 'waiting';
 }
 
-// maximum path length between two metro stations, as a multiple of their straight-line distance; few lines exceed it
+// the track between two metro stations is rarely longer than this multiple of their straight-line distance
 const METRO_DETOUR_RATIO = 1.5;
 /**
- * Average speed of a fast bus, stops included. If a ride is planned to take longer than at this speed, its path is
- * assumed to be longer than the straight line.
+ * Average speed of a fast bus, including stops. Multiplied by the planned duration of a ride, it gives the greatest
+ * length that the bus route may have.
  */
 const FAST_BUS_MPS = 6.5;
 
@@ -129,8 +129,8 @@ export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyL
 export type RideToBoard = { legIndex: number; leg: JourneyLeg };
 
 /**
- * Returns the next ride if its boarding stop is where the current leg ends. The traveller can then board it at any
- * moment, even if their arrival at the stop was not noticed. Returns null if another walk comes first.
+ * Returns the next ride if the current leg ends at its boarding stop. Returns null if the traveller must first walk to
+ * another stop.
  */
 export function findRideWithoutFurtherWalk(trip: MixedTrip): RideToBoard | null {
   const legs = legsOf(trip);
@@ -150,8 +150,8 @@ export function findRideWithoutFurtherWalk(trip: MixedTrip): RideToBoard | null 
 }
 
 /**
- * Returns the reminder to get off and change after the ride `rideIndex`. Its time is relative to the boarding. Null if
- * no other ride follows.
+ * Creates the reminder to get off the ride `rideIndex` and change to the next one. The reminder's time is counted from
+ * boarding. Returns null if no other ride follows.
  */
 function transferReminderAfterBoarding(trip: MixedTrip, rideIndex: number): BoardingReminder | null {
   const ride = legsOf(trip)[rideIndex]!;

@@ -13,7 +13,7 @@ import { externalMapURL } from '../../guide/controls';
 import { actionRow, joinMarkup } from '../common';
 import { boardingStop, type Stop } from './trip';
 
-/** The guidance card for the way to the boarding station. */
+/** The guidance card for the walk, bus or drive to the boarding station. */
 
 const MAX_NEARBY_M = 100;
 const MIN_FAR_M = 1000;
@@ -24,7 +24,7 @@ const ACCESS_LABELS = { walking: '查看步行路線', transit: '查看公車／
 export type StationAccess = {
   station: Stop | null;
   name: string;
-  /** Straight-line distance in metres, or null without a recent position. */
+  /** Straight-line distance to the boarding station in metres. Null if there is no recent position. */
   distance: number | null;
   nearby: boolean;
   far: boolean;
@@ -86,7 +86,7 @@ const isWalkToStation = (summary: RoadRouteSummary | null | undefined, stop: Geo
     (axis) => Math.abs(summary.target?.[axis] - stop[axis]) < MAX_TARGET_ERROR_DEG,
   );
 
-/** Whether the summary describes the walk to the leg's boarding station and is recent enough to show. */
+/** Whether the summary describes the walk to the leg's boarding station, and is recent enough. */
 export function isCurrentWalk(summary: RoadRouteSummary | null, leg: TransitLeg): boolean {
   const age = summary ? pageNow() - summary.computedAt : Number.NaN;
   return age >= 0 && age < MAX_SUMMARY_AGE_MS && isWalkToStation(summary, boardingStop(leg));
@@ -95,7 +95,9 @@ export function isCurrentWalk(summary: RoadRouteSummary | null, leg: TransitLeg)
 const routeButton = (mode: keyof typeof ACCESS_LABELS): string =>
   `<button type="button" class="button" data-guidance-action="access-route" data-access-mode="${mode}">${ACCESS_LABELS[mode]}</button>`;
 
-/** Markup of the card for the way to the boarding station. It begins with `leadingMarkup`. */
+/**
+ * Returns the markup of the card for the way to the boarding station. `leadingMarkup` is put at the top of the card.
+ */
 export function stationAccessMarkup(
   state: GuidanceState,
   leg: TransitLeg,

@@ -2,9 +2,9 @@ import { isFiniteNumber } from '../../../core/readers';
 import type { TransitItinerary } from '../../../journeys/transit/responses';
 import { awaitedRideIndex, type GuidedLeg, legsOf, nextRideIndex, type RailTrip } from './trip';
 
-/** Calculates when the whole trip ends. All times are Unix seconds. */
+/** Calculates when the traveller arrives at the destination. All times are Unix seconds. */
 
-const MIN_REMAINING_S = 60; // an overdue train is shown as arriving in a minute, never in the past
+const MIN_REMAINING_S = 60; // if the train is overdue, the card says that it arrives in a minute
 const MAX_OVERDUE_S = 1800;
 
 const totalTravelS = (legs: readonly GuidedLeg[]): number =>
@@ -25,8 +25,9 @@ function plannedDepartureAt(legs: readonly GuidedLeg[], index: number, tripArriv
 }
 
 /**
- * Returns the planned departure if the traveller can still catch it, otherwise the next known one. If none is known,
- * assumes that a train leaves as soon as the traveller reaches the station. Offline, returns null instead.
+ * Returns when the traveller's train will probably leave. This is the planned departure or, if the traveller can't
+ * reach the station in time, the next known departure. If no departure is known, a train is assumed to leave when the
+ * traveller arrives at the station. Returns null if the device is offline and no departure is known.
  */
 function expectedDepartureAt(
   trip: RailTrip,
@@ -44,7 +45,10 @@ function expectedDepartureAt(
   return nextDepartureAt ?? (isOffline ? null : earliestBoardingAt);
 }
 
-/** Index of the ride that the traveller waits for or has boarded last. Returns -1 if there is none. */
+/**
+ * Returns the index of the ride that the traveller waits for, or else of the last one that they have boarded. Returns
+ * -1 if there is none.
+ */
 function findCurrentRideIndex(trip: RailTrip): number {
   const awaitedIndex = awaitedRideIndex(trip);
   if (awaitedIndex >= 0) return awaitedIndex;
@@ -52,8 +56,7 @@ function findCurrentRideIndex(trip: RailTrip): number {
 }
 
 /**
- * How much later than planned the ride leaves or has left, in seconds. Negative if it is early, null if its departure
- * is unknown.
+ * Returns the delay of a ride's departure in seconds. Negative if the train is early, null if its departure is unknown.
  */
 function departureDelayOf(
   trip: RailTrip,
@@ -70,8 +73,8 @@ function departureDelayOf(
 }
 
 /**
- * Returns when the traveller arrives at the destination: the planned times plus the delay of the current ride. Returns
- * null if its departure is unknown, and an empty list if the plan has no times.
+ * Returns the planned arrival times at the destination, corrected by the delay of the current ride. Returns null if
+ * that delay is unknown, and an empty list if the plan contains no arrival time.
  */
 export function expectedTripArrivalTimes(trip: RailTrip, now: number, isOffline: boolean): number[] | null {
   const plannedArrivals = plannedArrivalTimes(trip.state.context.itinerary);
@@ -81,8 +84,7 @@ export function expectedTripArrivalTimes(trip: RailTrip, now: number, isOffline:
   const departureDelayS = departureDelayOf(trip, rideIndex, plannedArrivals[0]!, now, isOffline);
   if (departureDelayS === null) return null;
   const isLastRide = nextRideIndex(trip) < 0;
-  // If another ride follows, leaving early does not help: the traveller only waits longer for the next train, which
-  // leaves as planned.
+  // An early train only helps on the last ride. Before other rides, the traveller just waits longer for the next train.
   const arrivalDelayS = isLastRide ? departureDelayS : Math.max(0, departureDelayS);
   const arrivals = plannedArrivals.map((plannedS) => plannedS + arrivalDelayS);
   const isArrivalInFuture = arrivals.at(-1)! > now;
@@ -91,7 +93,7 @@ export function expectedTripArrivalTimes(trip: RailTrip, now: number, isOffline:
   return [now + MIN_REMAINING_S + totalTravelS(laterLegs)];
 }
 
-/** Whether the traveller must have arrived over half an hour ago, without having ended the guidance. */
+/** Whether the traveller should have reached the destination more than half an hour ago. */
 export function hasArrivedLongAgo(trip: RailTrip, now: number): boolean {
   const legs = legsOf(trip);
   const lastBoardedIndex = legs.findLastIndex(({ boardedAt }) => boardedAt !== undefined);

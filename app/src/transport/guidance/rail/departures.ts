@@ -9,7 +9,7 @@ const REFRESH_MS = 90_000;
 type Options = { getTrip(): RailTrip | null; isShown(): boolean; refresh(): void };
 export type GuidanceDepartures = ReturnType<typeof createGuidanceDepartures>;
 
-/** Requests the next departures from the boarding station regularly until the traveller has boarded. */
+/** Requests the next departures from the boarding station. Repeats the request until the traveller has boarded. */
 export function createGuidanceDepartures({ getTrip, isShown, refresh }: Options) {
   const client = createTransitClient(appFetch);
   let pendingRequest: AbortController | undefined;
@@ -28,7 +28,7 @@ export function createGuidanceDepartures({ getTrip, isShown, refresh }: Options)
     pendingRequest = request;
     trip.departuresRefreshedAt = pageNow();
     const { pattern_id = '', boarding_station: station, alighting_station: alighting } = leg;
-    // A failed request needs no message, because the card then stops its countdown.
+    // A failed request counts as being offline.
     const response = await client
       .get('departures', { airport: context.airport, pattern_id, station, alighting }, { signal: request.signal })
       .catch(() => null);

@@ -33,25 +33,23 @@ const getsOffBeforeLastLeg = (trip: RailTrip, action: string): boolean =>
   trip.legIndex < legsOf(trip).length - 1;
 
 /**
- * When the traveller gets off, buttons and positions report "alight" or "transfer". Returns the one that is right:
- * "transfer" if another ride follows, otherwise "alight". Other actions are returned unchanged.
+ * Returns "transfer" if the traveller gets off and another ride follows, and "alight" if none follows. Buttons and
+ * positions may report the wrong one of these two actions. All other actions are returned unchanged.
  */
 function resolveAction(trip: RailTrip, reportedAction: string): string {
   if (!getsOffBeforeLastLeg(trip, reportedAction)) return reportedAction;
   return nextRideIndex(trip) < 0 ? 'alight' : 'transfer';
 }
 
-/**
- * Index of the leg after the current ride. If no other ride follows, this is the last leg, the walk to the destination.
- */
+/** Returns the index of the leg after the current ride. After the last ride, this is the walk to the destination. */
 const legIndexAfterAlighting = (trip: RailTrip): number =>
   nextRideIndex(trip) >= 0 ? trip.legIndex + 1 : legsOf(trip).length - 1;
 
-/** Moves the trip to the leg that the action leads to. Call it before the action changes the phase. */
+/** Changes the current leg if the action requires it. Call this before the action changes the phase. */
 function moveToLegForAction(trip: RailTrip, action: string): void {
   const { phase: phaseBefore } = trip.state;
   const isWalking = phaseBefore === 'approach' || phaseBefore === 'transfer';
-  const isOnWalkingLeg = currentLegOf(trip).mode === 'transfer'; // some walks have no leg of their own
+  const isOnWalkingLeg = currentLegOf(trip).mode === 'transfer'; // some walks between trains have no leg of their own
   const rideIndex = nextRideIndex(trip);
   const hasReachedNextRide = action === 'wait' && isWalking && isOnWalkingLeg && rideIndex >= 0;
   if (getsOffBeforeLastLeg(trip, action)) goToLeg(trip, legIndexAfterAlighting(trip));
@@ -60,8 +58,8 @@ function moveToLegForAction(trip: RailTrip, action: string): void {
 }
 
 /**
- * Applies the actions that move a trip from phase to phase. They come from buttons, from positions, or from the native
- * app, which watches the trip in the background.
+ * Carries out actions such as boarding and getting off, which move the trip to its next phase. The actions come from
+ * buttons, from positions or from the native app.
  */
 export function createPhaseActions({
   arrivalDetector,
@@ -72,7 +70,7 @@ export function createPhaseActions({
   closeDialog,
   refresh,
 }: Options) {
-  /** Records the boarding, or deletes it if the user takes it back. */
+  /** Saves the boarding time, or deletes it if the user reports that they have not boarded. */
   function updateBoardingTimes(trip: RailTrip, action: string, happenedAt: number): void {
     if (action === 'notBoarded' || action === 'restart')
       for (const leg of legsOf(trip).slice(trip.legIndex)) delete leg.boardedAt;
@@ -112,7 +110,7 @@ export function createPhaseActions({
     applyGuidanceAction(trip.state, 'wait');
   }
 
-  /** Marks the awaited train as boarded, even if the traveller's arrival at its station was not noticed. */
+  /** Marks the next train as boarded. If the guidance still shows the walk to the station, the walk is skipped. */
   function boardAwaitedRide(trip: RailTrip, boardedAt?: number): void {
     if (awaitedRideIndex(trip) < 0) return;
     skipWalkToStation(trip);
@@ -126,13 +124,13 @@ export function createPhaseActions({
     trip.state.locationStatus = 'available';
   }
 
-  /** Marks the train of the leg `rideIndex` as boarded, and skips all legs before it. */
+  /** Marks the train of the leg `rideIndex` as boarded. Skips all legs before it. */
   function boardRide(trip: RailTrip, rideIndex: number, boardedAt: number): void {
     skipToRide(trip, rideIndex);
     boardAwaitedRide(trip, boardedAt);
   }
 
-  /** Moves the guidance to the leg and phase in which the traveller is, through all phases in between. */
+  /** Makes the guidance show the leg and phase in which the traveller really is. */
   function moveToWhereabouts(trip: RailTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
     const isRideShown = trip.state.phase === 'riding' && trip.legIndex === legIndex;
     if (stage === 'beforeBoarding') {

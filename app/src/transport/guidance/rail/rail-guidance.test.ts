@@ -47,7 +47,10 @@ async function openPage(source = 'off') {
 }
 type Page = Awaited<ReturnType<typeof openPage>>;
 
-/** Plans a trip between the station and Taoyuan's second terminal, waits a while and starts the first route. */
+/**
+ * Plans a trip between the station and Terminal 2 of Taoyuan airport. Then waits a while and starts the guidance for
+ * the first route.
+ */
 async function startTrip(page: Page, station = CITY_HALL, mode: 'to' | 'from' = 'to', readS = 0): Promise<void> {
   await page.openAt('RCTP', 'T2', mode);
   await enterValue('select[data-rail-station]', station);
@@ -125,7 +128,7 @@ test('continues by the timetable in a tunnel, says so, and stops five minutes af
   const ended = Date.now();
   await page.until(() => cardText().includes('時分推估已暫停，請確認目前車站。'));
   const waitedS = (Date.now() - ended) / 1000;
-  // the time between the last two stops with a signal counts in full
+  // five minutes, and up to two more if the signal was lost between two stops
   expect([waitedS >= 285, waitedS <= 420]).toEqual([true, true]);
   expect(page.notifications.map(({ title }) => title)).toEqual(['已接近上車站', '定位訊號不足', '準備下車轉乘']);
 
@@ -189,7 +192,7 @@ test('lets the native side notice the boarding in the background; a tap on its r
   page.runtime.transportGuidance!.resume();
   await settle(3000);
   expect([mainButton(), texts('.app-guidance-estimate-basis')]).toEqual(['我已下車', ['定位推估']]);
-  expect(['善導寺', '台北車站']).toContain(nextStation()); // on time, one stop before the last
+  expect(['善導寺', '台北車站']).toContain(nextStation()); // by timetable, the train is near its last stop
   await page.until(() => page.summary()!.phase === 'transfer', 400);
   expect(page.notifications.filter(({ title }) => title === '準備下車轉乘').length).toBe(1);
 });

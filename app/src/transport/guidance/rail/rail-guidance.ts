@@ -44,13 +44,12 @@ import {
 } from './trip';
 
 const TICK_MS = 15_000;
-/** Actions that don't change the trip. After any other action, what the native app observed earlier is outdated. */
+/**
+ * Buttons that don't change the trip. After any other button, progress that the native app detected earlier is ignored.
+ */
 const VIEW_ACTIONS = ['close-dialog', 'access-route', 'correct', 'station'];
 
-/**
- * Guides the traveller through a rail trip, from the walk to the station to the last walk. Buttons or positions move it
- * forward.
- */
+/** Guides the traveller through a metro trip, from the walk to the first station to the walk after the last one. */
 export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers): RailGuidance {
   const { root, onRender, onAccessRoute } = options;
   let activeTrip: RailTrip | null = null;
@@ -130,7 +129,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
 
   // ── Beginning and end ──
 
-  /** Ends the guidance: also stops the location watch and withdraws the pending native notices. */
+  /** Ends the guidance, stops the location watch and cancels pending notifications. */
   function discardTrip(): void {
     notices.reset();
     reminder.reset();
@@ -220,8 +219,8 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   }
 
   /**
-   * Applies progress that the native app detected while the page was in the background. Returns whether it could be
-   * applied.
+   * Updates the guidance with progress that the native app detected while the page was in the background. Returns false
+   * if the progress is outdated or does not fit the current phase.
    */
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
     const trip = activeTrip;
@@ -242,7 +241,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
 
   // ── Events ──
 
-  /** Ignores taps while the dialog closes. */
+  /** Ignores taps while the correction dialog is closing. */
   function onClick({ target }: Event): void {
     const data = (target as Element).closest<HTMLElement>('[data-guidance-action]')?.dataset;
     if (data && !dialog.isClosing()) performAction(data.guidanceAction!, data);
@@ -251,8 +250,8 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   function onVisibility(): void {
     if (isPageVisible()) resume();
     else if (activeTrip) {
-      // From now on, the native app watches the position. It can't notice that the traveller is just leaving the
-      // station in a train, so check this first.
+      // The page is now hidden, and the native app watches the position instead. The native app can't detect a ride
+      // that has just begun, so the page checks for one here.
       recognition.assumeBoardedIfDeparting(activeTrip);
       activeTrip.shouldResumeRecognition ||= activeTrip.state.automatic;
       recognition.stopTracking(activeTrip, 'paused');
@@ -266,7 +265,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     if (activeTrip?.state.phase !== 'approach') return;
     const isForOtherStation = walk !== null && !isCurrentWalk(walk, currentLegOf(activeTrip));
     if (isForOtherStation) return;
-    // the native map may report null again and again, which must not redraw the card each time
+    // the native map may report null many times, so only redraw the card after a change
     const hasChanged = walk !== activeTrip.walkSummary;
     activeTrip.walkSummary = walk;
     if (hasChanged) refresh();

@@ -34,7 +34,7 @@ import {
   trackOf,
 } from './trip';
 
-/** Mode of the arrival detector in each phase. In phases without a mode, positions are not watched. */
+/** What the arrival detector looks for in each phase. In all other phases, the position is not watched. */
 const DETECTOR_MODES: Readonly<Partial<Record<GuidancePhase, string>>> = {
   approach: 'walk',
   waiting: 'wait',
@@ -53,7 +53,7 @@ export type RecognitionOptions = {
   notices: GuidanceNotices;
   getTrip(): RailTrip | null;
   onWalkFinished(): void;
-  /** Called when the traveller turns out to be elsewhere on the trip than the guidance shows. */
+  /** Called when positions show that the traveller is on another part of the trip than the guidance displays. */
   onWhereaboutsChange(trip: RailTrip, newWhereabouts: Whereabouts): void;
   refresh(): void;
   onInterrupt(): void;
@@ -64,8 +64,8 @@ export type Recognition = ReturnType<typeof createRecognition>;
 const canTrack = ({ state }: RailTrip): boolean => state.phase in DETECTOR_MODES && isPageVisible();
 
 /**
- * Whether positions can show the traveller's progress: on a walk if its stations are known, on a ride if its track is
- * verified.
+ * Whether the traveller's progress can be detected by GPS. This needs the stations of the current walk, or the track of
+ * the current ride.
  */
 const canRecognizeProgress = (trip: RailTrip): boolean => currentWalkOf(trip) !== null || trackOf(trip) !== null;
 
@@ -82,10 +82,7 @@ function progressTargetOf(trip: RailTrip): ProgressTarget | null {
   return from && to && { key: `${trip.legIndex}:${phase}`, mode: DETECTOR_MODES[phase] ?? 'metro', from, to };
 }
 
-/**
- * Recognizes the traveller's progress by their position, if they have agreed, and moves the guidance forward as its
- * buttons would.
- */
+/** Watches the traveller's position, if they allow it. Detects their progress on the trip and updates the guidance. */
 export function createRecognition(options: RecognitionOptions) {
   const {
     settings,
@@ -123,7 +120,7 @@ export function createRecognition(options: RecognitionOptions) {
     state.locationStatus = status;
   }
 
-  /** Switches recognition off until the user asks for it again. */
+  /** Stops the detection by GPS until the user switches it on again. */
   function switchOff(trip: RailTrip): void {
     consentRequestCount += 1;
     trip.consent = 'paused';
@@ -137,7 +134,10 @@ export function createRecognition(options: RecognitionOptions) {
     refresh();
   }
 
-  /** Returns null if the ends of the current leg are unknown. */
+  /**
+   * Checks whether the traveller has finished the current leg or missed their stop. Returns null if the stations of the
+   * leg are unknown.
+   */
   function observeLegProgress(trip: RailTrip, fix: PositionFix): ProgressObservation | null {
     const target = progressTargetOf(trip);
     if (!target) return null;
@@ -158,7 +158,7 @@ export function createRecognition(options: RecognitionOptions) {
     else notices.emit('walk-transfer', key, noticeTexts.transferWalkFinished());
   }
 
-  /** Returns the distance to the boarding station in metres, or null if it is unknown. */
+  /** Updates the distance to the boarding station. Returns it in metres, or null if it is unknown. */
   function updateDistanceToStation({ state }: RailTrip, leg: TransitLeg, fix: PositionFix): number | null {
     recordAccessPosition(state, fix, leg);
     const { distance } = describeStationAccess(state, leg);
@@ -166,7 +166,10 @@ export function createRecognition(options: RecognitionOptions) {
     return distance;
   }
 
-  /** Returns the traveller's distance along the track in metres. Null if it is unknown or they are not on a train. */
+  /**
+   * Updates the traveller's progress along the track. Returns it in metres, or null if it is unknown or the traveller
+   * is not on a train.
+   */
   function updateDistanceAlongRide(trip: RailTrip, leg: TransitLeg, fix: PositionFix): number | null {
     const { state } = trip;
     observeRidingEvidence(state, fix, trackOf(trip));
@@ -179,9 +182,7 @@ export function createRecognition(options: RecognitionOptions) {
   }
 
   /**
-   * Redraws the card if the state has changed, or if the traveller has moved far enough since the last drawing.
-   * Comparing rounded distances would redraw too often: the positions of a standing train vary, and may cross a
-   * rounding limit again and again.
+   * Redraws the card if its state has changed, or if the traveller has moved far enough since the card was last drawn.
    */
   function redrawIfChanged(trip: RailTrip, previousStatus: string, positionOnLegM: number | null): void {
     const { candidate, locationStatus, direction, phase } = trip.state;
@@ -211,8 +212,8 @@ export function createRecognition(options: RecognitionOptions) {
 
     const correctedWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
     const hasMissedStop = trip.overshot && correctedWhereabouts?.stage === 'gotOff';
-    // If the traveller missed the stop or sits in another vehicle, the card shows a warning. The guidance then stays on
-    // the planned ride.
+    // If the traveller has missed their stop or is in the wrong vehicle, the guidance stays on the planned ride, and
+    // the card shows a warning.
     const staysOnPlannedRide = hasMissedStop || correctedWhereabouts?.isInUnplannedVehicle;
     if (correctedWhereabouts && !staysOnPlannedRide) onWhereaboutsChange(trip, correctedWhereabouts);
     else if (hasFinishedWalk) onWalkFinished();
@@ -224,8 +225,8 @@ export function createRecognition(options: RecognitionOptions) {
   }
 
   /**
-   * Call this when no more positions arrive. If the traveller was probably leaving the station in a train, marks the
-   * awaited train as boarded.
+   * Marks the next train as boarded if the last positions show that the traveller was leaving the station in a train.
+   * Call this when no more positions arrive.
    */
   function assumeBoardedIfDeparting(trip: RailTrip): void {
     const newWhereabouts = trip.state.automatic
@@ -234,7 +235,7 @@ export function createRecognition(options: RecognitionOptions) {
     if (newWhereabouts) onWhereaboutsChange(trip, newWhereabouts);
   }
 
-  /** Handles an error of the location watch. The watch continues, because the signal may come back. */
+  /** Shows that there is no position. The location watch continues, because the signal may come back. */
   function onFailure(trip: RailTrip, { code }: PositionFailure): void {
     assumeBoardedIfDeparting(trip);
     discardPositionEvidence(trip.state);
@@ -261,14 +262,14 @@ export function createRecognition(options: RecognitionOptions) {
     refresh();
   }
 
-  /** Starts the watch without asking the user, if they have agreed before. */
+  /** Starts the location watch again if the user has already agreed to it. */
   function restartIfAllowed(trip: RailTrip): void {
     if (trip.consentPending || trip.state.automatic || trip.consent !== 'allowed' || !settings.state.enabled) return;
     if (canRecognizeProgress(trip)) startWatch(trip);
     else showStatus(trip, 'route-unavailable');
   }
 
-  /** Asks the user for consent and starts the watch. */
+  /** Asks the user for permission, and then starts the location watch. */
   async function startWithConsent(trip: RailTrip): Promise<void> {
     if (trip.consentPending) return;
     if (!canRecognizeProgress(trip)) return showStatus(trip, 'route-unavailable');

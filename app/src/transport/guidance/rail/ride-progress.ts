@@ -16,7 +16,7 @@ const STOP_TOLERANCE_M = 25;
 const MANUAL_BASIS_TEXT = '依手動進度';
 
 export type RideProgress = {
-  /** Index of the current stop among the leg's stations. */
+  /** Index of the current stop in the leg's list of stations. */
   index: number;
   nextIndex: number;
   nextId: string | undefined;
@@ -27,7 +27,7 @@ export type RideProgress = {
   direction: GuidanceState['direction'];
   directionText: string;
   basis: string;
-  /** Whether the progress is estimated from the timetable, because there is no position. */
+  /** Whether the progress was calculated from the timetable, because there is no recent position. */
   estimated?: boolean;
   stale?: boolean;
 };
@@ -59,7 +59,7 @@ function describeMovement(
   return locationStatus === 'paused' ? '定位已暫停' : '開啟定位可辨識方向';
 }
 
-/** Works out the current and the next stop from the position, or from the stop that the user chose. */
+/** Returns the current and the next stop, according to the traveller's position or to the stop that the user chose. */
 function estimateRideProgress(state: GuidanceState, leg: TransitLeg): RideProgress {
   const now = pageNow();
   const { stations = [] } = leg;
@@ -95,7 +95,10 @@ function estimateRideProgress(state: GuidanceState, leg: TransitLeg): RideProgre
   };
 }
 
-/** Saves the progress at the latest position. If no more positions arrive, the estimate continues from there. */
+/**
+ * Saves the train's latest position. While no more positions arrive, the train's progress is calculated from there by
+ * the timetable.
+ */
 export function rememberProgressForGpsLoss(trip: RailTrip, stationEstimator: NextStationEstimator): void {
   const [{ state }, leg] = [trip, currentLegOf(trip)];
   const { index: reachedIndex, nextIndex, positionFresh } = estimateRideProgress(state, leg);
@@ -108,18 +111,19 @@ export function rememberProgressForGpsLoss(trip: RailTrip, stationEstimator: Nex
   stationEstimator.anchor(leg, { now: stamp, index: reachedIndex, fraction: shareToNextStop });
 }
 
-/** Returns the progress by position, or by the timetable while there is no recent position. */
+/**
+ * Returns the traveller's progress on the current ride. Without a recent position, it is calculated from the timetable.
+ */
 export function rideProgressOf(trip: RailTrip, stationEstimator: NextStationEstimator): RideProgress {
   const [{ state }, leg] = [trip, currentLegOf(trip)];
   const progress = estimateRideProgress(state, leg);
   const estimate = state.phase === 'riding' ? stationEstimator.view(leg) : null;
   if (!estimate || progress.positionFresh || progress.direction === 'reverse') return progress;
-  // The estimate takes station names from the offline network, which spells some differently. Prefer the leg's own
-  // names.
+  // The timetable spells some station names differently, so use the names of the leg.
   return { ...progress, ...estimate, nextName: stopNameOf(leg, estimate.nextId) ?? estimate.nextName };
 }
 
-/** Markup of the card for a leg by train. It begins with `leadingMarkup`. */
+/** Returns the markup of the card for a train ride. `leadingMarkup` is put at the top of the card. */
 export function rideCardMarkup(
   { phase }: GuidanceState,
   leg: TransitLeg,

@@ -25,11 +25,11 @@ const CONTEXT_KEYS = [
 
 type Progress = Pick<GuidanceState, 'context' | 'phase' | 'manualStopIndex' | 'progressBasis'> & {
   legIndex: number;
-  /** Whether the user had allowed automatic position tracking, even if it was paused when the trip was saved. */
+  /** Whether the user has allowed the guidance to track their position. Stays true while tracking is paused. */
   automaticIntent: boolean;
 };
 
-/** The record in session storage. `expires` is in epoch ms. Positions are never saved. */
+/** The saved guidance in session storage. `expires` is in epoch ms. Positions are never saved. */
 export type SavedRailGuidance = Progress & { schema: 1; owner: string; expires: number };
 export type GuidanceStore = ReturnType<typeof createGuidanceStore>;
 
@@ -84,7 +84,7 @@ function routeIdentity({ airport, terminal, mode, origin, destination, itinerary
   return JSON.stringify([airport, terminal || '', mode, origin, destination, legs]);
 }
 
-/** Whether both contexts use the same trains between the same stations. When they were planned doesn't matter. */
+/** Whether both trips use the same trains between the same stations. They may have been planned at different times. */
 export const isSameRoute = (context: GuidanceContext, other: GuidanceContext): boolean =>
   [context, other].every((guidanceContext) => guidanceContext?.itinerary?.legs?.length > 0) &&
   routeIdentity(context) === routeIdentity(other);

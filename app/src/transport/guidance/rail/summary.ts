@@ -27,8 +27,8 @@ function walkTargetOf(trip: RailTrip): WalkTarget | null {
 }
 
 /**
- * Returns the reminder to get off and change after the ride `rideIndex`, or null if no other ride follows. Its time is
- * relative to the boarding, which the native app may notice before the page does.
+ * Creates the reminder to get off the ride `rideIndex` and change to the next one. The reminder's time is counted from
+ * boarding. Returns null if no other ride follows.
  */
 function transferReminderAfterBoarding(trip: RailTrip, rideIndex: number): BoardingReminder | null {
   const ride = legsOf(trip)[rideIndex]!;
@@ -49,8 +49,8 @@ export function summarizeRailTrip(
 ): GuidanceSummary {
   const { context, phase, locationStatus } = trip.state;
   const [leg, noticeKey, { to }] = [currentLegOf(trip), legKeyOf(trip), endStationsOf(trip)];
-  // The summary contains the reminder for the awaited ride long before the train comes. The user may put the app in the
-  // background on the way to the station, and the native app then needs the reminder.
+  // The native app needs the reminder for the next ride even before the traveller boards, because the page may be in
+  // the background by then.
   const awaitedIndex = awaitedRideIndex(trip);
   const awaitedStations = awaitedIndex < 0 ? null : endStationsOf(trip, awaitedIndex);
   const [isWaiting, isRiding] = [phase === 'waiting', phase === 'riding'];

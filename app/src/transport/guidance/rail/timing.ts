@@ -10,7 +10,7 @@ import { joinMarkup } from '../common';
 import { expectedTripArrivalTimes } from './arrival';
 import { currentLegOf, type GuidedLeg, type RailTrip } from './trip';
 
-/** The times on the guidance card, and whether they are recent enough. */
+/** The times on the guidance card. Checks whether they are recent enough to be shown. */
 
 const FRESH_STATUSES: readonly unknown[] = ['reference', 'available', 'live', 'fresh'];
 const SERVER_AGE_S = { min: -60, maxExclusive: 180 };
@@ -20,8 +20,8 @@ type TimedResponse = { server_time?: number; transport_meta?: TransportMeta };
 export type TimingEnvelope = { data: TimedResponse; availability: 'online' | 'stale' | 'offline' };
 
 /**
- * Whether the times of a response are recent enough for a countdown. Not the exact opposite of `isTimingStale`: for the
- * status "fresh", both return true, and at an age of exactly 180 s, both return false.
+ * Whether the times of a response are recent enough for a countdown. This is not the exact opposite of `isTimingStale`,
+ * which has other limits.
  */
 function isTimingFresh({ server_time, transport_meta }: TimedResponse, now = pageNow()): boolean {
   const timing = transport_meta?.streams?.timing;
@@ -40,8 +40,7 @@ function isTimingFresh({ server_time, transport_meta }: TimedResponse, now = pag
 }
 
 /**
- * Checks whether the plan and the leg's departures are recent enough. The departures may have been requested after the
- * plan.
+ * Checks whether the planned trip and the leg's departures are recent enough. They may come from different responses.
  */
 export function timingOf(context: GuidanceContext, leg: GuidedLeg, now: number) {
   const { transportMeta: planMeta, sourceTime: planTime } = context;
@@ -71,8 +70,8 @@ const countdownOptions = ({ availability, data }: TimingEnvelope, now: number) =
 });
 
 /**
- * Markup of the estimated arrival time. It is shown even without recent departures, because it follows from the
- * timetable or, after boarding, from the boarding time.
+ * Returns the markup of the estimated arrival time at the destination. It needs no live departures, because it can be
+ * calculated from the timetable.
  */
 export function itineraryEtaMarkup(
   trip: RailTrip,

@@ -13,7 +13,7 @@ import { railServiceLabel } from '../../../journeys/transit/lines';
 import type { TransitDepartures, TransitLeg, TransitStation, TransportMeta } from '../../../journeys/transit/responses';
 import type { PlannedRide } from '../planned-way';
 
-/** The state of a guided rail trip, and functions that derive facts from it. */
+/** The state of a guided metro trip, and functions that read it. */
 
 export const guidancePhaseLabels: Readonly<Record<GuidancePhase, string>> = {
   approach: '前往搭車處',
@@ -24,7 +24,7 @@ export const guidancePhaseLabels: Readonly<Record<GuidancePhase, string>> = {
   complete: '引導已完成',
 };
 
-/** A leg with the departures that were last requested, and how recent they are. */
+/** A leg with the latest departures from its boarding station, and the time of that data. */
 export type GuidedLeg = TransitLeg &
   Partial<Pick<TransitDepartures, 'next_departures' | 'live_arrivals' | 'headway_reference'>> & {
     timingMeta?: TransportMeta;
@@ -39,22 +39,28 @@ export type RailTrip = {
   owner: string;
   state: GuidanceState;
   legIndex: number;
-  /** The user's consent to automatic recognition. Only after "allowed" may it start without asking. */
+  /**
+   * Whether the user allows the guidance to track their position. Tracking starts without a question only after
+   * "allowed".
+   */
   consent: 'unasked' | 'allowed' | 'declined' | 'paused';
-  /** Whether recognition should start again as soon as it can, for example when the page becomes visible. */
+  /** Whether tracking should start again as soon as possible, for example when the page becomes visible. */
   shouldResumeRecognition: boolean;
   consentPending: boolean;
   /** When the last reliable position was measured, in epoch ms. 0 if there was none. */
   lastReliableFixAt: number;
   overshot: boolean;
   dueReminder: DueReminder | null;
-  /** The walk to the boarding station, as the map's route preview calculated it. */
+  /** The walk to the boarding station, as shown on the map. */
   walkSummary: RoadRouteSummary | null;
-  /** Epoch ms. */
+  /** When the departures were last requested, in epoch ms. */
   departuresRefreshedAt: number;
 };
 
-/** Copies the legs, because the guidance writes departures into them while the planner still shows the originals. */
+/**
+ * Creates the state of a new guidance. Copies the legs, because the guidance changes them and the planner still uses
+ * the originals.
+ */
 export const createRailTrip = (context: GuidanceContext, owner: string): RailTrip => ({
   owner,
   state: createGuidanceState({
@@ -75,13 +81,15 @@ export const createRailTrip = (context: GuidanceContext, owner: string): RailTri
 export const legsOf = ({ state }: RailTrip): readonly GuidedLeg[] => state.context.itinerary.legs;
 export const currentLegOf = (trip: RailTrip): GuidedLeg => legsOf(trip)[trip.legIndex]!;
 
-/** Index of the first ride after the current leg, or -1. */
+/** Returns the index of the first ride after the current leg, or -1. */
 export const nextRideIndex = (trip: RailTrip): number =>
   legsOf(trip).findIndex(({ mode }, index) => index > trip.legIndex && mode === 'rail');
 
 const BEFORE_BOARDING: readonly GuidancePhase[] = ['approach', 'waiting', 'transfer'];
 
-/** Index of the ride that the traveller waits for or walks to. Returns -1 on board and after the last ride. */
+/**
+ * Returns the index of the ride that the traveller will board next. Returns -1 during a ride and after the last one.
+ */
 export function awaitedRideIndex(trip: RailTrip): number {
   if (!BEFORE_BOARDING.includes(trip.state.phase)) return -1;
   return currentLegOf(trip).mode === 'rail' ? trip.legIndex : nextRideIndex(trip);
@@ -97,13 +105,13 @@ export const plannedRides = (trip: RailTrip): PlannedRide[] =>
     return mode === 'rail' && line.length > 1 && durationS ? { legIndex, line, detourRatio, durationS } : [];
   });
 
-/** Name of the line to which the traveller changes after the ride `rideIndex`. Empty after the last ride. */
+/** Returns the name of the line that follows after the ride `rideIndex`. Empty after the last ride. */
 export function nextServiceOf(trip: RailTrip, rideIndex = trip.legIndex): string {
   const nextRide = legsOf(trip).find(({ mode }, index) => index > rideIndex && mode === 'rail');
   return nextRide ? nextRide.line_name || nextRide.route_label || railServiceLabel(nextRide) : '';
 }
 
-/** Returns the leg's track if it is verified. Don't store the result, because the verification may expire. */
+/** Returns the track of a leg if it is verified. Don't store the result, because the verification may expire. */
 export const trackOf = (trip: RailTrip, legIndex = trip.legIndex): VerifiedTrack | null =>
   verifiedLegTrack(legsOf(trip)[legIndex], trip.state.context);
 
@@ -116,8 +124,8 @@ function findStop(legs: readonly TransitLeg[], id: string): Stop | null {
 export const boardingStop = (leg: TransitLeg): Stop | null => findStop([leg], leg.boarding_station);
 
 /**
- * Returns the stations at both ends of a leg. Walks may have no stops of their own, so these are also looked up in the
- * other legs.
+ * Returns the first and the last station of a leg. The data of a walk may lack their coordinates, so these are also
+ * looked up in the other legs.
  */
 export function endStationsOf(trip: RailTrip, legIndex = trip.legIndex): { from: Stop | null; to: Stop | null } {
   const legs = legsOf(trip);
@@ -127,10 +135,13 @@ export function endStationsOf(trip: RailTrip, legIndex = trip.legIndex): { from:
 
 type Walk = { from: Stop; to: Stop };
 
-/** The trip does not say where a walk to a train begins, so the station stands in for the start, too. */
+/** The start of a walk to a train is unknown, so the station is used as start and end. */
 const walkFromUnknownPlaceTo = (station: Stop): Walk => ({ from: station, to: station });
 
-/** Start and end of the traveller's current walk. Null in other phases, and if its stations are unknown. */
+/**
+ * Returns the start and end of the walk that the traveller is on. Returns null if they are not walking, or if the
+ * stations are unknown.
+ */
 export function currentWalkOf(trip: RailTrip): Walk | null {
   const { phase } = trip.state;
   const { from: station, to: nextStation } = endStationsOf(trip);
@@ -140,7 +151,7 @@ export function currentWalkOf(trip: RailTrip): Walk | null {
   return phase === 'transfer' && nextStation ? { from: station, to: nextStation } : null;
 }
 
-/** Identifies a leg in notices and in the progress that the native app reports. */
+/** Identifies a leg in notifications and in messages from the native app. */
 export function legKeyOf({ state, legIndex: currentLegIndex }: RailTrip, legIndex = currentLegIndex): string {
   const { airport, itinerary } = state.context;
   return [airport, itinerary.id, legIndex].join(':');
@@ -159,8 +170,8 @@ export function discardPositionEvidence(state: GuidanceState): void {
 }
 
 /**
- * Saves the stop that the traveller has reached according to GPS. Despite its name, `manualStopIndex` holds such stops,
- * too. `progressBasis` tells whether GPS or the user has set it.
+ * Saves the stop that the traveller has reached according to GPS. The field `manualStopIndex` is used for this, too,
+ * although its name says otherwise.
  */
 export function setStopByGps(state: GuidanceState, stopIndex: number, nextStopIndex: number): void {
   Object.assign(state, {
@@ -170,7 +181,7 @@ export function setStopByGps(state: GuidanceState, stopIndex: number, nextStopIn
   } satisfies Partial<GuidanceState>);
 }
 
-/** Makes the stop that the user chose the current one, and discards the progress that positions had shown. */
+/** Saves the stop that the user chose as the current one. Discards the direction that GPS had detected. */
 export function setStopManually(state: GuidanceState, stopIndex: number): void {
   Object.assign(state, {
     manualStopIndex: stopIndex,
