@@ -21,7 +21,7 @@ type NamedFlight = Partial<
 >;
 
 /** Returns the trimmed text if it contains a Chinese character. Japanese kana and Korean Hangul alone do not count. */
-const chineseTextOrNull = (value: unknown): string | null =>
+const cjkText = (value: unknown): string | null =>
   typeof value === 'string' && /[\u3400-\u9fff]/.test(value) ? value.trim() : null;
 
 const lookUp = <Entry>(table: Readonly<Record<string, Entry>>, code: string): Entry | undefined =>
@@ -49,7 +49,7 @@ export function chineseAirlineName(record: object | null | undefined): string {
     isDatasetAboutOtherAirline ? undefined : datasetEntry?.name,
     brand?.name,
   ];
-  return namesMostReliableFirst.map(chineseTextOrNull).find(Boolean) ?? UNKNOWN_AIRLINE;
+  return namesMostReliableFirst.map(cjkText).find(Boolean) ?? UNKNOWN_AIRLINE;
 }
 
 /** The airline's tail badge with a Chinese label. */
