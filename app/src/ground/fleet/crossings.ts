@@ -32,7 +32,7 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
   return {
     isInPath: isInAircraftPath,
     /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
-    distanceOutOfAircraftPath: (point: PlanPoint, { kind, reference }: FleetUnit): number =>
+    metresToEdgeOfAircraftPath: (point: PlanPoint, { kind, reference }: FleetUnit): number =>
       aircraftPaths?.distanceOutOfPath(point, kind, reference) ?? 0,
     standsInPath,
     canReverseOut,

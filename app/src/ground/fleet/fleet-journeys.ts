@@ -66,12 +66,12 @@ export function createFleetJourneys({
   clock,
 }: JourneyOptions) {
   const nextSearching = createRoundRobin<FleetUnit>(({ search }) => search?.status === 'pending');
-  const nextInAircraftPath = createRoundRobin<FleetUnit>(
+  const nextSearchingInAircraftPath = createRoundRobin<FleetUnit>(
     ({ search, isLeavingAircraftPath }) => isLeavingAircraftPath === true && search?.status === 'pending',
   );
   const crossings = createCrossings({ aircraftPaths, now });
-  const { isInPath: isInAircraftPath, distanceOutOfAircraftPath } = crossings;
-  const meetings = createMeetings({ units, now, canMove, isInAircraftPath, distanceOutOfAircraftPath });
+  const { isInPath: isInAircraftPath, metresToEdgeOfAircraftPath } = crossings;
+  const meetings = createMeetings({ units, now, canMove, isInAircraftPath, metresToEdgeOfAircraftPath });
   const distanceFromBay = ({ object, home }: FleetUnit) => distance(groundPoseOf(object).point, home.point);
 
   function sendTo(unit: FleetUnit, target: GroundPose, state: FleetUnitState): void {
@@ -218,7 +218,7 @@ export function createFleetJourneys({
       .filter((other) => other !== unit)
       .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind))
       .filter((bay) => !orientedBoxesOverlap(bay, outline));
-    const mustLeaveAircraftPath = isInAircraftPath(start, unit) && !isInAircraftPath(start, unit, START_DELAY_S);
+    const isInPathOnlyAtStart = isInAircraftPath(start, unit) && !isInAircraftPath(start, unit, START_DELAY_S);
     const isFreeForTractor = isPointFree && ((point: PlanPoint) => isPointFree(point, unit));
     const canDriveWhileTrainIsBent = createStraighteningTest(unit.object, isFreeForTractor);
     return (point, yaw) => {
@@ -227,7 +227,7 @@ export function createFleetJourneys({
       if (!needsUsualTest) return isFreeForBentTrain;
       serviceFootprint(point, yaw, unit.kind, BAY_ROOM_M, outline);
       for (const bay of baysToAvoid) if (orientedBoxesOverlap(bay, outline)) return false;
-      if (mustLeaveAircraftPath) {
+      if (isInPathOnlyAtStart) {
         const arrivesAfterS = distance(start.point, point) / DRIVE.speedMps + START_DELAY_S;
         if (isInAircraftPath({ point, yaw }, unit, arrivesAfterS)) return false;
       }
@@ -255,7 +255,7 @@ export function createFleetJourneys({
       ownAircraft: reference,
       speedMps: DRIVE.speedMps,
       canMove: createSearchTest(unit),
-      mayLeaveAfterAircraftArrives: true,
+      mayStillBeInPathWhenAircraftArrives: true,
       clock,
     });
     unit.route = null;
@@ -301,7 +301,7 @@ export function createFleetJourneys({
    * the number of iterations used.
    */
   function advanceSearch(budget: number): number {
-    const unit = budget > 0 ? (nextInAircraftPath(units) ?? nextSearching(units)) : undefined;
+    const unit = budget > 0 ? (nextSearchingInAircraftPath(units) ?? nextSearching(units)) : undefined;
     if (!unit?.search) return 0;
     if (unit.search.step(budget) === 'blocked') handleFailedSearch(unit);
     else if (unit.search.path) {

@@ -193,12 +193,12 @@ export function createServiceFleet({
 
   /**
    * Ends a job, and sends its vehicle home. A completed job stays in the list, so that no second vehicle comes. With
-   * `forgetsCompletedJob`, completed jobs are removed as well.
+   * `forgetCompletedJob`, completed jobs are removed as well.
    */
-  function release(source: Object3D, forgetsCompletedJob = false): void {
+  function release(source: Object3D, forgetCompletedJob = false): void {
     const job = jobs.get(source);
     if (!job) return;
-    const isKept = job.completed && !forgetsCompletedJob;
+    const isKept = job.completed && !forgetCompletedJob;
     if (isKept) source.visible = false;
     else jobs.delete(source);
     if (job.unit) journeys.returnHome(job.unit);
@@ -353,7 +353,7 @@ export function createServiceFleet({
   }
 
   /** Whether the fuel trucks and baggage trains that served an aircraft have left enough room for it to move. */
-  function isAreaClear(aircraft: Object3D): boolean {
+  function isClearOfServiceVehicles(aircraft: Object3D): boolean {
     for (const unit of units) {
       const { kind, actor, profile } = unit;
       if (unit.reference !== aircraft || !profile || isWaiting(unit)) continue;
@@ -423,7 +423,7 @@ export function createServiceFleet({
     comingTo,
     release,
     ready: (source: Object3D): boolean => jobs.get(source)?.unit?.state === 'working',
-    clearFor: isAreaClear,
+    clearFor: isClearOfServiceVehicles,
     update,
     get stats() {
       const all = [...jobs.values()];

@@ -59,7 +59,12 @@ type Movement = {
    */
   footprintsAhead?: readonly Footprint[];
 };
-type Playing = Movement & { object: AircraftModel; standRef: string; line: RouteLine | null; reframed: boolean };
+type Playing = Movement & {
+  object: AircraftModel;
+  standRef: string;
+  line: RouteLine | null;
+  hasShownWholeRoute: boolean;
+};
 type RouteLine = Line<BufferGeometry, LineBasicMaterial>;
 
 const FIN_COLOR = 0x587e9e;
@@ -189,17 +194,17 @@ function bindParkingPreview(
     placeAircraft(object, movement.start.point, movement.start.yaw);
     const line = movement.route ? buildRouteLine(movement.route.name, movement.route.stations) : null;
     root.add(object, ...(line ? [line] : []));
-    playing = { ...movement, object, standRef, line, reframed: false };
+    playing = { ...movement, object, standRef, line, hasShownWholeRoute: false };
     panel.say(`${standRef} · ${PLAY_NAMES[action]}（模型估算）`);
     moveCameraToFit();
   }
 
   function moveCameraToFit(): void {
     if (!playing) return;
-    const { object, route, reframed } = playing;
+    const { object, route, hasShownWholeRoute } = playing;
     const target = object.position.clone();
     let size = Math.hypot(object.userData.profile.length, object.userData.profile.span);
-    if (route && !reframed) {
+    if (route && !hasShownWholeRoute) {
       const box = new Box3().setFromPoints(linePoints(route.framed));
       box.getCenter(target);
       size += box.min.distanceTo(box.max);
@@ -228,8 +233,8 @@ function bindParkingPreview(
     const { point, yaw, speed, parked, finished, pushStopped, phase, remaining = 0 } = sampler.sample(dt, occupied);
     placeAircraft(object, point, yaw);
     const hasEnded = Boolean(parked || finished);
-    if (route && hasEnded && !playing.reframed) {
-      playing.reframed = true;
+    if (route && hasEnded && !playing.hasShownWholeRoute) {
+      playing.hasShownWholeRoute = true;
       moveCameraToFit();
     }
     const isStandingStill = hasEnded || Boolean(pushStopped);

@@ -118,7 +118,7 @@ export function createFleetRouteSearch({
 
   function iterate(): 'pause' | undefined {
     if (steering) return continueFineSearch(steering);
-    if (shortening) return shortenPath(shortening);
+    if (shortening) return shortenPathByOneStep(shortening);
     return checking ? validateNextPose(checking) : searchGrid();
   }
 
@@ -196,7 +196,7 @@ export function createFleetRouteSearch({
    * Removes unnecessary corners from a path: connects each point to the farthest one that can be reached in a straight
    * line. Each call tests one such line.
    */
-  function shortenPath(way: NonNullable<typeof shortening>): 'pause' | undefined {
+  function shortenPathByOneStep(way: NonNullable<typeof shortening>): 'pause' | undefined {
     const { points, kept, from, to } = way;
     const last = points.length - 1;
     if (to > from + 1 && !isSegmentFree(points[from], points[to])) {
@@ -207,12 +207,12 @@ export function createFleetRouteSearch({
     Object.assign(way, { from: to, to: last });
     if (to < last) return;
     shortening = null;
-    const poses = roundCorners(kept);
+    const poses = createDrivablePath(kept);
     return poses ? startValidation(poses, false) : startAttempt(search.attempt + 1);
   }
 
   /** Rounds the corners of a path. Returns null if the bends are too tight for the vehicle. */
-  function roundCorners(corners: Polyline): GroundPose[] | null {
+  function createDrivablePath(corners: Polyline): GroundPose[] | null {
     const backsIn = isBackingInAttempt(search.attempt);
     const end = backsIn ? offsetPose(target, straightM) : target;
     const bends = corners.map(([x, z]): [number, number] => [x, z]);
@@ -273,22 +273,22 @@ export function createFleetRouteSearch({
     const searchesFromTarget = kind !== 'baggage';
     const [from, to] = searchesFromTarget ? [target, start] : [start, target];
     // A path that is searched backwards is driven in the opposite direction.
-    const gear = searchesFromTarget ? -1 : 1;
-    const guide = createRouteGuide(from.point, [poseAfterFreeStraight(to, gear).point], isPlaceFree, clock);
+    const driveDirection = searchesFromTarget ? -1 : 1;
+    const guide = createRouteGuide(from.point, [poseAfterFreeStraight(to, driveDirection).point], isPlaceFree, clock);
     const shortcutFrom = (pose: GroundPose) => {
       const away = distance(pose.point, to.point);
       if (away > SHORTCUT_M.from) return null;
-      const shortcut = findDirectPath(pose, to, gear, away + SHORTCUT_M.detour, canMove);
+      const shortcut = findDirectPath(pose, to, driveDirection, away + SHORTCUT_M.detour, canMove);
       if (shortcut || !searchesFromTarget) return shortcut;
-      return findDirectPath(pose, to, -gear, SHORTCUT_M.inOtherGear, canMove);
+      return findDirectPath(pose, to, -driveDirection, SHORTCUT_M.inOtherGear, canMove);
     };
     const trainLimits = { reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M, limit: MAX_TRAIN_EXPANSIONS };
     const fineSearch = createSteeringSearch({
       ...from,
       ...(kind === 'baggage' ? trainLimits : {}),
       target: to,
-      direction: gear,
-      guidance: { distanceFrom: guide.distanceFrom, shortcutFrom, gear },
+      direction: driveDirection,
+      guidance: { distanceFrom: guide.distanceFrom, shortcutFrom, gear: driveDirection },
       canMove,
       clock,
     });
@@ -301,8 +301,8 @@ export function createFleetRouteSearch({
    * Returns the pose of a vehicle after a short straight drive, ahead or back. Returns `pose` itself if both are
    * blocked. The search heads for this place, because there may be an obstacle right beside `pose`.
    */
-  function poseAfterFreeStraight(pose: GroundPose, gear: number): GroundPose {
-    const ends = [-gear * straightM, gear * straightM].map((metres) => offsetPose(pose, metres));
+  function poseAfterFreeStraight(pose: GroundPose, driveDirection: number): GroundPose {
+    const ends = [-driveDirection * straightM, driveDirection * straightM].map((metres) => offsetPose(pose, metres));
     const isReachable = (end: GroundPose) => straightRun(pose, end).every(({ point, yaw }) => canMove(point, yaw));
     return ends.find(isReachable) ?? pose;
   }

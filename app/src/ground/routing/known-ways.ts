@@ -109,7 +109,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   let updatedAt = Number.NaN;
 
   /** Returns how many seconds later than usual an aircraft is drawn. This happens after a gap in its reports. */
-  function secondsLate(aircraft: ReportedAircraft, shownAt: number): number {
+  function secondsShownBehindReports(aircraft: ReportedAircraft, shownAt: number): number {
     const { x, z } = aircraft.object.position;
     for (let lateS = 0; lateS < LATE.maxS; lateS += STEP_S) {
       const at = smoothedPose(aircraft, shownAt - lateS, bearing, pose);
@@ -135,8 +135,12 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     const boxes: TimedBox[] = [];
     const lastReportAt = history[history.length - 1].observed_at;
     let metres = 0;
-    for (let inS = -secondsLate(aircraft, shownAt); shownAt + inS <= lastReportAt; inS += STEP_S) {
-      const reported = smoothedPose(aircraft, shownAt + inS, bearing, pose);
+    for (
+      let reportOffsetS = -secondsShownBehindReports(aircraft, shownAt);
+      shownAt + reportOffsetS <= lastReportAt;
+      reportOffsetS += STEP_S
+    ) {
+      const reported = smoothedPose(aircraft, shownAt + reportOffsetS, bearing, pose);
       if (!reported?.ground || !isNumber(reported.yaw)) break;
       const [x, , z] = reported.position;
       const previous = boxes.at(-1)?.box.center;
@@ -144,7 +148,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       if (stepM > JUMP_M) break;
       metres += stepM;
       // an aircraft that is drawn late may need more time to get there
-      const afterS = Math.max(inS, minSecondsFor(metres, speedMps));
+      const afterS = Math.max(reportOffsetS, minSecondsFor(metres, speedMps));
       boxes.push({ afterS, box: boxAt([x, z], reported.yaw) });
     }
     return boxes;

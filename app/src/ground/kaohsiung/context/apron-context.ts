@@ -83,7 +83,7 @@ function runApronContext(scene: ApronScene): RunningContext {
   const isInSight = () => enabled && group.visible;
   const visibleTurnaroundDemo = () => (ground?.enabled && ground.root.visible ? ground : null);
 
-  function refresh(): void {
+  function refreshParkedAircraft(): void {
     refreshedAt = now();
     parked.refresh(ground?.reservations ?? [], runway.demo?.row);
     section.list(parked.shown());
@@ -125,7 +125,7 @@ function runApronContext(scene: ApronScene): RunningContext {
     enabled = root.visible = section.part('presence-enabled').checked = on;
     applyTurnaroundDemoCheckbox();
     if (on) {
-      refresh();
+      refreshParkedAircraft();
       return;
     }
     runway.stop();
@@ -162,7 +162,7 @@ function runApronContext(scene: ApronScene): RunningContext {
   section.onChange('ground-speed', ({ value }) => ground?.setSpeed(value));
   section.onPress('ground-locate', () => open(GROUND_CYCLE));
   section.onPress('presence-locate', () => open(parked.shown()[0]?.key ?? ''));
-  refresh();
+  refreshParkedAircraft();
   runway.start('departure', { focus: false });
 
   return {
@@ -183,7 +183,7 @@ function runApronContext(scene: ApronScene): RunningContext {
       runway.update(dt);
       ground?.update(dt);
       parked.giveWay();
-      if (Math.abs(now() - refreshedAt) >= REFRESH_S) refresh();
+      if (Math.abs(now() - refreshedAt) >= REFRESH_S) refreshParkedAircraft();
       parked.light();
     },
     updateLabels(show) {

@@ -53,7 +53,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
   const fitsAt = (kind: KaohsiungServiceKind, { point, yaw }: GroundPose, occupied: readonly Footprint[]) =>
     isServicePoseClear({ data, layout, point, yaw, kind, occupied });
 
-  const retirement = createWithdrawalManager(root, {
+  const withdrawals = createWithdrawalManager(root, {
     clock,
     reroute: true,
     canMove(point, yaw, { kind, person }) {
@@ -67,7 +67,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
         .join(),
   });
 
-  const isLeaving = (kind: KaohsiungServiceKind) => retirement.isRetiring(vehicles[kind]);
+  const isLeaving = (kind: KaohsiungServiceKind) => withdrawals.isRetiring(vehicles[kind]);
 
   function footprintOf(kind: KaohsiungServiceKind): Footprint {
     const { position, rotation } = vehicles[kind];
@@ -76,7 +76,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
 
   function placeAt(kind: KaohsiungServiceKind, pose: GroundPose, visible = true): void {
     const vehicle = vehicles[kind];
-    retirement.resume(vehicle);
+    withdrawals.resume(vehicle);
     applyGroundPose(vehicle, pose);
     resetBaggageTrain(vehicle);
     vehicle.visible = visible;
@@ -85,7 +85,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
   function withdraw(kind: KaohsiungServiceKind): void {
     const vehicle = vehicles[kind];
     if (isLeaving(kind) || !vehicle.visible) return;
-    retirement.retire(vehicle, aircraft, aircraft.userData.profile, {
+    withdrawals.retire(vehicle, aircraft, aircraft.userData.profile, {
       kind,
       person: kind === 'marshal',
       reuseSource: true,
@@ -99,7 +99,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
   return {
     vehicles,
     towBar,
-    retirement,
+    retirement: withdrawals,
     fitsAt,
     isLeaving,
     footprintOf,
@@ -125,7 +125,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
       towBar.visible = false;
     },
     dispose(): void {
-      retirement.dispose();
+      withdrawals.dispose();
       towBar.geometry.dispose();
       towBar.material.dispose();
     },
