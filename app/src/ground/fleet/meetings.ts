@@ -126,7 +126,8 @@ export function createMeetings({
     if (!givingWay || !routeBack) return false;
     // The vehicle stops before the end of the way back. So it will continue at a later point of its original route.
     const pointsNotDrivenBack = routeBack.length - 1 - routeIndex;
-    givingWay.index += pointsNotDrivenBack;
+    const resumeIndex = givingWay.index + pointsNotDrivenBack;
+    givingWay.index = resumeIndex;
     unit.route = null;
     unit.speed = unit.blocked = 0;
     return true;
@@ -135,13 +136,15 @@ export function createMeetings({
   /** Returns true while a vehicle that has driven back must wait. After that, gives it its original route again. */
   function waitAsideOrResume(unit: FleetUnit): boolean {
     const { givingWay } = unit;
-    if (!givingWay || unit.route) return false;
+    const isStillDrivingBack = unit.route !== null;
+    if (!givingWay || isStillDrivingBack) return false;
     const { turnBackPoint, waitsUntil } = givingWay;
+    const isStrict = true;
     const isFree =
-      canMove(turnBackPoint.point, turnBackPoint.yaw, unit, true) && !isInAircraftPath(turnBackPoint, unit);
-    if (!isFree && now() < waitsUntil) return true;
-    resumeRoute(unit, givingWay);
-    return false;
+      canMove(turnBackPoint.point, turnBackPoint.yaw, unit, isStrict) && !isInAircraftPath(turnBackPoint, unit);
+    const mustStillWait = !isFree && now() < waitsUntil;
+    if (!mustStillWait) resumeRoute(unit, givingWay);
+    return mustStillWait;
   }
 
   function resumeRoute(unit: FleetUnit, { route, index, cachedReturn }: GivingWay): void {

@@ -43,6 +43,9 @@ const CARGO_ZONE = '5';
 const FROM_CARGO_STAND_M = { ahead: 64, aside: 40 };
 /** The vehicles of each zone. Three of them are tugs, because up to four aircraft leave a pier within ten minutes. */
 const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug', 'tug'] as const;
+/** Every bay has room for a baggage train, whatever vehicle it is for. */
+const LONGEST_KIND = 'baggage';
+const CENTRAL_GATE_NUMBER = '2';
 const SITE = { marginM: 0.6, usualWidthM: 10, minDistanceM: 12 };
 const SPOT = { minSegmentM: 7, besideRoadM: 4, nearestM: 48, maxDistanceM: 230 };
 /** Free space around each bay. `aheadM` shifts it forwards, because vehicles leave their bays in that direction. */
@@ -66,12 +69,12 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
       [-1, 1].flatMap((side): Candidate[] => {
         const spot = offsetPose(middle, 0, side * (width / 2 + SPOT.besideRoadM));
         const { gate, distance } = nearestGate(gates, spot.point);
-        if (!gate || distance < SPOT.nearestM || distance > SPOT.maxDistanceM || !isSuitableSpot(spot, 'baggage'))
+        if (!gate || distance < SPOT.nearestM || distance > SPOT.maxDistanceM || !isSuitableSpot(spot, LONGEST_KIND))
           return [];
         return [{ ...spot, zone: gate.ref[0], roadId, distance }];
       }),
     )
-    .concat(spotsAheadOfCargoStands(data).filter((spot) => isSuitableSpot(spot, 'baggage')))
+    .concat(spotsAheadOfCargoStands(data).filter((spot) => isSuitableSpot(spot, LONGEST_KIND)))
     .sort(byDistance);
   const bays = chooseBays(candidates, gates, isSuitableSpot);
   if (!WORKING_KINDS.every((kind) => bays.some((bay) => bay.kind === kind))) return null;
@@ -94,9 +97,10 @@ function spotsAheadOfCargoStands({ features }: AirportSceneData): Candidate[] {
 function chooseBays(candidates: readonly Candidate[], gates: readonly Gate[], isSuitableSpot: SiteTest): FleetBay[] {
   const bays: FleetBay[] = [];
   const reservedAreaOf = (spot: GroundPose) =>
-    serviceFootprint(offsetPose(spot, BAY_ROOM.aheadM).point, spot.yaw, 'baggage', BAY_ROOM.marginM);
+    serviceFootprint(offsetPose(spot, BAY_ROOM.aheadM).point, spot.yaw, LONGEST_KIND, BAY_ROOM.marginM);
   for (const zone of ZONES) {
-    const centralGate = gates.find(({ ref }) => ref === `${zone}2`) ?? gates.find(({ ref }) => ref[0] === zone);
+    const centralGate =
+      gates.find(({ ref }) => ref === `${zone}${CENTRAL_GATE_NUMBER}`) ?? gates.find(({ ref }) => ref[0] === zone);
     if (!centralGate) continue;
     const spots = candidates
       .filter((spot) => spot.zone === zone)
@@ -115,7 +119,7 @@ function chooseBays(candidates: readonly Candidate[], gates: readonly Gate[], is
 function findPatrolSpot(candidates: readonly Candidate[], bays: readonly FleetBay[], isSuitableSpot: SiteTest) {
   const boxWithMargin = ({ point, yaw }: GroundPose, kind: FleetKind) =>
     serviceFootprint(point, yaw, kind, BAY_ROOM.patrolMarginM);
-  const bayBoxes = bays.map((bay) => boxWithMargin(bay, 'baggage'));
+  const bayBoxes = bays.map((bay) => boxWithMargin(bay, LONGEST_KIND));
   return candidates.find((spot) => isSuitableSpot(spot, 'patrol') && isApart(boxWithMargin(spot, 'patrol'), bayBoxes));
 }
 

@@ -199,13 +199,17 @@ export function createWithdrawalManager(
     record.search = null;
     record.route = search.path;
     record.routeIndex = 1;
-    if (search.path) record.knownPath = null;
-    record.failedVersion = search.path ? undefined : record.searchVersion;
-    if (!search.path) {
-      record.retryAt = record.travel + RETRY_S;
-      record.isReversing = canStraightenInReverse(record);
-    }
+    if (search.path) {
+      record.knownPath = null;
+      record.failedVersion = undefined;
+    } else handleFailedSearch(record);
     return budget;
+  }
+
+  function handleFailedSearch(record: WithdrawalRecord): void {
+    record.failedVersion = record.searchVersion;
+    record.retryAt = record.travel + RETRY_S;
+    record.isReversing = canStraightenInReverse(record);
   }
 
   function advanceRecord(record: WithdrawalRecord, dt: number): void {
@@ -268,7 +272,10 @@ function chooseGearAwayFromAircraft(
   // aircraft's centre decides.
   const distanceScore = ({ point }: GroundPose) =>
     OUTLINE_WEIGHT * distanceToAircraft(point, aircraft, profile) + distance(point, aircraftCenter);
-  return distanceScore(offsetPose(pose, PROBE_M)) >= distanceScore(offsetPose(pose, -PROBE_M)) ? 1 : -1;
+  const poseAhead = offsetPose(pose, PROBE_M);
+  const poseBehind = offsetPose(pose, -PROBE_M);
+  const leadsAwayForwards = distanceScore(poseAhead) >= distanceScore(poseBehind);
+  return leadsAwayForwards ? 1 : -1;
 }
 
 const beginsAt = ([first]: readonly GroundPose[], { point, yaw }: GroundPose, isPerson: boolean): boolean =>

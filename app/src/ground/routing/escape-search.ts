@@ -72,12 +72,9 @@ export function createEscapeSearch({
 
   function queue(node: Node): void {
     bestCosts.set(node.key, node.cost);
-    open.add(
-      node.cost +
-        (node.strideIndex ?? 0) * SHORTER_STRIDE_PENALTY_M +
-        REMAINING_DISTANCE_WEIGHT * Math.max(0, ESCAPE_DISTANCE_M - clearance(node.point)),
-      node,
-    );
+    const remainingM = Math.max(0, ESCAPE_DISTANCE_M - clearance(node.point));
+    const penaltyM = (node.strideIndex ?? 0) * SHORTER_STRIDE_PENALTY_M;
+    open.add(node.cost + penaltyM + REMAINING_DISTANCE_WEIGHT * remainingM, node);
   }
 
   function expandNextNode(): undefined {
@@ -87,19 +84,20 @@ export function createEscapeSearch({
     search.expanded++;
     if (clearance(node.point) < ESCAPE_DISTANCE_M) {
       const { strideIndex = 0 } = node;
-      if (!expand(node, STRIDES_M[strideIndex]) && strideIndex + 1 < STRIDES_M.length)
-        queue({ ...node, strideIndex: strideIndex + 1 });
+      const hasFoundWay = expand(node, STRIDES_M[strideIndex]);
+      const hasShorterStride = strideIndex + 1 < STRIDES_M.length;
+      if (!hasFoundWay && hasShorterStride) queue({ ...node, strideIndex: strideIndex + 1 });
       return;
     }
     const path = nodesTo(node).map((passed) => copyGroundPose({ point: passed.point, yaw: 0 }));
     finishSearch(search, path);
   }
 
-  function expand(node: Node, strideIndex: number): boolean {
+  function expand(node: Node, strideM: number): boolean {
     let accepted = false;
     for (const neighbour of NEIGHBOURS) {
-      const dx = neighbour[0] * strideIndex;
-      const dz = neighbour[1] * strideIndex;
+      const dx = neighbour[0] * strideM;
+      const dz = neighbour[1] * strideM;
       const x = node.point[0] + dx;
       const z = node.point[1] + dz;
       const cost = node.cost + Math.hypot(dx, dz);

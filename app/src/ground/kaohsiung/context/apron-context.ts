@@ -50,7 +50,9 @@ const CYCLE_STATES: Partial<Record<GroundCycleStage, FollowState>> = {
 export function createKaohsiungApronContext(options: KaohsiungApronContextOptions): KaohsiungApronContext {
   const { data, layout, container, now = frameNowS, clock = searchClock } = options;
   const { observed_only, ready } = data.capabilities;
-  if (data.meta.icao === 'RCKH' && !observed_only && !ready.includes('ground') && layout && container) {
+  const showsAllGroundTraffic = ready.includes('ground');
+  const needsSimulatedApron = data.meta.icao === 'RCKH' && !observed_only && !showsAllGroundTraffic;
+  if (needsSimulatedApron && layout && container) {
     return runApronContext({ ...options, layout, container, now, clock });
   }
   return { aircraft: new Map(), update() {}, updateLabels() {}, entitySources: [], destroy() {} };
@@ -85,7 +87,8 @@ function runApronContext(scene: ApronScene): RunningContext {
 
   function refreshParkedAircraft(): void {
     refreshedAt = now();
-    parked.refresh(ground?.reservations ?? [], runway.demo?.row);
+    const flightOnRunway = runway.demo?.row; // it must not be parked at the same time
+    parked.refresh(ground?.reservations ?? [], flightOnRunway);
     section.list(parked.shown());
   }
 

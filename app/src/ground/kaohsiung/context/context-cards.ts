@@ -79,8 +79,8 @@ export function demoCard({ row, model, kind }: { row: ScheduleRow | null; model:
 }
 
 /**
- * Adds the buttons to a card's text. With `isWaitingForNextAircraft`, the button to follow the aircraft is disabled until the next
- * aircraft appears.
+ * Adds the buttons to a card's text. With `isWaitingForNextAircraft`, the button to follow the aircraft is disabled
+ * until the next aircraft appears.
  */
 export const contextCard = (markup: string, isWaitingForNextAircraft = false): EntityCard => ({
   className: 'flight-detail',

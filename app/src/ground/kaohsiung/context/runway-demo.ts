@@ -157,7 +157,9 @@ export function createRunwayDemo(
     };
   }
 
-  const startNext = () => demo ?? startDemo(nextKind, { focus: false });
+  function startNextDemo(): void {
+    if (!demo) startDemo(nextKind, { focus: false });
+  }
 
   function onDemoStop(): void {
     automatic.checked = false;
@@ -167,10 +169,10 @@ export function createRunwayDemo(
 
   section.onChange('auto-flights', ({ checked }) => {
     if (!checked) onDemoStop();
-    else if (root.visible) startNext();
+    else if (root.visible) startNextDemo();
   });
   section.onPress('demo-locate', () => {
-    startNext();
+    startNextDemo();
     open();
   });
   section.onPress('demo-arrival', () => startDemo('arrival'));
@@ -189,7 +191,7 @@ export function createRunwayDemo(
     },
     update(dt: number): void {
       pause = Math.max(0, pause - clampTimeStep(dt));
-      if (automatic.checked && pause === 0) startNext();
+      if (automatic.checked && pause === 0) startNextDemo();
       step(dt);
     },
     operationsEntry(): OperationsEntry | null {

@@ -53,13 +53,14 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
   const fitsAt = (kind: KaohsiungServiceKind, { point, yaw }: GroundPose, occupied: readonly Footprint[]) =>
     isServicePoseClear({ data, layout, point, yaw, kind, occupied });
 
-  const withdrawals = createWithdrawalManager(root, {
+  const retirement = createWithdrawalManager(root, {
     clock,
     reroute: true,
     canMove(point, yaw, { kind, person }) {
       // Vehicles also keep clear of the aircraft that they serve.
       const occupied = aircraft.visible ? [...getOthers(), aircraftFootprintOf(aircraft)] : getOthers();
-      return fitsAt(kind as KaohsiungServiceKind, { point: [point[0], point[1]], yaw: person ? 0 : yaw }, occupied);
+      const footprintYaw = person ? 0 : yaw;
+      return fitsAt(kind as KaohsiungServiceKind, { point: [point[0], point[1]], yaw: footprintYaw }, occupied);
     },
     getObstacleVersion: () =>
       getOthers()
@@ -67,7 +68,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
         .join(),
   });
 
-  const isLeaving = (kind: KaohsiungServiceKind) => withdrawals.isRetiring(vehicles[kind]);
+  const isLeaving = (kind: KaohsiungServiceKind) => retirement.isRetiring(vehicles[kind]);
 
   function footprintOf(kind: KaohsiungServiceKind): Footprint {
     const { position, rotation } = vehicles[kind];
@@ -76,7 +77,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
 
   function placeAt(kind: KaohsiungServiceKind, pose: GroundPose, visible = true): void {
     const vehicle = vehicles[kind];
-    withdrawals.resume(vehicle);
+    retirement.resume(vehicle);
     applyGroundPose(vehicle, pose);
     resetBaggageTrain(vehicle);
     vehicle.visible = visible;
@@ -85,7 +86,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
   function withdraw(kind: KaohsiungServiceKind): void {
     const vehicle = vehicles[kind];
     if (isLeaving(kind) || !vehicle.visible) return;
-    withdrawals.retire(vehicle, aircraft, aircraft.userData.profile, {
+    retirement.retire(vehicle, aircraft, aircraft.userData.profile, {
       kind,
       person: kind === 'marshal',
       reuseSource: true,
@@ -99,7 +100,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
   return {
     vehicles,
     towBar,
-    retirement: withdrawals,
+    retirement,
     fitsAt,
     isLeaving,
     footprintOf,
@@ -125,7 +126,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
       towBar.visible = false;
     },
     dispose(): void {
-      withdrawals.dispose();
+      retirement.dispose();
       towBar.geometry.dispose();
       towBar.material.dispose();
     },

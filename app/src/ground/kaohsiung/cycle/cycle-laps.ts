@@ -93,7 +93,8 @@ export function createCycleLaps(options: CycleLapsOptions) {
 
   function startLap(): void {
     state.sample = null;
-    if (crew.retirement.records.size) {
+    const isCrewStillLeaving = crew.retirement.records.size > 0;
+    if (isCrewStillLeaving) {
       aircraft.visible = false;
       crew.hide();
       enterStage('recycle');

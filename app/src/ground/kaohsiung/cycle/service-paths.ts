@@ -17,7 +17,10 @@ function measurePath(poses: readonly GroundPose[]): ServicePath {
   return { stations, length: distances[distances.length - 1] };
 }
 
-const tugExitPath = ({ tugRelease }: KaohsiungGroundCycle) => measurePath([...tugRelease.stations].reverse());
+function tugExitPath({ tugRelease }: KaohsiungGroundCycle): ServicePath {
+  const stationsFromAircraft = [...tugRelease.stations].reverse();
+  return measurePath(stationsFromAircraft);
+}
 
 export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
   const { arrival, services, tugArrival } = cycle;

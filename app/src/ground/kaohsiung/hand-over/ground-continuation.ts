@@ -175,8 +175,11 @@ export function createGroundContinuation({
     const { point, yaw, speed, reverse, parked, finished } = sample;
     const limit = mode === 'arrival' ? MAX_SPEED_MPS.arrival : reverse ? MAX_SPEED_MPS.pushback : MAX_SPEED_MPS.taxiOut;
     if (!isNumber(point?.[0]) || !isNumber(point[1]) || !isNumber(yaw)) return false;
-    if (!(speed >= 0 && speed <= limit + TOLERANCE.limit) || (mode === 'arrival' && reverse)) return false;
-    return (speed === 0 || !(parked || finished)) && isSurelyClear(clear, model, point, yaw, occupied);
+    const isSpeedPossible = speed >= 0 && speed <= limit + TOLERANCE.limit;
+    const arrivesInReverse = mode === 'arrival' && reverse;
+    const movesAfterItsEnd = (parked || finished) && speed !== 0;
+    if (!isSpeedPossible || arrivesInReverse || movesAfterItsEnd) return false;
+    return isSurelyClear(clear, model, point, yaw, occupied);
   }
 
   /**

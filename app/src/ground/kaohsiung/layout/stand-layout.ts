@@ -117,9 +117,9 @@ export function* createKaohsiungStandLayoutInSlices(
     const stand = stands.find((own) => own.id === id);
     if (!stand || aircraftFamilyOf(model) === 'Unknown') return null;
     if (occupied.some((other) => 'stand_id' in other && other.stand_id === id)) return null;
-    const fits = (fit: StandFit) => hasRoom(fit, stand) && isClearOf(ownShape(fit), occupied) && accept(fit);
+    const canStandAt = (fit: StandFit) => hasRoom(fit, stand) && isClearOf(ownShape(fit), occupied) && accept(fit);
     for (const { standRecord, shiftBackM, isSquareToConcourse } of cachedPosesToTry(stand, facingPier)) {
-      const fit = placer.place(model, standRecord, NO_FOOTPRINTS, fits);
+      const fit = placer.place(model, standRecord, NO_FOOTPRINTS, canStandAt);
       if (!fit) continue;
       return {
         ...fit,
