@@ -59,7 +59,7 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
       starts: { tug, marshal, wing },
       reference: pose,
       profile,
-      refuge: stand.point,
+      pointBesideLane: stand.point,
       canMove: (point, yaw, role) => canStand({ point: point as GroundPose['point'], yaw }, role),
       clock: () => 0,
     });

@@ -32,7 +32,7 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
   return {
     isInPath: isInAircraftPath,
     /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
-    distanceOutOfAircraftPath: (point: PlanPoint, { kind, reference }: FleetUnit): number =>
+    metresToEdgeOfAircraftPath: (point: PlanPoint, { kind, reference }: FleetUnit): number =>
       aircraftPaths?.distanceOutOfPath(point, kind, reference) ?? 0,
     standsInPath,
     canReverseOut,
@@ -45,13 +45,13 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
      * Whether a vehicle must wait for an aircraft. A vehicle that already stands in the aircraft's path only waits if
      * it can leave that path in another way: backwards, or on a new route.
      */
-    mustStopForAircraft(unit: FleetUnit, route: readonly RoutePoint[], maySearchWayOut: boolean): boolean {
+    mustStopForAircraft(unit: FleetUnit, route: readonly RoutePoint[], canLeavePathOnNewRoute: boolean): boolean {
       if (!aircraftPaths || unit.givingWay || unit.isLeavingAircraftPath) return false;
       if (now() < (unit.nextPathsCheckAt ?? 0)) return unit.waitsForAircraft === true;
       unit.nextPathsCheckAt = now() + CHECK_EVERY_S;
       const isInPathNow = standsInPath(unit);
       unit.waitsForAircraft =
-        !canCross(unit, route, unit.routeIndex, 1) && (!isInPathNow || maySearchWayOut || canReverseOut(unit));
+        !canCross(unit, route, unit.routeIndex, 1) && (!isInPathNow || canLeavePathOnNewRoute || canReverseOut(unit));
       return unit.waitsForAircraft;
     },
   };

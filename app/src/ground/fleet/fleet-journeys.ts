@@ -18,6 +18,7 @@ import {
   type FleetUnitState,
   isUnderWay,
   type RoutePoint,
+  recordCurrentPose,
   recordHistory,
   shapeRouteSpeeds,
   type UnitMoveTest,
@@ -66,12 +67,12 @@ export function createFleetJourneys({
   clock,
 }: JourneyOptions) {
   const nextSearching = createRoundRobin<FleetUnit>(({ search }) => search?.status === 'pending');
-  const nextInAircraftPath = createRoundRobin<FleetUnit>(
+  const nextSearchingInAircraftPath = createRoundRobin<FleetUnit>(
     ({ search, isLeavingAircraftPath }) => isLeavingAircraftPath === true && search?.status === 'pending',
   );
   const crossings = createCrossings({ aircraftPaths, now });
-  const { isInPath: isInAircraftPath, distanceOutOfAircraftPath } = crossings;
-  const meetings = createMeetings({ units, now, canMove, isInAircraftPath, distanceOutOfAircraftPath });
+  const { isInPath: isInAircraftPath, metresToEdgeOfAircraftPath } = crossings;
+  const meetings = createMeetings({ units, now, canMove, isInAircraftPath, metresToEdgeOfAircraftPath });
   const distanceFromBay = ({ object, home }: FleetUnit) => distance(groundPoseOf(object).point, home.point);
 
   function sendTo(unit: FleetUnit, target: GroundPose, state: FleetUnitState): void {
@@ -84,7 +85,8 @@ export function createFleetJourneys({
       // A vehicle drives home along its recorded path, so that path must begin at the vehicle's bay. The rest of the
       // way home, reversed, leads from the bay to here.
       const restOfWayHome = unit.route?.slice(unit.routeIndex);
-      unit.history = restOfWayHome?.reverse();
+      const pathFromBayToHere = restOfWayHome?.reverse();
+      unit.history = pathFromBayToHere;
     }
     if (!isUnderWay(unit)) unit.movedAt = now();
     unit.target = copyGroundPose(target);
@@ -117,12 +119,13 @@ export function createFleetJourneys({
   }
 
   function returnHome(unit: FleetUnit): void {
-    if (unit.actor !== unit.object) restoreOwnModel(unit);
+    const isDrawnByJobModel = unit.actor !== unit.object;
+    if (isDrawnByJobModel) restoreOwnModel(unit);
     // After a pushback, the aircraft stands on the tug's recorded path home.
     const metresFromWhereWorkBegan = distance(groundPoseOf(unit.object).point, unit.target.point);
     const hasPushedAircraft = unit.kind === 'tug' && unit.state === 'working' && metresFromWhereWorkBegan > PUSHED_M;
     if (hasPushedAircraft) unit.history = undefined;
-    recordHistory(unit, true);
+    recordCurrentPose(unit);
     detachJobModel(unit);
     sendTo(unit, unit.home, 'returning');
     const recordedWayHome = createReturnRoute(unit);
@@ -198,7 +201,8 @@ export function createFleetJourneys({
     // Vehicles on their recorded path home, and all baggage trains, continue on the same route when the obstacle has
     // gone. All other vehicles search for a new path.
     const keepsRoute = unit.cachedReturn || unit.kind === 'baggage';
-    if (keepsRoute && unit.resumedIndex !== unit.routeIndex)
+    const isStoppedAgainAtSamePoint = unit.resumedIndex === unit.routeIndex;
+    if (keepsRoute && !isStoppedAgainAtSamePoint)
       unit.savedReturn = { route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
     unit.route = unit.search = null;
     unit.cachedReturn = unit.goalVersion = undefined;
@@ -218,7 +222,7 @@ export function createFleetJourneys({
       .filter((other) => other !== unit)
       .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind))
       .filter((bay) => !orientedBoxesOverlap(bay, outline));
-    const mustLeaveAircraftPath = isInAircraftPath(start, unit) && !isInAircraftPath(start, unit, START_DELAY_S);
+    const isInPathOnlyAtStart = isInAircraftPath(start, unit) && !isInAircraftPath(start, unit, START_DELAY_S);
     const isFreeForTractor = isPointFree && ((point: PlanPoint) => isPointFree(point, unit));
     const canDriveWhileTrainIsBent = createStraighteningTest(unit.object, isFreeForTractor);
     return (point, yaw) => {
@@ -227,7 +231,7 @@ export function createFleetJourneys({
       if (!needsUsualTest) return isFreeForBentTrain;
       serviceFootprint(point, yaw, unit.kind, BAY_ROOM_M, outline);
       for (const bay of baysToAvoid) if (orientedBoxesOverlap(bay, outline)) return false;
-      if (mustLeaveAircraftPath) {
+      if (isInPathOnlyAtStart) {
         const arrivesAfterS = distance(start.point, point) / DRIVE.speedMps + START_DELAY_S;
         if (isInAircraftPath({ point, yaw }, unit, arrivesAfterS)) return false;
       }
@@ -241,8 +245,10 @@ export function createFleetJourneys({
    */
   const maySearchWayOut = ({ kind, searchedWayOutAt = -Infinity }: FleetUnit) =>
     kind !== 'baggage' && now() >= searchedWayOutAt + RETRY_S.blocked;
-  const mustStopForAircraft = (unit: FleetUnit, route: readonly RoutePoint[]) =>
-    crossings.mustStopForAircraft(unit, route, maySearchWayOut(unit));
+  function mustStopForAircraft(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
+    const canLeavePathOnNewRoute = maySearchWayOut(unit);
+    return crossings.mustStopForAircraft(unit, route, canLeavePathOnNewRoute);
+  }
 
   /** Begins a search for the shortest path out of an aircraft's path. Returns false if the vehicle may not search now. */
   function searchWayOutOfAircraftPath(unit: FleetUnit): boolean {
@@ -255,7 +261,7 @@ export function createFleetJourneys({
       ownAircraft: reference,
       speedMps: DRIVE.speedMps,
       canMove: createSearchTest(unit),
-      mayLeaveAfterAircraftArrives: true,
+      mayStillBeInPathWhenAircraftArrives: true,
       clock,
     });
     unit.route = null;
@@ -267,7 +273,9 @@ export function createFleetJourneys({
   }
 
   function startSearch(unit: FleetUnit): void {
-    const obstacleVersion = getObstacleVersion(groundPoseOf(unit.object).point) + getObstacleVersion(unit.target.point);
+    const versionNearVehicle = getObstacleVersion(groundPoseOf(unit.object).point);
+    const versionNearTarget = getObstacleVersion(unit.target.point);
+    const obstacleVersion = versionNearVehicle + versionNearTarget;
     const { goalVersion: obstacleVersionAtFailure } = unit;
     const isUnchangedSinceFailure = obstacleVersion === obstacleVersionAtFailure;
     if (isUnchangedSinceFailure && now() < unit.retryAt + RETRY_S.evenIfUnchanged) return;
@@ -301,11 +309,11 @@ export function createFleetJourneys({
    * the number of iterations used.
    */
   function advanceSearch(budget: number): number {
-    const unit = budget > 0 ? (nextInAircraftPath(units) ?? nextSearching(units)) : undefined;
+    const unit = budget > 0 ? (nextSearchingInAircraftPath(units) ?? nextSearching(units)) : undefined;
     if (!unit?.search) return 0;
     if (unit.search.step(budget) === 'blocked') handleFailedSearch(unit);
     else if (unit.search.path) {
-      recordHistory(unit, true);
+      recordCurrentPose(unit);
       unit.route = shapeRouteSpeeds(unit.search.path);
       unit.routeIndex = 1;
       unit.search = null;
@@ -343,8 +351,10 @@ export function createFleetJourneys({
       if (!isStopping) maxMps = isWayAheadBlocked(unit, route) ? LOOK_AHEAD.speedMps : DRIVE.speedMps;
       if (!isStopping || unit.speed > 0) driveUnit(unit, route, dt, canMove, maxMps);
       if (unit.speed > 0) unit.movedAt = now();
-      return;
-    }
+    } else stopAtEndOfRoute(unit);
+  }
+
+  function stopAtEndOfRoute(unit: FleetUnit): void {
     unit.route = null;
     unit.speed = 0;
     if (unit.givingWay) return;
@@ -371,8 +381,8 @@ export function createFleetJourneys({
    * waiting in the same zone.
    */
   function sendToHidingPlaceIfSpare(unit: FleetUnit): void {
-    const { kind, home, used: jobCount, portalRetryAt = 0 } = unit;
-    if (portals.length === 0 || kind === 'patrol' || jobCount === 0 || now() < portalRetryAt) return;
+    const { kind, home, used: jobCount, portalRetryAt: nextAttemptAt = 0 } = unit;
+    if (portals.length === 0 || kind === 'patrol' || jobCount === 0 || now() < nextAttemptAt) return;
     const hasSubstitute = units.some(
       (other) => other !== unit && other.state === 'standby' && other.kind === kind && other.home.zone === home.zone,
     );
@@ -390,13 +400,14 @@ export function createFleetJourneys({
    * for too long drives home instead.
    */
   function storeOnceHidden(unit: FleetUnit): void {
-    if (now() < (unit.visibilityAt ?? 0)) return;
+    const { visibilityAt: nextCheckAt = 0, portalAt: arrivedAt } = unit;
+    if (now() < nextCheckAt) return;
     unit.visibilityAt = now() + PORTAL_S.checkEvery;
     const isHidden = isOccluded(unit, unit.portal!);
     unit.hiddenSince = isHidden ? (unit.hiddenSince ?? now()) : undefined;
     if (unit.hiddenSince !== undefined) {
       if (now() - unit.hiddenSince >= PORTAL_S.storeAfter) endJourney(unit, 'stored');
-    } else if (now() - unit.portalAt! > PORTAL_S.giveUpAfter) giveUpHidingPlaces(unit);
+    } else if (now() - arrivedAt! > PORTAL_S.giveUpAfter) giveUpHidingPlaces(unit);
   }
 
   return {

@@ -32,7 +32,7 @@ export function createMeetings({
   now,
   canMove,
   isInAircraftPath,
-  distanceOutOfAircraftPath,
+  metresToEdgeOfAircraftPath,
 }: {
   units: readonly FleetUnit[];
   now(): number;
@@ -40,7 +40,7 @@ export function createMeetings({
   /** Whether an aircraft will roll over a place. */
   isInAircraftPath(place: GroundPose, unit: FleetUnit): boolean;
   /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
-  distanceOutOfAircraftPath(point: PlanPoint, unit: FleetUnit): number;
+  metresToEdgeOfAircraftPath(point: PlanPoint, unit: FleetUnit): number;
 }) {
   const distanceBetween = (one: FleetUnit, other: FleetUnit) =>
     distance(groundPoseOf(one.object).point, groundPoseOf(other.object).point);
@@ -54,7 +54,7 @@ export function createMeetings({
    * Solves a blockage between two vehicles that are on their ways home: one of them must drive back. Returns false if
    * no other vehicle is blocked nearby, or if this vehicle has already driven back on this journey.
    */
-  function settleWhoGivesWay(unit: FleetUnit): boolean {
+  function letOneVehicleDriveBack(unit: FleetUnit): boolean {
     const stoppedUnit = units.find(isStoppedNearby(unit));
     if (!unit.route || !stoppedUnit || unit.hasGivenWay) return false;
     unit.blocked = 0;
@@ -101,7 +101,7 @@ export function createMeetings({
     }
     if (back.length < 2) return false;
     const isWorse =
-      distanceOutOfAircraftPath(back[back.length - 1].point, unit) >= distanceOutOfAircraftPath(back[0].point, unit);
+      metresToEdgeOfAircraftPath(back[back.length - 1].point, unit) >= metresToEdgeOfAircraftPath(back[0].point, unit);
     // driving back would lead deeper into the path of the aircraft
     if (isForAircraft && clearM === 0 && isWorse) return false;
     unit.givingWay = {
@@ -126,7 +126,8 @@ export function createMeetings({
     if (!givingWay || !routeBack) return false;
     // The vehicle stops before the end of the way back. So it will continue at a later point of its original route.
     const pointsNotDrivenBack = routeBack.length - 1 - routeIndex;
-    givingWay.index += pointsNotDrivenBack;
+    const resumeIndex = givingWay.index + pointsNotDrivenBack;
+    givingWay.index = resumeIndex;
     unit.route = null;
     unit.speed = unit.blocked = 0;
     return true;
@@ -135,13 +136,15 @@ export function createMeetings({
   /** Returns true while a vehicle that has driven back must wait. After that, gives it its original route again. */
   function waitAsideOrResume(unit: FleetUnit): boolean {
     const { givingWay } = unit;
-    if (!givingWay || unit.route) return false;
+    const isStillDrivingBack = unit.route !== null;
+    if (!givingWay || isStillDrivingBack) return false;
     const { turnBackPoint, waitsUntil } = givingWay;
+    const isStrict = true;
     const isFree =
-      canMove(turnBackPoint.point, turnBackPoint.yaw, unit, true) && !isInAircraftPath(turnBackPoint, unit);
-    if (!isFree && now() < waitsUntil) return true;
-    resumeRoute(unit, givingWay);
-    return false;
+      canMove(turnBackPoint.point, turnBackPoint.yaw, unit, isStrict) && !isInAircraftPath(turnBackPoint, unit);
+    const mustStillWait = !isFree && now() < waitsUntil;
+    if (!mustStillWait) resumeRoute(unit, givingWay);
+    return mustStillWait;
   }
 
   function resumeRoute(unit: FleetUnit, { route, index, cachedReturn }: GivingWay): void {
@@ -152,7 +155,7 @@ export function createMeetings({
    * Whether another vehicle is driving around this one, or is searching for a path around it. This vehicle must then
    * stand still, so that it does not block that path.
    */
-  function isAnotherVehicleDrivingAround(unit: FleetUnit): boolean {
+  function isAnotherVehicleGettingPast(unit: FleetUnit): boolean {
     const isBlockedOnRecordedPath = unit.cachedReturn && unit.blocked > 0;
     if (!isBlockedOnRecordedPath) return false;
     return units.some((other) => {
@@ -165,11 +168,11 @@ export function createMeetings({
   }
 
   return {
-    settleWhoGivesWay,
+    settleWhoGivesWay: letOneVehicleDriveBack,
     changeDirectionInAircraftPath,
     stopDrivingBack,
     waitAsideOrResume,
-    isAnotherVehicleDrivingAround,
+    isAnotherVehicleDrivingAround: isAnotherVehicleGettingPast,
   };
 }
 

@@ -124,25 +124,26 @@ export function createServiceFleet({
     return { id, kind, home, object, actor: object, state: 'unplaced', target: home, ...idle, ...counts };
   }
 
-  function addJob(source: Object3D, { dueInS = 0, ...request }: FleetRequest): FleetJob {
+  function addJob(jobModel: Object3D, { dueInS = 0, ...request }: FleetRequest): FleetJob {
     const distanceToTarget = ({ point }: FleetBay) => distance(point, request.target.point);
     const [nearestBay] = sites.bays
       .filter(({ kind }) => kind === request.kind)
       .sort((a, b) => distanceToTarget(a) - distanceToTarget(b));
     const drivingS = nearestBay ? distanceToTarget(nearestBay) / TRAVEL_MPS : 0;
+    const mayStartAt = now + Math.max(0, dueInS - drivingS);
     const job: FleetJob = {
       priority: 0,
       ...request,
       target: copyGroundPose(request.target),
-      source,
+      source: jobModel,
       zone: nearestBay?.zone,
-      queuedAt: now + Math.max(0, dueInS - drivingS),
+      queuedAt: mayStartAt,
       requested: true,
       isDue: false,
       unit: null,
       completed: false,
     };
-    jobs.set(source, job);
+    jobs.set(jobModel, job);
     return job;
   }
 
@@ -160,19 +161,19 @@ export function createServiceFleet({
     job.priority = request.priority ?? 0;
     const { unit } = job;
     if (!unit) return false;
+    const hasFoundNoPath = unit.state === 'inbound' && Boolean(unit.failures);
     unit.reference = job.reference; // the model of the aircraft may have been replaced
     unit.profile = job.profile;
     if (unit.state === 'arrived' && job.isDue) startWorkAtTarget(unit, job);
     // The vehicle has found no path to its place at the aircraft, and the aircraft now requests it at another place.
-    else if (unit.state === 'inbound' && unit.failures && !isAt(unit.target, job.target))
-      journeys.sendTo(unit, job.target, 'inbound');
+    else if (hasFoundNoPath && !isAt(unit.target, job.target)) journeys.sendTo(unit, job.target, 'inbound');
     const isWorking = unit.state === 'working';
     return isWorking;
   }
 
   /** Returns the vehicle that is on its way to a job, or null. */
-  function comingTo(source: Object3D): FleetUnit | null {
-    const unit = jobs.get(source)?.unit;
+  function comingTo(jobModel: Object3D): FleetUnit | null {
+    const unit = jobs.get(jobModel)?.unit;
     return unit?.state === 'inbound' ? unit : null;
   }
 
@@ -193,14 +194,14 @@ export function createServiceFleet({
 
   /**
    * Ends a job, and sends its vehicle home. A completed job stays in the list, so that no second vehicle comes. With
-   * `forgetsCompletedJob`, completed jobs are removed as well.
+   * `forgetCompletedJob`, completed jobs are removed as well.
    */
-  function release(source: Object3D, forgetsCompletedJob = false): void {
-    const job = jobs.get(source);
+  function endJob(jobModel: Object3D, forgetCompletedJob = false): void {
+    const job = jobs.get(jobModel);
     if (!job) return;
-    const isKept = job.completed && !forgetsCompletedJob;
-    if (isKept) source.visible = false;
-    else jobs.delete(source);
+    const isKept = job.completed && !forgetCompletedJob;
+    if (isKept) jobModel.visible = false;
+    else jobs.delete(jobModel);
     if (job.unit) journeys.returnHome(job.unit);
   }
 
@@ -214,15 +215,19 @@ export function createServiceFleet({
   function postponeJob(job: FleetJob, unit: FleetUnit): void {
     job.unit = null;
     job.queuedAt = now + TRIES_AGAIN_S;
+    moveToEndOfList(job);
+    journeys.returnHome(unit);
+  }
+
+  function moveToEndOfList(job: FleetJob): void {
     jobs.delete(job.source);
     jobs.set(job.source, job);
-    journeys.returnHome(unit);
   }
 
   function endJobs(): void {
     for (const job of jobs.values()) {
       const { unit } = job;
-      if (!job.requested) release(job.source, true);
+      if (!job.requested) endJob(job.source, true);
       else if (!unit || job.kind === 'tug') continue;
       else if (unit.state === 'working') {
         if (now - (unit.workingAt ?? now) >= WORK_S[job.kind]) completeJob(job, unit);
@@ -236,12 +241,16 @@ export function createServiceFleet({
    */
   function isFree(unit: FleetUnit): boolean {
     const { state, reference: lastAircraft, profile, object } = unit;
-    if (state === 'stored') return isOccluded(unit, unit.portal!);
+    if (state === 'stored') {
+      const canAppearUnseen = isOccluded(unit, unit.portal!);
+      return canAppearUnseen;
+    }
     const isTugOnWayHome = state === 'returning' && unit.kind === 'tug';
     if (!isTugOnWayHome) return state === 'standby';
     // After a pause of the page, a tug may drive home only because its aircraft is not shown yet. When the aircraft
     // appears, the tug must be able to turn back at once.
-    if (isAfterPause) return true;
+    const mustTurnBackAtOnce = isAfterPause;
+    if (mustTurnBackAtOnce) return true;
     if (unit.givingWay) return false;
     return !profile || distanceToAircraft(groundPoseOf(object, pose).point, lastAircraft, profile) > TUG_LEFT_M;
   }
@@ -270,14 +279,10 @@ export function createServiceFleet({
   function nextJob(): FleetJob | undefined {
     let first: FleetJob | undefined;
     for (const job of jobs.values()) {
-      if (
-        !job.unit &&
-        !job.completed &&
-        now >= job.queuedAt &&
-        job.priority < (first?.priority ?? Infinity) &&
-        nearestFreeUnit(job)
-      )
-        first = job;
+      const { queuedAt: mayStartAt } = job;
+      const needsVehicleNow = !job.unit && !job.completed && now >= mayStartAt;
+      const isMoreUrgent = job.priority < (first?.priority ?? Infinity);
+      if (needsVehicleNow && isMoreUrgent && nearestFreeUnit(job)) first = job;
     }
     return first;
   }
@@ -353,16 +358,20 @@ export function createServiceFleet({
   }
 
   /** Whether the fuel trucks and baggage trains that served an aircraft have left enough room for it to move. */
-  function isAreaClear(aircraft: Object3D): boolean {
+  function isClearOfServiceVehicles(aircraft: Object3D): boolean {
     for (const unit of units) {
-      const { kind, actor, profile } = unit;
-      if (unit.reference !== aircraft || !profile || isWaiting(unit)) continue;
-      if (kind === 'baggage' && serviceClearance(actor, kind, aircraft, profile) < CLEAR_M) return false;
-      if (kind !== 'fuel') continue;
-      if (distanceToAircraft(groundPoseOf(actor, pose).point, aircraft, profile) - SERVICE_KINDS.fuel.front < CLEAR_M)
-        return false;
+      const { profile } = unit;
+      const hasServedAircraft = unit.reference === aircraft && !isWaiting(unit);
+      if (hasServedAircraft && profile && metresFromAircraft(unit, aircraft, profile) < CLEAR_M) return false;
     }
     return true;
+  }
+
+  /** Returns Infinity for tugs and patrol cars, because only fuel trucks and baggage trains are checked. */
+  function metresFromAircraft({ kind, actor }: FleetUnit, aircraft: Object3D, profile: AircraftExtent): number {
+    if (kind === 'baggage') return serviceClearance(actor, kind, aircraft, profile);
+    if (kind !== 'fuel') return Infinity;
+    return distanceToAircraft(groundPoseOf(actor, pose).point, aircraft, profile) - SERVICE_KINDS.fuel.front;
   }
 
   function resetToBay(unit: FleetUnit, isDone: boolean): void {
@@ -421,9 +430,9 @@ export function createServiceFleet({
     },
     request: requestVehicle,
     comingTo,
-    release,
+    release: endJob,
     ready: (source: Object3D): boolean => jobs.get(source)?.unit?.state === 'working',
-    clearFor: isAreaClear,
+    clearFor: isClearOfServiceVehicles,
     update,
     get stats() {
       const all = [...jobs.values()];

@@ -43,13 +43,16 @@ const CARGO_ZONE = '5';
 const FROM_CARGO_STAND_M = { ahead: 64, aside: 40 };
 /** The vehicles of each zone. Three of them are tugs, because up to four aircraft leave a pier within ten minutes. */
 const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug', 'tug'] as const;
-const SITE = { marginM: 0.6, usualLineM: 10, fromLineM: 12 };
+/** Every bay has room for a baggage train, whatever vehicle it is for. */
+const LONGEST_KIND = 'baggage';
+const CENTRAL_GATE_NUMBER = '2';
+const SITE = { marginM: 0.6, usualWidthM: 10, minDistanceM: 12 };
 const SPOT = { minSegmentM: 7, besideRoadM: 4, nearestM: 48, maxDistanceM: 230 };
 /** Free space around each bay. `aheadM` shifts it forwards, because vehicles leave their bays in that direction. */
 const BAY_ROOM = { marginM: 10, aheadM: 8, patrolMarginM: 3 };
 const SUPPORT = { halfM: 0.7, sameM: 0.1 };
 const PORTAL_SPARE_M = 7;
-const PATROL = { minSegmentM: 5, nearestM: 90, maxDistanceM: 250, usualLineM: 18, fromLineM: 5 };
+const PATROL = { minSegmentM: 5, nearestM: 90, maxDistanceM: 250, usualWidthM: 18, minDistanceM: 5 };
 
 /** Plans the bays of Taoyuan's shared vehicles, beside the service roads. Returns null if there is no room for them. */
 export function planFleetSites(data: AirportSceneData, pavement: PavementMap): FleetSites | null {
@@ -57,27 +60,28 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
   const gates = [...gatesOf(data), ...remoteStandsAsGates(data)].filter(
     ({ status, ref }) => status !== 'planned' && ZONES.includes(ref?.[0]),
   );
-  const isClearOfLines = createLineTest(data, SITE);
-  const isSite: SiteTest = ({ point, yaw }, kind) =>
-    pavement.pose(point, yaw, kind, SITE.marginM) && isClearOfLines(point);
+  const isClearOfTaxiways = createTestClearOfTaxiways(data, SITE);
+  const isSuitableSpot: SiteTest = ({ point, yaw }, kind) =>
+    pavement.pose(point, yaw, kind, SITE.marginM) && isClearOfTaxiways(point);
 
-  const candidates = parkingSegments(data, SPOT.minSegmentM)
+  const candidates = roadSegmentsToParkBeside(data, SPOT.minSegmentM)
     .flatMap(({ middle, roadId, width }) =>
       [-1, 1].flatMap((side): Candidate[] => {
         const spot = offsetPose(middle, 0, side * (width / 2 + SPOT.besideRoadM));
         const { gate, distance } = nearestGate(gates, spot.point);
-        if (!gate || distance < SPOT.nearestM || distance > SPOT.maxDistanceM || !isSite(spot, 'baggage')) return [];
+        if (!gate || distance < SPOT.nearestM || distance > SPOT.maxDistanceM || !isSuitableSpot(spot, LONGEST_KIND))
+          return [];
         return [{ ...spot, zone: gate.ref[0], roadId, distance }];
       }),
     )
-    .concat(spotsAheadOfCargoStands(data).filter((spot) => isSite(spot, 'baggage')))
+    .concat(spotsAheadOfCargoStands(data).filter((spot) => isSuitableSpot(spot, LONGEST_KIND)))
     .sort(byDistance);
-  const bays = chooseBays(candidates, gates, isSite);
+  const bays = chooseBays(candidates, gates, isSuitableSpot);
   if (!WORKING_KINDS.every((kind) => bays.some((bay) => bay.kind === kind))) return null;
   const source = 'mapped paved service-road margins; illustrative fleet bays';
   // Planned bridges are included, because they are drawn, too.
   const supports = bridgeSupports(data.bridges);
-  return { bays, portals: planHidingPlacesUnderBridges(data, gates, isSite), supports, source };
+  return { bays, portals: planHidingPlacesUnderBridges(data, gates, isSuitableSpot), supports, source };
 }
 
 function spotsAheadOfCargoStands({ features }: AirportSceneData): Candidate[] {
@@ -90,38 +94,43 @@ function spotsAheadOfCargoStands({ features }: AirportSceneData): Candidate[] {
   });
 }
 
-function chooseBays(candidates: readonly Candidate[], gates: readonly Gate[], isSite: SiteTest): FleetBay[] {
+function chooseBays(candidates: readonly Candidate[], gates: readonly Gate[], isSuitableSpot: SiteTest): FleetBay[] {
   const bays: FleetBay[] = [];
   const reservedAreaOf = (spot: GroundPose) =>
-    serviceFootprint(offsetPose(spot, BAY_ROOM.aheadM).point, spot.yaw, 'baggage', BAY_ROOM.marginM);
+    serviceFootprint(offsetPose(spot, BAY_ROOM.aheadM).point, spot.yaw, LONGEST_KIND, BAY_ROOM.marginM);
   for (const zone of ZONES) {
-    const centralGate = gates.find(({ ref }) => ref === `${zone}2`) ?? gates.find(({ ref }) => ref[0] === zone);
+    const centralGate =
+      gates.find(({ ref }) => ref === `${zone}${CENTRAL_GATE_NUMBER}`) ?? gates.find(({ ref }) => ref[0] === zone);
     if (!centralGate) continue;
     const spots = candidates
       .filter((spot) => spot.zone === zone)
       .sort((a, b) => distance(a.point, centralGate.stand) - distance(b.point, centralGate.stand));
     for (const kind of BAYS_OF_A_ZONE) {
       const reservedAreas = bays.map(reservedAreaOf);
-      const freeSpot = spots.find((spot) => isSite(spot, kind) && isApart(reservedAreaOf(spot), reservedAreas));
+      const freeSpot = spots.find((spot) => isSuitableSpot(spot, kind) && isApart(reservedAreaOf(spot), reservedAreas));
       if (freeSpot) bays.push({ ...freeSpot, id: `${zone}-${kind}-${bays.length}`, kind });
     }
   }
-  const patrolSpot = findPatrolSpot(candidates, bays, isSite);
+  const patrolSpot = findPatrolSpot(candidates, bays, isSuitableSpot);
   return patrolSpot ? [...bays, { ...patrolSpot, id: 'patrol-0', kind: 'patrol' }] : bays;
 }
 
 /** Returns a parking place for the patrol car, which needs less room than the other vehicles. */
-function findPatrolSpot(candidates: readonly Candidate[], bays: readonly FleetBay[], isSite: SiteTest) {
+function findPatrolSpot(candidates: readonly Candidate[], bays: readonly FleetBay[], isSuitableSpot: SiteTest) {
   const boxWithMargin = ({ point, yaw }: GroundPose, kind: FleetKind) =>
     serviceFootprint(point, yaw, kind, BAY_ROOM.patrolMarginM);
-  const bayBoxes = bays.map((bay) => boxWithMargin(bay, 'baggage'));
-  return candidates.find((spot) => isSite(spot, 'patrol') && isApart(boxWithMargin(spot, 'patrol'), bayBoxes));
+  const bayBoxes = bays.map((bay) => boxWithMargin(bay, LONGEST_KIND));
+  return candidates.find((spot) => isSuitableSpot(spot, 'patrol') && isApart(boxWithMargin(spot, 'patrol'), bayBoxes));
 }
 
 const isApart = (box: OrientedBox, others: readonly OrientedBox[]) =>
   !others.some((other) => orientedBoxesOverlap(box, other));
 
-function planHidingPlacesUnderBridges(data: AirportSceneData, gates: readonly Gate[], isSite: SiteTest): FleetPortal[] {
+function planHidingPlacesUnderBridges(
+  data: AirportSceneData,
+  gates: readonly Gate[],
+  isSuitableSpot: SiteTest,
+): FleetPortal[] {
   const hidingPlaces: FleetPortal[] = [];
   for (const bridge of data.bridges) {
     const gate = gates.find(({ id }) => id === bridge.gate_id);
@@ -133,7 +142,7 @@ function planHidingPlacesUnderBridges(data: AirportSceneData, gates: readonly Ga
         const { rear, front } = SERVICE_KINDS[kind];
         const spotUnderBridge = offsetPose(middleOf(from, to), -(rear + front) / 2);
         const isLongEnough = distance(from, to) >= front - rear + PORTAL_SPARE_M;
-        if (!isLongEnough || !isSite(spotUnderBridge, kind)) continue;
+        if (!isLongEnough || !isSuitableSpot(spotUnderBridge, kind)) continue;
         const id = `bridge-${bridge.id}-${index}-${kind}`;
         hidingPlaces.push({ ...spotUnderBridge, id, kind, zone: gate.ref[0], segment: bridgeSegmentKey(from, to) });
       }
@@ -156,12 +165,12 @@ export function bridgeSupports(bridges: AirportSceneData['bridges'] = []): Orien
 export function findPatrolParkingPose(data: AirportSceneData, pavement: PavementMap): RoadSpot | null {
   if (!pavement.available) return null;
   const gates = gatesOf(data);
-  const isClearOfLines = createLineTest(data, PATROL);
-  const spots = parkingSegments(data, PATROL.minSegmentM)
+  const isClearOfTaxiways = createTestClearOfTaxiways(data, PATROL);
+  const spots = roadSegmentsToParkBeside(data, PATROL.minSegmentM)
     .map(({ middle, roadId }) => ({ ...middle, roadId, distance: nearestGate(gates, middle.point).distance }))
     .filter(({ distance }) => distance >= PATROL.nearestM && distance <= PATROL.maxDistanceM)
     .sort(byDistance);
-  return spots.find(({ point, yaw }) => pavement.pose(point, yaw, 'patrol') && isClearOfLines(point)) ?? null;
+  return spots.find(({ point, yaw }) => pavement.pose(point, yaw, 'patrol') && isClearOfTaxiways(point)) ?? null;
 }
 
 const gatesOf = ({ features }: AirportSceneData) =>
@@ -178,7 +187,7 @@ const middleOf = (a: PlanPoint, b: PlanPoint): GroundPose => ({
 const byDistance = (a: RoadSpot, b: RoadSpot) =>
   a.distance - b.distance || Number(a.roadId > b.roadId) - Number(a.roadId < b.roadId);
 
-const parkingSegments = ({ roads }: AirportSceneData, minLengthM: number) =>
+const roadSegmentsToParkBeside = ({ roads }: AirportSceneData, minLengthM: number) =>
   levelServiceSegments(roads)
     .filter(({ road, a, b }) => !road.planned && road.service !== 'parking_aisle' && distance(a, b) >= minLengthM)
     .map(({ road, a, b }) => ({ middle: middleOf(a, b), roadId: String(road.id), width: road.width ?? USUAL_ROAD_M }));
@@ -193,11 +202,14 @@ function nearestGate(gates: readonly Gate[], point: PlanPoint): { gate?: Gate; d
 }
 
 /** Creates a test of whether a point is far enough from all taxiways, stand lines and runways. */
-function createLineTest(data: AirportSceneData, { usualLineM, fromLineM }: { usualLineM: number; fromLineM: number }) {
+function createTestClearOfTaxiways(
+  data: AirportSceneData,
+  { usualWidthM, minDistanceM }: { usualWidthM: number; minDistanceM: number },
+) {
   const runways = data.features.filter(({ kind }) => kind === 'runway');
   const lines = [...(data.taxiways ?? []), ...(data.stands ?? []), ...runways].map(
-    ({ points = [], width = usualLineM }) => {
-      const roomM = width / 2 + fromLineM;
+    ({ points = [], width = usualWidthM }) => {
+      const roomM = width / 2 + minDistanceM;
       return { points, roomM, bounds: boundsOf(points, roomM) };
     },
   );

@@ -26,7 +26,7 @@ export type WithdrawalProgress = {
   /** Whether the baggage train is reversing along `track`, because it found no path ahead. */
   isReversing: boolean;
   /** Whether the vehicle stands in the path of an aircraft. It then does not wait for other vehicles. */
-  isInPath: boolean;
+  isInAircraftPath: boolean;
   /** Whether the vehicle has left its planned path, to get out of the way of an aircraft. */
   isLeavingAircraftPath: boolean;
   /** Whether the vehicle has stopped in front of an aircraft's path. Checked every second. */
@@ -55,7 +55,7 @@ export const newWithdrawalProgress = (route: readonly GroundPose[] | null): With
   blockedAheadS: 0,
   track: [],
   isReversing: false,
-  isInPath: false,
+  isInAircraftPath: false,
   isLeavingAircraftPath: false,
   waitsForAircraft: false,
 });

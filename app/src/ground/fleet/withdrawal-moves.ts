@@ -113,7 +113,7 @@ export const withdrawalClearance = (record: WithdrawalRecord): number =>
     : clearanceAt(groundPoseOf(record.object, measured).point, record);
 
 /**
- * Creates `walk` and `drive`, which move a person or a vehicle by one short step. Their parameter `isClear` says
+ * Creates `walk` and `drive`, which move a person or a vehicle by one short step. Their parameter `mayFadeOut` says
  * whether it is far enough from its aircraft to fade.
  */
 export function createWithdrawalMoves(rules: WithdrawalRules) {
@@ -137,11 +137,11 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Returns true once a second. Used for checks that are too slow for every step. */
   const isNewSecond = ({ travel }: WithdrawalRecord, dt: number) => Math.floor(travel) !== Math.floor(travel - dt);
 
-  function walk(record: WithdrawalRecord, dt: number, isClear: boolean): void {
+  function walk(record: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
     const { motion, object } = record;
     const isInPathNow = isInAircraftPath(motion, record);
-    const isCheckDue = !record.isInPath || (!record.search && isNewSecond(record, dt));
-    record.isInPath = isInPathNow;
+    const isCheckDue = !record.isInAircraftPath || (!record.search && isNewSecond(record, dt));
+    record.isInAircraftPath = isInPathNow;
     record.isLeavingAircraftPath &&= isInPathNow;
     if (isInPathNow && isCheckDue) {
       const isRouteGood = record.isLeavingAircraftPath
@@ -149,7 +149,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
         : leavesPathInTime(record);
       if (!isRouteGood) searchPathOnFoot(record);
     }
-    const goal = nextWalkingPoint(record, isClear);
+    const goal = nextWalkingPoint(record, mayFadeOut);
     const remaining = distance(motion.point, goal);
     const isAway = remaining > ON_FOOT.arrivedM;
     const heading = isAway ? yawTowards(motion.point, goal) : motion.yaw;
@@ -178,7 +178,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     animateCrewFigure(object, motion, record.travel);
   }
 
-  const distanceOutOfAircraftPath = (point: PlanPoint, record: WithdrawalRecord): number =>
+  const metresToEdgeOfAircraftPath = (point: PlanPoint, record: WithdrawalRecord): number =>
     aircraftPaths?.distanceOutOfPath(point, record.kind, aircraftWhosePathIsIgnored(record)) ?? 0;
 
   /**
@@ -189,7 +189,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const end = record.route?.at(-1);
     return (
       end !== undefined &&
-      distanceOutOfAircraftPath(end.point, record) < distanceOutOfAircraftPath(record.motion.point, record)
+      metresToEdgeOfAircraftPath(end.point, record) < metresToEdgeOfAircraftPath(record.motion.point, record)
     );
   }
 
@@ -198,23 +198,23 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    * has served.
    */
   function searchPathOnFoot(record: WithdrawalRecord): void {
-    record.isLeavingAircraftPath = record.isInPath;
-    if (!record.isInPath) record.route = null; // in an aircraft's path, the person keeps walking during the search
+    record.isLeavingAircraftPath = record.isInAircraftPath;
+    if (!record.isInAircraftPath) record.route = null; // in an aircraft's path, the person keeps walking during the search
     record.blockedTime = 0;
     record.retryAt = record.travel + RETRY_S;
     // The search ends where `clearance` is ESCAPE_DISTANCE_M. `clearanceFromPath` has this value at the edge of the
     // aircraft's path.
-    const clearanceFromPath = (point: PlanPoint) => ESCAPE_DISTANCE_M - distanceOutOfAircraftPath(point, record);
+    const clearanceFromPath = (point: PlanPoint) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, record);
     const clearanceFromAircraft = (point: PlanPoint) => clearanceAt(point, record);
     record.search = createEscapeSearch({
       point: record.motion.point,
       canMove: (point, yaw) => canMove(point, yaw, record, true),
-      clearance: record.isInPath ? clearanceFromPath : clearanceFromAircraft,
+      clearance: record.isInAircraftPath ? clearanceFromPath : clearanceFromAircraft,
       clock,
     });
   }
 
-  function drive(record: WithdrawalRecord, dt: number, isClear: boolean): void {
+  function drive(record: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
     if (record.isReversing) {
       if (reverseOut(record, dt)) searchWayAwayFromAircraft(record);
       return;
@@ -222,10 +222,10 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const isInPathNow = isInAircraftPath(groundPoseOf(record.object, here), record);
     const isLost = !record.route && !record.search && record.travel >= record.retryAt;
     // The check is repeated every second, because the vehicle's planned route may lead right in front of the aircraft.
-    const isCheckDue = !record.isInPath || (!record.isLeavingAircraftPath && isNewSecond(record, dt));
+    const isCheckDue = !record.isInAircraftPath || (!record.isLeavingAircraftPath && isNewSecond(record, dt));
     record.isLeavingAircraftPath &&= isInPathNow;
     if (isInPathNow && (isCheckDue || isLost) && !leavesPathInTime(record)) searchWayOutOfAircraftPath(record);
-    record.isInPath = isInPathNow;
+    record.isInAircraftPath = isInPathNow;
     // The vehicle has found no path that leads out in time. It stays where it is, because the aircraft may still stop
     // before it.
     if (record.isLeavingAircraftPath && !record.route && !record.search && !isInReportedAircraftPath(record)) {
@@ -237,17 +237,17 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     if (route && record.routeIndex >= route.length) {
       record.route = record.knownPath = null;
       record.retryAt = record.travel;
-      record.routeComplete = isClear;
+      record.routeComplete = mayFadeOut;
       record.speed = 0;
       return;
     }
-    record.routeComplete &&= isClear;
+    record.routeComplete &&= mayFadeOut;
     if (record.routeComplete || record.search) return;
     // The vehicle stops some metres before the path of an aircraft, because the next position report may shift that
     // path a little.
     if (isNewSecond(record, dt))
-      record.waitsForAircraft = !record.isInPath && route !== null && !leavesPathInTime(record);
-    const limit = !record.isInPath && (record.waitsForAircraft || mustWait(record, dt)) ? 0 : DRIVE.speedMps;
+      record.waitsForAircraft = !record.isInAircraftPath && route !== null && !leavesPathInTime(record);
+    const limit = !record.isInAircraftPath && (record.waitsForAircraft || mustWait(record, dt)) ? 0 : DRIVE.speedMps;
     const slowest = Math.max(0, record.speed - DRIVE.brakingMps2 * dt);
     record.speed = Math.max(slowest, Math.min(limit, record.speed + DRIVE.accelerationMps2 * dt));
     if (record.speed === 0 || moveAlongRoute(record, record.speed * dt)) return;
@@ -272,7 +272,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       const remaining = goal ? distance(here.point, goal.point) : Infinity;
       if (goal) lerpGroundPose(here, goal, remaining <= left ? 1 : left / remaining, next);
       else offsetPose(here, record.direction * left, 0, 0, next);
-      if (!record.isInPath && isInAircraftPath(next, record)) {
+      if (!record.isInAircraftPath && isInAircraftPath(next, record)) {
         record.speed = 0; // the vehicle waits until an aircraft has passed
         break;
       }
@@ -314,7 +314,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    * Creates the test for the first metres of a path, on which a bent baggage train becomes straight. The test returns
    * undefined farther on, and for all other vehicles.
    */
-  const straighteningTestFor = (record: WithdrawalRecord) =>
+  const createBentTrainTest = (record: WithdrawalRecord) =>
     createStraighteningTest(record.object, isPointFree && ((point) => isPointFree(point, record)));
 
   function searchWayOutOfAircraftPath(record: WithdrawalRecord): void {
@@ -330,9 +330,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       ownAircraft: reference,
       speedMps: DRIVE.speedMps,
       direction,
-      canDriveAhead: straighteningTestFor(record),
+      canMoveWhileTrainIsBent: createBentTrainTest(record),
       canMove: (point, yaw) => canRouteThrough(point, yaw, record),
-      mayLeaveAfterAircraftArrives: isInReportedAircraftPath(record),
+      mayStillBeInPathWhenAircraftArrives: isInReportedAircraftPath(record),
       clock,
     });
   }
@@ -355,7 +355,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     record.route = null;
     record.blockedTime = 0;
     record.searchVersion = obstacleVersion;
-    const canDriveWhileTrainIsBent = straighteningTestFor(record);
+    const canDriveWhileTrainIsBent = createBentTrainTest(record);
     record.search = createExitSearch({
       ...pose,
       canPoint: (point) => (isPointFree ? isPointFree(point, record) : canMove(point, pose.yaw, record, true)),
@@ -384,10 +384,10 @@ const describeRoughly = (pose: GroundPose | null): string =>
  * Returns the point to which a person walks now. Advances `routeIndex` when the person has reached a point of the
  * route.
  */
-function nextWalkingPoint(record: WithdrawalRecord, isClear: boolean): PlanPoint {
+function nextWalkingPoint(record: WithdrawalRecord, mayFadeOut: boolean): PlanPoint {
   const { motion, route, search, target } = record;
   const isWaitingForRoute = search !== null && !route;
-  if (isClear || isWaitingForRoute) return motion.point;
+  if (mayFadeOut || isWaitingForRoute) return motion.point;
   if (!route) return target;
   while (record.routeIndex < route.length && hasReached(route[record.routeIndex], motion)) record.routeIndex++;
   if (record.routeIndex < route.length) return route[record.routeIndex].point;

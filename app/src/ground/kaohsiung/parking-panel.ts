@@ -29,10 +29,10 @@ const MARKUP = `<h3>地面移動示意（模型估算）</h3>
   <p class="note" data-role="approach-note">藍線為模型估算路徑；可用組合依目前模型空間檢查提供。</p>
   <p class="note" data-role="status" role="status" aria-live="polite"></p>`;
 
-function optionMarkup({ ref, play, taxi, depart }: StandOffer): string {
-  const room = play ? (taxi ? ' · 完整滑行' : ' · 最後進位') : ' · 空間待調整';
-  const text = `${ref}${room}${depart ? ' · 可推出' : ''}`;
-  return `<option value="${escapeHtml(ref)}"${play ? '' : ' disabled'}>${escapeHtml(text)}</option>`;
+function optionMarkup({ ref, play: canDock, taxi: canTaxiIn, depart: canDepart }: StandOffer): string {
+  const room = canDock ? (canTaxiIn ? ' · 完整滑行' : ' · 最後進位') : ' · 空間待調整';
+  const text = `${ref}${room}${canDepart ? ' · 可推出' : ''}`;
+  return `<option value="${escapeHtml(ref)}"${canDock ? '' : ' disabled'}>${escapeHtml(text)}</option>`;
 }
 
 /** The parking tool's section of the environment panel. */
@@ -68,11 +68,11 @@ export function bindParkingPanel(
     showOffer(offers: readonly StandOffer[]): void {
       const chosen = offers.find(({ ref }) => ref === stands.value);
       for (const play of ['play', 'taxi', 'depart'] as const) button(play).disabled = !chosen?.[play];
-      const count = (play: ParkingPlay) => offers.filter((offer) => offer[play]).length;
-      const onlyRunIn = chosen && !chosen.taxi ? ' 此機位目前僅提供最後進位，完整路徑保留空間限制。' : '';
+      const countStandsWith = (movement: ParkingPlay) => offers.filter((offer) => offer[movement]).length;
+      const runInOnlyNote = chosen && !chosen.taxi ? ' 此機位目前僅提供最後進位，完整路徑保留空間限制。' : '';
       setText(
         part('approach-note'),
-        `此模型有 ${count('taxi')}／${offers.length} 個機位可播放完整滑行。藍線為模型估算路徑。${onlyRunIn} 推出示意目前 ${count('depart')} 個機位；等待點為模型估算。`,
+        `此模型有 ${countStandsWith('taxi')}／${offers.length} 個機位可播放完整滑行。藍線為模型估算路徑。${runInOnlyNote} 推出示意目前 ${countStandsWith('depart')} 個機位；等待點為模型估算。`,
       );
     },
   };

@@ -59,12 +59,17 @@ type Movement = {
    */
   footprintsAhead?: readonly Footprint[];
 };
-type Playing = Movement & { object: AircraftModel; standRef: string; line: RouteLine | null; reframed: boolean };
+type Playing = Movement & {
+  object: AircraftModel;
+  standRef: string;
+  line: RouteLine | null;
+  hasReachedEnd: boolean;
+};
 type RouteLine = Line<BufferGeometry, LineBasicMaterial>;
 
 const FIN_COLOR = 0x587e9e;
 const LINE = { heightM: 0.3, color: 0x1686c4, opacity: 0.8 };
-const FRAME = { nearestM: 155, ofSize: 2, ofAspect: 0.6 };
+const FRAME = { nearestM: 155, distancePerSize: 2, visibleSizePerDistance: 0.6 };
 const PLAY_NAMES: Record<ParkingPlay, string> = { play: '進位', taxi: '滑行', depart: '推出' };
 
 /**
@@ -189,24 +194,24 @@ function bindParkingPreview(
     placeAircraft(object, movement.start.point, movement.start.yaw);
     const line = movement.route ? buildRouteLine(movement.route.name, movement.route.stations) : null;
     root.add(object, ...(line ? [line] : []));
-    playing = { ...movement, object, standRef, line, reframed: false };
+    playing = { ...movement, object, standRef, line, hasReachedEnd: false };
     panel.say(`${standRef} · ${PLAY_NAMES[action]}（模型估算）`);
     moveCameraToFit();
   }
 
   function moveCameraToFit(): void {
     if (!playing) return;
-    const { object, route, reframed } = playing;
+    const { object, route, hasReachedEnd } = playing;
     const target = object.position.clone();
     let size = Math.hypot(object.userData.profile.length, object.userData.profile.span);
-    if (route && !reframed) {
+    if (route && !hasReachedEnd) {
       const box = new Box3().setFromPoints(linePoints(route.framed));
       box.getCenter(target);
       size += box.min.distanceTo(box.max);
     }
     moveCamera(
       target.toArray(),
-      Math.max(FRAME.nearestM, FRAME.ofSize * size, size / (FRAME.ofAspect * camera.aspect)),
+      Math.max(FRAME.nearestM, FRAME.distancePerSize * size, size / (FRAME.visibleSizePerDistance * camera.aspect)),
     );
   }
 
@@ -228,8 +233,8 @@ function bindParkingPreview(
     const { point, yaw, speed, parked, finished, pushStopped, phase, remaining = 0 } = sampler.sample(dt, occupied);
     placeAircraft(object, point, yaw);
     const hasEnded = Boolean(parked || finished);
-    if (route && hasEnded && !playing.reframed) {
-      playing.reframed = true;
+    if (route && hasEnded && !playing.hasReachedEnd) {
+      playing.hasReachedEnd = true;
       moveCameraToFit();
     }
     const isStandingStill = hasEnded || Boolean(pushStopped);

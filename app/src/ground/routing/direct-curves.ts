@@ -16,19 +16,19 @@ const SIDES = [1, -1];
 const probe = createGroundPose();
 
 /**
- * Returns a path of a bend, a straight line and another bend that ends exactly at `to`. `gear` is 1 forwards and −1 in
- * reverse. Returns null if no such path is free and short enough.
+ * Returns a path of a bend, a straight line and another bend that ends exactly at `to`. `driveDirection` is 1 forwards
+ * and −1 in reverse. Returns null if no such path is free and short enough.
  */
 export function findDirectPath(
   from: GroundPose,
   to: GroundPose,
-  gear: number,
+  driveDirection: number,
   maxLengthM: number,
   canMove: MoveTest,
 ): GroundPose[] | null {
-  for (const first of SIDES) {
-    for (const last of SIDES) {
-      const legs = curveLegsBetween(from, to, gear, first, last);
+  for (const firstSide of SIDES) {
+    for (const lastSide of SIDES) {
+      const legs = curveLegsBetween(from, to, driveDirection, firstSide, lastSide);
       if (!legs || legs.reduce((sum, { length }) => sum + Math.abs(length), 0) > maxLengthM) continue;
       // Most blocked paths are blocked within the first metres. This quick test finds them.
       if (!isEveryPoseFree(from, legs, FIRST_LOOK_M, ({ point, yaw }) => canMove(point, yaw))) continue;
@@ -57,7 +57,9 @@ function curveLegsBetween(
   const firstCenter = offsetPose(from, 0, -driveDirection * firstSide * RADIUS_M).point;
   const lastCenter = offsetPose(to, 0, -driveDirection * lastSide * RADIUS_M).point;
   const across = (firstSide - lastSide) * RADIUS_M;
-  const straightM = Math.sqrt(distance(firstCenter, lastCenter) ** 2 - across ** 2);
+  const squaredStraightM = distance(firstCenter, lastCenter) ** 2 - across ** 2;
+  if (squaredStraightM < 0) return null; // the bends would overlap
+  const straightM = Math.sqrt(squaredStraightM);
   const straightYaw =
     yawTowards(firstCenter, lastCenter) + Math.atan2(across, straightM) + (driveDirection < 0 ? Math.PI : 0);
   const firstTurn = MathUtils.euclideanModulo(firstSide * (straightYaw - from.yaw), 2 * Math.PI);

@@ -39,7 +39,7 @@ type DispatchRoutingOptions = {
    * A point beside the taxiway, such as the aircraft's stand. If it is given, the crew also leaves the lane on which
    * the aircraft will taxi.
    */
-  refuge?: PlanPoint;
+  pointBesideLane?: PlanPoint;
   /** Whether the crew member `kind` can be at a pose. Crew members that leave earlier must be ignored. */
   canMove(point: PlanPoint, yaw: number, kind: DispatchRole): boolean;
   clock?: Clock;
@@ -52,29 +52,29 @@ const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<Dispatch
  */
 const TAXI_LANE = { besideWingM: 3, weight: 3 };
 /**
- * Searches for the path of a crew member, tried in this order. `leavesTaxiLane` says where the path must leave the lane
+ * Searches for the path of a crew member, tried in this order. `taxiLaneExit` says where the path must leave the lane
  * on which the aircraft will taxi. `limit` is the maximum number of nodes in the search.
  */
 const ATTEMPTS = [
-  { leavesTaxiLane: 'past tail or wing tip', limit: 600 },
-  { leavesTaxiLane: 'past wing tip', limit: 1500 },
-  { leavesTaxiLane: 'not required', limit: undefined },
+  { taxiLaneExit: 'past tail or wing tip', limit: 600 },
+  { taxiLaneExit: 'past wing tip', limit: 1500 },
+  { taxiLaneExit: 'not required', limit: undefined },
 ] as const;
 const OUT_OF_THE_WAY = { alongM: 15, clearM: 12 };
 
-const stance = createOrientedBox();
+const scratchBox = createOrientedBox();
 
 /** Plans the paths on which the tug, the marshaller and the wing walker leave an aircraft, one after the other. */
 export function createDispatchRouting({
   starts,
   reference,
   profile,
-  refuge,
+  pointBesideLane,
   canMove,
   clock,
 }: DispatchRoutingOptions): DispatchRouting {
   const searches: PathSearch[] = [];
-  const firstAttempt = refuge ? 0 : ATTEMPTS.length - 1;
+  const firstAttempt = pointBesideLane ? 0 : ATTEMPTS.length - 1;
   let index = 0;
   let attempt = firstAttempt;
 
@@ -83,11 +83,11 @@ export function createDispatchRouting({
    * taxi lane.
    */
   function createPointRating(kind: DispatchRole): (point: PlanPoint) => number {
-    const { leavesTaxiLane } = ATTEMPTS[attempt];
+    const { taxiLaneExit } = ATTEMPTS[attempt];
     const distanceFromAircraft = (point: PlanPoint) => distanceToAircraft(point, reference, profile) - EXTENT_M[kind];
-    if (leavesTaxiLane === 'not required') return distanceFromAircraft;
-    const mayPassTail = leavesTaxiLane === 'past tail or wing tip';
-    const metresInsideTaxiLane = createTaxiLaneMeasure(reference, profile, refuge!, mayPassTail);
+    if (taxiLaneExit === 'not required') return distanceFromAircraft;
+    const mayPassTail = taxiLaneExit === 'past tail or wing tip';
+    const metresInsideTaxiLane = createMetresLeftInTaxiLane(reference, profile, pointBesideLane!, mayPassTail);
     if (!metresInsideTaxiLane) return distanceFromAircraft;
     return (point) => distanceFromAircraft(point) - TAXI_LANE.weight * metresInsideTaxiLane(point);
   }
@@ -99,7 +99,7 @@ export function createDispatchRouting({
     const marshalBox = marshalStation && serviceFootprint(marshalStation.point, marshalStation.yaw, 'marshal');
     const touchesMarshal = (point: PlanPoint, yaw: number) =>
       marshalBox !== undefined &&
-      orientedBoxesOverlap(serviceFootprint(point, yaw, kind, undefined, stance), marshalBox);
+      orientedBoxesOverlap(serviceFootprint(point, yaw, kind, undefined, scratchBox), marshalBox);
     return (kind === 'tug' ? createSteeringSearch : createEscapeSearch)({
       ...starts[kind],
       canMove: (point, yaw) => !touchesMarshal(point, yaw) && canMove(point, yaw, kind),
@@ -164,7 +164,7 @@ export function createDispatchRouting({
  * leaves the lane past one wing tip, on the side of `pointBesideLane`. With `mayPassTail`, it may also leave past the
  * tail.
  */
-function createTaxiLaneMeasure(
+function createMetresLeftInTaxiLane(
   reference: AircraftReference,
   { length, span }: AircraftExtent,
   pointBesideLane: PlanPoint,
@@ -177,8 +177,8 @@ function createTaxiLaneMeasure(
   const rightOfAircraft = (point: PlanPoint) => (point[0] - x) * sin + (point[1] - z) * cos;
   const exitSide = Math.sign(rightOfAircraft(pointBesideLane)) || 1;
   return (point: PlanPoint): number => {
-    const metresToTail = (point[0] - x) * cos - (point[1] - z) * sin + length / 2;
-    const metresToWingTip = span / 2 + TAXI_LANE.besideWingM - exitSide * rightOfAircraft(point);
-    return Math.max(0, mayPassTail ? Math.min(metresToTail, metresToWingTip) : metresToWingTip);
+    const metresUntilPastTail = (point[0] - x) * cos - (point[1] - z) * sin + length / 2;
+    const metresUntilPastWingTip = span / 2 + TAXI_LANE.besideWingM - exitSide * rightOfAircraft(point);
+    return Math.max(0, mayPassTail ? Math.min(metresUntilPastTail, metresUntilPastWingTip) : metresUntilPastWingTip);
   };
 }

@@ -57,6 +57,7 @@ const HANDLING: Partial<Record<ServiceVehicleKind, Handling>> = {
 };
 
 const ATTEMPTS = 4;
+const MARGIN_M = { narrow: 1, wide: 2 };
 const MAX_GRID_WORK = 8000;
 const MAX_AVOIDED = 8;
 const AVOID_FROM_TARGET_M = 4;
@@ -71,7 +72,7 @@ const TRAIN_RADIUS_M = 10;
 const ROUNDING_RAD = 0.002;
 /** Maximum number of nodes in the search for a baggage train. Successful searches need fewer. */
 const MAX_TRAIN_EXPANSIONS = 3000;
-const SHORTCUT_M = { from: 110, detour: 70, inOtherGear: 40 };
+const SHORTCUT_M = { maxDistance: 110, detour: 70, inOtherGear: 40 };
 
 type Node = { column: number; row: number; point: PlanPoint; cost: number; parent: Node | null };
 
@@ -100,7 +101,7 @@ export function createFleetRouteSearch({
   let queued = 0;
   let goal: PlanPoint = target.point;
   let failures = 0;
-  let shortening: { points: Polyline; kept: PlanPoint[]; from: number; to: number } | null = null;
+  let shortening: { points: Polyline; kept: PlanPoint[]; keptIndex: number; triedIndex: number } | null = null;
   let checking: { poses: GroundPose[]; next: number; isStraightLine: boolean } | null = null;
   let steering: { search: SteeringSearch; guide: RouteGuide; searchesFromTarget: boolean } | null = null;
 
@@ -118,7 +119,7 @@ export function createFleetRouteSearch({
 
   function iterate(): 'pause' | undefined {
     if (steering) return continueFineSearch(steering);
-    if (shortening) return shortenPath(shortening);
+    if (shortening) return shortenPathByOneStep(shortening);
     return checking ? validateNextPose(checking) : searchGrid();
   }
 
@@ -130,7 +131,7 @@ export function createFleetRouteSearch({
     for (const failedPoint of failedPoints) if (distance(probe, failedPoint) <= avoidedRadiusM) return false;
     const isOnStraight = distance(probe, start.point) <= straightM || distance(probe, target.point) <= straightM;
     const isLaterAttempt = search.attempt >= 2;
-    const marginM = isLaterAttempt && !isOnStraight ? 2 : 1;
+    const marginM = isLaterAttempt && !isOnStraight ? MARGIN_M.wide : MARGIN_M.narrow;
     if (!isPlaceFree(probe)) return false;
     for (let side = 0; side < 4; side++) {
       probe[0] = x + NEIGHBOURS[side][0] * marginM;
@@ -166,8 +167,9 @@ export function createFleetRouteSearch({
     goal = isForBackingIn ? target.point : offsetPose(target, -straightM).point;
     open = createCostQueue();
     bestCosts = createLatticeMap();
-    if (isPointFree(...gridOrigin) && isPointFree(...goal))
-      queue({ column: 0, row: 0, point: gridOrigin, cost: 0, parent: null });
+    // If one of them is blocked, the queue stays empty, and the next call starts the next attempt.
+    const areBothEndsFree = isPointFree(...gridOrigin) && isPointFree(...goal);
+    if (areBothEndsFree) queue({ column: 0, row: 0, point: gridOrigin, cost: 0, parent: null });
     return 'pause';
   }
 
@@ -178,7 +180,7 @@ export function createFleetRouteSearch({
     search.expanded++;
     if (distance(node.point, goal) <= 1.5 * cellM && isSegmentFree(node.point, goal)) {
       const points = [...nodesTo(node).map((passed) => passed.point), goal];
-      shortening = { points, kept: [points[0]], from: 0, to: points.length - 1 };
+      shortening = { points, kept: [points[0]], keptIndex: 0, triedIndex: points.length - 1 };
       return;
     }
     for (const [right, down] of NEIGHBOURS) {
@@ -196,23 +198,25 @@ export function createFleetRouteSearch({
    * Removes unnecessary corners from a path: connects each point to the farthest one that can be reached in a straight
    * line. Each call tests one such line.
    */
-  function shortenPath(way: NonNullable<typeof shortening>): 'pause' | undefined {
-    const { points, kept, from, to } = way;
+  function shortenPathByOneStep(way: NonNullable<typeof shortening>): 'pause' | undefined {
+    const { points, kept, keptIndex, triedIndex } = way;
     const last = points.length - 1;
-    if (to > from + 1 && !isSegmentFree(points[from], points[to])) {
-      way.to--;
+    const isNextPoint = triedIndex === keptIndex + 1;
+    if (!isNextPoint && !isSegmentFree(points[keptIndex], points[triedIndex])) {
+      way.triedIndex--;
       return;
     }
-    kept.push(points[to]);
-    Object.assign(way, { from: to, to: last });
-    if (to < last) return;
+    kept.push(points[triedIndex]);
+    way.keptIndex = triedIndex;
+    way.triedIndex = last;
+    if (triedIndex < last) return;
     shortening = null;
-    const poses = roundCorners(kept);
+    const poses = createDrivablePath(kept);
     return poses ? startValidation(poses, false) : startAttempt(search.attempt + 1);
   }
 
   /** Rounds the corners of a path. Returns null if the bends are too tight for the vehicle. */
-  function roundCorners(corners: Polyline): GroundPose[] | null {
+  function createDrivablePath(corners: Polyline): GroundPose[] | null {
     const backsIn = isBackingInAttempt(search.attempt);
     const end = backsIn ? offsetPose(target, straightM) : target;
     const bends = corners.map(([x, z]): [number, number] => [x, z]);
@@ -223,12 +227,16 @@ export function createFleetRouteSearch({
       return index === line.length - 1 ? end : { point: place, yaw: yawTowards(line[index - 1], line[index + 1]) };
     });
     if (backsIn) poses.push(...straightRun(end, target));
-    const isDrivable = poses.slice(1).every((pose, index) => {
-      const turn = Math.abs(wrapAngle(pose.yaw - poses[index].yaw));
-      const maxTrainTurn = distance(pose.point, poses[index].point) / TRAIN_RADIUS_M + ROUNDING_RAD;
+    return canSteerAlong(poses) ? poses : null;
+  }
+
+  function canSteerAlong(poses: readonly GroundPose[]): boolean {
+    return poses.slice(1).every((pose, index) => {
+      const previous = poses[index];
+      const turn = Math.abs(wrapAngle(pose.yaw - previous.yaw));
+      const maxTrainTurn = distance(pose.point, previous.point) / TRAIN_RADIUS_M + ROUNDING_RAD;
       return turn <= SHARPEST_KINK_RAD && (kind !== 'baggage' || turn <= maxTrainTurn);
     });
-    return isDrivable ? poses : null;
   }
 
   // ── The full test of each pose ──
@@ -255,8 +263,9 @@ export function createFleetRouteSearch({
     checking = null;
     search.phase = 'coarse';
     if (isStraightLine) return; // the grid search is already prepared, and continues in the next call
+    failures++;
     const canAvoidPoint =
-      failures++ < MAX_AVOIDED &&
+      failures <= MAX_AVOIDED &&
       distance(pose.point, start.point) > straightM &&
       distance(pose.point, target.point) > AVOID_FROM_TARGET_M;
     if (canAvoidPoint) failedPoints.push(pose.point);
@@ -273,22 +282,23 @@ export function createFleetRouteSearch({
     const searchesFromTarget = kind !== 'baggage';
     const [from, to] = searchesFromTarget ? [target, start] : [start, target];
     // A path that is searched backwards is driven in the opposite direction.
-    const gear = searchesFromTarget ? -1 : 1;
-    const guide = createRouteGuide(from.point, [poseAfterFreeStraight(to, gear).point], isPlaceFree, clock);
+    const driveDirection = searchesFromTarget ? -1 : 1;
+    const guide = createRouteGuide(from.point, [poseAfterFreeStraight(to, driveDirection).point], isPlaceFree, clock);
     const shortcutFrom = (pose: GroundPose) => {
       const away = distance(pose.point, to.point);
-      if (away > SHORTCUT_M.from) return null;
-      const shortcut = findDirectPath(pose, to, gear, away + SHORTCUT_M.detour, canMove);
-      if (shortcut || !searchesFromTarget) return shortcut;
-      return findDirectPath(pose, to, -gear, SHORTCUT_M.inOtherGear, canMove);
+      if (away > SHORTCUT_M.maxDistance) return null;
+      const shortcut = findDirectPath(pose, to, driveDirection, away + SHORTCUT_M.detour, canMove);
+      const mayChangeDirection = searchesFromTarget; // a baggage train only drives forwards
+      if (shortcut || !mayChangeDirection) return shortcut;
+      return findDirectPath(pose, to, -driveDirection, SHORTCUT_M.inOtherGear, canMove);
     };
     const trainLimits = { reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M, limit: MAX_TRAIN_EXPANSIONS };
     const fineSearch = createSteeringSearch({
       ...from,
       ...(kind === 'baggage' ? trainLimits : {}),
       target: to,
-      direction: gear,
-      guidance: { distanceFrom: guide.distanceFrom, shortcutFrom, gear },
+      direction: driveDirection,
+      guidance: { distanceFrom: guide.distanceFrom, shortcutFrom, gear: driveDirection },
       canMove,
       clock,
     });
@@ -301,10 +311,11 @@ export function createFleetRouteSearch({
    * Returns the pose of a vehicle after a short straight drive, ahead or back. Returns `pose` itself if both are
    * blocked. The search heads for this place, because there may be an obstacle right beside `pose`.
    */
-  function poseAfterFreeStraight(pose: GroundPose, gear: number): GroundPose {
-    const ends = [-gear * straightM, gear * straightM].map((metres) => offsetPose(pose, metres));
+  function poseAfterFreeStraight(pose: GroundPose, driveDirection: number): GroundPose {
+    const oppositeEnd = offsetPose(pose, -driveDirection * straightM);
+    const endInDriveDirection = offsetPose(pose, driveDirection * straightM);
     const isReachable = (end: GroundPose) => straightRun(pose, end).every(({ point, yaw }) => canMove(point, yaw));
-    return ends.find(isReachable) ?? pose;
+    return [oppositeEnd, endInDriveDirection].find(isReachable) ?? pose;
   }
 
   function continueFineSearch({

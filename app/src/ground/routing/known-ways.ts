@@ -89,10 +89,10 @@ const MIN_STEP_M = 1;
 /** Time for which a path is predicted after the last report of an aircraft. The next report usually comes earlier. */
 const PREDICTED_S = 15;
 /**
- * An aircraft is drawn late if it is more than `m` metres behind its reported position. `maxS` is the maximum delay
- * that is looked for.
+ * An aircraft is drawn late if it is more than `samePlaceM` metres behind its reported position. `maxS` is the maximum
+ * delay that is looked for.
  */
-const LATE = { m: 30, maxS: 60 };
+const LATE = { samePlaceM: 30, maxS: 60 };
 /** Assumed speed of an aircraft that begins to taxi after its pushback. It is expected to roll straight ahead. */
 const TAXI_START_MPS = 4;
 /** If two reported positions are farther apart than this, the path ends at the first one. */
@@ -109,11 +109,11 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   let updatedAt = Number.NaN;
 
   /** Returns how many seconds later than usual an aircraft is drawn. This happens after a gap in its reports. */
-  function secondsLate(aircraft: ReportedAircraft, shownAt: number): number {
+  function secondsShownBehindReports(aircraft: ReportedAircraft, shownAt: number): number {
     const { x, z } = aircraft.object.position;
     for (let lateS = 0; lateS < LATE.maxS; lateS += STEP_S) {
       const at = smoothedPose(aircraft, shownAt - lateS, bearing, pose);
-      if (at && Math.hypot(at.position[0] - x, at.position[2] - z) < LATE.m) return lateS;
+      if (at && Math.hypot(at.position[0] - x, at.position[2] - z) < LATE.samePlaceM) return lateS;
     }
     return 0;
   }
@@ -135,8 +135,12 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     const boxes: TimedBox[] = [];
     const lastReportAt = history[history.length - 1].observed_at;
     let metres = 0;
-    for (let inS = -secondsLate(aircraft, shownAt); shownAt + inS <= lastReportAt; inS += STEP_S) {
-      const reported = smoothedPose(aircraft, shownAt + inS, bearing, pose);
+    for (
+      let reportOffsetS = -secondsShownBehindReports(aircraft, shownAt);
+      shownAt + reportOffsetS <= lastReportAt;
+      reportOffsetS += STEP_S
+    ) {
+      const reported = smoothedPose(aircraft, shownAt + reportOffsetS, bearing, pose);
       if (!reported?.ground || !isNumber(reported.yaw)) break;
       const [x, , z] = reported.position;
       const previous = boxes.at(-1)?.box.center;
@@ -144,7 +148,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       if (stepM > JUMP_M) break;
       metres += stepM;
       // an aircraft that is drawn late may need more time to get there
-      const afterS = Math.max(inS, minSecondsFor(metres, speedMps));
+      const afterS = Math.max(reportOffsetS, minSecondsFor(metres, speedMps));
       boxes.push({ afterS, box: boxAt([x, z], reported.yaw) });
     }
     return boxes;
@@ -159,7 +163,8 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       const centers = boxes.map(({ box }) => box.center);
       return [{ object, bounds: boundsOf(centers, Math.hypot(length, span) / 2), boxes, stopsForServices }];
     };
-    if (departurePlan?.distance) return createPath(plannedPath(departurePlan, boxAt), true);
+    const metresSinceDeparture = departurePlan?.distance;
+    if (metresSinceDeparture) return createPath(plannedPath(departurePlan, boxAt), true);
     if (!isReported(aircraft) || !renderState?.ground) return [];
     rememberPushback(object, renderState);
     // An aircraft that has just landed follows its reports. After it has left the runway, it follows the simulated

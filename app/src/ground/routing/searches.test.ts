@@ -144,7 +144,7 @@ test('after a pushback, all three leave the lane on which the aircraft will taxi
     profile: { length: 44, span: 36 },
     clock: () => 0,
   };
-  const routing = createDispatchRouting({ ...options, refuge: [0, -100], canMove: () => true });
+  const routing = createDispatchRouting({ ...options, pointBesideLane: [0, -100], canMove: () => true });
   while (routing.step());
   for (const [role, { stations, exitRoute }] of Object.entries(routing.routes)) {
     expect(stations.at(-1)!.point[1]).toBeLessThan(-10);
@@ -156,7 +156,7 @@ test('after a pushback, all three leave the lane on which the aircraft will taxi
   const waiting = routing.routes.marshal!.stations.at(-1)!.point;
   // the marshaller's last station is on the wing walker's shortest path
   const behind = { ...options.starts, wing: at(27, 4) };
-  const around = createDispatchRouting({ ...options, starts: behind, refuge: [0, -100], canMove: () => true });
+  const around = createDispatchRouting({ ...options, starts: behind, pointBesideLane: [0, -100], canMove: () => true });
   while (around.step());
   const passes = around.routes.wing!.stations.map(({ point }) => distance(point, waiting));
   expect(Math.min(...passes)).toBeGreaterThan(1);

@@ -20,13 +20,13 @@ type WayOutSearchOptions = {
    * Replaces `canMove` on the first metres, where a baggage train may still be bent. Returns undefined where `canMove`
    * must decide.
    */
-  canDriveAhead?(point: PlanPoint, yaw: number): boolean | undefined;
+  canMoveWhileTrainIsBent?(point: PlanPoint, yaw: number): boolean | undefined;
   canMove: MoveTest;
   /**
    * Whether the vehicle may also take a path that it cannot finish before the aircraft arrives. That is better than
    * standing still in the middle of the aircraft's path.
    */
-  mayLeaveAfterAircraftArrives?: boolean;
+  mayStillBeInPathWhenAircraftArrives?: boolean;
   clock: Clock | undefined;
 };
 
@@ -43,9 +43,9 @@ export function createWayOutSearch({
   ownAircraft,
   speedMps,
   direction = 1,
-  canDriveAhead,
+  canMoveWhileTrainIsBent,
   canMove,
-  mayLeaveAfterAircraftArrives = false,
+  mayStillBeInPathWhenAircraftArrives = false,
   clock,
 }: WayOutSearchOptions): PathSearch {
   const start = groundPoseOf(object);
@@ -60,12 +60,13 @@ export function createWayOutSearch({
       reverseTurns: kind !== 'baggage',
       limit: mustBeInTime ? MAX_EXPANSIONS.inTime : MAX_EXPANSIONS.late,
       canMove: (point, yaw) =>
-        canDriveAhead?.(point, yaw) ?? (canMove(point, yaw) && (!mustBeInTime || isOutInTime({ point, yaw }))),
+        canMoveWhileTrainIsBent?.(point, yaw) ??
+        (canMove(point, yaw) && (!mustBeInTime || isOutInTime({ point, yaw }))),
       clearance: (point) => EXIT_DISTANCE_M - aircraftPaths.distanceOutOfPath(point, kind, ownAircraft),
       clock,
     });
 
-  let mayTryAgain = mayLeaveAfterAircraftArrives;
+  let mayTryAgain = mayStillBeInPathWhenAircraftArrives;
   let current = startSearch(true);
   const search: PathSearch = {
     status: 'pending',

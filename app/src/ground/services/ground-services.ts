@@ -135,8 +135,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     clock,
     reroute: true,
     getObstacleVersion,
-    canMove: (point, yaw, { kind, object, reference, isInPath }, strict) =>
-      canPlace(point, yaw, kind, object, reference as Object3D, placementOptionsFor(strict, isInPath)),
+    canMove: (point, yaw, { kind, object, reference, isInAircraftPath }, strict) =>
+      canPlace(point, yaw, kind, object, reference as Object3D, placementOptionsFor(strict, isInAircraftPath)),
     canPoint: (point, { kind, object, reference }) => isPointFree(point, kind, object, reference as Object3D),
     canPass: (point, yaw, { kind, object, reference }) =>
       canPlace(point, yaw, kind, object, reference as Object3D, FRESH),

@@ -63,7 +63,7 @@ export function dispatchOptionsFor(
       starts,
       reference: copyGroundPose(reference),
       profile: entry.profile,
-      refuge: entry.standPose.point,
+      pointBesideLane: entry.standPose.point,
       canMove: (point, yaw, kind) =>
         !wouldEnterVehicleBay(point, kind) &&
         apron.canPlace(point, yaw, kind, entry[kind].object, entry.aircraft, placementOptions[kind]),

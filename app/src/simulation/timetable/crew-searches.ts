@@ -96,7 +96,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
       starts: { tug: copyGroundPose(tug!), marshal: copyGroundPose(marshal!), wing: copyGroundPose(wing!) },
       reference: pushedAircraft,
       profile,
-      refuge: path.parking, // the stand is empty now, and lies beside the taxiway
+      pointBesideLane: path.parking, // the stand is empty now, and lies beside the taxiway
       canMove: (point, yaw, role) =>
         role === 'tug'
           ? isNearAircraftAxis(point) && canStand(point, yaw, role, MARGIN_M)

@@ -50,7 +50,9 @@ const CYCLE_STATES: Partial<Record<GroundCycleStage, FollowState>> = {
 export function createKaohsiungApronContext(options: KaohsiungApronContextOptions): KaohsiungApronContext {
   const { data, layout, container, now = frameNowS, clock = searchClock } = options;
   const { observed_only, ready } = data.capabilities;
-  if (data.meta.icao === 'RCKH' && !observed_only && !ready.includes('ground') && layout && container) {
+  const showsAllGroundTraffic = ready.includes('ground');
+  const needsSimulatedApron = data.meta.icao === 'RCKH' && !observed_only && !showsAllGroundTraffic;
+  if (needsSimulatedApron && layout && container) {
     return runApronContext({ ...options, layout, container, now, clock });
   }
   return { aircraft: new Map(), update() {}, updateLabels() {}, entitySources: [], destroy() {} };
@@ -83,9 +85,10 @@ function runApronContext(scene: ApronScene): RunningContext {
   const isInSight = () => enabled && group.visible;
   const visibleTurnaroundDemo = () => (ground?.enabled && ground.root.visible ? ground : null);
 
-  function refresh(): void {
+  function refreshParkedAircraft(): void {
     refreshedAt = now();
-    parked.refresh(ground?.reservations ?? [], runway.demo?.row);
+    const flightOnRunway = runway.demo?.row; // it must not be parked at the same time
+    parked.refresh(ground?.reservations ?? [], flightOnRunway);
     section.list(parked.shown());
   }
 
@@ -125,7 +128,7 @@ function runApronContext(scene: ApronScene): RunningContext {
     enabled = root.visible = section.part('presence-enabled').checked = on;
     applyTurnaroundDemoCheckbox();
     if (on) {
-      refresh();
+      refreshParkedAircraft();
       return;
     }
     runway.stop();
@@ -162,7 +165,7 @@ function runApronContext(scene: ApronScene): RunningContext {
   section.onChange('ground-speed', ({ value }) => ground?.setSpeed(value));
   section.onPress('ground-locate', () => open(GROUND_CYCLE));
   section.onPress('presence-locate', () => open(parked.shown()[0]?.key ?? ''));
-  refresh();
+  refreshParkedAircraft();
   runway.start('departure', { focus: false });
 
   return {
@@ -183,7 +186,7 @@ function runApronContext(scene: ApronScene): RunningContext {
       runway.update(dt);
       ground?.update(dt);
       parked.giveWay();
-      if (Math.abs(now() - refreshedAt) >= REFRESH_S) refresh();
+      if (Math.abs(now() - refreshedAt) >= REFRESH_S) refreshParkedAircraft();
       parked.light();
     },
     updateLabels(show) {

@@ -79,13 +79,13 @@ export function demoCard({ row, model, kind }: { row: ScheduleRow | null; model:
 }
 
 /**
- * Adds the buttons to a card's text. With `isComing`, the button to follow the aircraft is disabled until the next
- * aircraft appears.
+ * Adds the buttons to a card's text. With `isWaitingForNextAircraft`, the button to follow the aircraft is disabled
+ * until the next aircraft appears.
  */
-export const contextCard = (markup: string, isComing = false): EntityCard => ({
+export const contextCard = (markup: string, isWaitingForNextAircraft = false): EntityCard => ({
   className: 'flight-detail',
   markup: `${markup}<div class="actions">${
-    isComing
+    isWaitingForNextAircraft
       ? `<button type="button" id="${FOLLOW_BUTTON}" class="primary" disabled>等待下一架</button>`
       : followButton(FOLLOW_BUTTON, '跟隨航機')
   }</div>

@@ -24,7 +24,7 @@ import {
   placeAircraft,
   removeEstimate,
 } from '../estimate-aircraft';
-import { createSharedFootprintMover } from '../layout/turboprop-envelope';
+import { createReusedFootprintPlacer } from '../layout/turboprop-envelope';
 import { contextCard, DEMO_RUNWAY, demoCard } from './context-cards';
 import type { ApronScene } from './context-options';
 import type { ContextSection } from './context-section';
@@ -60,7 +60,7 @@ export function createRunwayDemo(
   const status = section.part('demo-status');
   const stopButton = section.part('demo-stop');
   const automatic = section.part('auto-flights');
-  const sharedFootprintAt = createSharedFootprintMover();
+  const sharedFootprintAt = createReusedFootprintPlacer();
   const place = new Vector3();
   let demo: RunwayDemo | null = null;
   let nextKind: MovementKind = 'departure';
@@ -92,7 +92,7 @@ export function createRunwayDemo(
     stopButton.hidden = true;
   }
 
-  const isNextComing = () => !demo && automatic.checked && root.visible;
+  const willStartNextDemo = () => !demo && automatic.checked && root.visible;
 
   function isBlocked(model: string, { position, yaw, ground }: RunwayDemoPose): boolean {
     place.set(...position);
@@ -151,13 +151,15 @@ export function createRunwayDemo(
       viewDistanceM: CAMERA_M,
       followName: () => `${nameOf(currentOrLastDemo())} · 起降模擬`,
       position: () => (demo?.object.visible && scene.group.visible ? demo.object.position : null),
-      isGone: () => !demo && !isNextComing(),
+      isGone: () => !demo && !willStartNextDemo(),
       aircraft: () => demo?.object ?? null,
-      card: () => (demo || isNextComing() ? contextCard(demoCard(currentOrLastDemo()), !demo) : null),
+      card: () => (demo || willStartNextDemo() ? contextCard(demoCard(currentOrLastDemo()), !demo) : null),
     };
   }
 
-  const startNext = () => demo ?? startDemo(nextKind, { focus: false });
+  function startNextDemo(): void {
+    if (!demo) startDemo(nextKind, { focus: false });
+  }
 
   function onDemoStop(): void {
     automatic.checked = false;
@@ -167,10 +169,10 @@ export function createRunwayDemo(
 
   section.onChange('auto-flights', ({ checked }) => {
     if (!checked) onDemoStop();
-    else if (root.visible) startNext();
+    else if (root.visible) startNextDemo();
   });
   section.onPress('demo-locate', () => {
-    startNext();
+    startNextDemo();
     open();
   });
   section.onPress('demo-arrival', () => startDemo('arrival'));
@@ -189,7 +191,7 @@ export function createRunwayDemo(
     },
     update(dt: number): void {
       pause = Math.max(0, pause - clampTimeStep(dt));
-      if (automatic.checked && pause === 0) startNext();
+      if (automatic.checked && pause === 0) startNextDemo();
       step(dt);
     },
     operationsEntry(): OperationsEntry | null {

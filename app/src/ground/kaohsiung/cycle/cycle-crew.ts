@@ -59,7 +59,8 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
     canMove(point, yaw, { kind, person }) {
       // Vehicles also keep clear of the aircraft that they serve.
       const occupied = aircraft.visible ? [...getOthers(), aircraftFootprintOf(aircraft)] : getOthers();
-      return fitsAt(kind as KaohsiungServiceKind, { point: [point[0], point[1]], yaw: person ? 0 : yaw }, occupied);
+      const footprintYaw = person ? 0 : yaw;
+      return fitsAt(kind as KaohsiungServiceKind, { point: [point[0], point[1]], yaw: footprintYaw }, occupied);
     },
     getObstacleVersion: () =>
       getOthers()

@@ -15,7 +15,7 @@ import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
 import type { createCycleCrew } from './cycle-crew';
 import { type KaohsiungGroundCycle, TOWING } from './cycle-file';
-import { bendReleasePath, type CyclePaths, cyclePathsOf, sampleServicePath } from './service-paths';
+import { type CyclePaths, cyclePathsOf, sampleServicePath, tugExitPathFrom } from './service-paths';
 import { type GroundCycleStage, STAGE_S, STAGE_VEHICLE, stageAfter, WAITS } from './stages';
 
 export type CycleGround = {
@@ -38,7 +38,7 @@ const TRIP = { speedMps: 1.2, minDurationS: 4 };
  * When a departing vehicle begins to search for its way out: at least `earliest` seconds after it set out, and
  * `beforeEnd` seconds before it reaches the end of its lane.
  */
-const SEARCHES_EXIT_S = { earliest: 5, beforeEnd: 3 };
+const WITHDRAWS_S = { earliest: 5, beforeEnd: 3 };
 
 /**
  * Plays the simulated turnaround of one aircraft again and again, stage by stage. A stage waits while something is in
@@ -93,7 +93,8 @@ export function createCycleLaps(options: CycleLapsOptions) {
 
   function startLap(): void {
     state.sample = null;
-    if (crew.retirement.records.size) {
+    const isCrewStillLeaving = crew.retirement.records.size > 0;
+    if (isCrewStillLeaving) {
       aircraft.visible = false;
       crew.hide();
       enterStage('recycle');
@@ -146,8 +147,8 @@ export function createCycleLaps(options: CycleLapsOptions) {
     clock += dt;
     crew.placeAt(kind, pose);
     const isLeavingAircraft = stage.endsWith('Out');
-    const searchesExitAfterS = Math.max(SEARCHES_EXIT_S.earliest, seconds - SEARCHES_EXIT_S.beforeEnd);
-    const stageEndsAfterS = isLeavingAircraft ? searchesExitAfterS : seconds;
+    const withdrawsAfterS = Math.max(WITHDRAWS_S.earliest, seconds - WITHDRAWS_S.beforeEnd);
+    const stageEndsAfterS = isLeavingAircraft ? withdrawsAfterS : seconds;
     if (clock < stageEndsAfterS) return;
     if (isLeavingAircraft) crew.withdraw(kind);
     enterStage();
@@ -191,7 +192,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
       crew.placeAt('tug', tow);
       towBar.visible = true;
       if (!pushStopped) return;
-      paths.tugOut = bendReleasePath(cycle, tow);
+      paths.tugOut = tugExitPathFrom(cycle, tow);
       enterStage();
     },
     tugOut(dt) {

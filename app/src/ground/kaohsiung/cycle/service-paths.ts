@@ -9,7 +9,7 @@ import { type KaohsiungGroundCycle, type ServiceLane, standFramePoint } from './
 type ServicePath = { stations: (GroundPose & { distance: number })[]; length: number };
 export type CyclePaths = ReturnType<typeof cyclePathsOf>;
 
-const BENT_OVER_M = 12;
+const JOINS_PATH_WITHIN_M = 12;
 
 function measurePath(poses: readonly GroundPose[]): ServicePath {
   const distances = distancesAlong(poses.map(({ point }) => point));
@@ -17,7 +17,10 @@ function measurePath(poses: readonly GroundPose[]): ServicePath {
   return { stations, length: distances[distances.length - 1] };
 }
 
-const releasePath = ({ tugRelease }: KaohsiungGroundCycle) => measurePath([...tugRelease.stations].reverse());
+function tugExitPath({ tugRelease }: KaohsiungGroundCycle): ServicePath {
+  const stationsFromAircraft = [...tugRelease.stations].reverse();
+  return measurePath(stationsFromAircraft);
+}
 
 export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
   const { arrival, services, tugArrival } = cycle;
@@ -30,7 +33,7 @@ export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
     baggageIn: laneBetween(baggage, baggage.start, baggage.stop),
     baggageOut: laneBetween(baggage, baggage.stop, baggage.end),
     tugIn: measurePath(tugArrival.stations),
-    tugOut: releasePath(cycle),
+    tugOut: tugExitPath(cycle),
   };
 }
 
@@ -49,14 +52,14 @@ export function sampleServicePath({ stations, length }: ServicePath, share: numb
  * Returns the path on which the tug leaves the aircraft. Its first metres are bent, so that it begins at the tug's
  * present pose.
  */
-export function bendReleasePath(cycle: KaohsiungGroundCycle, tug: GroundPose): ServicePath {
-  const { stations } = releasePath(cycle);
+export function tugExitPathFrom(cycle: KaohsiungGroundCycle, tug: GroundPose): ServicePath {
+  const { stations } = tugExitPath(cycle);
   const [first] = stations;
   const [dx, dz] = [tug.point[0] - first.point[0], tug.point[1] - first.point[1]];
   const turn = wrapAngle(tug.yaw - first.yaw);
   return measurePath(
     stations.map(({ point: [x, z], yaw, distance }) => {
-      const weight = 1 - MathUtils.smoothstep(distance, 0, BENT_OVER_M);
+      const weight = 1 - MathUtils.smoothstep(distance, 0, JOINS_PATH_WITHIN_M);
       return { point: [x + dx * weight, z + dz * weight], yaw: yaw + turn * weight };
     }),
   );

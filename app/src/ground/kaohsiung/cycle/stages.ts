@@ -26,7 +26,8 @@ const LAP = Object.keys(groundCycleStageNames) as LapStage[];
 
 export const stageName = (stage: GroundCycleStage): string =>
   groundCycleStageNames[stage === 'recycle' ? 'gap' : stage];
-export const stageAfter = (stage: GroundCycleStage): LapStage => LAP[LAP.indexOf(stage as LapStage) + 1];
+export const stageAfter = (stage: GroundCycleStage): LapStage =>
+  stage === 'recycle' ? LAP[0] : LAP[LAP.indexOf(stage) + 1];
 
 /** Seconds of the stages in which nothing moves. A real turnaround takes a hundred times as long. */
 export const STAGE_S = { fuelWork: 15, baggageWork: 18, hook: 3, hold: 10, gap: 5 };

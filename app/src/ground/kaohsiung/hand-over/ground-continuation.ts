@@ -167,12 +167,19 @@ export function createGroundContinuation({
   const isKnownStand = (standRef: string | null) =>
     standRef === null || layout.stands.some(({ ref }) => ref === standRef);
 
-  function isValid({ mode, model }: ContinuationPlan, sample: GroundMotionSample, occupied: readonly Footprint[]) {
+  function isPlausibleAndClear(
+    { mode, model }: ContinuationPlan,
+    sample: GroundMotionSample,
+    occupied: readonly Footprint[],
+  ) {
     const { point, yaw, speed, reverse, parked, finished } = sample;
     const limit = mode === 'arrival' ? MAX_SPEED_MPS.arrival : reverse ? MAX_SPEED_MPS.pushback : MAX_SPEED_MPS.taxiOut;
     if (!isNumber(point?.[0]) || !isNumber(point[1]) || !isNumber(yaw)) return false;
-    if (!(speed >= 0 && speed <= limit + TOLERANCE.limit) || (mode === 'arrival' && reverse)) return false;
-    return (speed === 0 || !(parked || finished)) && isSurelyClear(clear, model, point, yaw, occupied);
+    const isSpeedPossible = speed >= 0 && speed <= limit + TOLERANCE.limit;
+    const arrivesInReverse = mode === 'arrival' && reverse;
+    const movesAfterItsEnd = (parked || finished) && speed !== 0;
+    if (!isSpeedPossible || arrivesInReverse || movesAfterItsEnd) return false;
+    return isSurelyClear(clear, model, point, yaw, occupied);
   }
 
   /**
@@ -213,7 +220,7 @@ export function createGroundContinuation({
       if ('pending' in plan) return preparingState(entry, now, start);
       if (!isKnownStand(plan.standRef)) return fail('invalid-model-plan');
       const first = plan.sampler.sample(0, occupied);
-      if (!isValid(plan, first, occupied) || !beginsAt(first, start)) return fail('route-start-mismatch');
+      if (!isPlausibleAndClear(plan, first, occupied) || !beginsAt(first, start)) return fail('route-start-mismatch');
       countAttempt();
       entry.active = plan;
       return plannedState(entry, now, plan, first);
@@ -227,7 +234,10 @@ export function createGroundContinuation({
     const { now, occupied = NO_FOOTPRINTS } = frame;
     try {
       const sample = plan.sampler.sample(step, occupied);
-      if (isValid(plan, sample, occupied) && isPlausibleNextSample(entry.lastSample, sample, plan.mode, step)) {
+      if (
+        isPlausibleAndClear(plan, sample, occupied) &&
+        isPlausibleNextSample(entry.lastSample, sample, plan.mode, step)
+      ) {
         return plannedState(entry, now, plan, sample);
       }
       return giveUp(entry, now, 'invalid-sampled-motion');

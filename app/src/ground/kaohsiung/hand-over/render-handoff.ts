@@ -48,15 +48,17 @@ export function resolveRenderHandoff(
 
   /** Whether the aircraft waits straight ahead of its reported position, with free ground in between. */
   function isDrawnStraightAheadOfReportedPose(): boolean {
-    if (!drawn?.waiting || !drawn.predicted || Math.abs(drawn.speed) > STOPPED_KMH || !facesAsReported) return false;
+    const waitsAtPredictedPlace = drawn?.waiting && drawn.predicted && Math.abs(drawn.speed) <= STOPPED_KMH;
+    if (!waitsAtPredictedPlace || !facesAsReported) return false;
     const driveDirection = mode === 'departure' ? -1 : 1; // departures are pushed back
     const [reportedX, reportedZ] = pointOf(reported);
     const [ux, uz] = [driveDirection * Math.cos(reported.yaw), -driveDirection * Math.sin(reported.yaw)];
     const [dx, dz] = [drawnStart.position[0] - reportedX, drawnStart.position[2] - reportedZ];
     const metresAhead = dx * ux + dz * uz;
     const metresAside = Math.abs(dx * uz - dz * ux);
-    if (metresAhead < -SAME_POSE.placeM || metresAhead > maxPredictedM + OFF_LINE_M) return false;
-    if (metresAside > OFF_LINE_M) return false;
+    const isWithinReach = metresAhead >= -SAME_POSE.placeM && metresAhead <= maxPredictedM + OFF_LINE_M;
+    const isOnLine = metresAside <= OFF_LINE_M;
+    if (!isWithinReach || !isOnLine) return false;
     for (let metres = 0; metres < metresAhead; metres += CLEARANCE_STEP_M) {
       const pointOnLine = [reportedX + ux * metres, reportedZ + uz * metres] as const;
       if (!isSurelyClear(clear, model, pointOnLine, reported.yaw, occupied)) return false;

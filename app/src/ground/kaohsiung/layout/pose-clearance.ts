@@ -8,7 +8,7 @@ import { createPlanCells } from '../../routing/plan-cells';
 import { forEachTriangle } from '../../routing/static-collision';
 import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './stand-layout';
 import { CELL_M, PAVING_TOP_M } from './structure-boxes';
-import { createSharedFootprintMover } from './turboprop-envelope';
+import { createReusedFootprintPlacer } from './turboprop-envelope';
 
 export type KaohsiungPoseClearance = {
   paved(point: Readonly<PlanPoint>): boolean;
@@ -40,7 +40,7 @@ export function createKaohsiungPoseClearance({
   model: Pick<SceneModel, 'groups'>;
 }): KaohsiungPoseClearance {
   const isPaved = createPavingTest(groups.airfield);
-  const sharedFootprintAt = createSharedFootprintMover();
+  const sharedFootprintAt = createReusedFootprintPlacer();
   return {
     paved: (point) => isPaved(point[0], point[1]),
     clear(model, point, yaw, occupied = NO_FOOTPRINTS) {
@@ -104,6 +104,7 @@ type PavedTriangle = PlanBox & { ax: number; az: number; bx: number; bz: number;
 
 const PAVING = { minHeightM: -0.01, levelM: 1e-5, minDoubleAreaM2: 1e-7 };
 const EDGE_TOLERANCE_M2 = 1e-7;
+const ROUNDING_M = 1e-8;
 
 function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean {
   const cells = createPlanCells(CELL_M, (): PavedTriangle[] => []);
@@ -119,7 +120,7 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
     const bounds = boundsOf(corners);
     // Points slightly outside a triangle also count as paved. So its bounds must be a little larger, too.
     const longerSide = Math.max(bounds[1] - bounds[0], bounds[3] - bounds[2]);
-    const toleranceM = ((2 * EDGE_TOLERANCE_M2) / doubleArea) * longerSide + 1e-8;
+    const toleranceM = ((2 * EDGE_TOLERANCE_M2) / doubleArea) * longerSide + ROUNDING_M;
     const [minX, maxX, minZ, maxZ] = boundsOf(corners, toleranceM);
     const triangle = { minX, maxX, minZ, maxZ, ax: a.x, az: a.z, bx: b.x, bz: b.z, cx: c.x, cz: c.z };
     for (const cell of cells.overlapping(bounds)) cell.push(triangle);

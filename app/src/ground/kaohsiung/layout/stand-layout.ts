@@ -39,7 +39,7 @@ export type KaohsiungStandLayout = Pick<StandPlacer, 'clear'> & {
   official_stand_mapping: false;
 };
 
-const LIKE_REMOTE_STAND = 'ins';
+const REMOTE_STAND_PLACEMENT = 'ins';
 const REFERENCE_SHIFTS_M = [0, 8, 16, 24, 32, 48];
 const NEARER_TO_NEIGHBOUR_M = 0.5;
 const RUN_INS_M = [12, 9, 6, 3];
@@ -50,7 +50,7 @@ export const NO_FOOTPRINTS: readonly Footprint[] = [];
 export const normalizeMaxAircraft = (name = ''): string => DESIGNATORS[name] ?? name;
 
 /** A parking position to try at a stand. `shiftBackM` is its distance behind the stand's reference point. */
-type ParkingPoseToTry = { standRecord: SceneFeature; shiftBackM: number; isConcourseNormal: boolean };
+type ParkingPoseToTry = { standRecord: SceneFeature; shiftBackM: number; isSquareToConcourse: boolean };
 
 export const createKaohsiungStandLayout = withoutPauses(createKaohsiungStandLayoutInSlices);
 
@@ -117,9 +117,9 @@ export function* createKaohsiungStandLayoutInSlices(
     const stand = stands.find((own) => own.id === id);
     if (!stand || aircraftFamilyOf(model) === 'Unknown') return null;
     if (occupied.some((other) => 'stand_id' in other && other.stand_id === id)) return null;
-    const fits = (fit: StandFit) => hasRoom(fit, stand) && isClearOf(ownShape(fit), occupied) && accept(fit);
-    for (const { standRecord, shiftBackM, isConcourseNormal } of cachedPosesToTry(stand, facingPier)) {
-      const fit = placer.place(model, standRecord, NO_FOOTPRINTS, fits);
+    const canStandAt = (fit: StandFit) => hasRoom(fit, stand) && isClearOf(ownShape(fit), occupied) && accept(fit);
+    for (const { standRecord, shiftBackM, isSquareToConcourse } of cachedPosesToTry(stand, facingPier)) {
+      const fit = placer.place(model, standRecord, NO_FOOTPRINTS, canStandAt);
       if (!fit) continue;
       return {
         ...fit,
@@ -131,7 +131,7 @@ export function* createKaohsiungStandLayoutInSlices(
         official_heading: false,
         gate: null,
         estimate_method: ESTIMATE_METHOD,
-        ...(isConcourseNormal && { heading_basis: 'model-concourse-normal' }),
+        ...(isSquareToConcourse && { heading_basis: 'model-concourse-normal' }),
       };
     }
     return null;
@@ -171,7 +171,7 @@ export function* createKaohsiungStandLayoutInSlices(
   };
 }
 
-function listPosesToTry(stand: SceneFeature, headings: Polyline, isConcourseNormal: boolean): ParkingPoseToTry[] {
+function listPosesToTry(stand: SceneFeature, headings: Polyline, isSquareToConcourse: boolean): ParkingPoseToTry[] {
   const largest = normalizeMaxAircraft(stand.max_aircraft);
   if (aircraftFamilyOf(largest) === 'Unknown') return [];
   const { span, length } = aircraftProfileFor(largest);
@@ -182,14 +182,14 @@ function listPosesToTry(stand: SceneFeature, headings: Polyline, isConcourseNorm
       return {
         standRecord: {
           ...stand,
-          placement: LIKE_REMOTE_STAND,
+          placement: REMOTE_STAND_PLACEMENT,
           stand_heading: heading,
           max_span: span,
           max_length: length,
           center,
         },
         shiftBackM,
-        isConcourseNormal,
+        isSquareToConcourse,
       };
     }),
   );

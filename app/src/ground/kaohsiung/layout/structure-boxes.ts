@@ -69,7 +69,8 @@ function meetsPart(structure: StructureBox, parts: readonly FootprintPart[]): bo
  * Returns the meshes of an object and its children. Leaves out the city, and merged meshes, which only repeat others.
  */
 function structureMeshes(object: Object3D, found: InstancedMesh[] = []): InstancedMesh[] {
-  if (object.userData['cityContext'] || object.userData['drawnTogether']) return found;
+  const { cityContext: isOutsideAirport, drawnTogether: isMergedCopy } = object.userData;
+  if (isOutsideAirport || isMergedCopy) return found;
   if ((object as Mesh).isMesh) found.push(object as InstancedMesh);
   for (const child of object.children) structureMeshes(child, found);
   return found;

@@ -115,7 +115,7 @@ export function addTurbopropEnvelope(footprint: EnvelopedFootprint): EnvelopedFo
  * Creates a function that returns the complete footprint of an aircraft type at a pose. Each call overwrites the last
  * result, so that nothing is allocated.
  */
-export function createSharedFootprintMover() {
+export function createReusedFootprintPlacer() {
   const moveFootprintOf = new Map<string, ReturnType<typeof createMovingFootprint>>();
   return (model: string, x: number, z: number, ux: number, uz: number): EnvelopedFootprint => {
     let moveFootprint = moveFootprintOf.get(model);
@@ -134,7 +134,7 @@ export function createSharedFootprintMover() {
 
 /** Like `addTurbopropEnvelope`, but each call overwrites the last result, so that nothing is allocated. */
 export function createTurbopropEnvelopeAdder(): (footprint: EnvelopedFootprint) => Footprint {
-  const envelopedFootprintAt = createSharedFootprintMover();
+  const envelopedFootprintAt = createReusedFootprintPlacer();
   return (footprint) => {
     const { model, center, u: direction, turbopropEnvelope: hasEnvelope } = footprint;
     const isTurboprop = turbopropPartsOf(model) !== null;

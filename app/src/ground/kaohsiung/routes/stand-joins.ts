@@ -121,12 +121,8 @@ const pairsOf = (model: string, ...stands: string[]) => stands.map((stand) => ({
 
 /** The aircraft types and stands for which a pushback and a taxi to a holding point exist. */
 export const kaohsiungDepartureStands: readonly Pick<StandJoin, 'model' | 'stand'>[] = [
-  ...pairsOf('AT76', '12'),
-  ...pairsOf('A320', '12'),
-  ...pairsOf('B738', '34'),
-  ...pairsOf('B77W', '516'),
-  ...pairsOf('AT76', '13', '23', '29', '34'),
-  ...pairsOf('A320', '13', '34', '516'),
-  ...pairsOf('B738', '35', '516'),
-  ...pairsOf('B77W', '522'),
+  ...pairsOf('AT76', '12', '13', '23', '29', '34'),
+  ...pairsOf('A320', '12', '13', '34', '516'),
+  ...pairsOf('B738', '34', '35', '516'),
+  ...pairsOf('B77W', '516', '522'),
 ];

@@ -13,7 +13,8 @@ const PIER_LANE = { id: 'TWY-OSM-102244714', cutAt: 10 };
 
 export function kaohsiungTaxiwaysFor({ taxiways }: Pick<AirportSceneData, 'taxiways'>, model: string): Taxiway[] {
   const paved = taxiways.filter(isPaved);
-  if (aircraftFamilyOf(model) === 'ATR72') return paved;
+  const mayUseWholePierLane = aircraftFamilyOf(model) === 'ATR72';
+  if (mayUseWholePierLane) return paved;
   return paved.flatMap((taxiway) => {
     if (taxiway.id !== PIER_LANE.id) return [taxiway];
     const pieces = [taxiway.points.slice(0, PIER_LANE.cutAt), taxiway.points.slice(PIER_LANE.cutAt)];
