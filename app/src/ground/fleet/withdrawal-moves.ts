@@ -15,7 +15,7 @@ import type { Clock, PathSearch, SearchStatus } from '../routing/search';
 import { createWayOutSearch } from '../routing/way-out-search';
 import { canDriveClearOfAircraft, posesAlong } from '../routing/way-through';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
-import { createStraighteningTest } from '../vehicles/bent-train';
+import { createTestWhileTrainStraightens } from '../vehicles/bent-train';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import type { MaterialFade } from '../vehicles/material-fade';
@@ -315,7 +315,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    * undefined farther on, and for all other vehicles.
    */
   const straighteningTestFor = (record: WithdrawalRecord) =>
-    createStraighteningTest(record.object, isPointFree && ((point) => isPointFree(point, record)));
+    createTestWhileTrainStraightens(record.object, isPointFree && ((point) => isPointFree(point, record)));
 
   function searchWayOutOfAircraftPath(record: WithdrawalRecord): void {
     if (!aircraftPaths) return;

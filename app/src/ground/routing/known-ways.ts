@@ -188,8 +188,8 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     const [before, last] = knownBoxes.slice(-2);
     const willStand = !last || distance(before.box.center, last.box.center) < MIN_STEP_M;
     if (!willStand || !pushedBack.has(object)) return [];
-    const lastReportInS = history[history.length - 1].observed_at - shownAt;
-    return predictStraight(last?.box ?? boxOfModel(object, boxAt), TAXI_START_MPS, lastReportInS);
+    const secondsUntilLastReportIsShown = history[history.length - 1].observed_at - shownAt;
+    return predictStraight(last?.box ?? boxOfModel(object, boxAt), TAXI_START_MPS, secondsUntilLastReportIsShown);
   }
 
   return {
@@ -253,12 +253,12 @@ function plannedPath(plan: ModelledPlan, boxAt: BoxAt): TimedBox[] {
 const boxOfModel = ({ position: { x, z }, rotation }: Object3D, boxAt: BoxAt): OrientedBox => boxAt([x, z], rotation.y);
 
 /** Predicts the path of an aircraft without newer reports: straight ahead at the same speed. */
-function predictStraight({ center, axes, half }: OrientedBox, speedMps: number, fromS = 0): TimedBox[] {
-  const at = (inS: number): TimedBox => {
-    const [x, z] = axes[0].map((part, axis) => center[axis] + inS * speedMps * part);
-    return { afterS: fromS + inS, box: { center: [x, z], axes, half }, isPredicted: inS > 0 };
+function predictStraight({ center, axes, half }: OrientedBox, speedMps: number, startsAfterS = 0): TimedBox[] {
+  const boxAfter = (seconds: number): TimedBox => {
+    const [x, z] = axes[0].map((part, axis) => center[axis] + seconds * speedMps * part);
+    return { afterS: startsAfterS + seconds, box: { center: [x, z], axes, half }, isPredicted: seconds > 0 };
   };
-  return extendStraight([at(0), at(STEP_S)]);
+  return extendStraight([boxAfter(0), boxAfter(STEP_S)]);
 }
 
 /** Extends a path beyond the last report: straight ahead at the same speed. */

@@ -39,7 +39,7 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
    */
   const triangles: number[] = [];
   const cells = createPlanCells(CELL_M, (): number[] => []);
-  const add = (a: Vector3, b: Vector3, c: Vector3) => {
+  const addTriangle = (a: Vector3, b: Vector3, c: Vector3) => {
     if (Math.max(a.y, b.y, c.y) <= GROUND_M) return;
     const points = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const vertical = Math.abs((b.z - c.z) * (a.x - c.x) + (c.x - b.x) * (a.z - c.z)) < EDGE_ON;
@@ -51,7 +51,7 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
     if ((part as Mesh).isMesh) meshes.push(part as Mesh);
   });
   for (const mesh of meshes) {
-    readTriangles(mesh, add);
+    readTriangles(mesh, addTriangle);
     yield;
   }
 

@@ -53,20 +53,25 @@ export function canDriveClearOfAircraft(
 }
 
 /**
- * Returns the poses of a vehicle that drives along a route from `start`. With a `step` of −1, the vehicle drives back
+ * Returns the poses of a vehicle that drives along a route from `start`. With a `indexStep` of −1, the vehicle drives back
  * along the route.
  */
-export function posesAlong(start: GroundPose, route: readonly GroundPose[], from: number, step = 1): PoseAfter {
-  let place = start;
-  let index = from;
+export function posesAlong(
+  start: GroundPose,
+  route: readonly GroundPose[],
+  firstIndex: number,
+  indexStep = 1,
+): PoseAfter {
+  let lastPose = start;
+  let index = firstIndex;
   let driven = 0;
   return (metres) => {
-    for (; driven < metres; index += step) {
+    for (; driven < metres; index += indexStep) {
       const next = route[index];
       if (!next) return null;
-      driven += distance(place.point, next.point);
-      place = next;
+      driven += distance(lastPose.point, next.point);
+      lastPose = next;
     }
-    return place;
+    return lastPose;
   };
 }

@@ -9,7 +9,7 @@ import { distanceToAircraft } from '../routing/aircraft-clearance';
 import { SERVICES_SEEN_M } from '../vehicles/kinds';
 import { copyGroundPose, createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { tagOwner } from './actors';
-import { retreatTug, serveCrewMember, serveTug, showTowBar, towPoseAt } from './nose-crew';
+import { coupledTugPoseAt, retreatTug, serveCrewMember, serveTug, showTowBar } from './nose-crew';
 import { dismissSideVehicles, dispatchOptionsFor, followDispatch, standByForDispatch } from './pushback-dispatch';
 import {
   type AircraftServiceEntry,
@@ -80,7 +80,10 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   /**
    * Finds the service entry of a flight, or creates it. Connects the entry to the model that now shows the aircraft.
    */
-  function assignEntry(aircraft: ServicedAircraft, known: AircraftServiceEntry | undefined): AircraftServiceEntry {
+  function assignEntry(
+    aircraft: ServicedAircraft,
+    previousEntry: AircraftServiceEntry | undefined,
+  ): AircraftServiceEntry {
     const { object } = aircraft;
     const row = serviceRowOf(aircraft);
     const key = serviceKeyOf(aircraft);
@@ -88,12 +91,12 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
       [...entries.values()].find(({ serviceRow }) => isSameServiceFlight(serviceRow, row)) ??
       entries.get(key) ??
       createServiceEntry(key, object, ownerTagsOf(aircraft));
-    if (known && known !== entry) detachFromAircraft(known);
+    if (previousEntry && previousEntry !== entry) detachFromAircraft(previousEntry);
     detachFromAircraft(entry);
     entries.set(entry.key, entry);
     byModel.set(object, entry);
     layer.add(entry.root);
-    if (hasJumped(entry, object)) withdrawAll(entry);
+    if (isNewOrHasJumped(entry, object)) withdrawAll(entry);
     entry.aircraft = object;
     entry.profile = object.userData.profile;
     entry.owner = ownerTagsOf(aircraft);
@@ -104,7 +107,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   function installDispatchCallbacks(entry: AircraftServiceEntry): void {
     flagsOf(entry).serviceDispatchOptions = (at) => dispatchOptionsFor(apron, entry, at);
-    if (apron.fleet) flagsOf(entry).serviceFleetDispatchStart = (at) => towPoseAt(entry, at);
+    if (apron.fleet) flagsOf(entry).serviceFleetDispatchStart = (at) => coupledTugPoseAt(entry, at);
   }
 
   /** Disconnects an entry from the model of its aircraft, and removes the service flags there. */
@@ -114,7 +117,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     for (const flag of FLAGS) delete entry.aircraft.userData[flag];
   }
 
-  const hasJumped = (entry: AircraftServiceEntry, object: Object3D): boolean =>
+  const isNewOrHasJumped = (entry: AircraftServiceEntry, object: Object3D): boolean =>
     entry.lastTime === undefined || distance(groundPoseOf(object, pose).point, entry.ownerPose.point) > JUMP_M;
 
   function withdrawAll(entry: AircraftServiceEntry): void {
@@ -139,17 +142,17 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
    */
   function followReplacedAircraft(present: readonly ServicedAircraft[]): void {
     for (const record of apron.retirement.records) {
-      const leftAircraft = record.reference as Object3D;
+      const servedAircraft = record.reference as Object3D;
       let replacement: Object3D | undefined;
       for (const { object } of present) {
-        if (object === leftAircraft) replacement = leftAircraft;
+        if (object === servedAircraft) replacement = servedAircraft;
         else if (
           !replacement &&
-          distance(groundPoseOf(object, pose).point, groundPoseOf(leftAircraft, place).point) < JUMP_M
+          distance(groundPoseOf(object, pose).point, groundPoseOf(servedAircraft, place).point) < JUMP_M
         )
           replacement = object;
       }
-      if (!replacement || replacement === leftAircraft) continue;
+      if (!replacement || replacement === servedAircraft) continue;
       record.reference = replacement;
       record.profile = replacement.userData.profile;
     }
@@ -184,7 +187,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     // The marshaller and the wing walker come first, because the tug must drive around them.
     const hasMarshal = serveCrewMember(apron, entry, 'marshal', plan, time, dt);
     const hasWingWalker = serveCrewMember(apron, entry, 'wing', plan, time, dt);
-    const isCoupled = serveTug(apron, entry, plan.tug ? 0 : plan.tugInS, dt);
+    const isCoupled = serveTug(apron, entry, plan.tug ? 0 : plan.secondsUntilTugIsNeeded, dt);
     serveSideVehicles(apron, entry, plan, time, dt);
     const flags = flagsOf(entry);
     flags.dispatchServiceClear = isServiceAreaClear(entry);
@@ -192,7 +195,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     flags.serviceFleetPushReady = !plan.tug || (isCoupled && flags.dispatchServiceClear && flags.serviceCrewReady);
   }
 
-  function serveDispatch(entry: AircraftServiceEntry, dispatch: GroundDispatchState, time: number, dt: number): void {
+  function servePushback(entry: AircraftServiceEntry, dispatch: GroundDispatchState, time: number, dt: number): void {
     const flags = flagsOf(entry);
     if (dispatch.phase === 'planning') {
       standByForDispatch(apron, entry, time);
@@ -219,27 +222,27 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     if (isTooLateForTug) return;
     const entry = entryFor(aircraft);
     // After a pause without frames, the aircraft may be at another place. Its vehicles and crew are then sent away.
-    if (!isBeingPushed && hasJumped(entry, object)) {
+    if (!isBeingPushed && isNewOrHasJumped(entry, object)) {
       withdrawAll(entry);
       groundPoseOf(object, entry.standPose);
     }
     copyGroundPose(groundPoseOf(object, pose), entry.ownerPose);
     entry.serviceRow = serviceRowOf(aircraft);
-    entry.servedAt = frame;
+    entry.lastServedFrame = frame;
     const isNear = !camera || camera.position.distanceTo(object.position) < SERVICES_SEEN_M;
     entry.root.visible = isNear && (!aircraft.flight || object.parent?.visible !== false);
     const dt = time - (entry.lastTime ?? time);
     entry.lastTime = time;
-    if (plan.groundDispatch) serveDispatch(entry, plan.groundDispatch, time, dt);
+    if (plan.groundDispatch) servePushback(entry, plan.groundDispatch, time, dt);
     else serveTurnaround(entry, plan, time, dt);
   }
 
   /**
    * Called at the end of a frame. Sends vehicles and people away from all aircraft that were not served in this frame.
    */
-  function windDown(time: number): void {
+  function dismissUnservedEntries(time: number): void {
     for (const entry of entries.values()) {
-      if (entry.servedAt === frame) continue;
+      if (entry.lastServedFrame === frame) continue;
       const dt = time - (entry.lastTime ?? time);
       entry.lastTime = time;
       entry.tow.visible = false;
@@ -256,7 +259,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     entries,
     followReplacedAircraft,
     serve,
-    windDown,
+    windDown: dismissUnservedEntries,
     dispose(): void {
       for (const entry of entries.values()) removeEntry(entry);
     },

@@ -44,7 +44,7 @@ const CREW_A_TUG = 2;
  * Maximum number of search iterations in a frame for vehicles that are leaving, and for the crews of pushbacks. All
  * other iterations are for the fleet.
  */
-const SHARE_OF_FRAME = 8;
+const MAX_DISPATCH_ITERATIONS = 8;
 const NEAR_GROUND_M = 30;
 /** After a longer pause than this, the vehicles of the fleet start again in their bays. */
 const CONTINUES_AFTER_S = 30;
@@ -220,7 +220,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const nextExit = createRoundRobin<AircraftServiceEntry>(
     ({ fuel, baggage }) => isPending(fuel.exit?.search) || isPending(baggage.exit?.search),
   );
-  const optionsForLeavingVehicles = { time: 0, enabled: true, routingBudget: SHARE_OF_FRAME };
+  const optionsForLeavingVehicles = { time: 0, enabled: true, routingBudget: MAX_DISPATCH_ITERATIONS };
   const forFleet = { now: 0, routingBudget: 0, lighting: true, isAfterPause: true };
   let lastTime: number | undefined;
   let settlingS = SETTLING_S; // opening the page counts as the end of a pause
@@ -242,13 +242,13 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
    */
   function advanceAircraftSearches(iterationsPerFrame: number): number {
     const dispatchRouting = nextDispatch(entries)?.dispatchRouting;
-    const usedForDispatch = dispatchRouting?.step(Math.min(SHARE_OF_FRAME, iterationsPerFrame)) ?? 0;
+    const usedForDispatch = dispatchRouting?.step(Math.min(MAX_DISPATCH_ITERATIONS, iterationsPerFrame)) ?? 0;
     const unused = iterationsPerFrame - usedForDispatch;
     const entry = vehiclePools && unused > 0 ? nextExit(entries) : undefined;
     if (!entry) return unused;
     const slot = isPending(entry.baggage.exit?.search) ? entry.baggage : entry.fuel;
     const exitSearchStatus = slot.exit!.search.step(unused);
-    slot.fits = exitSearchStatus === 'ready';
+    slot.hasFreeSpot = exitSearchStatus === 'ready';
     return 0;
   }
 

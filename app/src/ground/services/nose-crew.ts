@@ -45,8 +45,8 @@ const noseGearPoseOf = (entry: AircraftServiceEntry, at = entry.ownerPose): Grou
   offsetPose(at, serviceSpotsOf(entry.profile).noseGear, 0, 0, noseGearPose);
 
 /** Returns the pose of the coupled tug when the aircraft is at the pose `at`. */
-export const towPoseAt = (entry: AircraftServiceEntry, at: GroundPose, into?: TowPose): TowPose =>
-  followTowPose(entry.tugPose, noseGearPoseOf(entry, at).point, at.yaw, TOW_BAR_M, 0, into);
+export const coupledTugPoseAt = (entry: AircraftServiceEntry, aircraftPose: GroundPose, into?: TowPose): TowPose =>
+  followTowPose(entry.tugPose, noseGearPoseOf(entry, aircraftPose).point, aircraftPose.yaw, TOW_BAR_M, 0, into);
 
 export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void {
   const tug = entry.tug.object;
@@ -93,7 +93,7 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: numb
   const needsCouplingPose = fleet?.jobs.has(tug) ? hasFailedAgain : !entry.tugPose;
   if (fleet && needsCouplingPose) entry.tugPose = findTugPoseAtNose(apron, entry, tug);
   entry.tugFailures = failures;
-  const pose = towPoseAt(entry, entry.ownerPose, entry.tugPose ?? undefined);
+  const pose = coupledTugPoseAt(entry, entry.ownerPose, entry.tugPose ?? undefined);
   entry.tugPose = pose;
   const appearsAtNose = !fleet && !tug.visible;
   tug.visible = appearsAtNose
@@ -145,7 +145,7 @@ export function serveCrewMember(
   const slot = entry[role];
   const spots = serviceSpotsOf(entry.profile)[role];
   // A new person takes the first free spot. A person who is already there keeps the same spot.
-  for (let index = figure.visible ? slot.spot : 0; index < spots.length; index++) {
+  for (let index = figure.visible ? slot.spotIndex : 0; index < spots.length; index++) {
     const aircraft = layout ? setGroundPose(post, layout.center[0], layout.center[1], layout.yaw) : entry.ownerPose;
     offsetPose(aircraft, spots[index][0], spots[index][1], Math.PI, post);
     stepCrewWalk(figure.visible ? slot.motion : null, post.point, post.yaw, dt, walk);
@@ -158,7 +158,7 @@ export function serveCrewMember(
       motion.speed = walk.speed;
       motion.walkingSpeed = walk.walkingSpeed;
       motion.distance = walk.distance;
-      slot.spot = index;
+      slot.spotIndex = index;
       figure.visible = true;
       applyGroundPose(figure, motion);
       animateCrewFigure(figure, motion, time);

@@ -105,12 +105,12 @@ export function createPlacementTest({
   pavement,
   supports,
   coarse = false,
-  aircraft: everyone,
+  aircraft: allAircraft,
   actors: allActors,
   isPresent,
   leaving,
 }: PlacementTestOptions): PlacementTest {
-  const apron = { aircraft: everyone, actors: allActors };
+  const apron = { aircraft: allAircraft, actors: allActors };
   let nearby: { aircraft: readonly ServicedAircraft[]; actors: readonly Actor[] } = apron;
   const outline = createOrientedBox();
   const nextTrainBoxes = newTrainBoxes();
@@ -279,14 +279,14 @@ export function createPlacementTest({
     return isClearOfActors(box, kind, actor, options, margin, partIndex);
   }
 
-  function updateNeighbourhood(place: PlanPoint, near: Neighbourhood): Neighbourhood {
-    if (near.center && distance(near.center, place) <= NEIGHBOURHOOD_M) return near;
+  function updateNeighbourhood(place: PlanPoint, neighbourhood: Neighbourhood): Neighbourhood {
+    if (neighbourhood.center && distance(neighbourhood.center, place) <= NEIGHBOURHOOD_M) return neighbourhood;
     const isNear = ({ position: { x, z } }: Object3D, reach: number) =>
       Math.abs(place[0] - x) <= reach + NEIGHBOURHOOD_M && Math.abs(place[1] - z) <= reach + NEIGHBOURHOOD_M;
-    near.center = [place[0], place[1]];
-    near.aircraft = everyone.filter(({ object }) => isNear(object, REACH_M.aircraft));
-    near.actors = allActors.filter(({ object }) => isNear(object, REACH_M.actor) && isPresent(object));
-    return near;
+    neighbourhood.center = [place[0], place[1]];
+    neighbourhood.aircraft = allAircraft.filter(({ object }) => isNear(object, REACH_M.aircraft));
+    neighbourhood.actors = allActors.filter(({ object }) => isNear(object, REACH_M.actor) && isPresent(object));
+    return neighbourhood;
   }
 
   function isSomebodyLeavingNearby(

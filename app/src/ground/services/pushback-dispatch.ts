@@ -5,7 +5,7 @@ import { distance, type PlanPoint } from '../../core/plan';
 import { createDispatchRouting, DISPATCH_ROLES, type DispatchRole } from '../routing/dispatch-routing';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, offsetPose } from '../vehicles/motion';
-import { CREW_APPEARS, showTowBar, towPoseAt } from './nose-crew';
+import { CREW_APPEARS, coupledTugPoseAt, showTowBar } from './nose-crew';
 import type { PlacementOptions } from './placement-rules';
 import {
   type AircraftServiceEntry,
@@ -107,7 +107,7 @@ export function standByForDispatch(apron: Apron, entry: AircraftServiceEntry, ti
 
 /** Requests a tug. Shows it at the aircraft's nose when it has arrived. */
 function bringTug(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void {
-  const coupledPose = towPoseAt(entry, entry.ownerPose);
+  const coupledPose = coupledTugPoseAt(entry, entry.ownerPose);
   const hasArrived = requestVehicle(apron, entry, 'tug', coupledPose);
   if (!hasArrived || !apron.canPlace(coupledPose.point, coupledPose.yaw, 'tug', tug, entry.aircraft)) return;
   entry.tugPose = coupledPose;

@@ -15,7 +15,7 @@ const NOSE_WHEEL = 0.34; // share of the aircraft's length, ahead of its middle
 /** A pushback begins when an aircraft reverses faster than `from`. It ends when the aircraft is slower than `to`. */
 const PUSH_KMH = { from: STANDS.slowerThanKmh, to: 1 };
 const TAXIES_KMH = 20;
-const READY_S = 1;
+const SECONDS_WHEN_READY = 1;
 export const PUSHBACK_PLAN: ServicePlan = { phase: '後推推估', tug: true, marshal: true };
 
 /**
@@ -37,7 +37,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
    * Returns the parking position at the nearest stand that suits the aircraft. `refs` limits the choice to these
    * stands.
    */
-  function nearestServiceStand(
+  function nearestParkingPosition(
     object: Object3D,
     { length, span }: AircraftProfile,
     row: ScheduleRow,
@@ -63,12 +63,12 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     const allowedStandRefs = gate?.stand && (gate.candidate_stands ?? []);
     const isAt = (place: PlanPoint | null | undefined) =>
       Boolean(place && distance(place, groundPoseOf(object).point) <= STANDS.withinM);
-    if (!isAt(gate?.stand) && !isAt(nearestServiceStand(object, object.userData.profile, row, allowedStandRefs)))
+    if (!isAt(gate?.stand) && !isAt(nearestParkingPosition(object, object.userData.profile, row, allowedStandRefs)))
       return null;
     const seconds = expectedTimeMs(row) / 1000 - time;
     if (row.kind !== 'departure') return arrivedServicePlan(seconds);
     // A late aircraft stays ready for its pushback.
-    return turnaroundPhase(isOverdue(row, seconds * 1000) ? READY_S : seconds);
+    return turnaroundPhase(isOverdue(row, seconds * 1000) ? SECONDS_WHEN_READY : seconds);
   }
 
   return function planFor(aircraft: ServicedAircraft, time: number): ServicePlan | null {

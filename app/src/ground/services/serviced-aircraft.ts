@@ -85,15 +85,15 @@ let callCount = 0;
  * schedule.
  */
 export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
-  everyone: readonly Aircraft[],
+  allAircraft: readonly Aircraft[],
   into: Aircraft[] = [],
 ): Aircraft[] {
   if (lastListedInCall.size > MAX_REMEMBERED) lastListedInCall.clear();
   callCount++;
   let count = 0;
-  for (const aircraft of everyone)
+  for (const aircraft of allAircraft)
     if (!aircraft.flight && isShown(aircraft) && markFlightAsListed(aircraft)) into[count++] = aircraft;
-  for (const aircraft of everyone)
+  for (const aircraft of allAircraft)
     if (aircraft.flight && isShown(aircraft) && markFlightAsListed(aircraft)) into[count++] = aircraft;
   into.length = count;
   return into;

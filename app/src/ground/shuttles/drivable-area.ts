@@ -29,7 +29,7 @@ type Capsule = { a: PlanPoint; b: PlanPoint; radius: number };
 
 const BUS = { halfLength: 4.6, halfWidth: 1.4, minY: 0.2, maxY: 3.7 };
 const CIRCLE_CORNERS = 12;
-const ROAD = { usualM: 6, minRadiusM: 2.5, fromApronM: 80, drawsFromM: 8 };
+const ROAD = { usualM: 6, minRadiusM: 2.5, fromApronM: 80, attractsWithinM: 8 };
 const OUTLINE_STEP_M = 3;
 const CELL_M = 32;
 const NOBODY: readonly Footprint[] = [];
@@ -72,10 +72,10 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
     aprons: surfaceLayout?.aprons.map(([points, ...holes]) => ({ points, holes })) ?? aprons,
   });
   const isOnApron = (point: PlanPoint) => paving.available && paving.point(point);
-  const edges = aprons.map(({ points }) => ({ points, bounds: boundsOf(points) }));
+  const apronOutlines = aprons.map(({ points }) => ({ points, bounds: boundsOf(points) }));
   const isNearApron = ([x, z]: PlanPoint) =>
     isOnApron([x, z]) ||
-    edges.some(
+    apronOutlines.some(
       ({ points, bounds }) =>
         boundsOverlapBox(bounds, x, z, ROAD.fromApronM) &&
         points.some((a, index) => distanceToSegment(a, points[(index + 1) % points.length], x, z) <= ROAD.fromApronM),
@@ -89,7 +89,8 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
     for (const [index, b] of points.slice(1).entries()) {
       const a = points[index];
       if (!isNearApron([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2])) continue;
-      for (const cell of cells.overlapping(boundsOf([a, b], radius + ROAD.drawsFromM))) cell.push({ a, b, radius });
+      for (const cell of cells.overlapping(boundsOf([a, b], radius + ROAD.attractsWithinM)))
+        cell.push({ a, b, radius });
     }
     yield;
   }
@@ -110,7 +111,7 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
       for (const { a, b, radius } of cells.at(...point) ?? []) {
         const place = lerpPlanPoint(a, b, projectOntoSegment(a, b, ...point));
         const away = distance(place, point);
-        if (away <= radius + ROAD.drawsFromM && away < nearest.distance) nearest = { place, distance: away };
+        if (away <= radius + ROAD.attractsWithinM && away < nearest.distance) nearest = { place, distance: away };
       }
       return nearest.place;
     },

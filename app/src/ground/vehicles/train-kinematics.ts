@@ -29,7 +29,7 @@ const SUB_STEP = { m: 0.05, rad: 0.02 };
 const SOLVER_ROUNDS = 6;
 const ROUNDING_RAD = 0.002;
 const JUMP_TOLERANCE = { m: 0.005, rad: 0.003 };
-const NONE = 1e-9;
+const NEGLIGIBLE = 1e-9;
 
 const unitSize = (index: number) => (index === 0 ? TRACTOR : CART);
 const unitOf = ({ tractor, carts }: BaggageTrainState, index: number) => (index === 0 ? tractor : carts[index - 1]);
@@ -61,9 +61,9 @@ export function trainUnitBoxes(state: BaggageTrainState, margin: number, into = 
 
 /** Moves the tractor to a pose. The carts follow like trailers. Returns null if they cannot follow. */
 export function advanceBaggageTrain(state: BaggageTrainState, point: PlanPoint, yaw: number): TrainMove | null {
-  const move = measureMove(state, point, yaw);
+  const move = planMove(state, point, yaw);
   if (!move) return null;
-  if (move.isNone) return { state, swept: [state] };
+  if (move.isNegligible) return { state, swept: [state] };
   const steps = stepCountOf(move);
   const swept: BaggageTrainState[] = [];
   let last = state;
@@ -81,9 +81,9 @@ const scratchStates = [newState(0), newState(0)];
 
 /** Like `advanceBaggageTrain`, but only returns the last state. The next call overwrites it. */
 function stateAfterMove(state: BaggageTrainState, { point, yaw }: GroundPose): BaggageTrainState | null {
-  const move = measureMove(state, point, yaw);
+  const move = planMove(state, point, yaw);
   if (!move) return null;
-  if (move.isNone) return state;
+  if (move.isNegligible) return state;
   const steps = stepCountOf(move);
   let last = state;
   for (let step = 1; step <= steps; step++) {
@@ -105,9 +105,9 @@ export function followBaggageTrainPath(
   point: PlanPoint,
   yaw: number,
 ): TrainMove | null {
-  const move = reference && measureMove(state, point, yaw);
+  const move = reference && planMove(state, point, yaw);
   if (!move) return null;
-  if (move.isNone) return { state, swept: [state] };
+  if (move.isNegligible) return { state, swept: [state] };
   const steps = Math.max(1, Math.ceil(move.distance / SUB_STEP.m));
   const tractorStepM = move.distance / steps;
   const maxCartStepM = 2 * tractorStepM + JUMP_TOLERANCE.m;
@@ -130,11 +130,16 @@ export function followBaggageTrainPath(
 }
 
 /** Returns the length and the turn of a move. Returns null if the move is too long or too sharp for one step. */
-function measureMove({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) {
+function planMove({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) {
   const moved = distance(tractor.point, point);
   const turn = Math.abs(wrapAngle(yaw - tractor.yaw));
   if (!(moved <= MAX_MOVE_M && turn <= TIGHTEST_RAD_PER_M * moved + ROUNDING_RAD)) return null;
-  return { to: copyGroundPose({ point, yaw }), distance: moved, turn, isNone: moved < NONE && turn < NONE };
+  return {
+    to: copyGroundPose({ point, yaw }),
+    distance: moved,
+    turn,
+    isNegligible: moved < NEGLIGIBLE && turn < NEGLIGIBLE,
+  };
 }
 
 const stepCountOf = ({ distance, turn }: { distance: number; turn: number }): number =>
@@ -165,7 +170,7 @@ function pullCarts(from: BaggageTrainState, into: BaggageTrainState): boolean {
     const jointAngle = Math.abs(wrapAngle(yaw - leader.yaw));
     if (jointAngle > WIDEST_JOINT_RAD) return false;
     // Tiny angles are set to 0. Otherwise rounding errors would grow while a straight train reverses.
-    hitchNow.yaw = jointAngle < NONE ? leader.yaw : yaw;
+    hitchNow.yaw = jointAngle < NEGLIGIBLE ? leader.yaw : yaw;
     offsetPose(hitchNow, -DRAWBAR_M, 0, 0, into.carts[index]);
   }
   return !foldsIntoItself(into);
