@@ -135,7 +135,8 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
 
   function addApron(ring: Polyline, holes: readonly Polyline[] = []): void {
     for (const [cell, area] of splitIntoCells([ring, ...holes])) {
-      cell.isFullyPaved ||= area.edges.length === 0;
+      const coversWholeCell = area.edges.length === 0;
+      cell.isFullyPaved ||= coversWholeCell;
       cell.aprons.push(area);
       cell.seams.push(...area.edges);
     }
@@ -155,15 +156,15 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     const strip = { a, b, half: (road.width ?? USUAL_ROAD_M) / 2 };
     for (const cell of cellsAlong(strip)) cell.roads.push(strip);
   }
-  const available = Boolean(data.aprons?.length);
+  const hasMappedAprons = Boolean(data.aprons?.length);
 
   function isPaved(point: PlanPoint): boolean {
     const x = point[0];
     const z = point[1];
     const cell = cells.at(x, z);
-    if (!cell) return !available;
+    if (!cell) return !hasMappedAprons;
     if (isInAnyArea(cell.buildings, cell.referencePoint, x, z)) return false;
-    if (cell.isFullyPaved || !available) return true;
+    if (cell.isFullyPaved || !hasMappedAprons) return true;
     return (
       isInAnyArea(cell.aprons, cell.referencePoint, x, z) ||
       isOnAnyStrip(cell.roads, x, z) ||
@@ -183,18 +184,29 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
 
   function isPosePaved(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
     const size = serviceSizeOf(kind);
-    if (isCrew(kind)) {
-      // A person stands on a square that must be paved at all four corners.
-      const [x, z] = point;
-      const { half } = size;
-      return (
-        isPavedAt(x - half, z - half) &&
-        isPavedAt(x + half, z - half) &&
-        isPavedAt(x - half, z + half) &&
-        isPavedAt(x + half, z + half)
-      );
-    }
-    if (margin > 0 && !isPosePaved(point, yaw, kind)) return false;
+    if (isCrew(kind)) return isSquarePaved(point, size.half);
+    // The sides of the area with the margin may be paved while the ground under the vehicle itself is not.
+    if (margin > 0 && !areSidesPaved(point, yaw, size, 0)) return false;
+    return areSidesPaved(point, yaw, size, margin);
+  }
+
+  /** Whether the ground is paved at the four corners of the square on which a person stands. */
+  function isSquarePaved([x, z]: PlanPoint, half: number): boolean {
+    return (
+      isPavedAt(x - half, z - half) &&
+      isPavedAt(x + half, z - half) &&
+      isPavedAt(x - half, z + half) &&
+      isPavedAt(x + half, z + half)
+    );
+  }
+
+  /** Whether the ground is paved along both sides of a vehicle, at the distance `margin`. */
+  function areSidesPaved(
+    point: PlanPoint,
+    yaw: number,
+    size: ReturnType<typeof serviceSizeOf>,
+    margin: number,
+  ): boolean {
     const front = size.front + margin;
     const cos = Math.cos(yaw);
     const sin = Math.sin(yaw);
@@ -235,13 +247,14 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     return true;
   }
 
-  return { available, point: isPaved, pose: isPosePaved, rectangle: isBoxPaved, isClearOfWalls };
+  return { available: hasMappedAprons, point: isPaved, pose: isPosePaved, rectangle: isBoxPaved, isClearOfWalls };
 }
 
 /** Returns the outlines of a building and of its parts, as far as they are on the ground. */
 function outlinesOnGround({ kind, points, base_height, parts = [] }: SceneFeature): Polyline[] {
   const isLow = (base = 0) => base < RAISED.clearFromM;
-  if (!BUILDINGS.has(kind) && !(RAISED.kinds.has(kind) && isLow(base_height))) return [];
+  const reachesGround = BUILDINGS.has(kind) || (RAISED.kinds.has(kind) && isLow(base_height));
+  if (!reachesGround) return [];
   const blocks = parts.filter((part) => isLow(part.base_height)).map((part) => part.points);
   return [points ?? [], ...blocks].filter((outline) => outline.length > 2);
 }

@@ -29,14 +29,14 @@ const TOLL = { blocked: 25, besideBlocked: 2 };
 export function createRouteGuide(
   origin: PlanPoint,
   goals: readonly PlanPoint[],
-  canPoint: (point: PlanPoint) => boolean,
+  isPointFree: (point: PlanPoint) => boolean,
   clock: Clock,
 ): RouteGuide {
   const [goal] = goals;
   const bounds = boundsOf([origin, ...goals], AROUND_M);
   const open = createCostQueue<Cell>();
   const costs = createLatticeMap<number>();
-  const free = createLatticeMap<boolean>();
+  const freeCells = createLatticeMap<boolean>();
   const cellPoint: [number, number] = [0, 0];
   const originKey = latticeKey((origin[0] - goal[0]) / CELL_M, (origin[1] - goal[1]) / CELL_M);
   let knownCost = 0;
@@ -48,11 +48,11 @@ export function createRouteGuide(
   }
 
   function isFree(column: number, row: number): boolean {
-    let isCellFree = free.get(latticeKey(column, row));
+    let isCellFree = freeCells.get(latticeKey(column, row));
     if (isCellFree === undefined) {
       cellPoint[0] = goal[0] + column * CELL_M;
       cellPoint[1] = goal[1] + row * CELL_M;
-      free.set(latticeKey(column, row), (isCellFree = canPoint(cellPoint)));
+      freeCells.set(latticeKey(column, row), (isCellFree = isPointFree(cellPoint)));
     }
     return isCellFree;
   }

@@ -42,9 +42,11 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
   const addTriangle = (a: Vector3, b: Vector3, c: Vector3) => {
     if (Math.max(a.y, b.y, c.y) <= GROUND_M) return;
     const points = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
-    const vertical = Math.abs((b.z - c.z) * (a.x - c.x) + (c.x - b.x) * (a.z - c.z)) < EDGE_ON;
-    for (const cell of cells.overlapping(boundsOf(points))) cell.push(triangles.length);
-    triangles.push(...points.flat(), Math.min(a.y, b.y, c.y), Number(vertical));
+    const doubledPlanArea = Math.abs((b.z - c.z) * (a.x - c.x) + (c.x - b.x) * (a.z - c.z));
+    const isVertical = doubledPlanArea < EDGE_ON;
+    const triangleOffset = triangles.length;
+    for (const cell of cells.overlapping(boundsOf(points))) cell.push(triangleOffset);
+    triangles.push(...points.flat(), Math.min(a.y, b.y, c.y), Number(isVertical));
   };
   const meshes: Mesh[] = [];
   group.traverse((part) => {

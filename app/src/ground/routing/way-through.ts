@@ -45,7 +45,8 @@ export function canDriveClearOfAircraft(
     } else {
       const hasCrossedPath = hasEnteredPath;
       if (hasCrossedPath) return isFreeOfOthers(pose);
-      if (metres > LOOK.waitsBeforePathM) return true; // the vehicle can still stop before the next path of an aircraft
+      const canStopBeforeNextPath = metres > LOOK.waitsBeforePathM;
+      if (canStopBeforeNextPath) return true;
     }
   }
   const endsInPath = hasEnteredPath;
@@ -56,7 +57,7 @@ export function canDriveClearOfAircraft(
  * Returns the poses of a vehicle that drives along a route from `start`. With a `indexStep` of −1, the vehicle drives back
  * along the route.
  */
-export function posesAlong(
+export function createRouteWalker(
   start: GroundPose,
   route: readonly GroundPose[],
   firstIndex: number,

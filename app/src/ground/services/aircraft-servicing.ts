@@ -136,6 +136,16 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     entries.delete(entry.key);
   }
 
+  /** If an aircraft is no longer listed, returns the one that stands in its place now. */
+  function findReplacement(present: readonly ServicedAircraft[], servedAircraft: Object3D): Object3D | undefined {
+    for (const { object } of present) if (object === servedAircraft) return undefined;
+    const { point: formerPoint } = groundPoseOf(servedAircraft, place);
+    for (const { object } of present) {
+      if (distance(groundPoseOf(object, pose).point, formerPoint) < JUMP_M) return object;
+    }
+    return undefined;
+  }
+
   /**
    * Vehicles and people that are leaving an aircraft keep clear of its model. If another model has taken its place at
    * the stand, they must keep clear of that one.
@@ -143,16 +153,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   function followReplacedAircraft(present: readonly ServicedAircraft[]): void {
     for (const record of apron.retirement.records) {
       const servedAircraft = record.reference as Object3D;
-      let replacement: Object3D | undefined;
-      for (const { object } of present) {
-        if (object === servedAircraft) replacement = servedAircraft;
-        else if (
-          !replacement &&
-          distance(groundPoseOf(object, pose).point, groundPoseOf(servedAircraft, place).point) < JUMP_M
-        )
-          replacement = object;
-      }
-      if (!replacement || replacement === servedAircraft) continue;
+      const replacement = findReplacement(present, servedAircraft);
+      if (!replacement) continue;
       record.reference = replacement;
       record.profile = replacement.userData.profile;
     }
@@ -187,7 +189,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     // The marshaller and the wing walker come first, because the tug must drive around them.
     const hasMarshal = serveCrewMember(apron, entry, 'marshal', plan, time, dt);
     const hasWingWalker = serveCrewMember(apron, entry, 'wing', plan, time, dt);
-    const isCoupled = serveTug(apron, entry, plan.tug ? 0 : plan.secondsUntilTugIsNeeded, dt);
+    const secondsUntilTugIsNeeded = plan.tug ? 0 : plan.secondsUntilTugIsNeeded;
+    const isCoupled = serveTug(apron, entry, secondsUntilTugIsNeeded, dt);
     serveSideVehicles(apron, entry, plan, time, dt);
     const flags = flagsOf(entry);
     flags.dispatchServiceClear = isServiceAreaClear(entry);
@@ -218,7 +221,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     const { object } = aircraft;
     const isBeingPushed = plan === PUSHBACK_PLAN;
     const isTugCoupled = byModel.get(object)?.tow.visible === true;
-    const isTooLateForTug = isBeingPushed && !isTugCoupled && !apron.isAfterPause();
+    const mayAppearCoupled = apron.isAfterPause();
+    const isTooLateForTug = isBeingPushed && !isTugCoupled && !mayAppearCoupled;
     if (isTooLateForTug) return;
     const entry = entryFor(aircraft);
     // After a pause without frames, the aircraft may be at another place. Its vehicles and crew are then sent away.
@@ -230,7 +234,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     entry.serviceRow = serviceRowOf(aircraft);
     entry.lastServedFrame = frame;
     const isNear = !camera || camera.position.distanceTo(object.position) < SERVICES_SEEN_M;
-    entry.root.visible = isNear && (!aircraft.flight || object.parent?.visible !== false);
+    const isParkedLayerHidden = Boolean(aircraft.flight) && object.parent?.visible === false;
+    entry.root.visible = isNear && !isParkedLayerHidden;
     const dt = time - (entry.lastTime ?? time);
     entry.lastTime = time;
     if (plan.groundDispatch) servePushback(entry, plan.groundDispatch, time, dt);
@@ -250,7 +255,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
       dismissSideVehicles(apron, entry, dt);
       withdrawServiceActor(apron, entry, 'marshal');
       withdrawServiceActor(apron, entry, 'wing');
-      if (dt < 0 || !entry.tug.motion) removeEntry(entry);
+      const hasTimeJumpedBack = dt < 0;
+      if (hasTimeJumpedBack || !entry.tug.motion) removeEntry(entry);
     }
     frame++;
   }

@@ -23,6 +23,7 @@ import {
   acquireServiceVehicle,
   type CrewRole,
   requestVehicle,
+  type ServiceLane,
   withdrawServiceActor,
 } from './service-entries';
 import { serviceSpotsOf, TOW_BAR_M } from './service-spots';
@@ -36,6 +37,10 @@ const TUG_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 
 const RUN_UP = { longM: 9, shortM: 3, testedShares: [0, 1 / 3, 2 / 3, 1] };
 export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
+/** Angle between the tug and its tow bar. */
+const TUG_FACING_OFFSET = 0;
+const NO_LANE: ServiceLane = { distance: 0, exitDirection: 1 };
+
 const noseGearPose = createGroundPose();
 const post = createGroundPose();
 const walk = newCrewMotion();
@@ -46,7 +51,14 @@ const noseGearPoseOf = (entry: AircraftServiceEntry, at = entry.ownerPose): Grou
 
 /** Returns the pose of the coupled tug when the aircraft is at the pose `at`. */
 export const coupledTugPoseAt = (entry: AircraftServiceEntry, aircraftPose: GroundPose, into?: TowPose): TowPose =>
-  followTowPose(entry.tugPose, noseGearPoseOf(entry, aircraftPose).point, aircraftPose.yaw, TOW_BAR_M, 0, into);
+  followTowPose(
+    entry.tugPose,
+    noseGearPoseOf(entry, aircraftPose).point,
+    aircraftPose.yaw,
+    TOW_BAR_M,
+    TUG_FACING_OFFSET,
+    into,
+  );
 
 export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void {
   const tug = entry.tug.object;
@@ -114,10 +126,14 @@ const findTugPoseAtNose = (apron: Apron, entry: AircraftServiceEntry, tug: Objec
  */
 export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const slot = entry.tug;
-  if (!apron.fleet && !slot.motion && entry.tugPose && slot.object?.visible) {
-    const pose = groundPoseOf(slot.object);
+  const tug = slot.object;
+  const isTugAtNose = entry.tugPose !== null && tug?.visible === true;
+  const mustStartDrivingAway = !apron.fleet && !slot.motion && isTugAtNose;
+  if (mustStartDrivingAway) {
+    const pose = groundPoseOf(tug);
     slot.lane = findServiceLane(apron, entry, 'tug', pose);
-    slot.motion = createLaneMotion(pose, 0, slot.lane?.distance ?? 0, slot.lane?.exitDirection ?? 1);
+    const { distance, exitDirection } = slot.lane ?? NO_LANE;
+    slot.motion = createLaneMotion(pose, 0, distance, exitDirection);
   }
   entry.tugPose = null;
   if (slot.motion) moveInLane(apron, entry, 'tug', 'leave', dt);

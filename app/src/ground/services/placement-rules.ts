@@ -168,15 +168,30 @@ export function createPlacementTest({
     const isCloseNow = isTooClose(actor, kind, aircraft, strictMarginOf(kind));
     if (!isCloseNow) return false;
     const hasUsualRoomNow = !isTooClose(actor, kind, aircraft, DEFAULT_MARGIN_M);
-    if (hasUsualRoomNow) {
-      // it still has the usual distance to the aircraft, and must keep that distance
-      const boxWithUsualRoom = shrinkBox(nextBox, margin - DEFAULT_MARGIN_M, innerBox);
-      return serviceClearOfAircraft(boxWithUsualRoom, kind, aircraft, clearance);
-    }
-    serviceFootprint(groundPoseOf(actor, here).point, here.yaw, kind, 0, standingBox);
+    if (hasUsualRoomNow) return keepsUsualRoom(nextBox, kind, aircraft, margin);
+    return (
+      !getsUnderBody(nextBox, kind, actor, aircraft, margin) &&
+      !getsDeeperUnderAircraft(nextBox, kind, actor, aircraft, margin)
+    );
+  }
+
+  function keepsUsualRoom(nextBox: OrientedBox, kind: ServiceVehicleKind, aircraft: Object3D, margin: number): boolean {
+    const boxWithUsualRoom = shrinkBox(nextBox, margin - DEFAULT_MARGIN_M, innerBox);
+    return serviceClearOfAircraft(boxWithUsualRoom, kind, aircraft, clearance);
+  }
+
+  function getsUnderBody(
+    nextBox: OrientedBox,
+    kind: ServiceVehicleKind,
+    actor: Object3D,
+    aircraft: Object3D,
+    margin: number,
+  ): boolean {
     const wouldBeUnderBody = isUnderBody(shrinkBox(nextBox, margin, innerBox), aircraft);
-    const getsUnderBody = wouldBeUnderBody && !isUnderBody(standingBox, aircraft);
-    return !getsUnderBody && !getsDeeperUnderAircraft(nextBox, kind, actor, aircraft, margin);
+    if (!wouldBeUnderBody) return false;
+    const { point, yaw } = groundPoseOf(actor, here);
+    const boxNow = serviceFootprint(point, yaw, kind, 0, standingBox);
+    return !isUnderBody(boxNow, aircraft);
   }
 
   function getsDeeperUnderAircraft(
@@ -316,8 +331,8 @@ export function createPlacementTest({
       trainUnitBoxes(state, DEFAULT_MARGIN_M, nextTrainBoxes);
       for (let partIndex = 0; partIndex < nextTrainBoxes.length; partIndex++) {
         const box = nextTrainBoxes[partIndex];
-        // Carts cut corners. So they need no margin from walls and from the edge of the paving. Otherwise the train
-        // would get stuck.
+        // Carts cut corners, so they may come right up to walls and to the edge of the paving. With the usual margin,
+        // the train would get stuck in bends.
         if (!pavement.rectangle(shrinkBox(box, DEFAULT_MARGIN_M, innerBox))) return false;
         if (!isClear(box, 'baggage', actor, aircraft, options, DEFAULT_MARGIN_M, partIndex)) return false;
       }

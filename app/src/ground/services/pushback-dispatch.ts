@@ -90,9 +90,9 @@ const isInAircraftPath = (
  * Lets the tug, the marshaller and the wing walker wait while their paths are planned. Brings those that are missing.
  */
 export function standByForDispatch(apron: Apron, entry: AircraftServiceEntry, time: number): void {
-  const mayFetchMissing = !entry.dispatchRouting;
+  const isRoutingStarted = entry.dispatchRouting !== null;
   for (const role of CREW_ROLES) {
-    if (mayFetchMissing && !entry[role].object?.visible) bringCrewMember(apron, entry, role);
+    if (!isRoutingStarted && !entry[role].object?.visible) bringCrewMember(apron, entry, role);
     const figure = entry[role].object;
     if (!figure?.visible) continue;
     if (isInAircraftPath(apron, entry, role, groundPoseOf(figure, pose))) withdrawServiceActor(apron, entry, role);
@@ -101,7 +101,7 @@ export function standByForDispatch(apron: Apron, entry: AircraftServiceEntry, ti
   const tug = acquireServiceVehicle(apron, entry, 'tug');
   if (tug?.visible)
     requestVehicle(apron, entry, 'tug', groundPoseOf(tug, pose)); // without this request, the tug would drive home
-  else if (tug && mayFetchMissing) bringTug(apron, entry, tug);
+  else if (tug && !isRoutingStarted) bringTug(apron, entry, tug);
   showTowBar(entry, true);
 }
 

@@ -198,8 +198,8 @@ export function withdrawServiceActor(apron: Apron, entry: AircraftServiceEntry, 
     apron.crew.withdraw(poolKey, apron.retirement, entry.aircraft, entry.profile, { route: exitRoute });
   } else if (apron.vehiclePools) {
     const { lane, exit } = entry[role];
-    const way = { exitDirection: lane?.exitDirection, route: exitRoute ?? exit?.search.path };
-    apron.vehiclePools[role].withdraw(poolKey, apron.retirement, entry.aircraft, entry.profile, way);
+    const wayToLeave = { exitDirection: lane?.exitDirection, route: exitRoute ?? exit?.search.path };
+    apron.vehiclePools[role].withdraw(poolKey, apron.retirement, entry.aircraft, entry.profile, wayToLeave);
     entry[role].hasFreeSpot = false;
   } else {
     apron.fleet?.release(object);

@@ -133,13 +133,14 @@ const mustMakeRoom = (apron: Apron, { aircraft }: AircraftServiceEntry, kind: Si
  */
 function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, [ahead, right]: AircraftSpot) {
   const vehicle = entry[kind].object!;
-  const pose = SHIFTS_BACK_M.map((shift) => offsetPose(entry.ownerPose, ahead - shift, right, STANCE[kind].turn)).find(
-    (candidate) =>
-      isOnPaving(apron, candidate, kind) &&
-      apron.canPlace(candidate.point, candidate.yaw, kind, vehicle, entry.aircraft, WHEN_APPEARING) &&
-      (apron.fleet || !apron.aircraftPaths.isInPath(candidate, kind, entry.aircraft)) &&
-      !blocksOthers(apron, entry, kind, candidate),
-  );
+  const canDriveAwayInTime = apron.fleet !== null;
+  const isFreePlace = (place: GroundPose) =>
+    isOnPaving(apron, place, kind) &&
+    apron.canPlace(place.point, place.yaw, kind, vehicle, entry.aircraft, WHEN_APPEARING) &&
+    (canDriveAwayInTime || !apron.aircraftPaths.isInPath(place, kind, entry.aircraft)) &&
+    !blocksOthers(apron, entry, kind, place);
+  const places = SHIFTS_BACK_M.map((shift) => offsetPose(entry.ownerPose, ahead - shift, right, STANCE[kind].turn));
+  const pose = places.find(isFreePlace);
   if (!pose) return undefined;
   applyGroundPose(vehicle, pose);
   resetBaggageTrain(vehicle);
@@ -233,10 +234,12 @@ function hasAnythingMovedSinceSearch(
 }
 
 function placementKeyOf({ ownerPose: { point, yaw }, profile }: AircraftServiceEntry, plan: ServicePlan): number {
-  let key = (plan.fuel ? 1 : 0) + (plan.baggage ? 2 : 0);
-  key = addToHash(addToHash(key, point[0]), point[1]);
-  // `addToHash` rounds to integers, so the yaw is added in milliradians, and the length in centimetres.
-  return addToHash(addToHash(key, yaw * 1000), profile.length * 100);
+  const neededServices = (plan.fuel ? 1 : 0) + (plan.baggage ? 2 : 0);
+  // `addToHash` rounds to integers, so the yaw and the length need smaller units.
+  const yawMilliradians = yaw * 1000;
+  const lengthCm = profile.length * 100;
+  const placeKey = addToHash(addToHash(neededServices, point[0]), point[1]);
+  return addToHash(addToHash(placeKey, yawMilliradians), lengthCm);
 }
 
 /** Moves the fuel truck and the baggage train of an aircraft by one frame. */
@@ -305,7 +308,8 @@ export function moveInLane(
     const { point, yaw } = motion ?? spot!;
     const step = motion ? Math.min(remainingS, MAX_STEP_S) : 0; // a new vehicle appears at the start of its lane
     const next = stepServiceLane(motion, point, yaw, goal === 'serve', step, lane?.distance, lane?.exitDirection);
-    if (next === motion) return;
+    const hasNotMoved = next === motion;
+    if (hasNotMoved) return;
     applyLaneMotion(apron, entry, kind, next);
     remainingS -= step;
   } while (remainingS > 1e-9 && slot.motion);

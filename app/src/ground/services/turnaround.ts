@@ -101,7 +101,8 @@ export function secondsToDeparture(
 ): number {
   const secondsByBoard = seconds - rowAgeS;
   const isStillAtGate = isAwaited;
-  return isStillAtGate ? Math.max(secondsByBoard, READY_TO_LEAVE_AT_S + 1) : secondsByBoard;
+  const shortlyBeforeLeavingS = READY_TO_LEAVE_AT_S + 1;
+  return isStillAtGate ? Math.max(secondsByBoard, shortlyBeforeLeavingS) : secondsByBoard;
 }
 
 /** Returns a key for a departure. All its codeshares have the same key. */
@@ -214,7 +215,8 @@ function startOfDeparture(flight: StandingFlight, actual: ScheduleRow['actual'],
   const isAnnouncementOld = now - parseTaipeiTime(actual) >= USUAL_TAXI_S;
   const hasJustClosed = flight.isAwaited && !isAnnouncementOld;
   const expectedAt = expectedTimeMs({ ...flight, actual }) / 1000;
-  return expectedAt < now && !hasJustClosed ? expectedAt : now;
+  const hasStartedEarlier = expectedAt < now && !hasJustClosed;
+  return hasStartedEarlier ? expectedAt : now;
 }
 
 function mustHaveTakenOff(

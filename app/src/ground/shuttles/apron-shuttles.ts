@@ -102,7 +102,7 @@ export type ApronShuttleEntry = ShuttleLap &
     detour: Detour | null;
     /** When the bus last began to search for a detour. */
     detourAt: number;
-    /** Number of the last frame in which the lounge had a flight. */
+    /** Number of the last frame in which there was a flight for this bus to serve. */
     servedInFrame: number;
     /** The phase that the bus's label shows. */
     shownPhase?: string;
@@ -157,19 +157,11 @@ const rowOf = ({ flight, matchedService }: ServicedAircraft) => flight ?? matche
 
 /** Returns the area around a parked aircraft that buses must keep free for its other service vehicles. */
 function workAreaOf({ point, yaw }: GroundPose, profile: AircraftProfile): Footprint {
-  const [nearEdgeM, farEdgeM] = [
-    clearOfEnginesOffset(profile) + WORK_ROOM_M.left,
-    profile.span / 2 + WORK_ROOM_M.right,
-  ];
-  const area = setOrientedBox(
-    createOrientedBox(),
-    point,
-    yaw,
-    profile.length / 2,
-    (nearEdgeM + farEdgeM) / 2,
-    0,
-    (farEdgeM - nearEdgeM) / 2,
-  );
+  const [leftM, rightM] = [clearOfEnginesOffset(profile) + WORK_ROOM_M.left, profile.span / 2 + WORK_ROOM_M.right];
+  const halfLengthM = profile.length / 2;
+  const halfWidthM = (leftM + rightM) / 2;
+  const shiftRightM = (rightM - leftM) / 2;
+  const area = setOrientedBox(createOrientedBox(), point, yaw, halfLengthM, halfWidthM, 0, shiftRightM);
   return serviceObstacleFootprint(point, yaw, 'bus', [area]);
 }
 
@@ -293,8 +285,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   function changeAircraft(entry: ApronShuttleEntry, aircraft: ServicedAircraft): void {
     const flightKey = serviceKeyOf(aircraft);
-    if (flightKey !== entry.flightKey && !isSameServiceFlight(rowOf(entry.flight), rowOf(aircraft)))
-      resetShuttle(entry);
+    const isSameFlight = flightKey === entry.flightKey || isSameServiceFlight(rowOf(entry.flight), rowOf(aircraft));
+    if (!isSameFlight) resetShuttle(entry);
     Object.assign(entry, { flight: aircraft, flightKey });
     for (const kind of VEHICLES) if (entry[kind]) tagOwner(entry[kind], ownerTagsOf(aircraft));
   }
@@ -332,7 +324,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   function isBlockedByOncomingBus({ bus, phase }: ApronShuttleEntry, other: ApronShuttleEntry): boolean {
     if (phase !== SHUTTLE_PHASES.blocked || !bus || !other.bus) return false;
     const [dx, dz] = [other.bus.position.x - bus.position.x, other.bus.position.z - bus.position.z];
-    return Math.hypot(dx, dz) < MEETS_M && dx * Math.cos(bus.rotation.y) - dz * Math.sin(bus.rotation.y) > 0;
+    const isAhead = dx * Math.cos(bus.rotation.y) - dz * Math.sin(bus.rotation.y) > 0;
+    return isAhead && Math.hypot(dx, dz) < MEETS_M;
   }
 
   /**
@@ -501,9 +494,9 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     } else if (mayLetBusPass && entry.passingShuttle) {
       backUpOnRoute(entry, entry.route, dt, (place) => isClear(place) && !isInPath(place));
     } else {
-      const isDriving = entry.dwell <= 0;
-      const mayStopHere = !isInPathNow || canStartDetour;
-      const waitsForAircraft = isDriving && mayStopHere && !canContinueOnRoute();
+      const isStandingAtStop = entry.dwell > 0;
+      const mustDriveOn = isInPathNow && !canStartDetour;
+      const waitsForAircraft = !isStandingAtStop && !mustDriveOn && !canContinueOnRoute();
       if (waitsForAircraft) entry.blockedSince = time; // a bus that waits for an aircraft needs no new route
       if (waitsForAircraft && isInPathNow && entry.speed === 0) startDetour(entry, bus, obstacles, time);
       else advanceLap(entry, entry.route, dt, isClear, waitsForAircraft);

@@ -67,6 +67,15 @@ export function* createShuttleDrivableAreaInSlices(data: ShuttleGround): SlicedB
   }
 }
 
+const isOpenServiceRoad = ({
+  highway,
+  service,
+  earthwork,
+  tunnel,
+  bridge,
+}: NonNullable<ShuttleGround['roads']>[number]): boolean =>
+  highway === 'service' && service !== 'parking_aisle' && !earthwork && !bridge && (!tunnel || tunnel === 'no');
+
 function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedBuild<ShuttleDrivableArea> {
   const paving = yield* createPavementMapInSlices({
     aprons: surfaceLayout?.aprons.map(([points, ...holes]) => ({ points, holes })) ?? aprons,
@@ -82,9 +91,9 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
     );
 
   const cells = createPlanCells(CELL_M, (): Capsule[] => []);
-  for (const { highway, service, earthwork, tunnel, bridge, points, width = ROAD.usualM } of roads) {
-    if (highway !== 'service' || service === 'parking_aisle' || earthwork || bridge || (tunnel && tunnel !== 'no'))
-      continue;
+  for (const road of roads) {
+    if (!isOpenServiceRoad(road)) continue;
+    const { points, width = ROAD.usualM } = road;
     const radius = Math.max(ROAD.minRadiusM, width / 2);
     for (const [index, b] of points.slice(1).entries()) {
       const a = points[index];

@@ -223,8 +223,9 @@ export function stepCrewWalk(
   const isAway = remaining > ARRIVED_M;
   const headingError = isAway ? wrapAngle(yawTowards(state.point, target) - state.yaw) : 0;
   const turn = MathUtils.clamp(headingError, -WALK.turnRadS * step, WALK.turnRadS * step);
+  const speedToStopInTime = 2 * remaining;
   const wantedSpeed =
-    isAway && Math.abs(headingError - turn) < WALKS_WITHIN_RAD ? Math.min(WALK.speedMps, 2 * remaining) : 0;
+    isAway && Math.abs(headingError - turn) < WALKS_WITHIN_RAD ? Math.min(WALK.speedMps, speedToStopInTime) : 0;
   into.speed =
     state.speed + MathUtils.clamp(wantedSpeed - state.speed, -WALK.brakingMps2 * step, WALK.accelerationMps2 * step);
   const coveredM = Math.min(remaining, into.speed * step) * Math.max(0, Math.cos(headingError));

@@ -42,7 +42,8 @@ function addParkedCarBody(car: Group): { roofHeightM: number } {
   const placement = new Matrix4();
   let roofHeightM = 0;
   for (const part of parked.children as InstancedMesh[]) {
-    if ((part.userData as DistanceFlags).minCameraDistance) continue;
+    const isShownOnlyFromAfar = (part.userData as DistanceFlags).minCameraDistance;
+    if (isShownOnlyFromAfar) continue;
     part.getMatrixAt(0, placement);
     // All parked cars share this geometry, so it must be copied.
     const shape = copyGeometry(part.geometry).applyMatrix4(placement);

@@ -44,7 +44,9 @@ const newState = (revision: number): BaggageTrainState => ({
 export function straightTrain(tractor: GroundPose): BaggageTrainState {
   const carts: GroundPose[] = [];
   for (let index = 0; index < CARTS; index++) {
-    carts.push(offsetPose(carts[index - 1] ?? tractor, unitSize(index).hitch - DRAWBAR_M));
+    const leader = carts[index - 1] ?? tractor;
+    const { hitch: leaderHitchAheadM } = unitSize(index);
+    carts.push(offsetPose(leader, leaderHitchAheadM - DRAWBAR_M));
   }
   return { tractor: copyGroundPose(tractor), carts, revision: 0 };
 }
@@ -133,7 +135,8 @@ export function followBaggageTrainPath(
 function planMove({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) {
   const moved = distance(tractor.point, point);
   const turn = Math.abs(wrapAngle(yaw - tractor.yaw));
-  if (!(moved <= MAX_MOVE_M && turn <= TIGHTEST_RAD_PER_M * moved + ROUNDING_RAD)) return null;
+  const isPossible = moved <= MAX_MOVE_M && turn <= TIGHTEST_RAD_PER_M * moved + ROUNDING_RAD;
+  if (!isPossible) return null;
   return {
     to: copyGroundPose({ point, yaw }),
     distance: moved,
@@ -148,6 +151,17 @@ const stepCountOf = ({ distance, turn }: { distance: number; turn: number }): nu
 const hitchBefore = createGroundPose();
 const hitchNow = createGroundPose();
 
+/** Returns the yaw of a cart after its hitch has moved by `dx` and `dz` metres. */
+function yawAfterPull(oldYaw: number, dx: number, dz: number): number {
+  // The cart's new yaw depends on itself, so it is approximated in a few rounds.
+  let yaw = oldYaw;
+  for (let round = 0; round < SOLVER_ROUNDS; round++) {
+    const middleYaw = (oldYaw + yaw) / 2;
+    yaw = oldYaw - (dx * Math.sin(middleYaw) + dz * Math.cos(middleYaw)) / DRAWBAR_M;
+  }
+  return yaw;
+}
+
 /**
  * Lets the carts follow the tractor. `from` is the state before the step. The new poses of the carts are written to
  * `into`. Returns false if the carts cannot follow.
@@ -161,12 +175,7 @@ function pullCarts(from: BaggageTrainState, into: BaggageTrainState): boolean {
     const dx = hitchNow.point[0] - hitchBefore.point[0];
     const dz = hitchNow.point[1] - hitchBefore.point[1];
     const oldYaw = from.carts[index].yaw;
-    // The cart's new yaw depends on itself, so it is approximated in a few rounds.
-    let yaw = oldYaw;
-    for (let round = 0; round < SOLVER_ROUNDS; round++) {
-      const middleYaw = (oldYaw + yaw) / 2;
-      yaw = oldYaw - (dx * Math.sin(middleYaw) + dz * Math.cos(middleYaw)) / DRAWBAR_M;
-    }
+    const yaw = yawAfterPull(oldYaw, dx, dz);
     const jointAngle = Math.abs(wrapAngle(yaw - leader.yaw));
     if (jointAngle > WIDEST_JOINT_RAD) return false;
     // Tiny angles are set to 0. Otherwise rounding errors would grow while a straight train reverses.
