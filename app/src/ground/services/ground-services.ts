@@ -251,7 +251,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     const slot = isPending(entry.baggage.exit?.search) ? entry.baggage : entry.fuel;
     const exitSearchStatus = slot.exit!.search.step(unused);
     slot.hasFreeSpot = exitSearchStatus === 'ready';
-    return 0;
+    const iterationsLeft = 0;
+    return iterationsLeft;
   }
 
   /**

@@ -90,11 +90,13 @@ function routeTouchesBox(
  */
 function isOnExitPath({ retirement }: Apron, box: OrientedBox, minStandingS = 0): boolean {
   for (const { person, route, routeIndex, knownPath, kind, travel: elapsedS, movedAt } of retirement.records) {
-    if (person || elapsedS - movedAt < minStandingS) continue;
+    const standingS = elapsedS - movedAt;
+    if (person || standingS < minStandingS) continue;
     const tractorIndex = route ? routeIndex : (knownPath?.index ?? 0);
     // the carts are still behind the tractor, so the last part of the path must stay free, too
     const lastCartIndex = Math.max(0, tractorIndex - POSES_IN_TRAIN_LENGTH);
-    if (routeTouchesBox(route ?? knownPath?.route, kind, box, lastCartIndex)) return true;
+    const exitPath = route ?? knownPath?.route;
+    if (routeTouchesBox(exitPath, kind, box, lastCartIndex)) return true;
   }
   return false;
 }

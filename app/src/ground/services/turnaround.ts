@@ -230,8 +230,9 @@ function mustHaveTakenOff(
   if (onlySaysLeftGate && isBeforeRunway) return false;
   // Ignores a take-off that was announced before the aircraft left its gate on this page. The aircraft must leave the
   // gate first.
-  const tookOffAt = onlySaysLeftGate ? Number.NaN : parseTaipeiTime(actual);
-  const isTakeOffAnnounced = departureStartedAt <= tookOffAt && tookOffAt <= now + CLOCKS_APART_S;
+  const announcedAt = parseTaipeiTime(actual);
+  const isTakeOffAnnounced =
+    !onlySaysLeftGate && departureStartedAt <= announcedAt && announcedAt <= now + CLOCKS_APART_S;
   const maxTaxiS = isBeforeRunway ? LONGEST_TAXI_S : USUAL_TAXI_S;
   return isTakeOffAnnounced || now - departureStartedAt >= maxTaxiS;
 }

@@ -51,8 +51,8 @@ import { applyGroundPose, createGroundPose, groundPoseOf, offsetPose } from '../
 import { type Detour, driveDetour, isFinished, newDetour, restartDetour } from './detour';
 import {
   busTouches,
-  createBusOrCircleOutline,
   createBusOutline,
+  createCircleOutline,
   isBusClear,
   isShuttlePoseClear,
   shuttleEnvelope,
@@ -213,7 +213,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   const pose = createGroundPose();
   const busPose = createGroundPose();
   const obstacleList: Footprint[] = [];
-  const outlinePlacers = new WeakMap<Object3D, ReturnType<typeof createBusOrCircleOutline>>();
+  const outlinePlacers = new WeakMap<Object3D, ReturnType<typeof createBusOutline>>();
   const lit: LitCoach[] = [];
   const view = { night: false, camera, selected: null as string | null };
   let allAircraft: readonly ServicedAircraft[] = [];
@@ -350,10 +350,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   const addVehicleAsObstacle = (object: Object3D, kind: (typeof VEHICLES)[number]): void => {
     let outlineAt = outlinePlacers.get(object);
     if (!outlineAt)
-      outlinePlacers.set(
-        object,
-        (outlineAt = kind === 'bus' ? createBusOutline() : createBusOrCircleOutline(STAIRS.roomM)),
-      );
+      outlinePlacers.set(object, (outlineAt = kind === 'bus' ? createBusOutline() : createCircleOutline(STAIRS.roomM)));
     obstacleList.push(outlineAt(groundPoseOf(object, pose).point, pose.yaw));
   };
 

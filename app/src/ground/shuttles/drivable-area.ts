@@ -132,7 +132,11 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
  * Each call overwrites the last result.
  */
 export const createBusOrCircleOutline = (circleRadius?: number, busMargin = 0): PlaceFootprint =>
-  circleRadius ? createMovingOutline(circleCorners(circleRadius), true) : createMovingOutline(busCorners(busMargin));
+  circleRadius ? createCircleOutline(circleRadius) : createMovingOutline(busCorners(busMargin));
+
+/** Creates a function that returns a circle around a point. Each call overwrites the last result. */
+export const createCircleOutline = (radius: number): PlaceFootprint =>
+  createMovingOutline(circleCorners(radius), { isRound: true });
 
 function circleCorners(radius: number): PlanPoint[] {
   return Array.from({ length: CIRCLE_CORNERS }, (_, corner) => {
@@ -171,7 +175,7 @@ export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footp
 export const busTouches = (point: PlanPoint, yaw: number, other: Footprint): boolean =>
   footprintsOverlap(ownOutline(point, yaw), other);
 
-function createMovingOutline(polygon: Polyline, isRound = false): PlaceFootprint {
+function createMovingOutline(polygon: Polyline, { isRound = false } = {}): PlaceFootprint {
   const { minY, maxY } = BUS;
   const place = createMovingFootprint('SERVICE', { parts: [{ polygon, minY, maxY }], wheels: polygon });
   return ([x, z], yaw) => (isRound ? place(x, z, 1, 0) : place(x, z, Math.cos(yaw), -Math.sin(yaw)));

@@ -104,7 +104,8 @@ export function* apronShuttleRouteSteps({
   standing = [],
   ...site
 }: ShuttleRouteOptions): SlicedBuild<ShuttleRouteResult> {
-  let result: ShuttleRouteResult = { error: 'finish' };
+  const noBusStopReached: ShuttleRouteResult = { error: 'finish' };
+  let result: ShuttleRouteResult = noBusStopReached;
   const allObstacles = standing;
   const noObstacles: typeof standing = [];
   const attempts = standing.length ? [allObstacles, noObstacles] : [noObstacles];
