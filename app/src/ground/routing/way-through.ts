@@ -54,8 +54,8 @@ export function canDriveClearOfAircraft(
 }
 
 /**
- * Returns the poses of a vehicle that drives along a route from `start`. With a `indexStep` of −1, the vehicle drives back
- * along the route.
+ * Returns the poses of a vehicle that drives along a route from `start`. With an `indexStep` of −1, the vehicle drives
+ * back along the route.
  */
 export function createRouteWalker(
   start: GroundPose,

@@ -265,7 +265,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     entries,
     followReplacedAircraft,
     serve,
-    windDown: dismissUnservedEntries,
+    dismissUnservedEntries,
     dispose(): void {
       for (const entry of entries.values()) removeEntry(entry);
     },

@@ -282,7 +282,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       const plan = planFor(aircraft, time);
       if (plan) servicing.serve(aircraft, plan, time);
     }
-    servicing.windDown(time);
+    servicing.dismissUnservedEntries(time);
     for (const { tug, root } of entries.values())
       if (root.visible && tug.object?.visible) flashServiceBeacons(tug.object, time, optionsForLeavingVehicles);
     neighbourhood.center = null; // other vehicles have moved since the cache was filled

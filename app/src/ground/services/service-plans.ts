@@ -74,7 +74,8 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     const seconds = expectedTimeMs(row) / 1000 - time;
     if (row.kind !== 'departure') return arrivedServicePlan(seconds);
     // A late aircraft stays ready for its pushback.
-    return turnaroundPhase(isOverdue(row, seconds * 1000) ? SECONDS_WHEN_READY : seconds);
+    const secondsLeft = isOverdue(row, seconds * 1000) ? SECONDS_WHEN_READY : seconds;
+    return turnaroundPhase(secondsLeft);
   }
 
   return function planFor(aircraft: ServicedAircraft, time: number): ServicePlan | null {

@@ -92,8 +92,8 @@ type StandingFlight = ScheduleRow &
 
 /**
  * Returns the seconds until an aircraft leaves its gate. `rowAgeS` is the age of the row.
- * A late aircraft must not be pushed back too early. So the result stays above `READY_TO_LEAVE_AT_S` until the board says that
- * boarding has ended.
+ * A late aircraft must not be pushed back too early. So the result stays above `READY_TO_LEAVE_AT_S` until the board
+ * says that boarding has ended.
  */
 export function secondsToDeparture(
   { seconds = Number.NaN, isAwaited }: Partial<Pick<ParkedDepartureRow, 'seconds' | 'isAwaited'>>,

@@ -285,15 +285,16 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   function changeAircraft(entry: ApronShuttleEntry, aircraft: ServicedAircraft): void {
     const flightKey = serviceKeyOf(aircraft);
-    const isSameFlight = flightKey === entry.flightKey || isSameServiceFlight(rowOf(entry.flight), rowOf(aircraft));
+    const { flight: previousAircraft } = entry;
+    const isSameFlight = flightKey === entry.flightKey || isSameServiceFlight(rowOf(previousAircraft), rowOf(aircraft));
     if (!isSameFlight) resetShuttle(entry);
     Object.assign(entry, { flight: aircraft, flightKey });
     for (const kind of VEHICLES) if (entry[kind]) tagOwner(entry[kind], ownerTagsOf(aircraft));
   }
 
   function resetShuttle(entry: ApronShuttleEntry): void {
-    const { key, route, speed, flight } = entry;
-    const { object } = flight;
+    const { key, route, speed, flight: aircraft } = entry;
+    const { object } = aircraft;
     const continuation = route && speed > 0 ? { route: routeForLeaving(entry, route), speedMps: speed } : {};
     for (const kind of VEHICLES)
       pools[kind].withdraw(key, retirement, object, object.userData.profile, kind === 'bus' ? continuation : {});

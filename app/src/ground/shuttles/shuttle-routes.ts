@@ -70,8 +70,8 @@ const MAX_DISTANCE_M = 1500;
 const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, maxPops: 40_000, shortest: 4, greed: 1.25 };
 const MARGIN_M = 0.15;
 /**
- * Possible bus stops at an aircraft. `sharesOfLength` are positions along the aircraft, as shares of its length ahead of its
- * middle. `besideM` is the distance to the left of the fuselage.
+ * Possible bus stops at an aircraft. `sharesOfLength` are positions ahead of its middle, as shares of its
+ * length. `besideM` is the distance to the left of the fuselage.
  */
 const STOPS = { sharesOfLength: [0.05, 0.4, -0.25, 1], besideM: 32 };
 /** Minimum turning radius of a bus. */
