@@ -1,7 +1,7 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { PlanPoint } from '../../core/plan';
 import type { AircraftPaths } from '../routing/known-ways';
-import { canDriveClearOfAircraft, posesAlong } from '../routing/way-through';
+import { canDriveClearOfAircraft, createRouteWalker } from '../routing/way-through';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { DRIVE, type FleetUnit, type RoutePoint } from './fleet-unit';
 
@@ -17,7 +17,7 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
     aircraftPaths?.isInPath(place, kind, reference, withinS) ?? false;
 
   const canCross = (unit: FleetUnit, route: readonly RoutePoint[], from: number, step: 1 | -1): boolean =>
-    canDriveClearOfAircraft(posesAlong(groundPoseOf(unit.object), route, from, step), {
+    canDriveClearOfAircraft(createRouteWalker(groundPoseOf(unit.object), route, from, step), {
       isInPath: (place, withinS) => isInAircraftPath(place, unit, withinS),
       speedMps: DRIVE.speedMps,
     });

@@ -7,7 +7,7 @@ import type { AircraftPaths } from '../routing/known-ways';
 import { type Clock, createRoundRobin, type MoveTest } from '../routing/search';
 import { createWayOutSearch } from '../routing/way-out-search';
 import { copyBaggageTrainState } from '../vehicles/baggage-train';
-import { createStraighteningTest } from '../vehicles/bent-train';
+import { createTestWhileTrainStraightens } from '../vehicles/bent-train';
 import { copyGroundPose, groundPoseOf } from '../vehicles/motion';
 import { createCrossings } from './crossings';
 import {
@@ -224,7 +224,7 @@ export function createFleetJourneys({
       .filter((bay) => !orientedBoxesOverlap(bay, outline));
     const isInPathOnlyAtStart = isInAircraftPath(start, unit) && !isInAircraftPath(start, unit, START_DELAY_S);
     const isFreeForTractor = isPointFree && ((point: PlanPoint) => isPointFree(point, unit));
-    const canDriveWhileTrainIsBent = createStraighteningTest(unit.object, isFreeForTractor);
+    const canDriveWhileTrainIsBent = createTestWhileTrainStraightens(unit.object, isFreeForTractor);
     return (point, yaw) => {
       const isFreeForBentTrain = canDriveWhileTrainIsBent(point, yaw);
       const needsUsualTest = isFreeForBentTrain === undefined;

@@ -13,9 +13,9 @@ import { createExitSearch } from '../routing/exit-search';
 import type { AircraftPaths } from '../routing/known-ways';
 import type { Clock, PathSearch, SearchStatus } from '../routing/search';
 import { createWayOutSearch } from '../routing/way-out-search';
-import { canDriveClearOfAircraft, posesAlong } from '../routing/way-through';
+import { canDriveClearOfAircraft, createRouteWalker } from '../routing/way-through';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
-import { createStraighteningTest } from '../vehicles/bent-train';
+import { createTestWhileTrainStraightens } from '../vehicles/bent-train';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import type { MaterialFade } from '../vehicles/material-fade';
@@ -294,7 +294,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Whether the vehicle's route leads out of an aircraft's path before the aircraft comes. */
   const leavesPathInTime = (record: WithdrawalRecord): boolean =>
     record.route !== null &&
-    canDriveClearOfAircraft(posesAlong(groundPoseOf(record.object), record.route, record.routeIndex), {
+    canDriveClearOfAircraft(createRouteWalker(groundPoseOf(record.object), record.route, record.routeIndex), {
       isInPath: (place, withinS) => isInAircraftPath(place, record, withinS),
       speedMps: (record.person ? WALK : DRIVE).speedMps,
     });
@@ -315,7 +315,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    * undefined farther on, and for all other vehicles.
    */
   const createBentTrainTest = (record: WithdrawalRecord) =>
-    createStraighteningTest(record.object, isPointFree && ((point) => isPointFree(point, record)));
+    createTestWhileTrainStraightens(record.object, isPointFree && ((point) => isPointFree(point, record)));
 
   function searchWayOutOfAircraftPath(record: WithdrawalRecord): void {
     if (!aircraftPaths) return;

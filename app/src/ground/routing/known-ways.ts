@@ -191,10 +191,11 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     boxAt: BoxAt,
   ): TimedBox[] {
     const [before, last] = knownBoxes.slice(-2);
-    const willStand = !last || distance(before.box.center, last.box.center) < MIN_STEP_M;
+    const hasNoMovement = !last;
+    const willStand = hasNoMovement || distance(before.box.center, last.box.center) < MIN_STEP_M;
     if (!willStand || !pushedBack.has(object)) return [];
-    const lastReportInS = history[history.length - 1].observed_at - shownAt;
-    return predictStraight(last?.box ?? boxOfModel(object, boxAt), TAXI_START_MPS, lastReportInS);
+    const secondsUntilLastReportIsShown = history[history.length - 1].observed_at - shownAt;
+    return predictStraight(last?.box ?? boxOfModel(object, boxAt), TAXI_START_MPS, secondsUntilLastReportIsShown);
   }
 
   return {
@@ -242,6 +243,8 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
 const minSecondsFor = (metres: number, speedMps: number): number =>
   (Math.sqrt(speedMps ** 2 + 2 * ACCELERATION_MPS2.up * metres) - speedMps) / ACCELERATION_MPS2.up;
 
+const NO_STOP_AHEAD_M = Infinity;
+
 /** Returns the path of an aircraft on a planned route, with the earliest time for each position. */
 function plannedPath(plan: ModelledPlan, boxAt: BoxAt): TimedBox[] {
   const boxes: TimedBox[] = [];
@@ -249,7 +252,7 @@ function plannedPath(plan: ModelledPlan, boxAt: BoxAt): TimedBox[] {
   for (let afterS = 0; afterS <= OBSERVATION_DISPLAY_DELAY && distance < plan.length; afterS += STEP_S) {
     const { point, yaw, limit } = locateOnRoute(plan, distance);
     boxes.push({ afterS, box: boxAt(point, yaw) });
-    speed = nextSpeed(speed, limit, Infinity, STEP_S);
+    speed = nextSpeed(speed, limit, NO_STOP_AHEAD_M, STEP_S);
     distance += speed * STEP_S;
   }
   return boxes;
@@ -258,12 +261,14 @@ function plannedPath(plan: ModelledPlan, boxAt: BoxAt): TimedBox[] {
 const boxOfModel = ({ position: { x, z }, rotation }: Object3D, boxAt: BoxAt): OrientedBox => boxAt([x, z], rotation.y);
 
 /** Predicts the path of an aircraft without newer reports: straight ahead at the same speed. */
-function predictStraight({ center, axes, half }: OrientedBox, speedMps: number, fromS = 0): TimedBox[] {
-  const at = (inS: number): TimedBox => {
-    const [x, z] = axes[0].map((part, axis) => center[axis] + inS * speedMps * part);
-    return { afterS: fromS + inS, box: { center: [x, z], axes, half }, isPredicted: inS > 0 };
+function predictStraight({ center, axes, half }: OrientedBox, speedMps: number, startsAfterS = 0): TimedBox[] {
+  const [forwardX, forwardZ] = axes[0];
+  const boxAfter = (seconds: number): TimedBox => {
+    const metres = seconds * speedMps;
+    const [x, z] = [center[0] + metres * forwardX, center[1] + metres * forwardZ];
+    return { afterS: startsAfterS + seconds, box: { center: [x, z], axes, half }, isPredicted: seconds > 0 };
   };
-  return extendStraight([at(0), at(STEP_S)]);
+  return extendStraight([boxAfter(0), boxAfter(STEP_S)]);
 }
 
 /** Extends a path beyond the last report: straight ahead at the same speed. */

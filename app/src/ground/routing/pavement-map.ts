@@ -37,7 +37,7 @@ type Strip = { a: PlanPoint; b: PlanPoint; half: number };
  * The part of a polygon that lies in one cell: its edges there, and whether the polygon contains the cell's
  * `referencePoint`.
  */
-type AreaInCell = { edges: Strip[]; containsReferencePoint: boolean };
+type AreaInCell = { edges: Strip[]; isReferencePointInside: boolean };
 type Cell = {
   /** A point in the middle of the cell that lies on no edge. */
   referencePoint: PlanPoint;
@@ -53,9 +53,9 @@ type Cell = {
 const CELL_M = 32;
 // Distance of the reference point from the middle of its cell. With these odd numbers, the point lies on no edge of the
 // map.
-const PROBE_OFFSET_M = [Math.PI / 100, Math.E / 100];
+const REFERENCE_POINT_OFFSET_M = [Math.PI / 100, Math.E / 100];
 const CELL_REACH_M = CELL_M * Math.SQRT1_2 + 0.1;
-const SEAM_HALF_M = 0.01; // half the width of the strip along an apron's edge that counts as paved
+const EDGE_HALF_WIDTH_M = 0.01; // half the width of the strip along an apron's edge that counts as paved
 const STAND_LINE_M = 23;
 const SAMPLE_M = 2;
 const LEVEL_M = 0.1;
@@ -103,7 +103,7 @@ export function* preparePavementInSlices(data: PavementData): SlicedBuild<void> 
 /** Builds the map in time slices, because it takes longer than a frame at a large airport. */
 export function* createPavementMapInSlices(data: PavementData): SlicedBuild<PavementMap> {
   const cells = createPlanCells(CELL_M, (x, z): Cell => {
-    const referencePoint = [x + PROBE_OFFSET_M[0], z + PROBE_OFFSET_M[1]] as const;
+    const referencePoint = [x + REFERENCE_POINT_OFFSET_M[0], z + REFERENCE_POINT_OFFSET_M[1]] as const;
     return { referencePoint, isFullyPaved: false, aprons: [], buildings: [], roads: [], seams: [] };
   });
   const cellsAlong = ({ a, b, half }: Strip) =>
@@ -116,7 +116,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     const edgesByCell = new Map<Cell, Strip[]>();
     for (const ring of rings) {
       for (const [index, a] of ring.entries()) {
-        const edge = { a, b: ring[(index + 1) % ring.length], half: SEAM_HALF_M };
+        const edge = { a, b: ring[(index + 1) % ring.length], half: EDGE_HALF_WIDTH_M };
         for (const cell of cellsAlong(edge)) {
           const edges = edgesByCell.get(cell);
           if (edges) edges.push(edge);
@@ -124,20 +124,21 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
         }
       }
     }
-    const patches: [Cell, AreaInCell][] = [];
-    for (const cell of cells.overlapping(boundsOf(rings[0], SEAM_HALF_M))) {
+    const areas: [Cell, AreaInCell][] = [];
+    for (const cell of cells.overlapping(boundsOf(rings[0], EDGE_HALF_WIDTH_M))) {
       const edges = edgesByCell.get(cell) ?? [];
-      const containsReferencePoint = pointInPolygonSet([rings], ...cell.referencePoint);
-      if (containsReferencePoint || edges.length > 0) patches.push([cell, { edges, containsReferencePoint }]);
+      const isReferencePointInside = pointInPolygonSet([rings], ...cell.referencePoint);
+      if (isReferencePointInside || edges.length > 0) areas.push([cell, { edges, isReferencePointInside }]);
     }
-    return patches;
+    return areas;
   }
 
   function addApron(ring: Polyline, holes: readonly Polyline[] = []): void {
-    for (const [cell, patch] of splitIntoCells([ring, ...holes])) {
-      cell.isFullyPaved ||= patch.edges.length === 0;
-      cell.aprons.push(patch);
-      cell.seams.push(...patch.edges);
+    for (const [cell, area] of splitIntoCells([ring, ...holes])) {
+      const coversWholeCell = area.edges.length === 0;
+      cell.isFullyPaved ||= coversWholeCell;
+      cell.aprons.push(area);
+      cell.seams.push(...area.edges);
     }
   }
 
@@ -148,24 +149,24 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       yield;
     }
   for (const outline of (data.features ?? []).flatMap(outlinesOnGround)) {
-    for (const [cell, patch] of splitIntoCells([outline])) cell.buildings.push(patch);
+    for (const [cell, area] of splitIntoCells([outline])) cell.buildings.push(area);
     yield;
   }
   for (const { road, a, b } of levelServiceSegments(data.roads)) {
     const strip = { a, b, half: (road.width ?? USUAL_ROAD_M) / 2 };
     for (const cell of cellsAlong(strip)) cell.roads.push(strip);
   }
-  const available = Boolean(data.aprons?.length);
+  const hasMappedAprons = Boolean(data.aprons?.length);
 
   function isPaved(point: PlanPoint): boolean {
     const x = point[0];
     const z = point[1];
     const cell = cells.at(x, z);
-    if (!cell) return !available;
-    if (isInAnyPatch(cell.buildings, cell.referencePoint, x, z)) return false;
-    if (cell.isFullyPaved || !available) return true;
+    if (!cell) return !hasMappedAprons;
+    if (isInAnyArea(cell.buildings, cell.referencePoint, x, z)) return false;
+    if (cell.isFullyPaved || !hasMappedAprons) return true;
     return (
-      isInAnyPatch(cell.aprons, cell.referencePoint, x, z) ||
+      isInAnyArea(cell.aprons, cell.referencePoint, x, z) ||
       isOnAnyStrip(cell.roads, x, z) ||
       isOnAnyStrip(cell.seams, x, z)
     );
@@ -183,18 +184,29 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
 
   function isPosePaved(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
     const size = serviceSizeOf(kind);
-    if (isCrew(kind)) {
-      // A person stands on a square that must be paved at all four corners.
-      const [x, z] = point;
-      const { half } = size;
-      return (
-        isPavedAt(x - half, z - half) &&
-        isPavedAt(x + half, z - half) &&
-        isPavedAt(x - half, z + half) &&
-        isPavedAt(x + half, z + half)
-      );
-    }
-    if (margin > 0 && !isPosePaved(point, yaw, kind)) return false;
+    if (isCrew(kind)) return isSquarePaved(point, size.half);
+    // The sides of the area with the margin may be paved while the ground under the vehicle itself is not.
+    if (margin > 0 && !areSidesPaved(point, yaw, size, 0)) return false;
+    return areSidesPaved(point, yaw, size, margin);
+  }
+
+  /** Whether the ground is paved at the four corners of the square on which a person stands. */
+  function isSquarePaved([x, z]: PlanPoint, half: number): boolean {
+    return (
+      isPavedAt(x - half, z - half) &&
+      isPavedAt(x + half, z - half) &&
+      isPavedAt(x - half, z + half) &&
+      isPavedAt(x + half, z + half)
+    );
+  }
+
+  /** Whether the ground is paved along both sides of a vehicle, at the distance `margin`. */
+  function areSidesPaved(
+    point: PlanPoint,
+    yaw: number,
+    size: ReturnType<typeof serviceSizeOf>,
+    margin: number,
+  ): boolean {
     const front = size.front + margin;
     const cos = Math.cos(yaw);
     const sin = Math.sin(yaw);
@@ -235,13 +247,14 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     return true;
   }
 
-  return { available, point: isPaved, pose: isPosePaved, rectangle: isBoxPaved, isClearOfWalls };
+  return { available: hasMappedAprons, point: isPaved, pose: isPosePaved, rectangle: isBoxPaved, isClearOfWalls };
 }
 
 /** Returns the outlines of a building and of its parts, as far as they are on the ground. */
 function outlinesOnGround({ kind, points, base_height, parts = [] }: SceneFeature): Polyline[] {
   const isLow = (base = 0) => base < RAISED.clearFromM;
-  if (!BUILDINGS.has(kind) && !(RAISED.kinds.has(kind) && isLow(base_height))) return [];
+  const reachesGround = BUILDINGS.has(kind) || (RAISED.kinds.has(kind) && isLow(base_height));
+  if (!reachesGround) return [];
   const blocks = parts.filter((part) => isLow(part.base_height)).map((part) => part.points);
   return [points ?? [], ...blocks].filter((outline) => outline.length > 2);
 }
@@ -259,24 +272,24 @@ function quadsAlongStandLine(line: Polyline): PlanPoint[][] {
  * Whether a point is inside one of the polygons. Starts with the answer for the cell's reference point, and changes it
  * for every edge between the two points.
  */
-function isInAnyPatch(patches: readonly AreaInCell[], probe: PlanPoint, x: number, z: number): boolean {
+function isInAnyArea(areas: readonly AreaInCell[], referencePoint: PlanPoint, x: number, z: number): boolean {
   // From here on, all coordinates are relative to the point.
-  const probeX = probe[0] - x;
-  const probeZ = probe[1] - z;
-  for (let index = 0; index < patches.length; index++) {
-    const { edges, containsReferencePoint } = patches[index];
-    let isInside = containsReferencePoint;
+  const referenceX = referencePoint[0] - x;
+  const referenceZ = referencePoint[1] - z;
+  for (let index = 0; index < areas.length; index++) {
+    const { edges, isReferencePointInside } = areas[index];
+    let isInside = isReferencePointInside;
     for (let at = 0; at < edges.length; at++) {
       const { a, b } = edges[at];
       const ax = a[0] - x;
       const az = a[1] - z;
       const bx = b[0] - x;
       const bz = b[1] - z;
-      const edgeCrossesLineToProbe = probeX * az > probeZ * ax !== probeX * bz > probeZ * bx;
-      if (!edgeCrossesLineToProbe) continue;
+      const edgeCrossesLineToReference = referenceX * az > referenceZ * ax !== referenceX * bz > referenceZ * bx;
+      if (!edgeCrossesLineToReference) continue;
       const isPointLeftOfEdge = ax * bz > az * bx;
-      const isProbeLeftOfEdge = (ax - probeX) * (bz - probeZ) > (az - probeZ) * (bx - probeX);
-      if (isPointLeftOfEdge !== isProbeLeftOfEdge) isInside = !isInside;
+      const isReferenceLeftOfEdge = (ax - referenceX) * (bz - referenceZ) > (az - referenceZ) * (bx - referenceX);
+      if (isPointLeftOfEdge !== isReferenceLeftOfEdge) isInside = !isInside;
     }
     if (isInside) return true;
   }

@@ -29,15 +29,15 @@ const TOLL = { blocked: 25, besideBlocked: 2 };
 export function createRouteGuide(
   origin: PlanPoint,
   goals: readonly PlanPoint[],
-  canPoint: (point: PlanPoint) => boolean,
+  isPointFree: (point: PlanPoint) => boolean,
   clock: Clock,
 ): RouteGuide {
   const [goal] = goals;
   const bounds = boundsOf([origin, ...goals], AROUND_M);
   const open = createCostQueue<Cell>();
   const costs = createLatticeMap<number>();
-  const free = createLatticeMap<boolean>();
-  const probe: [number, number] = [0, 0];
+  const freeCells = createLatticeMap<boolean>();
+  const cellPoint: [number, number] = [0, 0];
   const originKey = latticeKey((origin[0] - goal[0]) / CELL_M, (origin[1] - goal[1]) / CELL_M);
   let knownCost = 0;
   for (const [x, z] of goals) queue(Math.round((x - goal[0]) / CELL_M), Math.round((z - goal[1]) / CELL_M), 0);
@@ -48,13 +48,13 @@ export function createRouteGuide(
   }
 
   function isFree(column: number, row: number): boolean {
-    let passes = free.get(latticeKey(column, row));
-    if (passes === undefined) {
-      probe[0] = goal[0] + column * CELL_M;
-      probe[1] = goal[1] + row * CELL_M;
-      free.set(latticeKey(column, row), (passes = canPoint(probe)));
+    let isCellFree = freeCells.get(latticeKey(column, row));
+    if (isCellFree === undefined) {
+      cellPoint[0] = goal[0] + column * CELL_M;
+      cellPoint[1] = goal[1] + row * CELL_M;
+      freeCells.set(latticeKey(column, row), (isCellFree = isPointFree(cellPoint)));
     }
-    return passes;
+    return isCellFree;
   }
 
   function expandCell({ column, row, cost }: Cell): void {

@@ -105,23 +105,23 @@ export function createRoundRobin<Entry>(
 ): (entries: Entries<Entry>) => Entry | undefined {
   let turn = 0;
   let waitingCount = 0;
-  let waitingBeforeNext = 0;
+  let waitingToSkip = 0;
   let next: Entry | undefined;
   const count = (entry: Entry): void => {
     if (isWaiting(entry)) waitingCount++;
   };
-  const choose = (entry: Entry): void => {
+  const takeIfItsTurn = (entry: Entry): void => {
     if (!isWaiting(entry)) return;
-    if (waitingBeforeNext === 0) next = entry;
-    waitingBeforeNext--;
+    if (waitingToSkip === 0) next = entry;
+    waitingToSkip--;
   };
   return (entries) => {
     waitingCount = 0;
     next = undefined;
     entries.forEach(count);
     if (waitingCount === 0) return undefined;
-    waitingBeforeNext = turn++ % waitingCount;
-    entries.forEach(choose);
+    waitingToSkip = turn++ % waitingCount;
+    entries.forEach(takeIfItsTurn);
     return next;
   };
 }

@@ -39,19 +39,21 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
    */
   const triangles: number[] = [];
   const cells = createPlanCells(CELL_M, (): number[] => []);
-  const add = (a: Vector3, b: Vector3, c: Vector3) => {
+  const addTriangle = (a: Vector3, b: Vector3, c: Vector3) => {
     if (Math.max(a.y, b.y, c.y) <= GROUND_M) return;
     const points = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
-    const vertical = Math.abs((b.z - c.z) * (a.x - c.x) + (c.x - b.x) * (a.z - c.z)) < EDGE_ON;
-    for (const cell of cells.overlapping(boundsOf(points))) cell.push(triangles.length);
-    triangles.push(...points.flat(), Math.min(a.y, b.y, c.y), Number(vertical));
+    const doubledPlanArea = Math.abs((b.z - c.z) * (a.x - c.x) + (c.x - b.x) * (a.z - c.z));
+    const isVertical = doubledPlanArea < EDGE_ON;
+    const triangleOffset = triangles.length;
+    for (const cell of cells.overlapping(boundsOf(points))) cell.push(triangleOffset);
+    triangles.push(...points.flat(), Math.min(a.y, b.y, c.y), Number(isVertical));
   };
   const meshes: Mesh[] = [];
   group.traverse((part) => {
     if ((part as Mesh).isMesh) meshes.push(part as Mesh);
   });
   for (const mesh of meshes) {
-    readTriangles(mesh, add);
+    readTriangles(mesh, addTriangle);
     yield;
   }
 

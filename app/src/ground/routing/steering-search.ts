@@ -57,7 +57,8 @@ type Node = GroundPose & {
   parent: Node | null;
 };
 
-const ARCS_M = [4, 2, 1];
+const FULL_ARC_M = 4;
+const ARCS_M = [FULL_ARC_M, 2, 1];
 const HEADING_STEP = Math.PI / 12; // change of heading on an arc of 4 m, which gives a turning radius of 15.3 m
 const ROUNDING_RAD = 0.001;
 const STEERINGS = [0, 1, -1];
@@ -93,13 +94,13 @@ export function createSteeringSearch({
   clearance = () => 0,
   limit = MAX_EXPANSIONS,
   target,
-  reverseTurns = true,
+  reverseTurns: mayTurnInReverse = true,
   minTurnRadius = 0,
   guidance,
   clock = searchClock,
 }: SteeringSearchOptions): SteeringSearch {
   const start = copyGroundPose({ point, yaw });
-  const radius = Math.max(SEARCH_RADIUS_M, target ? distance(point, target.point) + GOAL.beyondTargetM : 0);
+  const searchRadiusM = Math.max(SEARCH_RADIUS_M, target ? distance(point, target.point) + GOAL.beyondTargetM : 0);
   const open = createCostQueue<Node>();
   const bestCosts = createLatticeMap<number>();
   const end = createGroundPose();
@@ -116,26 +117,35 @@ export function createSteeringSearch({
   }
 
   function queue(node: Node): void {
-    const estimate = target
-      ? distance(node.point, target.point) + COST.yawErrorM * Math.abs(wrapAngle(node.yaw - target.yaw))
-      : Math.max(0, EXIT_DISTANCE_M - clearance(node.point));
+    const remainingCost = guidance
+      ? GUIDED_COST.greed * guidance.distanceFrom(node.point)
+      : COST.greed * (target ? costToTarget(node, target) : metresToExit(node));
     bestCosts.set(node.key, node.cost);
-    open.add(
-      node.cost + (guidance ? GUIDED_COST.greed * guidance.distanceFrom(node.point) : COST.greed * estimate),
-      node,
-    );
+    open.add(node.cost + remainingCost, node);
+  }
+
+  function costToTarget(from: GroundPose, to: GroundPose): number {
+    return distance(from.point, to.point) + COST.yawErrorM * Math.abs(wrapAngle(from.yaw - to.yaw));
+  }
+
+  function metresToExit(from: GroundPose): number {
+    return Math.max(0, EXIT_DISTANCE_M - clearance(from.point));
   }
 
   function iterate(): undefined {
     const node = search.expanded < limit ? open.take() : undefined;
     if (!node) return finishSearch(search, null);
-    if (node.cost !== bestCosts.get(node.key)) return;
+    const isOutdated = node.cost !== bestCosts.get(node.key);
+    if (isOutdated) return;
     search.expanded++;
-    if (target ? reachesGoal(node, target) : clearance(node.point) >= EXIT_DISTANCE_M)
-      return finishSearch(search, pathTo(node));
+    const hasArrived = target ? reachesGoal(node, target) : clearance(node.point) >= EXIT_DISTANCE_M;
+    if (hasArrived) return finishSearch(search, pathTo(node));
     const shortcut = guidance?.shortcutFrom?.(node);
     if (shortcut) return finishSearch(search, pathTo(node, shortcut));
-    for (const length of ARCS_M) if (queueArcsFrom(node, length)) return;
+    for (const length of ARCS_M) {
+      const hasDrivableArc = queueArcsFrom(node, length);
+      if (hasDrivableArc) return;
+    }
   }
 
   function reachesGoal(node: Node, goal: GroundPose): boolean {
@@ -156,7 +166,7 @@ export function createSteeringSearch({
    * it has driven forwards. Otherwise its carts would fold.
    */
   function canReverse({ parent, direction }: Node, isBend: boolean): boolean {
-    if (reverseTurns) return true;
+    if (mayTurnInReverse) return true;
     const hasDrivenForwards = parent !== null && direction > 0;
     return !isBend && !hasDrivenForwards;
   }
@@ -170,11 +180,12 @@ export function createSteeringSearch({
       const gear = changesGear ? -node.direction : node.direction;
       for (const steering of STEERINGS) {
         if (gear < 0 && !canReverse(node, steering !== 0)) continue;
-        const turn = (steering * HEADING_STEP * length) / ARCS_M[0];
+        const turn = (steering * HEADING_STEP * length) / FULL_ARC_M;
         steerArc(node, gear * length, turn, end);
-        if (distance(end.point, start.point) > radius) continue;
+        if (distance(end.point, start.point) > searchRadiusM) continue;
         const cost = costAfterArc(node, length, gear, steering !== 0, changesGear);
-        const key = keyOf(end, gear, length < ARCS_M[0]);
+        const isShortArc = length < FULL_ARC_M;
+        const key = keyOf(end, gear, isShortArc);
         const isCheapestToCell = cost < (bestCosts.get(key) ?? Infinity);
         // An arc that is not the cheapest one to its cell is not added. It is only tested while no other arc has turned
         // out to be free.
@@ -182,8 +193,17 @@ export function createSteeringSearch({
         if (!needsTest || !canDrive(node, gear * length, turn)) continue;
         hasDrivableArc = true;
         if (!isCheapestToCell) continue;
-        const { point: place, yaw: heading } = copyGroundPose(end);
-        queue({ point: place, yaw: heading, direction: gear, turn, distance: length, key, cost, parent: node });
+        const arcEnd = copyGroundPose(end);
+        queue({
+          point: arcEnd.point,
+          yaw: arcEnd.yaw,
+          direction: gear,
+          turn,
+          distance: length,
+          key,
+          cost,
+          parent: node,
+        });
       }
     }
     return hasDrivableArc;

@@ -45,7 +45,8 @@ export function canDriveClearOfAircraft(
     } else {
       const hasCrossedPath = hasEnteredPath;
       if (hasCrossedPath) return isFreeOfOthers(pose);
-      if (metres > LOOK.waitsBeforePathM) return true; // the vehicle can still stop before the next path of an aircraft
+      const canStopBeforeNextPath = metres > LOOK.waitsBeforePathM;
+      if (canStopBeforeNextPath) return true;
     }
   }
   const endsInPath = hasEnteredPath;
@@ -53,20 +54,25 @@ export function canDriveClearOfAircraft(
 }
 
 /**
- * Returns the poses of a vehicle that drives along a route from `start`. With a `step` of −1, the vehicle drives back
- * along the route.
+ * Returns the poses of a vehicle that drives along a route from `start`. With an `indexStep` of −1, the vehicle drives
+ * back along the route.
  */
-export function posesAlong(start: GroundPose, route: readonly GroundPose[], from: number, step = 1): PoseAfter {
-  let place = start;
-  let index = from;
+export function createRouteWalker(
+  start: GroundPose,
+  route: readonly GroundPose[],
+  firstIndex: number,
+  indexStep = 1,
+): PoseAfter {
+  let lastPose = start;
+  let index = firstIndex;
   let driven = 0;
   return (metres) => {
-    for (; driven < metres; index += step) {
+    for (; driven < metres; index += indexStep) {
       const next = route[index];
       if (!next) return null;
-      driven += distance(place.point, next.point);
-      place = next;
+      driven += distance(lastPose.point, next.point);
+      lastPose = next;
     }
-    return place;
+    return lastPose;
   };
 }

@@ -88,7 +88,9 @@ export function tagOwner(root: Object3D, tags: OwnerTags): void {
 export function isOwnedBy({ userData: { boardingKey, flightId } }: Object3D, owner: string): boolean {
   const id: string | undefined = boardingKey ?? flightId;
   const prefix = boardingKey === undefined ? 'flight:' : 'parked:';
-  return (
-    id !== undefined && owner.length === prefix.length + id.length && owner.startsWith(prefix) && owner.endsWith(id)
-  );
+  return id !== undefined && isJoinedFrom(owner, prefix, id);
 }
+
+/** Whether `text` is `start` followed by `end`. Creates no new text, because it is called very often. */
+const isJoinedFrom = (text: string, start: string, end: string): boolean =>
+  text.length === start.length + end.length && text.startsWith(start) && text.endsWith(end);

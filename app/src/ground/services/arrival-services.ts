@@ -21,7 +21,7 @@ export function arrivedServicePlan(secondsToArrival: number): ServicePlan {
   };
 }
 
-const STANDS_M = 0.35;
+const STANDING_WITHIN_M = 0.35;
 const GUIDED_M = 85;
 
 /**
@@ -41,12 +41,12 @@ export function arrivingServicePlan(
 ): ServicePlan | null {
   if (!layout?.u || !Number.isFinite(length) || !Number.isFinite(distance)) return null;
   const remaining = length! - distance!;
-  const parkedS = typeof parkedAt === 'number' ? now - OBSERVATION_DISPLAY_DELAY - parkedAt : null;
+  const secondsSinceParked = typeof parkedAt === 'number' ? now - OBSERVATION_DISPLAY_DELAY - parkedAt : null;
   return {
-    phase: remaining > STANDS_M ? '進位引導推估' : '到站地勤推估',
-    marshal: remaining < GUIDED_M && (parkedS === null || parkedS < AFTER_PARKING_S.marshalUntil),
-    baggage: parkedS !== null && parkedS > AFTER_PARKING_S.baggageFrom,
-    fuel: parkedS !== null && parkedS > AFTER_PARKING_S.fuelFrom,
+    phase: remaining > STANDING_WITHIN_M ? '進位引導推估' : '到站地勤推估',
+    marshal: remaining < GUIDED_M && (secondsSinceParked === null || secondsSinceParked < AFTER_PARKING_S.marshalUntil),
+    baggage: secondsSinceParked !== null && secondsSinceParked > AFTER_PARKING_S.baggageFrom,
+    fuel: secondsSinceParked !== null && secondsSinceParked > AFTER_PARKING_S.fuelFrom,
     layout: layout as StandFit,
   };
 }

@@ -44,7 +44,7 @@ const CREW_A_TUG = 2;
  * Maximum number of search iterations in a frame for vehicles that are leaving, and for the crews of pushbacks. All
  * other iterations are for the fleet.
  */
-const SHARE_OF_FRAME = 8;
+const MAX_ITERATIONS = { leavingVehicles: 8, dispatch: 8 };
 const NEAR_GROUND_M = 30;
 /** After a longer pause than this, the vehicles of the fleet start again in their bays. */
 const CONTINUES_AFTER_S = 30;
@@ -71,6 +71,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   group.add(layer);
   const pavement = pavementMapOf(data);
   const sites = fleetEnabled ? planFleetSites(data, pavement) : null;
+  const hasVehicleBays = sites !== null;
   const actors = createApronActors();
   const { createModel } = actors;
   const distinctAircraft: ServicedAircraft[] = [];
@@ -84,7 +85,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const canPlace = createPlacementTest({
     pavement,
     supports: sites?.supports ?? bridgeSupports(data.bridges),
-    coarse: !sites,
+    coarse: !hasVehicleBays,
     aircraft: groundedAircraft,
     actors: actors.all,
     isPresent,
@@ -104,8 +105,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     for (const actor of actors.all) {
       const { object } = actor;
       if (!isPresent(object)) continue;
-      const source = unitOf.get(object)?.source ?? object;
-      if (isLeaving(object) || !isOwnedBy(source, owner)) obstacles.push(footprintOf(actor));
+      const taggedModel = unitOf.get(object)?.source ?? object;
+      if (isLeaving(object) || !isOwnedBy(taggedModel, owner)) obstacles.push(footprintOf(actor));
     }
     return obstacles;
   }
@@ -220,7 +221,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const nextExit = createRoundRobin<AircraftServiceEntry>(
     ({ fuel, baggage }) => isPending(fuel.exit?.search) || isPending(baggage.exit?.search),
   );
-  const optionsForLeavingVehicles = { time: 0, enabled: true, routingBudget: SHARE_OF_FRAME };
+  const optionsForLeavingVehicles = { time: 0, enabled: true, routingBudget: MAX_ITERATIONS.leavingVehicles };
   const forFleet = { now: 0, routingBudget: 0, lighting: true, isAfterPause: true };
   let lastTime: number | undefined;
   let settlingS = SETTLING_S; // opening the page counts as the end of a pause
@@ -228,7 +229,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
 
   /** Continues all path searches around aircraft. Returns the number of iterations that are left for the fleet. */
   function advanceSearches(dt: number): number {
-    const iterationsPerFrame = FRAME_ITERATIONS - retirement.update(dt, optionsForLeavingVehicles);
+    const usedByLeavingVehicles = retirement.update(dt, optionsForLeavingVehicles);
+    const iterationsPerFrame = FRAME_ITERATIONS - usedByLeavingVehicles;
     let iterationsLeftInEveryFrame = iterationsPerFrame;
     for (let frame = framesIn(dt); frame > 0; frame--) {
       iterationsLeftInEveryFrame = Math.min(iterationsLeftInEveryFrame, advanceAircraftSearches(iterationsPerFrame));
@@ -242,14 +244,15 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
    */
   function advanceAircraftSearches(iterationsPerFrame: number): number {
     const dispatchRouting = nextDispatch(entries)?.dispatchRouting;
-    const usedForDispatch = dispatchRouting?.step(Math.min(SHARE_OF_FRAME, iterationsPerFrame)) ?? 0;
+    const usedForDispatch = dispatchRouting?.step(Math.min(MAX_ITERATIONS.dispatch, iterationsPerFrame)) ?? 0;
     const unused = iterationsPerFrame - usedForDispatch;
     const entry = vehiclePools && unused > 0 ? nextExit(entries) : undefined;
     if (!entry) return unused;
     const slot = isPending(entry.baggage.exit?.search) ? entry.baggage : entry.fuel;
     const exitSearchStatus = slot.exit!.search.step(unused);
-    slot.fits = exitSearchStatus === 'ready';
-    return 0;
+    slot.hasFreeSpot = exitSearchStatus === 'ready';
+    const iterationsLeft = 0;
+    return iterationsLeft;
   }
 
   /**
@@ -279,7 +282,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       const plan = planFor(aircraft, time);
       if (plan) servicing.serve(aircraft, plan, time);
     }
-    servicing.windDown(time);
+    servicing.dismissUnservedEntries(time);
     for (const { tug, root } of entries.values())
       if (root.visible && tug.object?.visible) flashServiceBeacons(tug.object, time, optionsForLeavingVehicles);
     neighbourhood.center = null; // other vehicles have moved since the cache was filled

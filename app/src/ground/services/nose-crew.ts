@@ -23,6 +23,7 @@ import {
   acquireServiceVehicle,
   type CrewRole,
   requestVehicle,
+  type ServiceLane,
   withdrawServiceActor,
 } from './service-entries';
 import { serviceSpotsOf, TOW_BAR_M } from './service-spots';
@@ -36,6 +37,10 @@ const TUG_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 
 const RUN_UP = { longM: 9, shortM: 3, testedShares: [0, 1 / 3, 2 / 3, 1] };
 export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
+/** Angle between the tug and its tow bar. */
+const TUG_FACING_OFFSET = 0;
+const NO_LANE: ServiceLane = { distance: 0, exitDirection: 1 };
+
 const noseGearPose = createGroundPose();
 const post = createGroundPose();
 const walk = newCrewMotion();
@@ -45,8 +50,15 @@ const noseGearPoseOf = (entry: AircraftServiceEntry, at = entry.ownerPose): Grou
   offsetPose(at, serviceSpotsOf(entry.profile).noseGear, 0, 0, noseGearPose);
 
 /** Returns the pose of the coupled tug when the aircraft is at the pose `at`. */
-export const towPoseAt = (entry: AircraftServiceEntry, at: GroundPose, into?: TowPose): TowPose =>
-  followTowPose(entry.tugPose, noseGearPoseOf(entry, at).point, at.yaw, TOW_BAR_M, 0, into);
+export const coupledTugPoseAt = (entry: AircraftServiceEntry, aircraftPose: GroundPose, into?: TowPose): TowPose =>
+  followTowPose(
+    entry.tugPose,
+    noseGearPoseOf(entry, aircraftPose).point,
+    aircraftPose.yaw,
+    TOW_BAR_M,
+    TUG_FACING_OFFSET,
+    into,
+  );
 
 export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void {
   const tug = entry.tug.object;
@@ -93,7 +105,7 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: numb
   const needsCouplingPose = fleet?.jobs.has(tug) ? hasFailedAgain : !entry.tugPose;
   if (fleet && needsCouplingPose) entry.tugPose = findTugPoseAtNose(apron, entry, tug);
   entry.tugFailures = failures;
-  const pose = towPoseAt(entry, entry.ownerPose, entry.tugPose ?? undefined);
+  const pose = coupledTugPoseAt(entry, entry.ownerPose, entry.tugPose ?? undefined);
   entry.tugPose = pose;
   const appearsAtNose = !fleet && !tug.visible;
   tug.visible = appearsAtNose
@@ -114,10 +126,14 @@ const findTugPoseAtNose = (apron: Apron, entry: AircraftServiceEntry, tug: Objec
  */
 export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const slot = entry.tug;
-  if (!apron.fleet && !slot.motion && entry.tugPose && slot.object?.visible) {
-    const pose = groundPoseOf(slot.object);
+  const tug = slot.object;
+  const isTugAtNose = entry.tugPose !== null && tug?.visible === true;
+  const mustStartDrivingAway = !apron.fleet && !slot.motion && isTugAtNose;
+  if (mustStartDrivingAway) {
+    const pose = groundPoseOf(tug);
     slot.lane = findServiceLane(apron, entry, 'tug', pose);
-    slot.motion = createLaneMotion(pose, 0, slot.lane?.distance ?? 0, slot.lane?.exitDirection ?? 1);
+    const { distance, exitDirection } = slot.lane ?? NO_LANE;
+    slot.motion = createLaneMotion(pose, 0, distance, exitDirection);
   }
   entry.tugPose = null;
   if (slot.motion) moveInLane(apron, entry, 'tug', 'leave', dt);
@@ -145,7 +161,7 @@ export function serveCrewMember(
   const slot = entry[role];
   const spots = serviceSpotsOf(entry.profile)[role];
   // A new person takes the first free spot. A person who is already there keeps the same spot.
-  for (let index = figure.visible ? slot.spot : 0; index < spots.length; index++) {
+  for (let index = figure.visible ? slot.spotIndex : 0; index < spots.length; index++) {
     const aircraft = layout ? setGroundPose(post, layout.center[0], layout.center[1], layout.yaw) : entry.ownerPose;
     offsetPose(aircraft, spots[index][0], spots[index][1], Math.PI, post);
     stepCrewWalk(figure.visible ? slot.motion : null, post.point, post.yaw, dt, walk);
@@ -158,7 +174,7 @@ export function serveCrewMember(
       motion.speed = walk.speed;
       motion.walkingSpeed = walk.walkingSpeed;
       motion.distance = walk.distance;
-      slot.spot = index;
+      slot.spotIndex = index;
       figure.visible = true;
       applyGroundPose(figure, motion);
       animateCrewFigure(figure, motion, time);

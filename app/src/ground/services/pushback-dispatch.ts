@@ -5,7 +5,7 @@ import { distance, type PlanPoint } from '../../core/plan';
 import { createDispatchRouting, DISPATCH_ROLES, type DispatchRole } from '../routing/dispatch-routing';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, offsetPose } from '../vehicles/motion';
-import { CREW_APPEARS, showTowBar, towPoseAt } from './nose-crew';
+import { CREW_APPEARS, coupledTugPoseAt, showTowBar } from './nose-crew';
 import type { PlacementOptions } from './placement-rules';
 import {
   type AircraftServiceEntry,
@@ -90,9 +90,9 @@ const isInAircraftPath = (
  * Lets the tug, the marshaller and the wing walker wait while their paths are planned. Brings those that are missing.
  */
 export function standByForDispatch(apron: Apron, entry: AircraftServiceEntry, time: number): void {
-  const mayFetchMissing = !entry.dispatchRouting;
+  const isRoutingStarted = entry.dispatchRouting !== null;
   for (const role of CREW_ROLES) {
-    if (mayFetchMissing && !entry[role].object?.visible) bringCrewMember(apron, entry, role);
+    if (!isRoutingStarted && !entry[role].object?.visible) bringCrewMember(apron, entry, role);
     const figure = entry[role].object;
     if (!figure?.visible) continue;
     if (isInAircraftPath(apron, entry, role, groundPoseOf(figure, pose))) withdrawServiceActor(apron, entry, role);
@@ -101,13 +101,13 @@ export function standByForDispatch(apron: Apron, entry: AircraftServiceEntry, ti
   const tug = acquireServiceVehicle(apron, entry, 'tug');
   if (tug?.visible)
     requestVehicle(apron, entry, 'tug', groundPoseOf(tug, pose)); // without this request, the tug would drive home
-  else if (tug && mayFetchMissing) bringTug(apron, entry, tug);
+  else if (tug && !isRoutingStarted) bringTug(apron, entry, tug);
   showTowBar(entry, true);
 }
 
 /** Requests a tug. Shows it at the aircraft's nose when it has arrived. */
 function bringTug(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void {
-  const coupledPose = towPoseAt(entry, entry.ownerPose);
+  const coupledPose = coupledTugPoseAt(entry, entry.ownerPose);
   const hasArrived = requestVehicle(apron, entry, 'tug', coupledPose);
   if (!hasArrived || !apron.canPlace(coupledPose.point, coupledPose.yaw, 'tug', tug, entry.aircraft)) return;
   entry.tugPose = coupledPose;

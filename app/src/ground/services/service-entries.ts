@@ -41,7 +41,7 @@ type VehicleSlot = Slot & {
   /** The pose in which the vehicle works. It arrives and leaves on a straight line through this pose, the `lane`. */
   spot?: GroundPose;
   lane?: ServiceLane;
-  fits: boolean;
+  hasFreeSpot: boolean;
   /**
    * The search for a path away from the aircraft. Only used at airports without a fleet, where the vehicle does not
    * appear before this search has succeeded.
@@ -49,7 +49,7 @@ type VehicleSlot = Slot & {
   exit?: { search: PathSearch; poseKey: string; placement: number; version: string; retryAt: number };
 };
 /** `spot` is the index of the person's spot in the list of possible spots. */
-type CrewSlot = Slot & { motion: CrewMotion | null; spot: number };
+type CrewSlot = Slot & { motion: CrewMotion | null; spotIndex: number };
 
 /**
  * The vehicles and people that serve one aircraft. The entry belongs to the flight. It stays when the aircraft gets
@@ -68,7 +68,7 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
     ownerPose: GroundPose;
     standPose: GroundPose;
     lastTime: number | undefined;
-    servedAt: number;
+    lastServedFrame: number;
     tugPose: TowPose | null;
     /** Number of failed path searches of the tug at the time when `tugPose` was chosen. */
     tugFailures: number;
@@ -127,12 +127,12 @@ export function createServiceEntry(key: string, aircraft: Object3D, owner: Owner
     ownerPose: createGroundPose(),
     standPose: createGroundPose(),
     lastTime: undefined,
-    servedAt: 0,
-    tug: { ...slot('tug'), fits: false },
-    fuel: { ...slot('fuel'), fits: false },
-    baggage: { ...slot('baggage'), fits: false },
-    marshal: { ...slot('marshal'), spot: 0 },
-    wing: { ...slot('wing'), spot: 0 },
+    lastServedFrame: 0,
+    tug: { ...slot('tug'), hasFreeSpot: false },
+    fuel: { ...slot('fuel'), hasFreeSpot: false },
+    baggage: { ...slot('baggage'), hasFreeSpot: false },
+    marshal: { ...slot('marshal'), spotIndex: 0 },
+    wing: { ...slot('wing'), spotIndex: 0 },
     tugPose: null,
     tugFailures: 0,
     placementKey: undefined,
@@ -198,9 +198,9 @@ export function withdrawServiceActor(apron: Apron, entry: AircraftServiceEntry, 
     apron.crew.withdraw(poolKey, apron.retirement, entry.aircraft, entry.profile, { route: exitRoute });
   } else if (apron.vehiclePools) {
     const { lane, exit } = entry[role];
-    const way = { exitDirection: lane?.exitDirection, route: exitRoute ?? exit?.search.path };
-    apron.vehiclePools[role].withdraw(poolKey, apron.retirement, entry.aircraft, entry.profile, way);
-    entry[role].fits = false;
+    const wayToLeave = { exitDirection: lane?.exitDirection, route: exitRoute ?? exit?.search.path };
+    apron.vehiclePools[role].withdraw(poolKey, apron.retirement, entry.aircraft, entry.profile, wayToLeave);
+    entry[role].hasFreeSpot = false;
   } else {
     apron.fleet?.release(object);
     object.visible = false;

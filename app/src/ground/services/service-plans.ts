@@ -15,7 +15,8 @@ const NOSE_WHEEL = 0.34; // share of the aircraft's length, ahead of its middle
 /** A pushback begins when an aircraft reverses faster than `from`. It ends when the aircraft is slower than `to`. */
 const PUSH_KMH = { from: STANDS.slowerThanKmh, to: 1 };
 const TAXIES_KMH = 20;
-const READY_S = 1;
+const SONGSHAN_INTERNATIONAL_TERMINAL = 'T1';
+const SECONDS_WHEN_READY = 1;
 export const PUSHBACK_PLAN: ServicePlan = { phase: '後推推估', tug: true, marshal: true };
 
 /**
@@ -30,14 +31,17 @@ export function createServicePlans(icao: string | undefined, features: readonly 
   const pushedBack = new WeakSet<Object3D>();
 
   /** At Songshan the terminal says whether a flight is domestic. */
-  const routeTypeOf = (row: ScheduleRow) =>
-    (icao === 'RCSS' ? row.terminal !== 'T1' : isDomesticFlight(row)) ? 'domestic' : 'international';
+  function routeTypeOf(row: ScheduleRow): 'domestic' | 'international' {
+    const isSongshan = icao === 'RCSS';
+    const isDomestic = isSongshan ? row.terminal !== SONGSHAN_INTERNATIONAL_TERMINAL : isDomesticFlight(row);
+    return isDomestic ? 'domestic' : 'international';
+  }
 
   /**
    * Returns the parking position at the nearest stand that suits the aircraft. `refs` limits the choice to these
    * stands.
    */
-  function nearestServiceStand(
+  function nearestParkingPosition(
     object: Object3D,
     { length, span }: AircraftProfile,
     row: ScheduleRow,
@@ -47,8 +51,9 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     let nearest: PlanPoint | undefined;
     for (const { ref, max_span = Infinity, max_length = Infinity, route_types, center, stand_heading: u } of stands) {
       if (refs && !refs.includes(ref!)) continue;
-      if (span > max_span || length > max_length || (row.terminal && route_types?.includes(routeTypeOf(row)) === false))
-        continue;
+      const isTooSmall = span > max_span || length > max_length;
+      const isForOtherRoutes = row.terminal && route_types?.includes(routeTypeOf(row)) === false;
+      if (isTooSmall || isForOtherRoutes) continue;
       const middle: PlanPoint = [center[0] - u![0] * NOSE_WHEEL * length, center[1] - u![1] * NOSE_WHEEL * length];
       if (!nearest || distance(middle, point) < distance(nearest, point)) nearest = middle;
     }
@@ -63,12 +68,14 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     const allowedStandRefs = gate?.stand && (gate.candidate_stands ?? []);
     const isAt = (place: PlanPoint | null | undefined) =>
       Boolean(place && distance(place, groundPoseOf(object).point) <= STANDS.withinM);
-    if (!isAt(gate?.stand) && !isAt(nearestServiceStand(object, object.userData.profile, row, allowedStandRefs)))
-      return null;
+    const isParked =
+      isAt(gate?.stand) || isAt(nearestParkingPosition(object, object.userData.profile, row, allowedStandRefs));
+    if (!isParked) return null;
     const seconds = expectedTimeMs(row) / 1000 - time;
     if (row.kind !== 'departure') return arrivedServicePlan(seconds);
     // A late aircraft stays ready for its pushback.
-    return turnaroundPhase(isOverdue(row, seconds * 1000) ? READY_S : seconds);
+    const secondsLeft = isOverdue(row, seconds * 1000) ? SECONDS_WHEN_READY : seconds;
+    return turnaroundPhase(secondsLeft);
   }
 
   return function planFor(aircraft: ServicedAircraft, time: number): ServicePlan | null {

@@ -85,18 +85,32 @@ let callCount = 0;
  * schedule.
  */
 export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
-  everyone: readonly Aircraft[],
+  allAircraft: readonly Aircraft[],
   into: Aircraft[] = [],
 ): Aircraft[] {
   if (lastListedInCall.size > MAX_REMEMBERED) lastListedInCall.clear();
   callCount++;
-  let count = 0;
-  for (const aircraft of everyone)
-    if (!aircraft.flight && isShown(aircraft) && markFlightAsListed(aircraft)) into[count++] = aircraft;
-  for (const aircraft of everyone)
-    if (aircraft.flight && isShown(aircraft) && markFlightAsListed(aircraft)) into[count++] = aircraft;
-  into.length = count;
+  const reportedCount = listNewFlights(allAircraft, 'reported', into, 0);
+  into.length = listNewFlights(allAircraft, 'parked', into, reportedCount);
   return into;
+}
+
+/**
+ * Writes the reported or the parked aircraft to a list, from `index` on. Skips hidden ones, and flights that are listed
+ * already. Returns the index after the last one.
+ */
+function listNewFlights<Aircraft extends ServicedAircraft>(
+  allAircraft: readonly Aircraft[],
+  group: 'reported' | 'parked',
+  into: Aircraft[],
+  index: number,
+): number {
+  let nextIndex = index;
+  for (const aircraft of allAircraft) {
+    const isInGroup = Boolean(aircraft.flight) === (group === 'parked');
+    if (isInGroup && isShown(aircraft) && markFlightAsListed(aircraft)) into[nextIndex++] = aircraft;
+  }
+  return nextIndex;
 }
 
 function isShown({ object, flight: parkedFlight, modelOccluded }: ServicedAircraft): boolean {

@@ -33,7 +33,7 @@ test('a fuel truck without a path away from an aircraft serves the next one, and
     for (const end = now + seconds; now < end; now += 0.1) {
       for (const entry of [walled, other]) {
         const search = entry.fuel.exit?.search;
-        if (search?.status === 'pending') entry.fuel.fits = search.step(500) === 'ready';
+        if (search?.status === 'pending') entry.fuel.hasFreeSpot = search.step(500) === 'ready';
         serveSideVehicles(apron, entry, { phase: '', fuel: wanting.includes(entry) } as ServicePlan, now, 0.1);
       }
     }

@@ -86,15 +86,17 @@ function routeTouchesBox(
 
 /**
  * Whether a box blocks the path of a vehicle that is leaving its aircraft. Only vehicles that have not moved for
- * `standingForS` seconds count.
+ * `minStandingS` seconds count.
  */
-function isOnExitPath({ retirement }: Apron, box: OrientedBox, standingForS = 0): boolean {
+function isOnExitPath({ retirement }: Apron, box: OrientedBox, minStandingS = 0): boolean {
   for (const { person, route, routeIndex, knownPath, kind, travel: elapsedS, movedAt } of retirement.records) {
-    if (person || elapsedS - movedAt < standingForS) continue;
+    const standingS = elapsedS - movedAt;
+    if (person || standingS < minStandingS) continue;
     const tractorIndex = route ? routeIndex : (knownPath?.index ?? 0);
     // the carts are still behind the tractor, so the last part of the path must stay free, too
     const lastCartIndex = Math.max(0, tractorIndex - POSES_IN_TRAIN_LENGTH);
-    if (routeTouchesBox(route ?? knownPath?.route, kind, box, lastCartIndex)) return true;
+    const exitPath = route ?? knownPath?.route;
+    if (routeTouchesBox(exitPath, kind, box, lastCartIndex)) return true;
   }
   return false;
 }
@@ -133,13 +135,14 @@ const mustMakeRoom = (apron: Apron, { aircraft }: AircraftServiceEntry, kind: Si
  */
 function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, [ahead, right]: AircraftSpot) {
   const vehicle = entry[kind].object!;
-  const pose = SHIFTS_BACK_M.map((shift) => offsetPose(entry.ownerPose, ahead - shift, right, STANCE[kind].turn)).find(
-    (tried) =>
-      isOnPaving(apron, tried, kind) &&
-      apron.canPlace(tried.point, tried.yaw, kind, vehicle, entry.aircraft, WHEN_APPEARING) &&
-      (apron.fleet || !apron.aircraftPaths.isInPath(tried, kind, entry.aircraft)) &&
-      !blocksOthers(apron, entry, kind, tried),
-  );
+  const canDriveAwayInTime = apron.fleet !== null;
+  const isFreePlace = (place: GroundPose) =>
+    isOnPaving(apron, place, kind) &&
+    apron.canPlace(place.point, place.yaw, kind, vehicle, entry.aircraft, WHEN_APPEARING) &&
+    (canDriveAwayInTime || !apron.aircraftPaths.isInPath(place, kind, entry.aircraft)) &&
+    !blocksOthers(apron, entry, kind, place);
+  const places = SHIFTS_BACK_M.map((shift) => offsetPose(entry.ownerPose, ahead - shift, right, STANCE[kind].turn));
+  const pose = places.find(isFreePlace);
   if (!pose) return undefined;
   applyGroundPose(vehicle, pose);
   resetBaggageTrain(vehicle);
@@ -162,10 +165,10 @@ export function findServiceLane(
     (!apron.fleet || apron.canPlace(pose.point, pose.yaw, kind, entry[kind].object, entry.aircraft, FOR_SEARCHES));
   for (const distance of LANES_M) {
     const step = Math.min(LANE_STEP_M, distance);
-    let freeUpTo = -distance; // metres ahead of the spot
-    while (freeUpTo <= distance && isFree(offsetPose(spot, freeUpTo))) freeUpTo += step;
-    const isFreeBehindSpot = freeUpTo > 0;
-    const isFreeAhead = freeUpTo > distance;
+    let freeUpToM = -distance; // metres ahead of the spot
+    while (freeUpToM <= distance && isFree(offsetPose(spot, freeUpToM))) freeUpToM += step;
+    const isFreeBehindSpot = freeUpToM > 0;
+    const isFreeAhead = freeUpToM > distance;
     if (isFreeBehindSpot) return { distance, exitDirection: isFreeAhead ? 1 : -1 };
   }
   return undefined;
@@ -185,21 +188,21 @@ const hasRunUp = (
 function findSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): void {
   const slot = entry[kind];
   const needsRunUp = apron.fleet !== null && kind === 'baggage';
-  slot.fits = false;
+  slot.hasFreeSpot = false;
   for (const candidate of serviceSpotsOf(entry.profile)[apron.fleet ? 'fleet' : 'pools'][kind]) {
     const spot = placeBesideAircraft(apron, entry, kind, candidate);
     const lane = spot && findServiceLane(apron, entry, kind, spot);
     slot.spot = spot;
     slot.lane = lane;
-    slot.fits = lane !== undefined && (!needsRunUp || hasRunUp(apron, entry, spot!, lane));
-    if (slot.fits) break;
+    slot.hasFreeSpot = lane !== undefined && (!needsRunUp || hasRunUp(apron, entry, spot!, lane));
+    if (slot.hasFreeSpot) break;
   }
   const needsKnownExitPath = !apron.fleet && apron.pavement.available;
-  if (slot.fits && needsKnownExitPath) slot.fits = checkExitPath(apron, entry, kind, time);
+  if (slot.hasFreeSpot && needsKnownExitPath) slot.hasFreeSpot = hasExitPathOrStartsSearch(apron, entry, kind, time);
 }
 
 /** Whether a path away from the aircraft is known. Starts the search for it, if necessary. */
-function checkExitPath(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
+function hasExitPathOrStartsSearch(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
   const { aircraft, profile, placementKey: placement = 0 } = entry;
   const slot = entry[kind];
   const { exit, spot, lane } = slot;
@@ -233,10 +236,12 @@ function hasAnythingMovedSinceSearch(
 }
 
 function placementKeyOf({ ownerPose: { point, yaw }, profile }: AircraftServiceEntry, plan: ServicePlan): number {
-  let key = (plan.fuel ? 1 : 0) + (plan.baggage ? 2 : 0);
-  key = addToHash(addToHash(key, point[0]), point[1]);
-  // `addToHash` rounds to integers, so the yaw is added in milliradians, and the length in centimetres.
-  return addToHash(addToHash(key, yaw * 1000), profile.length * 100);
+  const neededServices = (plan.fuel ? 1 : 0) + (plan.baggage ? 2 : 0);
+  // `addToHash` rounds to integers, so the yaw and the length need smaller units.
+  const yawMilliradians = yaw * 1000;
+  const lengthCm = profile.length * 100;
+  const placeKey = addToHash(addToHash(neededServices, point[0]), point[1]);
+  return addToHash(addToHash(placeKey, yawMilliradians), lengthCm);
 }
 
 /** Moves the fuel truck and the baggage train of an aircraft by one frame. */
@@ -266,7 +271,7 @@ export function serveSideVehicles(
     }
     const vehicle = plan[kind] ? acquireServiceVehicle(apron, entry, kind) : null;
     if (!vehicle && !slot.motion) {
-      slot.fits = false;
+      slot.hasFreeSpot = false;
       slot.exit = undefined;
       // the vehicle is still on its way, and can serve other aircraft instead
       if (slot.object) withdrawServiceActor(apron, entry, kind);
@@ -275,10 +280,10 @@ export function serveSideVehicles(
     if (updatesPlacement && vehicle && !slot.motion && !isBusy(apron, entry, kind, vehicle))
       findSpot(apron, entry, kind, time);
     const { spot, lane } = slot;
-    if (slot.motion && !apron.fleet && mustMakeRoom(apron, entry, kind, slot.motion)) slot.fits = false;
+    if (slot.motion && !apron.fleet && mustMakeRoom(apron, entry, kind, slot.motion)) slot.hasFreeSpot = false;
     const canWork =
       vehicle !== null &&
-      slot.fits &&
+      slot.hasFreeSpot &&
       requestVehicle(apron, entry, kind, slot.motion ?? offsetPose(spot!, -lane!.distance, 0, 0, laneStart));
     moveInLane(apron, entry, kind, canWork ? 'serve' : 'leave', dt);
   }
@@ -298,17 +303,18 @@ export function moveInLane(
   dt: number,
 ): void {
   const slot = entry[kind];
-  let left = clampTimeStep(dt, 1);
+  let remainingS = clampTimeStep(dt, 1);
   do {
     const { motion, spot, lane } = slot;
     if (!motion && goal === 'leave') return;
     const { point, yaw } = motion ?? spot!;
-    const step = motion ? Math.min(left, MAX_STEP_S) : 0; // a new vehicle appears at the start of its lane
+    const step = motion ? Math.min(remainingS, MAX_STEP_S) : 0; // a new vehicle appears at the start of its lane
     const next = stepServiceLane(motion, point, yaw, goal === 'serve', step, lane?.distance, lane?.exitDirection);
-    if (next === motion) return;
+    const hasNotMoved = next === motion;
+    if (hasNotMoved) return;
     applyLaneMotion(apron, entry, kind, next);
-    left -= step;
-  } while (left > 1e-9 && slot.motion);
+    remainingS -= step;
+  } while (remainingS > 1e-9 && slot.motion);
 }
 
 function applyLaneMotion(

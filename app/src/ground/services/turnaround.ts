@@ -13,7 +13,7 @@ type TurnaroundPhase = {
   baggage: boolean;
   tug: boolean;
   /** Seconds until the tug must be coupled. Only set when it is time for the tug to set out. */
-  tugInS?: number;
+  secondsUntilTugIsNeeded?: number;
   marshal: boolean;
   /** Share of the pushback that is complete, from 0 to 1. */
   push: number;
@@ -30,29 +30,36 @@ export type ServicePlan = { phase: string } & Partial<Omit<TurnaroundPhase, 'pha
  * The period in which services are estimated, in seconds until the departure. Negative numbers are after the departure.
  */
 export const TURNAROUND_S = { first: 2700, last: -1800 };
-const FUEL_UNTIL_S = 900;
+const FUELLING_ENDS_AT_S = 900;
 /**
  * Seconds before the departure at which the aircraft is ready to leave. The bridge and the baggage train are gone by
  * then, and the tug and the marshaller are in place.
  */
-export const LEAVING_S = 120;
+export const READY_TO_LEAVE_AT_S = 120;
 /** Time that a tug of a fleet needs to reach the farthest stands. */
-const TUG_DRIVES_S = 600;
-const PUSH_S = 90;
-const TUG_LEAVES_S = -150;
+const LONGEST_TUG_DRIVE_S = 600;
+const PUSHBACK_LASTS_S = 90;
+const TUG_UNCOUPLES_AT_S = -150;
 const NOTHING = { fuel: false, baggage: false, tug: false, marshal: false, push: 0 };
 
 export function turnaroundPhase(secondsToDeparture: number): TurnaroundPhase {
-  const t = secondsToDeparture;
-  if (!(t <= TURNAROUND_S.first && t >= TURNAROUND_S.last)) return { ...NOTHING, phase: '停靠推估 · 時序待更新' };
-  if (t > FUEL_UNTIL_S) return { ...NOTHING, phase: '加油／裝卸行李推估', fuel: true, baggage: true };
-  const tugInS = t - LEAVING_S;
-  if (tugInS > TUG_DRIVES_S) return { ...NOTHING, phase: '行李裝載推估', baggage: true };
-  if (tugInS > 0) return { ...NOTHING, phase: '行李裝載推估', baggage: true, tugInS };
-  if (t > 0) return { ...NOTHING, phase: '牽引準備推估', tug: true, marshal: true };
-  const coupled = t > TUG_LEAVES_S;
-  const phase = t > -PUSH_S ? '後推推估' : '牽引脫離推估';
-  return { ...NOTHING, phase, tug: coupled, marshal: coupled, push: Math.min(1, Math.abs(t) / PUSH_S) };
+  const secondsLeft = secondsToDeparture;
+  if (!(secondsLeft <= TURNAROUND_S.first && secondsLeft >= TURNAROUND_S.last))
+    return { ...NOTHING, phase: '停靠推估 · 時序待更新' };
+  if (secondsLeft > FUELLING_ENDS_AT_S) return { ...NOTHING, phase: '加油／裝卸行李推估', fuel: true, baggage: true };
+  const secondsUntilTugIsNeeded = secondsLeft - READY_TO_LEAVE_AT_S;
+  if (secondsUntilTugIsNeeded > LONGEST_TUG_DRIVE_S) return { ...NOTHING, phase: '行李裝載推估', baggage: true };
+  if (secondsUntilTugIsNeeded > 0) return { ...NOTHING, phase: '行李裝載推估', baggage: true, secondsUntilTugIsNeeded };
+  if (secondsLeft > 0) return { ...NOTHING, phase: '牽引準備推估', tug: true, marshal: true };
+  const isTugCoupled = secondsLeft > TUG_UNCOUPLES_AT_S;
+  const phase = secondsLeft > -PUSHBACK_LASTS_S ? '後推推估' : '牽引脫離推估';
+  return {
+    ...NOTHING,
+    phase,
+    tug: isTugCoupled,
+    marshal: isTugCoupled,
+    push: Math.min(1, Math.abs(secondsLeft) / PUSHBACK_LASTS_S),
+  };
 }
 
 // ── Which departures stand at their gates ──
@@ -84,17 +91,18 @@ type StandingFlight = ScheduleRow &
   };
 
 /**
- * Returns the seconds until an aircraft leaves its gate. `sinceS` is the age of the row.
- * A late aircraft must not be pushed back too early. So the result stays above `LEAVING_S` until the board says that
- * boarding has ended.
+ * Returns the seconds until an aircraft leaves its gate. `rowAgeS` is the age of the row.
+ * A late aircraft must not be pushed back too early. So the result stays above `READY_TO_LEAVE_AT_S` until the board
+ * says that boarding has ended.
  */
 export function secondsToDeparture(
   { seconds = Number.NaN, isAwaited }: Partial<Pick<ParkedDepartureRow, 'seconds' | 'isAwaited'>>,
-  sinceS: number,
+  rowAgeS: number,
 ): number {
-  const secondsByBoard = seconds - sinceS;
+  const secondsByBoard = seconds - rowAgeS;
   const isStillAtGate = isAwaited;
-  return isStillAtGate ? Math.max(secondsByBoard, LEAVING_S + 1) : secondsByBoard;
+  const shortlyBeforeLeavingS = READY_TO_LEAVE_AT_S + 1;
+  return isStillAtGate ? Math.max(secondsByBoard, shortlyBeforeLeavingS) : secondsByBoard;
 }
 
 /** Returns a key for a departure. All its codeshares have the same key. */
@@ -172,9 +180,9 @@ const isCancelled = ({ cancelled, remark }: ScheduleRow): boolean =>
   cancelled === true || remarkSays(remark, 'cancelled');
 
 /** Assumed time between leaving the gate and take-off. */
-const TAXIES_S = 600;
+const USUAL_TAXI_S = 600;
 /** Maximum time between leaving the gate and take-off, for an aircraft that has not reached the runway yet. */
-const MAX_TAXI_S = 810;
+const LONGEST_TAXI_S = 810;
 /** Maximum difference between an airport's clock and the page clock. */
 const CLOCKS_APART_S = 15;
 
@@ -204,10 +212,11 @@ function rowAfterBoardingClosed(flight: StandingFlight, { key, rows }: Departure
  * now, it begins to leave now.
  */
 function startOfDeparture(flight: StandingFlight, actual: ScheduleRow['actual'], now: number): number {
-  const isAnnouncementOld = now - parseTaipeiTime(actual) >= TAXIES_S;
+  const isAnnouncementOld = now - parseTaipeiTime(actual) >= USUAL_TAXI_S;
   const hasJustClosed = flight.isAwaited && !isAnnouncementOld;
   const expectedAt = expectedTimeMs({ ...flight, actual }) / 1000;
-  return expectedAt < now && !hasJustClosed ? expectedAt : now;
+  const hasStartedEarlier = expectedAt < now && !hasJustClosed;
+  return hasStartedEarlier ? expectedAt : now;
 }
 
 function mustHaveTakenOff(
@@ -221,8 +230,9 @@ function mustHaveTakenOff(
   if (onlySaysLeftGate && isBeforeRunway) return false;
   // Ignores a take-off that was announced before the aircraft left its gate on this page. The aircraft must leave the
   // gate first.
-  const tookOffAt = onlySaysLeftGate ? Number.NaN : parseTaipeiTime(actual);
-  const isTakeOffAnnounced = departureStartedAt <= tookOffAt && tookOffAt <= now + CLOCKS_APART_S;
-  const maxTaxiS = isBeforeRunway ? MAX_TAXI_S : TAXIES_S;
+  const announcedAt = parseTaipeiTime(actual);
+  const isTakeOffAnnounced =
+    !onlySaysLeftGate && departureStartedAt <= announcedAt && announcedAt <= now + CLOCKS_APART_S;
+  const maxTaxiS = isBeforeRunway ? LONGEST_TAXI_S : USUAL_TAXI_S;
   return isTakeOffAnnounced || now - departureStartedAt >= maxTaxiS;
 }

@@ -40,9 +40,8 @@ export const isFinished = ({ search, speed, route, routeIndex, isReturning, bloc
 export function restartDetour(detour: Detour, search: PathSearch): void {
   const { route, routeIndex, isReturning, object, pathFromRoute } = detour;
   const posesStillToDrive = route.slice(routeIndex);
-  const posesFromRouteToBus = isReturning
-    ? posesStillToDrive.reverse()
-    : pathFromRoute.slice(0, pathFromRoute.length - posesStillToDrive.length);
+  const drivenPoseCount = pathFromRoute.length - posesStillToDrive.length;
+  const posesFromRouteToBus = isReturning ? posesStillToDrive.reverse() : pathFromRoute.slice(0, drivenPoseCount);
   detour.pathFromRoute = [...posesFromRouteToBus, groundPoseOf(object)];
   Object.assign(detour, { search, route: [], routeIndex: 0, isReturning: false, speed: 0, blocked: 0 });
 }

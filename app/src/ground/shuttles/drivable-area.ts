@@ -29,7 +29,7 @@ type Capsule = { a: PlanPoint; b: PlanPoint; radius: number };
 
 const BUS = { halfLength: 4.6, halfWidth: 1.4, minY: 0.2, maxY: 3.7 };
 const CIRCLE_CORNERS = 12;
-const ROAD = { usualM: 6, minRadiusM: 2.5, fromApronM: 80, drawsFromM: 8 };
+const ROAD = { usualM: 6, minRadiusM: 2.5, fromApronM: 80, attractsWithinM: 8 };
 const OUTLINE_STEP_M = 3;
 const CELL_M = 32;
 const NOBODY: readonly Footprint[] = [];
@@ -67,29 +67,39 @@ export function* createShuttleDrivableAreaInSlices(data: ShuttleGround): SlicedB
   }
 }
 
+const isOpenServiceRoad = ({
+  highway,
+  service,
+  earthwork,
+  tunnel,
+  bridge,
+}: NonNullable<ShuttleGround['roads']>[number]): boolean =>
+  highway === 'service' && service !== 'parking_aisle' && !earthwork && !bridge && (!tunnel || tunnel === 'no');
+
 function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedBuild<ShuttleDrivableArea> {
   const paving = yield* createPavementMapInSlices({
     aprons: surfaceLayout?.aprons.map(([points, ...holes]) => ({ points, holes })) ?? aprons,
   });
   const isOnApron = (point: PlanPoint) => paving.available && paving.point(point);
-  const edges = aprons.map(({ points }) => ({ points, bounds: boundsOf(points) }));
+  const apronOutlines = aprons.map(({ points }) => ({ points, bounds: boundsOf(points) }));
   const isNearApron = ([x, z]: PlanPoint) =>
     isOnApron([x, z]) ||
-    edges.some(
+    apronOutlines.some(
       ({ points, bounds }) =>
         boundsOverlapBox(bounds, x, z, ROAD.fromApronM) &&
         points.some((a, index) => distanceToSegment(a, points[(index + 1) % points.length], x, z) <= ROAD.fromApronM),
     );
 
   const cells = createPlanCells(CELL_M, (): Capsule[] => []);
-  for (const { highway, service, earthwork, tunnel, bridge, points, width = ROAD.usualM } of roads) {
-    if (highway !== 'service' || service === 'parking_aisle' || earthwork || bridge || (tunnel && tunnel !== 'no'))
-      continue;
+  for (const road of roads) {
+    if (!isOpenServiceRoad(road)) continue;
+    const { points, width = ROAD.usualM } = road;
     const radius = Math.max(ROAD.minRadiusM, width / 2);
     for (const [index, b] of points.slice(1).entries()) {
       const a = points[index];
       if (!isNearApron([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2])) continue;
-      for (const cell of cells.overlapping(boundsOf([a, b], radius + ROAD.drawsFromM))) cell.push({ a, b, radius });
+      for (const cell of cells.overlapping(boundsOf([a, b], radius + ROAD.attractsWithinM)))
+        cell.push({ a, b, radius });
     }
     yield;
   }
@@ -110,7 +120,7 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
       for (const { a, b, radius } of cells.at(...point) ?? []) {
         const place = lerpPlanPoint(a, b, projectOntoSegment(a, b, ...point));
         const away = distance(place, point);
-        if (away <= radius + ROAD.drawsFromM && away < nearest.distance) nearest = { place, distance: away };
+        if (away <= radius + ROAD.attractsWithinM && away < nearest.distance) nearest = { place, distance: away };
       }
       return nearest.place;
     },
@@ -122,7 +132,11 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
  * Each call overwrites the last result.
  */
 export const createBusOrCircleOutline = (circleRadius?: number, busMargin = 0): PlaceFootprint =>
-  circleRadius ? createMovingOutline(circleCorners(circleRadius), true) : createMovingOutline(busCorners(busMargin));
+  circleRadius ? createCircleOutline(circleRadius) : createMovingOutline(busCorners(busMargin));
+
+/** Creates a function that returns a circle around a point. Each call overwrites the last result. */
+export const createCircleOutline = (radius: number): PlaceFootprint =>
+  createMovingOutline(circleCorners(radius), { isRound: true });
 
 function circleCorners(radius: number): PlanPoint[] {
   return Array.from({ length: CIRCLE_CORNERS }, (_, corner) => {
@@ -161,7 +175,7 @@ export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footp
 export const busTouches = (point: PlanPoint, yaw: number, other: Footprint): boolean =>
   footprintsOverlap(ownOutline(point, yaw), other);
 
-function createMovingOutline(polygon: Polyline, isRound = false): PlaceFootprint {
+function createMovingOutline(polygon: Polyline, { isRound = false } = {}): PlaceFootprint {
   const { minY, maxY } = BUS;
   const place = createMovingFootprint('SERVICE', { parts: [{ polygon, minY, maxY }], wheels: polygon });
   return ([x, z], yaw) => (isRound ? place(x, z, 1, 0) : place(x, z, Math.cos(yaw), -Math.sin(yaw)));

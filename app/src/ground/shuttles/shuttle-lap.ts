@@ -31,9 +31,9 @@ const LOOK = { minM: 5, spareM: 4, everyM: 2.5 };
 /** Average speed of a bus that crosses the path of an aircraft. */
 const CROSSES_MPS = 4;
 const AT_END_M = 0.02;
-const WAY_EVERY_M = 0.5;
+const POSE_EVERY_M = 0.5;
 
-export const newRoundTrip = (): ShuttleLap => ({
+export const newLap = (): ShuttleLap => ({
   distance: 0,
   speed: 0,
   dwell: DWELL_S.lounge,
@@ -44,7 +44,7 @@ export const newRoundTrip = (): ShuttleLap => ({
 const pose = createGroundPose();
 
 /** Length of the route ahead that must be free at this speed. */
-const freeRouteNeeded = (speed: number): number => Math.max(LOOK.minM, speed ** 2 / DRIVE.brakingMps2 + LOOK.spareM);
+const neededFreeRouteM = (speed: number): number => Math.max(LOOK.minM, speed ** 2 / DRIVE.brakingMps2 + LOOK.spareM);
 
 /**
  * Moves a bus by one frame on its round trip from the lounge to the aircraft and back. The bus stops in front of
@@ -71,7 +71,7 @@ export function advanceLap(
     Math.sqrt(BEND.sideways / Math.max(BEND.minRad, bend)),
     Math.sqrt(2 * DRIVE.accelerationMps2 * toStopM),
   );
-  const reach = freeRouteNeeded(lap.speed);
+  const reach = neededFreeRouteM(lap.speed);
   // Only poses ahead are tested. A bus that already touches something can then still drive away.
   let ahead: number = LOOK.everyM;
   while (ahead <= reach && isClear(sampleShuttleRoute(route, lap.distance + ahead, pose))) ahead += LOOK.everyM;
@@ -86,7 +86,7 @@ export function advanceLap(
   if (!lap.remoteStopped && lap.distance >= route.remoteDistance) {
     const stop = { distance: route.remoteDistance, speed: 0, dwell: DWELL_S.aircraft, remoteStopped: true };
     Object.assign(lap, stop, { phase: SHUTTLE_PHASES.alighting });
-  } else if (lap.distance >= route.length - AT_END_M) Object.assign(lap, newRoundTrip());
+  } else if (lap.distance >= route.length - AT_END_M) Object.assign(lap, newLap());
   else lap.phase = blocked ? SHUTTLE_PHASES.blocked : lap.remoteStopped ? SHUTTLE_PHASES.back : SHUTTLE_PHASES.outward;
 }
 
@@ -107,22 +107,25 @@ export const canCrossPaths = (
  * Returns the path on which a bus leaves when it is no longer needed. A bus that was on its way back drives on to the
  * lounge. All others only brake to a standstill.
  */
-export function pathToLeaveOn({ distance, speed, remoteStopped }: ShuttleLap, route: ApronShuttleRoute): GroundPose[] {
+export function routeForLeaving(
+  { distance, speed, remoteStopped }: ShuttleLap,
+  route: ApronShuttleRoute,
+): GroundPose[] {
   const isOnWayBackToLounge = remoteStopped;
-  const end = isOnWayBackToLounge ? route.length : distance + freeRouteNeeded(speed);
+  const end = isOnWayBackToLounge ? route.length : distance + neededFreeRouteM(speed);
   const poses: GroundPose[] = [];
-  for (let at = distance; at < end; at += WAY_EVERY_M) poses.push(sampleShuttleRoute(route, at));
+  for (let at = distance; at < end; at += POSE_EVERY_M) poses.push(sampleShuttleRoute(route, at));
   return poses;
 }
 
-export function reverseLap(
+export function backUpOnRoute(
   lap: ShuttleLap,
   route: ApronShuttleRoute,
   dt: number,
   isClear: (pose: GroundPose) => boolean,
 ): void {
-  const back = Math.max(0, lap.distance - DRIVE.backwardsMps * dt);
+  const distanceAfterBackingUp = Math.max(0, lap.distance - DRIVE.backwardsMps * dt);
   lap.speed = 0;
   lap.phase = SHUTTLE_PHASES.blocked;
-  if (isClear(sampleShuttleRoute(route, back, pose))) lap.distance = back;
+  if (isClear(sampleShuttleRoute(route, distanceAfterBackingUp, pose))) lap.distance = distanceAfterBackingUp;
 }

@@ -70,10 +70,10 @@ const MAX_DISTANCE_M = 1500;
 const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, maxPops: 40_000, shortest: 4, greed: 1.25 };
 const MARGIN_M = 0.15;
 /**
- * Possible bus stops at an aircraft. `aheads` are positions along the aircraft, as shares of its length ahead of its
- * middle. `besideM` is the distance to the left of the fuselage.
+ * Possible bus stops at an aircraft. `sharesOfLength` are positions ahead of its middle, as shares of its
+ * length. `besideM` is the distance to the left of the fuselage.
  */
-const STOPS = { aheads: [0.05, 0.4, -0.25, 1], besideM: 32 };
+const STOPS = { sharesOfLength: [0.05, 0.4, -0.25, 1], besideM: 32 };
 /** Minimum turning radius of a bus. */
 const TIGHTEST_BEND_M = 5;
 /** How often the line of the loop is smoothed. If the smoothest loop is not free, the next value is tried. */
@@ -95,7 +95,7 @@ const LEGS_ROOM_M = 2;
 
 /** Returns the points at which a bus may stop beside an aircraft, best first. All are to the left of the fuselage. */
 export const busStopsAt = (aircraft: GroundPose, { length, width }: AircraftProfile): PlanPoint[] =>
-  STOPS.aheads.map((share) => offsetPose(aircraft, share * length, -width / 2 - STOPS.besideM).point);
+  STOPS.sharesOfLength.map((share) => offsetPose(aircraft, share * length, -width / 2 - STOPS.besideM).point);
 
 /** Plans the loop of a bus between a lounge and an aircraft, in time slices. */
 export function* apronShuttleRouteSteps({
@@ -104,10 +104,11 @@ export function* apronShuttleRouteSteps({
   standing = [],
   ...site
 }: ShuttleRouteOptions): SlicedBuild<ShuttleRouteResult> {
-  let result: ShuttleRouteResult = { error: 'finish' };
-  const aroundObstacles = standing;
-  const throughObstacles: typeof standing = [];
-  const attempts = standing.length ? [aroundObstacles, throughObstacles] : [throughObstacles];
+  const noBusStopReached: ShuttleRouteResult = { error: 'finish' };
+  let result: ShuttleRouteResult = noBusStopReached;
+  const allObstacles = standing;
+  const noObstacles: typeof standing = [];
+  const attempts = standing.length ? [allObstacles, noObstacles] : [noObstacles];
   for (const avoidedObstacles of attempts) {
     for (const busStop of targets) {
       result = yield* planLoop(site, busStop, avoidedObstacles);

@@ -82,11 +82,15 @@ export function flashServiceBeacons(object: Object3D, time: number, options?: { 
 }
 
 function switchBeacons(part: Object3D, left: boolean, right: boolean): void {
-  const { tugWarningSide, serviceWarningCapSide, runtimeArticulation } = part.userData;
-  if (runtimeArticulation) return; // carts, arms and legs have no beacons
-  const side = tugWarningSide ?? serviceWarningCapSide;
+  const {
+    tugWarningSide: glowSide,
+    serviceWarningCapSide: lensSide,
+    runtimeArticulation: isMovingPart,
+  } = part.userData;
+  if (isMovingPart) return; // carts, arms and legs have no beacons
+  const side = glowSide ?? lensSide;
   if (side) part.visible = side < 0 ? left : right;
-  if (tugWarningSide) {
+  if (glowSide) {
     const opacity = part.parent?.userData.serviceOpacity ?? 1;
     (part as SoftLights).material.uniforms.brightness.value = BRIGHTNESS * opacity;
   }

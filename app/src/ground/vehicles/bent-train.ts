@@ -21,7 +21,7 @@ const tractor = createGroundPose();
  * bent train only becomes straight after it has driven its own length. Until then, only the tractor is tested. Farther
  * on, the test returns undefined, and the search uses its usual test.
  */
-export function createStraighteningTest(
+export function createTestWhileTrainStraightens(
   baggageTrain: Object3D,
   isPointFree: ((point: PlanPoint) => boolean) | undefined,
 ): (point: PlanPoint, yaw: number) => boolean | undefined {

@@ -221,15 +221,17 @@ export function stepCrewWalk(
   const step = clampTimeStep(dt);
   const remaining = distance(state.point, target);
   const isAway = remaining > ARRIVED_M;
-  const error = isAway ? wrapAngle(yawTowards(state.point, target) - state.yaw) : 0;
-  const turn = MathUtils.clamp(error, -WALK.turnRadS * step, WALK.turnRadS * step);
-  const wanted = isAway && Math.abs(error - turn) < WALKS_WITHIN_RAD ? Math.min(WALK.speedMps, 2 * remaining) : 0;
+  const headingError = isAway ? wrapAngle(yawTowards(state.point, target) - state.yaw) : 0;
+  const turn = MathUtils.clamp(headingError, -WALK.turnRadS * step, WALK.turnRadS * step);
+  const speedToStopInTime = 2 * remaining;
+  const wantedSpeed =
+    isAway && Math.abs(headingError - turn) < WALKS_WITHIN_RAD ? Math.min(WALK.speedMps, speedToStopInTime) : 0;
   into.speed =
-    state.speed + MathUtils.clamp(wanted - state.speed, -WALK.brakingMps2 * step, WALK.accelerationMps2 * step);
-  const covered = Math.min(remaining, into.speed * step) * Math.max(0, Math.cos(error));
-  into.walkingSpeed = step > 0 ? covered / step : 0;
-  into.distance = state.distance + covered;
+    state.speed + MathUtils.clamp(wantedSpeed - state.speed, -WALK.brakingMps2 * step, WALK.accelerationMps2 * step);
+  const coveredM = Math.min(remaining, into.speed * step) * Math.max(0, Math.cos(headingError));
+  into.walkingSpeed = step > 0 ? coveredM / step : 0;
+  into.distance = state.distance + coveredM;
   const facing = state.yaw + turn;
   const { point } = state;
-  return setGroundPose(into, point[0] + covered * Math.cos(facing), point[1] - covered * Math.sin(facing), facing);
+  return setGroundPose(into, point[0] + coveredM * Math.cos(facing), point[1] - coveredM * Math.sin(facing), facing);
 }

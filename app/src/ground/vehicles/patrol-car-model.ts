@@ -6,6 +6,7 @@ import type { DistanceFlags } from '../../scene/contracts/drawing';
 import { addServiceBeacons } from './beacons';
 
 const PAINT = 0xf1f2ed;
+const FACING_X = (-3 * Math.PI) / 2;
 const TALL_CAR_M = 1.6;
 const ROOF_BAR_X = -0.25;
 const LAMPS_Z = 0.53;
@@ -38,11 +39,12 @@ export function createPatrolCarModel(): Group {
 
 /** Copies the body of a parked car, and paints it. */
 function addParkedCarBody(car: Group): { roofHeightM: number } {
-  const parked = addParkedCars(new Group(), [{ x: 0, z: 0, angle: (-3 * Math.PI) / 2 }]);
+  const parked = addParkedCars(new Group(), [{ x: 0, z: 0, angle: FACING_X }]);
   const placement = new Matrix4();
   let roofHeightM = 0;
   for (const part of parked.children as InstancedMesh[]) {
-    if ((part.userData as DistanceFlags).minCameraDistance) continue;
+    const isShownOnlyFromAfar = (part.userData as DistanceFlags).minCameraDistance;
+    if (isShownOnlyFromAfar) continue;
     part.getMatrixAt(0, placement);
     // All parked cars share this geometry, so it must be copied.
     const shape = copyGeometry(part.geometry).applyMatrix4(placement);

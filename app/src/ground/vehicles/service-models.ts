@@ -70,12 +70,12 @@ const along = new Vector3();
 export const createTowBar = (): Mesh => new Mesh(barShape, SERVICE_MATERIALS.metal);
 
 /**
- * Places a tow bar between the nose gear and the tug. `hitchOffset` is the position of the hitch, in metres ahead of
+ * Places a tow bar between the nose gear and the tug. `hitchAheadM` is the position of the hitch, in metres ahead of
  * the tug's middle. It is negative if the tug faces away from the aircraft.
  */
-export function placeTowBar(bar: Object3D, nose: PlanPoint, tug: Object3D, hitchOffset = -2.2): void {
-  const x = tug.position.x + Math.cos(tug.rotation.y) * hitchOffset;
-  const z = tug.position.z - Math.sin(tug.rotation.y) * hitchOffset;
+export function placeTowBar(bar: Object3D, nose: PlanPoint, tug: Object3D, hitchAheadM = -2.2): void {
+  const x = tug.position.x + Math.cos(tug.rotation.y) * hitchAheadM;
+  const z = tug.position.z - Math.sin(tug.rotation.y) * hitchAheadM;
   const length = along.set(x - nose[0], 0, z - nose[1]).length();
   bar.position.set((x + nose[0]) / 2, BAR_HEIGHT_M, (z + nose[1]) / 2);
   bar.scale.y = length;

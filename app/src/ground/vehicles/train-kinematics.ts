@@ -29,7 +29,7 @@ const SUB_STEP = { m: 0.05, rad: 0.02 };
 const SOLVER_ROUNDS = 6;
 const ROUNDING_RAD = 0.002;
 const JUMP_TOLERANCE = { m: 0.005, rad: 0.003 };
-const NONE = 1e-9;
+const NEGLIGIBLE = 1e-9;
 
 const unitSize = (index: number) => (index === 0 ? TRACTOR : CART);
 const unitOf = ({ tractor, carts }: BaggageTrainState, index: number) => (index === 0 ? tractor : carts[index - 1]);
@@ -44,7 +44,9 @@ const newState = (revision: number): BaggageTrainState => ({
 export function straightTrain(tractor: GroundPose): BaggageTrainState {
   const carts: GroundPose[] = [];
   for (let index = 0; index < CARTS; index++) {
-    carts.push(offsetPose(carts[index - 1] ?? tractor, unitSize(index).hitch - DRAWBAR_M));
+    const leader = carts[index - 1] ?? tractor;
+    const { hitch: leaderHitchAheadM } = unitSize(index);
+    carts.push(offsetPose(leader, leaderHitchAheadM - DRAWBAR_M));
   }
   return { tractor: copyGroundPose(tractor), carts, revision: 0 };
 }
@@ -61,9 +63,9 @@ export function trainUnitBoxes(state: BaggageTrainState, margin: number, into = 
 
 /** Moves the tractor to a pose. The carts follow like trailers. Returns null if they cannot follow. */
 export function advanceBaggageTrain(state: BaggageTrainState, point: PlanPoint, yaw: number): TrainMove | null {
-  const move = measureMove(state, point, yaw);
+  const move = planMove(state, point, yaw);
   if (!move) return null;
-  if (move.isNone) return { state, swept: [state] };
+  if (move.isNegligible) return { state, swept: [state] };
   const steps = stepCountOf(move);
   const swept: BaggageTrainState[] = [];
   let last = state;
@@ -81,9 +83,9 @@ const scratchStates = [newState(0), newState(0)];
 
 /** Like `advanceBaggageTrain`, but only returns the last state. The next call overwrites it. */
 function stateAfterMove(state: BaggageTrainState, { point, yaw }: GroundPose): BaggageTrainState | null {
-  const move = measureMove(state, point, yaw);
+  const move = planMove(state, point, yaw);
   if (!move) return null;
-  if (move.isNone) return state;
+  if (move.isNegligible) return state;
   const steps = stepCountOf(move);
   let last = state;
   for (let step = 1; step <= steps; step++) {
@@ -105,9 +107,9 @@ export function followBaggageTrainPath(
   point: PlanPoint,
   yaw: number,
 ): TrainMove | null {
-  const move = reference && measureMove(state, point, yaw);
+  const move = reference && planMove(state, point, yaw);
   if (!move) return null;
-  if (move.isNone) return { state, swept: [state] };
+  if (move.isNegligible) return { state, swept: [state] };
   const steps = Math.max(1, Math.ceil(move.distance / SUB_STEP.m));
   const tractorStepM = move.distance / steps;
   const maxCartStepM = 2 * tractorStepM + JUMP_TOLERANCE.m;
@@ -130,11 +132,17 @@ export function followBaggageTrainPath(
 }
 
 /** Returns the length and the turn of a move. Returns null if the move is too long or too sharp for one step. */
-function measureMove({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) {
+function planMove({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number) {
   const moved = distance(tractor.point, point);
   const turn = Math.abs(wrapAngle(yaw - tractor.yaw));
-  if (!(moved <= MAX_MOVE_M && turn <= TIGHTEST_RAD_PER_M * moved + ROUNDING_RAD)) return null;
-  return { to: copyGroundPose({ point, yaw }), distance: moved, turn, isNone: moved < NONE && turn < NONE };
+  const isPossible = moved <= MAX_MOVE_M && turn <= TIGHTEST_RAD_PER_M * moved + ROUNDING_RAD;
+  if (!isPossible) return null;
+  return {
+    to: copyGroundPose({ point, yaw }),
+    distance: moved,
+    turn,
+    isNegligible: moved < NEGLIGIBLE && turn < NEGLIGIBLE,
+  };
 }
 
 const stepCountOf = ({ distance, turn }: { distance: number; turn: number }): number =>
@@ -142,6 +150,17 @@ const stepCountOf = ({ distance, turn }: { distance: number; turn: number }): nu
 
 const hitchBefore = createGroundPose();
 const hitchNow = createGroundPose();
+
+/** Returns the yaw of a cart after its hitch has moved by `dx` and `dz` metres. */
+function yawAfterPull(oldYaw: number, dx: number, dz: number): number {
+  // The cart's new yaw depends on itself, so it is approximated in a few rounds.
+  let yaw = oldYaw;
+  for (let round = 0; round < SOLVER_ROUNDS; round++) {
+    const middleYaw = (oldYaw + yaw) / 2;
+    yaw = oldYaw - (dx * Math.sin(middleYaw) + dz * Math.cos(middleYaw)) / DRAWBAR_M;
+  }
+  return yaw;
+}
 
 /**
  * Lets the carts follow the tractor. `from` is the state before the step. The new poses of the carts are written to
@@ -156,16 +175,11 @@ function pullCarts(from: BaggageTrainState, into: BaggageTrainState): boolean {
     const dx = hitchNow.point[0] - hitchBefore.point[0];
     const dz = hitchNow.point[1] - hitchBefore.point[1];
     const oldYaw = from.carts[index].yaw;
-    // The cart's new yaw depends on itself, so it is approximated in a few rounds.
-    let yaw = oldYaw;
-    for (let round = 0; round < SOLVER_ROUNDS; round++) {
-      const middleYaw = (oldYaw + yaw) / 2;
-      yaw = oldYaw - (dx * Math.sin(middleYaw) + dz * Math.cos(middleYaw)) / DRAWBAR_M;
-    }
+    const yaw = yawAfterPull(oldYaw, dx, dz);
     const jointAngle = Math.abs(wrapAngle(yaw - leader.yaw));
     if (jointAngle > WIDEST_JOINT_RAD) return false;
     // Tiny angles are set to 0. Otherwise rounding errors would grow while a straight train reverses.
-    hitchNow.yaw = jointAngle < NONE ? leader.yaw : yaw;
+    hitchNow.yaw = jointAngle < NEGLIGIBLE ? leader.yaw : yaw;
     offsetPose(hitchNow, -DRAWBAR_M, 0, 0, into.carts[index]);
   }
   return !foldsIntoItself(into);

@@ -19,7 +19,7 @@ import { flightCodeKey } from '../../flights/flight-codes';
 import { expectedTimeMs } from '../../flights/flight-day';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import { pushbackRoom } from '../../ground/services/pushback-room';
-import { LEAVING_S, type ServicePlan, secondsToDeparture } from '../../ground/services/turnaround';
+import { READY_TO_LEAVE_AT_S, type ServicePlan, secondsToDeparture } from '../../ground/services/turnaround';
 import type { MaterialFade } from '../../ground/vehicles/material-fade';
 import { morphHTML } from '../../runtime/page/morph-html';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
@@ -480,7 +480,7 @@ export function createBoardingStands({
       syncedAt: begunAt,
       reservedAt: now(),
     } satisfies Partial<ParkedAircraft>);
-    if (aircraft.pushDistance === undefined || secondsToDeparture(aircraft.flight, 0) <= LEAVING_S)
+    if (aircraft.pushDistance === undefined || secondsToDeparture(aircraft.flight, 0) <= READY_TO_LEAVE_AT_S)
       measurePushback(aircraft, getBlockers());
     departures.updateAircraft(aircraft, now());
 

@@ -9,7 +9,12 @@ import { aircraftFootprintOf, settleAircraftOnGround } from '../../aircraft/plac
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import type { PlanPoint } from '../../core/plan';
 import type { ServiceDispatchFlags } from '../../ground/services/aircraft-servicing';
-import { LEAVING_S, secondsToDeparture, TURNAROUND_S, turnaroundPhase } from '../../ground/services/turnaround';
+import {
+  READY_TO_LEAVE_AT_S,
+  secondsToDeparture,
+  TURNAROUND_S,
+  turnaroundPhase,
+} from '../../ground/services/turnaround';
 import { createMaterialFade } from '../../ground/vehicles/material-fade';
 import type { BoardingBridgeHooks } from '../../scene/blocks/airfield/boarding-bridges';
 import type { ParkedAircraft, ParkedGroundPlan } from './boarding-stands';
@@ -194,7 +199,7 @@ export function createParkedDepartures({
       return { ...base, push: 0, phase: '班表時序待更新 · 原地等待（推估）' };
     // A delayed aircraft keeps its tug and crew. According to the timetable they would leave, and the aircraft would
     // then be pushed back without them.
-    const needsCrew = secondsLeft <= LEAVING_S;
+    const needsCrew = secondsLeft <= READY_TO_LEAVE_AT_S;
     const waitInPhase = (phase: string) => ({ ...base, tug: needsCrew, marshal: needsCrew, push: 0, phase });
 
     const hooks = serviceHooksOf(aircraft);
@@ -202,14 +207,14 @@ export function createParkedDepartures({
     // pushback has arrived.
     const isCrewNewlyNeeded = needsCrew && !aircraft.groundPlan?.tug && !aircraft.departureAttempted;
     if (isCrewNewlyNeeded && hooks.serviceCrewReady) hooks.serviceCrewReady = false;
-    if (secondsLeft > LEAVING_S) hooks.allowBoardingBridge?.();
+    if (secondsLeft > READY_TO_LEAVE_AT_S) hooks.allowBoardingBridge?.();
     else if (hooks.releaseBoardingBridge?.() === false) return waitInPhase('空橋撤離中（推估）');
 
     if (secondsLeft <= 0 && !aircraft.departurePlan) {
       if (hooks.serviceCrewReady === false) return waitInPhase('地勤人員派遣中（推估）');
       if (hooks.serviceFleetPushReady === false) return waitInPhase('牽引車派遣中（推估）');
     }
-    if (secondsLeft <= LEAVING_S && !aircraft.departurePlan && !aircraft.departureAttempted) {
+    if (secondsLeft <= READY_TO_LEAVE_AT_S && !aircraft.departurePlan && !aircraft.departureAttempted) {
       const job = requestRoute(aircraft);
       const isReady = job.status !== 'pending' && (!job.value || continuePreparation(aircraft, job.value, now));
       if (secondsLeft <= 0 && !isReady) return waitInPhase('滑行路徑準備中（推估）');
@@ -446,7 +451,9 @@ export function createParkedDepartures({
   /** Whether the aircraft needs no update in this frame, because it does not move and was updated a moment ago. */
   function isResting(aircraft: ParkedAircraft, now: number): boolean {
     const { dataFade, departurePlan, groundPlan, lastPoseTime = -Infinity } = aircraft;
-    const isStationary = departurePlan ? groundPlan?.holding === true : secondsToLeave(aircraft, now) > LEAVING_S;
+    const isStationary = departurePlan
+      ? groundPlan?.holding === true
+      : secondsToLeave(aircraft, now) > READY_TO_LEAVE_AT_S;
     return !dataFade && isStationary && Math.abs(now - lastPoseTime) < RESTING_UPDATE_S;
   }
 
