@@ -129,8 +129,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   const isInAircraftPath = (place: GroundPose, record: WithdrawalRecord, withinS?: number, surely?: boolean): boolean =>
     aircraftPaths?.isInPath(place, record.kind, aircraftWhosePathIsIgnored(record), withinS, surely) ?? false;
   /**
-   * Whether the position reports of an aircraft show that it will roll over a vehicle. Predicted positions do not
-   * count.
+   * Whether an aircraft will certainly roll over a vehicle. Aircraft are drawn later than they are reported, so the next
+   * part of their path is known. Predicted positions do not count.
    */
   const isInReportedAircraftPath = (record: WithdrawalRecord): boolean =>
     isInAircraftPath(groundPoseOf(record.object, here), record, Infinity, true);

@@ -87,8 +87,8 @@ const STRICT_MARGIN_M = { trainBox: 0.8, box: 0.5, trainPaving: 0.5, paving: 0.1
 const WHOLE_VEHICLE = -1;
 const MOVING_KMH = 0.1;
 /**
- * Depths under an aircraft, in metres. A vehicle that is already under an aircraft may move if it does not get from one
- * of these depths to the next.
+ * How far a vehicle may overlap the outline of an aircraft, in metres. If it overlaps the aircraft already, it may still
+ * move, as long as it does not exceed the next of these limits.
  */
 const COMPARED_DEPTHS_M = [0, 0.3];
 const NEIGHBOUR_M = 40;

@@ -41,7 +41,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
    * Returns the parking position at the nearest stand that suits the aircraft. `refs` limits the choice to these
    * stands.
    */
-  function nearestParkingPosition(
+  function nearestServiceStand(
     object: Object3D,
     { length, span }: AircraftProfile,
     row: ScheduleRow,
@@ -69,7 +69,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     const isAt = (place: PlanPoint | null | undefined) =>
       Boolean(place && distance(place, groundPoseOf(object).point) <= STANDS.withinM);
     const isParked =
-      isAt(gate?.stand) || isAt(nearestParkingPosition(object, object.userData.profile, row, allowedStandRefs));
+      isAt(gate?.stand) || isAt(nearestServiceStand(object, object.userData.profile, row, allowedStandRefs));
     if (!isParked) return null;
     const seconds = expectedTimeMs(row) / 1000 - time;
     if (row.kind !== 'departure') return arrivedServicePlan(seconds);

@@ -131,7 +131,7 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
  * Creates a function that returns the footprint of a bus at a pose. With `circleRadius`, the footprint is a circle.
  * Each call overwrites the last result.
  */
-export const createBusOrCircleOutline = (circleRadius?: number, busMargin = 0): PlaceFootprint =>
+const createBusOrCircleOutline = (circleRadius?: number, busMargin = 0): PlaceFootprint =>
   circleRadius ? createCircleOutline(circleRadius) : createMovingOutline(busCorners(busMargin));
 
 /** Creates a function that returns a circle around a point. Each call overwrites the last result. */

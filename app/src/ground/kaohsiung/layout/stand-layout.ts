@@ -80,7 +80,7 @@ export function* createKaohsiungStandLayoutInSlices(
     return isClearOf(shape, others) && !meetsStructure(shape);
   }
 
-  // The stand placer caches results for each record object. So the same record objects must be passed to it again.
+  // The poses to try at each stand. They are created once, because the stand placer caches its results by object.
   const posesFacingPier = new Map<SceneFeature, ParkingPoseToTry[]>();
   const posesInAllDirections = new Map<SceneFeature, ParkingPoseToTry[]>();
   const hasRoomByFit = new WeakMap<StandFit, boolean>();
