@@ -57,11 +57,11 @@ export const findStation = ({ catalog }: PlannerState, id: string | undefined) =
  * Returns the id of the station that the user chose as origin, or else of the station nearest to the origin. Empty if
  * no station is near.
  */
-export const findStationForOrigin = (state: PlannerState, origin: JourneyOrigin | null): string =>
-  (
-    findStation(state, origin?.kind === 'place' ? origin.stationId : undefined) ??
-    nearbyPlaces(state.catalog?.stations ?? [], origin)[0]
-  )?.id ?? '';
+export function findStationForOrigin(state: PlannerState, origin: JourneyOrigin | null): string {
+  const chosenStation = findStation(state, origin?.kind === 'place' ? origin.stationId : undefined);
+  const station = chosenStation ?? nearbyPlaces(state.catalog?.stations ?? [], origin)[0];
+  return station?.id ?? '';
+}
 
 /**
  * Returns the message that tells the user what is missing for the planning, and the field to correct. Returns null if
