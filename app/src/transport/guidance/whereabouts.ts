@@ -69,7 +69,7 @@ type State = {
    * Latest time in epoch ms at which the traveller may have been at the first stop of the current ride. 0 if they were
    * never seen there.
    */
-  lastNearStartAt: number;
+  possiblyAtStartUntil: number;
   /**
    * The traveller may have reached the last stop of the current ride at any time after this position. Epoch ms, or 0 if
    * they can't have reached it yet.
@@ -127,7 +127,7 @@ const INITIAL_STATE: State = {
   paths: [],
   displayedStep: INITIAL_STEP,
   lastEstimatedStep: INITIAL_STEP,
-  lastNearStartAt: 0,
+  possiblyAtStartUntil: 0,
   lastBeforeEndAt: 0,
   observations: [],
 };
@@ -189,7 +189,7 @@ function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney):
     displayedStep,
     lastEstimatedStep: displayedStep,
     manualCorrectionPoint: wasCorrectedByUser ? state.observations.at(-1)?.point : state.manualCorrectionPoint,
-    lastNearStartAt: isSameRide ? state.lastNearStartAt : 0,
+    possiblyAtStartUntil: isSameRide ? state.possiblyAtStartUntil : 0,
     lastBeforeEndAt: isSameRide ? state.lastBeforeEndAt : 0,
     observations: state.observations.slice(-1),
   };
@@ -237,14 +237,17 @@ function addFix(state: State, fix: PositionFix): State {
   const wasNearStart = path !== undefined && isNearStart(path, previous);
   const maxWalkingMs = path && maxWalkingMsAfterRide(path, previous, latest);
   const mayHaveReachedEnd = maxWalkingMs !== undefined;
-  if (mayHaveReachedEnd) latest.earliestArrivalAt = latest.at - Math.min(MAX_UNOBSERVED_STAY_MS, maxWalkingMs);
+  if (mayHaveReachedEnd) {
+    const assumedStayMs = Math.min(MAX_UNOBSERVED_STAY_MS, maxWalkingMs);
+    latest.earliestArrivalAt = latest.at - assumedStayMs;
+  }
 
   const isStillAtCorrection =
     manualCorrectionPoint !== undefined && distanceBetweenM(manualCorrectionPoint, latest.point) < STOP_RADIUS_M;
   return {
     ...state,
     manualCorrectionPoint: isStillAtCorrection ? manualCorrectionPoint : undefined,
-    lastNearStartAt: wasNearStart ? latest.at : state.lastNearStartAt,
+    possiblyAtStartUntil: wasNearStart ? latest.at : state.possiblyAtStartUntil,
     lastBeforeEndAt: mayHaveReachedEnd ? previous.at : state.lastBeforeEndAt,
     observations: [...dropOldObservations(observations, latest.at), latest],
   };
@@ -270,8 +273,10 @@ const isTooFarToWalk = (from: Observation, to: Observation): boolean =>
  * Estimates the GPS error between two positions in metres. Returns 0 if the traveller can really have moved that far.
  */
 function gpsErrorM(from: Observation, to: Observation): number {
-  const jumpM = metresFartherThanPossible(from, to, Math.max(MAX_BICYCLE_MPS, to.mps ?? 0));
-  return jumpM > to.accuracyM ? Math.min(MAX_GPS_ERROR_M, jumpM) : 0;
+  const maxPlausibleMps = Math.max(MAX_BICYCLE_MPS, to.mps ?? 0);
+  const jumpM = metresFartherThanPossible(from, to, maxPlausibleMps);
+  const isGpsError = jumpM > to.accuracyM;
+  return isGpsError ? Math.min(MAX_GPS_ERROR_M, jumpM) : 0;
 }
 
 /**
@@ -321,20 +326,20 @@ function progressAlongRideM({ paths, displayedStep, observations }: State, rideI
  */
 function straightDistanceOnRideM({ paths, displayedStep, observations }: State, rideIndex: number, from: Observation) {
   const [path, latest] = [paths[rideIndex]!, observations.at(-1)!];
-  const isAfterGap = latest.at - from.at > MIN_GAP_MS;
+  const wereFixesMissing = latest.at - from.at > MIN_GAP_MS;
   const wasBeforeStart = path.measureProgress(from.point).alongPathM <= 0;
-  const mayHaveTakenEarlierRide = rideIndex > displayedStep.rideIndex && isAfterGap && wasBeforeStart;
-  const distanceFromRideStartM = distanceBetweenM(path.start, latest.point);
-  const hasLeftRideStart = distanceFromRideStartM > STOP_RADIUS_M + latest.accuracyM;
-  const countsFromRideStart = mayHaveTakenEarlierRide && hasLeftRideStart;
-  return countsFromRideStart ? distanceFromRideStartM : distanceBetweenM(from.point, latest.point);
+  const mayHaveTakenEarlierRide = rideIndex > displayedStep.rideIndex && wereFixesMissing && wasBeforeStart;
+  const hasLeftStart = distanceBetweenM(path.start, latest.point) > STOP_RADIUS_M + latest.accuracyM;
+  const measuredFrom = mayHaveTakenEarlierRide && hasLeftStart ? path.start : from.point;
+  return distanceBetweenM(measuredFrom, latest.point);
 }
 
 /** Whether the traveller has moved along the ride `rideIndex` since the position `from`. */
 function hasMovedAlongRide(state: State, rideIndex: number, from: Observation): boolean {
   const latest = state.observations.at(-1)!;
   if (!isOnPath(state.paths[rideIndex]!, latest)) return false;
-  const minProgressM = MIN_PROGRESS_RATIO * straightDistanceOnRideM(state, rideIndex, from) - latest.accuracyM;
+  const movedM = straightDistanceOnRideM(state, rideIndex, from);
+  const minProgressM = MIN_PROGRESS_RATIO * movedM - latest.accuracyM;
   return progressAlongRideM(state, rideIndex, from) > minProgressM;
 }
 
@@ -460,11 +465,16 @@ function findStepAfterLastFix(state: State): JourneyStep {
  * Whether the traveller may be in an underground train, where phones send no positions. Buses have reception, so for a
  * bus the traveller must have been seen at the stop.
  */
-function mayRideWithoutFixes({ lastNearStartAt }: State, path: PlannedPath, last: Observation, now: number): boolean {
+function mayRideWithoutFixes(
+  { possiblyAtStartUntil }: State,
+  path: PlannedPath,
+  last: Observation,
+  now: number,
+): boolean {
   const haveFixesEnded = now - last.at > FIX_AGE_MS.max;
-  const hasBeenAtStart = lastNearStartAt > 0;
+  const hasBeenAtStart = possiblyAtStartUntil > 0;
   const mayBeUnderground = !path.isBus;
-  const maxWalkingMs = now - (hasBeenAtStart ? lastNearStartAt : last.at);
+  const maxWalkingMs = now - (hasBeenAtStart ? possiblyAtStartUntil : last.at);
   const canHaveWalkedToStart = isNearStart(path, last, walkableM(maxWalkingMs));
   return haveFixesEnded && (hasBeenAtStart || mayBeUnderground) && canHaveWalkedToStart;
 }
@@ -477,8 +487,9 @@ function mayHaveBoarded(state: State, vehicleDepartedAt: number, now: number): b
 
   // A slow bus is detected late. A traveller who has just left the stop may therefore be on the bus, unless it must
   // have reached its last stop by now.
-  const hasJustLeftStart = !isNearStart(path, last) && now - state.lastNearStartAt < MAX_UNDETECTED_RIDE_MS;
-  const maxRideMs = MAX_RIDE_DELAY_MS + (1000 * path.lengthM) / path.mps;
+  const hasJustLeftStart = !isNearStart(path, last) && now - state.possiblyAtStartUntil < MAX_UNDETECTED_RIDE_MS;
+  const plannedRideMs = (1000 * path.lengthM) / path.mps;
+  const maxRideMs = MAX_RIDE_DELAY_MS + plannedRideMs;
   const hasVehicleArrived = now - vehicleDepartedAt > maxRideMs;
   return hasJustLeftStart && !hasVehicleArrived;
 }

@@ -259,8 +259,9 @@ export function createTransportBasemap(
    * centre of the map's visible part stays there.
    */
   function zoomBy(levels: number): void {
-    const { from, to } = getVisibleRange();
-    const middle = L.point((MARGIN_PX.left + map.getSize().x - MARGIN_PX.right) / 2, (from + to) / 2);
+    const { from: visibleTop, to: visibleBottom } = getVisibleRange();
+    const visibleRight = map.getSize().x - MARGIN_PX.right;
+    const middle = L.point((MARGIN_PX.left + visibleRight) / 2, (visibleTop + visibleBottom) / 2);
     // keep the zoom within its limits, because setZoomAround would otherwise move the map
     const zoom = Math.min(Math.max(map.getZoom() + levels, map.getMinZoom()), map.getMaxZoom());
     const fixedPoint = isFollowing && user ? toLatLng(user.fix.coords) : middle;

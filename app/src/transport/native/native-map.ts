@@ -57,7 +57,7 @@ let sequence = 0;
 let mirrorCount = 0;
 
 const nextMessageStamp = (): DocumentStamp => ({ document: pageLoadId, sequence: ++sequence });
-const ignore = () => undefined;
+const ignoreError = () => undefined;
 
 export type NativeTransportMapOptions = {
   api?: NativeTransportMapPlugin;
@@ -140,7 +140,7 @@ export function createNativeTransportMap(
   function close(): void {
     isPresented = false;
     lastSent = '';
-    api.closeTransportPage({ session, ...nextMessageStamp() }).catch(ignore);
+    api.closeTransportPage({ session, ...nextMessageStamp() }).catch(ignoreError);
   }
 
   function syncNow(): void {
@@ -189,7 +189,7 @@ export function createNativeTransportMap(
   }
 
   root.dataset.nativeTransport = 'android';
-  const listening = api.addListener('transportAction', onAction).catch(ignore);
+  const listening = api.addListener('transportAction', onAction).catch(ignoreError);
   const observer = new MutationObserver(sync);
   observer.observe(page, { subtree: true, childList: true, characterData: true, attributeFilter: PAGE_ATTRIBUTES });
   observer.observe(root, { attributeFilter: ['class', 'data-context-page'] });
@@ -236,7 +236,7 @@ export function createNativeTransportMap(
       position.dispose();
       observer.disconnect();
       unsubscribe();
-      listening.then((handle) => handle?.remove()).catch(ignore);
+      listening.then((handle) => handle?.remove()).catch(ignoreError);
       close();
     },
   };

@@ -153,8 +153,10 @@ export function createBottomSheet({
     if (!drag) return false;
     const [dx, dy] = [clientX - drag.start.clientX, clientY - drag.start.clientY];
     if (!drag.isMovingSheet) {
-      if (Math.abs(dy) < Math.max(MIN_DRAG_PX, MIN_VERTICAL_RATIO * Math.abs(dx))) return false;
-      if (snap === 'expanded' && dy < 0) {
+      const isVerticalDrag = Math.abs(dy) >= Math.max(MIN_DRAG_PX, MIN_VERTICAL_RATIO * Math.abs(dx));
+      if (!isVerticalDrag) return false;
+      const canSheetMove = snap !== 'expanded' || dy >= 0;
+      if (!canSheetMove) {
         drag = undefined; // the gesture scrolls the content
         return false;
       }

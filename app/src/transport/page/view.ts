@@ -223,7 +223,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
       owner: 'trips',
       element: page,
       title: title(),
-      onBack: back,
+      onBack: goBackWithinPage,
       onClose: close,
       returnFocus,
     });
@@ -256,10 +256,17 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     rebuild(toScrollTop(options?.scroll));
   }
 
+  /** Hides the routes. The guides for car and taxi have no input fields, so public transport is selected instead. */
+  function returnToInputFields(state: TransportState): void {
+    session.routesShown = false;
+    const hasNoInputFields = isRoadTransportId(state.entry);
+    if (hasNoInputFields) state.entry = findPublicTransportEntry(state.airport) ?? state.entry;
+  }
+
   /**
    * Handles the back button: closes the road card, the guidance or the routes. Returns false if none of them is open.
    */
-  function back(): boolean {
+  function goBackWithinPage(): boolean {
     const { state } = session;
     if (session.roadCardShown) {
       hideRoadCard();
@@ -270,8 +277,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
       parts.guidance.pause();
       session.routesShown = parts.planner.hasPlans;
     } else if (state && session.routesShown) {
-      session.routesShown = false;
-      if (isRoadTransportId(state.entry)) state.entry = findPublicTransportEntry(state.airport) ?? state.entry;
+      returnToInputFields(state);
     } else return false;
     elements.clearMessages();
     rebuild(0);
@@ -297,5 +303,5 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     document.dispatchEvent(new Event('airport-transport-context-change')); // makes the map stop watching the position
   }
 
-  return { open, render, rebuild, back, title, hideRoadCard, destinationField };
+  return { open, render, rebuild, back: goBackWithinPage, title, hideRoadCard, destinationField };
 }

@@ -12,10 +12,9 @@ import type { PlannerState, RailPlannerContext } from './planner-types';
 export function contextKeyOf(context: RailPlannerContext): string {
   const { airport, terminal, mode, simplifyStations, mapFirst, flight } = context;
   const { travelDate, travelTime, timeMode, immediateDeparture } = context;
-  return JSON.stringify([
-    ...[airport, terminal, mode, simplifyStations === true, mapFirst, flight],
-    ...[travelDate, travelTime, timeMode, immediateDeparture],
-  ]);
+  const tripSettings = [airport, terminal, mode, simplifyStations === true, mapFirst, flight];
+  const timeSettings = [travelDate, travelTime, timeMode, immediateDeparture];
+  return JSON.stringify([...tripSettings, ...timeSettings]);
 }
 
 /** Returns the key under which the user's choices are saved. */

@@ -197,7 +197,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function board(trip: MixedTrip, boardedAt = pageNow()): void {
     const isWaitLeg = currentLegOf(trip)?.mode === 'wait';
     const legIndexAfterWaiting = isWaitLeg ? trip.leg + 1 : trip.leg;
-    const rideIndex = findRideWithoutFurtherWalk(trip)?.legIndex ?? legIndexAfterWaiting;
+    const rideFromThisStop = findRideWithoutFurtherWalk(trip);
+    const rideIndex = rideFromThisStop?.legIndex ?? legIndexAfterWaiting;
     goToLeg(trip, rideIndex, { boardedAt });
   }
 
