@@ -37,14 +37,15 @@ const distanceToSegmentM = ([east, north]: FlatPoint, start: FlatPoint, end: Fla
   nearestToOriginOnSegment([start[0] - east, start[1] - north], [end[0] - east, end[1] - north]).distance;
 
 /**
- * Returns how far a point is outside the area that a vehicle can reach between two stops, or 0 inside that area. The
- * vehicle's route is at most `maxPathM` long. `toStartM` and `toEndM` are the distances from the point to the two
- * stops.
+ * Returns how far a point is from the nearest place that a vehicle can pass between two stops, or 0 if the vehicle can
+ * pass the point itself. The vehicle's exact path is unknown, but it is at most `maxPathM` long. `toStartM` and `toEndM`
+ * are the distances from the point to the two stops.
  */
-function distanceOutsideReachableAreaM(toStartM: number, toEndM: number, maxPathM: number): number {
-  const minPathThroughPointM = toStartM + toEndM;
-  const outAndBackM = minPathThroughPointM - maxPathM; // half of it leads out of the area, half of it back
-  return Math.max(0, outAndBackM / 2 - MAP_TOLERANCE_M);
+function distanceBeyondPossibleDetourM(toStartM: number, toEndM: number, maxPathM: number): number {
+  const shortestPathThroughPointM = toStartM + toEndM;
+  const excessPathM = shortestPathThroughPointM - maxPathM;
+  const distanceFromPossiblePathM = excessPathM / 2; // the excess consists of the way to the point and the way back
+  return Math.max(0, distanceFromPossiblePathM - MAP_TOLERANCE_M);
 }
 
 /**
@@ -65,20 +66,22 @@ export function createPlannedPath(
    */
   function measureProgress(point: FlatPoint): PathProgress {
     let progress: PathProgress = { offPathM: 0, alongPathM: 0 };
-    let smallestDistanceM = Number.POSITIVE_INFINITY;
+    let distanceToNearestSegmentM = Number.POSITIVE_INFINITY;
     let pathToSegmentEndM = 0;
     for (const [index, segmentLengthM] of segmentLengthsM.entries()) {
       const [segmentStart, segmentEnd] = [points[index]!, points[index + 1]!];
       pathToSegmentEndM += segmentLengthM;
       const segmentDistanceM = distanceToSegmentM(point, segmentStart, segmentEnd);
-      if (segmentDistanceM >= smallestDistanceM) continue;
-      smallestDistanceM = segmentDistanceM;
+      const isNearestSegment = segmentDistanceM < distanceToNearestSegmentM;
+      if (!isNearestSegment) continue;
+      distanceToNearestSegmentM = segmentDistanceM;
       const toStartM = distanceBetweenM(point, segmentStart);
       const toEndM = distanceBetweenM(point, segmentEnd);
+      const remainingOnSegmentM = toEndM; // the exact path is unknown, so the straight line is counted
       const maxPathM = detourRatio * segmentLengthM;
       progress = {
-        offPathM: distanceOutsideReachableAreaM(toStartM, toEndM, maxPathM),
-        alongPathM: pathToSegmentEndM - toEndM,
+        offPathM: distanceBeyondPossibleDetourM(toStartM, toEndM, maxPathM),
+        alongPathM: pathToSegmentEndM - remainingOnSegmentM,
       };
     }
     return progress;
@@ -89,14 +92,14 @@ export function createPlannedPath(
    * Within this radius around the first stop, the vehicle may drive in any direction. The radius is 0 if the vehicle's
    * route is known more exactly.
    */
-  const startRadiusM = points.length === 2 && maxDetourM > MIN_UNKNOWN_DETOUR_M ? maxDetourM / 2 : 0;
+  const unknownDirectionRadiusM = points.length === 2 && maxDetourM > MIN_UNKNOWN_DETOUR_M ? maxDetourM / 2 : 0;
   return {
     legIndex,
     isBus,
     start: points[0]!,
     end: points.at(-1)!,
-    startRadiusM,
-    hasUnknownStreets: startRadiusM > 0,
+    unknownDirectionRadiusM,
+    hasUnknownStreets: unknownDirectionRadiusM > 0,
     lengthM,
     mps: lengthM / durationS,
     measureProgress,

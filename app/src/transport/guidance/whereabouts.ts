@@ -69,12 +69,12 @@ type State = {
    * Latest time in epoch ms at which the traveller may have been at the first stop of the current ride. 0 if they were
    * never seen there.
    */
-  lastNearStartAt: number;
+  possiblyAtStartUntil: number;
   /**
-   * Time in epoch ms of the last position before the traveller may have been at the last stop of the current ride. 0 if
-   * they can't have been there yet.
+   * The traveller may have reached the last stop of the current ride at any time after this position. Epoch ms, or 0 if
+   * they can't have reached it yet.
    */
-  lastNearEndAt: number;
+  lastBeforeEndAt: number;
   /**
    * Positions since `displayedStep` last changed, newest last. Only those of the last minute are kept, and one older
    * position.
@@ -87,7 +87,7 @@ type State = {
  * With a much higher one, slow buses would not be detected.
  */
 const MAX_BICYCLE_MPS = 5.3;
-const DEPARTING_BUS_MPS = 4; // a bus that leaves its first stop in dense traffic
+const DEPARTING_BUS_MPS = 4; // speed of a bus that leaves its first stop in dense traffic
 const MAX_WALK_MPS = 2.5;
 /** Lowest average speed of a vehicle near its last stop. Nine in ten recorded buses are faster. */
 const SLOWEST_VEHICLE_MPS = 1;
@@ -108,18 +108,18 @@ const MIN_EVIDENCE_MS = { usual: 16_000, withoutMoreFixes: 5000 };
 const MIN_GAP_MS = 60_000;
 const MAX_UNDETECTED_RIDE_MS = 240_000; // even slow rides are detected within this time
 const MAX_RIDE_DELAY_MS = 600_000; // a slow vehicle is at most this late at its last stop
-// When positions arrive again after a pause, the traveller may already have waited at the last stop of the ride. At
-// most this much waiting time is assumed.
+// While no positions arrive, the traveller may have got off and stayed at the last stop of the ride. They are assumed to
+// have stayed there for at most this long.
 const MAX_UNOBSERVED_STAY_MS = 25_000;
 const MIN_DURATION_RATIO = 0.8; // shortest duration of a ride, as a share of the planned one
-const MAX_RECEIVER_ERROR_M = 150; // some GPS positions are this far off, although they claim to be accurate
-const STOP_RADIUS_M = 100; // around the mapped point of a stop
+const MAX_GPS_ERROR_M = 150; // some GPS positions are this far off, although they claim to be accurate
+const STOP_RADIUS_M = 100; // a traveller within this distance counts as being at the stop
 const STATION_RADIUS_M = 250; // from the platforms of a big station to its entrances
-const MAX_LINE_DISTANCE_M = 60; // a traveller farther away from the vehicle's route is not on the vehicle
+const MAX_PATH_DISTANCE_M = 60; // a traveller farther away from the vehicle's route is not on the vehicle
 /**
  * A passenger may move at an angle to the planned route. At least this share of the distance must lead along the route.
  */
-const MIN_ALONG_RATIO = 0.3;
+const MIN_PROGRESS_RATIO = 0.3;
 
 const INITIAL_STEP: JourneyStep = { rideIndex: 0, isRiding: false };
 const INITIAL_STATE: State = {
@@ -127,8 +127,8 @@ const INITIAL_STATE: State = {
   paths: [],
   displayedStep: INITIAL_STEP,
   lastEstimatedStep: INITIAL_STEP,
-  lastNearStartAt: 0,
-  lastNearEndAt: 0,
+  possiblyAtStartUntil: 0,
+  lastBeforeEndAt: 0,
   observations: [],
 };
 
@@ -148,9 +148,10 @@ const walkableM = (ms: number): number => (MAX_WALK_MPS * ms) / 1000;
  * Returns how many metres farther the traveller moved than is possible at the speed `maxMps`. Negative if the movement
  * is possible.
  */
-function metresBeyondReach(from: Observation, to: Observation, maxMps: number): number {
-  const reachM = (maxMps * (to.at - from.at)) / 1000;
-  return distanceBetweenM(from.point, to.point) - reachM;
+function metresFartherThanPossible(from: Observation, to: Observation, maxMps: number): number {
+  const elapsedMs = to.at - from.at;
+  const maxDistanceM = (maxMps * elapsedMs) / 1000;
+  return distanceBetweenM(from.point, to.point) - maxDistanceM;
 }
 
 // ── Collecting observations ──
@@ -188,8 +189,8 @@ function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney):
     displayedStep,
     lastEstimatedStep: displayedStep,
     manualCorrectionPoint: wasCorrectedByUser ? state.observations.at(-1)?.point : state.manualCorrectionPoint,
-    lastNearStartAt: isSameRide ? state.lastNearStartAt : 0,
-    lastNearEndAt: isSameRide ? state.lastNearEndAt : 0,
+    possiblyAtStartUntil: isSameRide ? state.possiblyAtStartUntil : 0,
+    lastBeforeEndAt: isSameRide ? state.lastBeforeEndAt : 0,
     observations: state.observations.slice(-1),
   };
 }
@@ -215,7 +216,7 @@ function maxWalkingMsAfterRide(
   return canHaveLeftVehicle ? maxWalkingMs : undefined;
 }
 
-/** Removes positions that are more than a minute old. Keeps the newest of these. */
+/** Removes positions that are more than a minute old, except the newest one of them. */
 function dropOldObservations(observations: readonly Observation[], now: number): readonly Observation[] {
   const newestOldIndex = observations.findLastIndex(({ at }) => now - at > MIN_GAP_MS);
   return observations.slice(Math.max(0, newestOldIndex));
@@ -236,15 +237,18 @@ function addFix(state: State, fix: PositionFix): State {
   const wasNearStart = path !== undefined && isNearStart(path, previous);
   const maxWalkingMs = path && maxWalkingMsAfterRide(path, previous, latest);
   const mayHaveReachedEnd = maxWalkingMs !== undefined;
-  if (mayHaveReachedEnd) latest.earliestArrivalAt = latest.at - Math.min(MAX_UNOBSERVED_STAY_MS, maxWalkingMs);
+  if (mayHaveReachedEnd) {
+    const assumedStayMs = Math.min(MAX_UNOBSERVED_STAY_MS, maxWalkingMs);
+    latest.earliestArrivalAt = latest.at - assumedStayMs;
+  }
 
   const isStillAtCorrection =
     manualCorrectionPoint !== undefined && distanceBetweenM(manualCorrectionPoint, latest.point) < STOP_RADIUS_M;
   return {
     ...state,
     manualCorrectionPoint: isStillAtCorrection ? manualCorrectionPoint : undefined,
-    lastNearStartAt: wasNearStart ? latest.at : state.lastNearStartAt,
-    lastNearEndAt: mayHaveReachedEnd ? previous.at : state.lastNearEndAt,
+    possiblyAtStartUntil: wasNearStart ? latest.at : state.possiblyAtStartUntil,
+    lastBeforeEndAt: mayHaveReachedEnd ? previous.at : state.lastBeforeEndAt,
     observations: [...dropOldObservations(observations, latest.at), latest],
   };
 }
@@ -263,14 +267,16 @@ function maxMpsWithoutVehicle(state: State, { point }: Observation): number {
 }
 
 const isTooFarToWalk = (from: Observation, to: Observation): boolean =>
-  metresBeyondReach(from, to, MAX_WALK_MPS) > from.accuracyM + to.accuracyM;
+  metresFartherThanPossible(from, to, MAX_WALK_MPS) > from.accuracyM + to.accuracyM;
 
 /**
  * Estimates the GPS error between two positions in metres. Returns 0 if the traveller can really have moved that far.
  */
-function receiverErrorM(from: Observation, to: Observation): number {
-  const jumpM = metresBeyondReach(from, to, Math.max(MAX_BICYCLE_MPS, to.mps ?? 0));
-  return jumpM > to.accuracyM ? Math.min(MAX_RECEIVER_ERROR_M, jumpM) : 0;
+function gpsErrorM(from: Observation, to: Observation): number {
+  const maxPlausibleMps = Math.max(MAX_BICYCLE_MPS, to.mps ?? 0);
+  const jumpM = metresFartherThanPossible(from, to, maxPlausibleMps);
+  const isGpsError = jumpM > to.accuracyM;
+  return isGpsError ? Math.min(MAX_GPS_ERROR_M, jumpM) : 0;
 }
 
 /**
@@ -283,11 +289,14 @@ function findLastObservationBeforeRiding(state: State, minRidingMs: number): Obs
   let maxErrorM = 0;
   for (let index = observations.length - 2; index >= 0; index -= 1) {
     const [from, next] = [observations[index]!, observations[index + 1]!];
-    const isGap = next.at - from.at > MIN_GAP_MS;
-    const hasRiddenDuringGap = isGap && isTooFarToWalk(from, next);
-    if (isGap) return hasRiddenDuringGap ? from : undefined;
-    maxErrorM = Math.max(maxErrorM, receiverErrorM(from, next));
-    const tooFarWithoutVehicleM = metresBeyondReach(from, latest, maxMpsWithoutVehicle(state, from)) - maxErrorM;
+    const wereFixesMissing = next.at - from.at > MIN_GAP_MS;
+    if (wereFixesMissing) {
+      const hasRiddenMeanwhile = isTooFarToWalk(from, next);
+      return hasRiddenMeanwhile ? from : undefined;
+    }
+    maxErrorM = Math.max(maxErrorM, gpsErrorM(from, next));
+    const maxMps = maxMpsWithoutVehicle(state, from);
+    const tooFarWithoutVehicleM = metresFartherThanPossible(from, latest, maxMps) - maxErrorM;
     const hasRiddenSince = tooFarWithoutVehicleM > Math.max(from.accuracyM, latest.accuracyM);
     const isLongEnough = latest.at - from.at >= minRidingMs;
     if (hasRiddenSince && isLongEnough) return from;
@@ -295,8 +304,8 @@ function findLastObservationBeforeRiding(state: State, minRidingMs: number): Obs
   return undefined;
 }
 
-const isOnLine = (path: PlannedPath, { point, accuracyM }: Observation): boolean =>
-  path.measureProgress(point).offPathM < MAX_LINE_DISTANCE_M + accuracyM;
+const isOnPath = (path: PlannedPath, { point, accuracyM }: Observation): boolean =>
+  path.measureProgress(point).offPathM < MAX_PATH_DISTANCE_M + accuracyM;
 
 /** Returns how many metres the traveller has advanced on the ride since the position `from`. */
 function progressAlongRideM({ paths, displayedStep, observations }: State, rideIndex: number, from: Observation) {
@@ -305,7 +314,7 @@ function progressAlongRideM({ paths, displayedStep, observations }: State, rideI
   const isAwaitedRide = !displayedStep.isRiding && rideIndex === displayedStep.rideIndex;
   // The vehicle may leave its first stop in any direction. Near that stop, progress is therefore measured as the
   // distance from the stop.
-  const isDirectionUnknown = isAwaitedRide && distanceFromStartM(latest) < path.startRadiusM;
+  const isDirectionUnknown = isAwaitedRide && distanceFromStartM(latest) < path.unknownDirectionRadiusM;
   if (isDirectionUnknown) return distanceFromStartM(latest) - distanceFromStartM(from);
   const distanceAlongPathM = ({ point }: Observation) => Math.max(0, path.measureProgress(point).alongPathM);
   return distanceAlongPathM(latest) - distanceAlongPathM(from);
@@ -317,21 +326,36 @@ function progressAlongRideM({ paths, displayedStep, observations }: State, rideI
  */
 function straightDistanceOnRideM({ paths, displayedStep, observations }: State, rideIndex: number, from: Observation) {
   const [path, latest] = [paths[rideIndex]!, observations.at(-1)!];
-  const isAfterGap = latest.at - from.at > MIN_GAP_MS;
+  const wereFixesMissing = latest.at - from.at > MIN_GAP_MS;
   const wasBeforeStart = path.measureProgress(from.point).alongPathM <= 0;
-  const mayHaveTakenEarlierRide = rideIndex > displayedStep.rideIndex && isAfterGap && wasBeforeStart;
-  const distanceFromRideStartM = distanceBetweenM(path.start, latest.point);
-  const hasLeftRideStart = distanceFromRideStartM > STOP_RADIUS_M + latest.accuracyM;
-  const countsFromRideStart = mayHaveTakenEarlierRide && hasLeftRideStart;
-  return countsFromRideStart ? distanceFromRideStartM : distanceBetweenM(from.point, latest.point);
+  const mayHaveTakenEarlierRide = rideIndex > displayedStep.rideIndex && wereFixesMissing && wasBeforeStart;
+  const hasLeftStart = distanceBetweenM(path.start, latest.point) > STOP_RADIUS_M + latest.accuracyM;
+  const measuredFrom = mayHaveTakenEarlierRide && hasLeftStart ? path.start : from.point;
+  return distanceBetweenM(measuredFrom, latest.point);
 }
 
 /** Whether the traveller has moved along the ride `rideIndex` since the position `from`. */
 function hasMovedAlongRide(state: State, rideIndex: number, from: Observation): boolean {
   const latest = state.observations.at(-1)!;
-  if (!isOnLine(state.paths[rideIndex]!, latest)) return false;
-  const minProgressM = MIN_ALONG_RATIO * straightDistanceOnRideM(state, rideIndex, from) - latest.accuracyM;
+  if (!isOnPath(state.paths[rideIndex]!, latest)) return false;
+  const movedM = straightDistanceOnRideM(state, rideIndex, from);
+  const minProgressM = MIN_PROGRESS_RATIO * movedM - latest.accuracyM;
   return progressAlongRideM(state, rideIndex, from) > minProgressM;
+}
+
+/**
+ * Returns how many metres the traveller is behind a very slow vehicle that left the position `from` at the same time.
+ * If the traveller walks back, this counts only up to the distance that the vehicle has driven.
+ */
+function lagBehindSlowestVehicleM(
+  from: Observation,
+  latest: Observation,
+  measureProgressM: (observation: Observation) => number,
+): number {
+  const vehicleM = (SLOWEST_VEHICLE_MPS * (latest.at - from.earliestArrivalAt)) / 1000;
+  const travellerM = measureProgressM(latest) - measureProgressM(from);
+  const maxCountedBackwardM = vehicleM;
+  return vehicleM - Math.max(travellerM, -maxCountedBackwardM);
 }
 
 /**
@@ -343,35 +367,31 @@ function isSlowerThanAnyVehicle(
   measureProgressM: (observation: Observation) => number,
 ): boolean {
   const latest = observations.at(-1)!;
-  if ((latest.mps ?? 0) > MAX_WALK_MPS) return false;
+  const isTooFastToWalk = (latest.mps ?? 0) > MAX_WALK_MPS;
+  if (isTooFastToWalk) return false;
   const lastRidingIndex = observations.findLastIndex(
-    (from) => metresBeyondReach(from, latest, MAX_WALK_MPS) > latest.accuracyM,
+    (from) => metresFartherThanPossible(from, latest, MAX_WALK_MPS) > latest.accuracyM,
   );
   const observationsOnFoot = observations.slice(lastRidingIndex + 1);
-  return observationsOnFoot.some((from) => {
-    const slowestVehicleM = (SLOWEST_VEHICLE_MPS * (latest.at - from.earliestArrivalAt)) / 1000;
-    const travellerM = measureProgressM(latest) - measureProgressM(from);
-    const countedTravellerM = Math.max(travellerM, -slowestVehicleM); // walking back has a limited effect
-    const lagM = slowestVehicleM - countedTravellerM;
-    return lagM > MIN_LAG_M + latest.accuracyM;
-  });
+  const minLagM = MIN_LAG_M + latest.accuracyM;
+  return observationsOnFoot.some((from) => lagBehindSlowestVehicleM(from, latest, measureProgressM) > minLagM);
 }
 
 function hasGotOff(state: State, path: PlannedPath): boolean {
   const latest = state.observations.at(-1)!;
-  const hasBeenNearEnd = state.lastNearEndAt > 0;
-  if (!hasBeenNearEnd) return false;
-  const maxWalkM = walkableM(latest.at - state.lastNearEndAt);
+  const mayHaveReachedEnd = state.lastBeforeEndAt > 0;
+  if (!mayHaveReachedEnd) return false;
+  const maxWalkM = walkableM(latest.at - state.lastBeforeEndAt);
   const canHaveWalkedHere = distanceBetweenM(path.end, latest.point) < STOP_RADIUS_M + maxWalkM;
-  const isStillOnVehicle = !canHaveWalkedHere && isOnLine(path, latest);
+  const isStillOnVehicle = !canHaveWalkedHere && isOnPath(path, latest);
   const progressTowardsEndM = ({ point }: Observation) => -distanceBetweenM(path.end, point);
   return !isStillOnVehicle && isSlowerThanAnyVehicle(state, progressTowardsEndM);
 }
 
 /** Whether the traveller has been away from the vehicle's route for so long that it can't be a GPS error. */
-function isAwayFromLine({ observations }: State, path: PlannedPath): boolean {
-  const lastOnLine = observations.findLast((observation) => isOnLine(path, observation)) ?? observations[0]!;
-  return observations.at(-1)!.at - lastOnLine.at > MIN_EVIDENCE_MS.usual;
+function isAwayFromPath({ observations }: State, path: PlannedPath): boolean {
+  const lastOnPath = observations.findLast((observation) => isOnPath(path, observation)) ?? observations[0]!;
+  return observations.at(-1)!.at - lastOnPath.at > MIN_EVIDENCE_MS.usual;
 }
 
 /**
@@ -384,11 +404,11 @@ function hasNotBoarded(state: State, path: PlannedPath): boolean {
   const isAtStart = distanceBetweenM(path.start, point) < STOP_RADIUS_M;
   if (isAtStart) return isSlowerThanAnyVehicle(state, distanceFromStartM);
 
-  const hasBeenNearEnd = state.lastNearEndAt > 0;
-  if (path.hasUnknownStreets || hasBeenNearEnd || !isAwayFromLine(state, path)) return false;
+  const mayHaveReachedEnd = state.lastBeforeEndAt > 0;
+  if (path.hasUnknownStreets || mayHaveReachedEnd || !isAwayFromPath(state, path)) return false;
   const isBeforeStart = path.measureProgress(point).alongPathM < 0;
-  const noProgressM = () => 0; // movement away from the vehicle's route is no progress
-  return isBeforeStart || isSlowerThanAnyVehicle(state, noProgressM);
+  const countNoProgress = () => 0; // movement away from the vehicle's route is no progress
+  return isBeforeStart || isSlowerThanAnyVehicle(state, countNoProgress);
 }
 
 /**
@@ -396,10 +416,10 @@ function hasNotBoarded(state: State, path: PlannedPath): boolean {
  * none.
  */
 function findIndexOfCurrentRide(state: State, from: Observation): number {
-  const { paths, displayedStep, observations, lastNearEndAt } = state;
+  const { paths, displayedStep, observations, lastBeforeEndAt } = state;
   const { rideIndex: displayedIndex, isRiding } = displayedStep;
-  const hasBeenNearEnd = lastNearEndAt > 0;
-  const isBetweenStops = isRiding && !hasBeenNearEnd && isOnLine(paths[displayedIndex]!, observations.at(-1)!);
+  const mayHaveReachedEnd = lastBeforeEndAt > 0;
+  const isBetweenStops = isRiding && !mayHaveReachedEnd && isOnPath(paths[displayedIndex]!, observations.at(-1)!);
   // A traveller who is still between two stops can't have changed to another ride.
   const lastPossibleIndex = isBetweenStops ? displayedIndex : paths.length - 1;
   for (let index = displayedIndex; index <= lastPossibleIndex; index += 1)
@@ -414,13 +434,18 @@ function findIndexOfCurrentRide(state: State, from: Observation): number {
 function findCurrentStep(state: State): JourneyStep {
   const { displayedStep, manualCorrectionPoint } = state;
   const { rideIndex, isRiding } = displayedStep;
+  const isCorrectedByUser = manualCorrectionPoint !== undefined;
+  if (isCorrectedByUser) return displayedStep;
+
   const path = currentPathOf(state);
-  if (manualCorrectionPoint) return displayedStep;
   if (path && hasGotOff(state, path)) return { rideIndex: rideIndex + 1, isRiding: false };
+
   const lastBeforeRiding = findLastObservationBeforeRiding(state, MIN_EVIDENCE_MS.usual);
-  const riddenIndex = lastBeforeRiding ? findIndexOfCurrentRide(state, lastBeforeRiding) : -1;
-  if (riddenIndex >= 0) return { rideIndex: riddenIndex, isRiding: true };
-  return isRiding && hasNotBoarded(state, path!) ? { rideIndex, isRiding: false } : displayedStep;
+  const currentRideIndex = lastBeforeRiding ? findIndexOfCurrentRide(state, lastBeforeRiding) : -1;
+  if (currentRideIndex >= 0) return { rideIndex: currentRideIndex, isRiding: true };
+
+  if (isRiding && hasNotBoarded(state, path!)) return { rideIndex, isRiding: false };
+  return displayedStep;
 }
 
 /**
@@ -440,11 +465,18 @@ function findStepAfterLastFix(state: State): JourneyStep {
  * Whether the traveller may be in an underground train, where phones send no positions. Buses have reception, so for a
  * bus the traveller must have been seen at the stop.
  */
-function mayRideWithoutFixes({ lastNearStartAt }: State, path: PlannedPath, last: Observation, now: number): boolean {
+function mayRideWithoutFixes(
+  { possiblyAtStartUntil }: State,
+  path: PlannedPath,
+  last: Observation,
+  now: number,
+): boolean {
   const haveFixesEnded = now - last.at > FIX_AGE_MS.max;
-  const hasBeenAtStart = lastNearStartAt > 0;
-  const maxWalkM = walkableM(now - (hasBeenAtStart ? lastNearStartAt : last.at));
-  return haveFixesEnded && (hasBeenAtStart || !path.isBus) && isNearStart(path, last, maxWalkM);
+  const hasBeenAtStart = possiblyAtStartUntil > 0;
+  const mayBeUnderground = !path.isBus;
+  const maxWalkingMs = now - (hasBeenAtStart ? possiblyAtStartUntil : last.at);
+  const canHaveWalkedToStart = isNearStart(path, last, walkableM(maxWalkingMs));
+  return haveFixesEnded && (hasBeenAtStart || mayBeUnderground) && canHaveWalkedToStart;
 }
 
 /** Whether the traveller may be on the next ride, although positions have not shown it yet. */
@@ -455,25 +487,31 @@ function mayHaveBoarded(state: State, vehicleDepartedAt: number, now: number): b
 
   // A slow bus is detected late. A traveller who has just left the stop may therefore be on the bus, unless it must
   // have reached its last stop by now.
-  const hasJustLeftStart = !isNearStart(path, last) && now - state.lastNearStartAt < MAX_UNDETECTED_RIDE_MS;
-  const maxRideMs = MAX_RIDE_DELAY_MS + (1000 * path.lengthM) / path.mps;
+  const hasJustLeftStart = !isNearStart(path, last) && now - state.possiblyAtStartUntil < MAX_UNDETECTED_RIDE_MS;
+  const plannedRideMs = (1000 * path.lengthM) / path.mps;
+  const maxRideMs = MAX_RIDE_DELAY_MS + plannedRideMs;
   const hasVehicleArrived = now - vehicleDepartedAt > maxRideMs;
   return hasJustLeftStart && !hasVehicleArrived;
 }
 
+/** Whether the traveller's latest positions show that they are in a vehicle, planned or not. */
+const isInVehicle = (state: State): boolean =>
+  findLastObservationBeforeRiding(state, MIN_EVIDENCE_MS.usual) !== undefined;
+
 function whereaboutsAtStep(state: State, { rideIndex, isRiding }: JourneyStep): Whereabouts {
   const latest = state.observations.at(-1)!;
-  const hasGotOffRide = !isRiding && rideIndex > state.displayedStep.rideIndex;
-  const stage = isRiding ? 'onBoard' : hasGotOffRide ? 'gotOff' : 'beforeBoarding';
-  const path = state.paths[hasGotOffRide ? rideIndex - 1 : rideIndex]!;
+  const hasGotOffPreviousRide = !isRiding && rideIndex > state.displayedStep.rideIndex;
+  const stage = isRiding ? 'onBoard' : hasGotOffPreviousRide ? 'gotOff' : 'beforeBoarding';
+  const describedRideIndex = hasGotOffPreviousRide ? rideIndex - 1 : rideIndex;
+  const path = state.paths[describedRideIndex]!;
   const { alongPathM } = path.measureProgress(latest.point);
-  const riddenM = hasGotOffRide ? path.lengthM : Math.max(0, Math.min(path.lengthM, alongPathM));
-  const isInVehicle = () => findLastObservationBeforeRiding(state, MIN_EVIDENCE_MS.usual) !== undefined;
+  const riddenM = hasGotOffPreviousRide ? path.lengthM : Math.max(0, Math.min(path.lengthM, alongPathM));
+  const riddenMs = (1000 * riddenM) / path.mps;
   return {
     legIndex: path.legIndex,
     stage,
-    boardedAt: latest.at - (1000 * riddenM) / path.mps,
-    isInUnplannedVehicle: stage === 'beforeBoarding' && isInVehicle(),
+    boardedAt: latest.at - riddenMs,
+    isInUnplannedVehicle: stage === 'beforeBoarding' && isInVehicle(state),
   };
 }
 
@@ -489,10 +527,11 @@ export function createWhereaboutsEstimator() {
     findStep: (state: State) => JourneyStep,
   ): Whereabouts | null {
     const isOnUnknownPath = journey.isRiding && !isPathKnown(state, journey.legIndex);
-    const step = isOnUnknownPath ? state.displayedStep : findStep(state);
-    if (isSameStep(step, state.displayedStep)) return null;
-    state = { ...state, lastEstimatedStep: step };
-    return whereaboutsAtStep(state, step);
+    if (isOnUnknownPath) return null;
+    const estimatedStep = findStep(state);
+    if (isSameStep(estimatedStep, state.displayedStep)) return null;
+    state = { ...state, lastEstimatedStep: estimatedStep };
+    return whereaboutsAtStep(state, estimatedStep);
   }
 
   /**
@@ -509,12 +548,15 @@ export function createWhereaboutsEstimator() {
    * null.
    */
   function observe(journey: DisplayedJourney, fix: PositionFix, now = fix.timestamp): Whereabouts | null {
-    if (isFixInFuture(state.observations.at(-1)?.at ?? 0, now)) forget();
+    const wasClockSetBack = isFixInFuture(state.observations.at(-1)?.at ?? 0, now);
+    if (wasClockSetBack) forget();
     const lastFixAt = state.observations.at(-1)?.at ?? 0;
     const haveFixesEnded = now - lastFixAt > FIX_AGE_MS.max;
-    if (!isGuidanceFix(fix, now)) return haveFixesEnded ? estimateAfterLastFix(journey) : null;
+    const isPreciseAndRecent = isGuidanceFix(fix, now);
+    if (!isPreciseAndRecent) return haveFixesEnded ? estimateAfterLastFix(journey) : null;
     state = adoptDisplayedJourney(state, journey);
-    if (!state.paths.length || fix.timestamp <= lastFixAt) return null;
+    const isNewFix = fix.timestamp > lastFixAt;
+    if (!state.paths.length || !isNewFix) return null;
     state = addFix(state, fix);
     return estimateNewWhereabouts(journey, findCurrentStep);
   }

@@ -45,15 +45,18 @@ export const isPublicTransportId = (id: unknown): boolean => id === 'rail' || id
  */
 export function selectableItems(icao: string): TransportGuideItem[] {
   const hasMetro = guideItem(icao, 'rail') !== undefined;
-  return guideAirport(icao)?.items.filter(({ id }) => !(hasMetro && id === 'bus')) ?? [];
+  const isCoveredByMetroItem = ({ id }: TransportGuideItem) => hasMetro && id === 'bus';
+  return guideAirport(icao)?.items.filter((item) => !isCoveredByMetroItem(item)) ?? [];
 }
 
 /**
  * Returns the categories in the order in which the page shows them. Cars and taxis come first for people who pick up or
  * drop off a passenger.
  */
-export const categoriesFor = (mode: string): TransportCategory[] =>
-  mode === 'pickup' || mode === 'dropoff' ? ['drive', 'taxi', 'public'] : ['public', 'drive', 'taxi'];
+export function categoriesFor(travelPurpose: string): TransportCategory[] {
+  const isAccompanyingPassenger = travelPurpose === 'pickup' || travelPurpose === 'dropoff';
+  return isAccompanyingPassenger ? ['drive', 'taxi', 'public'] : ['public', 'drive', 'taxi'];
+}
 
 export const normalizeTransportMode = (direction: unknown): TravelMode => (direction === 'from' ? 'from' : 'to');
 
@@ -66,9 +69,9 @@ type FlightItem = JourneyFlightItem | null | undefined;
 export function transportAirportsForFlight(item: FlightItem): string[] {
   const flight = item?.flight;
   if (!flight || isCargoFlight(flight) || !guideAirport(flight.airport)) return [];
-  const { iata } = routePlaceOf(flight);
-  const others = Object.keys(transportAirports).filter((icao) => transportAirports[icao]!.iata === iata);
-  return [...new Set([flight.airport, ...others])];
+  const { iata: otherEndIata } = routePlaceOf(flight);
+  const otherEnd = Object.keys(transportAirports).filter((icao) => transportAirports[icao]!.iata === otherEndIata);
+  return [...new Set([flight.airport, ...otherEnd])];
 }
 
 /**
@@ -124,8 +127,10 @@ export const transportPlace = (
 ): TransportPlace | undefined => transportPlaces(item, terminal).find(({ id }) => id === place);
 
 /** Returns the text with which a map app finds the place. Empty if the guide has none. */
-export const transportMapQuery = (item: TransportGuideItem, terminal: string, place = ''): string =>
-  (item.places ? transportPlace(item, terminal, place)?.query : item.targets?.[terminal] || item.target) ?? '';
+export function transportMapQuery(item: TransportGuideItem, terminal: string, place = ''): string {
+  if (item.places) return transportPlace(item, terminal, place)?.query ?? '';
+  return item.targets?.[terminal] || item.target || '';
+}
 
 /** Returns a short text about the transport choice that is saved with a trip. */
 export function transportChoiceSummary(choice: TransportChoice | null | undefined): string {

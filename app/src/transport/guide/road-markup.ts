@@ -13,7 +13,7 @@ import { drivePurpose, type ParkingAvailability, parkingLabel, type RoadState, r
 export const ROAD_INFO_DIALOG_ID = 'app-transport-road-info-dialog';
 const MAX_STEPS = 200;
 
-/** Duration in seconds and length in metres of a car route. No data source provides this yet. */
+/** A car route, as a future route service would return it. Today no service does, so the app never receives one. */
 export type RoadRoute = {
   status: string;
   duration?: number;

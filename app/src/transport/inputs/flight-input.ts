@@ -117,7 +117,12 @@ export function createFlightInput(
     const payloads: FlightLookupResult[] = [];
     const showResults = (isComplete: boolean) => {
       if (!isCurrent()) return;
-      const merged = mergeFlightLookups(payloads, { code, date, asked: airports.length, done: isComplete });
+      const merged = mergeFlightLookups(payloads, {
+        code,
+        date,
+        requestedAirportCount: airports.length,
+        done: isComplete,
+      });
       foundFlights = merged.items;
       morphHTML(results, foundFlights.map((item, index) => resultMarkup(item, index, { code, date })).join(''));
       results.hidden = Boolean(state.item);

@@ -106,10 +106,13 @@ export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promis
   );
 }
 
-export type FlightSearch = { code: string; date: string; asked: number; done: boolean };
+export type FlightSearch = { code: string; date: string; requestedAirportCount: number; done: boolean };
 
 /** Returns all passenger flights that were found so far, and a text about the state of the search. */
-export function mergeFlightLookups(payloads: readonly FlightLookupResult[], { code, date, asked, done }: FlightSearch) {
+export function mergeFlightLookups(
+  payloads: readonly FlightLookupResult[],
+  { code, date, requestedAirportCount, done }: FlightSearch,
+) {
   const usable = payloads.filter((payload) => scheduleFreshness(payload) !== 'unavailable');
   const found = new Map<string, JourneyFlightItem>();
   let isCargoSeen = false;
@@ -129,7 +132,7 @@ export function mergeFlightLookups(payloads: readonly FlightLookupResult[], { co
       return [
         '選擇您的航班以帶入機場資訊。',
         payloads.some(({ lookup_truncated }) => lookup_truncated === true) ? '結果較多，未列出全部匹配航班。' : '',
-        done && payloads.length < asked ? '部分機場暫時無法查詢。' : '',
+        done && payloads.length < requestedAirportCount ? '部分機場暫時無法查詢。' : '',
       ].join('');
     if (isCargoSeen) return '此班號是貨運航班，不提供旅客交通安排。';
     if (!done) return '正在查詢其他機場…';

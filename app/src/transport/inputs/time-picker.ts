@@ -73,9 +73,15 @@ export function attachTimePicker(input: HTMLInputElement, { title = '選擇時�
 
   function onKey(event: KeyboardEvent): void {
     const part = partAt(event);
-    const value =
-      part && { ArrowUp: pending[part] - 1, ArrowDown: pending[part] + 1, Home: 0, End: Infinity }[event.key];
-    if (!part || value === undefined) return;
+    if (!part) return;
+    const valuesByKey: Readonly<Record<string, number>> = {
+      ArrowUp: pending[part] - 1,
+      ArrowDown: pending[part] + 1,
+      Home: 0,
+      End: Infinity,
+    };
+    const value = valuesByKey[event.key];
+    if (value === undefined) return;
     event.preventDefault();
     setPendingPart(part, value);
     turnWheels();

@@ -11,7 +11,8 @@ import type { FollowState, TransportMapUpdate } from './map-types';
 
 const ZOOM = { min: 6, max: 19, singlePoint: 14, route: 15, user: 17 };
 const MARGIN_PX = { left: 30, right: 40, belowTop: 24, aboveSheet: 24, maxUsualBottom: 330, defaultTop: 100 };
-const BOTTOM_SHARE = { usual: 0.48, max: 0.62 }; // parts of the map's height that the sheet covers
+// No route is shown at the bottom of the map, because the sheet covers it. These are shares of the map's height.
+const BOTTOM_SHARE = { usual: 0.48, max: 0.62 };
 // The sheet covers the lower half of the map, so the user's position is shown above the centre. This is the distance as
 // a share of the map's height.
 const USER_OFFSET_SHARE = 0.18;
@@ -97,7 +98,7 @@ export function createTransportBasemap(
   let isFollowing = false;
   let shouldZoomIn = false; // zoom in on the followed user as soon as the map has a position and is not paused
   let hasUserMovedMap = false;
-  let hasShownUser = false; // without an airport, the map moves to the user once
+  let hasShownUser = false; // if no airport is chosen, the map moves to the user's first position only
   let user: { fix: PositionFix; marker: L.Marker; circle: L.Circle } | undefined;
   let lastCentre: GeoPoint | undefined;
   let bearing: number | null = null;
@@ -160,7 +161,7 @@ export function createTransportBasemap(
   function fitRouteOrUser(): void {
     if (!fitPoints.length) return;
     isFitPending = paused;
-    if (isFitPending) return;
+    if (paused) return;
     if (isFollowing && user) {
       centreOnUser(user.fix, shouldZoomIn);
       return;
@@ -254,15 +255,17 @@ export function createTransportBasemap(
   }
 
   /**
-   * Zooms in or out. The followed user stays at the same point of the screen. If no user is followed, the centre of the
-   * visible part does.
+   * Zooms in or out. If the map follows the user, their position stays at the same point of the screen. Otherwise the
+   * centre of the map's visible part stays there.
    */
   function zoomBy(levels: number): void {
-    const { from, to } = getVisibleRange();
-    const middle = L.point((MARGIN_PX.left + map.getSize().x - MARGIN_PX.right) / 2, (from + to) / 2);
+    const { from: visibleTop, to: visibleBottom } = getVisibleRange();
+    const visibleRight = map.getSize().x - MARGIN_PX.right;
+    const middle = L.point((MARGIN_PX.left + visibleRight) / 2, (visibleTop + visibleBottom) / 2);
     // keep the zoom within its limits, because setZoomAround would otherwise move the map
     const zoom = Math.min(Math.max(map.getZoom() + levels, map.getMinZoom()), map.getMaxZoom());
-    map.setZoomAround(isFollowing && user ? toLatLng(user.fix.coords) : middle, zoom, WITHOUT_ANIMATION);
+    const fixedPoint = isFollowing && user ? toLatLng(user.fix.coords) : middle;
+    map.setZoomAround(fixedPoint, zoom, WITHOUT_ANIMATION);
   }
 
   function zoom(action: ZoomAction): void {

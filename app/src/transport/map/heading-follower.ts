@@ -19,7 +19,7 @@ export type HeadingFollowerOptions = {
 };
 
 /** Without a compass, the map just shows no direction, so errors are ignored. */
-const ignore = () => undefined;
+const ignoreError = () => undefined;
 
 /** Switches the compass on while a map is shown and the user's position is known. */
 export function createHeadingFollower({
@@ -49,7 +49,7 @@ export function createHeadingFollower({
     onHeading(reading.heading);
   }
 
-  const listening = native.addListener('heading', onReading).catch(ignore);
+  const listening = native.addListener('heading', onReading).catch(ignoreError);
 
   async function switchCompass(): Promise<void> {
     const thisSwitch = ++switchCount;
@@ -61,7 +61,7 @@ export function createHeadingFollower({
   return {
     sync(fix: PositionFix | null | undefined): void {
       const wanted = !disposed && isPositionFixUsable(fix, now()) && isActive();
-      if (wanted) native.reference({ ...fix!.coords, timestamp: fix!.timestamp }).catch(ignore);
+      if (wanted) native.reference({ ...fix!.coords, timestamp: fix!.timestamp }).catch(ignoreError);
       if (wanted === enabled) return;
       enabled = wanted;
       if (!enabled) clear();
@@ -72,8 +72,8 @@ export function createHeadingFollower({
       enabled = false;
       switchCount += 1;
       clear();
-      listening.then((handle) => handle?.remove()).catch(ignore);
-      native.setEnabled({ enabled: false }).catch(ignore);
+      listening.then((handle) => handle?.remove()).catch(ignoreError);
+      native.setEnabled({ enabled: false }).catch(ignoreError);
     },
   };
 }

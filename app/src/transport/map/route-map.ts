@@ -55,7 +55,8 @@ export function createTransportRouteMap(
   let user: { fix: PositionFix; follow: FollowState } | undefined;
   let positionExpiryTimer: ReturnType<typeof setTimeout> | undefined;
   let basemap: TransportBasemap | undefined;
-  let mayStartBasemap = true; // false while the street map loads, and after a failure
+  let isBasemapLoading = false;
+  let hasBasemapFailed = false;
   let tileStatus: TileStatus = 'loading';
   let mapNote = NO_AIRPORT_TEXT;
   /** Whether the user wants to see their position. If so, the map tells why it can't show the position. */
@@ -130,7 +131,7 @@ export function createTransportRouteMap(
   // ── The street map ──
 
   async function startBasemap(): Promise<void> {
-    mayStartBasemap = false;
+    isBasemapLoading = true;
     try {
       const { createTransportBasemap } = await loadBasemap();
       if (isActive()) {
@@ -146,20 +147,21 @@ export function createTransportRouteMap(
         if (user && currentPosition()) basemap.position(user.fix, user.follow);
         showTileStatus('loading');
       }
-      mayStartBasemap = true;
     } catch (error) {
+      hasBasemapFailed = true;
       console.warn('transport_basemap_unavailable', (error as Error).message);
       basemap = undefined;
       basemapElement.hidden = true;
       drawingHost.hidden = false;
       showNote('街道底圖目前無法啟動，仍可查看已取得的路線；請重新開啟交通頁。');
     }
+    isBasemapLoading = false;
   }
 
   function startOrPauseBasemap(): void {
     if (!isActive()) basemap?.pause();
     else if (basemap) basemap.resume();
-    else if (mayStartBasemap) void startBasemap();
+    else if (!isBasemapLoading && !hasBasemapFailed) void startBasemap();
   }
 
   function redraw(): void {

@@ -94,10 +94,10 @@ function labelTextOf(control: Element): string {
  * style of that button. Time fields have the border and background of the frame around them.
  */
 function visibleControlStyleOf(control: Element, hasPicker: boolean, { styleOf }: RowReader): NativeRowStyle {
-  const next = control.nextElementSibling;
+  const nextElement = control.nextElementSibling;
   const visibleControl =
     control.closest('.app-select-control')?.querySelector('.app-select-trigger') ??
-    (hasPicker && next?.matches('.app-date-trigger') ? next : control);
+    (hasPicker && nextElement?.matches('.app-date-trigger') ? nextElement : control);
   const style = styleOf(visibleControl, { fontSize: control.matches('input[type="search"]') ? 16 : 14 });
   const frame = control.closest('.app-transport-time-field');
   if (!frame) return style;

@@ -56,8 +56,8 @@ const pageLoadId = crypto.randomUUID?.() ?? `${Date.now().toString(36)}-${Math.r
 let sequence = 0;
 let mirrorCount = 0;
 
-const nextDocumentStamp = (): DocumentStamp => ({ document: pageLoadId, sequence: ++sequence });
-const ignore = () => undefined;
+const nextMessageStamp = (): DocumentStamp => ({ document: pageLoadId, sequence: ++sequence });
+const ignoreError = () => undefined;
 
 export type NativeTransportMapOptions = {
   api?: NativeTransportMapPlugin;
@@ -126,7 +126,7 @@ export function createNativeTransportMap(
     lastSent = fingerprint;
     isPresented = true;
     try {
-      const answer = await api.renderTransportPage({ ...record, ...nextDocumentStamp() });
+      const answer = await api.renderTransportPage({ ...record, ...nextMessageStamp() });
       if (answer?.presented !== false || !isActive()) return;
       lastSent = '';
       // try again in the next frame, because the native app may refuse the page many times in a row
@@ -140,7 +140,7 @@ export function createNativeTransportMap(
   function close(): void {
     isPresented = false;
     lastSent = '';
-    api.closeTransportPage({ session, ...nextDocumentStamp() }).catch(ignore);
+    api.closeTransportPage({ session, ...nextMessageStamp() }).catch(ignoreError);
   }
 
   function syncNow(): void {
@@ -189,7 +189,7 @@ export function createNativeTransportMap(
   }
 
   root.dataset.nativeTransport = 'android';
-  const listening = api.addListener('transportAction', onAction).catch(ignore);
+  const listening = api.addListener('transportAction', onAction).catch(ignoreError);
   const observer = new MutationObserver(sync);
   observer.observe(page, { subtree: true, childList: true, characterData: true, attributeFilter: PAGE_ATTRIBUTES });
   observer.observe(root, { attributeFilter: ['class', 'data-context-page'] });
@@ -236,7 +236,7 @@ export function createNativeTransportMap(
       position.dispose();
       observer.disconnect();
       unsubscribe();
-      listening.then((handle) => handle?.remove()).catch(ignore);
+      listening.then((handle) => handle?.remove()).catch(ignoreError);
       close();
     },
   };

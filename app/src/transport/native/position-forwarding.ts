@@ -18,7 +18,7 @@ export type PositionForwardingOptions = {
 };
 
 /** Errors are ignored, because the next position follows soon. */
-const ignore = () => undefined;
+const ignoreError = () => undefined;
 
 /** Sends the user's position and compass heading to the native map. If there is no position, sends the reason. */
 export function createPositionForwarding({ api, session, settings, geolocation, isActive }: PositionForwardingOptions) {
@@ -29,11 +29,11 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
   const isInUse = () => isActive() && isPageVisible();
   const currentPosition = () => (isPositionFixUsable(lastFix) ? lastFix : null);
   const send = (message: Omit<TransportMapPosition, 'session'>) =>
-    void api.positionTransportMap({ session, ...message }).catch(ignore);
+    void api.positionTransportMap({ session, ...message }).catch(ignoreError);
   const sendFix = ({ coords, timestamp }: PositionFix) => send({ status: '', position: { ...coords, timestamp } });
   const compass = createHeadingFollower({
     isActive: isInUse,
-    onHeading: (heading) => void api.headingTransportMap({ session, heading }).catch(ignore),
+    onHeading: (heading) => void api.headingTransportMap({ session, heading }).catch(ignoreError),
   });
 
   function clear(status: string): void {

@@ -221,7 +221,10 @@ export const ROW_RULES: readonly Rule[] = [
 const CARDS = '.app-transport-card, .app-guidance-trip-card, .app-transport-map-context, .app-transport-summary';
 const LISTS = '.app-transport-list, .app-transport-airports';
 
-/** Converts an element for which there is no rule. */
+/**
+ * Creates the row for an element that matches none of the `ROW_RULES`: a card, list or stack with the rows of its
+ * children.
+ */
 export const containerRowOf: CreateRow = (element, { childRows, styleOf }) => {
   const children = childRows(element);
   if (children.length) {

@@ -59,10 +59,11 @@ export const isAwaitingFlight = (page: HTMLElement): boolean =>
   (areInputsShown(page) && page.querySelector('#app-transport-flight-input:not([hidden])') !== null);
 
 function findMainButton(page: HTMLElement): Element | undefined {
-  const shown = (selector: string) => [...page.querySelectorAll(selector)].filter((one) => !one.closest('[hidden]'));
+  const findShown = (selector: string) =>
+    [...page.querySelectorAll(selector)].filter((one) => !one.closest('[hidden]'));
   return (
-    shown('.app-transport-fixed-actions > button')[0] ??
-    shown(START_CONTROLS).find((control) => !control.closest(HIDDEN_STATION_CARD))
+    findShown('.app-transport-fixed-actions > button')[0] ??
+    findShown(START_CONTROLS).find((control) => !control.closest(HIDDEN_STATION_CARD))
   );
 }
 

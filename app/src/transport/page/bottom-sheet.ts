@@ -28,12 +28,14 @@ function sheetSnapOffsets(height: number, peekHeight = PEEK_PX): Offsets {
   return { expanded: 0, half: Math.min(peek, Math.round(HALF_OPEN_SHARE * sheetHeight)), peek };
 }
 
-const nearestSnap = (offset: number, offsets: Offsets): SheetSnap =>
-  SNAPS.reduce((best, snap) => (Math.abs(offsets[snap] - offset) < Math.abs(offsets[best] - offset) ? snap : best));
+function nearestSnap(offset: number, offsets: Offsets): SheetSnap {
+  const distanceTo = (snap: SheetSnap) => Math.abs(offsets[snap] - offset);
+  return SNAPS.reduce((nearest, snap) => (distanceTo(snap) < distanceTo(nearest) ? snap : nearest));
+}
 
 /**
- * Returns the position to which the sheet moves after a drag. Even after a short drag, the sheet must not move back
- * against the direction of the drag, so it may stop halfway.
+ * Returns the position to which the sheet moves after a drag. This is the nearest one, unless the sheet would move back
+ * against the direction of the drag.
  */
 function snapInDragDirection(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
   const isDraggedDown = draggedDownPx > MIN_DRAG_PX;
@@ -151,8 +153,10 @@ export function createBottomSheet({
     if (!drag) return false;
     const [dx, dy] = [clientX - drag.start.clientX, clientY - drag.start.clientY];
     if (!drag.isMovingSheet) {
-      if (Math.abs(dy) < Math.max(MIN_DRAG_PX, MIN_VERTICAL_RATIO * Math.abs(dx))) return false;
-      if (snap === 'expanded' && dy < 0) {
+      const isVerticalDrag = Math.abs(dy) >= Math.max(MIN_DRAG_PX, MIN_VERTICAL_RATIO * Math.abs(dx));
+      if (!isVerticalDrag) return false;
+      const canSheetMove = snap !== 'expanded' || dy >= 0;
+      if (!canSheetMove) {
         drag = undefined; // the gesture scrolls the content
         return false;
       }

@@ -30,10 +30,10 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
   function changeAirport(icao: string): void {
     const { state } = session;
     if (!state || icao === state.airport) return;
-    const mustMatchFlight = state.homeEntry; // a flight's detail page also offers the flight's other airport
-    const keepsFlight = !mustMatchFlight || icao === state.item?.flight.airport;
-    const item = keepsFlight ? state.item : null;
-    const isAirportCleared = !icao && !item;
+    const wasOpenedFromFlight = !state.homeEntry; // then the user can only choose between the flight's two airports
+    const isAirportOfFlight = icao === state.item?.flight.airport;
+    const keptFlight = wasOpenedFromFlight || isAirportOfFlight ? state.item : null;
+    const isAirportCleared = !icao && !keptFlight;
     if (!guideAirport(icao) && !isAirportCleared) return;
     parts.busCard?.clear();
     view.hideRoadCard();
@@ -41,7 +41,10 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     parts.planner.cancel();
     parts.map.clear(icao);
     session.overviewScroll = 0;
-    applyAndSave({ ...createTabState(item, icao), ...(state.modeManual && { mode: state.mode, modeManual: true }) }, 0);
+    applyAndSave(
+      { ...createTabState(keptFlight, icao), ...(state.modeManual && { mode: state.mode, modeManual: true }) },
+      0,
+    );
   }
 
   function applyDraft({ airport, terminal, mode, modeManual, entry, place }: TabState): void {

@@ -1,6 +1,6 @@
 /**
- * Returns the clicked button if it opens the transport page, otherwise null. Other listeners don't receive the click
- * then. The journeys module handles the button on a flight's detail page, so null is returned for that one.
+ * If the click is on a button that opens the transport page, returns the button and hides the click from other
+ * listeners. Otherwise returns null, also for the button on a flight's detail page, which the journeys module handles.
  */
 export function claimTransportButtonClick(event: MouseEvent): HTMLButtonElement | null {
   const button = (event.target as Element).closest?.<HTMLButtonElement>('[data-j-action="transport"]');

@@ -28,7 +28,10 @@ const isPlanButtonBesideRoutes = (action: Element): boolean =>
  */
 export function attachTransportFooter(body: Element | null | undefined, onClick?: (event: MouseEvent) => void): void {
   const sheet = body?.closest('.app-transport-map-sheet');
-  if (!body || !sheet || sheet.contains(footers.get(body.ownerDocument)?.element ?? null)) return;
+  if (!body || !sheet) return;
+  const currentFooter = footers.get(body.ownerDocument);
+  const isAlreadyAttached = currentFooter !== undefined && sheet.contains(currentFooter.element);
+  if (isAlreadyAttached) return;
   const mainButton = [...body.querySelectorAll(MAIN_ACTIONS)].find((one) => !isPlanButtonBesideRoutes(one));
   if (!mainButton) return;
   const element = document.createElement('div');

@@ -160,7 +160,13 @@ export function createTransportLayout(options: LayoutOptions) {
   function onTabKey(event: KeyboardEvent): void {
     const tabs = [...airportTabs.querySelectorAll<HTMLElement>('[role="tab"]')];
     const index = tabs.indexOf(event.target as HTMLElement);
-    const nextIndex = { ArrowRight: (index + 1) % tabs.length, ArrowLeft: index - 1, Home: 0, End: -1 }[event.key];
+    const indexesByKey: Readonly<Record<string, number>> = {
+      ArrowRight: (index + 1) % tabs.length,
+      ArrowLeft: index - 1,
+      Home: 0,
+      End: -1,
+    };
+    const nextIndex = indexesByKey[event.key];
     if (index < 0 || nextIndex === undefined) return;
     event.preventDefault();
     const tab = tabs.at(nextIndex)!;

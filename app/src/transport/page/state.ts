@@ -114,12 +114,9 @@ function savedChoicesOf(item: JourneyFlightItem | null, airports: readonly strin
   if (!choice || !airports.includes(choice.airport) || !MODES.includes(choice.mode)) return {};
   const { airport, entry, terminal, terminalAnnounced, place } = choice;
   const entryItem = guideItem(airport, entry);
-  if (
-    !entryItem ||
-    (terminal && !guideTerminal(airport, terminal)) ||
-    (entryItem.places && place && !transportPlace(entryItem, terminal, place))
-  )
-    return {};
+  const isTerminalUnknown = Boolean(terminal) && !guideTerminal(airport, terminal);
+  const isPlaceUnknown = entryItem?.places && place && !transportPlace(entryItem, terminal, place);
+  if (!entryItem || isTerminalUnknown || isPlaceUnknown) return {};
   return {
     airport,
     entry,
@@ -143,17 +140,23 @@ function restoreDrivePurpose({ drivePurpose: savedPurpose }: OpeningOptions, car
   return carPark ? 'parking' : 'hall';
 }
 
+/** Whether the user can choose the airport. With a flight, only the airports of that flight can be chosen. */
+const canSelectAirport = (
+  icao: string | undefined,
+  flightItem: JourneyFlightItem | null,
+  airportsOfFlight: readonly string[],
+): boolean => (flightItem ? airportsOfFlight.includes(icao ?? '') : guideAirport(icao) !== undefined);
+
 /**
  * Restores the choices of an input tab. Invalid ids are replaced, because the state may come from an older version of
  * the app.
  */
 function restoreTabState(options: OpeningOptions, defaults: TabState, airports: readonly string[]): TabState {
   const { item } = defaults;
-  const isOffered = item ? airports.includes(options.airport ?? '') : guideAirport(options.airport);
-  const airport = isOffered ? options.airport! : defaults.airport;
+  const airport = canSelectAirport(options.airport, item, airports) ? options.airport! : defaults.airport;
   const terminal = restoreTerminal(options, item, airport);
-  const entry = guideItem(airport, options.entry);
-  const place = transportPlace(entry, terminal, options.place)?.id ?? '';
+  const guideEntry = guideItem(airport, options.entry);
+  const place = transportPlace(guideEntry, terminal, options.place)?.id ?? '';
   const hasMode = MODES.includes(options.mode);
   return {
     ...pickFields(options, TIME_KEYS),
@@ -163,7 +166,7 @@ function restoreTabState(options: OpeningOptions, defaults: TabState, airports: 
     mode: hasMode ? normalizeTransportMode(options.mode) : defaults.mode,
     manualTerminal: options.manualTerminal === true && Boolean(terminal),
     modeManual: hasMode && options.modeManual === true,
-    entry: entry?.id ?? null,
+    entry: guideEntry?.id ?? null,
     place,
     drivePurpose: restoreDrivePurpose(options, place),
     roadDestination: asText(options.roadDestination).slice(0, MAX_DESTINATION_LENGTH),

@@ -15,7 +15,7 @@ import {
 } from '../guide/access-guide';
 import { DESTINATION_FIELD_ID } from '../guide/controls';
 import { journeyDestinations } from '../guide/guide-texts';
-import { transportItemMarkup, transportItemsMarkup } from '../guide/item-markup';
+import { transportItemMarkup as itemDetailsMarkup, transportItemsMarkup as itemListMarkup } from '../guide/item-markup';
 import { isRoadTransportId } from '../guide/road';
 import type { RailPlannerContext } from '../planner/planner-types';
 import { offersJourneys } from '../planner/trip';
@@ -25,7 +25,7 @@ import { describePlannedTerminal, drawSelects } from './selects';
 import { draftKey, PAGE_NAME, type PageContext } from './session';
 import { awaitsFlight, createOpeningState, type OpeningOptions, type TransportState, toScrollTop } from './state';
 
-const BUS_GUIDE = '<div class="app-transport-bus-guide"><slot data-bus-card-slot></slot></div>';
+const BUS_CARD_PLACEHOLDER = '<div class="app-transport-bus-guide"><slot data-bus-card-slot></slot></div>';
 const PLANNER_SLOT = '<slot data-rail-planner-slot></slot>';
 const ROAD_SLOT = '<slot data-road-card-slot></slot>';
 const DETAIL_BUTTON = '#app-flight-detail-content [data-j-action="transport"]';
@@ -138,13 +138,12 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
 
   function bodyMarkup(state: TransportState): string {
     if (isGuidanceShown()) return parts.guidance.render();
-    const item = guideItem(
-      state.airport,
-      isPublicTransportId(state.entry) ? findPublicTransportEntry(state.airport) : state.entry,
-    );
-    if (!item) return transportItemsMarkup(state);
-    if (!isPublicTransportId(item.id)) return transportItemMarkup(state, item);
-    return (session.routesShown ? '' : transportItemMarkup(state, item)) + BUS_GUIDE;
+    const entry = isPublicTransportId(state.entry) ? findPublicTransportEntry(state.airport) : state.entry;
+    const item = guideItem(state.airport, entry);
+    if (!item) return itemListMarkup(state);
+    if (!isPublicTransportId(item.id)) return itemDetailsMarkup(state, item);
+    const itemDetails = session.routesShown ? '' : itemDetailsMarkup(state, item);
+    return itemDetails + BUS_CARD_PLACEHOLDER;
   }
 
   function drawBody(state: TransportState): void {
@@ -224,7 +223,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
       owner: 'trips',
       element: page,
       title: title(),
-      onBack: back,
+      onBack: goBackWithinPage,
       onClose: close,
       returnFocus,
     });
@@ -257,10 +256,17 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     rebuild(toScrollTop(options?.scroll));
   }
 
+  /** Hides the routes. The guides for car and taxi have no input fields, so public transport is selected instead. */
+  function returnToInputFields(state: TransportState): void {
+    session.routesShown = false;
+    const hasNoInputFields = isRoadTransportId(state.entry);
+    if (hasNoInputFields) state.entry = findPublicTransportEntry(state.airport) ?? state.entry;
+  }
+
   /**
    * Handles the back button: closes the road card, the guidance or the routes. Returns false if none of them is open.
    */
-  function back(): boolean {
+  function goBackWithinPage(): boolean {
     const { state } = session;
     if (session.roadCardShown) {
       hideRoadCard();
@@ -271,8 +277,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
       parts.guidance.pause();
       session.routesShown = parts.planner.hasPlans;
     } else if (state && session.routesShown) {
-      session.routesShown = false;
-      if (isRoadTransportId(state.entry)) state.entry = findPublicTransportEntry(state.airport) ?? state.entry;
+      returnToInputFields(state);
     } else return false;
     elements.clearMessages();
     rebuild(0);
@@ -298,5 +303,5 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     document.dispatchEvent(new Event('airport-transport-context-change')); // makes the map stop watching the position
   }
 
-  return { open, render, rebuild, back, title, hideRoadCard, destinationField };
+  return { open, render, rebuild, back: goBackWithinPage, title, hideRoadCard, destinationField };
 }

@@ -1,7 +1,7 @@
 import type { NativeTransportPage } from '../native/records';
 import { find, texts } from './page-fixture.node';
 
-/** For tests: reads what the transport page shows to the user, and remembers what the user has chosen. */
+/** Test helpers: read the texts and controls that are visible on the transport page, and record the test's choices. */
 
 /** Selects elements that are hidden by the app's style sheets. Tests don't load these style sheets. */
 export const HIDDEN_BY_STYLES =
@@ -64,7 +64,7 @@ function detectNativeMapContent({ map: { sections } }: NativeTransportPage): Con
 const ALLOWED_MAPS: Readonly<Record<string, readonly string[]>> = {
   bus: ['bus', 'preview'],
   road: ['road', 'preview'],
-  stops: ['stops', ''], // the native map draws bus routes without stops
+  stops: ['stops', ''], // the native map never draws the stops of a bus route, so it may be empty
   journey: ['journey'],
   rail: ['rail'],
   guidance: ['rail', 'journey'],

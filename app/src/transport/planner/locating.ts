@@ -65,7 +65,7 @@ export function createStationLocator({ state, origin, showsOriginPicker, onStati
     const stations = stationsByDistance(state.catalog?.stations ?? [], fix.coords).filter(
       ({ distance }) => distance <= NEARBY.radiusM,
     );
-    // undefined if the position is inaccurate or no station is near
+    // `nearest` is undefined if the position is inaccurate or no station is near
     const [nearest] = nearbyStations(stations, fix, now, NEARBY.radiusM);
     if (!nearest) {
       showStatus(
@@ -89,7 +89,7 @@ export function createStationLocator({ state, origin, showsOriginPicker, onStati
     if (!location || !geolocation) return showFailure('定位服務目前無法使用，請搜尋出發地或手動選擇車站。');
     activeRun = new AbortController();
     const { signal } = activeRun;
-    state.isBoardingChosenByUser = false;
+    state.isBoardingStationFixed = false;
     state.locating = true;
     showStatus('正在取得目前位置…');
 

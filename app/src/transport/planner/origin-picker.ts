@@ -58,7 +58,9 @@ export function createOriginPicker({
   /** Returns the chosen origin. Returns null if it is a position that is too old. */
   function getValidOrigin(): JourneyOrigin | null {
     const { origin } = state;
-    return origin?.kind === 'gps' ? gpsOrigin({ coords: origin, timestamp: origin.timestamp }) : origin;
+    if (origin?.kind !== 'gps') return origin;
+    const originUnlessExpired = gpsOrigin({ coords: origin, timestamp: origin.timestamp });
+    return originUnlessExpired;
   }
 
   function describeStatus(): string {

@@ -46,10 +46,10 @@ export type PlannerState = {
   offline: boolean;
   boarding: string;
   /**
-   * Whether the user has chosen the boarding station, or a place near it. If so, a new position does not change the
-   * station.
+   * Whether the boarding station stays the same when the user moves. True after the user has chosen the station, or a
+   * place near it.
    */
-  isBoardingChosenByUser: boolean;
+  isBoardingStationFixed: boolean;
   isBoardingFieldOpen: boolean;
   /**
    * Destination of a trip from the airport. Not used for trips to the airport, which always end at the airport's
@@ -72,7 +72,7 @@ export const createPlannerState = (): PlannerState => ({
   loadingCatalog: false,
   offline: false,
   boarding: '',
-  isBoardingChosenByUser: false,
+  isBoardingStationFixed: false,
   isBoardingFieldOpen: false,
   destination: '',
   nearby: [],

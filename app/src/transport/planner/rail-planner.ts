@@ -188,7 +188,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     locator.stop();
     state.locationStatus = place ? '已確認出發地；附近上車站仍須以可用路線確認。' : '';
     if (!place) return;
-    state.isBoardingChosenByUser = true;
+    state.isBoardingStationFixed = true;
     changeBoardingStation(findStationForOrigin(state, place));
   }
 
@@ -198,7 +198,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       if (!wasAccepted) origin.reset();
     }
     locator.stop();
-    state.isBoardingChosenByUser = true;
+    state.isBoardingStationFixed = true;
     state.locationStatus = '已手動選擇上車站，定位不會覆蓋；可重新啟用 GPS。';
     state.isBoardingFieldOpen = false;
     changeBoardingStation(id);
@@ -232,9 +232,9 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function chooseBoardingFromCatalog(trip: RailPlannerContext): void {
     const getDefaultStation = () =>
       trip.mode === 'from' ? airportStationOf(trip, state) : findStationForOrigin(state, origin.value);
-    const isChosen = state.isBoardingChosenByUser && findStation(state, state.boarding) !== undefined;
-    changeBoardingStation(isChosen ? state.boarding : getDefaultStation());
-    if (!isChosen) locateIfAllowed();
+    const keepsStation = state.isBoardingStationFixed && findStation(state, state.boarding) !== undefined;
+    changeBoardingStation(keepsStation ? state.boarding : getDefaultStation());
+    if (!keepsStation) locateIfAllowed();
   }
 
   async function loadCatalog({ airport }: RailPlannerContext): Promise<void> {
@@ -423,11 +423,11 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   function saveChoices(): void {
     if (!context || !contextKey) return;
-    const { catalog, offline, destination, boarding, isBoardingChosenByUser } = state;
+    const { catalog, offline, destination, boarding, isBoardingStationFixed } = state;
     const isSuggestedStation = context.mode === 'to' || boarding === airportStationOf(context, state);
-    const keepsBoarding = isBoardingChosenByUser || !isSuggestedStation;
+    const keepsBoarding = isBoardingStationFixed || !isSuggestedStation;
     savedChoices.set(choicesKeyOf(context), {
-      stations: { catalog, offline, destination, ...(keepsBoarding && { boarding, isBoardingChosenByUser: true }) },
+      stations: { catalog, offline, destination, ...(keepsBoarding && { boarding, isBoardingStationFixed: true }) },
       origin: origin.chosen,
       isRailChosen: journeysMode?.isRailChosen === true,
     });

@@ -106,7 +106,7 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
 
   /** Shows the suggested station as text. A click on it opens the select. */
   function drawSuggestedStation(name: string | undefined): Element {
-    const label = state.isBoardingChosenByUser ? '上車站' : '建議上車站';
+    const label = state.isBoardingStationFixed ? '上車站' : '建議上車站';
     setText(summary, name ? `${label}：${name} · 變更` : '選擇上車站');
     setChildren(boardingDetails, [summary, stationFields.boarding]);
     return boardingDetails;

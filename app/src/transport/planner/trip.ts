@@ -12,10 +12,9 @@ import type { PlannerState, RailPlannerContext } from './planner-types';
 export function contextKeyOf(context: RailPlannerContext): string {
   const { airport, terminal, mode, simplifyStations, mapFirst, flight } = context;
   const { travelDate, travelTime, timeMode, immediateDeparture } = context;
-  return JSON.stringify([
-    ...[airport, terminal, mode, simplifyStations === true, mapFirst, flight],
-    ...[travelDate, travelTime, timeMode, immediateDeparture],
-  ]);
+  const tripSettings = [airport, terminal, mode, simplifyStations === true, mapFirst, flight];
+  const timeSettings = [travelDate, travelTime, timeMode, immediateDeparture];
+  return JSON.stringify([...tripSettings, ...timeSettings]);
 }
 
 /** Returns the key under which the user's choices are saved. */
@@ -57,11 +56,11 @@ export const findStation = ({ catalog }: PlannerState, id: string | undefined) =
  * Returns the id of the station that the user chose as origin, or else of the station nearest to the origin. Empty if
  * no station is near.
  */
-export const findStationForOrigin = (state: PlannerState, origin: JourneyOrigin | null): string =>
-  (
-    findStation(state, origin?.kind === 'place' ? origin.stationId : undefined) ??
-    nearbyPlaces(state.catalog?.stations ?? [], origin)[0]
-  )?.id ?? '';
+export function findStationForOrigin(state: PlannerState, origin: JourneyOrigin | null): string {
+  const chosenStation = findStation(state, origin?.kind === 'place' ? origin.stationId : undefined);
+  const station = chosenStation ?? nearbyPlaces(state.catalog?.stations ?? [], origin)[0];
+  return station?.id ?? '';
+}
 
 /**
  * Returns the message that tells the user what is missing for the planning, and the field to correct. Returns null if

@@ -94,14 +94,14 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     queueMicrotask(() => statusLine.scrollIntoView({ block: 'nearest' }));
   }
 
-  function showList(body: unknown): string {
+  function showListAndDescribe(body: unknown): string {
     routes = readBusRouteList(body, airport());
     chosenIndex = '';
     showOnMap(null);
     return routes.length ? CHOOSE_ROUTE_TEXT : '目前沒有可選擇的機場公車路線，請查看官方資訊。';
   }
 
-  function showRoute({ sections, stops, scope, fetched_at: fetchedAt }: BusRoute): string {
+  function showRouteAndDescribe({ sections, stops, scope, fetched_at: fetchedAt }: BusRoute): string {
     const hasLine = sections.length > 0;
     const source = `交通部 TDX · ${hasLine ? '官方完整公車線形' : '僅顯示官方站點，未提供完整線形'}`;
     onShow(statusLine); // must come first, because the map fits the route into the part above the sheet
@@ -113,7 +113,7 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
   function loadRoute({ route_uid, subroute_uid, direction }: BusRouteKey): void {
     const requestedRoute = { airport: airport(), route_uid, subroute_uid, direction };
     void loadAndShow('bus-route', { ...requestedRoute, direction: String(direction) }, (body) =>
-      showRoute(validateBusRoute(body, requestedRoute)),
+      showRouteAndDescribe(validateBusRoute(body, requestedRoute)),
     );
   }
 
@@ -133,7 +133,10 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     render();
   }
 
-  loadButton.addEventListener('click', () => void loadAndShow('bus-routes', { airport: airport() }, showList));
+  loadButton.addEventListener(
+    'click',
+    () => void loadAndShow('bus-routes', { airport: airport() }, showListAndDescribe),
+  );
   select.addEventListener('change', () => {
     chosenIndex = select.value;
     status = CHOOSE_ROUTE_TEXT;

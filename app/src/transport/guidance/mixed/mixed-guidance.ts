@@ -61,7 +61,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   let activeTrip: MixedTrip | null = null;
   let trackingRevision = 0;
   let ticker: ReturnType<typeof setInterval> | undefined;
-  let lastTickSignature = '';
+  let lastDisplayKey = '';
 
   const store = createMixedTripStore();
   const stationEstimator = createNextStationEstimator();
@@ -118,9 +118,9 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     updateReminder(trip); // a new position may have changed the time at which to get off
     const { nextId, atEnd, stale } = estimateNextStation(trip) ?? {};
     const isReminderDue = trip.dueReminder !== null;
-    const signature = JSON.stringify([Math.floor(pageNow() / MINUTE_MS), nextId, atEnd, stale, isReminderDue]);
-    if (signature !== lastTickSignature) {
-      lastTickSignature = signature;
+    const displayKey = JSON.stringify([Math.floor(pageNow() / MINUTE_MS), nextId, atEnd, stale, isReminderDue]);
+    if (displayKey !== lastDisplayKey) {
+      lastDisplayKey = displayKey;
       refresh();
     }
     replanning.replanIfRideMissed(trip);
@@ -132,8 +132,9 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
    */
   function updateTickerAndWatch(): void {
     const trip = activeTrip;
-    if (trip && currentLegOf(trip) && isPageVisible() && (trip.isShown || estimateNextStation(trip)))
-      ticker ??= setInterval(() => tick(trip), TICK_MS);
+    const isTripInProgress = trip !== null && currentLegOf(trip) !== undefined;
+    const isTickerNeeded = isTripInProgress && isPageVisible() && (trip.isShown || estimateNextStation(trip) !== null);
+    if (isTickerNeeded) ticker ??= setInterval(() => tick(trip), TICK_MS);
     else {
       clearInterval(ticker);
       ticker = undefined;
@@ -146,13 +147,14 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   function notifyWalkFinished(trip: MixedTrip): void {
     const nextLegIndex = trip.leg + 1;
-    const [leg, key, ride] = [currentLegOf(trip), legKeyOf(trip), findRideFrom(trip, nextLegIndex)];
+    const [leg, noticeKey, nextRide] = [currentLegOf(trip), legKeyOf(trip), findRideFrom(trip, nextLegIndex)];
     if (leg?.mode === 'transfer') {
-      const body = ride ? `接著搭乘 ${serviceNameOf(ride)}，請確認月台與方向。` : '已完成這段步行轉乘。';
-      notices.emit('walk-transfer', key, noticeTexts.transferWalkFinished(body));
-    } else if (leg?.mode === 'walk' && ride) notices.emit('walk-station', key, noticeTexts.nearStation(leg.to.name));
+      const body = nextRide ? `接著搭乘 ${serviceNameOf(nextRide)}，請確認月台與方向。` : '已完成這段步行轉乘。';
+      notices.emit('walk-transfer', noticeKey, noticeTexts.transferWalkFinished(body));
+    } else if (leg?.mode === 'walk' && nextRide)
+      notices.emit('walk-station', noticeKey, noticeTexts.nearStation(leg.to.name));
     else if (leg?.mode === 'walk')
-      notices.emit('walk-arrival', key, noticeTexts.arrived(leg.to.name || trip.journey.destination.label));
+      notices.emit('walk-arrival', noticeKey, noticeTexts.arrived(leg.to.name || trip.journey.destination.label));
   }
 
   /**
@@ -167,7 +169,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     stationEstimator.clear();
     replanning.cancel();
     tracking.resetLeg();
-    lastTickSignature = '';
+    lastDisplayKey = '';
 
     let legIndex = Math.max(0, Math.min(wantedIndex, legsOf(trip).length));
     const originalRide = boarded && replanning.findDelayedOriginalRide(trip, legsOf(trip)[legIndex], boardedAt);
@@ -195,7 +197,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function board(trip: MixedTrip, boardedAt = pageNow()): void {
     const isWaitLeg = currentLegOf(trip)?.mode === 'wait';
     const legIndexAfterWaiting = isWaitLeg ? trip.leg + 1 : trip.leg;
-    const rideIndex = findRideWithoutFurtherWalk(trip)?.legIndex ?? legIndexAfterWaiting;
+    const rideFromThisStop = findRideWithoutFurtherWalk(trip);
+    const rideIndex = rideFromThisStop?.legIndex ?? legIndexAfterWaiting;
     goToLeg(trip, rideIndex, { boardedAt });
   }
 
@@ -203,7 +206,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     const ride = currentRideOf(trip);
     if (!networkSegmentForLeg(ride)?.stops[stopIndex]) return;
     stationEstimator.anchor(ride, { index: stopIndex });
-    lastTickSignature = '';
+    lastDisplayKey = '';
     trip.overshot = false;
     tracking.resetLeg();
     dialog.close();
@@ -236,12 +239,13 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     if (activeTrip?.owner !== getOwner() || !currentLegOf(activeTrip)) return false;
     const { journey: activeJourney, context: activeContext } = activeTrip;
     const activeAlternative = activeJourney.alternatives[activeTrip.alternative]!;
-    return (
+    const isSameRoute =
       journey.request_id === activeJourney.request_id &&
       journey.airport === activeJourney.airport &&
-      journey.alternatives[alternativeIndex]?.id === activeAlternative.id &&
-      (!context || (['airport', 'mode', 'terminal'] as const).every((key) => context[key] === activeContext[key]))
-    );
+      journey.alternatives[alternativeIndex]?.id === activeAlternative.id;
+    const isSameContext =
+      !context || (['airport', 'mode', 'terminal'] as const).every((key) => context[key] === activeContext[key]);
+    return isSameRoute && isSameContext;
   }
 
   function setShown(shown: boolean): void {
@@ -289,7 +293,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     replanning.cancel();
     tracking.resetLeg();
     tracking.forget();
-    lastTickSignature = '';
+    lastDisplayKey = '';
     updateTickerAndWatch();
     announceGuidanceChange();
   }

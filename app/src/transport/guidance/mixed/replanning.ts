@@ -18,7 +18,7 @@ import {
 } from './trip';
 
 const MISSED_AFTER_MS = 120_000;
-// A traveller who boards a vehicle earlier than this before the scheduled departure of a ride is not on that ride.
+// A traveller who boards more than two minutes before the scheduled departure of a ride must be on another vehicle.
 const MAX_EARLY_BOARDING_MS = 120_000;
 const RETRY_DELAY_MS = 120_000;
 const MAX_REPLAN_COUNT = 3;
@@ -163,10 +163,10 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
 
     // all alternatives start at the journey's origin, so they are only useful while the traveller is still there
     const isAtOrigin = trip.leg === 0;
-    const reachableIndex = isAtOrigin ? findOtherReachableAlternative(trip, now) : -1;
-    if (reachableIndex < 0) void requestNewJourney(trip, now);
+    const reachableAlternativeIndex = isAtOrigin ? findOtherReachableAlternative(trip, now) : -1;
+    if (reachableAlternativeIndex < 0) void requestNewJourney(trip, now);
     else {
-      switchRoute(trip, trip.journey, reachableIndex, '已改用下一個可搭乘方案。', `:${trip.replanCount}`);
+      switchRoute(trip, trip.journey, reachableAlternativeIndex, '已改用下一個可搭乘方案。', `:${trip.replanCount}`);
       refresh();
     }
   }

@@ -37,7 +37,8 @@ export function recordAccessPosition(state: GuidanceState, fix: PositionFix, leg
   const isWalkingToStation = state.phase === 'approach' && boardingStop(leg) !== null;
   if (!isWalkingToStation || !isPositionFixUsable(fix, now)) return false;
   const previousAt = previousPosition?.timestamp ?? 0;
-  const isOutdated = fix.timestamp <= previousAt && !isFixInFuture(previousAt, now);
+  const wasClockSetBack = isFixInFuture(previousAt, now);
+  const isOutdated = fix.timestamp <= previousAt && !wasClockSetBack;
   if (isOutdated) return false;
   const { latitude, longitude, accuracy } = fix.coords;
   state.accessPosition = { coords: { latitude, longitude, accuracy }, timestamp: fix.timestamp };

@@ -83,9 +83,9 @@ export function expectedTripArrivalTimes(trip: RailTrip, now: number, isOffline:
 
   const departureDelayS = departureDelayOf(trip, rideIndex, plannedArrivals[0]!, now, isOffline);
   if (departureDelayS === null) return null;
-  const isLastRide = nextRideIndex(trip) < 0;
+  const mustWaitForNextRide = nextRideIndex(trip) >= 0;
   // An early train only helps on the last ride. Before other rides, the traveller just waits longer for the next train.
-  const arrivalDelayS = isLastRide ? departureDelayS : Math.max(0, departureDelayS);
+  const arrivalDelayS = mustWaitForNextRide ? Math.max(0, departureDelayS) : departureDelayS;
   const arrivals = plannedArrivals.map((plannedS) => plannedS + arrivalDelayS);
   const isArrivalInFuture = arrivals.at(-1)! > now;
   if (isArrivalInFuture) return arrivals;

@@ -42,18 +42,22 @@ function resolveAction(trip: RailTrip, reportedAction: string): string {
 }
 
 /** Returns the index of the leg after the current ride. After the last ride, this is the walk to the destination. */
-const legIndexAfterAlighting = (trip: RailTrip): number =>
-  nextRideIndex(trip) >= 0 ? trip.legIndex + 1 : legsOf(trip).length - 1;
+function legIndexAfterAlighting(trip: RailTrip): number {
+  const finalLegIndex = legsOf(trip).length - 1;
+  const hasNextRide = nextRideIndex(trip) >= 0;
+  return hasNextRide ? trip.legIndex + 1 : finalLegIndex;
+}
 
 /** Changes the current leg if the action requires it. Call this before the action changes the phase. */
 function moveToLegForAction(trip: RailTrip, action: string): void {
   const { phase: phaseBefore } = trip.state;
-  const isWalking = phaseBefore === 'approach' || phaseBefore === 'transfer';
-  const isOnWalkingLeg = currentLegOf(trip).mode === 'transfer'; // some walks between trains have no leg of their own
+  const isWalkingPhase = phaseBefore === 'approach' || phaseBefore === 'transfer';
+  const hasFinishedWalk = action === 'wait' && isWalkingPhase;
+  const hasWalkOwnLeg = currentLegOf(trip).mode === 'transfer'; // some walks between trains have no leg of their own
   const rideIndex = nextRideIndex(trip);
-  const hasReachedNextRide = action === 'wait' && isWalking && isOnWalkingLeg && rideIndex >= 0;
+  const mustMoveToNextRide = hasFinishedWalk && hasWalkOwnLeg && rideIndex >= 0;
   if (getsOffBeforeLastLeg(trip, action)) goToLeg(trip, legIndexAfterAlighting(trip));
-  else if (hasReachedNextRide) goToLeg(trip, rideIndex);
+  else if (mustMoveToNextRide) goToLeg(trip, rideIndex);
   else if (action === 'restart') goToLeg(trip, 0);
 }
 
@@ -132,13 +136,13 @@ export function createPhaseActions({
 
   /** Makes the guidance show the leg and phase in which the traveller really is. */
   function moveToWhereabouts(trip: RailTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
-    const isRideShown = trip.state.phase === 'riding' && trip.legIndex === legIndex;
+    const isAlreadyOnThisRide = trip.state.phase === 'riding' && trip.legIndex === legIndex;
     if (stage === 'beforeBoarding') {
       skipToRide(trip, legIndex);
       applyAction(trip, 'wait');
     } else if (stage === 'onBoard') boardRide(trip, legIndex, boardedAt);
     else {
-      if (!isRideShown) boardRide(trip, legIndex, boardedAt);
+      if (!isAlreadyOnThisRide) boardRide(trip, legIndex, boardedAt);
       applyAction(trip, 'alight');
     }
   }

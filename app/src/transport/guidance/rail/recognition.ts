@@ -173,7 +173,8 @@ export function createRecognition(options: RecognitionOptions) {
   function updateDistanceAlongRide(trip: RailTrip, leg: TransitLeg, fix: PositionFix): number | null {
     const { state } = trip;
     observeRidingEvidence(state, fix, trackOf(trip));
-    if (state.lastPosition?.stamp === fix.timestamp) rememberProgressForGpsLoss(trip, stationEstimator);
+    const wasFixAccepted = state.lastPosition?.stamp === fix.timestamp;
+    if (wasFixAccepted) rememberProgressForGpsLoss(trip, stationEstimator);
     const stop = boardingStop(leg);
     const isAtStop = stop !== null && haversineMeters(stop, fix.coords) <= STOP_RADIUS_M;
     if (state.phase === 'waiting' && state.locationStatus === 'off-route' && isAtStop)
