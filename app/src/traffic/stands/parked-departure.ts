@@ -44,7 +44,7 @@ const MAX_CATCH_UP_S = 1;
 const PUSH_STEP_M = 2;
 /**
  * An aircraft that has not reached the runway this long after its pushback began is stuck. This limit is for the drawn
- * aircraft. `MAX_TAXI_S` in ground/services/turnaround.ts is for the schedule: how long after its departure a flight
+ * aircraft. `LONGEST_TAXI_S` in ground/services/turnaround.ts is for the schedule: how long after its departure a flight
  * may still be on its way to the runway.
  */
 const STUCK_AFTER_S = 1200;

@@ -56,7 +56,7 @@ const pageLoadId = crypto.randomUUID?.() ?? `${Date.now().toString(36)}-${Math.r
 let sequence = 0;
 let mirrorCount = 0;
 
-const nextMessageStamp = (): DocumentStamp => ({ document: pageLoadId, sequence: ++sequence });
+const nextDocumentStamp = (): DocumentStamp => ({ document: pageLoadId, sequence: ++sequence });
 const ignoreError = () => undefined;
 
 export type NativeTransportMapOptions = {
@@ -126,7 +126,7 @@ export function createNativeTransportMap(
     lastSent = fingerprint;
     isPresented = true;
     try {
-      const answer = await api.renderTransportPage({ ...record, ...nextMessageStamp() });
+      const answer = await api.renderTransportPage({ ...record, ...nextDocumentStamp() });
       if (answer?.presented !== false || !isActive()) return;
       lastSent = '';
       // try again in the next frame, because the native app may refuse the page many times in a row
@@ -140,7 +140,7 @@ export function createNativeTransportMap(
   function close(): void {
     isPresented = false;
     lastSent = '';
-    api.closeTransportPage({ session, ...nextMessageStamp() }).catch(ignoreError);
+    api.closeTransportPage({ session, ...nextDocumentStamp() }).catch(ignoreError);
   }
 
   function syncNow(): void {

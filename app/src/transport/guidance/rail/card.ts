@@ -57,7 +57,7 @@ function legCardMarkup(
   const hasLeftLastTrain = phase === 'complete' || (phase === 'walking' && leg.mode === 'rail');
   const leadingMarkup = hasLeftLastTrain ? '' : itineraryEtaMarkup(trip, timing, now);
   if (isOnWayToFirstStation(trip)) {
-    const hasWalk = timing.planEnvelope.availability === 'online' && isCurrentWalk(walkSummary, leg);
+    const hasWalk = timing.envelope.availability === 'online' && isCurrentWalk(walkSummary, leg);
     return stationAccessMarkup(state, leg, {
       walkingSummary: hasWalk ? walkingSummaryText(walkSummary) : '',
       leadingMarkup,

@@ -41,7 +41,7 @@ function isTimingFresh({ server_time, transport_meta }: TimedResponse, now = pag
 
 /**
  * Checks whether the planned trip and the leg's departures are recent enough. They may come from different responses:
- * `planEnvelope` describes that of the trip, and `departuresEnvelope` that of the departures.
+ * `envelope` describes that of the trip, and `timingEnvelope` that of the departures.
  */
 export function timingOf(context: GuidanceContext, leg: GuidedLeg, now: number) {
   const { transportMeta: planMeta, sourceTime: planTime } = context;
@@ -49,18 +49,18 @@ export function timingOf(context: GuidanceContext, leg: GuidedLeg, now: number) 
   const isOffline = context.offline === true;
   const isPlanStale = isTimingStale(planMeta, planTime, now);
   const areDeparturesStale = isOffline || isTimingStale(departuresMeta ?? planMeta, departuresTime ?? planTime, now);
-  const planEnvelope: TimingEnvelope = {
+  const envelope: TimingEnvelope = {
     data: { server_time: planTime, transport_meta: planMeta },
     availability: isOffline || !navigator.onLine ? 'offline' : isPlanStale ? 'stale' : 'online',
   };
-  const departuresEnvelope: TimingEnvelope = {
+  const timingEnvelope: TimingEnvelope = {
     data: { server_time: departuresTime, transport_meta: departuresMeta },
     availability: areDeparturesStale ? 'stale' : 'online',
   };
   return {
     areDeparturesStale,
-    planEnvelope,
-    departuresEnvelope: departuresMeta ? departuresEnvelope : planEnvelope,
+    envelope,
+    timingEnvelope: departuresMeta ? timingEnvelope : envelope,
   };
 }
 
@@ -76,11 +76,11 @@ const countdownOptions = ({ availability, data }: TimingEnvelope, now: number) =
  */
 export function itineraryEtaMarkup(
   trip: RailTrip,
-  { departuresEnvelope }: ReturnType<typeof timingOf>,
+  { timingEnvelope }: ReturnType<typeof timingOf>,
   now = pageNow(),
 ): string {
   const [leg, seconds] = [currentLegOf(trip), now / 1000];
-  const timingOptions = countdownOptions(departuresEnvelope, now);
+  const timingOptions = countdownOptions(timingEnvelope, now);
   const { main, note, kind } = nextTrainCountdown(leg, { ...timingOptions, system: leg.system });
   const showsNextTrain = BEFORE_BOARDING.includes(trip.state.phase) && (kind === 'live' || kind === 'scheduled');
   const arrival = expectedTripArrivalTimes(trip, seconds, timingOptions.offline);
