@@ -74,7 +74,7 @@ type State = {
    * The traveller may have reached the last stop of the current ride at any time after this position. Epoch ms, or 0 if
    * they can't have reached it yet.
    */
-  lastBeforeEndAt: number;
+  lastSeenBeforeEndAt: number;
   /**
    * Positions since `displayedStep` last changed, newest last. Only those of the last minute are kept, and one older
    * position.
@@ -128,7 +128,7 @@ const INITIAL_STATE: State = {
   displayedStep: INITIAL_STEP,
   lastEstimatedStep: INITIAL_STEP,
   possiblyAtStartUntil: 0,
-  lastBeforeEndAt: 0,
+  lastSeenBeforeEndAt: 0,
   observations: [],
 };
 
@@ -190,7 +190,7 @@ function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney):
     lastEstimatedStep: displayedStep,
     manualCorrectionPoint: wasCorrectedByUser ? state.observations.at(-1)?.point : state.manualCorrectionPoint,
     possiblyAtStartUntil: isSameRide ? state.possiblyAtStartUntil : 0,
-    lastBeforeEndAt: isSameRide ? state.lastBeforeEndAt : 0,
+    lastSeenBeforeEndAt: isSameRide ? state.lastSeenBeforeEndAt : 0,
     observations: state.observations.slice(-1),
   };
 }
@@ -228,19 +228,27 @@ function createObservation({ coords, timestamp: at }: PositionFix, mapOrigin: Ge
   return { at, earliestArrivalAt: at, point: flatOffset(coords, mapOrigin), accuracyM: coords.accuracy, mps };
 }
 
+/**
+ * Returns the earliest time in epoch ms at which the traveller may have reached their latest position after the ride.
+ * Returns null if they can't have finished the ride yet.
+ */
+function earliestArrivalAfterRide(path: PlannedPath, previous: Observation, latest: Observation): number | null {
+  const maxWalkingMs = maxWalkingMsAfterRide(path, previous, latest);
+  if (maxWalkingMs === undefined) return null;
+  const assumedStayMs = Math.min(MAX_UNOBSERVED_STAY_MS, maxWalkingMs);
+  return latest.at - assumedStayMs;
+}
+
 function addFix(state: State, fix: PositionFix): State {
   const { observations, manualCorrectionPoint } = state;
-  const latest = createObservation(fix, state.mapOrigin!);
-  const previous = observations.at(-1) ?? latest;
+  const newObservation = createObservation(fix, state.mapOrigin!);
+  const previous = observations.at(-1) ?? newObservation;
 
   const path = currentPathOf(state);
   const wasNearStart = path !== undefined && isNearStart(path, previous);
-  const maxWalkingMs = path && maxWalkingMsAfterRide(path, previous, latest);
-  const mayHaveReachedEnd = maxWalkingMs !== undefined;
-  if (mayHaveReachedEnd) {
-    const assumedStayMs = Math.min(MAX_UNOBSERVED_STAY_MS, maxWalkingMs);
-    latest.earliestArrivalAt = latest.at - assumedStayMs;
-  }
+  const earliestArrivalAt = path ? earliestArrivalAfterRide(path, previous, newObservation) : null;
+  const mayHaveFinishedRide = earliestArrivalAt !== null;
+  const latest = mayHaveFinishedRide ? { ...newObservation, earliestArrivalAt } : newObservation;
 
   const isStillAtCorrection =
     manualCorrectionPoint !== undefined && distanceBetweenM(manualCorrectionPoint, latest.point) < STOP_RADIUS_M;
@@ -248,7 +256,7 @@ function addFix(state: State, fix: PositionFix): State {
     ...state,
     manualCorrectionPoint: isStillAtCorrection ? manualCorrectionPoint : undefined,
     possiblyAtStartUntil: wasNearStart ? latest.at : state.possiblyAtStartUntil,
-    lastBeforeEndAt: mayHaveReachedEnd ? previous.at : state.lastBeforeEndAt,
+    lastSeenBeforeEndAt: mayHaveFinishedRide ? previous.at : state.lastSeenBeforeEndAt,
     observations: [...dropOldObservations(observations, latest.at), latest],
   };
 }
@@ -379,9 +387,9 @@ function isSlowerThanAnyVehicle(
 
 function hasGotOff(state: State, path: PlannedPath): boolean {
   const latest = state.observations.at(-1)!;
-  const mayHaveReachedEnd = state.lastBeforeEndAt > 0;
+  const mayHaveReachedEnd = state.lastSeenBeforeEndAt > 0;
   if (!mayHaveReachedEnd) return false;
-  const maxWalkM = walkableM(latest.at - state.lastBeforeEndAt);
+  const maxWalkM = walkableM(latest.at - state.lastSeenBeforeEndAt);
   const canHaveWalkedHere = distanceBetweenM(path.end, latest.point) < STOP_RADIUS_M + maxWalkM;
   const isStillOnVehicle = !canHaveWalkedHere && isOnPath(path, latest);
   const progressTowardsEndM = ({ point }: Observation) => -distanceBetweenM(path.end, point);
@@ -404,7 +412,7 @@ function hasNotBoarded(state: State, path: PlannedPath): boolean {
   const isAtStart = distanceBetweenM(path.start, point) < STOP_RADIUS_M;
   if (isAtStart) return isSlowerThanAnyVehicle(state, distanceFromStartM);
 
-  const mayHaveReachedEnd = state.lastBeforeEndAt > 0;
+  const mayHaveReachedEnd = state.lastSeenBeforeEndAt > 0;
   if (path.hasUnknownStreets || mayHaveReachedEnd || !isAwayFromPath(state, path)) return false;
   const isBeforeStart = path.measureProgress(point).alongPathM < 0;
   const countNoProgress = () => 0; // movement away from the vehicle's route is no progress
@@ -416,9 +424,9 @@ function hasNotBoarded(state: State, path: PlannedPath): boolean {
  * none.
  */
 function findIndexOfCurrentRide(state: State, from: Observation): number {
-  const { paths, displayedStep, observations, lastBeforeEndAt } = state;
+  const { paths, displayedStep, observations, lastSeenBeforeEndAt } = state;
   const { rideIndex: displayedIndex, isRiding } = displayedStep;
-  const mayHaveReachedEnd = lastBeforeEndAt > 0;
+  const mayHaveReachedEnd = lastSeenBeforeEndAt > 0;
   const isBetweenStops = isRiding && !mayHaveReachedEnd && isOnPath(paths[displayedIndex]!, observations.at(-1)!);
   // A traveller who is still between two stops can't have changed to another ride.
   const lastPossibleIndex = isBetweenStops ? displayedIndex : paths.length - 1;

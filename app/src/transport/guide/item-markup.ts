@@ -1,16 +1,16 @@
 import { escapeHtml } from '../../core/text';
 import { awaitsFlight, type TransportState } from '../page/state';
 import {
+  transportLocation as boardingPointText,
+  transportRoleNote as carOrTaxiNote,
   categoriesFor,
+  transportPlace as findCarPark,
   guideAirport,
   isPublicTransportId,
+  transportMapQuery as mapSearchText,
   selectableItems,
   transportCategoryLabels,
   transportGuideVerifiedAt,
-  transportLocation,
-  transportMapQuery,
-  transportPlace,
-  transportRoleNote,
 } from './access-guide';
 import { destinationFieldMarkup, transportButton, transportIcon, transportSourceLink } from './controls';
 import type { TransportGuideItem } from './guide-types';
@@ -63,14 +63,14 @@ export function transportItemsMarkup(state: TransportState): string {
 function adviceCard({ terminal }: TransportState, item: TransportGuideItem): string {
   const { icon, title, category, points, fee_note } = item;
   return cardMarkup(
-    `${iconTitle(icon, title)}<dl><dt>${category === 'drive' ? '停車與車道' : '乘車位置'}</dt><dd>${escapeHtml(transportLocation(item, terminal))}</dd></dl>` +
+    `${iconTitle(icon, title)}<dl><dt>${category === 'drive' ? '停車與車道' : '乘車位置'}</dt><dd>${escapeHtml(boardingPointText(item, terminal))}</dd></dl>` +
       points.map((point) => `<p>${escapeHtml(point)}</p>`).join('') +
       (fee_note ? `<div class="app-transport-fee"><h4>費用與公告</h4><p>${escapeHtml(fee_note)}</p></div>` : ''),
   );
 }
 
 function placeCard({ terminal, place: id }: TransportState, item: TransportGuideItem): string {
-  const place = transportPlace(item, terminal, id);
+  const place = findCarPark(item, terminal, id);
   return cardMarkup(
     `<h3>${escapeHtml(place?.name ?? '選擇停車場')}</h3><p>${escapeHtml(place?.location ?? '在上方選擇停車場，再開啟地圖確認位置或規劃路線。')}</p>` +
       noteMarkup(
@@ -80,7 +80,7 @@ function placeCard({ terminal, place: id }: TransportState, item: TransportGuide
 }
 
 function directionsCard({ terminal, place: id, mode }: TransportState, item: TransportGuideItem): string {
-  const place = transportPlace(item, terminal, id);
+  const place = findCarPark(item, terminal, id);
   const advice =
     mode === 'from' ? '從上述站點、乘車處或停車場出發，輸入您的目的地。' : '在外部地圖確認前往所選設施的路線。';
   return cardMarkup(
@@ -103,12 +103,12 @@ const sourcesCard = ({ source, extra_sources = [] }: TransportGuideItem): string
 export function transportItemMarkup(state: TransportState, item: TransportGuideItem): string {
   if (item.id === 'rail') return '';
   if (isRoadTransport(item)) return roadTransportMarkup(state, item, { destination: state.roadDestination });
-  const role = transportRoleNote(state.mode, item.category);
+  const role = carOrTaxiNote(state.mode, item.category);
   return [
     adviceCard(state, item),
     role && `<p class="app-transport-context">${role}</p>`,
     item.places ? placeCard(state, item) : '',
-    transportMapQuery(item, state.terminal, state.place) && directionsCard(state, item),
+    mapSearchText(item, state.terminal, state.place) && directionsCard(state, item),
     sourcesCard(item),
     actionsMarkup(actionButtonMarkup('scene', 'map', '開啟機場 3D 地圖')),
   ].join('');

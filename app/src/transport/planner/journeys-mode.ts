@@ -42,7 +42,9 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
   const isJourneyPlannerInUse = () => !railChosen && isAvailable();
   const cooldownS = () => (isJourneyPlannerInUse() ? provider!.remaining : 0);
   const isPlanning = () => state.busy || provider?.inFlight === true;
-  const isGuidanceActive = ({ data, index }: ChosenJourney) => options.canResumeMixed?.(data, index) === true;
+  const { canResumeMixed: isGuidedAlong } = options;
+  const isGuidanceRunningFor = ({ data: journey, index: alternativeIndex }: ChosenJourney) =>
+    isGuidedAlong?.(journey, alternativeIndex) === true;
 
   function showValidation(message: string): void {
     state.validation = { message };
@@ -114,7 +116,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
    * in this case.
    */
   function replanIfExpired(): boolean {
-    if (!chosenJourney || !isExpired(chosenJourney.data) || isGuidanceActive(chosenJourney)) return false;
+    if (!chosenJourney || !isExpired(chosenJourney.data) || isGuidanceRunningFor(chosenJourney)) return false;
     const startsPlanning = canPlanAutomatically();
     if (startsPlanning) {
       attempts.count += 1;
@@ -125,7 +127,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
   }
 
   function startGuidance(chosen: ChosenJourney): void {
-    if (isExpired(chosen.data) && !isGuidanceActive(chosen)) {
+    if (isExpired(chosen.data) && !isGuidanceRunningFor(chosen)) {
       showValidation(EXPIRED_TEXT);
       return;
     }
@@ -176,7 +178,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
       return (
         (alert ?? '') +
         journeyAlternativesMarkup(chosenJourney.data, chosenJourney.index, {
-          continuing: isGuidanceActive(chosenJourney),
+          continuing: isGuidanceRunningFor(chosenJourney),
         })
       );
     },

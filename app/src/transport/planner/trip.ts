@@ -103,9 +103,10 @@ export function guidanceContextOf(
 ): GuidanceContext {
   const { origin, destination, context_kind, server_time, transport_meta, snapshot_id } = state.plan!;
   const nameOf = (id: string) => findStation(state, id)?.name ?? stripStationSystem(id);
+  const isOnlyForCurrentLeg = context_kind === 'current_leg';
   return {
     ...context,
-    currentLeg: context_kind === 'current_leg',
+    currentLeg: isOnlyForCurrentLeg,
     origin,
     destination,
     originName: nameOf(origin),

@@ -330,7 +330,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     if (isPageVisible()) activeTrip.nextReplanAt = Math.max(activeTrip.nextReplanAt, pageNow() + REPLAN_DELAY_MS);
     // The page is now hidden, and the native app watches the position instead. The native app can't detect a ride that
     // has just begun, so the page checks for one here.
-    else tracking.assumeBoardedIfDeparting(activeTrip);
+    else tracking.updateWhereaboutsAfterLastFix(activeTrip);
     updateTickerAndWatch();
   }
 
