@@ -142,7 +142,7 @@ const currentPathOf = ({ paths, displayedStep }: State): PlannedPath | undefined
 const isPathKnown = ({ paths }: State, rideLegIndex: number): boolean =>
   paths.some(({ legIndex }) => legIndex === rideLegIndex);
 
-const walkableM = (ms: number): number => (MAX_WALK_MPS * ms) / 1000;
+const maxWalkingDistanceM = (ms: number): number => (MAX_WALK_MPS * ms) / 1000;
 
 /**
  * Returns how many metres farther the traveller moved than is possible at the speed `maxMps`. Negative if the movement
@@ -211,7 +211,7 @@ function maxWalkingMsAfterRide(
   const remainingRideM = Math.max(0, distanceBetweenM(previous.point, end) - STOP_RADIUS_M);
   const minRidingMs = (1000 * MIN_DURATION_RATIO * remainingRideM) / plannedMps;
   const maxWalkingMs = Math.max(0, latest.at - previous.at - minRidingMs);
-  const maxDistanceFromEndM = STOP_RADIUS_M + walkableM(maxWalkingMs);
+  const maxDistanceFromEndM = STOP_RADIUS_M + maxWalkingDistanceM(maxWalkingMs);
   const canHaveLeftVehicle = distanceBetweenM(latest.point, end) <= maxDistanceFromEndM;
   return canHaveLeftVehicle ? maxWalkingMs : undefined;
 }
@@ -389,7 +389,7 @@ function hasGotOff(state: State, path: PlannedPath): boolean {
   const latest = state.observations.at(-1)!;
   const mayHaveReachedEnd = state.lastSeenBeforeEndAt > 0;
   if (!mayHaveReachedEnd) return false;
-  const maxWalkM = walkableM(latest.at - state.lastSeenBeforeEndAt);
+  const maxWalkM = maxWalkingDistanceM(latest.at - state.lastSeenBeforeEndAt);
   const canHaveWalkedHere = distanceBetweenM(path.end, latest.point) < STOP_RADIUS_M + maxWalkM;
   const isStillOnVehicle = !canHaveWalkedHere && isOnPath(path, latest);
   const progressTowardsEndM = ({ point }: Observation) => -distanceBetweenM(path.end, point);
@@ -483,7 +483,7 @@ function mayRideWithoutFixes(
   const hasBeenAtStart = possiblyAtStartUntil > 0;
   const mayBeUnderground = !path.isBus;
   const maxWalkingMs = now - (hasBeenAtStart ? possiblyAtStartUntil : last.at);
-  const canHaveWalkedToStart = isNearStart(path, last, walkableM(maxWalkingMs));
+  const canHaveWalkedToStart = isNearStart(path, last, maxWalkingDistanceM(maxWalkingMs));
   return haveFixesEnded && (hasBeenAtStart || mayBeUnderground) && canHaveWalkedToStart;
 }
 

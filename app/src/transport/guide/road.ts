@@ -105,14 +105,15 @@ export function roadRouteTarget(state: RoadState, item: TransportGuideItem): Roa
 /** Returns a text with the number of free spaces. Empty if the number is not verified or too old. */
 export function parkingLabel(
   availability: ParkingAvailability | null | undefined,
-  place: string,
+  carParkId: string,
   now = Date.now(),
   airport = '',
 ): string {
-  const lot = availability?.airport === airport ? availability.lots?.[place] : undefined;
+  const lot = availability?.airport === airport ? availability.lots?.[carParkId] : undefined;
   const { verified, available = -1, updatedAt = Number.NaN } = lot ?? {};
   const isFresh = now - updatedAt >= PARKING_AGE_LIMITS_MS.min && now - updatedAt <= PARKING_AGE_LIMITS_MS.max;
-  return verified === true && Number.isInteger(available) && available >= 0 && isFresh ? `剩餘${available}` : '';
+  const isCountValid = verified === true && Number.isInteger(available) && available >= 0;
+  return isCountValid && isFresh ? `剩餘${available}` : '';
 }
 
 export const roadInfo = (item: TransportGuideItem, state: RoadState): RouteInfo => ({

@@ -196,20 +196,20 @@ export function createTransportRouteMap(
     redraw();
   }
 
-  function sync(): void {
+  function startOrPauseUpdates(): void {
     compass.sync(user?.fix);
     startOrPauseBasemap();
     follower.startOrStopWatch();
   }
 
   function onResize(): void {
-    sync();
+    startOrPauseUpdates();
     basemap?.resize();
   }
 
   function onContextChange(): void {
     follower.guidance(element.closest<HTMLElement>('.app-transport-drawer-page')?.dataset.transportGuidance === 'true');
-    sync();
+    startOrPauseUpdates();
   }
 
   function onClick(event: MouseEvent): void {
@@ -227,8 +227,8 @@ export function createTransportRouteMap(
   element.addEventListener('click', onClick, { signal });
   document.addEventListener('airport-transport-context-change', onContextChange, { signal });
   document.addEventListener('airport-context-page-visibility', onResize, { signal });
-  document.addEventListener('airport-transport-sheet-change', sync, { signal });
-  onVisibilityChange(sync, signal);
+  document.addEventListener('airport-transport-sheet-change', startOrPauseUpdates, { signal });
+  onVisibilityChange(startOrPauseUpdates, signal);
   const observer = globalThis.ResizeObserver && new ResizeObserver(onResize);
   observer?.observe(canvas);
 

@@ -115,8 +115,8 @@ function savedChoicesOf(item: JourneyFlightItem | null, airports: readonly strin
   const { airport, entry, terminal, terminalAnnounced, place } = choice;
   const entryItem = guideItem(airport, entry);
   const isTerminalUnknown = Boolean(terminal) && !guideTerminal(airport, terminal);
-  const isPlaceUnknown = entryItem?.places && place && !findCarPark(entryItem, terminal, place);
-  if (!entryItem || isTerminalUnknown || isPlaceUnknown) return {};
+  const isCarParkUnknown = entryItem?.places && place && !findCarPark(entryItem, terminal, place);
+  if (!entryItem || isTerminalUnknown || isCarParkUnknown) return {};
   return {
     airport,
     entry,

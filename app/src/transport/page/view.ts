@@ -66,7 +66,8 @@ function completeChoices(state: TransportState): void {
   state.entry ??= findPublicTransportEntry(state.airport) ?? airport.items[0]!.id;
   if (!state.terminal && airport.terminals.length === 1) state.terminal = airport.terminals[0]!.id;
   const item = guideItem(state.airport, state.entry);
-  if (item?.places && !findCarPark(item, state.terminal, state.place)) state.place = '';
+  const hasInvalidCarPark = item?.places && !findCarPark(item, state.terminal, state.place);
+  if (hasInvalidCarPark) state.place = '';
 }
 
 export type PageView = ReturnType<typeof createPageView>;

@@ -83,10 +83,11 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     const { boarding, nearby } = state;
     const stations = field === 'boarding' ? catalog.stations : catalog.stations.filter(({ id }) => id !== boarding);
     const options = stationOptionsMarkup({ ...catalog, stations, nearbyStationIds: nearby }, boarding, state[field]);
+    const isSelectedStationOffered = stations.some(({ id }) => id === state[field]);
     fillSelect(
       selects[field],
       `<option value="">${emptyLabel}</option>${options}`,
-      stations.some(({ id }) => id === state[field]) ? state[field] : '',
+      isSelectedStationOffered ? state[field] : '',
     );
   }
 

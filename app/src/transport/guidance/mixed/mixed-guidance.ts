@@ -256,8 +256,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   function start(context: MixedGuidanceContext, journey: JourneyPreview, alternativeIndex: number): void {
-    if (matches(journey, alternativeIndex, context)) setShown(true);
-    else if (journey.alternatives[alternativeIndex] && parseTransitTime(journey.expires_at) > pageNow()) {
+    const isAlreadyActive = matches(journey, alternativeIndex, context);
+    const isStillValid = parseTransitTime(journey.expires_at) > pageNow();
+    if (isAlreadyActive) setShown(true);
+    else if (journey.alternatives[alternativeIndex] && isStillValid) {
       close();
       activeTrip = createMixedTrip({ context, journey, alternative: alternativeIndex, owner: getOwner() });
       updateTickerAndWatch();
