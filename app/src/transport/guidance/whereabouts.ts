@@ -114,7 +114,7 @@ const MAX_UNOBSERVED_STAY_MS = 25_000;
 const MIN_DURATION_RATIO = 0.8; // shortest duration of a ride, as a share of the planned one
 const MAX_GPS_ERROR_M = 150; // some GPS positions are this far off, although they claim to be accurate
 const STOP_RADIUS_M = 100; // a traveller within this distance counts as being at the stop
-const STATION_RADIUS_M = 250; // from the platforms of a big station to its entrances
+const STATION_RADIUS_M = 250; // distance between the platforms of a big station and its entrances
 const MAX_PATH_DISTANCE_M = 60; // a traveller farther away from the vehicle's route is not on the vehicle
 /**
  * A passenger may move at an angle to the planned route. At least this share of the distance must lead along the route.
@@ -360,10 +360,11 @@ function lagBehindSlowestVehicleM(
   latest: Observation,
   measureProgressM: (observation: Observation) => number,
 ): number {
-  const vehicleM = (SLOWEST_VEHICLE_MPS * (latest.at - from.earliestArrivalAt)) / 1000;
-  const travellerM = measureProgressM(latest) - measureProgressM(from);
-  const maxCountedBackwardM = vehicleM;
-  return vehicleM - Math.max(travellerM, -maxCountedBackwardM);
+  const elapsedMs = latest.at - from.earliestArrivalAt;
+  const vehicleProgressM = (SLOWEST_VEHICLE_MPS * elapsedMs) / 1000;
+  const travellerProgressM = measureProgressM(latest) - measureProgressM(from);
+  const minCountedProgressM = -vehicleProgressM;
+  return vehicleProgressM - Math.max(travellerProgressM, minCountedProgressM);
 }
 
 /**

@@ -69,22 +69,22 @@ function adviceCard({ terminal }: TransportState, item: TransportGuideItem): str
   );
 }
 
-function placeCard({ terminal, place: id }: TransportState, item: TransportGuideItem): string {
-  const place = findCarPark(item, terminal, id);
+function placeCard({ terminal, place: carParkId }: TransportState, item: TransportGuideItem): string {
+  const carPark = findCarPark(item, terminal, carParkId);
   return cardMarkup(
-    `<h3>${escapeHtml(place?.name ?? '選擇停車場')}</h3><p>${escapeHtml(place?.location ?? '在上方選擇停車場，再開啟地圖確認位置或規劃路線。')}</p>` +
+    `<h3>${escapeHtml(carPark?.name ?? '選擇停車場')}</h3><p>${escapeHtml(carPark?.location ?? '在上方選擇停車場，再開啟地圖確認位置或規劃路線。')}</p>` +
       noteMarkup(
         '依官方設施名稱開啟外部地圖查詢，請確認搜尋結果及入口。停車場位置與航廈上下客車道不同；現場動線依官方指引。',
       ),
   );
 }
 
-function directionsCard({ terminal, place: id, mode }: TransportState, item: TransportGuideItem): string {
-  const place = findCarPark(item, terminal, id);
+function directionsCard({ terminal, place: carParkId, mode }: TransportState, item: TransportGuideItem): string {
+  const carPark = findCarPark(item, terminal, carParkId);
   const advice =
     mode === 'from' ? '從上述站點、乘車處或停車場出發，輸入您的目的地。' : '在外部地圖確認前往所選設施的路線。';
   return cardMarkup(
-    `<h3>規劃路線</h3><p>${place ? `${escapeHtml(place.name)} · ` : ''}${advice}</p>` +
+    `<h3>規劃路線</h3><p>${carPark ? `${escapeHtml(carPark.name)} · ` : ''}${advice}</p>` +
       (mode === 'from' ? destinationFieldMarkup('輸入地址、車站或地點') : '') +
       actionsMarkup(
         actionButtonMarkup('route', 'external', '在 Google 地圖規劃'),

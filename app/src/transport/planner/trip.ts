@@ -86,14 +86,10 @@ export function withAvailability<Data extends object>(
   data: Data,
   { offline }: PlannerState,
 ): { data: Data; availability: Availability } {
-  const { transport_meta, server_time } = data as Pick<
-    NonNullable<PlannerState['plan']>,
-    'transport_meta' | 'server_time'
-  >;
-  return {
-    data,
-    availability: offline ? 'offline' : isTimingStale(transport_meta, server_time) ? 'stale' : 'available',
-  };
+  type TimingFields = Pick<NonNullable<PlannerState['plan']>, 'transport_meta' | 'server_time'>;
+  const { transport_meta, server_time } = data as TimingFields;
+  const onlineAvailability = isTimingStale(transport_meta, server_time) ? 'stale' : 'available';
+  return { data, availability: offline ? 'offline' : onlineAvailability };
 }
 
 export function guidanceContextOf(
