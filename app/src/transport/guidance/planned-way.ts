@@ -37,9 +37,9 @@ const distanceToSegmentM = ([east, north]: FlatPoint, start: FlatPoint, end: Fla
   nearestToOriginOnSegment([start[0] - east, start[1] - north], [end[0] - east, end[1] - north]).distance;
 
 /**
- * Returns how far a point is from the nearest place that a vehicle can pass between two stops, or 0 if the vehicle can
- * pass the point itself. The vehicle's exact path is unknown, but it is at most `maxPathM` long. `toStartM` and `toEndM`
- * are the distances from the point to the two stops.
+ * A vehicle drives between two stops on an unknown path, which is at most `maxPathM` long. Returns 0 if the path may lead
+ * through a certain point, otherwise how far the point is from all possible paths. `toStartM` and `toEndM` are the
+ * distances from the point to the two stops.
  */
 function distanceBeyondPossibleDetourM(toStartM: number, toEndM: number, maxPathM: number): number {
   const shortestPathThroughPointM = toStartM + toEndM;

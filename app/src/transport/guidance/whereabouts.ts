@@ -74,7 +74,7 @@ type State = {
    * The traveller may have reached the last stop of the current ride at any time after this position. Epoch ms, or 0 if
    * they can't have reached it yet.
    */
-  lastBeforeEndAt: number;
+  lastSeenBeforeEndAt: number;
   /**
    * Positions since `displayedStep` last changed, newest last. Only those of the last minute are kept, and one older
    * position.
@@ -114,7 +114,7 @@ const MAX_UNOBSERVED_STAY_MS = 25_000;
 const MIN_DURATION_RATIO = 0.8; // shortest duration of a ride, as a share of the planned one
 const MAX_GPS_ERROR_M = 150; // some GPS positions are this far off, although they claim to be accurate
 const STOP_RADIUS_M = 100; // a traveller within this distance counts as being at the stop
-const STATION_RADIUS_M = 250; // from the platforms of a big station to its entrances
+const STATION_RADIUS_M = 250; // distance between the platforms of a big station and its entrances
 const MAX_PATH_DISTANCE_M = 60; // a traveller farther away from the vehicle's route is not on the vehicle
 /**
  * A passenger may move at an angle to the planned route. At least this share of the distance must lead along the route.
@@ -128,7 +128,7 @@ const INITIAL_STATE: State = {
   displayedStep: INITIAL_STEP,
   lastEstimatedStep: INITIAL_STEP,
   possiblyAtStartUntil: 0,
-  lastBeforeEndAt: 0,
+  lastSeenBeforeEndAt: 0,
   observations: [],
 };
 
@@ -142,7 +142,7 @@ const currentPathOf = ({ paths, displayedStep }: State): PlannedPath | undefined
 const isPathKnown = ({ paths }: State, rideLegIndex: number): boolean =>
   paths.some(({ legIndex }) => legIndex === rideLegIndex);
 
-const walkableM = (ms: number): number => (MAX_WALK_MPS * ms) / 1000;
+const maxWalkingDistanceM = (ms: number): number => (MAX_WALK_MPS * ms) / 1000;
 
 /**
  * Returns how many metres farther the traveller moved than is possible at the speed `maxMps`. Negative if the movement
@@ -190,7 +190,7 @@ function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney):
     lastEstimatedStep: displayedStep,
     manualCorrectionPoint: wasCorrectedByUser ? state.observations.at(-1)?.point : state.manualCorrectionPoint,
     possiblyAtStartUntil: isSameRide ? state.possiblyAtStartUntil : 0,
-    lastBeforeEndAt: isSameRide ? state.lastBeforeEndAt : 0,
+    lastSeenBeforeEndAt: isSameRide ? state.lastSeenBeforeEndAt : 0,
     observations: state.observations.slice(-1),
   };
 }
@@ -211,7 +211,7 @@ function maxWalkingMsAfterRide(
   const remainingRideM = Math.max(0, distanceBetweenM(previous.point, end) - STOP_RADIUS_M);
   const minRidingMs = (1000 * MIN_DURATION_RATIO * remainingRideM) / plannedMps;
   const maxWalkingMs = Math.max(0, latest.at - previous.at - minRidingMs);
-  const maxDistanceFromEndM = STOP_RADIUS_M + walkableM(maxWalkingMs);
+  const maxDistanceFromEndM = STOP_RADIUS_M + maxWalkingDistanceM(maxWalkingMs);
   const canHaveLeftVehicle = distanceBetweenM(latest.point, end) <= maxDistanceFromEndM;
   return canHaveLeftVehicle ? maxWalkingMs : undefined;
 }
@@ -228,19 +228,27 @@ function createObservation({ coords, timestamp: at }: PositionFix, mapOrigin: Ge
   return { at, earliestArrivalAt: at, point: flatOffset(coords, mapOrigin), accuracyM: coords.accuracy, mps };
 }
 
+/**
+ * Returns the earliest time in epoch ms at which the traveller may have reached their latest position after the ride.
+ * Returns null if they can't have finished the ride yet.
+ */
+function earliestArrivalAfterRide(path: PlannedPath, previous: Observation, latest: Observation): number | null {
+  const maxWalkingMs = maxWalkingMsAfterRide(path, previous, latest);
+  if (maxWalkingMs === undefined) return null;
+  const assumedStayMs = Math.min(MAX_UNOBSERVED_STAY_MS, maxWalkingMs);
+  return latest.at - assumedStayMs;
+}
+
 function addFix(state: State, fix: PositionFix): State {
   const { observations, manualCorrectionPoint } = state;
-  const latest = createObservation(fix, state.mapOrigin!);
-  const previous = observations.at(-1) ?? latest;
+  const newObservation = createObservation(fix, state.mapOrigin!);
+  const previous = observations.at(-1) ?? newObservation;
 
   const path = currentPathOf(state);
   const wasNearStart = path !== undefined && isNearStart(path, previous);
-  const maxWalkingMs = path && maxWalkingMsAfterRide(path, previous, latest);
-  const mayHaveReachedEnd = maxWalkingMs !== undefined;
-  if (mayHaveReachedEnd) {
-    const assumedStayMs = Math.min(MAX_UNOBSERVED_STAY_MS, maxWalkingMs);
-    latest.earliestArrivalAt = latest.at - assumedStayMs;
-  }
+  const earliestArrivalAt = path ? earliestArrivalAfterRide(path, previous, newObservation) : null;
+  const mayHaveFinishedRide = earliestArrivalAt !== null;
+  const latest = mayHaveFinishedRide ? { ...newObservation, earliestArrivalAt } : newObservation;
 
   const isStillAtCorrection =
     manualCorrectionPoint !== undefined && distanceBetweenM(manualCorrectionPoint, latest.point) < STOP_RADIUS_M;
@@ -248,7 +256,7 @@ function addFix(state: State, fix: PositionFix): State {
     ...state,
     manualCorrectionPoint: isStillAtCorrection ? manualCorrectionPoint : undefined,
     possiblyAtStartUntil: wasNearStart ? latest.at : state.possiblyAtStartUntil,
-    lastBeforeEndAt: mayHaveReachedEnd ? previous.at : state.lastBeforeEndAt,
+    lastSeenBeforeEndAt: mayHaveFinishedRide ? previous.at : state.lastSeenBeforeEndAt,
     observations: [...dropOldObservations(observations, latest.at), latest],
   };
 }
@@ -352,10 +360,11 @@ function lagBehindSlowestVehicleM(
   latest: Observation,
   measureProgressM: (observation: Observation) => number,
 ): number {
-  const vehicleM = (SLOWEST_VEHICLE_MPS * (latest.at - from.earliestArrivalAt)) / 1000;
-  const travellerM = measureProgressM(latest) - measureProgressM(from);
-  const maxCountedBackwardM = vehicleM;
-  return vehicleM - Math.max(travellerM, -maxCountedBackwardM);
+  const elapsedMs = latest.at - from.earliestArrivalAt;
+  const vehicleProgressM = (SLOWEST_VEHICLE_MPS * elapsedMs) / 1000;
+  const travellerProgressM = measureProgressM(latest) - measureProgressM(from);
+  const minCountedProgressM = -vehicleProgressM;
+  return vehicleProgressM - Math.max(travellerProgressM, minCountedProgressM);
 }
 
 /**
@@ -379,9 +388,9 @@ function isSlowerThanAnyVehicle(
 
 function hasGotOff(state: State, path: PlannedPath): boolean {
   const latest = state.observations.at(-1)!;
-  const mayHaveReachedEnd = state.lastBeforeEndAt > 0;
+  const mayHaveReachedEnd = state.lastSeenBeforeEndAt > 0;
   if (!mayHaveReachedEnd) return false;
-  const maxWalkM = walkableM(latest.at - state.lastBeforeEndAt);
+  const maxWalkM = maxWalkingDistanceM(latest.at - state.lastSeenBeforeEndAt);
   const canHaveWalkedHere = distanceBetweenM(path.end, latest.point) < STOP_RADIUS_M + maxWalkM;
   const isStillOnVehicle = !canHaveWalkedHere && isOnPath(path, latest);
   const progressTowardsEndM = ({ point }: Observation) => -distanceBetweenM(path.end, point);
@@ -404,7 +413,7 @@ function hasNotBoarded(state: State, path: PlannedPath): boolean {
   const isAtStart = distanceBetweenM(path.start, point) < STOP_RADIUS_M;
   if (isAtStart) return isSlowerThanAnyVehicle(state, distanceFromStartM);
 
-  const mayHaveReachedEnd = state.lastBeforeEndAt > 0;
+  const mayHaveReachedEnd = state.lastSeenBeforeEndAt > 0;
   if (path.hasUnknownStreets || mayHaveReachedEnd || !isAwayFromPath(state, path)) return false;
   const isBeforeStart = path.measureProgress(point).alongPathM < 0;
   const countNoProgress = () => 0; // movement away from the vehicle's route is no progress
@@ -416,9 +425,9 @@ function hasNotBoarded(state: State, path: PlannedPath): boolean {
  * none.
  */
 function findIndexOfCurrentRide(state: State, from: Observation): number {
-  const { paths, displayedStep, observations, lastBeforeEndAt } = state;
+  const { paths, displayedStep, observations, lastSeenBeforeEndAt } = state;
   const { rideIndex: displayedIndex, isRiding } = displayedStep;
-  const mayHaveReachedEnd = lastBeforeEndAt > 0;
+  const mayHaveReachedEnd = lastSeenBeforeEndAt > 0;
   const isBetweenStops = isRiding && !mayHaveReachedEnd && isOnPath(paths[displayedIndex]!, observations.at(-1)!);
   // A traveller who is still between two stops can't have changed to another ride.
   const lastPossibleIndex = isBetweenStops ? displayedIndex : paths.length - 1;
@@ -475,7 +484,7 @@ function mayRideWithoutFixes(
   const hasBeenAtStart = possiblyAtStartUntil > 0;
   const mayBeUnderground = !path.isBus;
   const maxWalkingMs = now - (hasBeenAtStart ? possiblyAtStartUntil : last.at);
-  const canHaveWalkedToStart = isNearStart(path, last, walkableM(maxWalkingMs));
+  const canHaveWalkedToStart = isNearStart(path, last, maxWalkingDistanceM(maxWalkingMs));
   return haveFixesEnded && (hasBeenAtStart || mayBeUnderground) && canHaveWalkedToStart;
 }
 

@@ -114,21 +114,21 @@ export function liveTerminalId(item: FlightItem, icao: string, now = pageNow()):
 export const transportEntryTitle = (item: FlightItem): string =>
   item && trackedFlightOf(item) ? transportModeLabels[transportModeForFlight(item, item.flight.airport)] : '機場交通';
 
-export const transportLocation = (item: TransportGuideItem, terminal: string): string =>
+const boardingPointText = (item: TransportGuideItem, terminal: string): string =>
   item.locations?.[terminal] || item.location || '請先確認航廈，再查看乘車位置';
 
-export const transportPlaces = (item: TransportGuideItem | undefined, terminal: string): TransportPlace[] =>
+const carParksAt = (item: TransportGuideItem | undefined, terminal: string): TransportPlace[] =>
   item?.places?.filter(({ terminals }) => !terminal || terminals.includes(terminal)) ?? [];
 
-export const transportPlace = (
+const findCarPark = (
   item: TransportGuideItem | undefined,
   terminal: string,
-  place: unknown,
-): TransportPlace | undefined => transportPlaces(item, terminal).find(({ id }) => id === place);
+  carParkId: unknown,
+): TransportPlace | undefined => carParksAt(item, terminal).find(({ id }) => id === carParkId);
 
 /** Returns the text with which a map app finds the place. Empty if the guide has none. */
-export function transportMapQuery(item: TransportGuideItem, terminal: string, place = ''): string {
-  if (item.places) return transportPlace(item, terminal, place)?.query ?? '';
+function mapSearchText(item: TransportGuideItem, terminal: string, carParkId = ''): string {
+  if (item.places) return findCarPark(item, terminal, carParkId)?.query ?? '';
   return item.targets?.[terminal] || item.target || '';
 }
 
@@ -142,7 +142,7 @@ export function transportChoiceSummary(choice: TransportChoice | null | undefine
     guideAirport(airport)!.iata,
     guideTerminal(airport, terminal)?.name ?? TERMINAL_UNKNOWN,
     transportModeLabels[normalizeTransportMode(mode)],
-    transportPlace(item, terminal, place)?.name ?? item.title,
+    findCarPark(item, terminal, place)?.name ?? item.title,
   ].join(' · ');
 }
 
@@ -153,8 +153,16 @@ const DRIVING_NOTES: Readonly<Record<TransportChoice['mode'], string>> = {
   to: '自行開車請選停車場；僅下車搭機時，請依官方出境車道與現場指標。',
 };
 
-export function transportRoleNote(mode: TransportChoice['mode'], category: TransportCategory): string {
+function carOrTaxiNote(mode: TransportChoice['mode'], category: TransportCategory): string {
   const isTaxiToAirport = category === 'taxi' && mode !== 'from';
   if (category === 'drive') return DRIVING_NOTES[mode] ?? '';
   return isTaxiToAirport ? '以下是離開機場的乘車處；前往機場或送機的下車處，請另依出發航廈與業者指引。' : '';
 }
+
+export {
+  boardingPointText as transportLocation,
+  carOrTaxiNote as transportRoleNote,
+  carParksAt as transportPlaces,
+  findCarPark as transportPlace,
+  mapSearchText as transportMapQuery,
+};

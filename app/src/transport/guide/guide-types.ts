@@ -20,10 +20,10 @@ export type TransportGuideItem = {
   title: string;
   summary: string;
   points: readonly string[];
-  /** Where to board or park. Either one text for each terminal, or one for all. */
+  /** Tells where to board or park. `locations` has a text for each terminal, `location` one for all terminals. */
   locations?: Readonly<Record<string, string>>;
   location?: string;
-  /** The text with which a map app finds the place. Either one for each terminal, or one for all. */
+  /** What a map app must search for to find the place. `targets` has a text for each terminal, `target` one for all. */
   targets?: Readonly<Record<string, string>>;
   target?: string;
   places?: readonly TransportPlace[];

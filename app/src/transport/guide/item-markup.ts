@@ -1,16 +1,16 @@
 import { escapeHtml } from '../../core/text';
 import { awaitsFlight, type TransportState } from '../page/state';
 import {
+  transportLocation as boardingPointText,
+  transportRoleNote as carOrTaxiNote,
   categoriesFor,
+  transportPlace as findCarPark,
   guideAirport,
   isPublicTransportId,
+  transportMapQuery as mapSearchText,
   selectableItems,
   transportCategoryLabels,
   transportGuideVerifiedAt,
-  transportLocation,
-  transportMapQuery,
-  transportPlace,
-  transportRoleNote,
 } from './access-guide';
 import { destinationFieldMarkup, transportButton, transportIcon, transportSourceLink } from './controls';
 import type { TransportGuideItem } from './guide-types';
@@ -63,28 +63,28 @@ export function transportItemsMarkup(state: TransportState): string {
 function adviceCard({ terminal }: TransportState, item: TransportGuideItem): string {
   const { icon, title, category, points, fee_note } = item;
   return cardMarkup(
-    `${iconTitle(icon, title)}<dl><dt>${category === 'drive' ? '停車與車道' : '乘車位置'}</dt><dd>${escapeHtml(transportLocation(item, terminal))}</dd></dl>` +
+    `${iconTitle(icon, title)}<dl><dt>${category === 'drive' ? '停車與車道' : '乘車位置'}</dt><dd>${escapeHtml(boardingPointText(item, terminal))}</dd></dl>` +
       points.map((point) => `<p>${escapeHtml(point)}</p>`).join('') +
       (fee_note ? `<div class="app-transport-fee"><h4>費用與公告</h4><p>${escapeHtml(fee_note)}</p></div>` : ''),
   );
 }
 
-function placeCard({ terminal, place: id }: TransportState, item: TransportGuideItem): string {
-  const place = transportPlace(item, terminal, id);
+function placeCard({ terminal, place: carParkId }: TransportState, item: TransportGuideItem): string {
+  const carPark = findCarPark(item, terminal, carParkId);
   return cardMarkup(
-    `<h3>${escapeHtml(place?.name ?? '選擇停車場')}</h3><p>${escapeHtml(place?.location ?? '在上方選擇停車場，再開啟地圖確認位置或規劃路線。')}</p>` +
+    `<h3>${escapeHtml(carPark?.name ?? '選擇停車場')}</h3><p>${escapeHtml(carPark?.location ?? '在上方選擇停車場，再開啟地圖確認位置或規劃路線。')}</p>` +
       noteMarkup(
         '依官方設施名稱開啟外部地圖查詢，請確認搜尋結果及入口。停車場位置與航廈上下客車道不同；現場動線依官方指引。',
       ),
   );
 }
 
-function directionsCard({ terminal, place: id, mode }: TransportState, item: TransportGuideItem): string {
-  const place = transportPlace(item, terminal, id);
+function directionsCard({ terminal, place: carParkId, mode }: TransportState, item: TransportGuideItem): string {
+  const carPark = findCarPark(item, terminal, carParkId);
   const advice =
     mode === 'from' ? '從上述站點、乘車處或停車場出發，輸入您的目的地。' : '在外部地圖確認前往所選設施的路線。';
   return cardMarkup(
-    `<h3>規劃路線</h3><p>${place ? `${escapeHtml(place.name)} · ` : ''}${advice}</p>` +
+    `<h3>規劃路線</h3><p>${carPark ? `${escapeHtml(carPark.name)} · ` : ''}${advice}</p>` +
       (mode === 'from' ? destinationFieldMarkup('輸入地址、車站或地點') : '') +
       actionsMarkup(
         actionButtonMarkup('route', 'external', '在 Google 地圖規劃'),
@@ -103,12 +103,12 @@ const sourcesCard = ({ source, extra_sources = [] }: TransportGuideItem): string
 export function transportItemMarkup(state: TransportState, item: TransportGuideItem): string {
   if (item.id === 'rail') return '';
   if (isRoadTransport(item)) return roadTransportMarkup(state, item, { destination: state.roadDestination });
-  const role = transportRoleNote(state.mode, item.category);
+  const role = carOrTaxiNote(state.mode, item.category);
   return [
     adviceCard(state, item),
     role && `<p class="app-transport-context">${role}</p>`,
     item.places ? placeCard(state, item) : '',
-    transportMapQuery(item, state.terminal, state.place) && directionsCard(state, item),
+    mapSearchText(item, state.terminal, state.place) && directionsCard(state, item),
     sourcesCard(item),
     actionsMarkup(actionButtonMarkup('scene', 'map', '開啟機場 3D 地圖')),
   ].join('');

@@ -5,7 +5,7 @@ import { roundUpToMinutes } from '../../journeys/transit/clock';
 import { jsonAttribute } from '../../journeys/transit/identity';
 import { infoGlyph } from '../../journeys/transit/route-cards';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { guideTerminal, isPickUp, transportPlaces } from './access-guide';
+import { transportPlaces as carParksAt, guideTerminal, isPickUp } from './access-guide';
 import { destinationFieldMarkup, transportButton, transportIcon } from './controls';
 import type { TransportGuideItem } from './guide-types';
 import { drivePurpose, type ParkingAvailability, parkingLabel, type RoadState, roadPoint, usesCarPark } from './road';
@@ -81,7 +81,7 @@ function parkingButtonsMarkup(
   item: TransportGuideItem,
   parking: ParkingAvailability | undefined,
 ): string {
-  const pills = transportPlaces(item, state.terminal).map(({ id, name }) => {
+  const pills = carParksAt(item, state.terminal).map(({ id, name }) => {
     const free = parkingLabel(parking, id, pageNow(), state.airport);
     return transportButton(
       'road-place',

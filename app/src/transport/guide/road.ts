@@ -1,7 +1,13 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import type { RouteInfo } from '../../journeys/transit/route-info';
 import type { TransportState } from '../page/state';
-import { guideAirport, guideTerminal, isPickUp, transportLocation, transportPlace } from './access-guide';
+import {
+  transportLocation as boardingPointText,
+  transportPlace as findCarPark,
+  guideAirport,
+  guideTerminal,
+  isPickUp,
+} from './access-guide';
 import { airportCentres } from './airport-centres';
 import { externalMapURL } from './controls';
 import type { TransportGuideItem } from './guide-types';
@@ -45,14 +51,14 @@ export function roadPoint(state: RoadState, item: TransportGuideItem): AirportEn
   const terminal = guideTerminal(state.airport, state.terminal);
   if (!terminal) return null;
   if (usesCarPark(state, item)) {
-    const place = transportPlace(item, terminal.id, state.place);
+    const place = findCarPark(item, terminal.id, state.place);
     return place ? { title: place.name, location: place.location, query: place.query } : null;
   }
   const names = [guideAirport(state.airport)!.name, terminal.name];
   const isLeavingAirport = state.mode === 'from';
   if (item.id === 'taxi' && isLeavingAirport) {
     const query = item.targets?.[terminal.id] || item.target || [...names, TAXI_STAND].join(' ');
-    return { title: TAXI_STAND, location: transportLocation(item, terminal.id), query };
+    return { title: TAXI_STAND, location: boardingPointText(item, terminal.id), query };
   }
   const meetsArrivingPassengers = isLeavingAirport || isPickUp(state);
   const hall = meetsArrivingPassengers ? '入境大廳' : '出境大廳';
@@ -90,7 +96,7 @@ export function roadRouteTarget(state: RoadState, item: TransportGuideItem): Roa
   return {
     roadID: JSON.stringify(routeInputs),
     mode: 'taxi', // used for all cars, not only for taxis
-    ...airportPosition, // no position is known for a typed destination
+    ...airportPosition, // also used if the user typed a destination, because its position is unknown
     name: destinationName,
     destinationQuery,
   };
@@ -99,14 +105,15 @@ export function roadRouteTarget(state: RoadState, item: TransportGuideItem): Roa
 /** Returns a text with the number of free spaces. Empty if the number is not verified or too old. */
 export function parkingLabel(
   availability: ParkingAvailability | null | undefined,
-  place: string,
+  carParkId: string,
   now = Date.now(),
   airport = '',
 ): string {
-  const lot = availability?.airport === airport ? availability.lots?.[place] : undefined;
+  const lot = availability?.airport === airport ? availability.lots?.[carParkId] : undefined;
   const { verified, available = -1, updatedAt = Number.NaN } = lot ?? {};
   const isFresh = now - updatedAt >= PARKING_AGE_LIMITS_MS.min && now - updatedAt <= PARKING_AGE_LIMITS_MS.max;
-  return verified === true && Number.isInteger(available) && available >= 0 && isFresh ? `剩餘${available}` : '';
+  const isCountValid = verified === true && Number.isInteger(available) && available >= 0;
+  return isCountValid && isFresh ? `剩餘${available}` : '';
 }
 
 export const roadInfo = (item: TransportGuideItem, state: RoadState): RouteInfo => ({

@@ -32,7 +32,7 @@ export type FlightInputOptions = {
   getState(): TransportState | null;
   render(): void;
   onChoose(item: JourneyFlightItem): void;
-  /** Called before the user's change to the other input tab is applied. */
+  /** Called when the user switches to the other input tab, before the switch is applied. */
   onModeChange(from: InputMode, to: InputMode): void;
   /** Called when the user changes the flight number or the date, so that the chosen flight is no longer valid. */
   onInvalidate(): void;

@@ -111,37 +111,37 @@ export type FlightSearch = { code: string; date: string; requestedAirportCount: 
 /** Returns all passenger flights that were found so far, and a text about the state of the search. */
 export function mergeFlightLookups(
   payloads: readonly FlightLookupResult[],
-  { code, date, requestedAirportCount, done }: FlightSearch,
+  { code, date, requestedAirportCount, done: isSearchFinished }: FlightSearch,
 ) {
-  const usable = payloads.filter((payload) => scheduleFreshness(payload) !== 'unavailable');
-  const found = new Map<string, JourneyFlightItem>();
+  const usableResults = payloads.filter((payload) => scheduleFreshness(payload) !== 'unavailable');
+  const foundFlights = new Map<string, JourneyFlightItem>();
   let isCargoSeen = false;
-  for (const { airport, services = [], fetched_at = '', status, service_date_verified } of usable) {
+  for (const { airport, services = [], fetched_at = '', status, service_date_verified } of usableResults) {
     for (const row of services) {
       if (serviceDate(row) !== date || !hasFlightCode(row, code)) continue;
       isCargoSeen ||= isCargoFlight(row);
       if (isCargoFlight(row) || !hasDirection(row) || !guideAirport(airport) || service_date_verified === false)
         continue;
       const key = [airport, row.kind, row.date, row.scheduled, row.other, row.operating_code || row.code].join('|');
-      found.set(key, { flight: { ...row, airport }, fetched_at, verified: true, payloadStatus: status });
+      foundFlights.set(key, { flight: { ...row, airport }, fetched_at, verified: true, payloadStatus: status });
     }
   }
 
   function statusText(): string {
-    if (found.size)
+    if (foundFlights.size)
       return [
         '選擇您的航班以帶入機場資訊。',
         payloads.some(({ lookup_truncated }) => lookup_truncated === true) ? '結果較多，未列出全部匹配航班。' : '',
-        done && payloads.length < requestedAirportCount ? '部分機場暫時無法查詢。' : '',
+        isSearchFinished && payloads.length < requestedAirportCount ? '部分機場暫時無法查詢。' : '',
       ].join('');
     if (isCargoSeen) return '此班號是貨運航班，不提供旅客交通安排。';
-    if (!done) return '正在查詢其他機場…';
+    if (!isSearchFinished) return '正在查詢其他機場…';
     if (payloads.some(({ lookup_status }) => lookup_status === 'date_not_in_snapshot'))
       return '目前尚無所選日期的班表快照，可改用手動選擇。';
-    return usable.length
+    return usableResults.length
       ? '目前可用機場未找到此班號；可確認日期或改用手動選擇。'
       : '班表暫時無法取得，請確認連線或改用手動選擇。';
   }
 
-  return { items: [...found.values()], status: statusText() };
+  return { items: [...foundFlights.values()], status: statusText() };
 }

@@ -11,7 +11,10 @@ import type { FollowState, TransportMapUpdate } from './map-types';
 
 const ZOOM = { min: 6, max: 19, singlePoint: 14, route: 15, user: 17 };
 const MARGIN_PX = { left: 30, right: 40, belowTop: 24, aboveSheet: 24, maxUsualBottom: 330, defaultTop: 100 };
-// No route is shown at the bottom of the map, because the sheet covers it. These are shares of the map's height.
+/**
+ * Height of the area at the bottom of the map in which no route is shown, because the sheet covers it. It is a share of
+ * the map's height: usually `usual`, but up to `max` if the sheet is higher.
+ */
 const BOTTOM_SHARE = { usual: 0.48, max: 0.62 };
 // The sheet covers the lower half of the map, so the user's position is shown above the centre. This is the distance as
 // a share of the map's height.

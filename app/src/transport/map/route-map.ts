@@ -72,21 +72,25 @@ export function createTransportRouteMap(
     canvas.clientHeight > 0;
   const currentPosition = () => (user && isPositionFixUsable(user.fix) ? user.fix : null);
 
-  function showNote(text = mapNote): void {
-    mapNote = text;
+  function drawNote(): void {
     setText(note, positionNote || mapNote);
     setHidden(note, !note.textContent);
   }
 
-  function showPositionNote(text: string): void {
+  function setMapNote(text: string): void {
+    mapNote = text;
+    drawNote();
+  }
+
+  function setPositionNote(text: string): void {
     positionNote = isPositionRequested ? text : '';
-    showNote();
+    drawNote();
   }
 
   function showTileStatus(status: TileStatus): void {
     tileStatus = status;
     setHidden(drawingHost, true);
-    showNote(status === 'error' ? '街道底圖暫時無法載入，請確認網路；已取得的路線與車站仍可查看。' : '');
+    setMapNote(status === 'error' ? '街道底圖暫時無法載入，請確認網路；已取得的路線與車站仍可查看。' : '');
   }
 
   // ── The user's position ──
@@ -108,7 +112,7 @@ export function createTransportRouteMap(
     const onPositionExpired = () => {
       forgetUser();
       locate.setAttribute('aria-label', '等待可靠位置');
-      showPositionNote('等待可靠位置');
+      setPositionNote('等待可靠位置');
     };
     positionExpiryTimer = setTimeout(onPositionExpired, Math.max(0, fix.timestamp + FIX_AGE_MS.max - Date.now()));
   }
@@ -122,7 +126,7 @@ export function createTransportRouteMap(
     const hasGivenUp = !following && !status;
     if (hasGivenUp) isPositionRequested = false;
     const { enabled, error } = currentRuntime()?.location?.state ?? {};
-    showPositionNote((!enabled && error) || status);
+    setPositionNote((!enabled && error) || status);
   }
 
   const compass = createHeadingFollower({ isActive, onHeading: (heading) => basemap?.heading(heading) });
@@ -153,7 +157,7 @@ export function createTransportRouteMap(
       basemap = undefined;
       basemapElement.hidden = true;
       drawingHost.hidden = false;
-      showNote('街道底圖目前無法啟動，仍可查看已取得的路線；請重新開啟交通頁。');
+      setMapNote('街道底圖目前無法啟動，仍可查看已取得的路線；請重新開啟交通頁。');
     }
     isBasemapLoading = false;
   }
@@ -177,7 +181,7 @@ export function createTransportRouteMap(
       return;
     }
     drawing.show(picture.drawing);
-    showNote(picture.note);
+    setMapNote(picture.note);
   }
 
   function update(next: RouteMapState): void {
@@ -187,25 +191,25 @@ export function createTransportRouteMap(
     updateKey = key;
     // Remove the message about a missing position when a new route is shown, unless the map follows the user.
     isPositionRequested &&= isFollowing;
-    if (!isPositionRequested) showPositionNote('');
+    if (!isPositionRequested) setPositionNote('');
     drawing.zoom('fit');
     redraw();
   }
 
-  function sync(): void {
+  function startOrPauseUpdates(): void {
     compass.sync(user?.fix);
     startOrPauseBasemap();
     follower.startOrStopWatch();
   }
 
   function onResize(): void {
-    sync();
+    startOrPauseUpdates();
     basemap?.resize();
   }
 
   function onContextChange(): void {
     follower.guidance(element.closest<HTMLElement>('.app-transport-drawer-page')?.dataset.transportGuidance === 'true');
-    sync();
+    startOrPauseUpdates();
   }
 
   function onClick(event: MouseEvent): void {
@@ -223,8 +227,8 @@ export function createTransportRouteMap(
   element.addEventListener('click', onClick, { signal });
   document.addEventListener('airport-transport-context-change', onContextChange, { signal });
   document.addEventListener('airport-context-page-visibility', onResize, { signal });
-  document.addEventListener('airport-transport-sheet-change', sync, { signal });
-  onVisibilityChange(sync, signal);
+  document.addEventListener('airport-transport-sheet-change', startOrPauseUpdates, { signal });
+  onVisibilityChange(startOrPauseUpdates, signal);
   const observer = globalThis.ResizeObserver && new ResizeObserver(onResize);
   observer?.observe(canvas);
 

@@ -3,7 +3,7 @@ import type { TransportAction } from './records';
 const ACTION_ATTRIBUTES = ['data-rail-action', 'data-transport-action', 'data-guidance-action', 'data-mixed-action'];
 const MAX_VALUE_LENGTH = 200;
 
-function pathSegmentOf(element: Element): string {
+function describeAmongSiblings(element: Element): string {
   const { tagName, parentElement } = element;
   const action = ACTION_ATTRIBUTES.find((name) => element.hasAttribute(name));
   if (action) {
@@ -20,7 +20,7 @@ function pathSegmentOf(element: Element): string {
 function pathKeyOf(control: Element, page: Element): string {
   const segments: string[] = [];
   for (let element: Element | null = control; element && element !== page; element = element.parentElement) {
-    segments.unshift(element.id ? `#${element.id}` : pathSegmentOf(element));
+    segments.unshift(element.id ? `#${element.id}` : describeAmongSiblings(element));
     if (element.id) break;
   }
   return segments.join('/');

@@ -19,13 +19,14 @@ const outlineFromAttributes =
 const ellipsePath = (cx: number, cy: number, rx: number, ry = rx): string =>
   rx > 0 && ry > 0 ? `M${cx - rx} ${cy}a${rx} ${ry} 0 1 0 ${2 * rx} 0a${rx} ${ry} 0 1 0 ${-2 * rx} 0` : '';
 
-function polylinePath(shape: Element, end: string): string {
+function polylinePath(shape: Element, closingCommand: string): string {
   const values = (shape.getAttribute('points') ?? '')
     .split(/[\s,]+/)
     .filter(Boolean)
     .map(Number);
-  if (values.length < 4 || values.length % 2 || !values.every(isCoordinate)) return '';
-  return `M${values[0]} ${values[1]}L${values.slice(2).join(' ')}${end}`;
+  const hasCompletePoints = values.length >= 4 && values.length % 2 === 0;
+  if (!hasCompletePoints || !values.every(isCoordinate)) return '';
+  return `M${values[0]} ${values[1]}L${values.slice(2).join(' ')}${closingCommand}`;
 }
 
 const OUTLINES: Readonly<Record<string, (shape: Element) => string>> = {

@@ -66,7 +66,9 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
       return;
     }
     stop();
-    clear(isPageVisible() ? error || (busy || isAskingUser ? LOCATING_TEXT : LOCATION_OFF_TEXT) : '');
+    const isAwaitingPermission = busy || isAskingUser;
+    const reason = error || (isAwaitingPermission ? LOCATING_TEXT : LOCATION_OFF_TEXT);
+    clear(isPageVisible() ? reason : '');
   }
 
   async function requestPosition(): Promise<void> {

@@ -1,7 +1,7 @@
 import { MapPackages } from '../../runtime/packages/map-packages';
 import { openAirportScene } from '../../runtime/page/navigation-memory';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { guideItem, transportMapQuery } from '../guide/access-guide';
+import { guideItem, transportMapQuery as mapSearchText } from '../guide/access-guide';
 import { externalMapURL } from '../guide/controls';
 import type { TransportGuideItem } from '../guide/guide-types';
 import { roadInfo, roadNavigationURL } from '../guide/road';
@@ -97,11 +97,11 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
       heading?.focus({ preventScroll: true });
     },
     place({ state, item }) {
-      const query = transportMapQuery(item, state.terminal, state.place);
+      const query = mapSearchText(item, state.terminal, state.place);
       if (query) openExternal(externalMapURL('search', { query }));
     },
     route({ state, item }) {
-      const query = transportMapQuery(item, state.terminal, state.place);
+      const query = mapSearchText(item, state.terminal, state.place);
       if (!query) return;
       const endpoints: Record<string, string> =
         state.mode === 'from' ? { origin: query, destination: getDestination(state) } : { destination: query };

@@ -14,6 +14,7 @@ const UNMEASURED_OFFSETS: Record<SheetSnap, string> = {
 
 const MAX_TAP_PX = 5; // a shorter movement counts as a tap
 const MIN_DRAG_PX = 8;
+const MAX_ROUNDING_ERROR_PX = 2; // the browser rounds the widths that it reports
 const MIN_VERTICAL_RATIO = 1.2;
 const FLING = { maxPauseMs: 120, maxPxPerMs: 2, projectionMs: 180 };
 
@@ -188,7 +189,7 @@ export function createBottomSheet({
 
   function isInHorizontalScroller(touched: Element): boolean {
     for (let element: Element | null = touched; element && element !== sheet; element = element.parentElement)
-      if (element.scrollWidth - element.clientWidth > 2) return true;
+      if (element.scrollWidth - element.clientWidth > MAX_ROUNDING_ERROR_PX) return true;
     return false;
   }
 

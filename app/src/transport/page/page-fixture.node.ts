@@ -111,8 +111,8 @@ export async function startTransportPage(options: TransportPageOptions = {}, tam
       weather: 'clear',
     });
     const answer = structuredClone(json);
-    const other = await server.tamper?.(url, answer as never);
-    return other instanceof Response ? other : Response.json(answer, { status });
+    const replacement = await server.tamper?.(url, answer as never);
+    return replacement instanceof Response ? replacement : Response.json(answer, { status });
   }
   const runtime = {
     ...device,

@@ -1,5 +1,6 @@
 import { setText } from '../../runtime/page/page-utilities';
 import {
+  transportPlaces as carParksAt,
   guideAirport,
   guideItem,
   guideTerminal,
@@ -7,7 +8,6 @@ import {
   TERMINAL_UNKNOWN,
   transportAirports,
   transportModeLabels,
-  transportPlaces,
 } from '../guide/access-guide';
 import { isRoadTransport } from '../guide/road';
 import { fillSelect, optionsMarkup, type PageElements, setHidden } from './elements';
@@ -58,7 +58,7 @@ export function drawSelects(elements: PageElements, state: TransportState, allow
   fillSelect(selects.mode, optionsMarkup(Object.entries(transportModeLabels)), state.mode);
   fillSelect(
     selects.place,
-    optionsMarkup([['', '請選擇停車場'], ...toOptions(transportPlaces(entry, terminal))]),
+    optionsMarkup([['', '請選擇停車場'], ...toOptions(carParksAt(entry, terminal))]),
     state.place,
     !entry?.places,
   );

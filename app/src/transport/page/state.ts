@@ -2,6 +2,7 @@ import { isFiniteNumber } from '../../core/readers';
 import type { JourneyFlightItem } from '../../journeys/journey-state';
 import type { TravelMode } from '../../journeys/transit/responses';
 import {
+  transportPlace as findCarPark,
   guideAirport,
   guideItem,
   guideTerminal,
@@ -10,7 +11,6 @@ import {
   trackedFlightOf,
   transportAirportsForFlight,
   transportModeForFlight,
-  transportPlace,
 } from '../guide/access-guide';
 import { MAX_DESTINATION_LENGTH } from '../guide/controls';
 
@@ -115,8 +115,8 @@ function savedChoicesOf(item: JourneyFlightItem | null, airports: readonly strin
   const { airport, entry, terminal, terminalAnnounced, place } = choice;
   const entryItem = guideItem(airport, entry);
   const isTerminalUnknown = Boolean(terminal) && !guideTerminal(airport, terminal);
-  const isPlaceUnknown = entryItem?.places && place && !transportPlace(entryItem, terminal, place);
-  if (!entryItem || isTerminalUnknown || isPlaceUnknown) return {};
+  const isCarParkUnknown = entryItem?.places && place && !findCarPark(entryItem, terminal, place);
+  if (!entryItem || isTerminalUnknown || isCarParkUnknown) return {};
   return {
     airport,
     entry,
@@ -156,7 +156,7 @@ function restoreTabState(options: OpeningOptions, defaults: TabState, airports: 
   const airport = canSelectAirport(options.airport, item, airports) ? options.airport! : defaults.airport;
   const terminal = restoreTerminal(options, item, airport);
   const guideEntry = guideItem(airport, options.entry);
-  const place = transportPlace(guideEntry, terminal, options.place)?.id ?? '';
+  const place = findCarPark(guideEntry, terminal, options.place)?.id ?? '';
   const hasMode = MODES.includes(options.mode);
   return {
     ...pickFields(options, TIME_KEYS),

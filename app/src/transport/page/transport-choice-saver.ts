@@ -21,7 +21,8 @@ export function createTransportChoiceSaver(): (state: TransportState | null) => 
     const choice: TransportChoice = { airport, entry, terminal, place: entry === 'drive' ? state.place : '', mode };
     if (terminal && !manualTerminal) choice.terminalAnnounced = true;
     const serializedChoice = serializeChoice(trackedFlight.key, choice);
-    if (serializedChoice === (pendingChoice ?? serializeChoice(trackedFlight.key, trackedFlight.transport))) return;
+    const lastSavedChoice = pendingChoice ?? serializeChoice(trackedFlight.key, trackedFlight.transport);
+    if (serializedChoice === lastSavedChoice) return;
     pendingChoice = serializedChoice;
     runtime
       ?.saveJourneyTransport?.(trackedFlight.key, choice)

@@ -3,6 +3,7 @@ import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { metroGuidanceAirports } from '../../journeys/transit/stations';
 import { morphHTML } from '../../runtime/page/morph-html';
 import {
+  transportPlace as findCarPark,
   guideAirport,
   guideItem,
   guideTerminal,
@@ -11,7 +12,6 @@ import {
   trackedFlightOf,
   transportAirports,
   transportAirportsForFlight,
-  transportPlace,
 } from '../guide/access-guide';
 import { DESTINATION_FIELD_ID } from '../guide/controls';
 import { journeyDestinations } from '../guide/guide-texts';
@@ -66,7 +66,8 @@ function completeChoices(state: TransportState): void {
   state.entry ??= findPublicTransportEntry(state.airport) ?? airport.items[0]!.id;
   if (!state.terminal && airport.terminals.length === 1) state.terminal = airport.terminals[0]!.id;
   const item = guideItem(state.airport, state.entry);
-  if (item?.places && !transportPlace(item, state.terminal, state.place)) state.place = '';
+  const hasInvalidCarPark = item?.places && !findCarPark(item, state.terminal, state.place);
+  if (hasInvalidCarPark) state.place = '';
 }
 
 export type PageView = ReturnType<typeof createPageView>;

@@ -94,40 +94,40 @@ export function describeMismatch(native: NativeTransportPage | undefined): strin
 type Choice = {
   selector: string;
   /** Returns the choice that the page shows now. Undefined if the page shows no control for it. */
-  readShownValue(): string | undefined;
+  readDisplayedValue(): string | undefined;
   /** Returns the choice that the user makes with this control. */
-  getRequestedValue(control: HTMLInputElement): string;
+  readValueChosenWith(control: HTMLInputElement): string;
 };
 
-const choiceInField = (selector: string): Choice => ({
+const fieldChoice = (selector: string): Choice => ({
   selector,
-  readShownValue: () => findVisible(selector)[0]?.value,
-  getRequestedValue: ({ value }) => value,
+  readDisplayedValue: () => findVisible(selector)[0]?.value,
+  readValueChosenWith: (control) => control.value,
 });
-const choiceByButtons = (selector: string, attribute: string): Choice => ({
+const buttonChoice = (selector: string, attribute: string): Choice => ({
   selector,
-  readShownValue: () =>
+  readDisplayedValue: () =>
     findVisible(selector).length
       ? (findVisible(`${selector}[aria-pressed="true"]`)[0]?.getAttribute(attribute) ?? '')
       : undefined,
-  getRequestedValue: (control) => control.getAttribute(attribute)!,
+  readValueChosenWith: (control) => control.getAttribute(attribute)!,
 });
 const CHOICES = {
-  terminal: choiceInField('#app-transport-terminal'),
-  mode: choiceInField('#app-transport-mode'),
-  date: choiceInField('[data-trip-date]'),
-  time: choiceInField('[data-trip-time]'),
-  buffer: choiceInField('[data-trip-buffer]'),
-  boarding: choiceInField('select[data-rail-boarding], details select[data-rail-station]'),
-  destination: choiceInField('.app-rail-fields > label select[data-rail-station]'),
-  origin: choiceInField('[data-rail-origin-query]'),
-  route: choiceByButtons(railActionSelector('select-route'), 'data-index'),
-  journey: choiceByButtons(railActionSelector('select-journey'), 'data-index'),
-  bus: choiceInField('[data-bus-preview-field] select'),
-  purpose: choiceByButtons('[data-purpose]', 'data-purpose'),
-  place: choiceByButtons('[data-place]', 'data-place'),
-  address: choiceInField('#app-transport-destination'),
-  code: choiceInField('#app-transport-flight-code'),
+  terminal: fieldChoice('#app-transport-terminal'),
+  mode: fieldChoice('#app-transport-mode'),
+  date: fieldChoice('[data-trip-date]'),
+  time: fieldChoice('[data-trip-time]'),
+  buffer: fieldChoice('[data-trip-buffer]'),
+  boarding: fieldChoice('select[data-rail-boarding], details select[data-rail-station]'),
+  destination: fieldChoice('.app-rail-fields > label select[data-rail-station]'),
+  origin: fieldChoice('[data-rail-origin-query]'),
+  route: buttonChoice(railActionSelector('select-route'), 'data-index'),
+  journey: buttonChoice(railActionSelector('select-journey'), 'data-index'),
+  bus: fieldChoice('[data-bus-preview-field] select'),
+  purpose: buttonChoice('[data-purpose]', 'data-purpose'),
+  place: buttonChoice('[data-place]', 'data-place'),
+  address: fieldChoice('#app-transport-destination'),
+  code: fieldChoice('#app-transport-flight-code'),
 };
 type Key = keyof typeof CHOICES;
 const KEYS = Object.keys(CHOICES) as Key[];
@@ -184,7 +184,7 @@ export function createChoiceMemory() {
       }
       const key = KEYS.find((one) => control.matches(CHOICES[one].selector));
       if (!key) return;
-      const value = CHOICES[key].getRequestedValue(control);
+      const value = CHOICES[key].readValueChosenWith(control);
       if (value) chosen.set(key, value);
       else chosen.delete(key);
       if (key === 'boarding' && value === chosen.get('destination')) chosen.delete('destination');
@@ -192,7 +192,7 @@ export function createChoiceMemory() {
     /** Returns a description of each choice that the page no longer shows. Each one is returned only once. */
     takeLostChoices(): string[] {
       return [...chosen].flatMap(([key, wanted]) => {
-        const now = CHOICES[key].readShownValue();
+        const now = CHOICES[key].readDisplayedValue();
         if (now === undefined || now === wanted) return [];
         chosen.delete(key);
         return [`${key} was "${wanted}" and is "${now}"`];

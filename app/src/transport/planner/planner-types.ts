@@ -32,8 +32,11 @@ export type RailPlannerContext = {
 };
 
 export type StationField = 'boarding' | 'destination';
-/** Fields that an error message can refer to. The field for the terminal is not part of the planner. */
-export type PlannerField = StationField | 'terminal';
+/**
+ * Fields that an error message of the planner can refer to. The terminal is chosen outside the planner, but planning
+ * needs it, too.
+ */
+export type ValidatedField = StationField | 'terminal';
 
 /**
  * The state of the route planner. It is reset when the airport, the flight or another part of `RailPlannerContext`
@@ -63,7 +66,7 @@ export type PlannerState = {
   selected: number;
   /** Whether the planner is waiting for new routes. */
   busy: boolean;
-  validation: { message: string; field?: PlannerField } | null;
+  validation: { message: string; field?: ValidatedField } | null;
   message: string;
 };
 

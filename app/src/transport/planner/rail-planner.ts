@@ -148,7 +148,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       loading: busy || loadingCatalog,
       error: busy || catalog || plansCombinedTransport() ? '' : '交通資料暫不可用',
     });
-    // Without station data, `card.draw` removes the plan button. The button must be back in the card for this.
+    // Without station data, `card.draw` removes the plan button from the card. The button may be in the page's footer, so
+    // it is moved back into the card first.
     if (!catalog && !plansCombinedTransport()) view.detachFooter();
     card.draw({
       context,
@@ -240,7 +241,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   async function loadCatalog({ airport }: RailPlannerContext): Promise<void> {
     cancelCatalogRequest();
     state.message = '';
-    if (!metroGuidanceAirports.includes(airport) || currentRuntime()?.centralTransitReady !== true) {
+    const hasStationData = metroGuidanceAirports.includes(airport) && currentRuntime()?.centralTransitReady === true;
+    if (!hasStationData) {
       render();
       if (origin.enabled) locateIfAllowed();
       return;
@@ -286,7 +288,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function discardPlan(): void {
     cancelPlanRequest();
     Object.assign(state, { plan: null, selected: 0, validation: null });
-    if (state.catalog) state.message = '';
+    const isMessageAboutPlan = state.catalog !== null; // otherwise it tells that there is no station data
+    if (isMessageAboutPlan) state.message = '';
     journeysMode?.dropPreview();
   }
 
@@ -453,10 +456,15 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     ticker = undefined;
   }
 
+  /** The next call of `configure` then treats the trip as a new one. */
+  function removePlansOnNextUse(): void {
+    contextKey = '';
+  }
+
   function saveChoicesAndPause(): void {
     saveChoices();
     pause();
-    contextKey = ''; // makes the next `configure` remove the planned routes
+    removePlansOnNextUse();
   }
 
   function clear(): void {

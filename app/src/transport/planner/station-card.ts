@@ -6,7 +6,7 @@ import { setText } from '../../runtime/page/page-utilities';
 import { elementFromMarkup, fillSelect, setHidden } from '../page/elements';
 import { locateButtonMarkup, skeletonMarkup } from './markup';
 import type { OriginPicker } from './origin-picker';
-import type { PlanButton, PlannerField, PlannerState, RailPlannerContext, StationField } from './planner-types';
+import type { PlanButton, PlannerState, RailPlannerContext, StationField, ValidatedField } from './planner-types';
 
 export type StationCardView = {
   context: RailPlannerContext;
@@ -55,7 +55,7 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     boarding: stationFields.boarding.querySelector('select')!,
     destination: stationFields.destination.querySelector('select')!,
   };
-  const selectsByField: Record<PlannerField, HTMLSelectElement | undefined> = { ...selects, terminal };
+  const selectsByField: Record<ValidatedField, HTMLSelectElement | undefined> = { ...selects, terminal };
   const airportField = elementFromMarkup<HTMLInputElement>('<input type="hidden" data-rail-airport>');
   const status = elementFromMarkup('<p class="app-setting-note" role="status"></p>');
   const actions = elementFromMarkup(
@@ -83,10 +83,11 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     const { boarding, nearby } = state;
     const stations = field === 'boarding' ? catalog.stations : catalog.stations.filter(({ id }) => id !== boarding);
     const options = stationOptionsMarkup({ ...catalog, stations, nearbyStationIds: nearby }, boarding, state[field]);
+    const isSelectedStationOffered = stations.some(({ id }) => id === state[field]);
     fillSelect(
       selects[field],
       `<option value="">${emptyLabel}</option>${options}`,
-      stations.some(({ id }) => id === state[field]) ? state[field] : '',
+      isSelectedStationOffered ? state[field] : '',
     );
   }
 
@@ -187,7 +188,7 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
     /** Scrolls to the message, which may be out of sight when the user presses the plan button. */
     showMessage: () => [validation, message].find((line) => line.textContent)?.scrollIntoView?.({ block: 'nearest' }),
     /** Focuses the field that the error message refers to. */
-    focus(field: PlannerField): void {
+    focus(field: ValidatedField): void {
       if (field === 'boarding') boardingDetails.open = true;
       const select = selectsByField[field];
       // Wait a moment, because a new select gets its menu button later.

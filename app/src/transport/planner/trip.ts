@@ -86,14 +86,10 @@ export function withAvailability<Data extends object>(
   data: Data,
   { offline }: PlannerState,
 ): { data: Data; availability: Availability } {
-  const { transport_meta, server_time } = data as Pick<
-    NonNullable<PlannerState['plan']>,
-    'transport_meta' | 'server_time'
-  >;
-  return {
-    data,
-    availability: offline ? 'offline' : isTimingStale(transport_meta, server_time) ? 'stale' : 'available',
-  };
+  type TimingFields = Pick<NonNullable<PlannerState['plan']>, 'transport_meta' | 'server_time'>;
+  const { transport_meta, server_time } = data as TimingFields;
+  const onlineAvailability = isTimingStale(transport_meta, server_time) ? 'stale' : 'available';
+  return { data, availability: offline ? 'offline' : onlineAvailability };
 }
 
 export function guidanceContextOf(
@@ -103,9 +99,10 @@ export function guidanceContextOf(
 ): GuidanceContext {
   const { origin, destination, context_kind, server_time, transport_meta, snapshot_id } = state.plan!;
   const nameOf = (id: string) => findStation(state, id)?.name ?? stripStationSystem(id);
+  const isOnlyForCurrentLeg = context_kind === 'current_leg';
   return {
     ...context,
-    currentLeg: context_kind === 'current_leg',
+    currentLeg: isOnlyForCurrentLeg,
     origin,
     destination,
     originName: nameOf(origin),

@@ -94,27 +94,33 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     queueMicrotask(() => statusLine.scrollIntoView({ block: 'nearest' }));
   }
 
-  function showListAndDescribe(body: unknown): string {
+  function replaceRouteList(body: unknown): void {
     routes = readBusRouteList(body, airport());
     chosenIndex = '';
     showOnMap(null);
-    return routes.length ? CHOOSE_ROUTE_TEXT : '目前沒有可選擇的機場公車路線，請查看官方資訊。';
   }
+  const describeRouteList = () =>
+    routes.length ? CHOOSE_ROUTE_TEXT : '目前沒有可選擇的機場公車路線，請查看官方資訊。';
 
-  function showRouteAndDescribe({ sections, stops, scope, fetched_at: fetchedAt }: BusRoute): string {
+  function showRoute({ sections, stops, scope }: BusRoute): void {
     const hasLine = sections.length > 0;
     const source = `交通部 TDX · ${hasLine ? '官方完整公車線形' : '僅顯示官方站點，未提供完整線形'}`;
     onShow(statusLine); // must come first, because the map fits the route into the part above the sheet
     showOnMap({ sections, stops, source }, scope === 'airport_stops' ? ONLY_AIRPORT_STOP_TEXT : '');
-    const shown = hasLine ? '已顯示官方公車路線。' : '目前未提供完整官方線形，僅顯示站點。';
+  }
+
+  function describeRoute({ sections, fetched_at: fetchedAt }: BusRoute): string {
+    const shown = sections.length > 0 ? '已顯示官方公車路線。' : '目前未提供完整官方線形，僅顯示站點。';
     return `${shown} ${fetchedAt ? `更新時間：${fetchedAt}` : '更新時間未提供。'}`;
   }
 
   function loadRoute({ route_uid, subroute_uid, direction }: BusRouteKey): void {
     const requestedRoute = { airport: airport(), route_uid, subroute_uid, direction };
-    void loadAndShow('bus-route', { ...requestedRoute, direction: String(direction) }, (body) =>
-      showRouteAndDescribe(validateBusRoute(body, requestedRoute)),
-    );
+    void loadAndShow('bus-route', { ...requestedRoute, direction: String(direction) }, (body) => {
+      const route = validateBusRoute(body, requestedRoute);
+      showRoute(route);
+      return describeRoute(route);
+    });
   }
 
   /** Cancels the request. The select then shows again the bus route that is on the map. */
@@ -133,10 +139,14 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     render();
   }
 
-  loadButton.addEventListener(
-    'click',
-    () => void loadAndShow('bus-routes', { airport: airport() }, showListAndDescribe),
-  );
+  function loadRouteList(): void {
+    void loadAndShow('bus-routes', { airport: airport() }, (body) => {
+      replaceRouteList(body);
+      return describeRouteList();
+    });
+  }
+
+  loadButton.addEventListener('click', loadRouteList);
   select.addEventListener('change', () => {
     chosenIndex = select.value;
     status = CHOOSE_ROUTE_TEXT;

@@ -15,10 +15,10 @@ import { pageNow } from '../../runtime/requests/page-clock';
 
 const MODES = { walking: '步行', taxi: '計程車' };
 const CONFIRM_POINTS_TEXT = '請確認起訖點，再按預覽路線。';
-const END_NAMES = { origin: '起點', destination: '終點' };
+const ROUTE_POINT_NAMES = { origin: '起點', destination: '終點' };
 
-type End = keyof typeof END_NAMES;
-type Card = Record<End, GeoPoint | null> & {
+type RoutePoint = keyof typeof ROUTE_POINT_NAMES;
+type Card = Record<RoutePoint, GeoPoint | null> & {
   mode: RoutePreviewRequest['mode'];
   url: string | null;
   pendingRequest: RoutePreviewRequest | null;
@@ -34,12 +34,10 @@ function cardMarkup(card: Card): string {
     ([mode, name]) =>
       `<button type="button" data-road-mode="${mode}" aria-pressed="${mode === card.mode}">${name}</button>`,
   );
-  const endButton = (end: End) => {
-    const point = card[end];
-    return button(
-      end,
-      `${END_NAMES[end]} · ${point ? `${point.latitude.toFixed(5)}, ${point.longitude.toFixed(5)}` : '尚未選擇'}`,
-    );
+  const routePointButton = (routePoint: RoutePoint) => {
+    const position = card[routePoint];
+    const positionText = position ? `${position.latitude.toFixed(5)}, ${position.longitude.toFixed(5)}` : '尚未選擇';
+    return button(routePoint, `${ROUTE_POINT_NAMES[routePoint]} · ${positionText}`);
   };
   const actions = actionRow(
     button('query', card.hasRoute ? '更新路線' : '預覽路線', card.pendingRequest ? ' aria-disabled="true"' : ''),
@@ -48,7 +46,7 @@ function cardMarkup(card: Card): string {
   );
   return `<h3>道路路線預覽</h3><p class="app-setting-note">目前僅測試松山機場周邊道路；不含即時路況、車資或逐步導航。其他地區請使用外部地圖。</p>
 <div class="app-transport-method-tabs" role="group" aria-label="道路交通方式">${modes.join('')}</div>
-<div class="app-road-endpoints">${endButton('origin')}${endButton('destination')}</div>
+<div class="app-road-endpoints">${routePointButton('origin')}${routePointButton('destination')}</div>
 ${button('location', '以目前位置作為起點', ' class="app-location-text"')}
 <p role="status" data-road-status>${escapeHtml(card.status)}</p><div class="app-road-waiting">${card.pendingRequest ? skeletonMarkup('正在取得道路路線') : ''}</div>${actions}`;
 }
@@ -106,15 +104,15 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
     changeCard({ origin: null, destination: null, status: '' });
   }
 
-  function setPoint(end: End, point: GeoPoint): void {
+  function setPoint(end: RoutePoint, point: GeoPoint): void {
     discardRoute();
     map.pickPoint(null);
-    changeCard({ [end]: toGeoPoint(point), status: `已選擇${END_NAMES[end]}，請按預覽路線。` });
+    changeCard({ [end]: toGeoPoint(point), status: `已選擇${ROUTE_POINT_NAMES[end]}，請按預覽路線。` });
   }
 
-  function pickPointOnMap(end: End): void {
+  function pickPointOnMap(end: RoutePoint): void {
     map.pickPoint((point) => setPoint(end, point));
-    changeCard({ status: `請在地圖點選${END_NAMES[end]}。` });
+    changeCard({ status: `請在地圖點選${ROUTE_POINT_NAMES[end]}。` });
   }
 
   function showRoute(route: RoutePreview, { mode, origin, destination }: RoutePreviewRequest): void {
@@ -130,8 +128,8 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
       document.dispatchEvent(new CustomEvent('airport-transport-road-summary', { detail }));
     }
     const stops = [
-      { id: 'road-origin', name: END_NAMES.origin, ...origin },
-      { id: 'road-destination', name: END_NAMES.destination, ...destination },
+      { id: 'road-origin', name: ROUTE_POINT_NAMES.origin, ...origin },
+      { id: 'road-destination', name: ROUTE_POINT_NAMES.destination, ...destination },
     ];
     map.preview({ sections, stops, source: `${source} · 測試道路預覽 · 不含即時路況` });
     const status = `約 ${Math.round(distance)} 公尺 · 約 ${Math.ceil(duration / 60)} 分鐘（道路參考）`;

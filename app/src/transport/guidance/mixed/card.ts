@@ -19,8 +19,8 @@ function describeTracking(trip: MixedTrip): string {
   if (trip.consentPending) return '正在確認定位…';
   if (!trip.trackingApproved) return '定位未開啟，可手動繼續。';
   if (trip.gpsStatus === 'weak') return '定位訊號不足，保留目前進度。';
-  const isStopping = trip.gpsStatus === 'arriving' && isRideLeg(currentLegOf(trip));
-  return isStopping ? '已接近下車站，正在確認停留狀態。' : '依定位自動更新；可手動修正進度。';
+  const isNearAlightingStop = trip.gpsStatus === 'arriving' && isRideLeg(currentLegOf(trip));
+  return isNearAlightingStop ? '已接近下車站，正在確認停留狀態。' : '依定位自動更新；可手動修正進度。';
 }
 
 function trackingStatusMarkup(trip: MixedTrip, estimate: NextStationView | null): string {

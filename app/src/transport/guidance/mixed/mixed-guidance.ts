@@ -256,8 +256,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   function start(context: MixedGuidanceContext, journey: JourneyPreview, alternativeIndex: number): void {
-    if (matches(journey, alternativeIndex, context)) setShown(true);
-    else if (journey.alternatives[alternativeIndex] && parseTransitTime(journey.expires_at) > pageNow()) {
+    const isAlreadyActive = matches(journey, alternativeIndex, context);
+    const isStillValid = parseTransitTime(journey.expires_at) > pageNow();
+    if (isAlreadyActive) setShown(true);
+    else if (journey.alternatives[alternativeIndex] && isStillValid) {
       close();
       activeTrip = createMixedTrip({ context, journey, alternative: alternativeIndex, owner: getOwner() });
       updateTickerAndWatch();
@@ -330,7 +332,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     if (isPageVisible()) activeTrip.nextReplanAt = Math.max(activeTrip.nextReplanAt, pageNow() + REPLAN_DELAY_MS);
     // The page is now hidden, and the native app watches the position instead. The native app can't detect a ride that
     // has just begun, so the page checks for one here.
-    else tracking.assumeBoardedIfDeparting(activeTrip);
+    else tracking.updateWhereaboutsAfterLastFix(activeTrip);
     updateTickerAndWatch();
   }
 

@@ -156,7 +156,8 @@ export function createReplanning({ replan, onRouteChanged, notices, hasMissedRid
     if (!mayReplan || !isTrackedAndShown) return;
     // After a page reload, don't change the route before the first position arrives. Until then, the traveller may be
     // in an underground train.
-    if (trip.isRestored && !trip.lastReliableFix) return;
+    const isPositionUnknownSinceReload = trip.isRestored && !trip.lastReliableFix;
+    if (isPositionUnknownSinceReload) return;
     const departedAt = departureOf(findRideFrom(trip, trip.leg));
     const hasVehicleLeft = now - departedAt > MISSED_AFTER_MS;
     if (!hasVehicleLeft || !hasMissedRide(trip, departedAt, now)) return;

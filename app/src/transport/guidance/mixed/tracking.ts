@@ -104,13 +104,13 @@ export function createTracking({
    * Marks the next ride as boarded if the last positions show that the traveller was leaving the stop in a vehicle.
    * Call this when no more positions arrive.
    */
-  function assumeBoardedIfDeparting(trip: MixedTrip): void {
+  function updateWhereaboutsAfterLastFix(trip: MixedTrip): void {
     const newWhereabouts = whereaboutsEstimator.estimateAfterLastFix(displayedJourneyOf(trip));
     if (newWhereabouts) onWhereaboutsChange(trip, newWhereabouts);
   }
 
   function onFailure(trip: MixedTrip): void {
-    assumeBoardedIfDeparting(trip);
+    updateWhereaboutsAfterLastFix(trip);
     arrivalDetector.interrupt();
     trip.gpsStatus = 'weak';
     notifyIfSignalStaysWeak(true, legKeyOf(trip));
@@ -167,7 +167,7 @@ export function createTracking({
     startOrStopWatch,
     requestTracking,
     resetLeg: () => arrivalDetector.reset(),
-    assumeBoardedIfDeparting,
+    updateWhereaboutsAfterLastFix,
     hasMissedRide: (trip: MixedTrip, departedAt: number, now: number) =>
       whereaboutsEstimator.hasMissedRide(displayedJourneyOf(trip), departedAt, now),
     forget: whereaboutsEstimator.forget,

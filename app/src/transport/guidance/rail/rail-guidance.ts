@@ -252,7 +252,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     else if (activeTrip) {
       // The page is now hidden, and the native app watches the position instead. The native app can't detect a ride
       // that has just begun, so the page checks for one here.
-      recognition.assumeBoardedIfDeparting(activeTrip);
+      recognition.updateWhereaboutsAfterLastFix(activeTrip);
       activeTrip.shouldResumeRecognition ||= activeTrip.state.automatic;
       recognition.stopTracking(activeTrip, 'paused');
       dialog.close();

@@ -98,7 +98,7 @@ export function createRecognition(options: RecognitionOptions) {
   } = options;
   const whereaboutsEstimator = createWhereaboutsEstimator();
   let watch: { id?: number } | undefined;
-  let consentRequestCount = 0;
+  let latestConsentRequest = 0;
   let lastDrawn: { stateKey: string; positionOnLegM: number | null } = { stateKey: '', positionOnLegM: null };
   const notifyIfSignalStaysWeak = notices.weak;
 
@@ -120,9 +120,14 @@ export function createRecognition(options: RecognitionOptions) {
     state.locationStatus = status;
   }
 
+  /** The user's answer to an earlier request then has no effect. */
+  function ignorePendingConsentRequest(): void {
+    latestConsentRequest += 1;
+  }
+
   /** Stops the detection by GPS until the user switches it on again. */
-  function switchOff(trip: RailTrip): void {
-    consentRequestCount += 1;
+  function switchOffRecognition(trip: RailTrip): void {
+    ignorePendingConsentRequest();
     trip.consent = 'paused';
     trip.shouldResumeRecognition = false;
     stopTracking(trip, 'off');
@@ -166,20 +171,26 @@ export function createRecognition(options: RecognitionOptions) {
     return distance;
   }
 
+  /** A traveller who waits at the station is not off the route, although its entrance may be away from the track. */
+  function clearOffRouteStatusAtStation({ state }: RailTrip, leg: TransitLeg, fix: PositionFix): void {
+    const station = boardingStop(leg);
+    const isAtStation = station !== null && haversineMeters(station, fix.coords) <= STOP_RADIUS_M;
+    const isWaitingOffRoute = state.phase === 'waiting' && state.locationStatus === 'off-route';
+    if (isWaitingOffRoute && isAtStation) state.locationStatus = 'available';
+  }
+
   /**
    * Updates the traveller's progress along the track. Returns it in metres, or null if it is unknown or the traveller
    * is not on a train.
    */
-  function updateDistanceAlongRide(trip: RailTrip, leg: TransitLeg, fix: PositionFix): number | null {
+  function updateProgressAlongTrack(trip: RailTrip, leg: TransitLeg, fix: PositionFix): number | null {
     const { state } = trip;
     observeRidingEvidence(state, fix, trackOf(trip));
     const wasFixAccepted = state.lastPosition?.stamp === fix.timestamp;
     if (wasFixAccepted) rememberProgressForGpsLoss(trip, stationEstimator);
-    const stop = boardingStop(leg);
-    const isAtStop = stop !== null && haversineMeters(stop, fix.coords) <= STOP_RADIUS_M;
-    if (state.phase === 'waiting' && state.locationStatus === 'off-route' && isAtStop)
-      state.locationStatus = 'available'; // a station's entrance may be away from the track
-    return state.phase === 'riding' ? (state.lastPosition?.progress ?? null) : null;
+    clearOffRouteStatusAtStation(trip, leg, fix);
+    const distanceAlongTrackM = state.lastPosition?.progress ?? null;
+    return state.phase === 'riding' ? distanceAlongTrackM : null;
   }
 
   /**
@@ -219,7 +230,7 @@ export function createRecognition(options: RecognitionOptions) {
     if (correctedWhereabouts && !staysOnPlannedRide) onWhereaboutsChange(trip, correctedWhereabouts);
     else if (hasFinishedWalk) onWalkFinished();
     else {
-      const updateDistance = phase === 'approach' ? updateDistanceToStation : updateDistanceAlongRide;
+      const updateDistance = phase === 'approach' ? updateDistanceToStation : updateProgressAlongTrack;
       const positionOnLegM = updateDistance(trip, currentLegOf(trip), fix);
       redrawIfChanged(trip, previousStatus, positionOnLegM);
     }
@@ -229,7 +240,7 @@ export function createRecognition(options: RecognitionOptions) {
    * Marks the next train as boarded if the last positions show that the traveller was leaving the station in a train.
    * Call this when no more positions arrive.
    */
-  function assumeBoardedIfDeparting(trip: RailTrip): void {
+  function updateWhereaboutsAfterLastFix(trip: RailTrip): void {
     const newWhereabouts = trip.state.automatic
       ? whereaboutsEstimator.estimateAfterLastFix(displayedJourneyOf(trip))
       : null;
@@ -238,7 +249,7 @@ export function createRecognition(options: RecognitionOptions) {
 
   /** Shows that there is no position. The location watch continues, because the signal may come back. */
   function onFailure(trip: RailTrip, { code }: PositionFailure): void {
-    assumeBoardedIfDeparting(trip);
+    updateWhereaboutsAfterLastFix(trip);
     discardPositionEvidence(trip.state);
     trip.state.accessPosition = null;
     showStatus(trip, code === PERMISSION_DENIED ? 'denied' : 'weak');
@@ -274,11 +285,11 @@ export function createRecognition(options: RecognitionOptions) {
   async function startWithConsent(trip: RailTrip): Promise<void> {
     if (trip.consentPending) return;
     if (!canRecognizeProgress(trip)) return showStatus(trip, 'route-unavailable');
-    const request = ++consentRequestCount;
+    const request = ++latestConsentRequest;
     trip.consentPending = true;
     refresh();
     const isGranted = await settings.requestGuidanceTracking().catch(() => false);
-    if (getTrip() !== trip || request !== consentRequestCount) return;
+    if (getTrip() !== trip || request !== latestConsentRequest) return;
     trip.consentPending = false;
     if (!isGranted) {
       trip.consent = 'declined';
@@ -288,7 +299,7 @@ export function createRecognition(options: RecognitionOptions) {
 
   function toggleRecognition(trip: RailTrip): void {
     const isOn = trip.state.automatic && !trip.consentPending;
-    if (isOn) switchOff(trip);
+    if (isOn) switchOffRecognition(trip);
     else void startWithConsent(trip);
   }
 
@@ -302,7 +313,7 @@ export function createRecognition(options: RecognitionOptions) {
 
   const unsubscribe = settings.subscribe(({ enabled }) => {
     const trip = getTrip();
-    if (!enabled && trip?.state.automatic) switchOff(trip);
+    if (!enabled && trip?.state.automatic) switchOffRecognition(trip);
   });
 
   return {
@@ -312,7 +323,7 @@ export function createRecognition(options: RecognitionOptions) {
     startWithConsent,
     toggleRecognition,
     resume,
-    assumeBoardedIfDeparting,
+    updateWhereaboutsAfterLastFix,
     forget: whereaboutsEstimator.forget,
     dispose: unsubscribe,
   };
