@@ -62,7 +62,7 @@ export async function startHost(options: HostOptions) {
 
   const server = createServer((request, response) => {
     handle(request, response).catch((error: unknown) => {
-      // the client has disconnected during an upload, so nobody waits for a response
+      // the client has disconnected during an upload and cannot receive a response
       if (error === request.errored) return;
       const known = error instanceof BodyError;
       if (!known) console.error(`${request.method} ${request.url}:`, error);

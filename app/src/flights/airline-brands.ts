@@ -132,8 +132,8 @@ function findBrandByIcao(icao: string, iata: string | undefined): AirlineBrand |
 }
 
 /**
- * Returns the airline of a schedule row or an aircraft. With `operator`, returns null unless the record says who
- * operates the flight (`operator_iata`).
+ * Returns the airline of a schedule row or an aircraft. With `operator`, returns null unless the record names the
+ * operating airline (`operator_iata`).
  */
 export function airlineBrandFor(
   record: object | null | undefined,
@@ -163,7 +163,7 @@ function tailPictureMarkup(brand: AirlineBrand, altText = `${brand.name ?? ''} æ
 }
 
 type TailBadgeOptions = {
-  /** Shows the neutral icon unless the record says who operates the flight. */
+  /** Shows the neutral icon unless the record names the operating airline. */
   operator?: boolean;
   className?: string;
   /** Replaces both the tooltip and the text for screen readers. */

@@ -84,7 +84,7 @@ export function boardingStage(remark: string | undefined): 'final' | 'boarding' 
   return remarkSays(remark, 'boarding') ? 'boarding' : undefined;
 }
 
-/** Whether nobody can board any more: the flight is closed, departed or cancelled. */
+/** Whether boarding has ended, because the flight is closed, departed or cancelled. */
 export const isBoardingClosed = ({
   completed,
   cancelled,

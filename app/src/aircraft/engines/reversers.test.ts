@@ -70,7 +70,7 @@ test.each<[string, Partial<AircraftPose>, { lost?: boolean; goAround?: boolean; 
   ['without a touchdown', { touchdownAt: null }, {}, false],
   ['going around', {}, { goAround: true }, false],
   ['lost', {}, { lost: true }, false],
-  ['an arrival that nobody saw', { inferredArrival: true }, {}, false],
+  ['an arrival without reports', { inferredArrival: true }, {}, false],
   ['one whose touchdown was observed', { inferredArrival: true, touchdownVerified: true }, {}, true],
   ['one that was modelled', { inferredArrival: true, modelLanding: true, touchdownEstimated: true }, {}, true],
   ['a frame that took no time', {}, { dt: Number.NaN }, false],

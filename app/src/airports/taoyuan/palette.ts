@@ -52,7 +52,7 @@ export function paletteMaterial(color: number, overrides: MeshStandardMaterialPa
   return new MeshStandardMaterial({ color, roughness: 0.8, metalness: 0, ...overrides });
 }
 
-/** Creates a material whose name tells what the surface is, for those who inspect the model. */
+/** Creates a material that is named after its surface, so that it can be identified when the model is inspected. */
 export function namedMaterial(name: string, color: number, roughness: number, metalness = 0.06): MeshStandardMaterial {
   const material = paletteMaterial(color, { roughness, metalness });
   material.name = name;

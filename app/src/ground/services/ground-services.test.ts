@@ -100,7 +100,7 @@ test('vehicles find their paths as soon at one frame a second as on a fast page'
   expect(slow).toBeLessThan(fast + 1.5);
 });
 
-test('an aircraft is held until its tug has arrived; its entry stays with the flight, and everybody leaves when that is gone', () => {
+test('an aircraft is held until its tug has arrived; its entry stays with the flight, and all vehicles and crew members leave when that is gone', () => {
   const { services, playUntil } = open();
   const [object, reportedModel] = [parkAt(featureOf('C4')), parkAt(featureOf('C4'))];
   const parked: ServicedAircraft = {
@@ -240,7 +240,7 @@ test('those who were leaving an aircraft when the page was hidden, or are not ne
   expect(services.present().length).toBe(inBays);
 });
 
-test('nobody serves an estimated aircraft whose group the user has hidden', () => {
+test('no vehicle or crew member serves an estimated aircraft whose group the user has hidden', () => {
   const { services, playUntil } = open();
   const object = parkAt(featureOf('C4'));
   const estimates = new Group().add(object);

@@ -160,7 +160,7 @@ export function serveCrewMember(
   if (!figure) return false;
   const slot = entry[role];
   const spots = serviceSpotsOf(entry.profile)[role];
-  // A new person takes the first free spot. A person who is already there keeps the same spot.
+  // A crew member that appears is placed at the first free spot. One that is visible already stays at its spot.
   for (let index = figure.visible ? slot.spotIndex : 0; index < spots.length; index++) {
     const aircraft = layout ? setGroundPose(post, layout.center[0], layout.center[1], layout.yaw) : entry.ownerPose;
     offsetPose(aircraft, spots[index][0], spots[index][1], Math.PI, post);

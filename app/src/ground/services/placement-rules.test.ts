@@ -53,7 +53,7 @@ test('a tug that drives up to an aircraft keeps the same distance as a search do
   expect([canBe(reached), canBe(reached - 0.03)]).toEqual([true, false]);
 });
 
-test('nobody drives under an aircraft that waits to taxi, but a vehicle that is already there may leave', () => {
+test('no vehicle drives under an aircraft that waits to taxi, but a vehicle that is already there may leave', () => {
   const aircraft = { object: createTestAircraft('A321', [0, 0]), on_ground: true };
   const tug = createServiceModel('牽引車');
   const waiting = { stations: [], length: 100, distance: 50, speed: 0 };

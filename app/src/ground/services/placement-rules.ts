@@ -26,8 +26,8 @@ export type PlacementOptions = {
   /** Set by path searches. The margins are then wider, and a baggage train is tested as one straight box. */
   strict?: boolean;
   /**
-   * If set, the pose is not free while somebody is still leaving this aircraft or a neighbouring one. With 'crew', only
-   * people count, and no vehicles.
+   * If set, the pose counts as occupied while vehicles or crew members are still leaving this aircraft or a
+   * neighbouring one. 'crew' ignores the vehicles.
    */
   nearbyWithdrawal?: boolean | 'crew';
   /** Set if only a small part of a vehicle is tested. The kind of the vehicle decides whether it fits under a wing. */
@@ -304,7 +304,7 @@ export function createPlacementTest({
     return neighbourhood;
   }
 
-  function isSomebodyLeavingNearby(
+  function areServicesLeavingNearby(
     servedAircraft: Object3D,
     actor: Object3D | null,
     { nearbyWithdrawal, exclude }: PlacementOptions,
@@ -343,7 +343,7 @@ export function createPlacementTest({
   return function canPlaceServiceActor(point, yaw, kind, actor, aircraft, options = PLAIN) {
     const { strict, fresh, among } = options;
     nearby = among ? updateNeighbourhood(point, among) : apron;
-    if (options.nearbyWithdrawal && aircraft && isSomebodyLeavingNearby(aircraft, actor, options)) return false;
+    if (options.nearbyWithdrawal && aircraft && areServicesLeavingNearby(aircraft, actor, options)) return false;
     const isTrain = kind === 'baggage';
     const testsEachCart = isTrain && !strict && !fresh;
     if (testsEachCart && actor && baggageTrainOf(actor)) return canTrainDriveTo(point, yaw, actor, aircraft, options);

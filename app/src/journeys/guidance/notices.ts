@@ -3,7 +3,7 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { WalkPurpose } from './summary';
 
-// These notices are for travellers who have put their phone away. The native app shows them.
+// The native app shows these notices while the page is hidden.
 
 const REMINDER_STEP_MS = 3000; // A reminder is sent again only if its time moves by about this much.
 const WEAK_SIGNAL = { afterMs: 15_000, cooldownMs: 300_000 };

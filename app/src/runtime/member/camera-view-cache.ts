@@ -171,7 +171,10 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
         throw error;
       }
     },
-    /** Activates the views of the member or guest who is now signed in. Returns whether they must be uploaded. */
+    /**
+     * Activates the saved camera views of the signed-in account, or of the guest. Returns whether they must be
+     * uploaded.
+     */
     reconcile(nextOwner: string | undefined, settings: MemberSettings, version: number): boolean {
       const previousOwner = readSyncState().owner;
       if (previousOwner === undefined && nextOwner === undefined) return false;

@@ -66,7 +66,7 @@ const createTransport =
     });
   };
 
-/** Tracks who is signed in, and sends the page's requests to the member service. */
+/** Keeps the state of the signed-in account, and sends requests to the member service. */
 export function createMemberClient({
   fetch: fetcher,
   events = window,

@@ -102,7 +102,7 @@ function openWindow({ storage, events }: ReturnType<ReturnType<typeof createWind
     sound,
     views,
     isReady: () => runtime.cameraPresetSync?.ready === true,
-    /** Email of the member who owns the active views, or `GUEST`. */
+    /** Email of the account that owns the active views, or `GUEST`. */
     owner: (): string => JSON.parse(storage.getItem('airport-app-camera-owner-v1') ?? '{}').owner ?? GUEST,
     shown: (): Choices => ({
       views: views.list().map(({ name }) => name),

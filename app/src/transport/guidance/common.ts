@@ -15,7 +15,7 @@ export const currentUserId = (): string => currentRuntime()?.guidanceOwner || 'g
 export const pageLocationSettings = () => currentRuntime()?.location ?? getLocationSettings();
 export const pageGeolocation = () => currentRuntime()?.geolocation ?? createGeolocation();
 
-/** Reads the event "airport-member-scope-changed", which reports who is signed in. */
+/** Reads the user id from the event "airport-member-scope-changed", which reports the signed-in account. */
 export function readUserChange(event: Event): { userId: string; isFirstReport: boolean } {
   const { owner, scope, initial } = asRecord((event as CustomEvent).detail);
   return { userId: String(owner || scope || 'guest'), isFirstReport: initial === true };

@@ -103,8 +103,8 @@ test.each(TRIPS)('%s %s %s %s', async (airport, terminal, way, station) => {
   const { rides, summary, isThere, shownStage, ...page } = await begin(airport, terminal, way, station, 'tunnels');
   const truth = await page.actualRideTimes(rides);
   /**
-   * If the next train leaves from the same platform, the guidance needs more positions. A traveller who waits there
-   * looks like one who is still on the first train.
+   * Returns how many positions the guidance may need to detect a change of trains. It needs more if both trains use the
+   * same platform, because waiting there looks like staying on the first train.
    */
   const fixesToKnow = (stageNow: number): number => {
     const [before, next] = [rides[stageNow / 2 - 1], rides[stageNow / 2]];
@@ -175,7 +175,7 @@ function setOut(from: GeoPoint) {
   };
 }
 
-/** Simulates a traveller who waits near the stop, cycles away from it and back, and then boards the ride. */
+/** Simulates a wait near the stop, a bicycle ride away from it and back, and then boarding. */
 function cycle({ from, to }: Ride, home: GeoPoint): Outing {
   const { way, wait, go } = setOut(home);
   wait(40);

@@ -83,8 +83,8 @@ type State = {
 };
 
 /**
- * A traveller who is faster than this is in a vehicle. With a much lower limit, cyclists would count as passengers.
- * With a much higher one, slow buses would not be detected.
+ * Maximum speed of a bicycle. Faster movement counts as a ride in a vehicle. A much lower limit would count bicycles as
+ * vehicles, and a much higher one would miss slow buses.
  */
 const MAX_BICYCLE_MPS = 5.3;
 const DEPARTING_BUS_MPS = 4; // speed of a bus that leaves its first stop in dense traffic
@@ -429,7 +429,7 @@ function findIndexOfCurrentRide(state: State, from: Observation): number {
   const { rideIndex: displayedIndex, isRiding } = displayedStep;
   const mayHaveReachedEnd = lastSeenBeforeEndAt > 0;
   const isBetweenStops = isRiding && !mayHaveReachedEnd && isOnPath(paths[displayedIndex]!, observations.at(-1)!);
-  // A traveller who is still between two stops can't have changed to another ride.
+  // Between two stops, the traveller can't have changed to another ride.
   const lastPossibleIndex = isBetweenStops ? displayedIndex : paths.length - 1;
   for (let index = displayedIndex; index <= lastPossibleIndex; index += 1)
     if (hasMovedAlongRide(state, index, from)) return index;

@@ -118,7 +118,7 @@ test('shows free parking spaces only from a recent, verified count, and at most 
 test.each([
   ['who lands leaves', 'arrival', 'self', 'from'],
   ['who fetches them goes there first', 'arrival', 'pickup', 'to'],
-  ['who sees somebody off, too', 'departure', 'pickup', 'to'],
+  ['for dropping off a passenger, too', 'departure', 'pickup', 'to'],
 ] as const)('%s', (_, kind, role, mode) => {
   const item = flightItem({ kind }, 0, { t: { role } });
   expect(transportModeForFlight(item, 'RCTP')).toBe(mode);

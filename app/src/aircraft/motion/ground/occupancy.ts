@@ -11,7 +11,7 @@ export type TrackedGround = {
   /** "flight:" and the id of a reported aircraft, or "parked:" and the key of an estimated one. */
   owner: string;
   layout: Footprint;
-  /** Entries with `active: false` block nobody. */
+  /** Whether other aircraft must keep clear of this ground. Defaults to true. */
   active?: boolean;
   resource?: string;
 };

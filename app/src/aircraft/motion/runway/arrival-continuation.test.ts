@@ -197,7 +197,7 @@ test.each<[string, Partial<ObservedAircraft>, SchedulePayload, boolean]>([
   ['a cancelled arrival', {}, schedule([row({ cancelled: true })]), false],
   ['an arrival in three hours', {}, schedule([row({ estimated: '2026-03-20T13:00:05+08:00' })]), false],
   ['an old schedule', {}, schedule([row()], { fetched_at: '2026-03-20T09:50:00+08:00' }), false],
-  ['a schedule that names nobody', {}, schedule([row()], { identity_eligible: false }), false],
+  ['a schedule that identifies no aircraft', {}, schedule([row()], { identity_eligible: false }), false],
 ])('matched to %s', (_case, change, board, isCandidate) => {
   const aircraft = landed(change);
   openAirport().planner.prepare(aircraft, board, LANDED + 5);

@@ -16,7 +16,7 @@ export type RunwayFrame = ReturnType<typeof runwayFrame>;
 const AREA_MARGIN_M = { ends: 2, sides: 1 };
 
 export function runwayFrame({ points = [], width = 0 }: SceneFeature) {
-  // The line starts at the threshold of runway 18. `across` is positive to the right of a pilot who lands there.
+  // The line starts at the threshold of runway 18. `across` is positive to the right of an aircraft that lands there.
   const { length, ux, uz, toLocal, toWorld: pointAt } = planLine(points[0], points[1]);
   const ends: [RunwayEnd, RunwayEnd] = [
     {

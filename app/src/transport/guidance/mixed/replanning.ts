@@ -18,7 +18,7 @@ import {
 } from './trip';
 
 const MISSED_AFTER_MS = 120_000;
-// A traveller who boards more than two minutes before the scheduled departure of a ride must be on another vehicle.
+// Boarding more than two minutes before the scheduled departure of a ride means that it is another vehicle.
 const MAX_EARLY_BOARDING_MS = 120_000;
 const RETRY_DELAY_MS = 120_000;
 const MAX_REPLAN_COUNT = 3;

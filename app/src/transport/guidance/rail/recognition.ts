@@ -171,7 +171,9 @@ export function createRecognition(options: RecognitionOptions) {
     return distance;
   }
 
-  /** A traveller who waits at the station is not off the route, although its entrance may be away from the track. */
+  /**
+   * Clears the status "off-route" while the traveller waits at the station. Its entrance may be away from the track.
+   */
   function clearOffRouteStatusAtStation({ state }: RailTrip, leg: TransitLeg, fix: PositionFix): void {
     const station = boardingStop(leg);
     const isAtStation = station !== null && haversineMeters(station, fix.coords) <= STOP_RADIUS_M;
