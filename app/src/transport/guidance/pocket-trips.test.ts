@@ -52,7 +52,7 @@ const TRIPS = PLACES.flatMap(([airport, terminal, out, stations]) =>
 async function begin(airport: string, terminal: string, way: Way, place: string | GeoPoint, locationSource: string) {
   const page = await startPhone(transportPartFactories, locationSource);
   let preview: JourneyPreview | undefined;
-  page.server.tamper = ({ pathname }, answer: JourneyPreview) =>
+  page.server.changeResponse = ({ pathname }, answer: JourneyPreview) =>
     void (pathname.endsWith('journeys/preview') && (preview = answer));
   const act = (action: string) => tap(`[data-rail-action="${action}"]`);
   if (way === 'mixed') {

@@ -6,7 +6,7 @@ afterEach(stopTransportPage);
 
 test('asks to search again after a change of tabs has cancelled a search', async () => {
   const { runtime, server } = await startTransportPage();
-  server.tamper = () => new Promise(() => undefined);
+  server.changeResponse = () => new Promise(() => undefined);
   runtime.openTransport!(null);
   const status = () => find('#app-transport-lookup-status').textContent;
   await enterValue('#app-transport-flight-code', 'BR198');

@@ -117,7 +117,7 @@ test('plans trips from the airport from its station, wherever the device is', as
 
 test('takes the time from a new flight', async () => {
   const { runtime, server } = await startTransportPage();
-  server.findsEveryFlight = true;
+  server.findsFlightsAtOnce = true;
   runtime.openTransport!(null);
   const choose = async (code: string, date: string) => {
     await enterValue('#app-transport-flight-code', code);

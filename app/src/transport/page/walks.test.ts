@@ -25,7 +25,7 @@ import {
   describeMismatch,
   findVisible,
   HIDDEN_BY_STYLES,
-  isPlannedRouteCoveredByPreview,
+  isRequestedPlanHidden,
 } from './witness.node';
 
 const phone = vi.hoisted(() => ({ platform: '', search: vi.fn(), confirmJourneyPlanning: vi.fn(), left: vi.fn() }));
@@ -113,7 +113,7 @@ async function walk(number: number): Promise<string[]> {
     ...transportPartFactories,
     createNativeTransportMap: (page, options) => createNativeTransportMap(page, { ...options, api }),
   });
-  server.findsEveryFlight = true;
+  server.findsFlightsAtOnce = true;
   runtime.prepareAirport = async () => true;
   phone.confirmJourneyPlanning.mockImplementation(async () => ({ approved: random() < 0.8 }));
   phone.search.mockImplementation(async ({ query }: { query: string }) => ({
@@ -155,7 +155,7 @@ async function walk(number: number): Promise<string[]> {
       document.addEventListener(name, onTouch, { signal: listening.signal, capture: true });
     const calls = [phone.left, phone.search].map(({ mock }) => mock.calls);
     const effects = () =>
-      [changes, server.asked.length, device.watches.size, ...calls.map(({ length }) => length)].join();
+      [changes, server.requestedUrls.length, device.watches.size, ...calls.map(({ length }) => length)].join();
     const chosenAlready = new Set(document.querySelectorAll('[aria-pressed="true"], [aria-selected="true"]'));
     const [before, focused] = [effects(), document.activeElement];
     const isRepeated = steps.slice(-4).includes(label); // a repeated action may change nothing
@@ -268,7 +268,7 @@ async function walk(number: number): Promise<string[]> {
     await settle(10); // the native page is sent in the next task
     if (!isShown('#app-transport-page')) continue;
     for (const loss of memory.takeLostChoices()) complain(loss);
-    if (isPlannedRouteCoveredByPreview(last)) complain('a preview hides the plan');
+    if (isRequestedPlanHidden(last)) complain('a preview hides the plan');
     const contradicted = describeMismatch(record);
     if (contradicted) complain(contradicted);
   }

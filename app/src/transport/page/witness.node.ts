@@ -15,60 +15,81 @@ const railActionSelector = (...names: string[]) => names.map((name) => `[data-ra
 
 // ── Map and sheet ──
 
+type ContentKind = 'bus' | 'stops' | 'road' | 'preview' | 'rail' | 'journey' | 'guidance' | 'inputs' | 'nothing';
 /**
  * What the sheet or the map shows. `stations` contains the first and last station of a metro route, and is empty for
  * everything else.
  */
-type Content = { kind: string; stations: readonly string[] };
+type Content = { kind: ContentKind; stations: readonly string[] };
 
-const contentOfKind = (kind: string): Content => ({ kind, stations: [] });
-const railContent = (...stations: string[]): Content => ({ kind: 'rail', stations });
+const isShown = (selector: string): boolean => findVisible(selector).length > 0;
+const showsText = (selector: string, text: RegExp): boolean =>
+  findVisible(selector).some((element) => text.test(element.textContent));
+
+/** Returns the rides of the planned metro trip. */
+const findMetroRides = (): { from: string; to: string }[] =>
+  findVisible('[data-route-segment]').map(({ dataset }) => JSON.parse(dataset.routeSegment!));
+
+/**
+ * How to recognise what the sheet shows. The first match counts. Bus and road routes come first, because the planned
+ * routes may still be listed below them.
+ */
+const SHEET_CHECKS: readonly (readonly [kind: ContentKind, isShown: () => boolean])[] = [
+  ['road', () => showsText('[data-road-action="query"]', /更新路線/)],
+  ['stops', () => showsText('[data-bus-status]', /^目前未提供完整官方線形/)],
+  ['bus', () => findVisible('[data-bus-preview-field] select').some(({ value }) => value !== '')],
+  ['guidance', () => isShown('.app-guidance')],
+  ['rail', () => isShown(railActionSelector('select-route')) && findMetroRides().length > 0],
+  ['journey', () => isShown(railActionSelector('select-journey'))],
+];
 
 function detectSheetContent(): Content {
-  const isShown = (selector: string) => findVisible(selector).length > 0;
-  const showsText = (selector: string, text: RegExp) => findVisible(selector).some((one) => text.test(one.textContent));
-  const showsRoadRoute = () => showsText('[data-road-action="query"]', /更新路線/);
-  const showsOnlyBusStops = () => showsText('[data-bus-status]', /^目前未提供完整官方線形/);
-  const showsBusRoute = () => Boolean(findVisible('[data-bus-preview-field] select')[0]?.value);
-  if (showsRoadRoute()) return contentOfKind('road');
-  if (showsOnlyBusStops()) return contentOfKind('stops');
-  if (showsBusRoute()) return contentOfKind('bus');
-  if (isShown('.app-guidance')) return contentOfKind('guidance');
+  const kind = SHEET_CHECKS.find(([, isKindShown]) => isKindShown())?.[0] ?? 'inputs';
+  if (kind !== 'rail') return { kind, stations: [] };
+  const rides = findMetroRides();
+  return { kind, stations: [rides[0]!.from, rides.at(-1)!.to] };
+}
 
-  const metroRides = findVisible('[data-route-segment]').map(({ dataset }) => JSON.parse(dataset.routeSegment!));
-  const showsMetroPlan = metroRides.length > 0 && isShown(railActionSelector('select-route'));
-  if (showsMetroPlan) return railContent(metroRides[0].from, metroRides.at(-1).to);
-  const showsJourneyPlan = isShown(railActionSelector('select-journey'));
-  return contentOfKind(showsJourneyPlan ? 'journey' : 'inputs');
+function detectPreviewKind(): ContentKind {
+  const source = find('[data-map-source]').textContent;
+  if (source.includes('官方站點')) return 'stops';
+  return source.includes('公車') ? 'bus' : 'road';
 }
 
 function detectMapContent(): Content {
-  const [kind, source] = [find('[data-map-kind]').textContent, find('[data-map-source]').textContent];
-  if (kind === '道路路線預覽')
-    return contentOfKind(source.includes('官方站點') ? 'stops' : source.includes('公車') ? 'bus' : 'road');
-  if (kind === '混乘方案地點') return contentOfKind('journey');
-  const showsPlannedRoute = kind === '所選路線 · 官方座標';
-  return showsPlannedRoute ? railContent(...texts('[data-map-drawing] .is-endpoint title')) : contentOfKind('');
+  switch (find('[data-map-kind]').textContent) {
+    case '道路路線預覽':
+      return { kind: detectPreviewKind(), stations: [] };
+    case '混乘方案地點':
+      return { kind: 'journey', stations: [] };
+    case '所選路線 · 官方座標':
+      return { kind: 'rail', stations: texts('[data-map-drawing] .is-endpoint title') };
+    default:
+      return { kind: 'nothing', stations: [] };
+  }
 }
 
 function detectNativeMapContent({ map: { sections } }: NativeTransportPage): Content {
-  if (!sections.length) return contentOfKind('');
-  if (sections.some(({ id }) => id.startsWith('preview-'))) return contentOfKind('preview');
-  if (sections.every(({ points }) => !points.length)) return contentOfKind('journey');
-  return railContent(sections[0]!.stops[0]?.name ?? '', sections.at(-1)!.stops.at(-1)?.name ?? '');
+  const [firstSection, lastSection] = [sections[0], sections.at(-1)];
+  if (!firstSection || !lastSection) return { kind: 'nothing', stations: [] };
+  const isBusOrRoadRoute = sections.some(({ id }) => id.startsWith('preview-'));
+  if (isBusOrRoadRoute) return { kind: 'preview', stations: [] };
+  const hasOnlyPlaces = sections.every(({ points }) => points.length === 0);
+  if (hasOnlyPlaces) return { kind: 'journey', stations: [] }; // the server sends no lines for journeys
+  return { kind: 'rail', stations: [firstSection.stops[0]?.name ?? '', lastSection.stops.at(-1)?.name ?? ''] };
 }
 
 /**
  * What the map may show for each content of the sheet. The native map uses the word "preview" for bus and road routes.
  */
-const ALLOWED_MAPS: Readonly<Record<string, readonly string[]>> = {
+const ALLOWED_MAPS: Readonly<Partial<Record<ContentKind, readonly ContentKind[]>>> = {
   bus: ['bus', 'preview'],
   road: ['road', 'preview'],
-  stops: ['stops', ''], // the native map never draws the stops of a bus route, so it may be empty
+  stops: ['stops', 'nothing'], // the native map never draws the stops of a bus route, so it may be empty
   journey: ['journey'],
   rail: ['rail'],
   guidance: ['rail', 'journey'],
-  inputs: ['rail', 'journey', ''],
+  inputs: ['rail', 'journey', 'nothing'],
 };
 
 function doesMapMatchSheet(sheet: Content, map: Content): boolean {
@@ -83,34 +104,40 @@ function doesMapMatchSheet(sheet: Content, map: Content): boolean {
  * Returns a description of the fault if the map and the sheet show different routes. Otherwise returns an empty string.
  */
 export function describeMismatch(native: NativeTransportPage | undefined): string {
-  const [sheet, map] = [detectSheetContent(), native ? detectNativeMapContent(native) : detectMapContent()];
+  const sheet = detectSheetContent();
+  const map = native ? detectNativeMapContent(native) : detectMapContent();
   const textOf = ({ kind, stations }: Content) => [kind, ...stations].join(' ');
   return doesMapMatchSheet(sheet, map) ? '' : `the sheet speaks of "${textOf(sheet)}", the map shows "${textOf(map)}"`;
 }
 
 // ── Choices ──
 
+const NOTHING_CHOSEN = '';
+
 /** A choice that the user can make, for example the airport. `selector` finds its controls. */
 type Choice = {
   selector: string;
-  /** Returns the choice that the page shows now. Undefined if the page shows no control for it. */
-  readDisplayedValue(): string | undefined;
-  /** Returns the choice that the user makes with this control. */
-  readValueChosenWith(control: HTMLInputElement): string;
+  /** Returns the value that the page shows now. Undefined if the page shows no control for the choice. */
+  shownValue(): string | undefined;
+  /** Returns the value that the user sets with this control. */
+  valueSetBy(control: HTMLInputElement): string;
 };
 
 const fieldChoice = (selector: string): Choice => ({
   selector,
-  readDisplayedValue: () => findVisible(selector)[0]?.value,
-  readValueChosenWith: (control) => control.value,
+  shownValue: () => findVisible(selector)[0]?.value,
+  valueSetBy: (control) => control.value,
 });
+
+/** A choice between several buttons. `attribute` contains the value of each button. */
 const buttonChoice = (selector: string, attribute: string): Choice => ({
   selector,
-  readDisplayedValue: () =>
-    findVisible(selector).length
-      ? (findVisible(`${selector}[aria-pressed="true"]`)[0]?.getAttribute(attribute) ?? '')
-      : undefined,
-  readValueChosenWith: (control) => control.getAttribute(attribute)!,
+  shownValue() {
+    if (!isShown(selector)) return undefined;
+    const [pressedButton] = findVisible(`${selector}[aria-pressed="true"]`);
+    return pressedButton?.getAttribute(attribute) ?? NOTHING_CHOSEN;
+  },
+  valueSetBy: (button) => button.getAttribute(attribute)!,
 });
 const CHOICES = {
   terminal: fieldChoice('#app-transport-terminal'),
@@ -184,7 +211,7 @@ export function createChoiceMemory() {
       }
       const key = KEYS.find((one) => control.matches(CHOICES[one].selector));
       if (!key) return;
-      const value = CHOICES[key].readValueChosenWith(control);
+      const value = CHOICES[key].valueSetBy(control);
       if (value) chosen.set(key, value);
       else chosen.delete(key);
       if (key === 'boarding' && value === chosen.get('destination')) chosen.delete('destination');
@@ -192,7 +219,7 @@ export function createChoiceMemory() {
     /** Returns a description of each choice that the page no longer shows. Each one is returned only once. */
     takeLostChoices(): string[] {
       return [...chosen].flatMap(([key, wanted]) => {
-        const now = CHOICES[key].readDisplayedValue();
+        const now = CHOICES[key].shownValue();
         if (now === undefined || now === wanted) return [];
         chosen.delete(key);
         return [`${key} was "${wanted}" and is "${now}"`];
@@ -203,10 +230,10 @@ export function createChoiceMemory() {
 
 /**
  * Whether the map still shows a bus or road route, although the user has just requested or selected a planned route.
+ * `pressedControl` is the control that the user has just pressed.
  */
-export function isPlannedRouteCoveredByPreview(clickedControl: Element | undefined): boolean {
-  if (!clickedControl?.matches(PLAN_CONTROLS)) return false;
-  const isPreviewShown = ['bus', 'stops', 'road'].includes(detectSheetContent().kind);
-  const hasPlannedRoutes = findVisible(railActionSelector('select-route', 'select-journey')).length > 0;
-  return isPreviewShown && hasPlannedRoutes;
+export function isRequestedPlanHidden(pressedControl: Element | undefined): boolean {
+  const isPlanRequested = pressedControl?.matches(PLAN_CONTROLS) === true;
+  if (!isPlanRequested || !isShown(railActionSelector('select-route', 'select-journey'))) return false;
+  return ['bus', 'stops', 'road'].includes(detectSheetContent().kind);
 }

@@ -47,7 +47,7 @@ async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
   const page = await startTransportPage({ createMixedGuidance, createRailGuidance, createJourneysMode });
   const aheadMs = -phoneIsFastMinutes * 60_000;
   vi.setSystemTime(TEST_START_MS - aheadMs);
-  page.server.aheadMs = aheadMs;
+  page.server.clockAheadMs = aheadMs;
   pageClock.syncTo(TEST_START_MS / 1000); // in the app, a weather request does this
   await page.openAt('RCTP', 'T2', 'to');
   await act('use-rail');

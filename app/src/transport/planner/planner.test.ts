@@ -36,10 +36,10 @@ const refuse = () => new Response(null, { status: 503 });
 
 test('reports a missing catalogue and loads it again, and marks the invalid field', async () => {
   const { openAt, server } = await startTransportPage();
-  server.tamper = refuse;
+  server.changeResponse = refuse;
   await openAt('RCKH', 'INT', 'from');
   expect(texts('[data-rail-message]')).toEqual(['交通服務暫時無法更新；仍可嘗試混合交通或查看官方資訊。']);
-  server.tamper = undefined;
+  server.changeResponse = undefined;
   await act('reload');
   await act('plan');
   expect([texts('.app-rail-anchor strong'), texts('[data-rail-validation]')]).toEqual([
@@ -60,9 +60,9 @@ test('reports a missing catalogue and loads it again, and marks the invalid fiel
 
 test('loads the catalogue when the network is back', async () => {
   const { openAt, server } = await startTransportPage();
-  server.tamper = refuse;
+  server.changeResponse = refuse;
   await openAt('RCKH', 'INT', 'from');
-  server.tamper = undefined;
+  server.changeResponse = undefined;
   window.dispatchEvent(new Event('online'));
   await settle();
   expect([texts('[data-rail-message]'), texts('.app-rail-anchor strong')]).toEqual([[''], ['高雄國際機場']]);
@@ -70,7 +70,7 @@ test('loads the catalogue when the network is back', async () => {
 
 test('ignores invalid services in the catalogue, and keeps the rest', async () => {
   const { openAt, server } = await startTransportPage();
-  server.tamper = ({ pathname }, catalog: { patterns: unknown[] }) => {
+  server.changeResponse = ({ pathname }, catalog: { patterns: unknown[] }) => {
     if (pathname.endsWith('catalog')) catalog.patterns.unshift(null, { id: 7, stations: ['KRTC:R4'] }, { id: 'x' });
   };
   await openAt('RCKH', 'INT', 'from');
@@ -81,16 +81,16 @@ test('ignores invalid services in the catalogue, and keeps the rest', async () =
 
 test('shows no times from cached plans and departures, and keeps the other rows if one service fails', async () => {
   const { openAt, server } = await startTransportPage();
-  server.tamper = (url) => /SP[25]$/.test(url.searchParams.get('pattern_id') ?? '') && refuse();
+  server.changeResponse = (url) => /SP[25]$/.test(url.searchParams.get('pattern_id') ?? '') && refuse();
   await openAt('RCTP', 'T2', 'from');
   await enterValue('[data-rail-station]', 'TYMC:A1');
   expect(times().sort()).toEqual([expect.stringMatching(/^10:\d\d$/), '待更新']);
-  server.tamper = undefined;
+  server.changeResponse = undefined;
   await settle(90_000);
   await act('plan');
   expect(texts('.app-route-card-heading time')[0]).toMatch(/^約 1[01]:\d\d 抵達$/);
 
-  server.tamper = refuse;
+  server.changeResponse = refuse;
   await act('edit-stations');
   await act('plan');
   expect(new Set(texts('.app-route-card-heading time'))).toEqual(new Set(['抵達時間待更新']));
@@ -104,10 +104,11 @@ test('keeps showing the next trains while newer times are requested', async () =
   const { openAt, server } = await startTransportPage();
   await openAt('RCSS', 'T1', 'from');
   const before = times();
-  server.tamper = ({ pathname }) => pathname.endsWith('departures') && new Promise((done) => setTimeout(done, 5000));
+  server.changeResponse = ({ pathname }) =>
+    pathname.endsWith('departures') && new Promise((done) => setTimeout(done, 5000));
   await settle(91_000);
   expect([times().length, isShown('.app-rail-train-time .app-skeleton-bar')]).toEqual([before.length, false]);
-  server.tamper = refuse;
+  server.changeResponse = refuse;
   await settle(95_000);
   expect(new Set(times())).toEqual(new Set(['離線']));
 });
@@ -117,7 +118,7 @@ test('ignores a plan that arrives after the user has chosen another station', as
   let release = () => {};
   await openAt('RCSS', 'T1', 'from');
   await enterValue('[data-rail-station]', 'TRTC:BL12');
-  server.tamper = (url) => url.pathname.endsWith('plan') && new Promise<void>((done) => (release = done));
+  server.changeResponse = (url) => url.pathname.endsWith('plan') && new Promise<void>((done) => (release = done));
   await act('plan');
   expect(texts('.app-transport-fixed-actions')).toEqual(['正在規劃…']);
   await enterValue('[data-rail-station]', 'TRTC:BR01');
@@ -127,15 +128,15 @@ test('ignores a plan that arrives after the user has chosen another station', as
 });
 
 test('requests departures every 90 s, redraws only changed texts, and stops in the background', async () => {
-  const { openAt, asked, device } = await startTransportPage();
+  const { openAt, countRequests, device } = await startTransportPage();
   await device.location.setEnabled(true);
   await openAt('RCTP', 'T2', 'from');
-  const batch = asked('departures');
+  const batch = countRequests('departures');
   await enterValue('[data-rail-station]', 'TYMC:A1');
   await act('plan');
   await act('edit-stations');
   await act('locate');
-  const [before, again] = [asked('departures'), asked('departures') - batch];
+  const [before, again] = [countRequests('departures'), countRequests('departures') - batch];
 
   const page = find('#app-transport-page');
   let changes = 0;
@@ -150,16 +151,16 @@ test('requests departures every 90 s, redraws only changed texts, and stops in t
     await settle(1000);
     expect(changes > counted).toBe(page.textContent !== text);
   }
-  expect(asked('departures')).toBe(before);
+  expect(countRequests('departures')).toBe(before);
   await settle(1000);
-  expect([asked('departures'), device.watches.size]).toEqual([before + again, 1]);
+  expect([countRequests('departures'), device.watches.size]).toEqual([before + again, 1]);
 
   setForeground(false);
   await settle(300_000);
-  expect([asked('departures'), device.watches.size]).toEqual([before + again, 0]);
+  expect([countRequests('departures'), device.watches.size]).toEqual([before + again, 0]);
   setForeground(true);
   await settle();
-  expect(asked('departures')).toBe(before + 2 * again);
+  expect(countRequests('departures')).toBe(before + 2 * again);
 });
 
 test('updates the suggested station with the position, but not from approximate ones or after a choice by hand', async () => {
@@ -191,7 +192,7 @@ test('updates the suggested station with the position, but not from approximate 
 
 test('uses a searched place as origin, keeps the field while typing, and escapes names', async () => {
   const { openAt, server } = await startTransportPage();
-  server.tamper = (url, catalog: TransitCatalog) => {
+  server.changeResponse = (url, catalog: TransitCatalog) => {
     if (!url.pathname.endsWith('catalog')) return;
     for (const one of catalog.stations) one.name = HOSTILE;
     for (const one of catalog.patterns!) one.destination = HOSTILE;
@@ -272,7 +273,7 @@ test('keeps the origin when only the terminal changes, and asks for a missing te
 });
 
 test('keeps the chosen stations for other times and terminals and after other views, but not for another flight', async () => {
-  const { openAt, runtime, asked } = await startTransportPage();
+  const { openAt, runtime, countRequests } = await startTransportPage();
   const chosen = () =>
     ['boarding', 'station'].map((name) => find<HTMLSelectElement>(`select[data-rail-${name}]`)?.value);
   await openAt('RCTP', 'T1', 'from');
@@ -283,7 +284,11 @@ test('keeps the chosen stations for other times and terminals and after other vi
   await act('change-anchor');
   await enterValue('select[data-rail-boarding]', 'TYMC:A8');
   await enterValue('#app-transport-terminal', 'T1');
-  expect([texts('.app-rail-anchor strong'), chosen()[1], asked('catalog')]).toEqual([['長庚醫院'], 'TYMC:A1', 1]);
+  expect([texts('.app-rail-anchor strong'), chosen()[1], countRequests('catalog')]).toEqual([
+    ['長庚醫院'],
+    'TYMC:A1',
+    1,
+  ]);
 
   await tap('#app-transport-tab-flight');
   await tap('#app-transport-tab-manual');
@@ -317,9 +322,9 @@ test("finds the nearby terminal, or says why it can't", async () => {
     onMatch: (match) => heard.push(match),
     onStatus: (text) => heard.push(text),
   });
-  server.tamper = refuse;
+  server.changeResponse = refuse;
   for (const force of [false, false, true]) await finder.start(force);
-  server.tamper = undefined;
+  server.changeResponse = undefined;
   await finder.start(true);
   device.send(fixAt({ latitude: 25.0777, longitude: 121.2322 }, { accuracy: 5 }));
   expect(heard.filter((one) => one !== '正在確認附近機場…')).toEqual([

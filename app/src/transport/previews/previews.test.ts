@@ -63,7 +63,7 @@ test.each([
   ['RCTP', '706', 0, 2, '目前未提供完整官方線形，僅顯示站點。', '此路線只有機場站點的位置資料。'],
 ])('shows a bus route at %s on the map: %s, %i lines, %i stops', async (airport, name, lines, count, status, gap) => {
   const { openAt, server, seen } = await start();
-  server.tamper = ({ pathname }, answer: { routes: { route: string; origin: string }[] }) => {
+  server.changeResponse = ({ pathname }, answer: { routes: { route: string; origin: string }[] }) => {
     if (!pathname.endsWith('bus-routes')) return;
     const route = answer.routes.find((one) => one.route === name);
     answer.routes = [{ ...route, route: '<b>1</b>', origin: '<i>甲</i>' }];
@@ -93,7 +93,7 @@ test('lets the user choose a bus route again that could not be loaded', async ()
   const choose = () => enterValue('[data-bus-preview-field] select', '1');
   const state = () => [select().value, texts('[data-bus-status]')[0]];
 
-  server.tamper = () => new Promise((done) => setTimeout(done, 5000));
+  server.changeResponse = () => new Promise((done) => setTimeout(done, 5000));
   await choose();
   expect(select().value).toBe('1');
   setForeground(false);
@@ -101,11 +101,11 @@ test('lets the user choose a bus route again that could not be loaded', async ()
   await settle(5000);
   expect(state()).toEqual(['', '請選擇路線與方向。']);
 
-  server.tamper = (_url, answer: { stops: unknown }) => void (answer.stops = null);
+  server.changeResponse = (_url, answer: { stops: unknown }) => void (answer.stops = null);
   await choose();
   expect(state()).toEqual(['', '公車站序格式不符。']);
 
-  server.tamper = undefined;
+  server.changeResponse = undefined;
   await choose();
   expect([select().value, seen.preview !== null]).toEqual(['1', true]);
 });
@@ -122,7 +122,7 @@ test('keeps the focus on the button that requests a route, and sends one request
     seen.pick!({ latitude, longitude: 121.552 });
   }
   const asked = vi.fn(() => new Promise((done) => setTimeout(done, 5000)));
-  server.tamper = asked;
+  server.changeResponse = asked;
   const button = find('[data-road-action="query"]');
   button.focus();
   for (let press = 0; press < 2; press++) await tap('[data-road-action="query"]');
@@ -161,7 +161,7 @@ test('previews a ride and a walk between two chosen points, which stay after eve
   await press('query');
   expect(summaries).toMatchObject([{ mode: 'walking', target: { latitude: 25.0633, longitude: 121.552 } }]);
 
-  server.tamper = () => new Promise((done) => setTimeout(done, 21_000));
+  server.changeResponse = () => new Promise((done) => setTimeout(done, 21_000));
   await press('query');
   await settle(21_000);
   expect(status()).toBe('路線查詢已停止，請重試。');
@@ -171,7 +171,7 @@ test('previews a ride and a walk between two chosen points, which stay after eve
   expect(status()).toBe('已暫停查詢，請回到畫面後重新預覽。');
   setForeground(true);
 
-  server.tamper = undefined;
+  server.changeResponse = undefined;
   await pick('origin', 23.99, 121.6);
   await press('query');
   expect(status()).toBe('所選位置超出目前測試範圍，請使用外部地圖。');
@@ -201,7 +201,7 @@ test('does not replace a newer plan by a road route that arrives late', async ()
   await tap('[data-guidance-action="access-route"]');
   await tap('[data-road-action="origin"]');
   seen.pick!({ latitude: 25.058, longitude: 121.548 });
-  server.tamper = ({ pathname }) => !pathname.endsWith('plan') && new Promise((done) => setTimeout(done, 5000));
+  server.changeResponse = ({ pathname }) => !pathname.endsWith('plan') && new Promise((done) => setTimeout(done, 5000));
   await tap('[data-road-action="query"]');
   await tap('[data-guidance-action="end"]');
   await tap('[data-rail-action="plan"]');

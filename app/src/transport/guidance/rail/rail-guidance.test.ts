@@ -180,10 +180,14 @@ test('lets the native side notice the boarding in the background; a tap on its r
 
   page.navigation.closeContextPage();
   page.phone.set({ background: true });
-  const asked = page.server.asked.length;
+  const asked = page.server.requestedUrls.length;
   const sent = Date.now();
   await page.until(() => page.notifications.at(-1)!.title === '準備下車轉乘');
-  expect([page.device.watches.size, page.server.asked.length, page.summary()!.phase]).toEqual([0, asked, 'waiting']);
+  expect([page.device.watches.size, page.server.requestedUrls.length, page.summary()!.phase]).toEqual([
+    0,
+    asked,
+    'waiting',
+  ]);
   expect(Date.now() - sent).toBeGreaterThan(boardingReminder!.offsetSeconds * 1000);
 
   await page.journeys.tapNotification();
@@ -295,7 +299,7 @@ test.each<[string, (page: Page) => unknown, string]>([
   [
     'an unverified track',
     ({ server }) => {
-      server.tamper = (_, { itineraries = [] }: TransitPlan) => {
+      server.changeResponse = (_, { itineraries = [] }: TransitPlan) => {
         for (const leg of itineraries.flatMap(({ legs }) => legs)) if (leg.geometry) leg.geometry.verified = false;
       };
     },
@@ -321,7 +325,7 @@ test.each<[string, object]>([
   ['no list of stops', { stops: 'BL18' }],
 ])('ignores %s in a plan, and keeps the rest', async (_, odd) => {
   const page = await openPage();
-  page.server.tamper = (_, { itineraries = [] }: TransitPlan) => {
+  page.server.changeResponse = (_, { itineraries = [] }: TransitPlan) => {
     for (const leg of itineraries.flatMap(({ legs }) => legs)) {
       Object.assign(leg, odd);
       if (leg.geometry) Object.assign(leg.geometry, { stop_distances: [null] });
@@ -354,20 +358,20 @@ test('refreshes the next train also after recognition starts, and stops the coun
   await startTrip(page);
   await settle(200_000);
   let release = () => {};
-  page.server.tamper = () => new Promise<void>((done) => (release = done));
+  page.server.changeResponse = () => new Promise<void>((done) => (release = done));
   await press('wait');
   page.device.location.requestGuidanceTracking = () => page.device.location.setEnabled(true);
   await press('auto');
-  const before = page.asked('departures');
+  const before = page.countRequests('departures');
   const timeOfAnswer = () => (legsOf(page)[0] as { timingSourceTime?: number }).timingSourceTime;
   const old = timeOfAnswer();
   release();
   await settle();
   expect([timeOfAnswer() === old, cardText()]).toEqual([false, expect.stringContaining('下一班 ')]);
 
-  page.server.tamper = (_, answer: { station: string }) => void (answer.station = TAIPEI_METRO);
+  page.server.changeResponse = (_, answer: { station: string }) => void (answer.station = TAIPEI_METRO);
   await settle(105_000);
-  expect(page.asked('departures')).toBe(before + 1);
+  expect(page.countRequests('departures')).toBe(before + 1);
   expect([cardText().includes('下一班 '), nextStation()]).toEqual([false, '市政府']);
   expect(cardText()).toContain('離線資料，請以現場資訊確認班次');
 });
@@ -401,7 +405,7 @@ test('aims at the transfer station between express and local trains, and boards 
   await page.until(() => page.summary()!.phase === 'transfer');
   expect(page.summary()!.walkTarget).toMatchObject({ from: { id: 'TYMC:A8' }, to: { id: 'TYMC:A8' } });
   await page.until(() => page.summary()!.phase === 'waiting', 20);
-  expect(page.asked('route-preview')).toBe(0);
+  expect(page.countRequests('route-preview')).toBe(0);
 });
 
 test('restores leg, phase and tracking after a reload, without asking again', async () => {
@@ -455,7 +459,7 @@ test('restores nothing from a damaged, expired or foreign record, and survives a
     leavePage();
   }
   const page = await openPage();
-  page.server.tamper = (_, { itineraries }: TransitPlan) =>
+  page.server.changeResponse = (_, { itineraries }: TransitPlan) =>
     void (itineraries && (itineraries[0]!.legs[0]!.boarding_name = HOSTILE));
   const refuse = () => {
     throw new DOMException('The storage is full', 'QuotaExceededError');
