@@ -35,15 +35,24 @@ function nearestSnap(offset: number, offsets: Offsets): SheetSnap {
 }
 
 /**
- * Returns the position to which the sheet moves after a drag. This is the nearest one, unless the sheet would move back
- * against the direction of the drag.
+ * Returns the position to which the sheet moves after a drag. This is the nearest one, unless it lies at the end from
+ * which the user has dragged the sheet away.
  */
-function snapInDragDirection(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
+function snapAfterDrag(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
   const isDraggedDown = draggedDownPx > MIN_DRAG_PX;
   const isDraggedUp = draggedDownPx < -MIN_DRAG_PX;
-  if (isDraggedDown && nearest === 'expanded') return previous === 'peek' ? 'peek' : 'half';
-  if (isDraggedUp && nearest === 'peek') return previous === 'expanded' ? 'expanded' : 'half';
-  return nearest;
+  const isAgainstDrag = (isDraggedDown && nearest === 'expanded') || (isDraggedUp && nearest === 'peek');
+  if (!isAgainstDrag) return nearest;
+  const endInDragDirection = isDraggedDown ? 'peek' : 'expanded';
+  return previous === endInDragDirection ? previous : 'half';
+}
+
+/** Returns what the user moves by dragging the content. Undecided while the finger has hardly moved. */
+function targetOfContentDrag(rightPx: number, downPx: number, snap: SheetSnap): 'undecided' | 'sheet' | 'content' {
+  const isVertical = Math.abs(downPx) >= Math.max(MIN_DRAG_PX, MIN_VERTICAL_RATIO * Math.abs(rightPx));
+  if (!isVertical) return 'undecided';
+  const canSheetMove = snap !== 'expanded' || downPx >= 0;
+  return canSheetMove ? 'sheet' : 'content';
 }
 
 const clamp = (value: number, min: number, max: number): number => Math.min(Math.max(value, min), max);
@@ -62,6 +71,13 @@ type Drag = {
   isMovingSheet: boolean;
   hasMoved: boolean;
 };
+
+function trackFinger(drag: Drag, clientY: number, time: number): void {
+  if (Math.abs(clientY - drag.start.clientY) > MAX_TAP_PX) drag.hasMoved = true;
+  if (time > drag.lastTime) drag.velocity = (clientY - drag.lastY) / (time - drag.lastTime);
+  drag.lastY = clientY;
+  drag.lastTime = time;
+}
 
 export type BottomSheetOptions = {
   sheet: HTMLElement;
@@ -149,26 +165,19 @@ export function createBottomSheet({
     if (startsOnHandle) setDragging(true);
   }
 
-  /** Moves the sheet with the finger. Returns false if the user is scrolling the content instead. */
+  /** Returns whether the drag moves the sheet. Otherwise, the browser may scroll the content. */
   function continueDrag({ clientX, clientY }: Point, time: number): boolean {
     if (!drag) return false;
-    const [dx, dy] = [clientX - drag.start.clientX, clientY - drag.start.clientY];
+    const draggedDownPx = clientY - drag.start.clientY;
     if (!drag.isMovingSheet) {
-      const isVerticalDrag = Math.abs(dy) >= Math.max(MIN_DRAG_PX, MIN_VERTICAL_RATIO * Math.abs(dx));
-      if (!isVerticalDrag) return false;
-      const canSheetMove = snap !== 'expanded' || dy >= 0;
-      if (!canSheetMove) {
-        drag = undefined; // the gesture scrolls the content
-        return false;
-      }
+      const target = targetOfContentDrag(clientX - drag.start.clientX, draggedDownPx, snap);
+      if (target === 'content') drag = undefined;
+      if (!drag || target === 'undecided') return false;
       drag.isMovingSheet = true;
       setDragging(true);
     }
-    drag.hasMoved ||= Math.abs(dy) > MAX_TAP_PX;
-    if (time > drag.lastTime) drag.velocity = (clientY - drag.lastY) / (time - drag.lastTime);
-    drag.lastY = clientY;
-    drag.lastTime = time;
-    setOffset(drag.startOffset + dy);
+    trackFinger(drag, clientY, time);
+    setOffset(drag.startOffset + draggedDownPx);
     return true;
   }
 
@@ -184,7 +193,7 @@ export function createBottomSheet({
     const hasPaused = time - lastTime > FLING.maxPauseMs;
     const flingPx = hasPaused ? 0 : clamp(velocity, -FLING.maxPxPerMs, FLING.maxPxPerMs) * FLING.projectionMs;
     const nearest = offsets ? nearestSnap(offset + flingPx, offsets) : snap;
-    snapTo(snapInDragDirection(nearest, snap, lastY - start.clientY));
+    snapTo(snapAfterDrag(nearest, snap, lastY - start.clientY));
   }
 
   function isInHorizontalScroller(touched: Element): boolean {
@@ -205,26 +214,26 @@ export function createBottomSheet({
     startDrag(event, event.timeStamp, event.pointerId);
     handle.setPointerCapture?.(event.pointerId);
   });
+  const isDraggedBy = ({ pointerId }: PointerEvent) => drag?.handlePointerId === pointerId;
   listen(handle, 'pointermove', (event) => {
-    if (drag?.handlePointerId === event.pointerId && continueDrag(event, event.timeStamp)) event.preventDefault();
+    if (isDraggedBy(event) && continueDrag(event, event.timeStamp)) event.preventDefault();
   });
   for (const name of ['pointerup', 'pointercancel'] as const)
-    listen(
-      handle,
-      name,
-      (event) => drag?.handlePointerId === event.pointerId && endDrag(name === 'pointercancel', event.timeStamp),
-    );
+    listen(handle, name, (event) => {
+      if (isDraggedBy(event)) endDrag(name === 'pointercancel', event.timeStamp);
+    });
   listen(handle, 'click', () => {
     if (!ignoreNextClick) snapTo(snap === 'expanded' ? 'half' : 'expanded');
     ignoreNextClick = false;
   });
   listen(handle, 'keydown', (event) => {
     ignoreNextClick = false;
-    const place = SNAPS.indexOf(snap);
-    const next = { Home: 0, End: 2, ArrowUp: place - 1, ArrowDown: place + 1 }[event.key];
-    if (next === undefined) return;
+    const index = SNAPS.indexOf(snap);
+    const lastIndex = SNAPS.length - 1;
+    const nextIndex = { Home: 0, End: lastIndex, ArrowUp: index - 1, ArrowDown: index + 1 }[event.key];
+    if (nextIndex === undefined) return;
     event.preventDefault();
-    snapTo(SNAPS[clamp(next, 0, 2)]!);
+    snapTo(SNAPS[clamp(nextIndex, 0, lastIndex)]!);
   });
 
   const isContentDrag = () => drag !== undefined && drag.handlePointerId === undefined;
@@ -249,7 +258,9 @@ export function createBottomSheet({
       event.preventDefault();
   });
   for (const name of ['touchend', 'touchcancel'] as const)
-    listen(scroll, name, (event) => isContentDrag() && endDrag(name === 'touchcancel', event.timeStamp));
+    listen(scroll, name, (event) => {
+      if (isContentDrag()) endDrag(name === 'touchcancel', event.timeStamp);
+    });
   listen(scroll, 'focusin', ({ target, relatedTarget }) => {
     // Open the sheet when a field gets the focus. If the focus only returns from the field's own dialog, the sheet
     // stays where it is.
