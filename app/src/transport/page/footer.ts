@@ -12,53 +12,59 @@ const MAIN_ACTIONS = [
   '.app-guidance > .app-transport-actions > [data-mixed-action="next"]',
 ].join();
 
-/** `placeholder` marks the place in the content to which the button returns. */
-type Footer = { element: HTMLElement; mainButton: Element; placeholder: Comment; owner: Element };
+/** `originalPlace` is a comment in the content. It marks where the button must return. */
+type Footer = { element: HTMLElement; content: Element; mainButton: Element; originalPlace: Comment };
 
-/** The footer of each document. There is at most one. */
-const footers = new WeakMap<Document, Footer>();
+let footer: Footer | undefined;
 
-const isPlanButtonBesideRoutes = (action: Element): boolean =>
-  action.matches('[data-rail-action="plan"]') &&
-  action.closest('.app-rail-planner')?.getAttribute('data-rail-view') === 'routes';
+/** While the planned routes are shown, the main button is the one that starts the guidance. */
+function findMainButton(content: Element): Element | undefined {
+  const isInRouteList = (button: Element) =>
+    button.closest('.app-rail-planner')?.getAttribute('data-rail-view') === 'routes';
+  const isMainButton = (button: Element) => !button.matches('[data-rail-action="plan"]') || !isInRouteList(button);
+  return [...content.querySelectorAll(MAIN_ACTIONS)].find(isMainButton);
+}
 
 /**
- * Moves the main button of `body` to the footer. The button is then outside `body`, so listeners on `body` miss its
- * clicks. `onClick` receives them instead.
+ * Moves the main button of `content` to the footer. The button is then outside `content`, so listeners on `content`
+ * miss its clicks. `onClick` receives them instead.
  */
-export function attachTransportFooter(body: Element | null | undefined, onClick?: (event: MouseEvent) => void): void {
-  const sheet = body?.closest('.app-transport-map-sheet');
-  if (!body || !sheet) return;
-  const currentFooter = footers.get(body.ownerDocument);
-  const isAlreadyAttached = currentFooter !== undefined && sheet.contains(currentFooter.element);
-  if (isAlreadyAttached) return;
-  const mainButton = [...body.querySelectorAll(MAIN_ACTIONS)].find((one) => !isPlanButtonBesideRoutes(one));
-  if (!mainButton) return;
+export function attachTransportFooter(
+  content: Element | null | undefined,
+  onClick?: (event: MouseEvent) => void,
+): void {
+  const sheet = content?.closest('.app-transport-map-sheet');
+  if (!content || !sheet) return;
+  const hasFooter = footer !== undefined && sheet.contains(footer.element);
+  const mainButton = findMainButton(content);
+  if (hasFooter || !mainButton) return;
+
+  const originalPlace = document.createComment('transport action');
+  mainButton.replaceWith(originalPlace);
   const element = document.createElement('div');
   element.className = 'app-transport-fixed-actions';
-  const placeholder = document.createComment('transport action');
-  mainButton.replaceWith(placeholder);
   element.append(mainButton);
   if (onClick) element.addEventListener('click', onClick);
   sheet.append(element);
-  footers.set(body.ownerDocument, { element, mainButton, placeholder, owner: body });
+  footer = { element, content, mainButton, originalPlace };
 }
 
-function findFooterFor(element: Element): Footer | undefined {
-  const footer = footers.get(element.ownerDocument);
-  return footer && (element.contains(footer.owner) || element.contains(footer.element)) ? footer : undefined;
-}
+/** Returns the footer if it is in the element, or if its button comes from there. */
+const footerOf = (element: Element): Footer | undefined =>
+  footer && (element.contains(footer.content) || element.contains(footer.element)) ? footer : undefined;
 
 export function detachTransportFooter(element: Element): void {
-  const footer = findFooterFor(element);
-  if (!footer) return;
-  if (footer.placeholder.parentNode) footer.placeholder.replaceWith(footer.mainButton);
-  footer.element.remove();
-  footers.delete(element.ownerDocument);
+  const attachedFooter = footerOf(element);
+  if (!attachedFooter) return;
+  const { originalPlace, mainButton } = attachedFooter;
+  const isContentUnchanged = originalPlace.parentNode !== null;
+  if (isContentUnchanged) originalPlace.replaceWith(mainButton);
+  attachedFooter.element.remove();
+  footer = undefined;
 }
 
 /** Finds a control that belongs to the element. Also finds it if it was moved to the footer. */
 export const findTransportControl = (element: Element, selector: string): HTMLElement | null =>
   element.querySelector<HTMLElement>(selector) ??
-  findFooterFor(element)?.element.querySelector<HTMLElement>(selector) ??
+  footerOf(element)?.element.querySelector<HTMLElement>(selector) ??
   null;
