@@ -8,50 +8,53 @@ import { roadInfo, roadNavigationURL } from '../guide/road';
 import type { PageChoices } from './choices';
 import type { RoadCardRequest } from './parts';
 import type { PageContext } from './session';
-import type { TransportState } from './state';
+import { chosenMethod, type TransportState } from './state';
 import type { PageView } from './view';
 
-type ActionContext = { state: TransportState; item: TransportGuideItem; button: HTMLElement };
+/** `method` is the chosen means of transport. */
+type ActionContext = { state: TransportState; method: TransportGuideItem; button: HTMLElement };
+
+export type PageActions = ReturnType<typeof createPageActions>;
 
 /** Handles clicks on the buttons and links of the page. */
 export function createPageActions({ elements, session, parts }: PageContext, view: PageView, choices: PageChoices) {
   const { showError, clearMessages } = elements;
-
   /**
-   * Opens a link or an airport page. Does nothing while another one is being opened. `openTarget` can call `isCurrent`
-   * to check whether the transport page is still open.
+   * The page's state when the user pressed a link that is still being opened. Further clicks are ignored until it is
+   * open, or until the page is closed.
    */
-  async function openOutsidePage(
-    errorText: string,
-    openTarget: (isCurrent: () => boolean) => Promise<unknown>,
-  ): Promise<void> {
-    if (session.busy) return;
+  let stateAtPendingLink: TransportState | null | undefined;
+
+  const isLinkPending = () => stateAtPendingLink === session.state;
+
+  /** Calls `open` with a function that returns whether the transport page is still open. */
+  async function openLink(errorText: string, open: (isPageOpen: () => boolean) => Promise<unknown>): Promise<void> {
+    if (isLinkPending()) return;
     const { state } = session;
-    const isCurrent = () => session.state === state;
-    session.busy = true;
+    const isPageOpen = () => session.state === state;
+    stateAtPendingLink = state;
     clearMessages();
     try {
-      await openTarget(isCurrent);
+      await open(isPageOpen);
     } catch (cause) {
       console.warn(errorText, cause);
-      if (isCurrent()) showError(errorText);
+      if (isPageOpen()) showError(errorText);
     }
-    if (isCurrent()) session.busy = false;
+    if (stateAtPendingLink === state) stateAtPendingLink = undefined;
   }
 
-  const openExternal = (url: string) =>
-    void openOutsidePage('目前無法開啟外部資訊，請確認網路與瀏覽器後再試。', () =>
-      MapPackages.openTransportLink({ url }),
-    );
+  const openExternalLink = (url: string) =>
+    void openLink('目前無法開啟外部資訊，請確認網路與瀏覽器後再試。', () => MapPackages.openTransportLink({ url }));
 
-  const openAirportPage = (icao: string) =>
-    void openOutsidePage('暫時無法開啟機場地圖，請稍後再試。', async (isCurrent) => {
+  const openAirportMap = (icao: string) =>
+    void openLink('暫時無法開啟機場地圖，請稍後再試。', async (isPageOpen) => {
       const runtime = currentRuntime();
-      if (!(await runtime?.prepareAirport?.(icao)) || !isCurrent()) return;
+      const isMapReady = await runtime?.prepareAirport?.(icao);
+      if (!isMapReady || !isPageOpen()) return;
       await runtime
         ?.recordRecentAirport?.(icao)
         .catch((cause) => console.warn('The airport was not remembered', cause));
-      if (isCurrent()) openAirportScene(icao);
+      if (isPageOpen()) openAirportScene(icao);
     });
 
   function openRoadCard(request: RoadCardRequest): void {
@@ -60,56 +63,64 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
   }
 
   const getDestination = (state: TransportState) =>
-    view.destinationField()?.value.trim() || state.roadDestination.trim();
+    view.findDestinationField()?.value.trim() || state.roadDestination.trim();
 
   function askForDestination(text: string): void {
     showError(text);
-    view.destinationField()?.focus();
+    view.findDestinationField()?.focus();
+  }
+
+  function focusFirstHeading(): void {
+    const headings = [...elements.body.querySelectorAll<HTMLElement>('h2, h3')];
+    const heading = headings.find((one) => !one.closest('[hidden]'));
+    heading?.setAttribute('tabindex', '-1');
+    heading?.focus({ preventScroll: true });
   }
 
   const ACTIONS: Readonly<Record<string, (press: ActionContext) => void>> = {
-    'road-info': ({ state, item, button }) => parts.roadInfoDialog.open(roadInfo(item, state), button),
-    'road-terminal': ({ state }) =>
-      parts.choiceDialog.edit(state, (draft) => session.state === state && choices.applyDraft(draft), 'terminal'),
+    'road-info': ({ state, method, button }) => parts.roadInfoDialog.open(roadInfo(method, state), button),
+    'road-terminal'({ state }) {
+      const applyChoices = (chosen: TransportState) => {
+        if (session.state === state) choices.applyDialogChoices(chosen);
+      };
+      parts.choiceDialog.edit(state, applyChoices, 'terminal');
+    },
     'road-purpose': ({ button }) =>
       choices.applyAndSave({ drivePurpose: button.dataset.purpose === 'parking' ? 'parking' : 'hall', place: '' }),
     'road-place': ({ button }) => choices.applyAndSave({ place: button.dataset.place ?? '' }),
-    'road-navigate'({ state, item }) {
-      const url = roadNavigationURL(state, item, getDestination(state));
-      if (url) openExternal(url);
+    'road-navigate'({ state, method }) {
+      const url = roadNavigationURL(state, method, getDestination(state));
+      if (url) openExternalLink(url);
       else if (state.mode === 'from') askForDestination('請輸入目的地。');
       else showError('請先選擇航廈與停車場。');
     },
-    'road-preview': ({ item }) => openRoadCard({ travelMode: item.id === 'taxi' ? 'driving' : 'walking' }),
+    'road-preview': ({ method }) => openRoadCard({ travelMode: method.id === 'taxi' ? 'driving' : 'walking' }),
     'reselect-flight': () => parts.flightInput.reselect(),
     item({ state, button }) {
-      const entry = guideItem(state.airport, button.dataset.item)?.id;
-      if (!entry || entry === state.entry) return;
+      const pressedMethod = guideItem(state.airport, button.dataset.item);
+      if (!pressedMethod || pressedMethod.id === state.entry) return;
       parts.roadInfoDialog.close();
-      parts.busCard?.pause();
-      view.hideRoadCard();
       session.overviewScroll = parts.layout.scroll.scrollTop;
-      choices.applyAndSave({ entry }, 0);
-      const heading = [...elements.body.querySelectorAll<HTMLElement>('h2, h3')].find(
-        (one) => !one.closest('[hidden]'),
-      );
-      heading?.setAttribute('tabindex', '-1');
-      heading?.focus({ preventScroll: true });
+      choices.applyAndSave({ entry: pressedMethod.id }, 0);
+      focusFirstHeading();
     },
-    place({ state, item }) {
-      const query = mapSearchText(item, state.terminal, state.place);
-      if (query) openExternal(externalMapURL('search', { query }));
+    place({ state, method }) {
+      const query = mapSearchText(method, state.terminal, state.place);
+      if (query) openExternalLink(externalMapURL('search', { query }));
     },
-    route({ state, item }) {
-      const query = mapSearchText(item, state.terminal, state.place);
-      if (!query) return;
-      const endpoints: Record<string, string> =
-        state.mode === 'from' ? { origin: query, destination: getDestination(state) } : { destination: query };
-      if (endpoints.destination)
-        openExternal(externalMapURL('dir', { ...endpoints, travelmode: item.travel_mode ?? 'transit' }));
+    route({ state, method }) {
+      const airportEnd = mapSearchText(method, state.terminal, state.place);
+      const travelmode = method.travel_mode ?? 'transit';
+      if (!airportEnd) return;
+      if (state.mode === 'to') {
+        openExternalLink(externalMapURL('dir', { destination: airportEnd, travelmode }));
+        return;
+      }
+      const destination = getDestination(state);
+      if (destination) openExternalLink(externalMapURL('dir', { origin: airportEnd, destination, travelmode }));
       else askForDestination('請輸入想前往的地址、車站或地點。');
     },
-    scene: ({ state }) => openAirportPage(state.airport),
+    scene: ({ state }) => openAirportMap(state.airport),
   };
 
   function onClick(event: MouseEvent): void {
@@ -117,16 +128,17 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     const link = target.closest<HTMLAnchorElement>('a[data-transport-external]');
     if (link) {
       event.preventDefault();
-      openExternal(link.href);
+      openExternalLink(link.href);
       return;
     }
     const button = target.closest<HTMLElement>('[data-transport-action]');
     const { state } = session;
-    const item = guideItem(state?.airport, state?.entry); // undefined until a flight or an airport is chosen
-    if (!button || !state || !item || session.busy) return;
+    if (!button || !state || isLinkPending()) return;
+    const method = chosenMethod(state);
+    if (!method) return; // the buttons appear only after a flight or an airport has been chosen
     clearMessages();
-    ACTIONS[button.dataset.transportAction!]?.({ state, item, button });
+    ACTIONS[button.dataset.transportAction!]?.({ state, method, button });
   }
 
-  return { onClick, openExternal, openRoadCard };
+  return { onClick, openExternalLink, openRoadCard };
 }

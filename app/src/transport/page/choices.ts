@@ -2,8 +2,16 @@ import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { guideAirport, guideTerminal, normalizeTransportMode, transportAirportsForFlight } from '../guide/access-guide';
 import { DESTINATION_FIELD_ID, MAX_DESTINATION_LENGTH } from '../guide/controls';
 import { resolvePlanningTime, type TimeChange, timeInputsAfterChange } from './planning-time';
-import { draftKey, type PageContext } from './session';
-import { createEmptyTabState, createTabState, type InputMode, pickTabState, type TabState } from './state';
+import { destinationDraftKey, type PageContext } from './session';
+import {
+  createEmptyTabState,
+  createTabState,
+  type InputMode,
+  isOpenedFromFlight,
+  pickTabState,
+  type TabState,
+  type TransportState,
+} from './state';
 import { createTransportChoiceSaver } from './transport-choice-saver';
 import type { PageView } from './view';
 
@@ -12,13 +20,15 @@ export type PageChoices = ReturnType<typeof createPageChoices>;
 /** Updates the page's state when the user changes a choice, such as the airport. */
 export function createPageChoices({ elements, session, parts }: PageContext, view: PageView) {
   const saveChoice = createTransportChoiceSaver();
-  const saveTransportChoice = () => saveChoice(session.state);
+  const saveTransportChoice = () => {
+    if (session.state) saveChoice(session.state);
+  };
 
   function applyChanges(changes: Partial<TabState>, scroll?: number): void {
     if (!session.state) return;
     Object.assign(session.state, changes);
     elements.clearMessages();
-    view.rebuild(scroll);
+    view.render(scroll);
   }
 
   /** Applies the user's changes. If the user follows the flight, the changes are also saved with it. */
@@ -27,33 +37,30 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     saveTransportChoice();
   }
 
-  function changeAirport(icao: string): void {
-    const { state } = session;
-    if (!state || icao === state.airport) return;
-    const wasOpenedFromFlight = !state.homeEntry; // then the user can only choose between the flight's two airports
-    const isAirportOfFlight = icao === state.item?.flight.airport;
-    const keptFlight = wasOpenedFromFlight || isAirportOfFlight ? state.item : null;
-    const isAirportCleared = !icao && !keptFlight;
-    if (!guideAirport(icao) && !isAirportCleared) return;
-    parts.busCard?.clear();
-    view.hideRoadCard();
-    session.routesShown = false;
-    parts.planner.cancel();
-    parts.map.clear(icao);
-    session.overviewScroll = 0;
-    applyAndSave(
-      { ...createTabState(keptFlight, icao), ...(state.modeManual && { mode: state.mode, modeManual: true }) },
-      0,
-    );
+  function flightItemAfterAirportChange(state: TransportState, icao: string): JourneyFlightItem | null {
+    const isAirportOfFlight = isOpenedFromFlight(state) || icao === state.item?.flight.airport;
+    return isAirportOfFlight ? state.item : null;
   }
 
-  function applyDraft({ airport, terminal, mode, modeManual, entry, place }: TabState): void {
-    const item = session.state?.item ?? null;
-    const isFlightAirport = transportAirportsForFlight(item).includes(airport);
-    applyAndSave(
-      { item: isFlightAirport ? item : null, airport, terminal, mode, modeManual, entry, place, manualTerminal: true },
-      0,
-    );
+  /** `icao` is empty if the user has removed the airport. */
+  function changeAirport(icao: string): void {
+    const { state } = session;
+    const isSelectable = icao === '' || guideAirport(icao) !== undefined;
+    if (!state || !isSelectable || icao === state.airport) return;
+    session.routesShown = false;
+    session.overviewScroll = 0;
+    parts.planner.cancel();
+    const changes = createTabState(flightItemAfterAirportChange(state, icao), icao);
+    const { mode, modeManual } = state;
+    applyAndSave(modeManual ? { ...changes, mode, modeManual } : changes, 0);
+  }
+
+  /** Applies what the user has confirmed in the dialog for airport, terminal and means of transport. */
+  function applyDialogChoices(chosen: TabState): void {
+    const { airport, terminal, mode, modeManual, entry, place } = chosen;
+    const flightItem = session.state?.item ?? null;
+    const item = transportAirportsForFlight(flightItem).includes(airport) ? flightItem : null;
+    applyAndSave({ item, airport, terminal, manualTerminal: true, mode, modeManual, entry, place }, 0);
   }
 
   function onSelect({ target }: Event): void {
@@ -72,22 +79,26 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     const { id, value } = target as HTMLInputElement;
     if (id !== DESTINATION_FIELD_ID || !session.state) return;
     session.state.roadDestination = value;
-    session.drafts.set(draftKey(session.state), value.slice(0, MAX_DESTINATION_LENGTH));
+    session.destinationDrafts.set(destinationDraftKey(session.state), value.slice(0, MAX_DESTINATION_LENGTH));
   }
 
   return {
     applyAndSave,
     saveTransportChoice,
-    applyDraft,
+    applyDialogChoices,
     changeAirport,
     onSelect,
     onInput,
     chooseFromAllAirports(): void {
       const { state } = session;
-      if (state) parts.choiceDialog.airports(state, ({ airport }) => session.state === state && changeAirport(airport));
+      if (!state) return;
+      parts.choiceDialog.airports(state, ({ airport }) => {
+        if (session.state === state) changeAirport(airport);
+      });
     },
     changeTime(kind: TimeChange, value: string): void {
-      const inputs = session.state && timeInputsAfterChange(resolvePlanningTime(session.state), kind, value);
+      if (!session.state) return;
+      const inputs = timeInputsAfterChange(resolvePlanningTime(session.state), kind, value);
       if (!inputs) return;
       session.routesShown = false;
       applyChanges(inputs);
@@ -99,12 +110,14 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
       elements.clearMessages();
     },
     dropFlight(): void {
-      if (session.state?.homeEntry && session.state.inputMode === 'flight' && session.state.item)
-        applyChanges(createTabState(null, ''));
+      const { state } = session;
+      const isFlightFromSearch = state?.item && state.inputMode === 'flight' && !isOpenedFromFlight(state);
+      if (isFlightFromSearch) applyChanges(createTabState(null, ''));
     },
     chooseFlight(item: JourneyFlightItem): void {
-      // Remove the choices that the user made for the previous flight.
-      if (session.state?.homeEntry) applyChanges(pickTabState(createTabState(item, item.flight.airport)));
+      if (!session.state || isOpenedFromFlight(session.state)) return;
+      // `pickTabState` adds undefined fields, which also remove the time that the user has set for the previous flight.
+      applyChanges(pickTabState(createTabState(item, item.flight.airport)));
     },
   };
 }

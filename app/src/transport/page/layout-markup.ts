@@ -10,8 +10,9 @@ import {
   transportModeLabels,
 } from '../guide/access-guide';
 import { transportButton, transportIcon } from '../guide/controls';
+import type { TransportGuideItem } from '../guide/guide-types';
 import { titleInItemList } from '../guide/item-markup';
-import type { TransportState } from './state';
+import { isOpenedFromFlight, type TransportState } from './state';
 
 const SHORT_NAMES: Readonly<Record<string, string>> = { RCTP: '桃園', RCSS: '松山', RCKH: '高雄', RCMQ: '臺中' };
 
@@ -23,17 +24,19 @@ export function airportTabsMarkup(allowed: readonly string[], chosen: string): s
   return `${tabs.join('')}<button type="button" class="app-transport-airport-all" data-map-airport-all aria-label="開啟全部機場清單">全部</button>`;
 }
 
-export const methodTabsMarkup = ({ airport, entry }: TransportState): string =>
-  selectableItems(airport)
-    .map((item) => {
-      const isPressed = item.id === entry || [item.id, entry].every(isPublicTransportId);
-      const content =
-        item.id === 'drive'
-          ? `${transportIcon('driving')}開車`
-          : transportIcon(item.icon) + escapeHtml(titleInItemList(item));
-      return transportButton('item', content, `data-item="${item.id}" aria-pressed="${isPressed}"`);
-    })
-    .join('');
+const methodTabContent = (method: TransportGuideItem): string =>
+  method.id === 'drive'
+    ? `${transportIcon('driving')}開車`
+    : transportIcon(method.icon) + escapeHtml(titleInItemList(method));
+
+export function methodTabsMarkup({ airport, entry: chosenId }: TransportState): string {
+  const tabs = selectableItems(airport).map((method) => {
+    const areBothPublicTransport = isPublicTransportId(method.id) && isPublicTransportId(chosenId);
+    const isPressed = method.id === chosenId || areBothPublicTransport;
+    return transportButton('item', methodTabContent(method), `data-item="${method.id}" aria-pressed="${isPressed}"`);
+  });
+  return tabs.join('');
+}
 
 function flightIdentityMarkup(flight: JourneyFlight): string {
   const runtime = currentRuntime();
@@ -41,20 +44,29 @@ function flightIdentityMarkup(flight: JourneyFlight): string {
   return `<div class="app-transport-flight-identity">${runtime?.airlineTailBadge?.(flight) ?? ''}<span><strong>${escapeHtml(flight.code || flight.operating_code || '航班')}</strong><small>${escapeHtml(airline)}</small></span></div>`;
 }
 
+/** Returns the place and the IATA code of the airport at the other end of the flight. */
 function describeOtherAirport(flight: JourneyFlight): string {
-  const { route_place: route, announcement_destination: announced, other = '' } = flight;
-  const names = [
-    route?.city,
-    route?.airport_name,
-    announced?.name,
-    flight.other_name,
-    flight.destination_display,
-    flight.origin_display,
-    flight.destination,
-    other,
-  ];
-  const iata = route?.iata || flight.destination_iata || announced?.iata || (/^[A-Z]{3}$/.test(other) ? other : '');
-  return [...new Set([names.find(Boolean) ?? '地點未提供', iata])].filter(Boolean).join(' · ');
+  const { route_place: place, announcement_destination: announced, other: nameOrCode = '' } = flight;
+  // Each schedule source fills other fields. The first ones have the best names.
+  const name =
+    place?.city ||
+    place?.airport_name ||
+    announced?.name ||
+    flight.other_name ||
+    flight.destination_display ||
+    flight.origin_display ||
+    flight.destination ||
+    nameOrCode ||
+    '地點未提供';
+  const isCode = /^[A-Z]{3}$/.test(nameOrCode);
+  const iata = place?.iata || flight.destination_iata || announced?.iata || (isCode ? nameOrCode : '');
+  return iata && iata !== name ? `${name} · ${iata}` : name;
+}
+
+function flightRouteMarkup(flight: JourneyFlight): string {
+  const direction = flight.kind === 'arrival' ? '來自' : '前往';
+  const date = (flight.date || flight.scheduled)?.slice(0, 10);
+  return `<div class="app-transport-flight-route"><span>${direction} <strong>${escapeHtml(describeOtherAirport(flight))}</strong></span><time>${escapeHtml(date)}</time></div>`;
 }
 
 /**
@@ -62,17 +74,17 @@ function describeOtherAirport(flight: JourneyFlight): string {
  * tell the terminal yet.
  */
 export function selectedFlightMarkup(state: TransportState, flight: JourneyFlight, terminalSummary: string): string {
-  const { airport, terminal, mode, homeEntry } = state;
-  const plan = [
-    transportAirports[airport]!.iata,
-    terminalSummary || guideTerminal(airport, terminal)?.name,
-    transportModeLabels[mode],
-  ];
-  const warning = cancellationNote(flight);
-  const reselect = homeEntry
+  const { airport, terminal, mode } = state;
+  const canChangeFlight = !isOpenedFromFlight(state);
+  const changeButton = canChangeFlight
     ? transportButton('reselect-flight', '更換航班', 'class="app-transport-location-link"')
     : '';
-  return `<section class="app-transport-map-context" aria-label="已選航班"><div class="app-transport-map-context-heading">${flightIdentityMarkup(flight)}${reselect}</div>
-<div class="app-transport-flight-route"><span>${flight.kind === 'arrival' ? '來自' : '前往'} <strong>${escapeHtml(describeOtherAirport(flight))}</strong></span><time>${escapeHtml((flight.date || flight.scheduled)?.slice(0, 10))}</time></div>
-<p>${escapeHtml(plan.filter(Boolean).join(' · '))}</p>${warning && `<p role="alert">${warning}</p>`}</section>`;
+  const heading = `<div class="app-transport-map-context-heading">${flightIdentityMarkup(flight)}${changeButton}</div>`;
+  const terminalName = terminalSummary || guideTerminal(airport, terminal)?.name;
+  const trip = [transportAirports[airport]!.iata, terminalName, transportModeLabels[mode]].filter(Boolean).join(' · ');
+  const warning = cancellationNote(flight);
+  const warningMarkup = warning ? `<p role="alert">${warning}</p>` : '';
+  return `<section class="app-transport-map-context" aria-label="已選航班">${heading}
+${flightRouteMarkup(flight)}
+<p>${escapeHtml(trip)}</p>${warningMarkup}</section>`;
 }

@@ -97,11 +97,10 @@ export function createTransportLayout(options: LayoutOptions) {
   }
 
   function drawFlightSummary(): void {
-    const flight = guideAirport(lastDrawn?.state.airport) && lastDrawn?.state.item?.flight;
-    morphHTML(
-      summary,
-      lastDrawn && flight ? selectedFlightMarkup(lastDrawn.state, flight, lastDrawn.terminalSummary) : '',
-    );
+    if (!lastDrawn) return;
+    const { state, terminalSummary } = lastDrawn;
+    const flight = guideAirport(state.airport) ? state.item?.flight : undefined;
+    morphHTML(summary, flight ? selectedFlightMarkup(state, flight, terminalSummary) : '');
   }
 
   function showState(state: TransportState, view: LayoutView = {}): PlanningTime {

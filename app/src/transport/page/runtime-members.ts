@@ -5,8 +5,8 @@ import type { AirportAppRuntime, Captured } from '../../runtime/runtime-object';
 import { readUserChange } from '../guidance/common';
 import { guideAirport, liveTerminalId, trackedFlightOf, transportModeForFlight } from '../guide/access-guide';
 import { claimTransportButtonClick } from './entry-button';
-import { PAGE_NAME, type PageContext } from './session';
-import { type OpeningOptions, pickTabState, type TransportCapture } from './state';
+import type { PageContext } from './session';
+import { isOpenedFromFlight, type OpeningOptions, pickTabState, type TransportCapture } from './state';
 import type { PageView } from './view';
 
 function isSameFlight(a: JourneyFlightItem, b: JourneyFlightItem): boolean {
@@ -33,38 +33,38 @@ export function installRuntimeMembers(
   const { navigation, session, parts } = context;
   const { guidance } = parts;
 
-  function resume(): void {
+  function resumeGuidance(): void {
     const { summary } = guidance;
     if (!guidance.active || !summary) return;
     const { airport, terminal, mode } = summary;
-    const openingOptions = session.lastStateWithGuidance ?? {
+    const { lastStateWithGuidance } = session;
+    const optionsFromSummary = {
       airport,
       terminal,
+      manualTerminal: true,
       mode,
       entry: 'rail',
       inputMode: 'manual' as const,
     };
     // Open the page with the flight of the guided trip. Without a flight, it might ask for one instead of showing the
     // guidance.
-    view.open(
-      session.lastStateWithGuidance?.item,
-      { manualTerminal: true, ...openingOptions, scroll: 0 },
-      { resuming: true },
-    );
+    view.open(lastStateWithGuidance?.item, { ...(lastStateWithGuidance ?? optionsFromSummary), scroll: 0 }, true);
     guidance.resume({ requestConsent: true });
   }
 
-  function hideGuidance(): void {
+  function forgetGuidance(): void {
     session.lastStateWithGuidance = null;
     session.guidanceShown = false;
-    view.rebuild();
+    view.render();
   }
 
   function capturePage(): TransportCapture | null {
     const { state } = session;
-    if (!state || !navigation.isContextPage(PAGE_NAME)) return null;
-    const { item, ...choices } = pickTabState(state);
+    if (!state) return null;
+    const { item: flightItem, ...choices } = pickTabState(state);
     const { inputMode, homeEntry, journeyEntry } = state;
+    const openedFromFlight = isOpenedFromFlight(state);
+    const flightFromSearch = openedFromFlight ? null : flightItem;
     return {
       ...choices,
       guidanceVisible: session.guidanceShown,
@@ -72,10 +72,10 @@ export function installRuntimeMembers(
       inputMode,
       homeEntry,
       flightInput: parts.flightInput.capture(),
-      lookupFlight: homeEntry && item ? withoutSavedTrip(item) : null,
+      lookupFlight: flightFromSearch && withoutSavedTrip(flightFromSearch),
       overviewScroll: session.overviewScroll,
       scroll: parts.layout.scroll.scrollTop,
-      fromDetail: session.fromDetail,
+      fromDetail: openedFromFlight,
       journeyEntry,
     };
   }
@@ -84,13 +84,15 @@ export function installRuntimeMembers(
   function flightFromDetailPage(): JourneyFlightItem | null {
     const detail = runtime.captureFlightDetail?.() as FlightDetailCapture | null | undefined;
     if (!detail) return null;
-    return runtime.journeyTransportItem?.(detail.flight) ?? withoutSavedTrip(detail);
+    const flightWithSavedTrip = runtime.journeyTransportItem?.(detail.flight);
+    return flightWithSavedTrip ?? withoutSavedTrip(detail);
   }
 
   /** Returns the flight that the user had found with the flight search. */
   function flightFromSavedSearch(savedFlight: OpeningOptions['lookupFlight']): JourneyFlightItem | null {
-    const isUsable = guideAirport(savedFlight?.flight?.airport) && !isCargoFlight(savedFlight!.flight);
-    return isUsable ? withoutSavedTrip(savedFlight!) : null;
+    if (!savedFlight?.flight) return null;
+    const isUsable = guideAirport(savedFlight.flight.airport) && !isCargoFlight(savedFlight.flight);
+    return isUsable ? withoutSavedTrip(savedFlight) : null;
   }
 
   function restoreFlightItem({ fromDetail, homeEntry, lookupFlight }: OpeningOptions): JourneyFlightItem | null {
@@ -131,10 +133,10 @@ export function installRuntimeMembers(
         return guidance.summary;
       },
       adoptNativeProgress: guidance.adoptNativeProgress,
-      resume,
+      resume: resumeGuidance,
       end() {
         guidance.close();
-        hideGuidance();
+        forgetGuidance();
       },
     },
     captureTransport: capturePage,
@@ -155,14 +157,15 @@ export function installRuntimeMembers(
   function onResumeClick(event: MouseEvent): void {
     if (!(event.target as Element).closest?.('[data-guidance-resume]')) return;
     event.preventDefault();
-    resume();
+    resumeGuidance();
   }
 
   function onAccountChange(event: Event): void {
-    if (readUserChange(event).isFirstReport) return;
-    parts.mixedGuidance?.close();
+    const { isFirstReport } = readUserChange(event);
+    if (isFirstReport) return;
+    parts.mixedGuidance?.close(); // the rail guidance handles this event itself
     parts.planner.clear();
-    hideGuidance();
+    forgetGuidance();
   }
 
   document.addEventListener('click', onTransportButtonClick, { signal, capture: true });

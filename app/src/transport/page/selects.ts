@@ -2,7 +2,6 @@ import { setText } from '../../runtime/page/page-utilities';
 import {
   transportPlaces as carParksAt,
   guideAirport,
-  guideItem,
   guideTerminal,
   liveTerminalId,
   TERMINAL_UNKNOWN,
@@ -11,7 +10,7 @@ import {
 } from '../guide/access-guide';
 import { isRoadTransport } from '../guide/road';
 import { fillSelect, optionsMarkup, type PageElements, setHidden } from './elements';
-import { awaitsFlight, type TransportState } from './state';
+import { awaitsFlight, chosenMethod, isOpenedFromFlight, type TransportState } from './state';
 
 type SelectOption = [value: string, label: string];
 
@@ -26,46 +25,47 @@ const isTerminalUnannounced = ({ item, airport }: TransportState): boolean =>
  * yet. Otherwise returns an empty string.
  */
 export function describePlannedTerminal(state: TransportState): string {
-  const chosen = guideTerminal(state.airport, state.terminal);
-  return isTerminalUnannounced(state) ? (chosen ? `規劃至${chosen.name}` : '航廈待公告') : '';
+  if (!isTerminalUnannounced(state)) return '';
+  const plannedTerminal = guideTerminal(state.airport, state.terminal);
+  return plannedTerminal ? `規劃至${plannedTerminal.name}` : '航廈待公告';
 }
 
-function describeTerminalConflict(state: TransportState): string {
-  const live = liveTerminalId(state.item, state.airport);
-  if (isTerminalUnannounced(state) && !state.terminal) return '航廈尚未公告，請先選擇規劃航廈。';
-  return live && state.manualTerminal && live !== state.terminal
-    ? '班表航廈與目前規劃航廈不同，請確認；已保留您的規劃。'
-    : '';
+/** Returns a warning if the terminal is missing, or if it is not the one in the schedule. Otherwise an empty string. */
+function warnAboutTerminal(state: TransportState): string {
+  const { terminal, manualTerminal } = state;
+  if (isTerminalUnannounced(state)) return terminal ? '' : '航廈尚未公告，請先選擇規劃航廈。';
+  const announcedTerminal = liveTerminalId(state.item, state.airport);
+  const differsFromSchedule = manualTerminal && announcedTerminal !== '' && announcedTerminal !== terminal;
+  return differsFromSchedule ? '班表航廈與目前規劃航廈不同，請確認；已保留您的規劃。' : '';
 }
+
+const airportOption = (icao: string): SelectOption => {
+  const { name, iata } = transportAirports[icao]!;
+  return [icao, `${name} · ${iata}`];
+};
 
 /** Draws the selects for airport, terminal, direction and car park. */
 export function drawSelects(elements: PageElements, state: TransportState, allowedAirports: readonly string[]): void {
   const { selects, terminalLabel, terminalStatus, placeLabel } = elements;
-  const { item, homeEntry, terminal } = state;
-  const [airport, entry] = [guideAirport(state.airport), guideItem(state.airport, state.entry)];
+  const { item: flightItem, terminal } = state;
+  const airport = guideAirport(state.airport);
+  const method = chosenMethod(state);
 
-  const airports = allowedAirports.map(
-    (icao): SelectOption => [icao, `${transportAirports[icao]!.name} · ${transportAirports[icao]!.iata}`],
-  );
-  if (!item || homeEntry) airports.unshift(['', '請選擇機場']);
-  fillSelect(selects.airport, optionsMarkup(airports), state.airport);
-  fillSelect(
-    selects.terminal,
-    optionsMarkup([['', item ? TERMINAL_UNKNOWN : '請選擇航廈'], ...toOptions(airport?.terminals)]),
-    terminal,
-    !airport,
-  );
+  const canRemoveAirport = !isOpenedFromFlight(state) || !flightItem;
+  const airportOptions = allowedAirports.map(airportOption);
+  if (canRemoveAirport) airportOptions.unshift(['', '請選擇機場']);
+  const noTerminal: SelectOption = ['', flightItem ? TERMINAL_UNKNOWN : '請選擇航廈'];
+  const terminalOptions = [noTerminal, ...toOptions(airport?.terminals)];
+  const carParkOptions: SelectOption[] = [['', '請選擇停車場'], ...toOptions(carParksAt(method, terminal))];
+  fillSelect(selects.airport, optionsMarkup(airportOptions), state.airport);
+  fillSelect(selects.terminal, optionsMarkup(terminalOptions), terminal, !airport);
   fillSelect(selects.mode, optionsMarkup(Object.entries(transportModeLabels)), state.mode);
-  fillSelect(
-    selects.place,
-    optionsMarkup([['', '請選擇停車場'], ...toOptions(carParksAt(entry, terminal))]),
-    state.place,
-    !entry?.places,
-  );
-  setHidden(placeLabel, isRoadTransport(entry) || !entry?.places);
+  fillSelect(selects.place, optionsMarkup(carParkOptions), state.place, !method?.places);
+  setHidden(placeLabel, isRoadTransport(method) || !method?.places);
 
-  const status = describeTerminalConflict(state);
-  setText(terminalLabel, isTerminalUnannounced(state) || state.manualTerminal ? '規劃航廈' : '航廈');
-  setText(terminalStatus, status);
-  setHidden(terminalStatus, !status || awaitsFlight(state));
+  const warning = warnAboutTerminal(state);
+  const isOnlyPlanned = isTerminalUnannounced(state) || state.manualTerminal;
+  setText(terminalLabel, isOnlyPlanned ? '規劃航廈' : '航廈');
+  setText(terminalStatus, warning);
+  setHidden(terminalStatus, !warning || awaitsFlight(state));
 }

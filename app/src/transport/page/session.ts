@@ -14,8 +14,8 @@ export const PAGE_NAME = 'transport';
 
 export type PageSession = ReturnType<typeof createPageSession>;
 
-/** Creates the page's state, which is kept when the page is redrawn. */
-export const createPageSession = () => ({
+/** What the page remembers until it is closed. */
+const createVisit = () => ({
   /**
    * Null while the page is closed. Each opening creates a new object. Asynchronous code compares it to check whether
    * the page was closed or reopened.
@@ -25,22 +25,28 @@ export const createPageSession = () => ({
   /** Whether the sheet shows routes instead of the input fields. The guides for car and taxi count as routes. */
   routesShown: false,
   roadCardShown: false,
-  fromDetail: false,
-  /** Whether a link or an airport page is being opened. Other links are ignored during that time. */
-  busy: false,
   overviewScroll: 0,
-  /** Identifies what the sheet's content shows. If it is null, the content is created again. */
-  bodyKey: null as string | null,
+  /** Destinations that the user has typed. The keys come from `destinationDraftKey`. */
+  destinationDrafts: new Map<string, string>(),
+  savedTabs: new Map<InputMode, TabState>(),
+});
+
+/** Creates the page's values, which are kept when the page is redrawn. */
+export const createPageSession = () => ({
+  ...createVisit(),
   /** The page's state when it last showed the guidance. Used to show the guidance again. */
   lastStateWithGuidance: null as TransportState | null,
-  /** Destinations that the user has typed. The keys come from `draftKey`. */
-  drafts: new Map<string, string>(),
-  savedTabs: new Map<InputMode, TabState>(),
   returnFocus: null as HTMLElement | null,
   journeyCapabilities: null as JourneyCapabilities | null,
 });
 
-export const draftKey = ({ airport, terminal, entry }: TransportState): string => [airport, terminal, entry].join('|');
+/** Call this when the page is closed. */
+export function endVisit(session: PageSession): void {
+  Object.assign(session, createVisit());
+}
+
+export const destinationDraftKey = ({ airport, terminal, entry }: TransportState): string =>
+  [airport, terminal, entry].join('|');
 
 /** The parts of the page. They are added after the view and the actions exist, because they call these. */
 export type PageParts = {
@@ -58,7 +64,7 @@ export type PageParts = {
 };
 
 export type PageContext = {
-  navigation: Pick<HomeNavigation, 'openContextPage' | 'closeContextPage' | 'isContextPage' | 'isFlightDetail'>;
+  navigation: Pick<HomeNavigation, 'openContextPage' | 'closeContextPage' | 'isFlightDetail'>;
   elements: PageElements;
   session: PageSession;
   parts: PageParts;

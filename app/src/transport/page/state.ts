@@ -1,5 +1,5 @@
 import { isFiniteNumber } from '../../core/readers';
-import type { JourneyFlightItem } from '../../journeys/journey-state';
+import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-state';
 import type { TravelMode } from '../../journeys/transit/responses';
 import {
   transportPlace as findCarPark,
@@ -13,6 +13,7 @@ import {
   transportModeForFlight,
 } from '../guide/access-guide';
 import { MAX_DESTINATION_LENGTH } from '../guide/controls';
+import type { TransportGuideItem } from '../guide/guide-types';
 
 export type InputMode = 'flight' | 'manual';
 
@@ -68,23 +69,36 @@ export type TransportCapture = Omit<TabState, 'item'> &
 
 export type OpeningOptions = Partial<TransportCapture>;
 
-const MODES: readonly unknown[] = ['to', 'from', 'pickup', 'dropoff'];
+const DEFAULT_AIRPORT = 'RCTP';
+const NO_AIRPORT = '';
 
-export const awaitsFlight = ({ homeEntry, inputMode, item }: TransportState): boolean =>
-  homeEntry && inputMode === 'flight' && !item;
+/** Modes that saved choices can have. "pickup" and "dropoff" count as trips to the airport. */
+const SAVED_MODES: readonly unknown[] = ['to', 'from', 'pickup', 'dropoff'];
+
+/**
+ * Whether the page was opened from a flight's detail page. The user can then only choose between the airports of that
+ * flight.
+ */
+export const isOpenedFromFlight = ({ homeEntry }: TransportState): boolean => !homeEntry;
+
+export const awaitsFlight = (state: TransportState): boolean =>
+  !isOpenedFromFlight(state) && state.inputMode === 'flight' && !state.item;
+
+/** Returns the chosen means of transport, such as the metro. This folder calls it the method. */
+export const chosenMethod = ({ airport, entry }: Pick<TabState, 'airport' | 'entry'>): TransportGuideItem | undefined =>
+  guideItem(airport, entry);
+
+const NO_METHOD = { entry: null, place: '', drivePurpose: 'hall', roadDestination: '' } as const;
 
 /** Returns the initial choices for a flight and an airport. */
-export const createTabState = (item: JourneyFlightItem | null, airport: string): TabState => ({
-  item,
+export const createTabState = (flightItem: JourneyFlightItem | null, airport: string): TabState => ({
+  item: flightItem,
   airport,
-  terminal: liveTerminalId(item, airport),
-  mode: transportModeForFlight(item, airport),
+  terminal: liveTerminalId(flightItem, airport),
   manualTerminal: false,
+  mode: transportModeForFlight(flightItem, airport),
   modeManual: false,
-  entry: null,
-  place: '',
-  drivePurpose: 'hall',
-  roadDestination: '',
+  ...NO_METHOD,
 });
 
 const TIME_KEYS = ['travelDate', 'travelTime', 'manualTravelTime', 'timeMode', 'bufferMinutes'] as const;
@@ -94,100 +108,116 @@ const TAB_KEYS = [
   ...(['entry', 'place', 'drivePurpose', 'roadDestination'] as const),
 ] as const;
 
-const asText = (value: unknown): string => (typeof value === 'string' ? value : '');
-
 /** Copies the fields `keys` of an object. Undefined fields are copied, too. */
 const pickFields = <Source, Key extends keyof Source>(source: Source, keys: readonly Key[]) =>
   Object.fromEntries(keys.map((key) => [key, source[key]])) as Pick<Source, Key>;
 
 export const pickTabState = (state: TabState): TabState => pickFields(state, TAB_KEYS);
 
-export const createEmptyTabState = (mode: InputMode): TabState =>
-  pickTabState(createTabState(null, mode === 'manual' ? 'RCTP' : ''));
+export const createEmptyTabState = (inputMode: InputMode): TabState =>
+  pickTabState(createTabState(null, inputMode === 'manual' ? DEFAULT_AIRPORT : NO_AIRPORT));
 
-/**
- * Returns the transport choices that the user saved with the flight. Returns an empty object if any of them is no
- * longer valid.
- */
-function savedChoicesOf(item: JourneyFlightItem | null, airports: readonly string[]): Partial<TabState> {
-  const choice = trackedFlightOf(item)?.transport;
-  if (!choice || !airports.includes(choice.airport) || !MODES.includes(choice.mode)) return {};
-  const { airport, entry, terminal, terminalAnnounced, place } = choice;
-  const entryItem = guideItem(airport, entry);
-  const isTerminalUnknown = Boolean(terminal) && !guideTerminal(airport, terminal);
-  const isCarParkUnknown = entryItem?.places && place && !findCarPark(entryItem, terminal, place);
-  if (!entryItem || isTerminalUnknown || isCarParkUnknown) return {};
+/** Whether the transport guide still contains everything that the user saved with a flight. */
+function isChoiceStillOffered(choice: TransportChoice): boolean {
+  const { airport, terminal, place: carParkId } = choice;
+  const method = chosenMethod(choice);
+  const isTerminalKnown = !terminal || guideTerminal(airport, terminal) !== undefined;
+  const isCarParkKnown = !carParkId || !method?.places || findCarPark(method, terminal, carParkId) !== undefined;
+  return method !== undefined && isTerminalKnown && isCarParkKnown && SAVED_MODES.includes(choice.mode);
+}
+
+/** Returns the transport choices that the user saved with the flight. Undefined if there are none that are valid. */
+function savedChoicesOf(
+  flightItem: JourneyFlightItem | null,
+  airportsOfFlight: readonly string[],
+): Partial<TabState> | undefined {
+  const choice = trackedFlightOf(flightItem)?.transport;
+  if (!choice || !airportsOfFlight.includes(choice.airport) || !isChoiceStillOffered(choice)) return undefined;
+  const { airport, entry, place, terminal: savedTerminal, terminalAnnounced: isFromSchedule } = choice;
+  const newTerminal = isFromSchedule ? liveTerminalId(flightItem, airport) : '';
   return {
     airport,
     entry,
-    terminal: (terminalAnnounced && liveTerminalId(item, airport)) || terminal,
+    terminal: newTerminal || savedTerminal,
+    manualTerminal: Boolean(savedTerminal) && !isFromSchedule,
     place,
-    mode: normalizeTransportMode(choice.mode),
     drivePurpose: place ? 'parking' : 'hall',
-    manualTerminal: Boolean(terminal) && !terminalAnnounced,
+    mode: normalizeTransportMode(choice.mode),
     modeManual: true,
   };
 }
 
-function restoreTerminal(options: OpeningOptions, item: JourneyFlightItem | null, airport: string): string {
+/** With a flight, the user can only choose between the airports of that flight. */
+function restoreAirport(options: OpeningOptions, defaults: TabState, airportsOfFlight: readonly string[]): string {
+  const { airport = NO_AIRPORT } = options;
+  const isOffered = defaults.item ? airportsOfFlight.includes(airport) : guideAirport(airport) !== undefined;
+  return isOffered ? airport : defaults.airport;
+}
+
+/** A terminal that the user has chosen is kept. Otherwise, the one in the current schedule is used. */
+function restoreTerminal(options: OpeningOptions, flightItem: JourneyFlightItem | null, airport: string) {
+  const isManual = options.manualTerminal === true;
   const savedTerminal = guideTerminal(airport, options.terminal)?.id ?? '';
-  const wasChosenByUser = options.manualTerminal === true && savedTerminal !== '';
-  return wasChosenByUser ? savedTerminal : liveTerminalId(item, airport) || savedTerminal;
+  const liveTerminal = liveTerminalId(flightItem, airport);
+  const terminal = isManual ? savedTerminal || liveTerminal : liveTerminal || savedTerminal;
+  return { terminal, manualTerminal: isManual && terminal !== '' };
 }
 
-function restoreDrivePurpose({ drivePurpose: savedPurpose }: OpeningOptions, carPark: string): 'hall' | 'parking' {
-  if (savedPurpose === 'hall' || savedPurpose === 'parking') return savedPurpose;
-  return carPark ? 'parking' : 'hall';
+function restoreMode({ mode, modeManual }: OpeningOptions, defaults: TabState): Pick<TabState, 'mode' | 'modeManual'> {
+  if (!SAVED_MODES.includes(mode)) return { mode: defaults.mode, modeManual: false };
+  return { mode: normalizeTransportMode(mode), modeManual: modeManual === true };
 }
 
-/** Whether the user can choose the airport. With a flight, only the airports of that flight can be chosen. */
-const canSelectAirport = (
-  icao: string | undefined,
-  flightItem: JourneyFlightItem | null,
-  airportsOfFlight: readonly string[],
-): boolean => (flightItem ? airportsOfFlight.includes(icao ?? '') : guideAirport(icao) !== undefined);
+function restoreMethod(options: OpeningOptions, airport: string, terminal: string) {
+  const method = guideItem(airport, options.entry);
+  const carPark = findCarPark(method, terminal, options.place);
+  const { drivePurpose: savedPurpose, roadDestination: savedDestination } = options;
+  const isPurposeValid = savedPurpose === 'hall' || savedPurpose === 'parking';
+  const defaultPurpose = carPark ? 'parking' : 'hall';
+  return {
+    entry: method?.id ?? null,
+    place: carPark?.id ?? '',
+    drivePurpose: isPurposeValid ? savedPurpose : defaultPurpose,
+    roadDestination: typeof savedDestination === 'string' ? savedDestination.slice(0, MAX_DESTINATION_LENGTH) : '',
+  } as const;
+}
 
 /**
  * Restores the choices of an input tab. Invalid ids are replaced, because the state may come from an older version of
  * the app.
  */
-function restoreTabState(options: OpeningOptions, defaults: TabState, airports: readonly string[]): TabState {
+function restoreTabState(options: OpeningOptions, defaults: TabState, airportsOfFlight: readonly string[]): TabState {
   const { item } = defaults;
-  const airport = canSelectAirport(options.airport, item, airports) ? options.airport! : defaults.airport;
-  const terminal = restoreTerminal(options, item, airport);
-  const guideEntry = guideItem(airport, options.entry);
-  const place = findCarPark(guideEntry, terminal, options.place)?.id ?? '';
-  const hasMode = MODES.includes(options.mode);
+  const airport = restoreAirport(options, defaults, airportsOfFlight);
+  const { terminal, manualTerminal } = restoreTerminal(options, item, airport);
   return {
-    ...pickFields(options, TIME_KEYS),
     item,
     airport,
     terminal,
-    mode: hasMode ? normalizeTransportMode(options.mode) : defaults.mode,
-    manualTerminal: options.manualTerminal === true && Boolean(terminal),
-    modeManual: hasMode && options.modeManual === true,
-    entry: guideEntry?.id ?? null,
-    place,
-    drivePurpose: restoreDrivePurpose(options, place),
-    roadDestination: asText(options.roadDestination).slice(0, MAX_DESTINATION_LENGTH),
+    manualTerminal,
+    ...pickFields(options, TIME_KEYS),
+    ...restoreMode(options, defaults),
+    ...restoreMethod(options, airport, terminal),
   };
 }
 
 export function createOpeningState(
-  item: JourneyFlightItem | null,
+  flightItem: JourneyFlightItem | null,
   options: OpeningOptions | null,
-  fromDetail: boolean,
+  openedFromFlight: boolean,
 ): TransportState {
-  const airports = transportAirportsForFlight(item);
+  const airportsOfFlight = transportAirportsForFlight(flightItem);
+  const [flightAirport] = airportsOfFlight;
   const inputMode = options?.inputMode === 'manual' ? 'manual' : 'flight';
-  const defaults = airports[0] ? createTabState(item, airports[0]) : createEmptyTabState(inputMode);
-  const wasOpenedFromHome = !fromDetail;
-  const wasFirstOpenedFromFlight = fromDetail || options?.journeyEntry === true;
+  const defaults = flightAirport ? createTabState(flightItem, flightAirport) : createEmptyTabState(inputMode);
+  const choices = options
+    ? restoreTabState(options, defaults, airportsOfFlight)
+    : { ...defaults, ...savedChoicesOf(flightItem, airportsOfFlight) };
   return {
-    ...(options ? restoreTabState(options, defaults, airports) : { ...defaults, ...savedChoicesOf(item, airports) }),
-    journeyEntry: wasFirstOpenedFromFlight,
-    homeEntry: wasOpenedFromHome,
+    ...choices,
     inputMode,
+    homeEntry: !openedFromFlight,
+    journeyEntry: openedFromFlight || options?.journeyEntry === true,
     restoreGuidance: options?.guidanceVisible === true,
     signature: '',
   };

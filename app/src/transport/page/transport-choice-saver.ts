@@ -1,34 +1,41 @@
-import type { TransportChoice } from '../../journeys/journey-state';
+import type { JourneyTrack, TransportChoice } from '../../journeys/journey-state';
 import { currentRuntime } from '../../runtime/runtime-object';
+import { trackedFlightOf } from '../guide/access-guide';
 import type { TransportState } from './state';
 
-const serializeChoice = (trackKey: string, choice: TransportChoice | null | undefined): string =>
+function choiceFromState(state: TransportState): TransportChoice | null {
+  const { airport, entry, terminal, manualTerminal, place, mode } = state;
+  if (!entry) return null;
+  const choice: TransportChoice = { airport, entry, terminal, place: entry === 'drive' ? place : '', mode };
+  const isTerminalFromSchedule = terminal !== '' && !manualTerminal;
+  return isTerminalFromSchedule ? { ...choice, terminalAnnounced: true } : choice;
+}
+
+const serializeChoice = ({ key }: JourneyTrack, choice: TransportChoice | null | undefined): string =>
   JSON.stringify([
-    trackKey,
+    key,
     ...[choice?.airport, choice?.entry, choice?.terminal, choice?.terminalAnnounced === true],
     ...[choice?.place, choice?.mode],
   ]);
 
 /** Creates a function that saves the user's transport choice with the flight, if the user follows that flight. */
-export function createTransportChoiceSaver(): (state: TransportState | null) => void {
-  let pendingChoice: string | undefined;
+export function createTransportChoiceSaver(): (state: TransportState) => void {
+  let choiceBeingSaved: string | undefined;
 
   return (state) => {
     const runtime = currentRuntime();
-    const trackedFlight = state?.item && runtime?.journeyTransportItem?.(state.item.flight)?.t;
-    if (!state?.entry || !trackedFlight) return;
-    const { airport, entry, terminal, manualTerminal, mode } = state;
-    const choice: TransportChoice = { airport, entry, terminal, place: entry === 'drive' ? state.place : '', mode };
-    if (terminal && !manualTerminal) choice.terminalAnnounced = true;
-    const serializedChoice = serializeChoice(trackedFlight.key, choice);
-    const lastSavedChoice = pendingChoice ?? serializeChoice(trackedFlight.key, trackedFlight.transport);
-    if (serializedChoice === lastSavedChoice) return;
-    pendingChoice = serializedChoice;
+    const trackedFlight = state.item && trackedFlightOf(runtime?.journeyTransportItem?.(state.item.flight));
+    const choice = choiceFromState(state);
+    if (!trackedFlight || !choice) return;
+    const newChoice = serializeChoice(trackedFlight, choice);
+    const lastChoice = choiceBeingSaved ?? serializeChoice(trackedFlight, trackedFlight.transport);
+    if (newChoice === lastChoice) return;
+    choiceBeingSaved = newChoice;
     runtime
       ?.saveJourneyTransport?.(trackedFlight.key, choice)
       .catch((cause) => console.warn('The arrangement was not saved', cause))
       .finally(() => {
-        if (pendingChoice === serializedChoice) pendingChoice = undefined;
+        if (choiceBeingSaved === newChoice) choiceBeingSaved = undefined;
       });
   };
 }

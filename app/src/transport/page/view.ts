@@ -5,16 +5,15 @@ import { morphHTML } from '../../runtime/page/morph-html';
 import {
   transportPlace as findCarPark,
   guideAirport,
-  guideItem,
   guideTerminal,
   isPublicTransportId,
   selectableItems,
-  trackedFlightOf,
   transportAirports,
   transportAirportsForFlight,
 } from '../guide/access-guide';
 import { DESTINATION_FIELD_ID } from '../guide/controls';
 import { journeyDestinations } from '../guide/guide-texts';
+import type { TransportGuideItem } from '../guide/guide-types';
 import { transportItemMarkup as itemDetailsMarkup, transportItemsMarkup as itemListMarkup } from '../guide/item-markup';
 import { isRoadTransportId } from '../guide/road';
 import type { RailPlannerContext } from '../planner/planner-types';
@@ -22,39 +21,47 @@ import { offersJourneys } from '../planner/trip';
 import { attachTransportFooter, detachTransportFooter } from './footer';
 import { resolvePlanningTime } from './planning-time';
 import { describePlannedTerminal, drawSelects } from './selects';
-import { draftKey, PAGE_NAME, type PageContext } from './session';
-import { awaitsFlight, createOpeningState, type OpeningOptions, type TransportState, toScrollTop } from './state';
+import { destinationDraftKey, endVisit, PAGE_NAME, type PageContext } from './session';
+import {
+  awaitsFlight,
+  chosenMethod,
+  createOpeningState,
+  isOpenedFromFlight,
+  type OpeningOptions,
+  type TransportState,
+  toScrollTop,
+} from './state';
 
 const BUS_CARD_PLACEHOLDER = '<div class="app-transport-bus-guide"><slot data-bus-card-slot></slot></div>';
 const PLANNER_SLOT = '<slot data-rail-planner-slot></slot>';
-const ROAD_SLOT = '<slot data-road-card-slot></slot>';
+const ROAD_CARD_SLOT = '<slot data-road-card-slot></slot>';
 const DETAIL_BUTTON = '#app-flight-detail-content [data-j-action="transport"]';
 
 function createPlannerContext(state: TransportState): RailPlannerContext {
-  const { airport, terminal, mode, item, manualTravelTime } = state;
+  const { airport, terminal, mode, item: flightItem } = state;
   const { date, clock, isNow, timeMode, referenceOnly } = resolvePlanningTime(state);
-  const immediateDeparture = !manualTravelTime && !item;
+  // Leave out the current time, because the planner discards its routes when the time in its context changes.
+  const chosenTime = isNow ? {} : { travelDate: date, travelTime: clock };
   return {
     airport,
-    terminal,
-    mode,
-    immediateDeparture,
-    journeyDestination: journeyDestinations[`${airport}:${terminal}`] ?? null,
-    simplifyStations: state.homeEntry && state.inputMode === 'manual',
-    mapFirst: true,
-    flight: item ? [item.flight.code, item.flight.scheduled?.slice(0, 10)].join(' ') : '',
-    // leave out the current time, because the planner discards its routes when the time in its context changes
-    ...(!isNow && { travelDate: date, travelTime: clock }),
-    timeMode,
-    referenceOnly,
-    terminalName: guideTerminal(airport, terminal)?.name,
     airportName: guideAirport(airport)?.name,
+    terminal,
+    terminalName: guideTerminal(airport, terminal)?.name,
+    journeyDestination: journeyDestinations[`${airport}:${terminal}`] ?? null,
+    mode,
     method: '大眾運輸',
+    flight: flightItem ? [flightItem.flight.code, flightItem.flight.scheduled?.slice(0, 10)].join(' ') : '',
+    ...chosenTime,
+    timeMode,
+    immediateDeparture: !flightItem && !state.manualTravelTime,
+    referenceOnly,
+    simplifyStations: !isOpenedFromFlight(state) && state.inputMode === 'manual',
+    mapFirst: true,
   };
 }
 
-const findPublicTransportEntry = (airport: string): string | undefined =>
-  selectableItems(airport).find(({ id }) => isPublicTransportId(id))?.id;
+const findPublicTransport = (airport: string): TransportGuideItem | undefined =>
+  selectableItems(airport).find(({ id }) => isPublicTransportId(id));
 
 /**
  * Selects a means of transport if there is none, and the terminal if the airport has only one. Removes a car park that
@@ -63,10 +70,11 @@ const findPublicTransportEntry = (airport: string): string | undefined =>
 function completeChoices(state: TransportState): void {
   const airport = guideAirport(state.airport);
   if (!airport || awaitsFlight(state)) return;
-  state.entry ??= findPublicTransportEntry(state.airport) ?? airport.items[0]!.id;
-  if (!state.terminal && airport.terminals.length === 1) state.terminal = airport.terminals[0]!.id;
-  const item = guideItem(state.airport, state.entry);
-  const hasInvalidCarPark = item?.places && !findCarPark(item, state.terminal, state.place);
+  state.entry ??= (findPublicTransport(state.airport) ?? airport.items[0]!).id;
+  const hasOneTerminal = airport.terminals.length === 1;
+  if (!state.terminal && hasOneTerminal) state.terminal = airport.terminals[0]!.id;
+  const method = chosenMethod(state);
+  const hasInvalidCarPark = method?.places && !findCarPark(method, state.terminal, state.place);
   if (hasInvalidCarPark) state.place = '';
 }
 
@@ -76,11 +84,14 @@ export type PageView = ReturnType<typeof createPageView>;
 export function createPageView({ navigation, elements, session, parts }: PageContext) {
   const { page, body } = elements;
   const root = document.documentElement;
-  let contextKey = '';
+  let lastTripKey = '';
 
-  const isGuidanceShown = () => session.guidanceShown;
-  const title = () => (isGuidanceShown() ? '乘車引導' : session.routesShown ? '乘車路線' : '機場交通');
-  const destinationField = () => body.querySelector<HTMLInputElement>(`#${DESTINATION_FIELD_ID}`);
+  const findDestinationField = () => body.querySelector<HTMLInputElement>(`#${DESTINATION_FIELD_ID}`);
+
+  function getTitle(): string {
+    if (session.guidanceShown) return '乘車引導';
+    return session.routesShown ? '乘車路線' : '機場交通';
+  }
 
   function hideRoadCard(): void {
     session.roadCardShown = false;
@@ -89,80 +100,79 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   }
 
   /** Removes bus and road routes from the map when the airport, terminal, direction or means of transport changes. */
-  function clearPreviewsOnChange({ airport, terminal, mode, entry }: TransportState): void {
-    const key = [airport, terminal, mode, entry].join('|');
-    if (key !== contextKey) {
-      contextKey = key;
+  function clearPreviewsOfOtherTrip({ airport, terminal, mode, entry }: TransportState): void {
+    const tripKey = [airport, terminal, mode, entry].join('|');
+    if (tripKey !== lastTripKey) {
+      lastTripKey = tripKey;
       hideRoadCard();
       parts.busCard?.clear();
       parts.map.clear(airport);
     }
-    parts.map.context?.(key);
+    parts.map.context?.(tripKey);
   }
 
-  function restoreGuidanceView(state: TransportState): void {
+  /** Hides the guidance if it has ended. Shows it if the page is restored and was showing it before. */
+  function updateGuidanceShown(state: TransportState): void {
+    const { guidance } = parts;
+    if (!guidance.active) {
+      session.guidanceShown = false;
+      return;
+    }
+    const isForThisAirport = guidance.summary?.airport === state.airport;
+    if (!state.restoreGuidance || !isForThisAirport) return;
     state.restoreGuidance = false; // only restore it once
     session.guidanceShown = true;
     session.lastStateWithGuidance = { ...state };
-    // wait until the page is drawn, because `resume` draws it again
-    queueMicrotask(parts.guidance.resume);
+    const resumeAfterRender = () => guidance.resume(); // later, because resuming draws the page again
+    queueMicrotask(resumeAfterRender);
+  }
+
+  /** While the guidance is shown, the road card is only needed for the way to the first station. */
+  function hideRoadCardAfterBoarding(): void {
+    const isOnWayToStation = parts.guidance.summary?.phase === 'approach';
+    if (session.roadCardShown && session.guidanceShown && !isOnWayToStation) hideRoadCard();
   }
 
   /**
    * Whether the sheet shows routes instead of the input fields. Planned routes are shown as long as they fit the user's
-   * choices. The guides for car and taxi count as routes.
+   * choices. The guides for car and taxi count as routes and have no input fields, so they are shown at once.
    */
   function shouldShowRoutes(state: TransportState): boolean {
     const { planner } = parts;
     if (awaitsFlight(state)) return false;
-    const isRoadGuide = isRoadTransportId(state.entry);
-    if (isRoadGuide) return session.routesShown || !isGuidanceShown();
-    return session.routesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
-  }
-
-  /** Updates whether the sheet shows the guidance, the routes or the input fields. */
-  function updateShownView(state: TransportState): void {
-    const { guidance } = parts;
-    if (!guidance.active)
-      session.guidanceShown = false; // the guidance may have ended since the last render
-    else if (state.restoreGuidance && guidance.summary?.airport === state.airport) restoreGuidanceView(state);
-    if (session.roadCardShown && isGuidanceShown() && guidance.summary?.phase !== 'approach') hideRoadCard();
-    session.routesShown = shouldShowRoutes(state);
+    const isRoadTransport = isRoadTransportId(state.entry);
+    const shouldOpenAtOnce = isRoadTransport && !session.guidanceShown;
+    if (!session.routesShown) return shouldOpenAtOnce;
+    return isRoadTransport || (planner.hasPlans && planner.matchesContext(createPlannerContext(state)));
   }
 
   function shouldShowPlanner(state: TransportState): boolean {
-    const hasPlanner =
-      metroGuidanceAirports.includes(state.airport) ||
-      offersJourneys(createPlannerContext(state), session.journeyCapabilities);
-    return hasPlanner && isPublicTransportId(state.entry) && !awaitsFlight(state) && !isGuidanceShown();
+    if (session.guidanceShown || awaitsFlight(state) || !isPublicTransportId(state.entry)) return false;
+    const hasMetro = metroGuidanceAirports.includes(state.airport);
+    return hasMetro || offersJourneys(createPlannerContext(state), session.journeyCapabilities);
   }
 
   function bodyMarkup(state: TransportState): string {
-    if (isGuidanceShown()) return parts.guidance.render();
-    const entry = isPublicTransportId(state.entry) ? findPublicTransportEntry(state.airport) : state.entry;
-    const item = guideItem(state.airport, entry);
-    if (!item) return itemListMarkup(state);
-    if (!isPublicTransportId(item.id)) return itemDetailsMarkup(state, item);
-    const itemDetails = session.routesShown ? '' : itemDetailsMarkup(state, item);
-    return itemDetails + BUS_CARD_PLACEHOLDER;
+    if (session.guidanceShown) return parts.guidance.render();
+    if (isPublicTransportId(state.entry)) {
+      const method = findPublicTransport(state.airport);
+      const details = method && !session.routesShown ? itemDetailsMarkup(state, method) : '';
+      return details + BUS_CARD_PLACEHOLDER;
+    }
+    const method = chosenMethod(state);
+    return method ? itemDetailsMarkup(state, method) : itemListMarkup(state);
   }
 
   function drawBody(state: TransportState): void {
-    const { planner, guidance, busCard, roadCard } = parts;
-    const { airport, terminal, mode, entry, place, item, inputMode } = state;
-    const viewFlags = [guidance.active, session.guidanceShown, session.routesShown, session.roadCardShown];
-    const savedChoice = trackedFlightOf(item)?.transport;
-    const key = JSON.stringify([airport, terminal, mode, entry, place, savedChoice, inputMode, ...viewFlags]);
-    if (key === session.bodyKey) return;
-    session.bodyKey = key;
-    const slots = (session.roadCardShown ? ROAD_SLOT : '') + (shouldShowPlanner(state) ? PLANNER_SLOT : '');
+    const roadCardSlot = session.roadCardShown ? ROAD_CARD_SLOT : '';
+    const plannerSlot = shouldShowPlanner(state) ? PLANNER_SLOT : '';
     // These elements are never moved, because they would lose the focus and the typed text.
     const slotElements = {
-      'data-rail-planner-slot': planner.element,
-      'data-bus-card-slot': busCard?.element,
-      'data-road-card-slot': roadCard?.element,
+      'data-rail-planner-slot': parts.planner.element,
+      'data-bus-card-slot': parts.busCard?.element,
+      'data-road-card-slot': parts.roadCard?.element,
     };
-    morphHTML(body, slots + bodyMarkup(state), slotElements);
+    morphHTML(body, roadCardSlot + plannerSlot + bodyMarkup(state), slotElements);
   }
 
   function updatePlanner(state: TransportState): void {
@@ -179,118 +189,127 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
    * draw.
    */
   function drawGuidedRoute({ airport, terminal }: TransportState): void {
-    const context = isGuidanceShown() ? parts.guidance.railContext : null;
+    const context = session.guidanceShown ? parts.guidance.railContext : null;
     if (context?.airport !== airport) return;
     const { itinerary, snapshotId, offline } = context;
     const data = { airport, snapshot_id: snapshotId, itineraries: [itinerary] };
     parts.map.update({ airport, terminal, plans: { data, availability: offline ? 'offline' : 'available' } });
   }
 
-  /** Draws the page. Scrolls to `scroll` if it is given. */
-  function render(scroll?: number): void {
-    const { state } = session;
-    if (!state) return;
-    const { layout, flightInput, guidance } = parts;
-    const focused = document.activeElement as HTMLElement | null;
-    detachTransportFooter(page);
-    completeChoices(state);
-    clearPreviewsOnChange(state);
-    updateShownView(state);
-    root.dataset.transportImmersive = String(session.routesShown || isGuidanceShown());
+  function fillDestinationField(state: TransportState): void {
+    const field = findDestinationField();
+    const destination = state.roadDestination || session.destinationDrafts.get(destinationDraftKey(state)) || '';
+    if (field && field.value !== destination) field.value = destination;
+  }
 
+  function drawContent(state: TransportState): void {
+    const { guidanceShown, routesShown } = session;
+    root.dataset.transportImmersive = String(routesShown || guidanceShown);
     const allowedAirports =
-      state.item && session.fromDetail ? transportAirportsForFlight(state.item) : Object.keys(transportAirports);
-    flightInput.sync({ ...state, guidanceVisible: isGuidanceShown() });
+      state.item && isOpenedFromFlight(state) ? transportAirportsForFlight(state.item) : Object.keys(transportAirports);
+    parts.flightInput.sync({ ...state, guidanceVisible: guidanceShown });
     drawSelects(elements, state, allowedAirports);
     drawBody(state);
     updatePlanner(state);
     drawGuidedRoute(state);
-    layout.showState(state, {
+    parts.layout.showState(state, {
       allowedAirports,
-      guidanceVisible: isGuidanceShown(),
-      routePreviewVisible: session.routesShown,
-      guidancePhase: guidance.summary?.phase,
+      guidanceVisible: guidanceShown,
+      routePreviewVisible: routesShown,
+      guidancePhase: parts.guidance.summary?.phase,
       terminalSummary: describePlannedTerminal(state),
     });
-    const field = destinationField();
-    const destination = state.roadDestination || session.drafts.get(draftKey(state)) || '';
-    if (field && field.value !== destination) field.value = destination;
-    attachTransportFooter(body);
+    fillDestinationField(state);
+  }
 
-    const returnFocus = () =>
-      session.fromDetail ? document.querySelector<HTMLElement>(DETAIL_BUTTON) : session.returnFocus;
+  /** Shows the page if it is not yet open. Otherwise only updates its title. */
+  function showPage(state: TransportState): void {
+    const findElementToFocusAfterClosing = () =>
+      isOpenedFromFlight(state) ? document.querySelector<HTMLElement>(DETAIL_BUTTON) : session.returnFocus;
     navigation.openContextPage({
       name: PAGE_NAME,
       owner: 'trips',
       element: page,
-      title: title(),
-      onBack: goBackWithinPage,
+      title: getTitle(),
+      onBack: goBack,
       onClose: close,
-      returnFocus,
+      returnFocus: findElementToFocusAfterClosing,
     });
-    if (scroll !== undefined) layout.scroll.scrollTop = toScrollTop(scroll);
+  }
+
+  /** Draws the page. Scrolls to `scroll` if it is given. */
+  function render(scroll?: number): void {
+    const { state } = session;
+    if (!state) return;
+    const focused = document.activeElement as HTMLElement | null;
+    detachTransportFooter(page);
+    completeChoices(state);
+    clearPreviewsOfOtherTrip(state);
+    updateGuidanceShown(state);
+    hideRoadCardAfterBoarding();
+    session.routesShown = shouldShowRoutes(state);
+    drawContent(state);
+    attachTransportFooter(body);
+    showPage(state);
+    if (scroll !== undefined) parts.layout.scroll.scrollTop = toScrollTop(scroll);
     // a button loses the focus when it is moved to the footer
     if (focused !== document.activeElement && page.contains(focused)) focused!.focus({ preventScroll: true });
   }
 
-  /** Draws the page and creates the sheet's content again, even if it seems unchanged. */
-  function rebuild(scroll?: number): void {
-    session.bodyKey = null;
-    render(scroll);
+  /** Opens the page, with the guidance in progress if `showsGuidance` is true. */
+  function open(
+    flightItem: JourneyFlightItem | null = null,
+    options: OpeningOptions | null = null,
+    showsGuidance = false,
+  ): void {
+    if (flightItem && isCargoFlight(flightItem.flight)) return;
+    const isAlreadyOpen = session.state !== null;
+    if (isAlreadyOpen) navigation.closeContextPage();
+    const openedFromFlight = flightItem !== null && navigation.isFlightDetail();
+    session.state = createOpeningState(flightItem, options, openedFromFlight);
+    session.guidanceShown = showsGuidance;
+    session.routesShown = options?.routePreviewVisible === true && parts.planner.hasPlans;
+    session.overviewScroll = toScrollTop(options?.overviewScroll);
+    parts.flightInput.reset(options?.flightInput);
+    render(toScrollTop(options?.scroll));
   }
 
-  function open(
-    item: JourneyFlightItem | null = null,
-    options: OpeningOptions | null = null,
-    { resuming = false } = {},
-  ): void {
-    if (item && isCargoFlight(item.flight)) return;
-    if (session.state && navigation.isContextPage(PAGE_NAME)) navigation.closeContextPage();
-    session.guidanceShown = resuming;
-    session.routesShown = options?.routePreviewVisible === true && parts.planner.hasPlans;
-    session.fromDetail = item !== null && navigation.isFlightDetail();
-    session.overviewScroll = toScrollTop(options?.overviewScroll);
-    session.savedTabs.clear();
-    session.state = createOpeningState(item, options, session.fromDetail);
-    parts.flightInput.reset(options?.flightInput);
-    elements.clearMessages();
-    rebuild(toScrollTop(options?.scroll));
+  /** Hides the guidance, which continues in the background. */
+  function leaveGuidance(): void {
+    session.guidanceShown = false;
+    session.routesShown = parts.planner.hasPlans;
+    parts.guidance.pause();
   }
 
   /** Hides the routes. The guides for car and taxi have no input fields, so public transport is selected instead. */
-  function returnToInputFields(state: TransportState): void {
+  function leaveRoutes(state: TransportState): void {
     session.routesShown = false;
     const hasNoInputFields = isRoadTransportId(state.entry);
-    if (hasNoInputFields) state.entry = findPublicTransportEntry(state.airport) ?? state.entry;
+    if (hasNoInputFields) state.entry = findPublicTransport(state.airport)?.id ?? state.entry;
   }
 
   /**
    * Handles the back button: closes the road card, the guidance or the routes. Returns false if none of them is open.
    */
-  function goBackWithinPage(): boolean {
+  function goBack(): boolean {
     const { state } = session;
     if (session.roadCardShown) {
       hideRoadCard();
       return true;
     }
-    if (isGuidanceShown()) {
-      session.guidanceShown = false;
-      parts.guidance.pause();
-      session.routesShown = parts.planner.hasPlans;
-    } else if (state && session.routesShown) {
-      returnToInputFields(state);
-    } else return false;
+    if (session.guidanceShown) leaveGuidance();
+    else if (session.routesShown && state) leaveRoutes(state);
+    else return false;
     elements.clearMessages();
-    rebuild(0);
+    render(0);
     return true;
   }
 
   /** Closes the page. An active guidance continues in the background. */
   function close(): void {
     const { roadInfoDialog, busCard, planner, guidance, flightInput, choiceDialog } = parts;
-    if (isGuidanceShown() && session.state) session.lastStateWithGuidance = { ...session.state };
-    Object.assign(session, { state: null, guidanceShown: false, routesShown: false, busy: false, overviewScroll: 0 });
-    session.drafts.clear();
+    if (session.guidanceShown && session.state) session.lastStateWithGuidance = { ...session.state };
+    endVisit(session);
     delete root.dataset.transportImmersive;
     detachTransportFooter(page);
     roadInfoDialog.close();
@@ -304,5 +323,5 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     document.dispatchEvent(new Event('airport-transport-context-change')); // makes the map stop watching the position
   }
 
-  return { open, render, rebuild, back: goBackWithinPage, title, hideRoadCard, destinationField };
+  return { open, render, goBack, getTitle, hideRoadCard, findDestinationField };
 }
