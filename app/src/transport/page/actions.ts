@@ -20,41 +20,42 @@ export type PageActions = ReturnType<typeof createPageActions>;
 export function createPageActions({ elements, session, parts }: PageContext, view: PageView, choices: PageChoices) {
   const { showError, clearMessages } = elements;
   /**
-   * The page's state when the user pressed a link that is still being opened. Further clicks are ignored until it is
-   * open, or until the page is closed.
+   * The state of the visit in which the user pressed a link that is still being opened. Further clicks are ignored until
+   * then. Each visit to the page has its own state.
    */
-  let stateAtPendingLink: TransportState | null | undefined;
+  let visitWithPendingLink: TransportState | null | undefined;
 
-  const isLinkPending = () => stateAtPendingLink === session.state;
+  const isLinkPending = () => visitWithPendingLink === session.state;
 
-  /** Calls `open` with a function that returns whether the transport page is still open. */
-  async function openLink(errorText: string, open: (isPageOpen: () => boolean) => Promise<unknown>): Promise<void> {
+  /** Calls `open` with a function that returns whether the user has stayed on the transport page. */
+  async function openLink(errorText: string, open: (isSameVisit: () => boolean) => Promise<unknown>): Promise<void> {
     if (isLinkPending()) return;
-    const { state } = session;
-    const isPageOpen = () => session.state === state;
-    stateAtPendingLink = state;
+    const visit = session.state;
+    const isSameVisit = () => session.state === visit;
+    visitWithPendingLink = visit;
     clearMessages();
     try {
-      await open(isPageOpen);
+      await open(isSameVisit);
     } catch (cause) {
       console.warn(errorText, cause);
-      if (isPageOpen()) showError(errorText);
+      if (isSameVisit()) showError(errorText);
     }
-    if (stateAtPendingLink === state) stateAtPendingLink = undefined;
+    const hasNewerLink = visitWithPendingLink !== visit;
+    if (!hasNewerLink) visitWithPendingLink = undefined;
   }
 
   const openExternalLink = (url: string) =>
     void openLink('目前無法開啟外部資訊，請確認網路與瀏覽器後再試。', () => MapPackages.openTransportLink({ url }));
 
   const openAirportMap = (icao: string) =>
-    void openLink('暫時無法開啟機場地圖，請稍後再試。', async (isPageOpen) => {
+    void openLink('暫時無法開啟機場地圖，請稍後再試。', async (isSameVisit) => {
       const runtime = currentRuntime();
       const isMapReady = await runtime?.prepareAirport?.(icao);
-      if (!isMapReady || !isPageOpen()) return;
+      if (!isMapReady || !isSameVisit()) return;
       await runtime
         ?.recordRecentAirport?.(icao)
         .catch((cause) => console.warn('The airport was not remembered', cause));
-      if (isPageOpen()) openAirportScene(icao);
+      if (isSameVisit()) openAirportScene(icao);
     });
 
   function openRoadCard(request: RoadCardRequest): void {

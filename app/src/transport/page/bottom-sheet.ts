@@ -111,9 +111,13 @@ export function createBottomSheet({
   let ignoreNextClick = false;
 
   function setOffset(wantedOffset: number): void {
-    offset = clamp(wantedOffset, 0, offsets?.peek ?? 0);
-    sheet.style.setProperty('--transport-sheet-y', offsets ? `${offset}px` : UNMEASURED_OFFSETS[snap]);
-    if (offsets) sheet.parentElement?.style.setProperty('--transport-map-visible-bottom', `${sheetTop + offset}px`);
+    if (!offsets) {
+      sheet.style.setProperty('--transport-sheet-y', UNMEASURED_OFFSETS[snap]);
+      return;
+    }
+    offset = clamp(wantedOffset, 0, offsets.peek);
+    sheet.style.setProperty('--transport-sheet-y', `${offset}px`);
+    sheet.parentElement?.style.setProperty('--transport-map-visible-bottom', `${sheetTop + offset}px`);
   }
 
   function measure(): void {
@@ -167,17 +171,19 @@ export function createBottomSheet({
 
   /** Returns whether the drag moves the sheet. Otherwise, the browser may scroll the content. */
   function continueDrag({ clientX, clientY }: Point, time: number): boolean {
-    if (!drag) return false;
-    const draggedDownPx = clientY - drag.start.clientY;
-    if (!drag.isMovingSheet) {
-      const target = targetOfContentDrag(clientX - drag.start.clientX, draggedDownPx, snap);
+    const currentDrag = drag;
+    if (!currentDrag) return false;
+    const { start, startOffset, isMovingSheet } = currentDrag;
+    const draggedDownPx = clientY - start.clientY;
+    if (!isMovingSheet) {
+      const target = targetOfContentDrag(clientX - start.clientX, draggedDownPx, snap);
       if (target === 'content') drag = undefined;
-      if (!drag || target === 'undecided') return false;
-      drag.isMovingSheet = true;
+      if (target !== 'sheet') return false;
+      currentDrag.isMovingSheet = true;
       setDragging(true);
     }
-    trackFinger(drag, clientY, time);
-    setOffset(drag.startOffset + draggedDownPx);
+    trackFinger(currentDrag, clientY, time);
+    setOffset(startOffset + draggedDownPx);
     return true;
   }
 

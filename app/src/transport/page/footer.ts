@@ -17,13 +17,13 @@ type Footer = { element: HTMLElement; content: Element; mainButton: Element; ori
 
 let footer: Footer | undefined;
 
-/** While the planned routes are shown, the main button is the one that starts the guidance. */
-function findMainButton(content: Element): Element | undefined {
-  const isInRouteList = (button: Element) =>
-    button.closest('.app-rail-planner')?.getAttribute('data-rail-view') === 'routes';
-  const isMainButton = (button: Element) => !button.matches('[data-rail-action="plan"]') || !isInRouteList(button);
-  return [...content.querySelectorAll(MAIN_ACTIONS)].find(isMainButton);
-}
+/** While planned routes are shown, the main button is the one that starts the guidance, not the one that plans. */
+const isPlanButtonAboveRoutes = (button: Element): boolean =>
+  button.matches('[data-rail-action="plan"]') &&
+  button.closest('.app-rail-planner')?.getAttribute('data-rail-view') === 'routes';
+
+const findMainButton = (content: Element): Element | undefined =>
+  [...content.querySelectorAll(MAIN_ACTIONS)].find((button) => !isPlanButtonAboveRoutes(button));
 
 /**
  * Moves the main button of `content` to the footer. The button is then outside `content`, so listeners on `content`

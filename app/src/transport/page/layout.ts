@@ -1,11 +1,11 @@
 import { cancellationNote } from '../../journeys/setting-out';
 import { morphHTML } from '../../runtime/page/morph-html';
-import { guideAirport, guideItem, transportAirports } from '../guide/access-guide';
+import { guideAirport, guideItem } from '../guide/access-guide';
 import { createBottomSheet, PEEK_PX, type SheetSnap } from './bottom-sheet';
 import { elementFromMarkup, type PageElements, setHidden } from './elements';
 import { airportTabsMarkup, methodTabsMarkup, selectedFlightMarkup } from './layout-markup';
-import { type PlanningTime, resolvePlanningTime, type TimeChange } from './planning-time';
-import { awaitsFlight, type TransportState } from './state';
+import { resolvePlanningTime, type TimeChange } from './planning-time';
+import { awaitsFlight, isOpenedFromFlight, type TransportState } from './state';
 import { createTimeControls } from './time-controls';
 import './page.css';
 
@@ -20,11 +20,11 @@ export type LayoutOptions = PageElements & {
 };
 
 export type LayoutView = {
-  allowedAirports?: readonly string[];
-  guidanceVisible?: boolean;
-  routePreviewVisible?: boolean;
-  guidancePhase?: string;
-  terminalSummary?: string;
+  allowedAirports: readonly string[];
+  guidanceVisible: boolean;
+  routePreviewVisible: boolean;
+  guidancePhase: string | undefined;
+  terminalSummary: string;
 };
 
 export type TransportLayout = ReturnType<typeof createTransportLayout>;
@@ -77,14 +77,17 @@ export function createTransportLayout(options: LayoutOptions) {
   sheet.append(handle, pinned, scroll);
   content.append(map, sheet);
 
+  function measureMapHeading(): number {
+    const headings = [...map.querySelectorAll<HTMLElement>(MAP_HEADING_SELECTOR)];
+    return Math.max(0, ...headings.map(({ offsetTop, offsetHeight }) => offsetTop + offsetHeight));
+  }
+
   function onSnap(snap: SheetSnap): void {
+    const isMapCovered = snap === 'expanded';
     page.dataset.transportSheet = snap;
-    map.inert = snap === 'expanded';
-    map.setAttribute('aria-hidden', String(map.inert));
-    const bottoms = [...map.querySelectorAll<HTMLElement>(MAP_HEADING_SELECTOR)].map(
-      (one) => one.offsetTop + one.offsetHeight,
-    );
-    content.style.setProperty('--transport-top-height', `${Math.max(0, ...bottoms)}px`);
+    map.inert = isMapCovered;
+    map.setAttribute('aria-hidden', String(isMapCovered));
+    content.style.setProperty('--transport-top-height', `${measureMapHeading()}px`);
     document.dispatchEvent(new Event('airport-transport-sheet-change'));
   }
 
@@ -103,51 +106,55 @@ export function createTransportLayout(options: LayoutOptions) {
     morphHTML(summary, flight ? selectedFlightMarkup(state, flight, terminalSummary) : '');
   }
 
-  function showState(state: TransportState, view: LayoutView = {}): PlanningTime {
-    const {
-      allowedAirports = Object.keys(transportAirports),
-      guidanceVisible = false,
-      routePreviewVisible = false,
-    } = view;
-    lastDrawn = { state, terminalSummary: view.terminalSummary ?? '' };
-    const planningTime = resolvePlanningTime(state);
+  /** Hides the parts of the sheet that are not needed at the moment. */
+  function updateVisibleParts(state: TransportState, { guidanceVisible, routePreviewVisible }: LayoutView): void {
+    const showsInputs = !guidanceVisible && !routePreviewVisible;
     const isAwaitingFlight = awaitsFlight(state);
-    const isImmersive = guidanceVisible || routePreviewVisible;
-    const hasAirport = Boolean(guideAirport(state.airport)) && !isAwaitingFlight;
-    Object.assign(page.dataset, {
-      transportImmersive: isImmersive,
-      transportGuidance: guidanceVisible,
-      transportGuidancePhase: guidanceVisible ? (view.guidancePhase ?? '') : '',
-      transportAwaitingFlight: isAwaitingFlight,
-    });
-    Object.assign(sheet.dataset, { planning: routePreviewVisible, guidance: guidanceVisible });
-
-    setHidden(pinned, isImmersive || !inputTabs || Boolean(inputTabs.hidden));
-    setHidden(body, isAwaitingFlight);
-    for (const part of [airportTabs, selectionCard])
-      setHidden(part, isImmersive || !state.homeEntry || state.inputMode !== 'manual');
-    for (const part of [controls, time.element]) setHidden(part, isImmersive || !hasAirport);
+    const hasAirport = guideAirport(state.airport) !== undefined && !isAwaitingFlight;
+    const isAirportChosenInTabs = state.inputMode === 'manual' && !isOpenedFromFlight(state);
     // At airports with a metro, the tabs for car and taxi are shown together with the planned routes. At all other
     // airports, they are always shown.
     const offersMethods = routePreviewVisible || !guideItem(state.airport, 'rail');
-    setHidden(methodTabs, !hasAirport || !offersMethods || guidanceVisible);
     // The summary of a cancelled flight is always shown, because it contains the warning.
-    const isFlightCancelled = Boolean(state.item && cancellationNote(state.item.flight));
-    setHidden(summary, (isImmersive && !isFlightCancelled) || !hasAirport || !state.item);
+    const isSummaryNeeded = state.item !== null && (showsInputs || cancellationNote(state.item.flight) !== '');
+
+    setHidden(pinned, !showsInputs || !inputTabs || Boolean(inputTabs.hidden));
+    setHidden(airportTabs, !showsInputs || !isAirportChosenInTabs);
+    setHidden(selectionCard, !showsInputs || !isAirportChosenInTabs);
+    setHidden(controls, !showsInputs || !hasAirport);
+    setHidden(time.element, !showsInputs || !hasAirport);
+    setHidden(methodTabs, !hasAirport || !offersMethods || guidanceVisible);
+    setHidden(summary, !hasAirport || !isSummaryNeeded);
+    setHidden(body, isAwaitingFlight);
+  }
+
+  /** Moves the sheet to half its height when the page shows something else than before. */
+  function resetSheetAfterChange(state: TransportState, { guidanceVisible, routePreviewVisible }: LayoutView): void {
+    const viewKey = [state.airport, state.inputMode, guidanceVisible, routePreviewVisible].join('|');
+    if (viewKey === lastViewKey) return;
+    lastViewKey = viewKey;
+    bottomSheet.set('half');
+    scroll.scrollTop = 0;
+  }
+
+  function showState(state: TransportState, view: LayoutView): void {
+    const { allowedAirports, guidanceVisible, routePreviewVisible, guidancePhase = '', terminalSummary } = view;
+    lastDrawn = { state, terminalSummary };
+    Object.assign(page.dataset, {
+      transportImmersive: guidanceVisible || routePreviewVisible,
+      transportGuidance: guidanceVisible,
+      transportGuidancePhase: guidanceVisible ? guidancePhase : '',
+      transportAwaitingFlight: awaitsFlight(state),
+    });
+    Object.assign(sheet.dataset, { planning: routePreviewVisible, guidance: guidanceVisible });
+    updateVisibleParts(state, view);
     morphHTML(airportTabs, airportTabsMarkup(allowedAirports, state.airport));
     morphHTML(methodTabs, methodTabsMarkup(state));
-    time.showTime(planningTime, Boolean(state.item));
+    time.showTime(resolvePlanningTime(state), state.item !== null);
     drawFlightSummary();
-
-    const key = [state.airport, state.inputMode, guidanceVisible, routePreviewVisible].join('|');
-    if (key !== lastViewKey) {
-      lastViewKey = key;
-      bottomSheet.set('half');
-      scroll.scrollTop = 0;
-    }
+    resetSheetAfterChange(state, view);
     measurePinned();
     document.dispatchEvent(new Event('airport-transport-context-change'));
-    return planningTime;
   }
 
   function onTabClick(event: MouseEvent): void {

@@ -48,7 +48,8 @@ export function installRuntimeMembers(
     };
     // Open the page with the flight of the guided trip. Without a flight, it might ask for one instead of showing the
     // guidance.
-    view.open(lastStateWithGuidance?.item, { ...(lastStateWithGuidance ?? optionsFromSummary), scroll: 0 }, true);
+    const options = lastStateWithGuidance ?? optionsFromSummary;
+    view.open(lastStateWithGuidance?.item, { ...options, scroll: 0 }, { showsGuidance: true });
     guidance.resume({ requestConsent: true });
   }
 

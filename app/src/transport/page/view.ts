@@ -260,7 +260,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   function open(
     flightItem: JourneyFlightItem | null = null,
     options: OpeningOptions | null = null,
-    showsGuidance = false,
+    { showsGuidance = false } = {},
   ): void {
     if (flightItem && isCargoFlight(flightItem.flight)) return;
     const isAlreadyOpen = session.state !== null;
