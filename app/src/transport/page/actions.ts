@@ -20,8 +20,8 @@ export type PageActions = ReturnType<typeof createPageActions>;
 export function createPageActions({ elements, session, parts }: PageContext, view: PageView, choices: PageChoices) {
   const { showError, clearMessages } = elements;
   /**
-   * The state of the visit in which the user pressed a link that is still being opened. Further clicks are ignored until
-   * then. Each visit to the page has its own state.
+   * The state of the visit in which the user pressed a link that is still being opened. Until it is open, further clicks
+   * are ignored. Each visit to the page has its own state.
    */
   let visitWithPendingLink: TransportState | null | undefined;
 
