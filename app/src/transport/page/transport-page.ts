@@ -139,7 +139,7 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
     isNeeded: () => isPageVisible() && !hasCapabilities,
     onChange({ response }) {
       hasCapabilities = response !== undefined;
-      if (!response || !options.createJourneysMode) return;
+      if (!response || !options.createMixedTripPlanner) return;
       session.journeyCapabilities = response;
       onRender();
     },
@@ -151,7 +151,7 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
     confirmJourney: confirmJourneyPlanning,
     searchPlace: searchTransportPlaces,
     terminalSelect: elements.selects.terminal,
-    createJourneysMode: options.createJourneysMode,
+    createMixedTripPlanner: options.createMixedTripPlanner,
   });
   parts.flightInput = createFlightInput(page, {
     getState: () => session.state,

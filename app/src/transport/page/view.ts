@@ -18,7 +18,7 @@ import { journeyDestinations } from '../guide/guide-texts';
 import { transportItemMarkup as itemDetailsMarkup, transportItemsMarkup as itemListMarkup } from '../guide/item-markup';
 import { isRoadTransportId } from '../guide/road';
 import type { RailPlannerContext } from '../planner/planner-types';
-import { offersJourneys } from '../planner/trip';
+import { canPlanMixedTrip } from '../planner/trip';
 import { attachTransportFooter, detachTransportFooter } from './footer';
 import { resolvePlanningTime } from './planning-time';
 import { describePlannedTerminal, drawSelects } from './selects';
@@ -133,7 +133,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   function shouldShowPlanner(state: TransportState): boolean {
     const hasPlanner =
       metroGuidanceAirports.includes(state.airport) ||
-      offersJourneys(createPlannerContext(state), session.journeyCapabilities);
+      canPlanMixedTrip(createPlannerContext(state), session.journeyCapabilities);
     return hasPlanner && isPublicTransportId(state.entry) && !awaitsFlight(state) && !isGuidanceShown();
   }
 
