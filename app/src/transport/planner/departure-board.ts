@@ -126,13 +126,42 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
   };
 }
 
-type Row = { entry: DepartureBoardEntry; countdown: TrainCountdown };
-type Direction = { longestPattern: TransitPattern; rows: Map<string, Row> };
+/** Returns the time until the next train of a service. */
+function countdownOf({ pattern, payload, offline }: DepartureBoardEntry, now: number): TrainCountdown {
+  const stale = !payload || isTimingStale(payload.transport_meta, payload.server_time, now);
+  return nextTrainCountdown(payload, { now: now / 1000, system: pattern.system, offline, stale });
+}
 
-/**
- * Returns the markup of the departure board. It has a section for each direction, with the next train of each service
- * type.
- */
+const isEarlier = (a: TrainCountdown, b: TrainCountdown): boolean => (a.at ?? Infinity) < (b.at ?? Infinity);
+
+type NextTrain = { entry: DepartureBoardEntry; countdown: TrainCountdown };
+type Direction = { longestPattern: TransitPattern; nextTrains: Map<string, NextTrain> };
+
+/** Returns the directions in which trains run, each with the next train of each service type. */
+function groupByDirection(entries: readonly DepartureBoardEntry[], now: number): Direction[] {
+  const directions = new Map<string, Direction>();
+  for (const entry of entries) {
+    const { pattern } = entry;
+    const key = JSON.stringify([pattern.system, pattern.line, pattern.direction]);
+    const direction = directions.get(key) ?? { longestPattern: pattern, nextTrains: new Map<string, NextTrain>() };
+    directions.set(key, direction);
+    if (pattern.stations.length > direction.longestPattern.stations.length) direction.longestPattern = pattern;
+
+    const countdown = countdownOf(entry, now);
+    const serviceType = pattern.service_type ?? 'metro';
+    const earliest = direction.nextTrains.get(serviceType);
+    if (!earliest || isEarlier(countdown, earliest.countdown))
+      direction.nextTrains.set(serviceType, { entry, countdown });
+  }
+  return [...directions.values()];
+}
+
+function directionMarkup({ longestPattern, nextTrains }: Direction): string {
+  const rows = [...nextTrains.values()].map(({ entry, countdown }) => trainRowMarkup(entry.pattern, countdown, entry));
+  return `<section class="app-rail-direction"><h4>往 ${escapeHtml(longestPattern.destination)}方向</h4>${rows.join('')}</section>`;
+}
+
+/** Returns the markup of the departure board. It has a section for each direction. */
 export function departureBoardMarkup(
   entries: readonly DepartureBoardEntry[],
   boarding: string,
@@ -140,26 +169,5 @@ export function departureBoardMarkup(
 ): string {
   if (!boarding) return '<p class="app-setting-note">選擇上車站，即可查看各方向下一班車。</p>';
   if (!entries.length) return '<p class="app-setting-note">目前車站尚無可提供的下一班車資訊。</p>';
-
-  const directions = new Map<string, Direction>();
-  for (const entry of entries) {
-    const { pattern, payload, offline } = entry;
-    const key = JSON.stringify([pattern.system, pattern.line, pattern.direction]);
-    const direction = directions.get(key) ?? { longestPattern: pattern, rows: new Map<string, Row>() };
-    directions.set(key, direction);
-    if (pattern.stations.length > direction.longestPattern.stations.length) direction.longestPattern = pattern;
-    const stale = !payload || isTimingStale(payload.transport_meta, payload.server_time, now);
-    const countdown = nextTrainCountdown(payload, { now: now / 1000, system: pattern.system, offline, stale });
-    const service = pattern.service_type ?? 'metro';
-    const earliest = direction.rows.get(service);
-    if (!earliest || (countdown.at ?? Infinity) < (earliest.countdown.at ?? Infinity))
-      direction.rows.set(service, { entry, countdown });
-  }
-
-  return [...directions.values()]
-    .map(({ longestPattern, rows }) => {
-      const trains = [...rows.values()].map(({ entry, countdown }) => trainRowMarkup(entry.pattern, countdown, entry));
-      return `<section class="app-rail-direction"><h4>往 ${escapeHtml(longestPattern.destination)}方向</h4>${trains.join('')}</section>`;
-    })
-    .join('');
+  return groupByDirection(entries, now).map(directionMarkup).join('');
 }

@@ -1,5 +1,6 @@
 import { ORIGIN_ACCURACY_M } from '../../journeys/routes/places';
 import { currentStation, nearbyStations, stationsByDistance } from '../../journeys/transit/proximity';
+import type { TransitStation } from '../../journeys/transit/responses';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { isPageVisible } from '../../runtime/page/page-visibility';
 import { currentRuntime } from '../../runtime/runtime-object';
@@ -65,14 +66,23 @@ export function createStationLocator(options: StationLocatorOptions) {
     else suggestStation(position, isUsedAsOrigin);
   }
 
-  function suggestStation(position: PositionFix, isUsedAsOrigin: boolean): void {
+  /**
+   * Returns the station nearest to the user, or the current boarding station if that is about as near. Undefined if the
+   * position is inaccurate.
+   */
+  function chooseStation<Station extends TransitStation>(stations: readonly Station[], position: PositionFix) {
     const now = Date.now();
+    const [nearest] = nearbyStations(stations, position, now, NEARBY.radiusM);
+    if (!nearest) return undefined;
+    return currentStation(stations, position, now, state.boarding, NEARBY.radiusM) ?? nearest;
+  }
+
+  function suggestStation(position: PositionFix, isUsedAsOrigin: boolean): void {
     const stations = stationsByDistance(state.catalog?.stations ?? [], position.coords).filter(
       ({ distance }) => distance <= NEARBY.radiusM,
     );
-    // `nearest` is undefined if the position is inaccurate or no station is near
-    const [nearest] = nearbyStations(stations, position, now, NEARBY.radiusM);
-    if (!nearest) {
+    const suggestion = chooseStation(stations, position);
+    if (!suggestion) {
       showStatus(
         isUsedAsOrigin
           ? '已使用目前位置；附近捷運站待確認，可依可用路線規劃。'
@@ -81,7 +91,7 @@ export function createStationLocator(options: StationLocatorOptions) {
       return;
     }
 
-    const { id, name, distance } = currentStation(stations, position, now, state.boarding, NEARBY.radiusM) ?? nearest;
+    const { id, name, distance } = suggestion;
     state.nearby = stations.slice(0, NEARBY.max).map((station) => station.id);
     if (id !== state.boarding) onStation(id);
     showStatus(`位置建議：${name} · 直線約 ${formatDistance(distance)}；實際步行與轉乘請以路線確認。`);

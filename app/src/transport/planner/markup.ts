@@ -35,9 +35,13 @@ export const OFFLINE_PLAN_TEXT = '離線參考資料，請以現場資訊為準�
 
 /** Returns the total travel time of the trip. Null if the travel time of any leg is unknown. */
 function totalRideSeconds({ legs }: TransitItinerary): number | null {
-  const times = legs.map(({ travel_seconds }) => travel_seconds);
-  const isKnown = times.length > 0 && times.every((time) => isFiniteNumber(time) && time >= 0);
-  return isKnown ? times.reduce<number>((sum, time) => sum + time!, 0) : null;
+  let total = 0;
+  for (const { travel_seconds } of legs) {
+    const isKnown = isFiniteNumber(travel_seconds) && travel_seconds >= 0;
+    if (!isKnown) return null;
+    total += travel_seconds;
+  }
+  return legs.length > 0 ? total : null;
 }
 
 /** Returns when the train departs, in Unix seconds. Undefined if that is unknown. */
@@ -57,7 +61,7 @@ type TimingOptions = {
 function waitingTimeText(firstRide: TransitLeg | undefined, { referenceOnly, stale, now }: TimingOptions): string {
   if (!firstRide || referenceOnly || stale) return '';
   const departureText = clockTextIfFarAhead(departureAtOf(firstRide), now);
-  return departureText && `候車至 ${departureText} · `;
+  return departureText ? `候車至 ${departureText} · ` : '';
 }
 
 /** Returns the markup of the card with which the user selects a route. */

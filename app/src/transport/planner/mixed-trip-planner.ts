@@ -145,6 +145,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
     }
     state.isPlanning = false;
     render();
+    // The page may have left its list of routes while there were none, so it is asked to show them again.
     if (preview?.alternatives.length) options.onPlan?.(preview, true);
   }
 

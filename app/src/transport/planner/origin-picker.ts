@@ -46,9 +46,9 @@ let pickerCount = 0;
  */
 export function createOriginPicker({
   searchPlace,
-  onInvalidate,
-  onChange,
-  onRender,
+  onInvalidate: removeOldRoutes = () => undefined,
+  onChange = () => undefined,
+  onRender: redraw = () => undefined,
   isActive = () => true,
 }: OriginPickerOptions) {
   const id = `app-transport-origin-${++pickerCount}`;
@@ -78,14 +78,14 @@ export function createOriginPicker({
 
   function changeState(changes: Partial<State>): void {
     state = { ...state, ...changes };
-    onRender?.();
+    redraw();
   }
 
   function setOrigin(origin: JourneyOrigin | null, query: string): void {
     state = { ...EMPTY, origin, query };
-    onInvalidate?.(); // removes the routes from the previous origin
-    onChange?.(origin);
-    onRender?.();
+    removeOldRoutes();
+    onChange(origin);
+    redraw();
   }
 
   async function search(): Promise<void> {
@@ -179,8 +179,8 @@ export function createOriginPicker({
     beginLocation({ explicit = false } = {}): boolean {
       if (!explicit && (state.query.trim() || state.origin?.kind === 'place')) return false;
       state = { ...EMPTY, locating: true };
-      onInvalidate?.();
-      onRender?.();
+      removeOldRoutes();
+      redraw();
       return true;
     },
     locationFailed(message: string): void {

@@ -74,8 +74,12 @@ export type PlannerState = {
   selectedIndex: number;
   /** Whether the planner is waiting for new routes. */
   isPlanning: boolean;
+  /** What the user must correct before the planner can plan. */
   validation: { message: string; field?: ValidatedField } | null;
-  message: string;
+  /** Why there is no station data. Empty if loading it has not failed. */
+  catalogError: string;
+  /** A note about the planned routes, or why there are none. */
+  planMessage: string;
 };
 
 export const createPlannerState = (): PlannerState => ({
@@ -93,7 +97,8 @@ export const createPlannerState = (): PlannerState => ({
   selectedIndex: 0,
   isPlanning: false,
   validation: null,
-  message: '',
+  catalogError: '',
+  planMessage: '',
 });
 
 /** A planned trip with several means of transport: the server's response, and the index of the chosen alternative. */

@@ -200,7 +200,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       switchMarkup: mixedTripPlanner?.switchMarkup() ?? '',
     });
     const departuresRequest = getDeparturesRequest();
-    view.draw(departuresRequest && departuresCaption(departuresRequest));
+    view.draw(departuresRequest ? departuresCaption(departuresRequest) : null);
     drawTimeDependentParts(currentContext);
     view.attachFooter();
   }
@@ -292,13 +292,15 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     locateIfAllowed();
   }
 
-  async function loadCatalog({ airport }: RailPlannerContext): Promise<void> {
+  async function loadCatalog(context: RailPlannerContext): Promise<void> {
+    const { airport } = context;
     cancelCatalogRequest();
-    state.message = '';
+    state.catalogError = '';
     const hasStationData = metroGuidanceAirports.includes(airport) && currentRuntime()?.centralTransitReady === true;
     if (!hasStationData) {
       render();
-      if (originPicker.enabled) locateIfAllowed(); // mixed trips start at the user's position and need no stations
+      const canStartAnywhere = originPicker.enabled; // mixed trips need no station data
+      if (canStartAnywhere) locateIfAllowed();
       return;
     }
     catalogRequest = new AbortController();
@@ -307,13 +309,13 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     render();
     try {
       const { payload, offline } = await client.get('catalog', { airport }, { signal });
-      if (signal.aborted || !currentContext) return;
+      if (signal.aborted) return;
       Object.assign(state, { catalog: payload, offline, loadingCatalog: false });
-      keepOrSuggestBoardingStation(currentContext);
+      keepOrSuggestBoardingStation(context);
     } catch (error) {
       if (signal.aborted) return;
       state.loadingCatalog = false;
-      state.message = `${messageOf(error)}；仍可嘗試混合交通或查看官方資訊。`;
+      state.catalogError = `${messageOf(error)}；仍可嘗試混合交通或查看官方資訊。`;
     }
     render();
   }
@@ -333,15 +335,13 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function beginPlanning(): AbortSignal {
     cancelPlanRequest();
     planRequest = new AbortController();
-    Object.assign(state, { isPlanning: true, validation: null, message: '' });
+    Object.assign(state, { isPlanning: true, validation: null, catalogError: '', planMessage: '' });
     return planRequest.signal;
   }
 
   function discardPlan(): void {
     cancelPlanRequest();
-    Object.assign(state, { plan: null, selectedIndex: 0, validation: null });
-    const isMessageAboutPlan = state.catalog !== null; // otherwise it tells that there is no station data
-    if (isMessageAboutPlan) state.message = '';
+    Object.assign(state, { plan: null, selectedIndex: 0, validation: null, planMessage: '' });
     mixedTripPlanner?.dropPreview();
   }
 
@@ -355,7 +355,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       return;
     }
     if (currentRuntime()?.centralTransitReady !== true) {
-      state.message = '捷運規劃服務尚待中央版本啟用，請先查看官方交通指南。';
+      state.planMessage = '捷運規劃服務尚待中央版本啟用，請先查看官方交通指南。';
       render();
       return;
     }
@@ -376,9 +376,9 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     const parameters = { airport, mode, origin: state.boarding, destination: destinationStationIdOf(context, state) };
     try {
       const { payload, offline } = await client.get('plan', parameters, { signal });
-      return { plan: payload, offline, message: describePlan(payload, offline) };
+      return { plan: payload, offline, planMessage: describePlan(payload, offline) };
     } catch (error) {
-      return { plan: null, message: `${messageOf(error)}，可繼續查看官方交通指南。` };
+      return { plan: null, planMessage: `${messageOf(error)}，可繼續查看官方交通指南。` };
     }
   }
 
@@ -469,8 +469,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   }
 
   function retryCatalogWhenOnline(): void {
-    const { catalog, loadingCatalog, message } = state;
-    const hasLoadingFailed = !catalog && !loadingCatalog && message !== '';
+    const hasLoadingFailed = state.catalogError !== '';
     if (currentContext && isActive && hasLoadingFailed) void loadCatalog(currentContext);
   }
 

@@ -96,16 +96,20 @@ export function createStationCard(state: PlannerState, originPicker: OriginPicke
     }
   }
 
+  const getBoardingStationName = () => findStation(state, state.boarding)?.name;
+
   /** Returns the boarding station as text, with a button that shows the select instead. */
-  function drawBoardingText(stationName: string | undefined): Element {
+  function drawBoardingText(): Element {
+    const stationName = getBoardingStationName() ?? '請先選擇航廈或車站';
     morphHTML(
       boardingText,
-      `<small>上車站</small><strong>${escapeHtml(stationName ?? '請先選擇航廈或車站')}</strong><button type="button" class="app-location-text" data-rail-action="change-anchor">變更</button>`,
+      `<small>上車站</small><strong>${escapeHtml(stationName)}</strong><button type="button" class="app-location-text" data-rail-action="change-anchor">變更</button>`,
     );
     return boardingText;
   }
 
-  function drawBoardingSelect(catalog: TransitCatalog, isToAirport: boolean): Element {
+  function drawBoardingSelect(context: RailPlannerContext, catalog: TransitCatalog): Element {
+    const isToAirport = isTripToAirport(context);
     // `data-rail-station` marks the station that is not at the airport. For trips from there, this is the destination.
     selects.boarding.toggleAttribute('data-rail-station', isToAirport);
     selects.boarding.toggleAttribute('data-rail-boarding', !isToAirport);
@@ -114,18 +118,18 @@ export function createStationCard(state: PlannerState, originPicker: OriginPicke
   }
 
   /** Returns the boarding station's select, which opens when the user clicks on the station's name. */
-  function drawCollapsibleBoardingSelect(catalog: TransitCatalog, stationName: string | undefined): Element {
+  function drawCollapsibleBoardingSelect(context: RailPlannerContext, catalog: TransitCatalog): Element {
+    const stationName = getBoardingStationName();
     const label = state.isBoardingStationFixed ? '上車站' : '建議上車站';
     setText(boardingSummary, stationName ? `${label}：${stationName} · 變更` : '選擇上車站');
-    setChildren(boardingDetails, [boardingSummary, drawBoardingSelect(catalog, true)]);
+    setChildren(boardingDetails, [boardingSummary, drawBoardingSelect(context, catalog)]);
     return boardingDetails;
   }
 
   function drawBoardingStation(context: RailPlannerContext, catalog: TransitCatalog): Element {
-    const stationName = findStation(state, state.boarding)?.name;
-    if (isTripToAirport(context)) return drawCollapsibleBoardingSelect(catalog, stationName);
+    if (isTripToAirport(context)) return drawCollapsibleBoardingSelect(context, catalog);
     const isShownAsText = context.simplifyStations && !state.isBoardingFieldOpen;
-    return isShownAsText ? drawBoardingText(stationName) : drawBoardingSelect(catalog, false);
+    return isShownAsText ? drawBoardingText() : drawBoardingSelect(context, catalog);
   }
 
   /** Returns the fields for both stations. Trips to the airport have a hidden field with the airport's station. */
@@ -156,7 +160,7 @@ export function createStationCard(state: PlannerState, originPicker: OriginPicke
     setText(validationMessage, validation?.message ?? '');
     setHidden(validationMessage, !validation);
     markInvalidField();
-    setText(message, state.message);
+    setText(message, state.catalogError || state.planMessage);
 
     const stations = catalog && !isMixedTrip ? drawStations(context, catalog) : [];
     setChildren(fields, [
