@@ -67,6 +67,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
   /** Sends the trip to the server. Rejects if the planning is cancelled. */
   async function requestPreview(signal: AbortSignal): Promise<JourneyPreview> {
     if (originPicker.isPositionExpired) await locator.renewOrigin(signal);
+    signal.throwIfAborted(); // the locator may already work for another trip
     locator.stop();
     const origin = originPicker.value;
     if (!origin) throw new Error('目前位置已過期，請更新位置後重新規劃。');
