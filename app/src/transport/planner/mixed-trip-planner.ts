@@ -24,7 +24,7 @@ const switchButton = (action: string, label: string): string =>
 const createAttempts = () => ({ count: 0, nextAt: 0, hasSucceeded: false });
 
 /**
- * Plans trips to the terminal by all kinds of public transport. The user must agree before the start is sent to the
+ * Plans trips to the terminal by several means of public transport. The user must agree before the start is sent to the
  * server. The server's response is called a preview. It has several alternatives, of which one is selected.
  */
 export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPlanner {

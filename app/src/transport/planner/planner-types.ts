@@ -106,8 +106,8 @@ export type ChosenJourney = { data: JourneyPreview; index: number };
 export type PlanButton = { label: string; disabled: boolean; waiting: boolean };
 
 /**
- * Plans trips from any place to the airport, with all kinds of public transport. Without it, the planner can only plan
- * rail trips, which are metro trips between two stations.
+ * Plans mixed trips: from any place to the airport, by several means of public transport. Without it, the planner can
+ * only plan rail trips, which are metro trips between two stations.
  */
 export type MixedTripPlanner = {
   /** Whether the planner plans mixed trips at the moment, and not rail trips. */

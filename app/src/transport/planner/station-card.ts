@@ -210,9 +210,10 @@ export function createStationCard(state: PlannerState, originPicker: OriginPicke
       if (field === 'boarding') boardingDetails.open = true;
       const select = selectsByField[field];
       // Wait a moment, because a new select gets its menu button later.
-      queueMicrotask(() =>
-        (select?.closest('label')?.querySelector<HTMLElement>('.app-select-trigger') ?? select)?.focus(),
-      );
+      queueMicrotask(() => {
+        const menuButton = select?.closest('label')?.querySelector<HTMLElement>('.app-select-trigger');
+        (menuButton ?? select)?.focus();
+      });
       validationMessage.scrollIntoView?.({ block: 'nearest' });
     },
   };
