@@ -1,7 +1,7 @@
 import { ORIGIN_ACCURACY_M } from '../../journeys/routes/places';
 import { currentStation, nearbyStations, stationsByDistance } from '../../journeys/transit/proximity';
 import type { TransitStation } from '../../journeys/transit/responses';
-import type { PositionFix } from '../../runtime/location/device-location';
+import type { AppGeolocation, LocationSettings, PositionFix } from '../../runtime/location/device-location';
 import { isPageVisible } from '../../runtime/page/page-visibility';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { roundUpAccuracy } from './markup';
@@ -103,22 +103,8 @@ export function createStationLocator(options: StationLocatorOptions) {
     else stopWithFailure('定位訊號不足，請更新位置或手動選擇出發地。');
   }
 
-  /** Starts to watch the position. `explicit`: whether the user has asked for it, not the planner. */
-  async function locate({ explicit = false } = {}): Promise<void> {
-    if (showsOriginPicker() && !originPicker.beginLocation({ explicit })) return;
-    stop();
-    const { location, geolocation } = currentRuntime() ?? {};
-    if (!location || !geolocation) return showFailure('定位服務目前無法使用，請搜尋出發地或手動選擇車站。');
-    currentWatch = new AbortController();
-    const { signal } = currentWatch;
-    state.isBoardingStationFixed = false;
-    state.isWatchingPosition = true;
-    showStatus('正在取得目前位置…');
-
-    const isEnabled = await location.setEnabled(true).catch(() => false);
-    if (signal.aborted) return;
-    if (!isEnabled || !isPageVisible())
-      return stopWithFailure(location.state.error || '未取得定位，請允許位置存取後重試，或手動選擇出發地。');
+  /** Watches the position until the signal is aborted, or until the user switches the location service off. */
+  function watchPosition(geolocation: AppGeolocation, location: LocationSettings, signal: AbortSignal): void {
     const watchId = geolocation.watchPosition(
       (position) => {
         if (!signal.aborted && isPageVisible()) onPosition(position);
@@ -135,6 +121,27 @@ export function createStationLocator(options: StationLocatorOptions) {
       geolocation.clearWatch(watchId);
       unsubscribe();
     });
+  }
+
+  /** Switches the location service on and watches the position. `explicit`: whether the user has asked for it. */
+  async function locate({ explicit = false } = {}): Promise<void> {
+    if (showsOriginPicker()) {
+      const canReplaceOrigin = originPicker.beginLocation({ explicit });
+      if (!canReplaceOrigin) return;
+    }
+    stop();
+    const { location, geolocation } = currentRuntime() ?? {};
+    if (!location || !geolocation) return showFailure('定位服務目前無法使用，請搜尋出發地或手動選擇車站。');
+    currentWatch = new AbortController();
+    const { signal } = currentWatch;
+    state.isBoardingStationFixed = false;
+    state.isWatchingPosition = true;
+    showStatus('正在取得目前位置…');
+
+    const isEnabled = await location.setEnabled(true).catch(() => false);
+    if (signal.aborted) return;
+    if (isEnabled && isPageVisible()) watchPosition(geolocation, location, signal);
+    else stopWithFailure(location.state.error || '未取得定位，請允許位置存取後重試，或手動選擇出發地。');
   }
 
   /**

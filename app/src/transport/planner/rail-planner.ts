@@ -146,8 +146,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     const { catalog, boarding } = state;
     if (!currentContext || !catalog || !boarding) return null;
     if (currentContext.referenceOnly) return null; // the current departures are no help for a trip at another time
-    const startsAtAnyPlace = isMixedTrip() && originPicker.enabled;
-    if (startsAtAnyPlace) return null;
+    const needsNoStation = isMixedTrip() && originPicker.enabled; // the trip starts at a place instead
+    if (needsNoStation) return null;
     const destinationStationId = destinationStationIdOf(currentContext, state);
     return { catalog, boardingStationId: boarding, destinationStationId };
   }
@@ -299,8 +299,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     const hasStationData = metroGuidanceAirports.includes(airport) && currentRuntime()?.centralTransitReady === true;
     if (!hasStationData) {
       render();
-      const canStartAnywhere = originPicker.enabled; // mixed trips need no station data
-      if (canStartAnywhere) locateIfAllowed();
+      const canStartAtAnyPlace = originPicker.enabled; // mixed trips need no station data
+      if (canStartAtAnyPlace) locateIfAllowed();
       return;
     }
     catalogRequest = new AbortController();
@@ -486,11 +486,11 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   /** Applies a change after which the stations and the planned routes are still valid. */
   function updateContext(newContext: RailPlannerContext, wasPaused: boolean): void {
-    // `referenceOnly` decides whether the departures are shown.
-    const needsDepartures = wasPaused || currentContext?.referenceOnly !== newContext.referenceOnly;
+    // The departure board is hidden while `referenceOnly` is true.
+    const isBoardToggled = currentContext?.referenceOnly !== newContext.referenceOnly;
     currentContext = newContext;
     if (wasPaused && !state.catalog) void loadCatalog(newContext);
-    else if (needsDepartures) departureBoard.reload();
+    else if (wasPaused || isBoardToggled) departureBoard.reload();
     render();
   }
 
