@@ -5,7 +5,7 @@ import type { JourneyMapView } from '../../journeys/routes/journey-cards';
 import type { JourneyPreview } from '../../journeys/routes/journey-responses';
 import type { TravelMode } from '../../journeys/transit/responses';
 import type { TransportRouteMap } from '../map/map-types';
-import type { ChosenJourney, JourneysMode, JourneysModeHost } from '../planner/planner-types';
+import type { ChosenJourney, MixedTripPlanner, MixedTripPlannerHost } from '../planner/planner-types';
 
 /** Interfaces of the parts of which the transport page consists, such as the guidance and the cards. */
 
@@ -51,7 +51,7 @@ export type MixedGuidanceSession = Guidance & {
 
 export type MixedGuidanceOptions = {
   root: HTMLElement;
-  replan: JourneysMode['replanJourney'];
+  replan: MixedTripPlanner['replanJourney'];
   onRouteChanged(chosen: ChosenJourney): void;
   getOwner(): string;
   onMap(view: JourneyMapView | null): void;
@@ -81,7 +81,7 @@ export type RoadRoutePreview = PreviewCard & { open(wish: RoadCardRequest): void
 export type TransportPartFactories = {
   createRailGuidance?(options: RailGuidanceOptions): RailGuidance;
   createMixedGuidance?(options: MixedGuidanceOptions): MixedGuidanceSession;
-  createJourneysMode?(host: JourneysModeHost): JourneysMode;
+  createMixedTripPlanner?(host: MixedTripPlannerHost): MixedTripPlanner;
   createBusRoutePreview?(options: BusCardOptions): PreviewCard;
   createRoadRoutePreview?(options: RoadCardOptions): RoadRoutePreview;
   /** Creates the native map that replaces the web map on Android. */

@@ -202,7 +202,7 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
   parts.roadInfoDialog = createRouteInfoDialog({ id: ROAD_INFO_DIALOG_ID, onExternal: actions.openExternalLink });
   createGuidances(context, options, view, actions);
   const capabilitiesFeed = loadJourneyCapabilities((capabilities) => {
-    if (!options.createJourneysMode) return;
+    if (!options.createMixedTripPlanner) return;
     session.journeyCapabilities = capabilities;
     view.render();
   });
@@ -213,7 +213,7 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
     confirmJourney: confirmJourneyPlanning,
     searchPlace: searchTransportPlaces,
     terminalSelect: elements.selects.terminal,
-    createJourneysMode: options.createJourneysMode,
+    createMixedTripPlanner: options.createMixedTripPlanner,
   });
   parts.flightInput = createFlightInput(elements.page, {
     getState: () => session.state,

@@ -17,7 +17,7 @@ import type { TransportGuideItem } from '../guide/guide-types';
 import { transportItemMarkup as itemDetailsMarkup, transportItemsMarkup as itemListMarkup } from '../guide/item-markup';
 import { isRoadTransportId } from '../guide/road';
 import type { RailPlannerContext } from '../planner/planner-types';
-import { offersJourneys } from '../planner/trip';
+import { canPlanMixedTrip } from '../planner/trip';
 import { attachTransportFooter, detachTransportFooter } from './footer';
 import { resolvePlanningTime } from './planning-time';
 import { describePlannedTerminal, drawSelects } from './selects';
@@ -149,7 +149,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   function shouldShowPlanner(state: TransportState): boolean {
     if (session.guidanceShown || awaitsFlight(state) || !isPublicTransportId(state.entry)) return false;
     const hasMetro = metroGuidanceAirports.includes(state.airport);
-    return hasMetro || offersJourneys(createPlannerContext(state), session.journeyCapabilities);
+    return hasMetro || canPlanMixedTrip(createPlannerContext(state), session.journeyCapabilities);
   }
 
   function bodyMarkup(state: TransportState): string {

@@ -1,7 +1,7 @@
 import { createMixedGuidance } from '../guidance/mixed/mixed-guidance';
 import { createRailGuidance } from '../guidance/rail/rail-guidance';
 import { createNativeTransportMap } from '../native/native-map';
-import { createJourneysMode } from '../planner/journeys-mode';
+import { createMixedTripPlanner } from '../planner/mixed-trip-planner';
 import { createBusRoutePreview } from '../previews/bus-card';
 import { createRoadRoutePreview } from '../previews/road-card';
 import type { TransportPartFactories } from './parts';
@@ -11,7 +11,7 @@ import { bindTransportPage } from './transport-page';
 export const transportPartFactories: TransportPartFactories = {
   createRailGuidance,
   createMixedGuidance,
-  createJourneysMode,
+  createMixedTripPlanner,
   createBusRoutePreview,
   createRoadRoutePreview,
   createNativeTransportMap,

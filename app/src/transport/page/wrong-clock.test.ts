@@ -5,7 +5,7 @@ import { fixAt, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { createMixedGuidance } from '../guidance/mixed/mixed-guidance';
 import { createRailGuidance } from '../guidance/rail/rail-guidance';
-import { createJourneysMode } from '../planner/journeys-mode';
+import { createMixedTripPlanner } from '../planner/mixed-trip-planner';
 import {
   enterValue,
   settle,
@@ -44,7 +44,7 @@ async function planFromHome(): Promise<void> {
  * of trips.
  */
 async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
-  const page = await startTransportPage({ createMixedGuidance, createRailGuidance, createJourneysMode });
+  const page = await startTransportPage({ createMixedGuidance, createRailGuidance, createMixedTripPlanner });
   const aheadMs = -phoneIsFastMinutes * 60_000;
   vi.setSystemTime(TEST_START_MS - aheadMs);
   page.server.clockAheadMs = aheadMs;
@@ -78,7 +78,7 @@ test('shows the same trains, routes and guidance on a phone whose clock is ten m
 });
 
 test("follows a traveller whose phone is fast, even before the server's time is known", async () => {
-  const page = await startTransportPage({ createMixedGuidance, createJourneysMode });
+  const page = await startTransportPage({ createMixedGuidance, createMixedTripPlanner });
   pageClock.syncTo(TEST_START_MS / 1000);
   await page.openAt('RCTP', 'T2', 'to');
   await planFromHome();

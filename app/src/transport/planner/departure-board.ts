@@ -22,8 +22,6 @@ export type DepartureBoardEntry = {
 
 export type DeparturesRequest = { catalog: TransitCatalog; boardingStationId: string; destinationStationId: string };
 
-const untilCallerHasFinished = (): Promise<void> => Promise.resolve();
-
 /**
  * Returns the train services from the boarding station to the destination. If there is no direct train, returns all
  * services from the boarding station.
@@ -33,21 +31,22 @@ function findPatternsToShow({
   boardingStationId,
   destinationStationId,
 }: DeparturesRequest): BoardedPattern<TransitPattern>[] {
-  const direct = patternsFromStation(catalog, boardingStationId, destinationStationId);
-  return direct.length || destinationStationId === boardingStationId
-    ? direct
-    : patternsFromStation(catalog, boardingStationId);
+  const directPatterns = patternsFromStation(catalog, boardingStationId, destinationStationId);
+  if (directPatterns.length > 0) return directPatterns;
+  if (destinationStationId === boardingStationId) return [];
+  return patternsFromStation(catalog, boardingStationId);
 }
 
-export function departuresCaption({ catalog, boardingStationId, destinationStationId }: DeparturesRequest): string {
-  const isDirect = patternsFromStation(catalog, boardingStationId, destinationStationId).length > 0;
-  const description = !destinationStationId
-    ? '尚未選目的站，顯示各方向列車'
-    : isDirect
-      ? '依所選目的站顯示可搭乘方向'
-      : '目的站需轉乘，先顯示本站各方向列車';
-  return `${description} · 請依現場指標確認月台`;
+function describeShownTrains({ catalog, boardingStationId, destinationStationId }: DeparturesRequest): string {
+  if (!destinationStationId) return '尚未選目的站，顯示各方向列車';
+  const hasDirectTrain = patternsFromStation(catalog, boardingStationId, destinationStationId).length > 0;
+  return hasDirectTrain ? '依所選目的站顯示可搭乘方向' : '目的站需轉乘，先顯示本站各方向列車';
 }
+
+export const departuresCaption = (request: DeparturesRequest): string =>
+  `${describeShownTrains(request)} · 請依現場指標確認月台`;
+
+export type DepartureBoard = ReturnType<typeof createDepartureBoard>;
 
 export type DepartureBoardOptions = {
   client: TransitClient;
@@ -61,21 +60,23 @@ export type DepartureBoardOptions = {
  */
 export function createDepartureBoard({ client, getRequest, onChange }: DepartureBoardOptions) {
   let entries: DepartureBoardEntry[] = [];
-  let pendingBatch: AbortController | undefined;
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  let currentRequests: AbortController | undefined;
+  let refreshTimer: ReturnType<typeof setTimeout> | undefined;
 
   function stop(): void {
-    pendingBatch?.abort();
-    clearTimeout(timer);
+    currentRequests?.abort();
+    clearTimeout(refreshTimer);
   }
 
   async function requestDepartures(airport: string, entry: DepartureBoardEntry, signal: AbortSignal): Promise<void> {
     const { id: pattern_id, station, alighting } = entry.pattern;
-    // After a failed request, the departure board shows that there is no data for this service.
-    const answer = await client
+    const response = await client
       .get('departures', { airport, pattern_id, station, alighting }, { signal })
       .catch(() => undefined);
-    if (!signal.aborted) Object.assign(entry, { payload: undefined, offline: undefined, ...answer, loading: false });
+    if (signal.aborted) return;
+    entry.loading = false;
+    entry.payload = response?.payload; // without it, the board shows that there is no data for this service
+    entry.offline = response?.offline;
   }
 
   /**
@@ -90,23 +91,27 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
     return previousEntry ? { ...previousEntry, pattern } : { pattern, loading: true };
   }
 
-  async function load(): Promise<void> {
+  /** Shows the train services of the current boarding station, and requests their departures. */
+  function reload(): void {
     stop();
     const request = getRequest();
     if (!request) return;
-    pendingBatch = new AbortController();
-    const { signal } = pendingBatch;
+    currentRequests = new AbortController();
+    const { signal } = currentRequests;
     entries = findPatternsToShow(request).map(createEntry);
     onChange();
-    await untilCallerHasFinished(); // if `load` is called several times in a row, only the last call sends requests
-    if (signal.aborted) return;
-    await Promise.all(entries.map((entry) => requestDepartures(request.catalog.airport, entry, signal)));
-    if (signal.aborted) return;
-    timer = setTimeout(reload, REFRESH_MS);
-    onChange();
+    // The requests are sent later, so that only the last of several calls in a row sends any.
+    queueMicrotask(() => {
+      if (!signal.aborted) void requestAllDepartures(request.catalog.airport, signal);
+    });
   }
 
-  const reload = () => void load();
+  async function requestAllDepartures(airport: string, signal: AbortSignal): Promise<void> {
+    await Promise.all(entries.map((entry) => requestDepartures(airport, entry, signal)));
+    if (signal.aborted) return;
+    refreshTimer = setTimeout(reload, REFRESH_MS);
+    onChange();
+  }
 
   return {
     get entries(): readonly DepartureBoardEntry[] {
@@ -121,13 +126,42 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
   };
 }
 
-type Row = { entry: DepartureBoardEntry; countdown: TrainCountdown };
-type Direction = { longestPattern: TransitPattern; rows: Map<string, Row> };
+/** Returns the time until the next train of a service. */
+function countdownOf({ pattern, payload, offline }: DepartureBoardEntry, now: number): TrainCountdown {
+  const stale = !payload || isTimingStale(payload.transport_meta, payload.server_time, now);
+  return nextTrainCountdown(payload, { now: now / 1000, system: pattern.system, offline, stale });
+}
 
-/**
- * Returns the markup of the departure board. It has a section for each direction, with the next train of each service
- * type.
- */
+const isEarlier = (a: TrainCountdown, b: TrainCountdown): boolean => (a.at ?? Infinity) < (b.at ?? Infinity);
+
+type NextTrain = { entry: DepartureBoardEntry; countdown: TrainCountdown };
+type Direction = { longestPattern: TransitPattern; nextTrains: Map<string, NextTrain> };
+
+/** Returns the directions in which trains run, each with the next train of each service type. */
+function groupByDirection(entries: readonly DepartureBoardEntry[], now: number): Direction[] {
+  const directions = new Map<string, Direction>();
+  for (const entry of entries) {
+    const { pattern } = entry;
+    const key = JSON.stringify([pattern.system, pattern.line, pattern.direction]);
+    const direction = directions.get(key) ?? { longestPattern: pattern, nextTrains: new Map<string, NextTrain>() };
+    directions.set(key, direction);
+    if (pattern.stations.length > direction.longestPattern.stations.length) direction.longestPattern = pattern;
+
+    const countdown = countdownOf(entry, now);
+    const serviceType = pattern.service_type ?? 'metro';
+    const earliest = direction.nextTrains.get(serviceType);
+    if (!earliest || isEarlier(countdown, earliest.countdown))
+      direction.nextTrains.set(serviceType, { entry, countdown });
+  }
+  return [...directions.values()];
+}
+
+function directionMarkup({ longestPattern, nextTrains }: Direction): string {
+  const rows = [...nextTrains.values()].map(({ entry, countdown }) => trainRowMarkup(entry.pattern, countdown, entry));
+  return `<section class="app-rail-direction"><h4>往 ${escapeHtml(longestPattern.destination)}方向</h4>${rows.join('')}</section>`;
+}
+
+/** Returns the markup of the departure board. It has a section for each direction. */
 export function departureBoardMarkup(
   entries: readonly DepartureBoardEntry[],
   boarding: string,
@@ -135,26 +169,5 @@ export function departureBoardMarkup(
 ): string {
   if (!boarding) return '<p class="app-setting-note">選擇上車站，即可查看各方向下一班車。</p>';
   if (!entries.length) return '<p class="app-setting-note">目前車站尚無可提供的下一班車資訊。</p>';
-
-  const directions = new Map<string, Direction>();
-  for (const entry of entries) {
-    const { pattern, payload, offline } = entry;
-    const key = JSON.stringify([pattern.system, pattern.line, pattern.direction]);
-    const direction = directions.get(key) ?? { longestPattern: pattern, rows: new Map<string, Row>() };
-    directions.set(key, direction);
-    if (pattern.stations.length > direction.longestPattern.stations.length) direction.longestPattern = pattern;
-    const stale = !payload || isTimingStale(payload.transport_meta, payload.server_time, now);
-    const countdown = nextTrainCountdown(payload, { now: now / 1000, system: pattern.system, offline, stale });
-    const service = pattern.service_type ?? 'metro';
-    const earliest = direction.rows.get(service);
-    if (!earliest || (countdown.at ?? Infinity) < (earliest.countdown.at ?? Infinity))
-      direction.rows.set(service, { entry, countdown });
-  }
-
-  return [...directions.values()]
-    .map(({ longestPattern, rows }) => {
-      const trains = [...rows.values()].map(({ entry, countdown }) => trainRowMarkup(entry.pattern, countdown, entry));
-      return `<section class="app-rail-direction"><h4>往 ${escapeHtml(longestPattern.destination)}方向</h4>${trains.join('')}</section>`;
-    })
-    .join('');
+  return groupByDirection(entries, now).map(directionMarkup).join('');
 }

@@ -1,6 +1,7 @@
 import { ORIGIN_ACCURACY_M } from '../../journeys/routes/places';
 import { currentStation, nearbyStations, stationsByDistance } from '../../journeys/transit/proximity';
-import type { PositionFix } from '../../runtime/location/device-location';
+import type { TransitStation } from '../../journeys/transit/responses';
+import type { AppGeolocation, LocationSettings, PositionFix } from '../../runtime/location/device-location';
 import { isPageVisible } from '../../runtime/page/page-visibility';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { roundUpAccuracy } from './markup';
@@ -8,12 +9,13 @@ import type { OriginPicker } from './origin-picker';
 import type { PlannerState } from './planner-types';
 
 const NEARBY = { radiusM: 5000, max: 5 };
-const WATCH_TIMEOUT_MS = 10_000;
+const POSITION_TIMEOUT_MS = 10_000;
 
 const formatDistance = (metres: number): string =>
   metres >= 1000 ? `${(metres / 1000).toFixed(1)} 公里` : `${Math.round(metres / 10) * 10} 公尺`;
 
-function explainRejectedFix({ coords }: PositionFix): string {
+/** Tells the user why the position can't be used as the start of the trip. */
+function explainRejectedPosition({ coords }: PositionFix): string {
   if (coords.accuracyAuthorization === 'reduced') return '出發地定位需要精確位置，請在 Android 設定開啟精確位置。';
   if (coords.accuracy > ORIGIN_ACCURACY_M.max)
     return `定位範圍約 ${roundUpAccuracy(coords.accuracy)} 公尺，請移至訊號較佳處更新位置，或搜尋出發地。`;
@@ -22,7 +24,7 @@ function explainRejectedFix({ coords }: PositionFix): string {
 
 export type StationLocatorOptions = {
   state: PlannerState;
-  origin: OriginPicker;
+  originPicker: OriginPicker;
   /** Whether the user can choose any place as the start of the trip, not only a station. */
   showsOriginPicker(): boolean;
   /** Called when the nearest station has changed. */
@@ -30,13 +32,16 @@ export type StationLocatorOptions = {
   render(): void;
 };
 
+export type StationLocator = ReturnType<typeof createStationLocator>;
+
 /** Selects the station that is nearest to the user as boarding station. Updates it when the user moves. */
-export function createStationLocator({ state, origin, showsOriginPicker, onStation, render }: StationLocatorOptions) {
-  let activeRun: AbortController | undefined;
+export function createStationLocator(options: StationLocatorOptions) {
+  const { state, originPicker, showsOriginPicker, onStation, render } = options;
+  let currentWatch: AbortController | undefined;
 
   function stop(): void {
-    activeRun?.abort();
-    state.locating = false;
+    currentWatch?.abort();
+    state.isWatchingPosition = false;
   }
 
   function showStatus(status: string): void {
@@ -45,7 +50,7 @@ export function createStationLocator({ state, origin, showsOriginPicker, onStati
   }
 
   function showFailure(status: string): void {
-    if (showsOriginPicker()) origin.locationFailed(status);
+    if (showsOriginPicker()) originPicker.locationFailed(status);
     showStatus(status);
   }
 
@@ -54,90 +59,113 @@ export function createStationLocator({ state, origin, showsOriginPicker, onStati
     showFailure(status);
   }
 
-  function onFix(fix: PositionFix): void {
-    const isOrigin = origin.fix(fix);
-    if (state.busy) return; // the stations must not change while a plan is requested
-    if (showsOriginPicker() && !isOrigin) {
-      showFailure(explainRejectedFix(fix));
-      return;
-    }
+  function onPosition(position: PositionFix): void {
+    const isUsedAsOrigin = originPicker.fix(position);
+    if (state.isPlanning) return; // the stations must not change while a plan is requested
+    if (showsOriginPicker() && !isUsedAsOrigin) showFailure(explainRejectedPosition(position));
+    else suggestStation(position, isUsedAsOrigin);
+  }
+
+  /**
+   * Returns the station nearest to the user, or the current boarding station if that is about as near. Undefined if the
+   * position is inaccurate.
+   */
+  function chooseStation<Station extends TransitStation>(stations: readonly Station[], position: PositionFix) {
     const now = Date.now();
-    const stations = stationsByDistance(state.catalog?.stations ?? [], fix.coords).filter(
+    const [nearest] = nearbyStations(stations, position, now, NEARBY.radiusM);
+    if (!nearest) return undefined;
+    return currentStation(stations, position, now, state.boarding, NEARBY.radiusM) ?? nearest;
+  }
+
+  function suggestStation(position: PositionFix, isUsedAsOrigin: boolean): void {
+    const stations = stationsByDistance(state.catalog?.stations ?? [], position.coords).filter(
       ({ distance }) => distance <= NEARBY.radiusM,
     );
-    // `nearest` is undefined if the position is inaccurate or no station is near
-    const [nearest] = nearbyStations(stations, fix, now, NEARBY.radiusM);
-    if (!nearest) {
+    const suggestion = chooseStation(stations, position);
+    if (!suggestion) {
       showStatus(
-        isOrigin
+        isUsedAsOrigin
           ? '已使用目前位置；附近捷運站待確認，可依可用路線規劃。'
           : '定位不足或附近沒有可確認車站，請手動選擇。',
       );
       return;
     }
 
-    const { id, name, distance } = currentStation(stations, fix, now, state.boarding, NEARBY.radiusM) ?? nearest;
+    const { id, name, distance } = suggestion;
     state.nearby = stations.slice(0, NEARBY.max).map((station) => station.id);
     if (id !== state.boarding) onStation(id);
     showStatus(`位置建議：${name} · 直線約 ${formatDistance(distance)}；實際步行與轉乘請以路線確認。`);
   }
 
-  async function locate({ explicit = false } = {}): Promise<void> {
-    if (showsOriginPicker() && !origin.beginLocation({ explicit })) return;
-    stop();
-    const { location, geolocation } = currentRuntime() ?? {};
-    if (!location || !geolocation) return showFailure('定位服務目前無法使用，請搜尋出發地或手動選擇車站。');
-    activeRun = new AbortController();
-    const { signal } = activeRun;
-    state.isBoardingStationFixed = false;
-    state.locating = true;
-    showStatus('正在取得目前位置…');
+  function onPositionFailure(): void {
+    // While routes are planned, the planner requests a new position itself and shows a message if that fails.
+    if (state.isPlanning) stop();
+    else stopWithFailure('定位訊號不足，請更新位置或手動選擇出發地。');
+  }
 
-    const isEnabled = await location.setEnabled(true).catch(() => false);
-    if (signal.aborted) return;
-    if (!isEnabled || !isPageVisible())
-      return stopWithFailure(location.state.error || '未取得定位，請允許位置存取後重試，或手動選擇出發地。');
-    const id = geolocation.watchPosition(
-      (fix) => !signal.aborted && isPageVisible() && onFix(fix),
-      () => {
-        if (signal.aborted) return;
-        if (state.busy)
-          stop(); // no message, because the planner requests a new position itself
-        else stopWithFailure('定位訊號不足，請更新位置或手動選擇出發地。');
+  /** Watches the position until the signal is aborted, or until the user switches the location service off. */
+  function watchPosition(geolocation: AppGeolocation, location: LocationSettings, signal: AbortSignal): void {
+    const watchId = geolocation.watchPosition(
+      (position) => {
+        if (!signal.aborted && isPageVisible()) onPosition(position);
       },
-      { timeout: WATCH_TIMEOUT_MS },
+      () => {
+        if (!signal.aborted) onPositionFailure();
+      },
+      { timeout: POSITION_TIMEOUT_MS },
     );
     const unsubscribe = location.subscribe(({ enabled, busy, error }) => {
       if (!enabled && !busy) stopWithFailure(error || '定位已關閉，請重新啟用或手動選擇出發地。');
     });
     signal.addEventListener('abort', () => {
-      geolocation.clearWatch(id);
+      geolocation.clearWatch(watchId);
       unsubscribe();
     });
   }
 
-  return { locate, stop, renew: (signal: AbortSignal) => renewOrigin(origin, signal) };
-}
+  /** Switches the location service on and watches the position. `explicit`: whether the user has asked for it. */
+  async function locate({ explicit = false } = {}): Promise<void> {
+    if (showsOriginPicker()) {
+      const canReplaceOrigin = originPicker.beginLocation({ explicit });
+      if (!canReplaceOrigin) return;
+    }
+    stop();
+    const { location, geolocation } = currentRuntime() ?? {};
+    if (!location || !geolocation) return showFailure('定位服務目前無法使用，請搜尋出發地或手動選擇車站。');
+    currentWatch = new AbortController();
+    const { signal } = currentWatch;
+    state.isBoardingStationFixed = false;
+    state.isWatchingPosition = true;
+    showStatus('正在取得目前位置…');
 
-/**
- * Waits for a new position and uses it as the start of the trip. If no good position arrives in time, nothing changes.
- */
-function renewOrigin(origin: OriginPicker, signal: AbortSignal): Promise<void> {
-  const { location, geolocation } = currentRuntime() ?? {};
-  if (!location?.state.enabled || !geolocation) return Promise.resolve();
-  return new Promise((done) => {
-    const finished = new AbortController();
-    const finish = () => finished.abort();
-    const timeout = setTimeout(finish, WATCH_TIMEOUT_MS); // inaccurate positions prevent the watch's timeout
-    const onFix = (fix: PositionFix) => {
-      const isAccepted = origin.fix(fix);
-      if (isAccepted) finish();
-    };
-    const id = geolocation.watchPosition(onFix, finish, { timeout: WATCH_TIMEOUT_MS });
-    AbortSignal.any([signal, finished.signal]).addEventListener('abort', () => {
-      clearTimeout(timeout);
-      geolocation.clearWatch(id);
-      done();
+    const isEnabled = await location.setEnabled(true).catch(() => false);
+    if (signal.aborted) return;
+    if (isEnabled && isPageVisible()) watchPosition(geolocation, location, signal);
+    else stopWithFailure(location.state.error || '未取得定位，請允許位置存取後重試，或手動選擇出發地。');
+  }
+
+  /**
+   * Waits for a new position and uses it as the start of the trip. If no good position arrives in time, nothing
+   * changes.
+   */
+  function renewOrigin(signal: AbortSignal): Promise<void> {
+    const { location, geolocation } = currentRuntime() ?? {};
+    if (!location?.state.enabled || !geolocation) return Promise.resolve();
+    return new Promise((resolve) => {
+      const stopWatching = () => {
+        clearTimeout(timeout);
+        geolocation.clearWatch(watchId);
+        resolve();
+      };
+      // The watch has a timeout of its own, but each position restarts it, even if the position is too inaccurate.
+      const timeout = setTimeout(stopWatching, POSITION_TIMEOUT_MS);
+      const watchId = geolocation.watchPosition((position) => {
+        const isUsedAsOrigin = originPicker.fix(position);
+        if (isUsedAsOrigin) stopWatching();
+      }, stopWatching);
+      signal.addEventListener('abort', stopWatching);
     });
-  });
+  }
+
+  return { locate, stop, renewOrigin };
 }

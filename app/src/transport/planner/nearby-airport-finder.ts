@@ -6,7 +6,7 @@ import type { PositionFix } from '../../runtime/location/device-location';
 import { isPageVisible } from '../../runtime/page/page-visibility';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
 
-const WATCH_TIMEOUT_MS = 10_000;
+const POSITION_TIMEOUT_MS = 10_000;
 
 export type NearbyAirportFinderOptions = {
   runtime: Pick<AirportAppRuntime, 'fetch'> &
@@ -19,48 +19,61 @@ export type NearbyAirportFinderOptions = {
  * Returns the airport at which the user is. Uses the outlines of the terminals. If there are none, uses the distance to
  * the airports' stations.
  */
-function detectAirport(catalogs: readonly TransitCatalog[], fix: PositionFix): AirportPresence | null {
-  const areas = catalogs.find(({ airport_areas }) => airport_areas)?.airport_areas;
-  if (areas) return detectAirportPresence(areas, fix);
-  const stations = catalogs.flatMap(({ airport, airport_stations }) =>
+function detectAirport(catalogs: readonly TransitCatalog[], position: PositionFix): AirportPresence | null {
+  // Each airport's catalogue has the areas of all airports, if the server knows them.
+  const areasOfAllAirports = catalogs.find(({ airport_areas }) => airport_areas)?.airport_areas;
+  if (areasOfAllAirports) return detectAirportPresence(areasOfAllAirports, position);
+  const stationsOfAllAirports = catalogs.flatMap(({ airport, airport_stations }) =>
     airport_stations.map((station) => ({ ...station, airport })),
   );
-  const station = currentStation(stations, fix);
+  const station = currentStation(stationsOfAllAirports, position);
   return station && { airport: station.airport, terminal: '', confidence: 'nearby' };
 }
 
 /** Watches the user's position until it is clear at which airport they are. Problems are reported to `onStatus`. */
 export function createNearbyAirportFinder({ runtime, onMatch, onStatus }: NearbyAirportFinderOptions) {
   const client = createTransitClient(runtime.fetch);
-  let activeRun: AbortController | undefined;
+  let currentSearch: AbortController | undefined;
   let started = false;
 
-  const stop = () => activeRun?.abort();
+  const stop = () => currentSearch?.abort();
 
+  /** Loads the stations and areas of all airports. Leaves out airports whose request fails. */
+  async function loadCatalogs(signal: AbortSignal): Promise<TransitCatalog[]> {
+    const responses = await Promise.allSettled(
+      metroGuidanceAirports.map((airport) => client.get('catalog', { airport }, { signal })),
+    );
+    return responses.flatMap((response) => (response.status === 'fulfilled' ? [response.value.payload] : []));
+  }
+
+  /**
+   * Starts the search, unless it was started before. With `force`, the user has asked for it: it starts again, and
+   * switches the location service on.
+   */
   async function start(force = false): Promise<void> {
     if (started && !force) return;
     started = true;
     stop();
-    activeRun = new AbortController();
-    const { signal } = activeRun;
-    const isStillNeeded = () => !signal.aborted && isPageVisible();
+    currentSearch = new AbortController();
+    const { signal } = currentSearch;
     const { location, geolocation } = runtime;
     if (runtime.centralTransitReady !== true || !location || !geolocation) return onStatus('請手動選擇機場與航廈。');
     if (!location.state.enabled && !force) return onStatus('可使用 GPS 帶入附近機場與航廈。');
-    if ((force && !(await location.setEnabled(true))) || !isStillNeeded()) return;
+    if (force) {
+      const isEnabled = await location.setEnabled(true);
+      if (!isEnabled) return;
+    }
+    if (signal.aborted || !isPageVisible()) return;
 
     onStatus('正在確認附近機場…');
-    const answers = await Promise.allSettled(
-      metroGuidanceAirports.map((airport) => client.get('catalog', { airport }, { signal })),
-    );
+    const catalogs = await loadCatalogs(signal);
     if (signal.aborted) return;
-    const catalogs = answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value.payload] : []));
-    if (!catalogs.some(({ airport_stations }) => airport_stations.length))
-      return onStatus('目前無法取得機場位置資料，請手動選擇。');
+    const hasStations = catalogs.some(({ airport_stations }) => airport_stations.length > 0);
+    if (!hasStations) return onStatus('目前無法取得機場位置資料，請手動選擇。');
 
-    const onFix = (fix: PositionFix) => {
-      if (!isStillNeeded()) return;
-      const match = detectAirport(catalogs, fix);
+    const onPosition = (position: PositionFix) => {
+      if (signal.aborted || !isPageVisible()) return;
+      const match = detectAirport(catalogs, position);
       if (!match) return onStatus('附近機場或航廈無法確認，請手動選擇。');
       stop();
       onMatch(match);
@@ -71,8 +84,8 @@ export function createNearbyAirportFinder({ runtime, onMatch, onStatus }: Nearby
       stop();
       onStatus('定位訊號不足，請手動選擇。');
     };
-    const id = geolocation.watchPosition(onFix, onFailure, { timeout: WATCH_TIMEOUT_MS });
-    signal.addEventListener('abort', () => geolocation.clearWatch(id));
+    const watchId = geolocation.watchPosition(onPosition, onFailure, { timeout: POSITION_TIMEOUT_MS });
+    signal.addEventListener('abort', () => geolocation.clearWatch(watchId));
   }
 
   return {

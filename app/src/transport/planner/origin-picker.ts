@@ -1,3 +1,4 @@
+import { asRecord } from '../../core/readers';
 import { escapeHtml } from '../../core/text';
 import { gpsOrigin, type JourneyOrigin, type PlaceResult, sanitizePlaces } from '../../journeys/routes/places';
 import type { TransitStation } from '../../journeys/transit/responses';
@@ -25,8 +26,9 @@ type State = {
   query: string;
   origin: JourneyOrigin | null;
   results: PlaceResult[];
-  /** Identifies the latest search. The results of earlier searches are ignored. */
-  search: object | null;
+  /** The running search, or null. The results of all other searches are ignored. */
+  currentSearch: object | null;
+  /** Whether the picker waits for the user's position. */
   locating: boolean;
   /** A text that is shown instead of the usual status. Empty if there is none. */
   message: string;
@@ -34,7 +36,7 @@ type State = {
 
 export type ChosenOrigin = Partial<Pick<State, 'origin' | 'query'>>;
 
-const EMPTY: State = { query: '', origin: null, results: [], search: null, locating: false, message: '' };
+const EMPTY: State = { query: '', origin: null, results: [], currentSearch: null, locating: false, message: '' };
 
 let pickerCount = 0;
 
@@ -44,9 +46,9 @@ let pickerCount = 0;
  */
 export function createOriginPicker({
   searchPlace,
-  onInvalidate,
-  onChange,
-  onRender,
+  onInvalidate: removeOldRoutes = () => undefined,
+  onChange = () => undefined,
+  onRender: redraw = () => undefined,
   isActive = () => true,
 }: OriginPickerOptions) {
   const id = `app-transport-origin-${++pickerCount}`;
@@ -59,8 +61,7 @@ export function createOriginPicker({
   function getValidOrigin(): JourneyOrigin | null {
     const { origin } = state;
     if (origin?.kind !== 'gps') return origin;
-    const originUnlessExpired = gpsOrigin({ coords: origin, timestamp: origin.timestamp });
-    return originUnlessExpired;
+    return gpsOrigin({ coords: origin, timestamp: origin.timestamp }); // null if the position is too old
   }
 
   function describeStatus(): string {
@@ -77,14 +78,14 @@ export function createOriginPicker({
 
   function changeState(changes: Partial<State>): void {
     state = { ...state, ...changes };
-    onRender?.();
+    redraw();
   }
 
   function setOrigin(origin: JourneyOrigin | null, query: string): void {
     state = { ...EMPTY, origin, query };
-    onInvalidate?.();
-    onChange?.(origin);
-    onRender?.();
+    removeOldRoutes();
+    onChange(origin);
+    redraw();
   }
 
   async function search(): Promise<void> {
@@ -92,35 +93,43 @@ export function createOriginPicker({
     const query = state.query.trim();
     if (query.length < QUERY_LENGTH.min) return changeState({ message: '請輸入至少兩個字的地址或地點。' });
     const thisSearch = {};
-    changeState({ search: thisSearch, locating: false, message: '', results: [] });
-    const outcome = await searchPlace!(query).then(
-      (answer) => {
-        const results = sanitizePlaces(answer);
-        return {
-          results,
-          message: results.length ? '請選擇一個地點以確認位置。' : '找不到地點，請修改搜尋文字或使用目前位置。',
-        };
-      },
-      (error) => ({ message: String(error?.message || '地點暫時無法搜尋。') }),
-    );
-    if (state.search === thisSearch) changeState({ ...(isActive() && outcome), search: null });
+    changeState({ currentSearch: thisSearch, locating: false, message: '', results: [] });
+    const { results, message } = await findPlaces(query);
+    const isOutdated = state.currentSearch !== thisSearch;
+    if (isOutdated) return;
+    if (isActive()) changeState({ currentSearch: null, results, message });
+    else changeState({ currentSearch: null });
+  }
+
+  /** Returns the places that match the query, and a message that tells the user what to do next. */
+  async function findPlaces(query: string): Promise<Pick<State, 'results' | 'message'>> {
+    try {
+      const results = sanitizePlaces(await searchPlace!(query));
+      const isFound = results.length > 0;
+      return {
+        results,
+        message: isFound ? '請選擇一個地點以確認位置。' : '找不到地點，請修改搜尋文字或使用目前位置。',
+      };
+    } catch (error) {
+      return { results: [], message: String(asRecord(error).message || '地點暫時無法搜尋。') };
+    }
   }
 
   /**
    * Returns the markup of the origin picker. The text field always has the same place in it, so that the user can
    * continue typing after a redraw.
    */
-  function markup({ locating = false } = {}): string {
+  function markup({ locating: isWatchingPosition = false } = {}): string {
     const enabled = isEnabled();
     const results = state.results.map(
       ({ name, address }, index) =>
         `<button type="button" class="app-origin-result" data-rail-action="choose-origin" data-index="${index}"><strong>${escapeHtml(name)}</strong><small>${escapeHtml(address)}</small></button>`,
     );
-    const searchButton = `<button type="button" class="button" data-rail-action="search-origin" aria-label="搜尋地點"${state.search ? ' disabled' : ''}>${ctaIcon('search')}</button>`;
+    const searchButton = `<button type="button" class="button" data-rail-action="search-origin" aria-label="搜尋地點"${state.currentSearch ? ' disabled' : ''}>${ctaIcon('search')}</button>`;
     return [
-      `<section class="app-transport-origin"><div class="app-transport-origin-heading"><label for="${id}">出發地</label>${locateButtonMarkup(locating)}</div>`,
+      `<section class="app-transport-origin"><div class="app-transport-origin-heading"><label for="${id}">出發地</label>${locateButtonMarkup(isWatchingPosition)}</div>`,
       `<div class="app-transport-origin-search"><input id="${id}" type="search" data-rail-origin-query maxlength="${QUERY_LENGTH.max}" autocomplete="off" enterkeyhint="search" aria-describedby="${id}-status" placeholder="搜尋地址或地標" value="${escapeHtml(fieldText())}"${enabled ? '' : ' readonly'}>${enabled ? searchButton : ''}</div>`,
-      state.search ? skeletonMarkup('正在搜尋地點') : '',
+      state.currentSearch ? skeletonMarkup('正在搜尋地點') : '',
       ...results,
       `<p id="${id}-status" class="app-setting-note" data-origin-status role="status">${escapeHtml(describeStatus())}</p>`,
       enabled ? '' : '<p class="app-setting-note">地點搜尋暫時無法使用，可定位或選擇車站。</p>',
@@ -134,6 +143,10 @@ export function createOriginPicker({
     },
     get value() {
       return getValidOrigin();
+    },
+    /** Whether there is an origin, even if it is a position that is too old. */
+    get hasOrigin() {
+      return state.origin !== null;
     },
     /** Whether the origin is a position that is too old. */
     get isPositionExpired() {
@@ -152,10 +165,12 @@ export function createOriginPicker({
       const place = state.results[index];
       if (place) setOrigin({ ...place }, place.name);
     },
-    selectStation(station: TransitStation | undefined): boolean {
-      const [place] = sanitizePlaces({ places: [{ ...station, id: `station:${station?.id}` }] });
-      if (place) setOrigin({ ...place, stationId: station!.id }, place.name);
-      return place !== undefined;
+    /** Uses the station as origin. Returns false if its name or position is unknown. */
+    selectStation(station: TransitStation): boolean {
+      const [place] = sanitizePlaces({ places: [{ ...station, id: `station:${station.id}` }] });
+      if (!place) return false;
+      setOrigin({ ...place, stationId: station.id }, place.name);
+      return true;
     },
     /**
      * Prepares the picker for a new position. Returns false if the user has entered another origin. With `explicit`,
@@ -164,8 +179,8 @@ export function createOriginPicker({
     beginLocation({ explicit = false } = {}): boolean {
       if (!explicit && (state.query.trim() || state.origin?.kind === 'place')) return false;
       state = { ...EMPTY, locating: true };
-      onInvalidate?.();
-      onRender?.();
+      removeOldRoutes();
+      redraw();
       return true;
     },
     locationFailed(message: string): void {
@@ -182,9 +197,12 @@ export function createOriginPicker({
      * origin.
      */
     fix(position: PositionFix): boolean {
-      const origin = state.query && state.origin?.kind !== 'gps' ? null : gpsOrigin(position);
-      if (origin) state = { ...state, origin, locating: false, message: '' };
-      return origin !== null;
+      const hasEnteredOrigin = state.query !== '' && state.origin?.kind !== 'gps';
+      if (hasEnteredOrigin) return false;
+      const origin = gpsOrigin(position);
+      if (!origin) return false;
+      state = { ...state, origin, locating: false, message: '' };
+      return true;
     },
     /**
      * The origin that the user has entered, which `reset` can restore. Positions are not included, because they are
@@ -198,10 +216,10 @@ export function createOriginPicker({
       state = { ...EMPTY, ...chosen };
     },
     pause(): void {
-      const { locating, results } = state;
-      // Remove the search results together with the message that asks the user to choose one.
-      const message = locating ? '定位已暫停，請返回後更新位置。' : results.length ? '' : state.message;
-      state = { ...state, search: null, results: [], locating: false, message };
+      let { message } = state;
+      if (state.results.length > 0) message = ''; // it asks the user to choose one of the results
+      if (state.locating) message = '定位已暫停，請返回後更新位置。';
+      state = { ...state, currentSearch: null, results: [], locating: false, message };
     },
   };
 }

@@ -4,6 +4,8 @@ import type { JourneyClient, JourneyRequestOptions } from '../../journeys/routes
 import type { JourneyCapabilities, JourneyDestination, JourneyPreview } from '../../journeys/routes/journey-responses';
 import type { TransitCatalog, TransitPlan, TravelMode } from '../../journeys/transit/responses';
 import type { RouteMapState } from '../map/map-types';
+import type { DepartureBoard } from './departure-board';
+import type { StationLocator } from './locating';
 import type { OriginPicker } from './origin-picker';
 import type { PlaceSearch } from './place-search';
 
@@ -30,6 +32,9 @@ export type RailPlannerContext = {
   airportName?: string;
   method?: string;
 };
+
+/** What the planner shows: the fields for the stations, or the planned routes. */
+export type PlannerViewName = 'input' | 'routes';
 
 export type StationField = 'boarding' | 'destination';
 /**
@@ -59,15 +64,22 @@ export type PlannerState = {
    * station.
    */
   destination: string;
+  /** Ids of the stations near the user, nearest first. */
   nearby: readonly string[];
-  locating: boolean;
+  /** Whether the boarding station follows the user's position. */
+  isWatchingPosition: boolean;
   locationStatus: string;
   plan: TransitPlan | null;
-  selected: number;
+  /** Index of the selected route in `plan.itineraries`. */
+  selectedIndex: number;
   /** Whether the planner is waiting for new routes. */
-  busy: boolean;
+  isPlanning: boolean;
+  /** What the user must correct before the planner can plan. */
   validation: { message: string; field?: ValidatedField } | null;
-  message: string;
+  /** Why there is no station data. Empty if loading it has not failed. */
+  catalogError: string;
+  /** A note about the planned routes, or why there are none. */
+  planMessage: string;
 };
 
 export const createPlannerState = (): PlannerState => ({
@@ -79,71 +91,73 @@ export const createPlannerState = (): PlannerState => ({
   isBoardingFieldOpen: false,
   destination: '',
   nearby: [],
-  locating: false,
+  isWatchingPosition: false,
   locationStatus: '',
   plan: null,
-  selected: 0,
-  busy: false,
+  selectedIndex: 0,
+  isPlanning: false,
   validation: null,
-  message: '',
+  catalogError: '',
+  planMessage: '',
 });
 
+/** A planned trip with several means of transport: the server's response, and the index of the chosen alternative. */
 export type ChosenJourney = { data: JourneyPreview; index: number };
 export type PlanButton = { label: string; disabled: boolean; waiting: boolean };
 
 /**
- * Plans journeys from any place to the airport, with all kinds of public transport. Without it, the planner can only
- * plan metro trips between stations.
+ * Plans mixed trips: from any place to the airport, by several means of public transport. Without it, the planner can
+ * only plan rail trips, which are metro trips between two stations.
  */
-export type JourneysMode = {
+export type MixedTripPlanner = {
+  /** Whether the planner plans mixed trips at the moment, and not rail trips. */
   readonly isInUse: boolean;
+  /** Whether there is a planned trip. */
   readonly hasPreview: boolean;
   readonly planButton: PlanButton;
-  /** Returns the markup of the button that switches between these journeys and metro trips. */
+  /** Returns the markup of the button that switches between mixed trips and rail trips. */
   switchMarkup(): string;
-  /** Returns the markup of the planned journeys. Empty if there are none. */
+  /** Returns the markup of the planned trip with its alternatives. Empty if there is none. */
   resultsMarkup(): string;
   mapView(): JourneyMapView | null;
-  /** Called when the user presses the plan button in this mode. */
-  plan(): void;
-  /** Handles the buttons "use-rail", "use-public", "select-journey" and "start-journey". */
-  performAction(action: string, index: number): void;
-  /**
-   * Called every second. Plans again if the chosen journey has expired. Returns true if planning has started. The
-   * planner is already redrawn in this case.
-   */
-  replanIfExpired(): boolean;
+  /** Called when the user presses the plan button while this planner is in use. */
+  plan(): Promise<void>;
+  selectAlternative(index: number): void;
+  startGuidance(index: number): void;
+  /** Called every second. Plans again if the planned trip has expired, or tells the user to do so. */
+  handleExpiry(): void;
   dropPreview(): void;
-  /** Whether the user has chosen to plan metro trips instead. */
+  /** Whether the user has chosen to plan rail trips instead. */
   readonly isRailChosen: boolean;
+  chooseRail(isRailChosen: boolean): void;
   /** Call this when the airport, the flight or another part of `RailPlannerContext` changes. */
   reset(isRailChosen?: boolean): void;
   /**
-   * Plans another journey during the guidance. `hasConsent`: whether the user had agreed to the planning before the
-   * page was reloaded.
+   * Plans another trip during the guidance. `hasConsent`: whether the user had agreed to the planning before the page
+   * was reloaded.
    */
   replanJourney(wish: JourneyRequestOptions & { signal?: AbortSignal; hasConsent?: boolean }): Promise<JourneyPreview>;
+  /** Shows the trip to which the guidance has switched. */
   adoptJourney(preview: JourneyPreview, index: number): void;
 };
 
-/** The parts of the metro planner that `JourneysMode` uses. */
-export type JourneysModeHost = {
+/** The parts of the rail planner that `MixedTripPlanner` uses. */
+export type MixedTripPlannerHost = {
   options: RailPlannerOptions;
+  journeyProvider: JourneyClient;
   state: PlannerState;
-  origin: OriginPicker;
-  context(): RailPlannerContext | undefined;
-  view(): 'input' | 'routes';
+  originPicker: OriginPicker;
+  locator: StationLocator;
+  departureBoard: DepartureBoard;
+  getContext(): RailPlannerContext | undefined;
+  getView(): PlannerViewName;
   /** Whether the planner is shown and the page visible. */
-  isWorking(): boolean;
+  isVisible(): boolean;
   /**
    * Begins a new planning and cancels the previous one. The returned signal is aborted when this planning is cancelled.
    */
   beginPlanning(): AbortSignal;
   discardPlan(): void;
-  stopLocating(): void;
-  renewPosition(signal: AbortSignal): Promise<void>;
-  stopDepartures(): void;
-  reloadDepartures(): void;
   render(): void;
   /** Scrolls to the message that tells why there are no routes. */
   showMessage(): void;
@@ -167,7 +181,7 @@ export type RailPlannerOptions = {
   /** The page's select for the terminal. It is marked as invalid if the user must choose a terminal first. */
   terminalSelect?: HTMLSelectElement;
 
-  createJourneysMode?: ((host: JourneysModeHost) => JourneysMode) | undefined;
+  createMixedTripPlanner?: ((host: MixedTripPlannerHost) => MixedTripPlanner) | undefined;
   journeyProvider?: JourneyClient;
   getJourneyCapabilities?(): JourneyCapabilities | null;
   confirmJourney?(): Promise<{ approved?: boolean }>;

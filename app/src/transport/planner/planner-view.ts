@@ -19,31 +19,37 @@ export function createPlannerView(card: StationCard, onClick: (event: MouseEvent
   let lastResultsMarkup = '';
   element.addEventListener('click', onClick);
 
-  function drawResults(markup: string): void {
-    if (markup === lastResultsMarkup) return;
-    lastResultsMarkup = markup;
-    const focused = document.activeElement as HTMLElement | null;
+  /** Draws the planned routes. The lists that the user has opened stay open, as long as the same route is shown. */
+  function redrawResults(markup: string): void {
     const getShownRoute = () => results.querySelector('.app-route-overview')?.getAttribute('data-route-overview');
     const previousRoute = getShownRoute();
     const wereDetailsOpen = [...results.querySelectorAll('details')].map(({ open }) => open);
-    detachTransportFooter(element);
     morphHTML(results, markup);
-    if (previousRoute === getShownRoute())
-      for (const [index, details] of results.querySelectorAll('details').entries())
-        details.open = wereDetailsOpen[index] === true;
+    if (getShownRoute() !== previousRoute) return;
+    for (const [index, details] of results.querySelectorAll('details').entries())
+      details.open = wereDetailsOpen[index] === true;
+  }
+
+  function drawResultsIfChanged(markup: string): void {
+    if (markup === lastResultsMarkup) return;
+    lastResultsMarkup = markup;
+    const focused = document.activeElement as HTMLElement | null;
+    detachTransportFooter(element); // moves the start button back to the results, so that it is redrawn with them
+    redrawResults(markup);
     attachTransportFooter(element, onClick);
-    if (focused?.isConnected && focused !== document.activeElement) focused.focus({ preventScroll: true });
+    const hasLostFocus = focused?.isConnected && focused !== document.activeElement;
+    if (hasLostFocus) focused.focus({ preventScroll: true });
   }
 
   return {
     element,
-    drawResults,
+    drawResults: drawResultsIfChanged,
     drawBoard: (markup: string) => writeMarkupIfChanged(departuresElement, markup),
-    /** Draws the planner. `caption` is the text above the departures. If it is empty, they are hidden. */
-    draw(caption: string): void {
+    /** Draws the planner. `departuresCaption` is the text above the departures. If it is null, they are hidden. */
+    draw(departuresCaption: string | null): void {
       element.classList.add('is-map-first');
-      setText(departuresCard.querySelector('p'), caption);
-      setChildren(element, [card.element, caption !== '' && departuresCard, results]);
+      setText(departuresCard.querySelector('p'), departuresCaption ?? '');
+      setChildren(element, [card.element, departuresCaption !== null && departuresCard, results]);
     },
     attachFooter: () => attachTransportFooter(element, onClick),
     detachFooter: () => detachTransportFooter(element),

@@ -15,15 +15,20 @@ import {
   tap,
   texts,
 } from '../page/page-fixture.node';
+import { createMixedTripPlanner } from './mixed-trip-planner';
 import { createNearbyAirportFinder } from './nearby-airport-finder';
 import { searchTransportPlaces } from './place-search';
 
-const { searchPlaces } = vi.hoisted(() => ({ searchPlaces: vi.fn() }));
+const { searchPlaces, confirmJourneyPlanning } = vi.hoisted(() => ({
+  searchPlaces: vi.fn(),
+  confirmJourneyPlanning: vi.fn(),
+}));
 vi.mock('../../runtime/native/native-bridge', async (original) => {
   const bridge = await original<typeof import('../../runtime/native/native-bridge')>();
   return {
     ...bridge,
-    registerPlugin: (name: string) => (name === 'AppPlaces' ? { search: searchPlaces } : bridge.registerPlugin(name)),
+    registerPlugin: (name: string) =>
+      name === 'AppPlaces' ? { search: searchPlaces, confirmJourneyPlanning } : bridge.registerPlugin(name),
   };
 });
 
@@ -188,6 +193,22 @@ test('updates the suggested station with the position, but not from approximate 
     0,
     true,
   ]);
+});
+
+test('locates the user for another terminal while the plan for the previous one waits for a position', async () => {
+  const { openAt, device } = await startTransportPage({ createMixedTripPlanner });
+  let agree = (_: { approved: boolean }) => {};
+  confirmJourneyPlanning.mockReturnValue(new Promise((done) => (agree = done)));
+  await openAt('RCTP', 'T2', 'to');
+  await act('locate');
+  device.send(fixAt(station('TRTC:BL18')));
+  await act('plan');
+  await settle(20_000); // the position is now too old
+  agree({ approved: true });
+  await settle();
+  await openAt('RCTP', 'T1', 'to');
+  device.send(fixAt(station('TRTC:BL18')));
+  expect(texts('[data-origin-status]')).toEqual(['已使用目前位置']);
 });
 
 test('uses a searched place as origin, keeps the field while typing, and escapes names', async () => {

@@ -1,5 +1,7 @@
+import type { JourneyPreview } from '../../journeys/routes/journey-responses';
 import type { JourneyOrigin } from '../../journeys/routes/places';
 import { createTransitClient } from '../../journeys/transit/client';
+import type { TransitPlan } from '../../journeys/transit/responses';
 import { createRouteInfoDialog, type RouteInfoDialog } from '../../journeys/transit/route-info';
 import { metroGuidanceAirports } from '../../journeys/transit/stations';
 import {
@@ -10,6 +12,7 @@ import {
 } from '../../runtime/page/page-visibility';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
+import type { RouteMapState } from '../map/map-types';
 import {
   createDepartureBoard,
   type DeparturesRequest,
@@ -17,157 +20,195 @@ import {
   departuresCaption,
 } from './departure-board';
 import { createStationLocator } from './locating';
-import { itineraryOptionsMarkup, OFFLINE_PLAN_TEXT } from './markup';
+import { createPlanButton, itineraryOptionsMarkup, OFFLINE_PLAN_TEXT } from './markup';
 import { type ChosenOrigin, createOriginPicker } from './origin-picker';
 import {
   createPlannerState,
-  type JourneysMode,
+  type MixedTripPlanner,
   type PlannerState,
+  type PlannerViewName,
   type RailPlannerContext,
   type RailPlannerOptions,
 } from './planner-types';
 import { createPlannerView } from './planner-view';
 import { createStationCard } from './station-card';
 import {
-  airportStationOf,
-  canPlanFromHere,
-  choicesKeyOf,
+  airportStationIdOf,
   contextKeyOf,
-  destinationOf,
+  destinationStationIdOf,
   findPlanningObstacle,
   findStation,
   findStationForOrigin,
   guidanceContextOf,
+  isTripToAirport,
   messageOf,
+  savedInputKeyOf,
   withAvailability,
 } from './trip';
 
 const TICK_MS = 1000;
 
-/** The user's choices for one airport, direction and flight. They are kept when the time or the terminal changes. */
-type SavedChoices = { stations: Partial<PlannerState>; origin: ChosenOrigin; isRailChosen: boolean };
+/** Actions of buttons that are ignored while the planner waits for new routes. */
+const BLOCKED_WHILE_PLANNING = ['select-route', 'start', 'edit-stations', 'reload', 'plan'];
+
+/** `index`: `data-index` of the button, which tells to which route or search result it belongs. */
+type ButtonPress = { button: HTMLElement; index: number; context: RailPlannerContext };
+
+/** What the planner restores when the user returns to an airport, direction and flight. */
+type SavedInput = {
+  /** The airport's station data, and the stations that the user has chosen. */
+  stations: Partial<PlannerState>;
+  origin: ChosenOrigin;
+  isRailChosen: boolean;
+};
+
+function describePlan({ itineraries }: TransitPlan, offline: boolean): string {
+  if (offline) return OFFLINE_PLAN_TEXT;
+  return itineraries.length > 0 ? '' : '目前查無可用路線。';
+}
 
 export type RailPlanner = ReturnType<typeof createRailPlanner>;
 
-/** Plans metro trips between stations, and shows the next trains at the boarding station. */
+/**
+ * Plans rail trips, which are metro trips between two stations, and shows the next trains at the boarding station. With
+ * a `MixedTripPlanner`, it also plans trips to the airport by several means of transport.
+ */
 export function createRailPlanner(options: RailPlannerOptions = {}) {
   const client = createTransitClient(appFetch);
   const state = createPlannerState();
-  const savedChoices = new Map<string, SavedChoices>();
-  let context: RailPlannerContext | undefined;
-  let contextKey = '';
+  const savedInputs = new Map<string, SavedInput>();
+  let currentContext: RailPlannerContext | undefined;
+  /** Key of the current context. Undefined if the planner must start afresh the next time that it is used. */
+  let contextKey: string | undefined;
+  /** Whether the planner is in use. It may still be hidden together with the page. */
   let isActive = false;
-  let shownView: 'input' | 'routes' = 'input';
+  let shownView: PlannerViewName = 'input';
   let ticker: ForegroundInterval | undefined;
   let catalogRequest: AbortController | undefined;
   let planRequest: AbortController | undefined;
   let infoDialog: RouteInfoDialog | undefined;
 
-  const isWorking = () => isActive && isPageVisible();
-  const plansCombinedTransport = (): boolean => journeysMode?.isInUse === true;
-  const showsOriginPicker = () => context?.mode === 'to' && (origin.enabled || plansCombinedTransport());
+  const isVisible = () => isActive && isPageVisible();
+  const isGoingToAirport = () => currentContext !== undefined && isTripToAirport(currentContext);
+  const isMixedTrip = () => mixedTripPlanner?.isInUse === true;
+  const showsOriginPicker = () => isGoingToAirport() && (originPicker.enabled || isMixedTrip());
 
-  const origin = createOriginPicker({
+  const originPicker = createOriginPicker({
     searchPlace: options.searchPlace,
-    isActive: isWorking,
+    isActive: isVisible,
     onInvalidate() {
       discardPlan();
-      if (context?.mode === 'to') changeBoardingStation('');
+      if (isGoingToAirport()) changeBoardingStation('');
     },
     onChange: onOriginChange,
     onRender: render,
   });
-  const locator = createStationLocator({ state, origin, showsOriginPicker, onStation: changeBoardingStation, render });
+  const locator = createStationLocator({
+    state,
+    originPicker,
+    showsOriginPicker,
+    onStation: changeBoardingStation,
+    render,
+  });
   const departureBoard = createDepartureBoard({
     client,
-    getRequest: () => (isWorking() && !journeysMode?.hasPreview ? getDeparturesRequest() : null),
+    getRequest: () => (isVisible() && !mixedTripPlanner?.hasPreview ? getDeparturesRequest() : null),
     onChange: render,
   });
-  const card = createStationCard(state, origin, options.terminalSelect);
+  const card = createStationCard(state, originPicker, options.terminalSelect);
   const view = createPlannerView(card, onClick);
-  const journeysMode: JourneysMode | undefined = options.createJourneysMode?.({
-    options,
-    state,
-    origin,
-    context: () => context,
-    view: () => shownView,
-    isWorking,
-    beginPlanning,
-    discardPlan,
-    stopLocating: locator.stop,
-    renewPosition: locator.renew,
-    stopDepartures: departureBoard.stop,
-    reloadDepartures: departureBoard.reload,
-    render,
-    showMessage: card.showMessage,
-  });
+  const mixedTripPlanner = createMixedTripPlanner();
+
+  function createMixedTripPlanner(): MixedTripPlanner | undefined {
+    const { journeyProvider } = options;
+    if (!journeyProvider) return undefined;
+    return options.createMixedTripPlanner?.({
+      options,
+      journeyProvider,
+      state,
+      originPicker,
+      locator,
+      departureBoard,
+      getContext: () => currentContext,
+      getView: () => shownView,
+      isVisible,
+      beginPlanning,
+      discardPlan,
+      render,
+      showMessage: card.showMessage,
+    });
+  }
 
   // ── Drawing ──
 
+  /** Returns the stations whose departures are shown. Null if the departure board is hidden. */
   function getDeparturesRequest(): DeparturesRequest | null {
-    const { catalog, boarding: boardingStationId } = state;
-    const startsAtAnyPlace = plansCombinedTransport() && origin.enabled;
-    if (!context || !catalog || !boardingStationId || context.referenceOnly || startsAtAnyPlace) return null;
-    return { catalog, boardingStationId, destinationStationId: destinationOf(context, state) };
+    const { catalog, boarding } = state;
+    if (!currentContext || !catalog || !boarding) return null;
+    if (currentContext.referenceOnly) return null; // the current departures are no help for a trip at another time
+    const needsNoStation = isMixedTrip() && originPicker.enabled; // the trip starts at a place instead
+    if (needsNoStation) return null;
+    const destinationStationId = destinationStationIdOf(currentContext, state);
+    return { catalog, boardingStationId: boarding, destinationStationId };
   }
 
-  function resultsMarkup(trip: RailPlannerContext): string {
-    if (journeysMode?.hasPreview || !state.plan) return journeysMode?.resultsMarkup() ?? '';
+  function resultsMarkup(context: RailPlannerContext): string {
+    if (mixedTripPlanner?.hasPreview) return mixedTripPlanner.resultsMarkup();
+    if (!state.plan) return '';
     return itineraryOptionsMarkup(withAvailability(state.plan, state), {
-      selected: state.selected,
-      referenceOnly: trip.referenceOnly,
-      isContinuing: (itinerary) => options.canResumeRoute?.(guidanceContextOf(trip, state, itinerary)) === true,
+      selectedIndex: state.selectedIndex,
+      referenceOnly: context.referenceOnly,
+      canResume: (itinerary) => options.canResumeRoute?.(guidanceContextOf(context, state, itinerary)) === true,
     });
   }
 
   /** Redraws everything that depends on the current time. */
-  function drawTimeDependentParts(trip: RailPlannerContext): void {
-    const { busy } = state;
-    card.drawPlanButton(
-      journeysMode?.isInUse
-        ? journeysMode.planButton
-        : { label: busy ? '正在規劃…' : '規劃行程', disabled: busy, waiting: false },
-    );
+  function drawTimeDependentParts(context: RailPlannerContext): void {
+    const planButton = mixedTripPlanner?.isInUse ? mixedTripPlanner.planButton : createPlanButton(state.isPlanning);
+    card.drawPlanButton(planButton);
     card.drawOriginStatus();
-    view.drawResults(resultsMarkup(trip));
-    if (getDeparturesRequest()) view.drawBoard(departureBoardMarkup(departureBoard.entries, state.boarding));
+    view.drawResults(resultsMarkup(context));
+    const isBoardShown = getDeparturesRequest() !== null;
+    if (isBoardShown) view.drawBoard(departureBoardMarkup(departureBoard.entries, state.boarding));
   }
 
-  function render(): void {
-    if (!context || !isActive) return;
-    const { catalog, plan, selected, busy, loadingCatalog } = state;
-    const departuresRequest = getDeparturesRequest();
-    options.onMap?.({
+  function createMapState(context: RailPlannerContext): RouteMapState {
+    const { catalog, plan, selectedIndex, isPlanning, loadingCatalog } = state;
+    const isDataMissing = !catalog && !isPlanning && !isMixedTrip();
+    return {
       airport: context.airport,
       context,
       catalog: catalog && withAvailability(catalog, state),
       plans: plan && withAvailability(plan, state),
-      mixed: journeysMode?.mapView() ?? null,
-      selected,
-      supportsJourneys: plansCombinedTransport(),
-      loading: busy || loadingCatalog,
-      error: busy || catalog || plansCombinedTransport() ? '' : '交通資料暫不可用',
-    });
+      mixed: mixedTripPlanner?.mapView() ?? null,
+      selected: selectedIndex,
+      supportsJourneys: isMixedTrip(),
+      loading: isPlanning || loadingCatalog,
+      error: isDataMissing ? '交通資料暫不可用' : '',
+    };
+  }
+
+  function render(): void {
+    if (!currentContext || !isActive) return;
+    options.onMap?.(createMapState(currentContext));
     // Without station data, `card.draw` removes the plan button from the card. The button may be in the page's footer, so
     // it is moved back into the card first.
-    if (!catalog && !plansCombinedTransport()) view.detachFooter();
-    card.draw({
-      context,
-      airportStation: airportStationOf(context, state),
-      canPlanFromHere: canPlanFromHere(context, state),
+    if (!state.catalog && !isMixedTrip()) view.detachFooter();
+    card.draw(currentContext, {
       showsOriginPicker: showsOriginPicker(),
-      plansCombinedTransport: plansCombinedTransport(),
-      switchMarkup: journeysMode?.switchMarkup() ?? '',
+      isMixedTrip: isMixedTrip(),
+      switchMarkup: mixedTripPlanner?.switchMarkup() ?? '',
     });
-    view.draw(departuresRequest ? departuresCaption(departuresRequest) : '');
-    drawTimeDependentParts(context);
+    const departuresRequest = getDeparturesRequest();
+    view.draw(departuresRequest ? departuresCaption(departuresRequest) : null);
+    drawTimeDependentParts(currentContext);
     view.attachFooter();
   }
 
   function tick(): void {
-    if (!context || !isWorking()) return;
-    const hasStartedPlanning = journeysMode?.replanIfExpired(); // if so, the planner is already redrawn
-    if (!hasStartedPlanning) drawTimeDependentParts(context);
+    if (!currentContext || !isVisible()) return;
+    mixedTripPlanner?.handleExpiry();
+    drawTimeDependentParts(currentContext);
   }
 
   // ── Stations ──
@@ -184,20 +225,24 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     onStationsChanged();
   }
 
-  function onOriginChange(place: JourneyOrigin | null): void {
-    if (context?.mode !== 'to') return;
+  function onOriginChange(origin: JourneyOrigin | null): void {
+    if (!isGoingToAirport()) return;
     locator.stop();
-    state.locationStatus = place ? '已確認出發地；附近上車站仍須以可用路線確認。' : '';
-    if (!place) return;
+    state.locationStatus = origin ? '已確認出發地；附近上車站仍須以可用路線確認。' : '';
+    if (!origin) return;
     state.isBoardingStationFixed = true;
-    changeBoardingStation(findStationForOrigin(state, place));
+    changeBoardingStation(findStationForOrigin(state, origin));
+  }
+
+  /** Uses the station as origin. The previous origin is removed, even if the station can't replace it. */
+  function replaceOrigin(stationId: string): void {
+    const station = findStation(state, stationId);
+    const isReplaced = station !== undefined && originPicker.selectStation(station);
+    if (!isReplaced) originPicker.reset();
   }
 
   function onBoardingStationSelected(id: string): void {
-    if (showsOriginPicker()) {
-      const wasAccepted = origin.selectStation(findStation(state, id));
-      if (!wasAccepted) origin.reset();
-    }
+    if (showsOriginPicker()) replaceOrigin(id);
     locator.stop();
     state.isBoardingStationFixed = true;
     state.locationStatus = '已手動選擇上車站，定位不會覆蓋；可重新啟用 GPS。';
@@ -224,27 +269,38 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
    * the airport's station.
    */
   function locateIfAllowed(): void {
-    if (context?.mode === 'to' && currentRuntime()?.location?.state.enabled && !origin.value && isPageVisible())
-      void locator.locate();
+    const isLocationAllowed = currentRuntime()?.location?.state.enabled === true;
+    if (isGoingToAirport() && isLocationAllowed && !originPicker.value && isPageVisible()) void locator.locate();
   }
 
-  const searchOrigin = () => origin.search().then(card.showOrigin);
-
-  function chooseBoardingFromCatalog(trip: RailPlannerContext): void {
-    const getDefaultStation = () =>
-      trip.mode === 'from' ? airportStationOf(trip, state) : findStationForOrigin(state, origin.value);
-    const keepsStation = state.isBoardingStationFixed && findStation(state, state.boarding) !== undefined;
-    changeBoardingStation(keepsStation ? state.boarding : getDefaultStation());
-    if (!keepsStation) locateIfAllowed();
+  async function searchOrigin(): Promise<void> {
+    await originPicker.search();
+    card.showOrigin();
   }
 
-  async function loadCatalog({ airport }: RailPlannerContext): Promise<void> {
+  /** Called when the stations are known. Keeps the user's boarding station, or else suggests one. */
+  function keepOrSuggestBoardingStation(context: RailPlannerContext): void {
+    const isStillOffered = findStation(state, state.boarding) !== undefined;
+    if (state.isBoardingStationFixed && isStillOffered) {
+      onStationsChanged();
+      return;
+    }
+    const suggestedStationId = isTripToAirport(context)
+      ? findStationForOrigin(state, originPicker.value)
+      : airportStationIdOf(context, state);
+    changeBoardingStation(suggestedStationId);
+    locateIfAllowed();
+  }
+
+  async function loadCatalog(context: RailPlannerContext): Promise<void> {
+    const { airport } = context;
     cancelCatalogRequest();
-    state.message = '';
+    state.catalogError = '';
     const hasStationData = metroGuidanceAirports.includes(airport) && currentRuntime()?.centralTransitReady === true;
     if (!hasStationData) {
       render();
-      if (origin.enabled) locateIfAllowed();
+      const canStartAtAnyPlace = originPicker.enabled; // mixed trips need no station data
+      if (canStartAtAnyPlace) locateIfAllowed();
       return;
     }
     catalogRequest = new AbortController();
@@ -253,15 +309,13 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     render();
     try {
       const { payload, offline } = await client.get('catalog', { airport }, { signal });
-      if (signal.aborted || !context) return;
+      if (signal.aborted) return;
       Object.assign(state, { catalog: payload, offline, loadingCatalog: false });
-      chooseBoardingFromCatalog(context);
+      keepOrSuggestBoardingStation(context);
     } catch (error) {
       if (signal.aborted) return;
-      Object.assign(state, {
-        loadingCatalog: false,
-        message: `${messageOf(error)}；仍可嘗試混合交通或查看官方資訊。`,
-      });
+      state.loadingCatalog = false;
+      state.catalogError = `${messageOf(error)}；仍可嘗試混合交通或查看官方資訊。`;
     }
     render();
   }
@@ -275,95 +329,123 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   function cancelPlanRequest(): void {
     planRequest?.abort();
-    state.busy = false;
+    state.isPlanning = false;
   }
 
   function beginPlanning(): AbortSignal {
     cancelPlanRequest();
     planRequest = new AbortController();
-    Object.assign(state, { busy: true, validation: null, message: '' });
+    Object.assign(state, { isPlanning: true, validation: null, catalogError: '', planMessage: '' });
     return planRequest.signal;
   }
 
   function discardPlan(): void {
     cancelPlanRequest();
-    Object.assign(state, { plan: null, selected: 0, validation: null });
-    const isMessageAboutPlan = state.catalog !== null; // otherwise it tells that there is no station data
-    if (isMessageAboutPlan) state.message = '';
-    journeysMode?.dropPreview();
+    Object.assign(state, { plan: null, selectedIndex: 0, validation: null, planMessage: '' });
+    mixedTripPlanner?.dropPreview();
   }
 
-  async function planRailTrip(trip: RailPlannerContext): Promise<void> {
-    state.validation = findPlanningObstacle(trip, state, origin.value);
-    if (state.validation) {
-      const { field } = state.validation;
-      state.isBoardingFieldOpen ||= field === 'boarding';
+  async function planRailTrip(context: RailPlannerContext): Promise<void> {
+    const obstacle = findPlanningObstacle(context, state, originPicker.value);
+    state.validation = obstacle;
+    if (obstacle) {
+      if (obstacle.field === 'boarding') state.isBoardingFieldOpen = true;
       render();
-      return field ? card.focus(field) : card.showMessage();
+      card.focus(obstacle.field);
+      return;
     }
     if (currentRuntime()?.centralTransitReady !== true) {
-      state.message = '捷運規劃服務尚待中央版本啟用，請先查看官方交通指南。';
-      return render();
+      state.planMessage = '捷運規劃服務尚待中央版本啟用，請先查看官方交通指南。';
+      render();
+      return;
     }
     locator.stop();
     const signal = beginPlanning();
     render();
-    const { airport, mode } = trip;
-    const parameters = { airport, mode, origin: state.boarding, destination: destinationOf(trip, state) };
-    const outcome = await client.get('plan', parameters, { signal }).then(
-      ({ payload, offline }) => {
-        const message = offline ? OFFLINE_PLAN_TEXT : payload.itineraries.length ? '' : '目前查無可用路線。';
-        return { plan: payload, offline, message };
-      },
-      (error) => ({ plan: null, message: `${messageOf(error)}，可繼續查看官方交通指南。` }),
-    );
+    const outcome = await requestPlan(context, signal);
     if (signal.aborted) return;
-    Object.assign(state, outcome, { selected: 0, busy: false });
+    Object.assign(state, outcome, { selectedIndex: 0, isPlanning: false });
     render();
-    if (outcome.plan) options.onPlan?.(outcome.plan);
+    if (state.plan) options.onPlan?.(state.plan);
     else card.showMessage();
+  }
+
+  /** Requests routes from the server. Returns them and a message for the user as changes of the planner's state. */
+  async function requestPlan(context: RailPlannerContext, signal: AbortSignal): Promise<Partial<PlannerState>> {
+    const { airport, mode } = context;
+    const parameters = { airport, mode, origin: state.boarding, destination: destinationStationIdOf(context, state) };
+    try {
+      const { payload, offline } = await client.get('plan', parameters, { signal });
+      return { plan: payload, offline, planMessage: describePlan(payload, offline) };
+    } catch (error) {
+      return { plan: null, planMessage: `${messageOf(error)}，可繼續查看官方交通指南。` };
+    }
   }
 
   // ── User actions ──
 
+  /** What the planner's buttons do, by their `data-rail-action`. */
+  const actions: Record<string, (press: ButtonPress) => void> = {
+    'route-info': openRouteInfo,
+    'use-rail': () => mixedTripPlanner?.chooseRail(true),
+    'use-public': () => mixedTripPlanner?.chooseRail(false),
+    'select-journey': ({ index }) => mixedTripPlanner?.selectAlternative(index),
+    'start-journey': ({ index }) => mixedTripPlanner?.startGuidance(index),
+    'search-origin': searchOrigin,
+    'choose-origin': ({ index }) => originPicker.choose(index),
+    locate: locateOrigin,
+    'change-anchor': openBoardingField,
+    'select-route': selectRoute,
+    start: startGuidance,
+    'edit-stations': () => options.onEdit?.(),
+    reload: ({ context }) => loadCatalog(context),
+    plan: ({ context }) => (mixedTripPlanner?.isInUse ? mixedTripPlanner.plan() : planRailTrip(context)),
+  };
+
   function onClick(event: MouseEvent): void {
     const button = (event.target as Element).closest<HTMLElement>('[data-rail-action]');
-    if (!button || !context) return;
-    const [action, index] = [button.dataset.railAction!, Number(button.dataset.index)];
-    const itinerary = state.plan?.itineraries[index];
-    if (action === 'route-info')
-      (infoDialog ??= createRouteInfoDialog()).open(
-        { referenceOnly: context.referenceOnly, mixed: journeysMode?.hasPreview },
-        button,
-      );
-    else if (['use-rail', 'use-public', 'select-journey', 'start-journey'].includes(action))
-      journeysMode?.performAction(action, index);
-    else if (action === 'search-origin') void searchOrigin();
-    else if (action === 'choose-origin') origin.choose(index);
-    else if (action === 'locate') void locator.locate({ explicit: true }).then(card.showOrigin);
-    else if (action === 'change-anchor') changeState({ isBoardingFieldOpen: true });
-    else if (state.busy) return;
-    else if (action === 'select-route' && itinerary) {
-      options.onSelect?.();
-      changeState({ selected: index });
-    } else if (action === 'start' && itinerary) options.onStart?.(guidanceContextOf(context, state, itinerary));
-    else if (action === 'edit-stations') options.onEdit?.();
-    else if (action === 'reload') void loadCatalog(context);
-    else if (action === 'plan') void (journeysMode?.isInUse ? journeysMode.plan() : planRailTrip(context));
+    if (!button || !currentContext) return;
+    const action = button.dataset.railAction!;
+    const isBlocked = state.isPlanning && BLOCKED_WHILE_PLANNING.includes(action);
+    if (!isBlocked) actions[action]?.({ button, index: Number(button.dataset.index), context: currentContext });
   }
 
-  function changeState(changes: Partial<typeof state>): void {
-    Object.assign(state, changes);
+  async function locateOrigin(): Promise<void> {
+    await locator.locate({ explicit: true });
+    card.showOrigin();
+  }
+
+  function openBoardingField(): void {
+    state.isBoardingFieldOpen = true;
     render();
   }
 
-  const isQueryField = (target: EventTarget | null): target is HTMLInputElement =>
+  function openRouteInfo({ button, context: { referenceOnly } }: ButtonPress): void {
+    infoDialog ??= createRouteInfoDialog();
+    infoDialog.open({ referenceOnly, mixed: mixedTripPlanner?.hasPreview }, button);
+  }
+
+  function selectRoute({ index }: ButtonPress): void {
+    if (!state.plan?.itineraries[index]) return;
+    options.onSelect?.();
+    state.selectedIndex = index;
+    render();
+  }
+
+  function startGuidance({ index, context }: ButtonPress): void {
+    const itinerary = state.plan?.itineraries[index];
+    if (itinerary) options.onStart?.(guidanceContextOf(context, state, itinerary));
+  }
+
+  const isOriginField = (target: EventTarget | null): target is HTMLInputElement =>
     (target as Element).matches('[data-rail-origin-query]');
   view.element.addEventListener('change', onSelect);
-  view.element.addEventListener('input', ({ target }) => isQueryField(target) && origin.input(target.value));
+  view.element.addEventListener('input', ({ target }) => {
+    if (isOriginField(target)) originPicker.input(target.value);
+  });
   view.element.addEventListener('keydown', (event) => {
     // during composition, Enter confirms a word
-    if (event.key !== 'Enter' || event.isComposing || !isQueryField(event.target)) return;
+    if (event.key !== 'Enter' || event.isComposing || !isOriginField(event.target)) return;
     event.preventDefault();
     void searchOrigin();
   });
@@ -371,7 +453,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   // ── Lifecycle ──
 
   function stopActivities(): void {
-    origin.pause();
+    originPicker.pause();
     cancelPlanRequest();
     locator.stop();
     departureBoard.stop();
@@ -387,62 +469,69 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   }
 
   function retryCatalogWhenOnline(): void {
-    const { catalog, loadingCatalog, message } = state;
-    if (context && isActive && message && !catalog && !loadingCatalog) void loadCatalog(context);
+    const hasLoadingFailed = state.catalogError !== '';
+    if (currentContext && isActive && hasLoadingFailed) void loadCatalog(currentContext);
   }
 
-  function configure(newContext: RailPlannerContext): void {
+  /** Shows the planner for a trip. Keeps the stations and routes if the trip is the same as before. */
+  function configure(context: RailPlannerContext): void {
     const wasPaused = !isActive;
     isActive = true;
     ticker ??= createForegroundInterval(tick, TICK_MS);
-    if (contextKeyOf(newContext) === contextKey) updateContext(newContext, wasPaused);
-    else switchContext(newContext);
+    if (matchesContext(context)) updateContext(context, wasPaused);
+    else switchContext(context);
   }
+
+  const matchesContext = (context: RailPlannerContext): boolean => contextKeyOf(context) === contextKey;
 
   /** Applies a change after which the stations and the planned routes are still valid. */
   function updateContext(newContext: RailPlannerContext, wasPaused: boolean): void {
-    const hasReferenceOnlyChanged = context?.referenceOnly !== newContext.referenceOnly;
-    context = { ...context, ...newContext };
-    if (wasPaused && !state.catalog) void loadCatalog(context);
-    else if (wasPaused || hasReferenceOnlyChanged) departureBoard.reload();
+    // The departure board is hidden while `referenceOnly` is true.
+    const isBoardToggled = currentContext?.referenceOnly !== newContext.referenceOnly;
+    currentContext = newContext;
+    if (wasPaused && !state.catalog) void loadCatalog(newContext);
+    else if (wasPaused || isBoardToggled) departureBoard.reload();
     render();
   }
 
-  /**
-   * Removes the planned routes. Restores the stations that the user last chose for this airport, direction and flight.
-   */
+  /** Starts afresh for another trip. Restores what the user last entered for this airport, direction and flight. */
   function switchContext(newContext: RailPlannerContext): void {
-    saveChoices();
-    resetState(savedChoices.get(choicesKeyOf(newContext)));
-    context = newContext;
+    saveInput();
+    const savedInput = savedInputs.get(savedInputKeyOf(newContext));
+    resetState(savedInput);
+    currentContext = newContext;
     contextKey = contextKeyOf(newContext);
-    if (!state.catalog) {
-      void loadCatalog(context);
+    const hasSavedCatalog = state.catalog !== null;
+    if (!hasSavedCatalog) {
+      void loadCatalog(newContext);
       return;
     }
-    chooseBoardingFromCatalog(context);
+    keepOrSuggestBoardingStation(newContext);
     render();
   }
 
-  function saveChoices(): void {
-    if (!context || !contextKey) return;
+  function saveInput(): void {
+    if (!currentContext || !contextKey) return;
     const { catalog, offline, destination, boarding, isBoardingStationFixed } = state;
-    const isSuggestedStation = context.mode === 'to' || boarding === airportStationOf(context, state);
-    const keepsBoarding = isBoardingStationFixed || !isSuggestedStation;
-    savedChoices.set(choicesKeyOf(context), {
-      stations: { catalog, offline, destination, ...(keepsBoarding && { boarding, isBoardingStationFixed: true }) },
-      origin: origin.chosen,
-      isRailChosen: journeysMode?.isRailChosen === true,
+    const stations: Partial<PlannerState> = { catalog, offline, destination };
+    // Trips from the airport start at the airport's station, unless the user chooses another one.
+    const startsAtOtherStation = !isGoingToAirport() && boarding !== airportStationIdOf(currentContext, state);
+    const isChosenByUser = isBoardingStationFixed || startsAtOtherStation;
+    if (isChosenByUser) Object.assign(stations, { boarding, isBoardingStationFixed: true });
+    savedInputs.set(savedInputKeyOf(currentContext), {
+      stations,
+      origin: originPicker.chosen,
+      isRailChosen: mixedTripPlanner?.isRailChosen === true,
     });
   }
 
-  function resetState(chosen?: SavedChoices): void {
+  function resetState(savedInput?: SavedInput): void {
     stopActivities();
     cancelCatalogRequest();
-    origin.reset(chosen?.origin);
+    originPicker.reset(savedInput?.origin);
     departureBoard.clear();
-    journeysMode?.reset(chosen?.isRailChosen);
-    Object.assign(state, createPlannerState(), chosen?.stations);
+    mixedTripPlanner?.reset(savedInput?.isRailChosen);
+    Object.assign(state, createPlannerState(), savedInput?.stations);
   }
 
   function pause(): void {
@@ -456,24 +545,13 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     ticker = undefined;
   }
 
-  /** The next call of `configure` then treats the trip as a new one. */
-  function removePlansOnNextUse(): void {
-    contextKey = '';
-  }
-
-  function saveChoicesAndPause(): void {
-    saveChoices();
-    pause();
-    removePlansOnNextUse();
-  }
-
   function clear(): void {
     pause();
-    contextKey = '';
-    savedChoices.clear();
+    contextKey = undefined;
+    savedInputs.clear();
     resetState();
     client.clear();
-    context = undefined;
+    currentContext = undefined;
   }
 
   const listeners = new AbortController();
@@ -484,30 +562,37 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   return {
     element: view.element,
     get hasPlans() {
-      return state.plan !== null || journeysMode?.hasPreview === true;
+      return state.plan !== null || mixedTripPlanner?.hasPreview === true;
     },
-    matchesContext: (other: RailPlannerContext) => contextKeyOf(other) === contextKey,
+    matchesContext,
     configure,
-    setView(next: typeof shownView): void {
-      if (next === shownView) return;
-      shownView = next;
-      if (next !== 'routes') infoDialog?.close();
+    setView(newView: PlannerViewName): void {
+      if (newView === shownView) return;
+      shownView = newView;
+      if (newView !== 'routes') infoDialog?.close();
       view.detachFooter(); // each view has its own main button
-      view.element.dataset.railView = next;
+      view.element.dataset.railView = newView;
       render();
     },
-    replanJourney: ((wish) =>
-      journeysMode?.replanJourney(wish) ??
-      Promise.reject(new Error('請先確認本趟交通規劃。'))) as JourneysMode['replanJourney'],
-    adoptJourney: ((preview, index) => journeysMode?.adoptJourney(preview, index)) as JourneysMode['adoptJourney'],
+    async replanJourney(wish: Parameters<MixedTripPlanner['replanJourney']>[0]): Promise<JourneyPreview> {
+      if (!mixedTripPlanner) throw new Error('請先確認本趟交通規劃。');
+      return mixedTripPlanner.replanJourney(wish);
+    },
+    adoptJourney(preview: JourneyPreview, index: number): void {
+      mixedTripPlanner?.adoptJourney(preview, index);
+    },
     /** Stops all requests and the location watch. The planned routes are kept. */
     pause,
-    /** Like `pause`, but the planned routes are removed when the planner is next used. */
-    cancel: saveChoicesAndPause,
-    /** Like `pause`, but the choices for other airports and directions are forgotten. */
+    /** Like `pause`, but the planner starts afresh the next time that it is used. */
+    cancel(): void {
+      saveInput();
+      pause();
+      contextKey = undefined;
+    },
+    /** Like `pause`, but the input for other airports and directions is forgotten. */
     close(): void {
       pause();
-      savedChoices.clear();
+      savedInputs.clear();
     },
     clear,
     dispose(): void {

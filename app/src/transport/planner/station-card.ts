@@ -7,13 +7,13 @@ import { elementFromMarkup, fillSelect, setHidden } from '../page/elements';
 import { locateButtonMarkup, skeletonMarkup } from './markup';
 import type { OriginPicker } from './origin-picker';
 import type { PlanButton, PlannerState, RailPlannerContext, StationField, ValidatedField } from './planner-types';
+import { airportStationIdOf, canPlanFromBoardingStation, findStation, isTripToAirport } from './trip';
 
-export type StationCardView = {
-  context: RailPlannerContext;
-  airportStation: string;
-  canPlanFromHere: boolean;
+export type StationCardOptions = {
   showsOriginPicker: boolean;
-  plansCombinedTransport: boolean;
+  /** Whether the planner plans mixed trips at the moment. They need no stations. */
+  isMixedTrip: boolean;
+  /** Markup of the button that switches between mixed trips and rail trips. */
   switchMarkup: string;
 };
 
@@ -39,17 +39,17 @@ export type StationCard = ReturnType<typeof createStationCard>;
  * Creates the card with the origin, the stations and the plan button. The controls are created only once, because the
  * card is redrawn while the user types.
  */
-export function createStationCard(state: PlannerState, origin: OriginPicker, terminal?: HTMLSelectElement) {
+export function createStationCard(state: PlannerState, originPicker: OriginPicker, terminal?: HTMLSelectElement) {
   const element = elementFromMarkup('<section class="app-transport-card app-rail-station-card"></section>');
   const heading = elementFromMarkup('<div class="app-transport-origin-heading"></div>');
   const loadingSkeleton = elementFromMarkup(skeletonMarkup('正在讀取捷運資料'));
   const originHost = elementFromMarkup('<div></div>');
   const fields = elementFromMarkup('<div class="app-rail-fields"></div>');
-  const readOnlyStation = elementFromMarkup('<div class="app-rail-anchor"></div>');
+  const boardingText = elementFromMarkup('<div class="app-rail-anchor"></div>');
   const boardingDetails = elementFromMarkup<HTMLDetailsElement>(
     '<details data-rail-origin-edit><summary></summary></details>',
   );
-  const summary = boardingDetails.firstElementChild!;
+  const boardingSummary = boardingDetails.firstElementChild!;
   const stationFields = { boarding: createStationField('上車站'), destination: createStationField('目的站') };
   const selects = {
     boarding: stationFields.boarding.querySelector('select')!,
@@ -63,10 +63,10 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
   );
   const planButton = actions.querySelector('button')!;
   const switches = elementFromMarkup('<div class="app-transport-actions"></div>');
-  const notPlannableNote = elementFromMarkup(
+  const unsuitableStationNote = elementFromMarkup(
     '<p class="app-setting-note">目前車站可查看下一班車，從此站規劃路線尚待服務更新。</p>',
   );
-  const validation = elementFromMarkup('<p data-rail-validation role="alert"></p>');
+  const validationMessage = elementFromMarkup('<p data-rail-validation role="alert"></p>');
   const message = elementFromMarkup('<p class="app-setting-note" data-rail-message role="status"></p>');
   const reload = elementFromMarkup(
     '<div class="app-transport-actions"><button type="button" class="button" data-rail-action="reload">重新讀取捷運資料</button></div>',
@@ -74,7 +74,7 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
   selects.destination.toggleAttribute('data-rail-station', true);
 
   function drawOrigin(): void {
-    morphHTML(originHost, origin.markup({ locating: state.locating }));
+    morphHTML(originHost, originPicker.markup({ locating: state.isWatchingPosition }));
     const field = originHost.querySelector('input')!;
     if (field.value !== field.defaultValue) field.value = field.defaultValue;
   }
@@ -82,85 +82,102 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
   function drawSelect(field: StationField, catalog: TransitCatalog, emptyLabel: string): void {
     const { boarding, nearby } = state;
     const stations = field === 'boarding' ? catalog.stations : catalog.stations.filter(({ id }) => id !== boarding);
-    const options = stationOptionsMarkup({ ...catalog, stations, nearbyStationIds: nearby }, boarding, state[field]);
-    const isSelectedStationOffered = stations.some(({ id }) => id === state[field]);
-    fillSelect(
-      selects[field],
-      `<option value="">${emptyLabel}</option>${options}`,
-      isSelectedStationOffered ? state[field] : '',
-    );
+    const isOffered = stations.some(({ id }) => id === state[field]);
+    const selected = isOffered ? state[field] : '';
+    const options = stationOptionsMarkup({ ...catalog, stations, nearbyStationIds: nearby }, boarding, selected);
+    fillSelect(selects[field], `<option value="">${emptyLabel}</option>${options}`, selected);
   }
 
   function markInvalidField(): void {
-    for (const [field, select] of Object.entries(selectsByField))
-      if (state.validation?.field === field) select?.setAttribute('aria-invalid', 'true');
+    for (const [field, select] of Object.entries(selectsByField)) {
+      const isInvalid = state.validation?.field === field;
+      if (isInvalid) select?.setAttribute('aria-invalid', 'true');
       else select?.removeAttribute('aria-invalid');
+    }
   }
 
-  function drawReadOnlyStation(name: string | undefined): Element {
+  const getBoardingStationName = () => findStation(state, state.boarding)?.name;
+
+  /** Returns the boarding station as text, with a button that shows the select instead. */
+  function drawBoardingText(): Element {
+    const stationName = getBoardingStationName() ?? '請先選擇航廈或車站';
     morphHTML(
-      readOnlyStation,
-      `<small>上車站</small><strong>${escapeHtml(name ?? '請先選擇航廈或車站')}</strong><button type="button" class="app-location-text" data-rail-action="change-anchor">變更</button>`,
+      boardingText,
+      `<small>上車站</small><strong>${escapeHtml(stationName)}</strong><button type="button" class="app-location-text" data-rail-action="change-anchor">變更</button>`,
     );
-    return readOnlyStation;
+    return boardingText;
   }
 
-  /** Shows the suggested station as text. A click on it opens the select. */
-  function drawSuggestedStation(name: string | undefined): Element {
+  function drawBoardingSelect(context: RailPlannerContext, catalog: TransitCatalog): Element {
+    const isToAirport = isTripToAirport(context);
+    // `data-rail-station` marks the station that is not at the airport. For trips from there, this is the destination.
+    selects.boarding.toggleAttribute('data-rail-station', isToAirport);
+    selects.boarding.toggleAttribute('data-rail-boarding', !isToAirport);
+    drawSelect('boarding', catalog, '請選擇上車站');
+    return stationFields.boarding;
+  }
+
+  /** Returns the boarding station's select, which opens when the user clicks on the station's name. */
+  function drawCollapsibleBoardingSelect(context: RailPlannerContext, catalog: TransitCatalog): Element {
+    const stationName = getBoardingStationName();
     const label = state.isBoardingStationFixed ? '上車站' : '建議上車站';
-    setText(summary, name ? `${label}：${name} · 變更` : '選擇上車站');
-    setChildren(boardingDetails, [summary, stationFields.boarding]);
+    setText(boardingSummary, stationName ? `${label}：${stationName} · 變更` : '選擇上車站');
+    setChildren(boardingDetails, [boardingSummary, drawBoardingSelect(context, catalog)]);
     return boardingDetails;
   }
 
-  function drawBoardingField({ mode, simplifyStations }: RailPlannerContext, catalog: TransitCatalog): Element {
-    const name = catalog.stations.find(({ id }) => id === state.boarding)?.name;
-    const isLeavingAirport = mode === 'from';
-    if (isLeavingAirport && simplifyStations && !state.isBoardingFieldOpen) return drawReadOnlyStation(name);
-    selects.boarding.toggleAttribute('data-rail-boarding', isLeavingAirport);
-    selects.boarding.toggleAttribute('data-rail-station', mode === 'to');
-    drawSelect('boarding', catalog, '請選擇上車站');
-    return isLeavingAirport ? stationFields.boarding : drawSuggestedStation(name);
+  function drawBoardingStation(context: RailPlannerContext, catalog: TransitCatalog): Element {
+    if (isTripToAirport(context)) return drawCollapsibleBoardingSelect(context, catalog);
+    const isShownAsText = context.simplifyStations && !state.isBoardingFieldOpen;
+    return isShownAsText ? drawBoardingText() : drawBoardingSelect(context, catalog);
   }
 
-  function draw({
-    context,
-    airportStation,
-    canPlanFromHere,
-    showsOriginPicker,
-    plansCombinedTransport,
-    switchMarkup,
-  }: StationCardView): void {
-    const { catalog, busy, loadingCatalog } = state;
-    const hasStations = catalog !== null && !plansCombinedTransport;
-    const isLeaving = context.mode === 'from';
-    if (showsOriginPicker) drawOrigin();
-    else morphHTML(heading, `<h3>規劃搭車路線</h3>${locateButtonMarkup(state.locating)}`);
-    if (catalog && isLeaving) drawSelect('destination', catalog, '未選擇，查看各方向列車');
-    airportField.value = airportStation;
-    setText(status, showsOriginPicker ? '' : state.locationStatus || '尚未使用目前位置，可定位帶入或手動選擇上車站。');
-    morphHTML(switches, catalog && !isLeaving ? switchMarkup : '');
-    setText(validation, state.validation?.message ?? '');
-    setHidden(validation, !state.validation);
-    markInvalidField();
-    setText(message, state.message);
+  /** Returns the fields for both stations. Trips to the airport have a hidden field with the airport's station. */
+  function drawStations(context: RailPlannerContext, catalog: TransitCatalog): Element[] {
+    const boardingStation = drawBoardingStation(context, catalog);
+    if (isTripToAirport(context)) {
+      airportField.value = airportStationIdOf(context, state);
+      return [boardingStation, airportField];
+    }
+    drawSelect('destination', catalog, '未選擇，查看各方向列車');
+    return [boardingStation, stationFields.destination];
+  }
 
+  function draw(
+    context: RailPlannerContext,
+    { showsOriginPicker, isMixedTrip, switchMarkup }: StationCardOptions,
+  ): void {
+    const { catalog, validation, locationStatus } = state;
+    const isLoading = state.isPlanning || state.loadingCatalog;
+    const canPlan = catalog !== null || isMixedTrip;
+    const hasUnsuitableBoardingStation = state.boarding !== '' && !canPlanFromBoardingStation(context, state);
+
+    if (showsOriginPicker) drawOrigin();
+    else morphHTML(heading, `<h3>規劃搭車路線</h3>${locateButtonMarkup(state.isWatchingPosition)}`);
+    const statusText = locationStatus || '尚未使用目前位置，可定位帶入或手動選擇上車站。';
+    setText(status, showsOriginPicker ? '' : statusText); // the origin picker has a status of its own
+    morphHTML(switches, catalog && isTripToAirport(context) ? switchMarkup : '');
+    setText(validationMessage, validation?.message ?? '');
+    setHidden(validationMessage, !validation);
+    markInvalidField();
+    setText(message, state.catalogError || state.planMessage);
+
+    const stations = catalog && !isMixedTrip ? drawStations(context, catalog) : [];
     setChildren(fields, [
-      hasStations && drawBoardingField(context, catalog),
-      hasStations && (isLeaving ? stationFields.destination : airportField),
+      ...stations,
       status,
       actions,
       switches,
-      state.boarding !== '' && !canPlanFromHere && notPlannableNote,
+      hasUnsuitableBoardingStation && unsuitableStationNote,
     ]);
     setChildren(element, [
       !showsOriginPicker && heading,
-      (busy || loadingCatalog) && loadingSkeleton,
+      isLoading && loadingSkeleton,
       showsOriginPicker && originHost,
-      (catalog !== null || plansCombinedTransport) && fields,
-      validation,
+      canPlan && fields,
+      validationMessage,
       message,
-      !catalog && !busy && !loadingCatalog && !plansCombinedTransport && reload,
+      !canPlan && !isLoading && reload,
     ]);
   }
 
@@ -182,20 +199,22 @@ export function createStationCard(state: PlannerState, origin: OriginPicker, ter
       if (planButton.disabled !== disabled) planButton.disabled = disabled;
       if (planButton.dataset.journeyWaiting !== String(waiting)) planButton.dataset.journeyWaiting = String(waiting);
     },
-    drawOriginStatus: () => setText(originHost.querySelector('[data-origin-status]'), origin.status),
+    drawOriginStatus: () => setText(originHost.querySelector('[data-origin-status]'), originPicker.status),
     /** Scrolls to the origin and to the search results below it. */
     showOrigin: () => originHost.scrollIntoView?.({ block: 'nearest' }),
     /** Scrolls to the message, which may be out of sight when the user presses the plan button. */
-    showMessage: () => [validation, message].find((line) => line.textContent)?.scrollIntoView?.({ block: 'nearest' }),
+    showMessage: () =>
+      [validationMessage, message].find((line) => line.textContent)?.scrollIntoView?.({ block: 'nearest' }),
     /** Focuses the field that the error message refers to. */
     focus(field: ValidatedField): void {
       if (field === 'boarding') boardingDetails.open = true;
       const select = selectsByField[field];
       // Wait a moment, because a new select gets its menu button later.
-      queueMicrotask(() =>
-        (select?.closest('label')?.querySelector<HTMLElement>('.app-select-trigger') ?? select)?.focus(),
-      );
-      validation.scrollIntoView?.({ block: 'nearest' });
+      queueMicrotask(() => {
+        const menuButton = select?.closest('label')?.querySelector<HTMLElement>('.app-select-trigger');
+        (menuButton ?? select)?.focus();
+      });
+      validationMessage.scrollIntoView?.({ block: 'nearest' });
     },
   };
 }

@@ -1,10 +1,10 @@
 import type { GuidanceContext } from '../../journeys/guidance/state';
 import type { JourneyCapabilities } from '../../journeys/routes/journey-responses';
 import { type JourneyOrigin, nearbyPlaces } from '../../journeys/routes/places';
-import { isTimingStale, type TransitItinerary } from '../../journeys/transit/responses';
+import { isTimingStale, type TransitItinerary, type TransportMeta } from '../../journeys/transit/responses';
 import { airportStationForTerminal, stripStationSystem } from '../../journeys/transit/stations';
 import type { Availability } from '../map/map-types';
-import type { PlannerState, RailPlannerContext } from './planner-types';
+import type { PlannerState, RailPlannerContext, ValidatedField } from './planner-types';
 
 /** Functions that answer questions about the planned trip, for example where it ends. */
 
@@ -17,37 +17,44 @@ export function contextKeyOf(context: RailPlannerContext): string {
   return JSON.stringify([...tripSettings, ...timeSettings]);
 }
 
-/** Returns the key under which the user's choices are saved. */
-export const choicesKeyOf = ({ airport, mode, simplifyStations, flight }: RailPlannerContext): string =>
+/** Returns the key under which the user's input for a trip is saved. It stays the same when only the time changes. */
+export const savedInputKeyOf = ({ airport, mode, simplifyStations, flight }: RailPlannerContext): string =>
   JSON.stringify([airport, mode, simplifyStations, flight]);
 
+export const isTripToAirport = (context: RailPlannerContext): boolean => context.mode === 'to';
+
 /**
- * Whether the server can plan a journey with all kinds of public transport. It only plans journeys that go to the
+ * Whether the server can plan the trip with several means of public transport. It only plans trips that go to the
  * airport and start now.
  */
-export function offersJourneys(
-  { airport, mode, timeMode, immediateDeparture, referenceOnly, journeyDestination }: RailPlannerContext,
+export function canPlanMixedTrip(
+  context: RailPlannerContext,
   capabilities: JourneyCapabilities | null | undefined,
 ): boolean {
-  const departsNow = timeMode !== 'arrive' && immediateDeparture !== false && !referenceOnly;
-  return (
-    mode === 'to' && departsNow && Boolean(journeyDestination) && capabilities?.airports.includes(airport) === true
-  );
+  const { airport, timeMode, immediateDeparture, referenceOnly, journeyDestination } = context;
+  const departsNow = timeMode !== 'arrive' && immediateDeparture !== false;
+  if (!isTripToAirport(context) || !departsNow || referenceOnly || !journeyDestination) return false;
+  return capabilities?.airports.includes(airport) === true;
 }
 
-const isAtAirport = ({ catalog }: PlannerState, id: string): boolean =>
+const isAirportStation = ({ catalog }: PlannerState, id: string): boolean =>
   catalog?.airport_stations.some((station) => station.id === id) === true;
 
-export function airportStationOf({ airport, terminal }: RailPlannerContext, state: PlannerState): string {
+/** Returns the id of the station at the chosen terminal. Empty if there is none. */
+export function airportStationIdOf({ airport, terminal }: RailPlannerContext, state: PlannerState): string {
   const id = airportStationForTerminal(airport, terminal);
-  return isAtAirport(state, id) ? id : '';
+  return isAirportStation(state, id) ? id : '';
 }
 
-export const destinationOf = (context: RailPlannerContext, state: PlannerState): string =>
-  context.mode === 'from' ? state.destination : airportStationOf(context, state);
+/** Returns the id of the station where the trip ends. Empty if the user has not chosen it yet. */
+export const destinationStationIdOf = (context: RailPlannerContext, state: PlannerState): string =>
+  isTripToAirport(context) ? airportStationIdOf(context, state) : state.destination;
 
-export const canPlanFromHere = ({ mode }: RailPlannerContext, state: PlannerState): boolean =>
-  mode === 'to' || isAtAirport(state, state.boarding) || state.catalog?.capabilities?.current_station_origin === true;
+/** Trips from the airport start at one of its stations, unless the server can also plan them from other stations. */
+export function canPlanFromBoardingStation(context: RailPlannerContext, state: PlannerState): boolean {
+  const canStartAnywhere = isTripToAirport(context) || state.catalog?.capabilities?.current_station_origin === true;
+  return canStartAnywhere || isAirportStation(state, state.boarding);
+}
 
 export const findStation = ({ catalog }: PlannerState, id: string | undefined) =>
   catalog?.stations.find((station) => station.id === id);
@@ -57,8 +64,9 @@ export const findStation = ({ catalog }: PlannerState, id: string | undefined) =
  * no station is near.
  */
 export function findStationForOrigin(state: PlannerState, origin: JourneyOrigin | null): string {
-  const chosenStation = findStation(state, origin?.kind === 'place' ? origin.stationId : undefined);
-  const station = chosenStation ?? nearbyPlaces(state.catalog?.stations ?? [], origin)[0];
+  const chosenStation = origin?.kind === 'place' ? findStation(state, origin.stationId) : undefined;
+  const [nearestStation] = nearbyPlaces(state.catalog?.stations ?? [], origin);
+  const station = chosenStation ?? nearestStation;
   return station?.id ?? '';
 }
 
@@ -70,43 +78,46 @@ export function findPlanningObstacle(
   context: RailPlannerContext,
   state: PlannerState,
   origin: JourneyOrigin | null,
-): PlannerState['validation'] {
-  const destination = destinationOf(context, state);
+): { message: string; field: ValidatedField } | null {
+  const destination = destinationStationIdOf(context, state);
   if (!state.boarding && origin) return { message: '出發地附近沒有捷運站，請選擇上車站。', field: 'boarding' };
   if (!state.boarding) return { message: '請使用目前位置，或搜尋出發車站。', field: 'boarding' };
-  if (!destination && context.mode === 'to' && !context.terminal)
+  if (!destination && isTripToAirport(context) && !context.terminal)
     return { message: '請先選擇航廈。', field: 'terminal' };
   if (!destination) return { message: '請選擇目的站。', field: 'destination' };
   if (destination === state.boarding) return { message: '上車站與目的站請選擇不同車站。', field: 'destination' };
-  if (canPlanFromHere(context, state)) return null;
-  return { message: '本站目前無法規劃路線，可查看下一班車或選擇其他上車站。', field: 'boarding' };
+  if (!canPlanFromBoardingStation(context, state))
+    return { message: '本站目前無法規劃路線，可查看下一班車或選擇其他上車站。', field: 'boarding' };
+  return null;
 }
 
+type TimingFields = { transport_meta?: TransportMeta; server_time?: number };
+
+/** Adds whether the server's data was loaded without a network, is outdated, or neither. */
 export function withAvailability<Data extends object>(
-  data: Data,
+  data: Data & TimingFields,
   { offline }: PlannerState,
 ): { data: Data; availability: Availability } {
-  type TimingFields = Pick<NonNullable<PlannerState['plan']>, 'transport_meta' | 'server_time'>;
-  const { transport_meta, server_time } = data as TimingFields;
-  const onlineAvailability = isTimingStale(transport_meta, server_time) ? 'stale' : 'available';
-  return { data, availability: offline ? 'offline' : onlineAvailability };
+  if (offline) return { data, availability: 'offline' };
+  const isStale = isTimingStale(data.transport_meta, data.server_time);
+  return { data, availability: isStale ? 'stale' : 'available' };
 }
 
+/** Returns what the guidance must know to guide the user along one of the planned routes. */
 export function guidanceContextOf(
   context: RailPlannerContext,
   state: PlannerState,
   itinerary: TransitItinerary,
 ): GuidanceContext {
   const { origin, destination, context_kind, server_time, transport_meta, snapshot_id } = state.plan!;
-  const nameOf = (id: string) => findStation(state, id)?.name ?? stripStationSystem(id);
-  const isOnlyForCurrentLeg = context_kind === 'current_leg';
+  const stationName = (id: string) => findStation(state, id)?.name ?? stripStationSystem(id);
   return {
     ...context,
-    currentLeg: isOnlyForCurrentLeg,
+    currentLeg: context_kind === 'current_leg',
     origin,
     destination,
-    originName: nameOf(origin),
-    destinationName: nameOf(destination),
+    originName: stationName(origin),
+    destinationName: stationName(destination),
     itinerary,
     offline: state.offline,
     sourceTime: server_time,

@@ -13,7 +13,7 @@ import { offlineMetroNetwork } from '../../../journeys/transit/offline-network';
 import { fixAt, offsetGeoPoint } from '../../../journeys/transit/transit.fixture';
 import { enterValue, find, isShown, settle, tap, texts } from '../../page/page-fixture.node';
 import type { MixedGuidanceOptions } from '../../page/parts';
-import { createJourneysMode } from '../../planner/journeys-mode';
+import { createMixedTripPlanner } from '../../planner/mixed-trip-planner';
 import { createMixedGuidance } from './mixed-guidance';
 
 const places = vi.hoisted(() => ({ search: vi.fn(), confirmJourneyPlanning: vi.fn() }));
@@ -43,7 +43,7 @@ const TO_TAOYUAN = {
 const createGuidance = vi.fn(createMixedGuidance);
 
 async function chooseOrigin(source = 'off', { airport, terminal, place } = TO_TAOYUAN) {
-  const page = await startPhone({ createMixedGuidance: createGuidance, createJourneysMode }, source);
+  const page = await startPhone({ createMixedGuidance: createGuidance, createMixedTripPlanner }, source);
   places.search.mockResolvedValue({ places: [{ ...place, id: 'home', name: '我家' }] });
   places.confirmJourneyPlanning.mockReset().mockResolvedValue({ approved: true });
   await page.openAt(airport, terminal, 'to');
@@ -106,7 +106,7 @@ test("renews an expired list twice at most, restores it after a failure, and can
 });
 
 test('keeps the current position as origin while the user reads the question, and renews the expired list', async () => {
-  const page = await startPhone({ createMixedGuidance, createJourneysMode });
+  const page = await startPhone({ createMixedGuidance, createMixedTripPlanner });
   const standFor = async (seconds: number) => {
     for (let second = 0; second < seconds; second += 1) {
       page.device.send(fixAt(TO_TAOYUAN.place));
@@ -367,7 +367,7 @@ test('moves on, goes back and corrects the station by buttons while location is 
 });
 
 test('continues after a reload, except from a damaged record, long after the end, or once ended', async () => {
-  const parts = { createMixedGuidance: createGuidance, createJourneysMode };
+  const parts = { createMixedGuidance: createGuidance, createMixedTripPlanner };
   await journey();
   while (!cardText().includes('剩餘')) await press('next');
   const card = cardText();
@@ -405,7 +405,7 @@ test('replans for a traveller who was located only once, at home, and misses the
 test('replans after a ride was missed on another page, once there is a position', async () => {
   await journey();
   leavePage();
-  const page = await startPhone({ createMixedGuidance, createJourneysMode });
+  const page = await startPhone({ createMixedGuidance, createMixedTripPlanner });
   await page.device.location.setEnabled(true);
   page.runtime.transportGuidance!.resume();
   await settle(1_200_000);
