@@ -10,7 +10,7 @@ import { guideAirport } from '../guide/access-guide';
 import { ROAD_INFO_DIALOG_ID } from '../guide/road-markup';
 import { createTransportChoiceDialog } from '../inputs/choice-dialog';
 import { createFlightInput } from '../inputs/flight-input';
-import { createPreviewMapSharing } from '../map/preview-turns';
+import { shareMapBetweenCards } from '../map/preview-turns';
 import { createTransportRouteMap } from '../map/route-map';
 import { confirmJourneyPlanning, searchTransportPlaces } from '../planner/place-search';
 import type { RailPlannerOptions } from '../planner/planner-types';
@@ -199,7 +199,7 @@ function createRouteCards(
   options: TransportPageOptions,
   openExternal: (url: string) => void,
 ): void {
-  const createMapForCard = createPreviewMapSharing(parts.map);
+  const createMapForCard = shareMapBetweenCards(parts.map);
   parts.busCard = options.createBusRoutePreview?.({
     map: createMapForCard({ onReplaced: () => parts.busCard?.deselect() }),
     fetcher: appFetch,
