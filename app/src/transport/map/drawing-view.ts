@@ -10,7 +10,8 @@ export function createDrawingView(canvas: HTMLElement, host: HTMLElement, signal
   let pan: { pointer: number; clientX: number; clientY: number; x: number; y: number } | undefined;
 
   function applyView(): void {
-    const [centreX, centreY] = [DRAWING.width / 2, DRAWING.height / 2];
+    const centreX = DRAWING.width / 2;
+    const centreY = DRAWING.height / 2;
     const transform = `translate(${centreX + view.x} ${centreY + view.y}) scale(${view.zoom}) translate(${-centreX} ${-centreY})`;
     host.querySelector('g')?.setAttribute('transform', transform);
   }

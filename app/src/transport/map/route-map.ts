@@ -36,7 +36,9 @@ export function createTransportRouteMap(
   element.classList.add('app-transport-route-map');
   element.innerHTML = MARKUP;
   const findPart = (name: string) => element.querySelector<HTMLElement>(`[data-map-${name}]`)!;
-  const [canvas, drawingHost, note] = [findPart('canvas'), findPart('drawing'), findPart('empty')];
+  const canvas = findPart('canvas');
+  const drawingHost = findPart('drawing');
+  const note = findPart('empty');
   const locate = element.querySelector<HTMLElement>('[data-map-action="locate"]')!;
   const basemapElement = canvas.firstElementChild as HTMLElement;
   const credit = elementFromMarkup(
