@@ -15,8 +15,8 @@ const MARGIN_PX = { left: 30, right: 40, belowControls: 24, aboveSheet: 24 };
 /** Height of the controls at the top of the map before the page has measured them. */
 const DEFAULT_CONTROLS_PX = 100;
 /**
- * Limits for the height at the bottom of the map that the fitted route leaves free for the sheet. `minShare` and
- * `maxShare` are shares of the map's height. The minimum is never more than `maxMinPx`.
+ * Limits for the space that the fitted route leaves free for the sheet, as shares of the map's height. On high maps, the
+ * minimum is `maxMinPx`.
  */
 const SHEET_SPACE = { minShare: 0.48, maxMinPx: 330, maxShare: 0.62 };
 /**
@@ -119,13 +119,16 @@ export function createTransportBasemap(
   let disposed = false;
   let isResetPending = false; // the view must be reset when the map is resumed
   let isFollowing = false;
-  let shouldZoomIn = false; // zoom in on the followed user as soon as their position is known and the map is not paused
+  let isZoomInPending = false; // zoom in on the followed user when their next position is shown
   let hasUserMovedMap = false;
-  let hasShownUser = false; // if no airport is chosen, the map moves to the user's first position only
+  let hasShownUser = false; // without an airport, the map moves to the user's first position by itself, but only once
   let userFix: PositionFix | undefined;
   let userMark: ReturnType<typeof addUserMark> | undefined;
   let lastCentredAt: GeoPoint | undefined; // the user's position at which the map was last centred
   let heading: number | null = null;
+
+  /** Whether neither the user nor their position has moved the map yet. */
+  const hasStartView = () => !hasShownUser && !hasUserMovedMap;
 
   const readCssVariable = (name: string) =>
     getComputedStyle(element.closest('.app-transport-content') ?? element)
@@ -180,7 +183,7 @@ export function createTransportBasemap(
   function showUser({ coords }: PositionFix, zoom: number): void {
     if (paused) return;
     lastCentredAt = coords;
-    shouldZoomIn = false;
+    isZoomInPending = false;
     const userOffsetPx = Math.round((element.clientHeight || 500) * USER_OFFSET_SHARE);
     const pointBelowUser = map.project(toLatLng(coords), zoom).add([0, userOffsetPx]);
     map.setView(map.unproject(pointBelowUser, zoom), zoom, WITHOUT_ANIMATION);
@@ -188,12 +191,9 @@ export function createTransportBasemap(
 
   /** Moves the map to the user's new position. Small movements are ignored, so that the map stays calm. */
   function followUser(fix: PositionFix): void {
-    if (shouldZoomIn) {
-      showUser(fix, ZOOM.user);
-      return;
-    }
-    const movedM = lastCentredAt ? Math.hypot(...flatOffset(lastCentredAt, fix.coords)) : Number.POSITIVE_INFINITY;
-    if (movedM >= MIN_RECENTRE_M) showUser(fix, map.getZoom());
+    const hasMoved = !lastCentredAt || Math.hypot(...flatOffset(lastCentredAt, fix.coords)) >= MIN_RECENTRE_M;
+    if (isZoomInPending) showUser(fix, ZOOM.user);
+    else if (hasMoved) showUser(fix, map.getZoom());
   }
 
   /** Shows the followed user. If the map follows no user, it shows the route or, without an airport, Taiwan. */
@@ -207,9 +207,9 @@ export function createTransportBasemap(
       followUser(userFix);
       return;
     }
-    shouldZoomIn = isFollowing; // zoom in when the first position of the followed user arrives
+    if (isFollowing) isZoomInPending = true; // the user's position is not known at the moment
     if (airport) showRoute();
-    else if (!hasShownUser && !hasUserMovedMap) showTaiwan();
+    else if (hasStartView()) showTaiwan();
   }
 
   function drawRoute({ sections, stops }: TransportMapUpdate): void {
@@ -263,9 +263,9 @@ export function createTransportBasemap(
 
     isFollowing = state.following;
     if (isFollowing) {
-      if (state.shouldZoomIn) shouldZoomIn = true;
+      if (state.shouldZoomIn) isZoomInPending = true;
       followUser(fix);
-    } else if (!hasShownUser && !hasUserMovedMap && !airport) {
+    } else if (!airport && hasStartView()) {
       hasShownUser = true;
       showUser(fix, ZOOM.user);
     }

@@ -18,7 +18,10 @@ export function createDrawingView(canvas: HTMLElement, host: HTMLElement, signal
 
   function zoom(action: ZoomAction): void {
     if (action === 'fit') view = { x: 0, y: 0, zoom: 1 };
-    else view.zoom = Math.min(Math.max(view.zoom * ZOOM.step ** (action === 'in' ? 1 : -1), ZOOM.min), ZOOM.max);
+    else {
+      const factor = action === 'in' ? ZOOM.step : 1 / ZOOM.step;
+      view.zoom = Math.min(Math.max(view.zoom * factor, ZOOM.min), ZOOM.max);
+    }
     applyView();
   }
 

@@ -30,7 +30,7 @@ export function createHeadingFollower({
 }: HeadingFollowerOptions) {
   let enabled = false;
   let disposed = false;
-  let latestSwitch = 0; // number of the latest switch, with which earlier ones notice that they are outdated
+  let latestRequest = 0; // earlier requests to switch the compass on or off are outdated
   let expiryTimer: ReturnType<typeof setTimeout> | undefined;
 
   function clear(): void {
@@ -52,8 +52,8 @@ export function createHeadingFollower({
   const listenerAdded = native.addListener('heading', onReading).catch(ignoreError);
 
   async function switchCompass(on: boolean): Promise<void> {
-    const thisSwitch = ++latestSwitch;
-    const isOutdated = () => thisSwitch !== latestSwitch;
+    const thisRequest = ++latestRequest;
+    const isOutdated = () => thisRequest !== latestRequest;
     await listenerAdded;
     if (isOutdated()) return;
     try {
@@ -76,7 +76,7 @@ export function createHeadingFollower({
     dispose(): void {
       disposed = true;
       enabled = false;
-      latestSwitch += 1;
+      latestRequest += 1;
       clear();
       listenerAdded.then((handle) => handle?.remove()).catch(ignoreError);
       native.setEnabled({ enabled: false }).catch(ignoreError);

@@ -15,9 +15,9 @@ const NOT_PRECISE_TEXT = '地圖定位需要精確位置，請在 Android 設定
 
 /**
  * `following`: whether the map follows the user. `status`: why it has no position yet, or an empty string.
- * `isLocationOff`: the map must remove the user's position, because location is switched off.
+ * `clear`: location is switched off, so the map must remove the user's position.
  */
-export type FollowerReport = { following: boolean; status: string; isLocationOff?: boolean };
+export type FollowerReport = { following: boolean; status: string; clear?: boolean };
 
 export type LocationFollowerOptions = {
   /** Whether the map is shown. */
@@ -108,7 +108,7 @@ export function createLocationFollower({
     lastFix = undefined;
     const maySoonBeSwitchedOn = isAskingUser || isGuidanceAwaitingFix();
     if (!maySoonBeSwitchedOn) following = false;
-    onState?.({ following, status: '定位未開啟', isLocationOff: true });
+    onState?.({ following, status: '定位未開啟', clear: true });
   }
 
   function startOrStopWatch(): void {

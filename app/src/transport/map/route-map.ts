@@ -38,7 +38,7 @@ export function createTransportRouteMap(
   const findPart = (name: string) => element.querySelector<HTMLElement>(`[data-map-${name}]`)!;
   const canvas = findPart('canvas');
   const drawingHost = findPart('drawing');
-  const note = findPart('empty');
+  const noteLine = findPart('empty');
   const locate = element.querySelector<HTMLElement>('[data-map-action="locate"]')!;
   const basemapElement = canvas.firstElementChild as HTMLElement;
   const credit = elementFromMarkup(
@@ -73,22 +73,23 @@ export function createTransportRouteMap(
     canvas.clientHeight > 0;
   const currentPosition = () => (user && isPositionFixUsable(user.fix) ? user.fix : null);
 
-  function drawNote(): void {
-    setText(note, positionNote || mapNote);
-    setHidden(note, !note.textContent);
+  function showNote(): void {
+    const text = positionNote || mapNote;
+    setText(noteLine, text);
+    setHidden(noteLine, !text);
   }
 
   function setMapNote(text: string): void {
     mapNote = text;
-    drawNote();
+    showNote();
   }
 
   function setPositionNote(text: string): void {
     positionNote = isPositionRequested ? text : '';
-    drawNote();
+    showNote();
   }
 
-  /** Tells nothing more about a missing position until the user presses the location button again. */
+  /** From now on, the map no longer explains why the position is missing, until the user presses the button again. */
   function endPositionRequest(): void {
     isPositionRequested = false;
     setPositionNote('');
@@ -119,7 +120,7 @@ export function createTransportRouteMap(
     positionExpiryTimer = setTimeout(onPositionExpired, Math.max(0, fix.timestamp + FIX_AGE_MS.max - Date.now()));
   }
 
-  function onFollowerReport({ following, status, isLocationOff }: FollowerReport): void {
+  function onFollowerReport({ following, status, clear: isLocationOff }: FollowerReport): void {
     if (isLocationOff) forgetUser();
     isFollowing = following;
     locate.setAttribute('aria-pressed', String(following));
@@ -130,8 +131,8 @@ export function createTransportRouteMap(
       endPositionRequest();
       return;
     }
-    const location = currentRuntime()?.location?.state;
-    const locationError = location?.enabled ? '' : location?.error;
+    const settings = currentRuntime()?.location?.state;
+    const locationError = settings?.enabled ? '' : settings?.error;
     setPositionNote(locationError || status);
   }
 
@@ -191,7 +192,7 @@ export function createTransportRouteMap(
   function redraw(): void {
     if (signal.aborted || !state) return;
     const picture = createRoutePicture(state, preview);
-    mapContent = picture.mapContent;
+    mapContent = picture.update;
     setText(findPart('kind'), picture.kind);
     setText(findPart('source'), picture.source);
     basemap?.update(mapContent);

@@ -13,16 +13,10 @@ export const NOT_LIVE_TEXT = '路線與車站位置不代表列車即時位置�
 const AGE_NOTES: Record<Availability, string> = { available: '', offline: ' · 離線路線參考', stale: ' · 資料待更新' };
 
 /**
- * What the map shows. The street map draws `mapContent`. Without the street map, the SVG `drawing` is shown. `note` tells
+ * What the map shows. The street map draws `update`. Without the street map, the SVG `drawing` is shown. `note` tells
  * why the map shows no route.
  */
-export type RoutePicture = {
-  mapContent: TransportMapUpdate;
-  drawing: string;
-  kind: string;
-  source: string;
-  note: string;
-};
+export type RoutePicture = { update: TransportMapUpdate; drawing: string; kind: string; source: string; note: string };
 
 /** Returns a key for the content of the map. The map is redrawn when the key changes. */
 export function updateKeyOf({
@@ -79,32 +73,26 @@ export function createRoutePicture(state: RouteMapState, cardPreview: RouteMapPr
     (catalog?.stations ?? []).filter((one) => airportIds.includes(one.id) && isValidCoordinate(one)) as RouteStop[];
   const shownStops =
     preview?.stops ?? (sections.length ? sections.flatMap((section) => section.stops) : findAirportStops());
-  const mapContent = { airport, sections, stops: [...new Map(shownStops.map((stop) => [stop.id, stop])).values()] };
+  const update = { airport, sections, stops: [...new Map(shownStops.map((stop) => [stop.id, stop])).values()] };
 
   const planEnds = itinerary
     ? [itinerary.legs[0]!.boarding_station, itinerary.legs.at(-1)!.alighting_station]
     : airportIds;
-  const drawing = routeDrawingMarkup(mapContent, preview ? [shownStops[0]?.id, shownStops.at(-1)?.id] : planEnds);
+  const drawing = routeDrawingMarkup(update, preview ? [shownStops[0]?.id, shownStops.at(-1)?.id] : planEnds);
   if (!drawing)
     return {
-      mapContent,
+      update,
       drawing,
       kind: '交通路線參考',
       source: NOT_LIVE_TEXT,
       note: describeEmptyMap(state, Boolean(catalog), Boolean(itinerary)),
     };
   if (preview)
-    return {
-      mapContent,
-      drawing,
-      kind: cardPreview ? '道路路線預覽' : '混乘方案地點',
-      source: preview.source,
-      note: '',
-    };
+    return { update, drawing, kind: cardPreview ? '道路路線預覽' : '混乘方案地點', source: preview.source, note: '' };
   if (!sections.length)
-    return { mapContent, drawing, kind: '機場車站位置', source: 'TDX 車站位置 · 規劃後顯示可用路線', note: '' };
+    return { update, drawing, kind: '機場車站位置', source: 'TDX 車站位置 · 規劃後顯示可用路線', note: '' };
   const source = `TDX Metro Shape／車站資料 · 非列車定位或步行導航${AGE_NOTES[plans!.availability]}`;
-  return { mapContent, drawing, kind: '所選路線 · 官方座標', source, note: '' };
+  return { update, drawing, kind: '所選路線 · 官方座標', source, note: '' };
 }
 
 function routeDrawingMarkup({ sections, stops }: TransportMapUpdate, ends: readonly (string | undefined)[]): string {

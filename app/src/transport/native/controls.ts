@@ -33,15 +33,15 @@ export function createControlRegistry(page: Element) {
   const idsByKey = new Map<string, string>();
   const elements = new Map<string, Element>();
 
-  const isKeyOfOtherControl = (key: string, control: Element): boolean => {
-    const owner = elements.get(idsByKey.get(key) ?? '');
-    return owner !== undefined && owner !== control;
-  };
-
   /** Returns a key for the control that no other control has. */
   function findFreeKey(control: Element): string {
+    const isTaken = (key: string): boolean => {
+      const id = idsByKey.get(key);
+      const owner = id === undefined ? undefined : elements.get(id);
+      return owner !== undefined && owner !== control;
+    };
     let key = pathKeyOf(control, page);
-    while (isKeyOfOtherControl(key, control)) key += '+';
+    while (isTaken(key)) key += '+';
     return key;
   }
 
@@ -85,7 +85,10 @@ function clickOrSubmit(control: HTMLButtonElement): void {
   else form.dispatchEvent(new Event('submit', { bubbles: true, cancelable: true }));
 }
 
-/** Whether the user could use the control. Date and time pickers store their values in hidden inputs, so these count. */
+/**
+ * Whether an action may be repeated on the control. Hidden inputs are allowed, because date and time pickers store their
+ * values in them.
+ */
 function isUsable(control: Element): boolean {
   const isHidden = control.closest('[hidden]') !== null;
   const isPickerValue = control.matches('input[type="hidden"]');

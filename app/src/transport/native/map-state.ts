@@ -1,4 +1,5 @@
 import { isValidCoordinate } from '../../flights/geo-helpers';
+import type { JourneyMapView } from '../../journeys/routes/journey-cards';
 import { type RouteSection, type RouteStop, verifiedRailSections } from '../../journeys/routes/sections';
 import type { TransitItinerary } from '../../journeys/transit/responses';
 import { currentRuntime } from '../../runtime/runtime-object';
@@ -56,6 +57,23 @@ function railMapState(page: HTMLElement, route: RouteMapState, contextKey: strin
   };
 }
 
+function journeyMapState(
+  page: HTMLElement,
+  airport: string,
+  { sections, target, origin, following }: JourneyMapView,
+  contextKey: string,
+): NativeTransportMapState {
+  return {
+    airport,
+    sections: [...sections, ...findWalkingSections()],
+    target,
+    origin,
+    following,
+    context: contextKey,
+    phase: guidancePhaseOf(page),
+  };
+}
+
 export function createNativeMapState(
   page: HTMLElement,
   { route, preview, context, selectingPoint }: RequestedMapState,
@@ -63,16 +81,6 @@ export function createNativeMapState(
   const withoutGuidance = { following: false, context, phase: '', selectingPoint };
   if (preview) return { airport: route.airport, sections: preview.sections, ...withoutGuidance };
   if (mustEnterFlight(page)) return { airport: '', sections: [], target: null, origin: null, ...withoutGuidance };
-
-  const { airport, mixed: journey } = route;
-  if (!journey) return railMapState(page, route, context);
-  return {
-    airport,
-    sections: [...journey.sections, ...findWalkingSections()],
-    target: journey.target,
-    origin: journey.origin,
-    following: journey.following === true,
-    context,
-    phase: guidancePhaseOf(page),
-  };
+  if (route.mixed) return journeyMapState(page, route.airport, route.mixed, context);
+  return railMapState(page, route, context);
 }

@@ -74,9 +74,9 @@ function applyButtonRoles(rows: NativeTransportRow[], parentType = ''): void {
     if (row.children) applyButtonRoles(row.children, row.type);
     if (row.type !== 'button') continue;
     const isFooterButton = row.stickyFooter === true;
-    row.primary = isFooterButton;
     const hasOwnLook = CHOICE_GROUP_TYPES.includes(parentType) || row.link || row.routeCard || row.roadCard;
-    row.secondary = !row.primary && !hasOwnLook;
+    row.primary = isFooterButton;
+    row.secondary = !isFooterButton && !hasOwnLook;
     if (row.secondary) row.centered = true;
   }
 }
