@@ -113,7 +113,7 @@ export function createTransportBasemap(
   const route = L.layerGroup().addTo(map);
 
   let airport = '';
-  let fitPoints: L.LatLngTuple[] = [];
+  let pointsToShow: L.LatLngTuple[] = [];
   let routeKey = '';
   let paused = false;
   let disposed = false;
@@ -172,11 +172,11 @@ export function createTransportBasemap(
 
   function showRoute(): void {
     const { top, bottom } = getPadding();
-    map.fitBounds(fitPoints, {
+    map.fitBounds(pointsToShow, {
       ...WITHOUT_ANIMATION,
       paddingTopLeft: [MARGIN_PX.left, top],
       paddingBottomRight: [MARGIN_PX.right, bottom],
-      maxZoom: fitPoints.length > 1 ? ZOOM.route : ZOOM.singlePoint,
+      maxZoom: pointsToShow.length > 1 ? ZOOM.route : ZOOM.singlePoint,
     });
   }
 
@@ -198,7 +198,7 @@ export function createTransportBasemap(
 
   /** Shows the followed user. If the map follows no user, it shows the route or, without an airport, Taiwan. */
   function resetView(): void {
-    if (!fitPoints.length) return;
+    if (!pointsToShow.length) return;
     if (paused) {
       isResetPending = true;
       return;
@@ -207,7 +207,7 @@ export function createTransportBasemap(
       followUser(userFix);
       return;
     }
-    if (isFollowing) isZoomInPending = true; // the user's position is not known at the moment
+    if (isFollowing && !userFix) isZoomInPending = true;
     if (airport) showRoute();
     else if (hasStartView()) showTaiwan();
   }
@@ -232,9 +232,9 @@ export function createTransportBasemap(
     const routePoints = [...sections.flatMap(({ points }) => points), ...stops];
     const airportCentre = airportCentres[airport];
     const defaultPoint = airportCentre ? toLatLng(airportCentre) : taiwanMapView.center;
-    fitPoints = routePoints.length ? routePoints.map(toLatLng) : [defaultPoint];
+    pointsToShow = routePoints.length ? routePoints.map(toLatLng) : [defaultPoint];
 
-    const key = JSON.stringify([airport, sections.map(({ id }) => id), fitPoints[0], fitPoints.at(-1)]);
+    const key = JSON.stringify([airport, sections.map(({ id }) => id), pointsToShow[0], pointsToShow.at(-1)]);
     if (key === routeKey) return;
     routeKey = key;
     resetView();
