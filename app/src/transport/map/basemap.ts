@@ -10,20 +10,25 @@ import type { ZoomAction } from './drawing-view';
 import type { FollowState, TransportMapUpdate } from './map-types';
 
 const ZOOM = { min: 6, max: 19, singlePoint: 14, route: 15, user: 17 };
-const MARGIN_PX = { left: 30, right: 40, belowTop: 24, aboveSheet: 24, maxUsualBottom: 330, defaultTop: 100 };
+/** Margins between the fitted route and the edges of the map, the controls at its top, and the sheet at its bottom. */
+const MARGIN_PX = { left: 30, right: 40, belowControls: 24, aboveSheet: 24 };
+/** Height of the controls at the top of the map before the page has measured them. */
+const DEFAULT_CONTROLS_PX = 100;
 /**
- * Height of the area at the bottom of the map in which no route is shown, because the sheet covers it. It is a share of
- * the map's height: usually `usual`, but up to `max` if the sheet is higher.
+ * Limits for the space that the fitted route leaves free for the sheet, as shares of the map's height. On high maps, the
+ * minimum is `maxMinPx`.
  */
-const BOTTOM_SHARE = { usual: 0.48, max: 0.62 };
-// The sheet covers the lower half of the map, so the user's position is shown above the centre. This is the distance as
-// a share of the map's height.
+const SHEET_SPACE = { minShare: 0.48, maxMinPx: 330, maxShare: 0.62 };
+/**
+ * How far above the map's centre a followed user is shown, because the sheet covers the lower half. A share of the map's
+ * height.
+ */
 const USER_OFFSET_SHARE = 0.18;
 const MIN_RECENTRE_M = 5;
 const USER_COLOR = '#217aff';
 const DEFAULT_ACCENT = '#087e7a';
 const WITHOUT_ANIMATION = { animate: false };
-const USER_MARK =
+const USER_MARKUP =
   '<span data-location-dot class="app-transport-location-dot"></span><span data-location-arrow class="app-transport-location-arrow" hidden></span>';
 
 export type TileStatus = 'loading' | 'ready' | 'error';
@@ -66,6 +71,21 @@ function createTiles(urlTemplate: string, onStatus: BasemapOptions['onStatus']):
   });
 }
 
+/** Adds a marker for the user's position and a circle for its accuracy. */
+function addUserMark(map: L.Map, position: L.LatLngTuple) {
+  const icon = L.divIcon({
+    className: 'app-transport-user-location',
+    html: USER_MARKUP,
+    iconSize: [32, 32],
+    iconAnchor: [16, 16],
+  });
+  const circleStyle = { color: USER_COLOR, weight: 1, fillColor: USER_COLOR, fillOpacity: 0.12 };
+  return {
+    circle: L.circle(position, { ...circleStyle, radius: 1, interactive: false }).addTo(map),
+    marker: L.marker(position, { icon, interactive: false, keyboard: false }).addTo(map),
+  };
+}
+
 /**
  * The street map with the route and the user's position. It only moves by itself after a new route, a new position or a
  * change of its size.
@@ -93,18 +113,22 @@ export function createTransportBasemap(
   const route = L.layerGroup().addTo(map);
 
   let airport = '';
-  let fitPoints: L.LatLngTuple[] = [];
-  let fitKey = '';
+  let pointsToShow: L.LatLngTuple[] = [];
+  let routeKey = '';
   let paused = false;
   let disposed = false;
-  let isFitPending = false;
+  let isResetPending = false; // the view must be reset when the map is resumed
   let isFollowing = false;
-  let shouldZoomIn = false; // zoom in on the followed user as soon as the map has a position and is not paused
+  let isZoomInPending = false; // zoom in on the followed user when their next position is shown
   let hasUserMovedMap = false;
-  let hasShownUser = false; // if no airport is chosen, the map moves to the user's first position only
-  let user: { fix: PositionFix; marker: L.Marker; circle: L.Circle } | undefined;
-  let lastCentre: GeoPoint | undefined;
-  let bearing: number | null = null;
+  let hasShownUser = false; // without an airport, the map moves to the user's first position by itself, but only once
+  let userFix: PositionFix | undefined;
+  let userMark: ReturnType<typeof addUserMark> | undefined;
+  let lastCentredAt: GeoPoint | undefined; // the user's position at which the map was last centred
+  let heading: number | null = null;
+
+  /** Whether neither the user nor their position has moved the map yet. */
+  const hasStartView = () => !hasShownUser && !hasUserMovedMap;
 
   const readCssVariable = (name: string) =>
     getComputedStyle(element.closest('.app-transport-content') ?? element)
@@ -112,30 +136,26 @@ export function createTransportBasemap(
       .trim();
 
   /**
-   * Returns the part of the map that is not covered by the controls at the top and the sheet at the bottom. In pixels
-   * from the top.
+   * Returns the part of the map that is visible between the controls at the top and the sheet at the bottom. In pixels
+   * from the top of the map.
    */
-  function getVisibleRange(): { from: number; to: number; height: number } {
+  function getVisibleRange(): { top: number; bottom: number; height: number } {
     const height = element.clientHeight || 400;
-    const from = Number.parseFloat(readCssVariable('--transport-top-height')) || MARGIN_PX.defaultTop;
-    const to = Number.parseFloat(readCssVariable('--transport-map-visible-bottom')) || height;
-    return { from, to: Math.min(to, height), height };
+    const top = Number.parseFloat(readCssVariable('--transport-top-height')) || DEFAULT_CONTROLS_PX;
+    const bottom = Number.parseFloat(readCssVariable('--transport-map-visible-bottom')) || height;
+    return { top, bottom: Math.min(bottom, height), height };
   }
 
-  /**
-   * Returns the height in pixels at the top and bottom of the map where no route should be shown, because controls and
-   * the sheet cover it.
-   */
+  /** Returns how many pixels the fitted route leaves free for the controls at the top and the sheet at the bottom. */
   function getPadding(): { top: number; bottom: number } {
-    const { from: visibleTop, to: visibleBottom, height } = getVisibleRange();
-    const usualBottom = Math.min(height * BOTTOM_SHARE.usual, MARGIN_PX.maxUsualBottom);
-    const bottomAboveSheet = Math.min(height - visibleBottom + MARGIN_PX.aboveSheet, height * BOTTOM_SHARE.max);
-    return { top: visibleTop + MARGIN_PX.belowTop, bottom: Math.max(usualBottom, bottomAboveSheet) };
-  }
-
-  function createFitPadding(): L.FitBoundsOptions {
-    const { top, bottom } = getPadding();
-    return { paddingTopLeft: [MARGIN_PX.left, top], paddingBottomRight: [MARGIN_PX.right, bottom] };
+    const { top, bottom, height } = getVisibleRange();
+    const sheetHeight = height - bottom;
+    const minSheetSpace = Math.min(height * SHEET_SPACE.minShare, SHEET_SPACE.maxMinPx);
+    const maxSheetSpace = height * SHEET_SPACE.maxShare;
+    return {
+      top: top + MARGIN_PX.belowControls,
+      bottom: Math.min(Math.max(sheetHeight + MARGIN_PX.aboveSheet, minSheetSpace), maxSheetSpace),
+    };
   }
 
   /** Returns the place that is `pixels` farther south on the map at the lowest zoom level. */
@@ -150,42 +170,49 @@ export function createTransportBasemap(
     map.setView(shiftSouth(taiwanMapView.center, (bottom - top) / 2), map.getMinZoom(), WITHOUT_ANIMATION);
   }
 
-  function centreOnUser({ coords }: PositionFix, isForced: boolean): void {
-    if (paused || (!isForced && lastCentre && Math.hypot(...flatOffset(lastCentre, coords)) < MIN_RECENTRE_M)) return;
-    lastCentre = coords;
-    shouldZoomIn = false;
-    const zoom = isForced ? ZOOM.user : map.getZoom();
-    const centrePixel = map
-      .project(toLatLng(coords), zoom)
-      .add([0, Math.round((element.clientHeight || 500) * USER_OFFSET_SHARE)]);
-    map.setView(map.unproject(centrePixel, zoom), zoom, WITHOUT_ANIMATION);
+  function showRoute(): void {
+    const { top, bottom } = getPadding();
+    map.fitBounds(pointsToShow, {
+      ...WITHOUT_ANIMATION,
+      paddingTopLeft: [MARGIN_PX.left, top],
+      paddingBottomRight: [MARGIN_PX.right, bottom],
+      maxZoom: pointsToShow.length > 1 ? ZOOM.route : ZOOM.singlePoint,
+    });
   }
 
-  function fitRouteOrUser(): void {
-    if (!fitPoints.length) return;
-    isFitPending = paused;
+  function showUser({ coords }: PositionFix, zoom: number): void {
     if (paused) return;
-    if (isFollowing && user) {
-      centreOnUser(user.fix, shouldZoomIn);
+    lastCentredAt = coords;
+    isZoomInPending = false;
+    const userOffsetPx = Math.round((element.clientHeight || 500) * USER_OFFSET_SHARE);
+    const pointBelowUser = map.project(toLatLng(coords), zoom).add([0, userOffsetPx]);
+    map.setView(map.unproject(pointBelowUser, zoom), zoom, WITHOUT_ANIMATION);
+  }
+
+  /** Moves the map to the user's new position. Small movements are ignored, so that the map stays calm. */
+  function followUser(fix: PositionFix): void {
+    const hasMoved = !lastCentredAt || Math.hypot(...flatOffset(lastCentredAt, fix.coords)) >= MIN_RECENTRE_M;
+    if (isZoomInPending) showUser(fix, ZOOM.user);
+    else if (hasMoved) showUser(fix, map.getZoom());
+  }
+
+  /** Shows the followed user. If the map follows no user, it shows the route or, without an airport, Taiwan. */
+  function resetView(): void {
+    if (!pointsToShow.length) return;
+    if (paused) {
+      isResetPending = true;
       return;
     }
-    const isAwaitingPosition = isFollowing;
-    shouldZoomIn = isAwaitingPosition;
-    fitRoute();
+    if (isFollowing && userFix) {
+      followUser(userFix);
+      return;
+    }
+    if (isFollowing && !userFix) isZoomInPending = true;
+    if (airport) showRoute();
+    else if (hasStartView()) showTaiwan();
   }
 
-  function fitRoute(): void {
-    if (airport)
-      map.fitBounds(fitPoints, {
-        ...WITHOUT_ANIMATION,
-        ...createFitPadding(),
-        maxZoom: fitPoints.length > 1 ? ZOOM.route : ZOOM.singlePoint,
-      });
-    else if (!hasShownUser && !hasUserMovedMap) showTaiwan();
-  }
-
-  function drawRoute({ airport: newAirport, sections, stops }: TransportMapUpdate): void {
-    airport = newAirport;
+  function drawRoute({ sections, stops }: TransportMapUpdate): void {
     route.clearLayers();
     const stroke = { color: readCssVariable('--accent') || DEFAULT_ACCENT, className: 'app-transport-map-stroke' };
     for (const { points } of sections)
@@ -194,67 +221,62 @@ export function createTransportBasemap(
       L.circleMarker(toLatLng(stop), { ...stroke, radius: 5, weight: 2, fillColor: '#fff', fillOpacity: 1 })
         .bindTooltip(escapeHtml(stop.name || stop.id), { direction: 'top' }) // Leaflet reads tooltips as HTML
         .addTo(route);
-
-    const points = [...sections.flatMap((section) => section.points), ...stops].map(toLatLng);
-    const centre = airportCentres[airport];
-    fitPoints = points.length ? points : [centre ? toLatLng(centre) : taiwanMapView.center];
-    const key = JSON.stringify([airport, sections.map(({ id }) => id), fitPoints[0], fitPoints.at(-1)]);
-    if (key === fitKey) return;
-    fitKey = key;
-    fitRouteOrUser();
   }
 
+  /** Draws the route. Resets the view only if it is another route, so that the user can move the map meanwhile. */
+  function update(next: TransportMapUpdate): void {
+    const { sections, stops } = next;
+    airport = next.airport;
+    drawRoute(next);
+
+    const routePoints = [...sections.flatMap(({ points }) => points), ...stops];
+    const airportCentre = airportCentres[airport];
+    const defaultPoint = airportCentre ? toLatLng(airportCentre) : taiwanMapView.center;
+    pointsToShow = routePoints.length ? routePoints.map(toLatLng) : [defaultPoint];
+
+    const key = JSON.stringify([airport, sections.map(({ id }) => id), pointsToShow[0], pointsToShow.at(-1)]);
+    if (key === routeKey) return;
+    routeKey = key;
+    resetView();
+  }
+
+  /** Turns the user's marker into an arrow in the direction of the heading, or into a dot if the heading is unknown. */
   function showHeading(degrees: number | null): void {
-    bearing = degrees;
-    const [dot, arrow] = (user?.marker.getElement()?.children ?? []) as Iterable<HTMLElement>;
+    heading = degrees;
+    const marker = userMark?.marker.getElement();
+    const dot = marker?.querySelector<HTMLElement>('[data-location-dot]');
+    const arrow = marker?.querySelector<HTMLElement>('[data-location-arrow]');
     if (!dot || !arrow) return;
-    dot.hidden = bearing !== null;
-    arrow.hidden = bearing === null;
+    dot.hidden = heading !== null;
+    arrow.hidden = heading === null;
     // the map always has north at the top, so the compass heading is also the angle on the screen
-    arrow.style.transform = `rotate(${normalizeHeading(bearing ?? 0)}deg)`;
+    arrow.style.transform = `rotate(${normalizeHeading(heading ?? 0)}deg)`;
   }
 
   function showPosition(fix: PositionFix, state: FollowState): void {
     const latLng = toLatLng(fix.coords);
-    const icon = () =>
-      L.divIcon({
-        className: 'app-transport-user-location',
-        html: USER_MARK,
-        iconSize: [32, 32],
-        iconAnchor: [16, 16],
-      });
-    user = {
-      fix,
-      circle:
-        user?.circle ??
-        L.circle(latLng, {
-          radius: 1,
-          color: USER_COLOR,
-          weight: 1,
-          fillColor: USER_COLOR,
-          fillOpacity: 0.12,
-          interactive: false,
-        }).addTo(map),
-      marker: user?.marker ?? L.marker(latLng, { icon: icon(), interactive: false, keyboard: false }).addTo(map),
-    };
-    user.circle.setLatLng(latLng).setRadius(fix.coords.accuracy);
-    user.marker.setLatLng(latLng);
-    showHeading(bearing);
+    userFix = fix;
+    userMark ??= addUserMark(map, latLng);
+    userMark.circle.setLatLng(latLng).setRadius(fix.coords.accuracy);
+    userMark.marker.setLatLng(latLng);
+    showHeading(heading);
+
     isFollowing = state.following;
     if (isFollowing) {
-      shouldZoomIn ||= state.shouldZoomIn;
-      centreOnUser(fix, shouldZoomIn);
-    } else if (!hasShownUser && !hasUserMovedMap && !airport) {
+      if (state.shouldZoomIn) isZoomInPending = true;
+      followUser(fix);
+    } else if (!airport && hasStartView()) {
       hasShownUser = true;
-      centreOnUser(fix, true);
+      showUser(fix, ZOOM.user);
     }
   }
 
   function clearPosition(): void {
-    user?.circle.remove();
-    user?.marker.remove();
-    user = undefined;
-    lastCentre = undefined;
+    userMark?.circle.remove();
+    userMark?.marker.remove();
+    userMark = undefined;
+    userFix = undefined;
+    lastCentredAt = undefined;
   }
 
   /**
@@ -262,55 +284,56 @@ export function createTransportBasemap(
    * centre of the map's visible part stays there.
    */
   function zoomBy(levels: number): void {
-    const { from: visibleTop, to: visibleBottom } = getVisibleRange();
-    const visibleRight = map.getSize().x - MARGIN_PX.right;
-    const middle = L.point((MARGIN_PX.left + visibleRight) / 2, (visibleTop + visibleBottom) / 2);
+    const { top, bottom } = getVisibleRange();
+    const right = map.getSize().x - MARGIN_PX.right;
+    const visibleCentre = L.point((MARGIN_PX.left + right) / 2, (top + bottom) / 2);
+    const fixedPoint = isFollowing && userFix ? toLatLng(userFix.coords) : visibleCentre;
     // keep the zoom within its limits, because setZoomAround would otherwise move the map
     const zoom = Math.min(Math.max(map.getZoom() + levels, map.getMinZoom()), map.getMaxZoom());
-    const fixedPoint = isFollowing && user ? toLatLng(user.fix.coords) : middle;
     map.setZoomAround(fixedPoint, zoom, WITHOUT_ANIMATION);
   }
 
-  function zoom(action: ZoomAction): void {
+  function onZoomButton(action: ZoomAction): void {
     hasUserMovedMap = true;
-    if (action !== 'fit') {
-      zoomBy(action === 'in' ? 1 : -1);
-      return;
+    switch (action) {
+      case 'in':
+        zoomBy(1);
+        break;
+      case 'out':
+        zoomBy(-1);
+        break;
+      case 'fit':
+        isFollowing = false;
+        if (airport) showRoute();
+        else showTaiwan();
     }
-    isFollowing = false;
-    if (airport) fitRouteOrUser();
-    else showTaiwan(); // `fitRouteOrUser` does nothing if the user has moved the map
   }
 
   function resize(): void {
     if (paused) {
-      isFitPending = true;
+      isResetPending = true;
       return;
     }
-    removeLimits();
+    map.setMaxBounds(); // otherwise Leaflet animates the map back into the bounds after the fit
     map.invalidateSize(WITHOUT_ANIMATION);
     limitZoomToTaiwan();
-    fitRouteOrUser();
+    resetView();
     limitPanningToTaiwan();
   }
 
-  function removeLimits(): void {
-    map.setMaxBounds(); // otherwise Leaflet animates the map back into the bounds after the fit
-    map.setMinZoom(ZOOM.min); // getBoundsZoom never returns less than the minimum zoom
-  }
-
   function limitZoomToTaiwan(): void {
+    map.setMinZoom(ZOOM.min); // getBoundsZoom never returns less than the minimum zoom
     map.setMinZoom(Math.max(ZOOM.min, map.getBoundsZoom(taiwan)));
   }
 
   /**
-   * Prevents the user from moving the map away from Taiwan. There is more space in the south, because the sheet would
-   * otherwise always cover the southern end of the island.
+   * Prevents the user from moving the map away from Taiwan. The bounds reach farther south than the island, so that the
+   * user can move its southern end out from under the sheet.
    */
   function limitPanningToTaiwan(): void {
-    const { top: coveredByControlsPx, bottom: coveredBySheetPx } = getPadding();
-    const extraSpacePx = coveredBySheetPx - coveredByControlsPx;
-    const southWest = shiftSouth(taiwan.getSouthWest(), extraSpacePx);
+    const { top, bottom } = getPadding();
+    const southExtensionPx = bottom - top; // the centre of the bounds is then where showTaiwan() centres the map
+    const southWest = shiftSouth(taiwan.getSouthWest(), southExtensionPx);
     map.setMaxBounds(L.latLngBounds(southWest, taiwan.getNorthEast()));
   }
 
@@ -325,11 +348,14 @@ export function createTransportBasemap(
     if (!paused) return;
     paused = false;
     map.invalidateSize(WITHOUT_ANIMATION);
-    if (isFitPending) fitRouteOrUser();
+    if (isResetPending) resetView();
+    isResetPending = false;
     tiles.addTo(map); // last, so that no tiles of the previous view are requested
   }
 
-  map.on('click', ({ latlng }) => paused || onPoint?.({ latitude: latlng.lat, longitude: latlng.lng }));
+  map.on('click', ({ latlng }) => {
+    if (!paused) onPoint?.({ latitude: latlng.lat, longitude: latlng.lng });
+  });
   map.on('dragstart', () => {
     hasUserMovedMap = true;
     isFollowing = false;
@@ -343,11 +369,11 @@ export function createTransportBasemap(
     };
 
   return {
-    update: unlessDisposed(drawRoute),
+    update: unlessDisposed(update),
     position: unlessDisposed(showPosition),
     clearPosition: unlessDisposed(clearPosition),
     heading: unlessDisposed(showHeading),
-    zoom: unlessDisposed(zoom),
+    zoom: unlessDisposed(onZoomButton),
     resize: unlessDisposed(resize),
     pause: unlessDisposed(pause),
     resume: unlessDisposed(resume),

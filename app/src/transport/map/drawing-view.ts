@@ -10,14 +10,18 @@ export function createDrawingView(canvas: HTMLElement, host: HTMLElement, signal
   let pan: { pointer: number; clientX: number; clientY: number; x: number; y: number } | undefined;
 
   function applyView(): void {
-    const [centreX, centreY] = [DRAWING.width / 2, DRAWING.height / 2];
+    const centreX = DRAWING.width / 2;
+    const centreY = DRAWING.height / 2;
     const transform = `translate(${centreX + view.x} ${centreY + view.y}) scale(${view.zoom}) translate(${-centreX} ${-centreY})`;
     host.querySelector('g')?.setAttribute('transform', transform);
   }
 
   function zoom(action: ZoomAction): void {
     if (action === 'fit') view = { x: 0, y: 0, zoom: 1 };
-    else view.zoom = Math.min(Math.max(view.zoom * ZOOM.step ** (action === 'in' ? 1 : -1), ZOOM.min), ZOOM.max);
+    else {
+      const factor = action === 'in' ? ZOOM.step : 1 / ZOOM.step;
+      view.zoom = Math.min(Math.max(view.zoom * factor, ZOOM.min), ZOOM.max);
+    }
     applyView();
   }
 

@@ -30,7 +30,7 @@ export function createHeadingFollower({
 }: HeadingFollowerOptions) {
   let enabled = false;
   let disposed = false;
-  let switchCount = 0;
+  let latestRequest = 0; // earlier requests to switch the compass on or off are outdated
   let expiryTimer: ReturnType<typeof setTimeout> | undefined;
 
   function clear(): void {
@@ -49,30 +49,36 @@ export function createHeadingFollower({
     onHeading(reading.heading);
   }
 
-  const listening = native.addListener('heading', onReading).catch(ignoreError);
+  const listenerAdded = native.addListener('heading', onReading).catch(ignoreError);
 
-  async function switchCompass(): Promise<void> {
-    const thisSwitch = ++switchCount;
-    await listening;
-    if (thisSwitch === switchCount)
-      await native.setEnabled({ enabled }).catch(() => thisSwitch === switchCount && clear());
+  async function switchCompass(on: boolean): Promise<void> {
+    const thisRequest = ++latestRequest;
+    const isOutdated = () => thisRequest !== latestRequest;
+    await listenerAdded;
+    if (isOutdated()) return;
+    try {
+      await native.setEnabled({ enabled: on });
+    } catch {
+      if (!isOutdated()) clear();
+    }
   }
 
   return {
+    /** Call this when the user's position or the visibility of the map changes. Null if the position is unknown. */
     sync(fix: PositionFix | null | undefined): void {
-      const wanted = !disposed && isPositionFixUsable(fix, now()) && isActive();
-      if (wanted) native.reference({ ...fix!.coords, timestamp: fix!.timestamp }).catch(ignoreError);
-      if (wanted === enabled) return;
-      enabled = wanted;
+      const isCompassNeeded = !disposed && isPositionFixUsable(fix, now()) && isActive();
+      if (fix && isCompassNeeded) native.reference({ ...fix.coords, timestamp: fix.timestamp }).catch(ignoreError);
+      if (isCompassNeeded === enabled) return;
+      enabled = isCompassNeeded;
       if (!enabled) clear();
-      void switchCompass();
+      void switchCompass(enabled);
     },
     dispose(): void {
       disposed = true;
       enabled = false;
-      switchCount += 1;
+      latestRequest += 1;
       clear();
-      listening.then((handle) => handle?.remove()).catch(ignoreError);
+      listenerAdded.then((handle) => handle?.remove()).catch(ignoreError);
       native.setEnabled({ enabled: false }).catch(ignoreError);
     },
   };

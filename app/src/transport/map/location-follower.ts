@@ -13,7 +13,10 @@ const LOCATING_TEXT = '正在取得位置';
 const UNRELIABLE_TEXT = '暫時無法取得可靠位置';
 const NOT_PRECISE_TEXT = '地圖定位需要精確位置，請在 Android 設定開啟精確位置。';
 
-/** `clear` is true if location was switched off. The map then removes the user's position. */
+/**
+ * `following`: whether the map follows the user. `status`: why it has no position yet, or an empty string.
+ * `clear`: location is switched off, so the map must remove the user's position.
+ */
 export type FollowerReport = { following: boolean; status: string; clear?: boolean };
 
 export type LocationFollowerOptions = {
@@ -43,21 +46,32 @@ export function createLocationFollower({
   let isAskingUser = false;
   let disposed = false;
 
-  const report = (status = '') => onState?.({ following, status });
+  const report = (status: string) => onState?.({ following, status });
+  const clearStatus = () => report('');
   /**
    * Whether the guidance has just started. The guidance then asks the user to switch location on, so the map does not
    * ask, too.
    */
-  const willGuidanceRequestLocation = () => isGuidanceActive && awaitsFirstFix;
+  const isGuidanceAwaitingFix = () => isGuidanceActive && awaitsFirstFix;
 
-  function processFix(fix: PositionFix | undefined): void {
-    if (!fix || (lastFix && fix.timestamp < lastFix.timestamp)) return;
+  function showFix(fix: PositionFix): void {
+    const shouldZoomIn = following && awaitsFirstFix;
+    awaitsFirstFix = false;
+    onFix(fix, { following, shouldZoomIn });
+    clearStatus();
+  }
+
+  /** Shows the last position at once when the map begins to follow the user. The next one may take some seconds. */
+  function showLastFix(): void {
+    if (lastFix && isPositionFixUsable(lastFix, now())) showFix(lastFix);
+  }
+
+  function onNewFix(fix: PositionFix): void {
+    if (lastFix && fix.timestamp < lastFix.timestamp) return;
     if (!isPositionFixUsable(fix, now())) {
-      // Tell the user that the positions are not good enough. The location watch reports no error in this case.
-      const isNewFix = fix !== lastFix;
-      const isLastFixUsable = isPositionFixUsable(lastFix, now());
-      if (isNewFix && !isLastFixUsable)
-        report(fix.coords.accuracyAuthorization === 'reduced' ? NOT_PRECISE_TEXT : UNRELIABLE_TEXT);
+      // The location watch reports no error in this case. The last position is shown as long as it is usable.
+      const isPositionShown = isPositionFixUsable(lastFix, now());
+      if (!isPositionShown) report(fix.coords.accuracyAuthorization === 'reduced' ? NOT_PRECISE_TEXT : UNRELIABLE_TEXT);
       return;
     }
     if (!isInTaiwan(fix.coords)) {
@@ -65,10 +79,7 @@ export function createLocationFollower({
       return;
     }
     lastFix = fix;
-    const shouldZoomIn = following && awaitsFirstFix;
-    awaitsFirstFix = false;
-    onFix(fix, { following, shouldZoomIn });
-    report();
+    showFix(fix);
   }
 
   function stopWatch(): void {
@@ -78,24 +89,32 @@ export function createLocationFollower({
 
   function startWatch(): void {
     const thisWatch: typeof watch = {};
+    const isStopped = () => watch !== thisWatch;
     watch = thisWatch;
     report(following ? LOCATING_TEXT : '');
     thisWatch.id = geolocation.watchPosition(
-      (fix) => watch === thisWatch && isActive() && processFix(fix),
-      () => watch === thisWatch && report(UNRELIABLE_TEXT),
+      (fix) => {
+        if (!isStopped() && isActive()) onNewFix(fix);
+      },
+      () => {
+        if (!isStopped()) report(UNRELIABLE_TEXT);
+      },
       { timeout: WATCH_TIMEOUT_MS },
     );
   }
 
+  function onLocationOff(): void {
+    stopWatch();
+    lastFix = undefined;
+    const maySoonBeSwitchedOn = isAskingUser || isGuidanceAwaitingFix();
+    if (!maySoonBeSwitchedOn) following = false;
+    onState?.({ following, status: '定位未開啟', clear: true });
+  }
+
   function startOrStopWatch(): void {
     if (disposed) return;
-    if (!settings.state.enabled) {
-      stopWatch();
-      lastFix = undefined;
-      const maySoonBeEnabled = isAskingUser || willGuidanceRequestLocation();
-      following &&= maySoonBeEnabled;
-      onState?.({ following, status: '定位未開啟', clear: true });
-    } else if (!isActive()) stopWatch();
+    if (!settings.state.enabled) onLocationOff();
+    else if (!isActive()) stopWatch();
     else if (!watch) startWatch();
   }
 
@@ -105,37 +124,43 @@ export function createLocationFollower({
     report(LOCATING_TEXT);
   }
 
+  /** Asks the user to switch location on. */
+  async function askForLocation(): Promise<void> {
+    isAskingUser = true;
+    await settings.requestTracking().catch((cause) => console.warn('Location was not asked for', cause));
+    isAskingUser = false;
+  }
+
   const unsubscribe = settings.subscribe(startOrStopWatch);
 
   return {
     startOrStopWatch,
     /** Call this when the guidance starts or ends. When it starts, the map begins to follow the user. */
     guidance(active: boolean): void {
-      const starts = active && !isGuidanceActive;
+      const hasStarted = active && !isGuidanceActive;
       isGuidanceActive = active;
-      if (starts) {
+      if (hasStarted) {
         beginFollowing();
-        processFix(lastFix);
+        showLastFix();
       }
       startOrStopWatch();
     },
+    /** Call this when the user presses the location button. */
     async follow(): Promise<void> {
       beginFollowing();
+      if (!settings.state.enabled) await askForLocation();
       if (!settings.state.enabled) {
-        isAskingUser = true;
-        await settings.requestTracking().catch((cause) => console.warn('Location was not asked for', cause));
-        isAskingUser = false;
-        if (!settings.state.enabled) {
-          following &&= willGuidanceRequestLocation();
-          return report('請允許使用位置');
-        }
+        if (!isGuidanceAwaitingFix()) following = false;
+        report('請允許使用位置');
+        return;
       }
       startOrStopWatch();
-      processFix(lastFix);
+      showLastFix();
     },
+    /** Call this when the user moves the map. The map then stops following them. */
     manualPan(): void {
       following = false;
-      report();
+      clearStatus();
     },
     dispose(): void {
       disposed = true;

@@ -7,23 +7,29 @@ type Card = { onReplaced(): void };
  * The bus card and the road card show their routes on the same map, but only one at a time. Returns a function that
  * creates a `TransportRouteMap` for a card. With it, a card can replace the other card's route, but not remove it.
  */
-export function createPreviewMapSharing(map: TransportRouteMap) {
+export function shareMapBetweenCards(map: TransportRouteMap) {
   let shownCard: Card | undefined;
 
-  function showPreviewOf(card: Card, route: RouteMapPreview): void {
+  function showRoute(card: Card, route: RouteMapPreview): void {
     const previousCard = shownCard;
     shownCard = card;
     if (previousCard !== card) previousCard?.onReplaced();
     map.preview(route);
   }
 
-  function removePreviewOf(card: Card): void {
+  function removeRoute(card: Card): void {
     if (shownCard !== card) return;
     shownCard = undefined;
     map.preview(null);
   }
 
   return function createMapForCard(card: Card): TransportRouteMap {
-    return { ...map, preview: (route) => (route ? showPreviewOf(card, route) : removePreviewOf(card)) };
+    return {
+      ...map,
+      preview(route) {
+        if (route) showRoute(card, route);
+        else removeRoute(card);
+      },
+    };
   };
 }

@@ -5,7 +5,7 @@ import { ctaIcon, setText } from '../../runtime/page/page-utilities';
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { elementFromMarkup, setHidden } from '../page/elements';
-import type { TileStatus, TransportBasemap } from './basemap';
+import type { createTransportBasemap, TileStatus, TransportBasemap } from './basemap';
 import { createDrawingView, type ZoomAction } from './drawing-view';
 import { createHeadingFollower } from './heading-follower';
 import { createLocationFollower, type FollowerReport } from './location-follower';
@@ -36,7 +36,9 @@ export function createTransportRouteMap(
   element.classList.add('app-transport-route-map');
   element.innerHTML = MARKUP;
   const findPart = (name: string) => element.querySelector<HTMLElement>(`[data-map-${name}]`)!;
-  const [canvas, drawingHost, note] = [findPart('canvas'), findPart('drawing'), findPart('empty')];
+  const canvas = findPart('canvas');
+  const drawingHost = findPart('drawing');
+  const noteLine = findPart('empty');
   const locate = element.querySelector<HTMLElement>('[data-map-action="locate"]')!;
   const basemapElement = canvas.firstElementChild as HTMLElement;
   const credit = elementFromMarkup(
@@ -50,19 +52,18 @@ export function createTransportRouteMap(
   let state: RouteMapState | undefined;
   let updateKey = '';
   let preview: RouteMapPreview | null = null;
-  let lastUpdate: TransportMapUpdate | undefined;
+  let mapContent: TransportMapUpdate | undefined;
   let onPointPicked: ((point: GeoPoint) => void) | null = null;
   let user: { fix: PositionFix; follow: FollowState } | undefined;
   let positionExpiryTimer: ReturnType<typeof setTimeout> | undefined;
   let basemap: TransportBasemap | undefined;
   let isBasemapLoading = false;
   let hasBasemapFailed = false;
-  let tileStatus: TileStatus = 'loading';
+  let shouldZoomInOnceLoaded = false; // the basemap must zoom in on the user as soon as it is loaded
   let mapNote = NO_AIRPORT_TEXT;
-  /** Whether the user wants to see their position. If so, the map tells why it can't show the position. */
-  let isPositionRequested = false;
-  let isFollowing = false;
+  let isPositionRequested = false; // the user has pressed the location button, so the map tells why it shows no position
   let positionNote = '';
+  let isFollowing = false;
 
   const isActive = () =>
     !signal.aborted &&
@@ -72,25 +73,26 @@ export function createTransportRouteMap(
     canvas.clientHeight > 0;
   const currentPosition = () => (user && isPositionFixUsable(user.fix) ? user.fix : null);
 
-  function drawNote(): void {
-    setText(note, positionNote || mapNote);
-    setHidden(note, !note.textContent);
+  function showNote(): void {
+    const text = positionNote || mapNote;
+    setText(noteLine, text);
+    setHidden(noteLine, !text);
   }
 
   function setMapNote(text: string): void {
     mapNote = text;
-    drawNote();
+    showNote();
   }
 
   function setPositionNote(text: string): void {
     positionNote = isPositionRequested ? text : '';
-    drawNote();
+    showNote();
   }
 
-  function showTileStatus(status: TileStatus): void {
-    tileStatus = status;
-    setHidden(drawingHost, true);
-    setMapNote(status === 'error' ? '街道底圖暫時無法載入，請確認網路；已取得的路線與車站仍可查看。' : '');
+  /** From now on, the map no longer explains why the position is missing, until the user presses the button again. */
+  function endPositionRequest(): void {
+    isPositionRequested = false;
+    setPositionNote('');
   }
 
   // ── The user's position ──
@@ -98,59 +100,61 @@ export function createTransportRouteMap(
   function forgetUser(): void {
     clearTimeout(positionExpiryTimer);
     user = undefined;
+    shouldZoomInOnceLoaded = false;
     compass.sync(null);
     basemap?.clearPosition();
   }
 
+  function onPositionExpired(): void {
+    forgetUser();
+    locate.setAttribute('aria-label', '等待可靠位置');
+    setPositionNote('等待可靠位置');
+  }
+
   function onFix(fix: PositionFix, follow: FollowState): void {
-    // If the street map is not loaded yet, it must zoom in on the user later.
-    const isZoomInPending = !basemap && user?.follow.shouldZoomIn === true;
-    user = { fix, follow: { ...follow, shouldZoomIn: follow.shouldZoomIn || isZoomInPending } };
-    basemap?.position(fix, user.follow);
+    user = { fix, follow };
+    if (basemap) basemap.position(fix, follow);
+    else if (follow.shouldZoomIn) shouldZoomInOnceLoaded = true;
     compass.sync(fix);
     clearTimeout(positionExpiryTimer);
-    const onPositionExpired = () => {
-      forgetUser();
-      locate.setAttribute('aria-label', '等待可靠位置');
-      setPositionNote('等待可靠位置');
-    };
     positionExpiryTimer = setTimeout(onPositionExpired, Math.max(0, fix.timestamp + FIX_AGE_MS.max - Date.now()));
   }
 
-  function onFollowerReport({ following, status, clear }: FollowerReport): void {
-    if (clear) forgetUser();
+  function onFollowerReport({ following, status, clear: isLocationOff }: FollowerReport): void {
+    if (isLocationOff) forgetUser();
     isFollowing = following;
     locate.setAttribute('aria-pressed', String(following));
     locate.setAttribute('aria-label', status || (following ? '正在跟隨目前位置' : FOLLOW_LABEL));
     locate.title = status;
-    const hasGivenUp = !following && !status;
-    if (hasGivenUp) isPositionRequested = false;
-    const { enabled, error } = currentRuntime()?.location?.state ?? {};
-    setPositionNote((!enabled && error) || status);
+    const isRequestOver = !following && !status;
+    if (isRequestOver) {
+      endPositionRequest();
+      return;
+    }
+    const settings = currentRuntime()?.location?.state;
+    const locationError = settings?.enabled ? '' : settings?.error;
+    setPositionNote(locationError || status);
   }
 
   const compass = createHeadingFollower({ isActive, onHeading: (heading) => basemap?.heading(heading) });
   const follower = createLocationFollower({ isActive, onFix, onState: onFollowerReport });
+  const stopFollowing = follower.manualPan;
 
   // ── The street map ──
+
+  function onTileStatus(status: TileStatus): void {
+    setMapNote(status === 'error' ? '街道底圖暫時無法載入，請確認網路；已取得的路線與車站仍可查看。' : '');
+  }
+
+  function onMapTap(point: GeoPoint): void {
+    if (isActive()) onPointPicked?.(point);
+  }
 
   async function startBasemap(): Promise<void> {
     isBasemapLoading = true;
     try {
       const { createTransportBasemap } = await loadBasemap();
-      if (isActive()) {
-        const onPoint = (point: GeoPoint) => isActive() && onPointPicked?.(point);
-        basemap = createTransportBasemap(basemapElement, {
-          tiles,
-          onStatus: showTileStatus,
-          onManualPan: follower.manualPan,
-          onPoint,
-        });
-        if (lastUpdate) basemap.update(lastUpdate);
-        basemap.resize();
-        if (user && currentPosition()) basemap.position(user.fix, user.follow);
-        showTileStatus('loading');
-      }
+      if (isActive()) showBasemap(createTransportBasemap);
     } catch (error) {
       hasBasemapFailed = true;
       console.warn('transport_basemap_unavailable', (error as Error).message);
@@ -162,36 +166,48 @@ export function createTransportRouteMap(
     isBasemapLoading = false;
   }
 
+  /** Replaces the drawing with the street map. */
+  function showBasemap(createBasemap: typeof createTransportBasemap): void {
+    basemap = createBasemap(basemapElement, {
+      tiles,
+      onStatus: onTileStatus,
+      onManualPan: stopFollowing,
+      onPoint: onMapTap,
+    });
+    if (mapContent) basemap.update(mapContent);
+    basemap.resize();
+    if (user && currentPosition())
+      basemap.position(user.fix, { following: user.follow.following, shouldZoomIn: shouldZoomInOnceLoaded });
+    drawingHost.hidden = true;
+    setMapNote('');
+  }
+
   function startOrPauseBasemap(): void {
     if (!isActive()) basemap?.pause();
     else if (basemap) basemap.resume();
     else if (!isBasemapLoading && !hasBasemapFailed) void startBasemap();
   }
 
+  /** Shows the route of the bus or road card or, without one, the planned route. */
   function redraw(): void {
     if (signal.aborted || !state) return;
     const picture = createRoutePicture(state, preview);
-    lastUpdate = picture.update;
+    mapContent = picture.update;
     setText(findPart('kind'), picture.kind);
     setText(findPart('source'), picture.source);
-    basemap?.update(lastUpdate);
+    basemap?.update(mapContent);
     startOrPauseBasemap();
-    if (basemap) {
-      showTileStatus(tileStatus);
-      return;
-    }
+    if (basemap) return;
     drawing.show(picture.drawing);
     setMapNote(picture.note);
   }
 
-  function update(next: RouteMapState): void {
+  function showState(next: RouteMapState): void {
     state = next;
     const key = updateKeyOf(next);
     if (key === updateKey) return;
     updateKey = key;
-    // Remove the message about a missing position when a new route is shown, unless the map follows the user.
-    isPositionRequested &&= isFollowing;
-    if (!isPositionRequested) setPositionNote('');
+    if (!isFollowing) endPositionRequest();
     drawing.zoom('fit');
     redraw();
   }
@@ -213,15 +229,16 @@ export function createTransportRouteMap(
   }
 
   function onClick(event: MouseEvent): void {
-    const action = (event.target as Element).closest<HTMLElement>('[data-map-action]')?.dataset.mapAction;
+    const button = (event.target as Element).closest<HTMLElement>('[data-map-action]');
+    const action = button?.dataset.mapAction as ZoomAction | 'locate' | undefined;
+    if (!action) return;
     if (action === 'locate') {
       isPositionRequested = true;
       void follower.follow();
-    } else if (action) {
-      const stopsFollowing = action === 'fit';
-      if (stopsFollowing) follower.manualPan();
-      (basemap ?? drawing).zoom(action as ZoomAction);
+      return;
     }
+    if (action === 'fit') stopFollowing();
+    (basemap ?? drawing).zoom(action);
   }
 
   element.addEventListener('click', onClick, { signal });
@@ -234,7 +251,7 @@ export function createTransportRouteMap(
 
   return {
     currentPosition,
-    update,
+    update: showState,
     pickPoint(callback) {
       onPointPicked = callback;
     },
@@ -246,7 +263,7 @@ export function createTransportRouteMap(
       preview = null;
       onPointPicked = null;
       updateKey = '';
-      update({ airport });
+      showState({ airport });
     },
     dispose() {
       listeners.abort();

@@ -13,7 +13,8 @@ export const NOT_LIVE_TEXT = '路線與車站位置不代表列車即時位置�
 const AGE_NOTES: Record<Availability, string> = { available: '', offline: ' · 離線路線參考', stale: ' · 資料待更新' };
 
 /**
- * What the map shows. `drawing` is an SVG that is used without the street map. `note` tells why the map shows no route.
+ * What the map shows. The street map draws `update`. Without the street map, the SVG `drawing` is shown. `note` tells
+ * why the map shows no route.
  */
 export type RoutePicture = { update: TransportMapUpdate; drawing: string; kind: string; source: string; note: string };
 
@@ -117,7 +118,8 @@ function routeDrawingMarkup({ sections, stops }: TransportMapUpdate, ends: reado
     const circle = `<circle ${isEnd ? 'class="is-endpoint" r="5"' : 'r="2.6"'} cx="${x.toFixed(2)}" cy="${y.toFixed(2)}"><title>${escapeHtml(name.join(''))}</title></circle>`;
     if (!isEnd) return circle;
     const label = name.length <= LABEL.maxLength ? name : [...name.slice(0, LABEL.maxLength - 1), '…'];
-    const [labelX, labelY] = [Math.min(Math.max(x, LABEL.minX), LABEL.maxX), Math.max(y - LABEL.offsetY, LABEL.minY)];
+    const labelX = Math.min(Math.max(x, LABEL.minX), LABEL.maxX);
+    const labelY = Math.max(y - LABEL.offsetY, LABEL.minY);
     return `${circle}<text x="${labelX.toFixed(2)}" y="${labelY.toFixed(2)}" text-anchor="middle">${escapeHtml(label.join(''))}</text>`;
   });
   const name = sections.length ? '所選方案的官方路線與起訖車站' : '所選機場的官方車站位置';

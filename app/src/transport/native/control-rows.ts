@@ -18,13 +18,19 @@ const GROUP_STYLES: Readonly<Record<string, StyleFallbacks>> = {
 };
 
 const isIcon = (node: Node): boolean => node.nodeName.toLowerCase() === 'svg';
-const trailingIconOf = (icons: Element[]): string =>
-  (icons.length > 1 && icons.at(-1)!.querySelector('path')?.getAttribute('d')) || '';
 
-export const isCoolingDown = (button: Element): boolean => button.matches('[data-journey-waiting="true"]');
+/** Returns the path of the icon at the end of a control. Empty if the control has only one icon, which is in front. */
+function trailingIconOf(icons: Element[]): string {
+  if (icons.length < 2) return '';
+  return icons.at(-1)!.querySelector('path')?.getAttribute('d') ?? '';
+}
+
+/** Whether the button counts down the seconds until the user may plan again. */
+export const isWaitingToRetry = (button: Element): boolean => button.matches('[data-journey-waiting="true"]');
 
 export function choiceRowOf(element: Element, { idOf, styleOf }: RowReader): NativeTransportRow {
-  const [title, subtitle] = [element.querySelector('strong'), element.querySelector('small')];
+  const title = element.querySelector('strong');
+  const subtitle = element.querySelector('small');
   return {
     type: 'choice',
     card: element.matches('.app-transport-flight-result'),
@@ -47,7 +53,7 @@ export function buttonRowOf(element: Element, { idOf, styleOf }: RowReader): Nat
     type: 'button',
     routeCard: jsonIn(element, 'data-route-card'),
     roadCard: jsonIn(element, 'data-road-card'),
-    cooldown: isCoolingDown(element),
+    cooldown: isWaitingToRetry(element),
     id: idOf(element),
     text: textOf(element) || ariaLabelOf(element) || '開啟',
     icon: svgShapePaths(element),
@@ -89,19 +95,29 @@ function labelTextOf(control: Element): string {
   return textOf(copy) || ariaLabelOf(control);
 }
 
-/**
- * Returns the style in which the user sees the control. If a button in front of the control opens its menu, this is the
- * style of that button. Time fields have the border and background of the frame around them.
- */
-function visibleControlStyleOf(control: Element, hasPicker: boolean, { styleOf }: RowReader): NativeRowStyle {
+function pickerTypeOf(control: Element): 'date' | 'time' | undefined {
+  if (control.matches('#app-transport-flight-date, [data-trip-date]')) return 'date';
+  if (control.matches('[data-trip-time]')) return 'time';
+  return undefined;
+}
+
+/** Returns the button that the web page shows instead of the control, to open its menu or calendar. */
+function findTriggerButton(control: Element): Element | null {
+  const menuButton = control.closest('.app-select-control')?.querySelector('.app-select-trigger');
+  if (menuButton) return menuButton;
   const nextElement = control.nextElementSibling;
-  const visibleControl =
-    control.closest('.app-select-control')?.querySelector('.app-select-trigger') ??
-    (hasPicker && nextElement?.matches('.app-date-trigger') ? nextElement : control);
+  const hasPickerButton = pickerTypeOf(control) !== undefined && nextElement?.matches('.app-date-trigger');
+  return hasPickerButton ? nextElement : null;
+}
+
+/** Returns the style in which the user sees the control. */
+function controlStyleOf(control: Element, { styleOf }: RowReader): NativeRowStyle {
+  const visibleControl = findTriggerButton(control) ?? control;
   const style = styleOf(visibleControl, { fontSize: control.matches('input[type="search"]') ? 16 : 14 });
-  const frame = control.closest('.app-transport-time-field');
-  if (!frame) return style;
-  const { radius, borderWidth, borderColor, background } = styleOf(frame);
+  const timeField = control.closest('.app-transport-time-field');
+  if (!timeField) return style;
+  // the border and the background belong to the frame around the time field
+  const { radius, borderWidth, borderColor, background } = styleOf(timeField);
   return { ...style, radius, borderWidth, borderColor, background, height: TIME_FIELD_HEIGHT };
 }
 
@@ -113,11 +129,6 @@ function toNativeOption(option: HTMLOptionElement) {
     group: group?.getAttribute('label') ?? '',
     disabled: option.disabled || group?.disabled === true,
   };
-}
-
-function pickerTypeOf(control: Element): string | undefined {
-  if (control.matches('#app-transport-flight-date, [data-trip-date]')) return 'date';
-  return control.matches('[data-trip-time]') ? 'time' : undefined;
 }
 
 export function fieldRowOf(element: Element | null, reader: RowReader): NativeTransportRow | null {
@@ -134,7 +145,7 @@ export function fieldRowOf(element: Element | null, reader: RowReader): NativeTr
     text: labelTextOf(control),
     value: control.value ?? '',
     disabled: isDisabled(control),
-    style: visibleControlStyleOf(control, Boolean(pickerType), reader),
+    style: controlStyleOf(control, reader),
     captionStyle: reader.styleOf(control.closest('label') ?? control, { fontSize: 12 }),
   };
   if (element instanceof HTMLSelectElement) {

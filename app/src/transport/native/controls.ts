@@ -1,16 +1,16 @@
 import type { TransportAction } from './records';
 
 const ACTION_ATTRIBUTES = ['data-rail-action', 'data-transport-action', 'data-guidance-action', 'data-mixed-action'];
-const MAX_VALUE_LENGTH = 200;
+const DEFAULT_MAX_LENGTH = 200;
 
-function describeAmongSiblings(element: Element): string {
-  const { tagName, parentElement } = element;
-  const action = ACTION_ATTRIBUTES.find((name) => element.hasAttribute(name));
-  if (action) {
-    const attributeValues = [action, 'data-index', 'data-item', 'data-value'].map(
-      (name) => element.getAttribute(name) ?? '',
-    );
-    return [tagName, ...attributeValues].join(':');
+/** Identifies the element among its siblings: by its id, else by its action, else by its position. */
+function pathSegmentOf(element: Element): string {
+  const { id, tagName, parentElement } = element;
+  if (id) return `#${id}`;
+  const actionAttribute = ACTION_ATTRIBUTES.find((name) => element.hasAttribute(name));
+  if (actionAttribute) {
+    const attributes = [actionAttribute, 'data-index', 'data-item', 'data-value'];
+    return [tagName, ...attributes.map((name) => element.getAttribute(name) ?? '')].join(':');
   }
   const sameTagSiblings = [...(parentElement?.children ?? [])].filter((sibling) => sibling.tagName === tagName);
   return `${tagName}:${sameTagSiblings.indexOf(element)}`;
@@ -20,8 +20,8 @@ function describeAmongSiblings(element: Element): string {
 function pathKeyOf(control: Element, page: Element): string {
   const segments: string[] = [];
   for (let element: Element | null = control; element && element !== page; element = element.parentElement) {
-    segments.unshift(element.id ? `#${element.id}` : describeAmongSiblings(element));
-    if (element.id) break;
+    segments.unshift(pathSegmentOf(element));
+    if (element.id) break; // ids are unique in the document, so the path can begin here
   }
   return segments.join('/');
 }
@@ -33,15 +33,15 @@ export function createControlRegistry(page: Element) {
   const idsByKey = new Map<string, string>();
   const elements = new Map<string, Element>();
 
-  const isKeyOfOtherControl = (key: string, control: Element): boolean => {
-    const owner = elements.get(idsByKey.get(key) ?? '');
-    return owner !== undefined && owner !== control;
-  };
-
   /** Returns a key for the control that no other control has. */
   function findFreeKey(control: Element): string {
+    const isTaken = (key: string): boolean => {
+      const id = idsByKey.get(key);
+      const owner = id === undefined ? undefined : elements.get(id);
+      return owner !== undefined && owner !== control;
+    };
     let key = pathKeyOf(control, page);
-    while (isKeyOfOtherControl(key, control)) key += '+';
+    while (isTaken(key)) key += '+';
     return key;
   }
 
@@ -65,10 +65,15 @@ export const isSubmitButton = (element: Element): boolean => (element as HTMLBut
 function enterValue(control: HTMLInputElement | HTMLSelectElement, { value, checked, commit }: TransportAction): void {
   const text = String(value ?? '');
   if (control instanceof HTMLSelectElement) {
-    if (![...control.options].some((option) => !option.disabled && option.value === text)) return;
+    const isOffered = [...control.options].some((option) => !option.disabled && option.value === text);
+    if (!isOffered) return;
     control.value = text;
-  } else if (control.type === 'checkbox') control.checked = checked === true;
-  else control.value = text.slice(0, control.maxLength > 0 ? control.maxLength : MAX_VALUE_LENGTH);
+  } else if (control.type === 'checkbox') {
+    control.checked = checked === true;
+  } else {
+    const maxLength = control.maxLength > 0 ? control.maxLength : DEFAULT_MAX_LENGTH;
+    control.value = text.slice(0, maxLength);
+  }
   control.dispatchEvent(new Event('input', { bubbles: true }));
   if (commit !== false) control.dispatchEvent(new Event('change', { bubbles: true }));
 }
@@ -81,14 +86,29 @@ function clickOrSubmit(control: HTMLButtonElement): void {
 }
 
 /**
- * Repeats a user's action from the native page on the control of the web page. Ignores hidden and disabled controls.
+ * Whether an action may be repeated on the control. Hidden inputs are allowed, because date and time pickers store their
+ * values in them.
  */
+function isUsable(control: Element): boolean {
+  const isHidden = control.closest('[hidden]') !== null;
+  const isPickerValue = control.matches('input[type="hidden"]');
+  return control.isConnected && !isDisabled(control) && (!isHidden || isPickerValue);
+}
+
+/** Repeats a user's action from the native page on the control of the web page. */
 export function replayAction(control: Element | undefined, action: TransportAction): void {
-  if (!control?.isConnected || isDisabled(control)) return;
-  // Date and time pickers use hidden inputs, so these are not ignored.
-  if (control.closest('[hidden]') && !control.matches('input[type="hidden"]')) return;
-  if (action.kind === 'value') enterValue(control as HTMLInputElement, action);
-  else if (action.kind === 'toggle') control.toggleAttribute('open');
-  else if (action.kind === 'close-dialog' && control instanceof HTMLDialogElement) control.close();
-  else if (action.kind === 'click') clickOrSubmit(control as HTMLButtonElement);
+  if (!control || !isUsable(control)) return;
+  switch (action.kind) {
+    case 'value':
+      enterValue(control as HTMLInputElement, action);
+      break;
+    case 'toggle':
+      control.toggleAttribute('open');
+      break;
+    case 'close-dialog':
+      if (control instanceof HTMLDialogElement) control.close();
+      break;
+    case 'click':
+      clickOrSubmit(control as HTMLButtonElement);
+  }
 }

@@ -18,8 +18,8 @@ import './native.css';
 
 const NOTICE_DURATION_MS = 15_000;
 
-/** Colours of the native page, and the CSS variables from which they are read. */
-const THEME = {
+/** Colours of the native page, and the CSS variables of the web page from which they are read. */
+const THEME_VARIABLES = {
   bg: '--page',
   panel: '--glass',
   'panel-solid': '--surface',
@@ -30,6 +30,7 @@ const THEME = {
   'cta-text': '--on-accent',
   'tab-selected': '--accent-soft',
 };
+/** Attributes that tell whether the web page shows its fields, routes or the guidance. */
 const STAGE_ATTRIBUTES = ['data-transport-immersive', 'data-transport-guidance', 'data-transport-guidance-phase'];
 const PAGE_ATTRIBUTES = [
   ...[
@@ -54,7 +55,7 @@ const PAGE_EVENTS = [
 // messages.
 const pageLoadId = crypto.randomUUID?.() ?? `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`;
 let sequence = 0;
-let mirrorCount = 0;
+let nativePageCount = 0;
 
 const nextDocumentStamp = (): DocumentStamp => ({ document: pageLoadId, sequence: ++sequence });
 const ignoreError = () => undefined;
@@ -66,6 +67,12 @@ export type NativeTransportMapOptions = {
   settings?: LocationSettings;
   geolocation?: AppGeolocation;
 };
+
+function readTheme(page: HTMLElement): Record<string, string> {
+  const style = getComputedStyle(page);
+  const colours = Object.entries(THEME_VARIABLES).map(([key, name]) => [key, style.getPropertyValue(name).trim()]);
+  return Object.fromEntries(colours);
+}
 
 /**
  * Creates the native transport page, which covers the hidden web page on Android. It shows the content of the web page.
@@ -82,7 +89,7 @@ export function createNativeTransportMap(
   }: NativeTransportMapOptions = {},
 ): TransportRouteMap {
   const root = document.documentElement;
-  const session = `transport-page-${pageLoadId}-${++mirrorCount}`;
+  const session = `transport-page-${pageLoadId}-${++nativePageCount}`;
   const controls = createControlRegistry(page);
   const listeners = new AbortController();
   const { signal } = listeners;
@@ -92,45 +99,44 @@ export function createNativeTransportMap(
   let onPointPicked: ((point: GeoPoint) => void) | null = null;
   let notice = '';
   let noticeTimer: ReturnType<typeof setTimeout> | undefined;
-  let lastSent = '';
-  let isPresented = false;
+  let lastSent = ''; // the last page that was sent, as JSON; empty if it must be sent again
+  let mustClose = false; // the native app has received a page and was not told to close it
   let isSyncQueued = false;
 
   const isActive = () => !signal.aborted && !page.hidden && !page.inert && root.dataset.contextPage === PAGE_NAME;
-  const position = createPositionForwarding({ api, session, settings, geolocation, isActive });
+  const positionForwarding = createPositionForwarding({ api, session, settings, geolocation, isActive });
 
-  function describePageForNativeApp(): Omit<NativeTransportPage, keyof DocumentStamp> {
-    controls.forgetElements(); // the new reader adds the current ones
+  function readPage(): Omit<NativeTransportPage, keyof DocumentStamp> {
     const reader = createRowReader(controls);
-    const pageStyle = getComputedStyle(page);
-    const colours = Object.entries(THEME).map(([key, name]) => [key, pageStyle.getPropertyValue(name).trim()]);
-    const guidanceState = STAGE_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '');
+    const stage = [context, ...STAGE_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '')];
     return {
       session,
       headerTitle: getTitle(),
       dark: root.classList.contains('night'),
-      theme: Object.fromEntries(colours),
+      theme: readTheme(page),
       rows: sheetRows(page, reader, { hasAirport: Boolean(route.airport), notice }),
       modal: readOpenDialog(reader),
       map: createNativeMapState(page, { route, preview, context, selectingPoint: onPointPicked !== null }),
       immersive: true,
-      stage: [context, ...guidanceState].join('|'),
+      stage: stage.join('|'),
       foreground: isPageVisible(),
     };
   }
 
   async function sendPage(): Promise<void> {
-    const record = describePageForNativeApp();
-    const fingerprint = JSON.stringify(record);
+    controls.forgetElements(); // readPage() registers the controls that the page has now
+    const content = readPage();
+    const fingerprint = JSON.stringify(content);
     if (fingerprint === lastSent) return;
     lastSent = fingerprint;
-    isPresented = true;
+    mustClose = true;
     try {
-      const answer = await api.renderTransportPage({ ...record, ...nextDocumentStamp() });
-      if (answer?.presented !== false || !isActive()) return;
-      lastSent = '';
-      // try again in the next frame, because the native app may refuse the page many times in a row
-      requestAnimationFrame(sync);
+      const answer = await api.renderTransportPage({ ...content, ...nextDocumentStamp() });
+      const wasRefused = answer?.presented === false;
+      if (wasRefused && isActive()) {
+        lastSent = '';
+        requestAnimationFrame(sync); // not at once, because the native app may refuse the page many times in a row
+      }
     } catch (error) {
       lastSent = '';
       console.warn('Native transport presentation', (error as Error).message);
@@ -138,7 +144,7 @@ export function createNativeTransportMap(
   }
 
   function close(): void {
-    isPresented = false;
+    mustClose = false;
     lastSent = '';
     api.closeTransportPage({ session, ...nextDocumentStamp() }).catch(ignoreError);
   }
@@ -147,12 +153,12 @@ export function createNativeTransportMap(
     isSyncQueued = false;
     if (signal.aborted) return;
     if (isActive()) {
-      position.startOrStopWatch();
+      positionForwarding.startOrStopWatch();
       void sendPage();
       return;
     }
-    position.stop();
-    if (isPresented) close();
+    positionForwarding.stop();
+    if (mustClose) close();
   }
 
   /** Sends the page's content to the native app. Waits a moment, so that several changes are sent together. */
@@ -170,14 +176,23 @@ export function createNativeTransportMap(
   function onAction(action: TransportAction): void {
     if (action.session !== session || !isActive()) return;
     const { kind, id, point, summary = null } = action;
-    if (kind === 'back') onBack?.();
-    else if (kind === 'location') void position.request().then(sync);
-    else if (kind === 'map-point') {
-      if (isValidCoordinate(point)) onPointPicked?.(point);
-    } else if (kind === 'route-summary') {
-      saveRoadSummary(summary);
-      document.dispatchEvent(new CustomEvent('airport-transport-road-summary', { detail: summary }));
-    } else if (id) replayAction(controls.elementOf(id), action);
+    switch (kind) {
+      case 'back':
+        onBack?.();
+        break;
+      case 'location':
+        void positionForwarding.request().then(sync);
+        break;
+      case 'map-point':
+        if (isValidCoordinate(point)) onPointPicked?.(point);
+        break;
+      case 'route-summary':
+        saveRoadSummary(summary);
+        document.dispatchEvent(new CustomEvent('airport-transport-road-summary', { detail: summary }));
+        break;
+      default:
+        if (id) replayAction(controls.elementOf(id), action);
+    }
     sync();
   }
 
@@ -203,7 +218,7 @@ export function createNativeTransportMap(
 
   return {
     sync,
-    currentPosition: position.currentPosition,
+    currentPosition: positionForwarding.currentPosition,
     pickPoint(callback) {
       onPointPicked = callback;
       sync();
@@ -233,7 +248,7 @@ export function createNativeTransportMap(
     dispose() {
       listeners.abort();
       clearTimeout(noticeTimer);
-      position.dispose();
+      positionForwarding.dispose();
       observer.disconnect();
       unsubscribe();
       listening.then((handle) => handle?.remove()).catch(ignoreError);

@@ -1,20 +1,15 @@
 /** Converts icons and images for the native app. */
 
 const MAX_COORDINATE = 10_000;
-const FLIGHT_IMAGE = { width: 100, height: 80 };
+const FLIGHT_IMAGE_SIZE = { width: 100, height: 80 };
 
-const isCoordinate = (value: number): boolean => Math.abs(value) < MAX_COORDINATE;
+const isWithinLimit = (coordinate: number): boolean => Math.abs(coordinate) < MAX_COORDINATE;
 
-/**
- * Returns a function that converts an SVG shape to a path. It reads the attributes `names` and passes their values to
- * `outline`. The path is empty if a value is invalid.
- */
-const outlineFromAttributes =
-  (names: string[], outline: (...values: number[]) => string) =>
-  (shape: Element): string => {
-    const values = names.map((name) => Number(shape.getAttribute(name) ?? 0));
-    return values.every(isCoordinate) ? outline(...values) : '';
-  };
+/** Reads the shape's attributes `names` and passes them to `toPath`. Returns an empty path if a value is invalid. */
+function pathFromAttributes(shape: Element, names: string[], toPath: (...values: number[]) => string): string {
+  const values = names.map((name) => Number(shape.getAttribute(name) ?? 0));
+  return values.every(isWithinLimit) ? toPath(...values) : '';
+}
 
 const ellipsePath = (cx: number, cy: number, rx: number, ry = rx): string =>
   rx > 0 && ry > 0 ? `M${cx - rx} ${cy}a${rx} ${ry} 0 1 0 ${2 * rx} 0a${rx} ${ry} 0 1 0 ${-2 * rx} 0` : '';
@@ -25,18 +20,21 @@ function polylinePath(shape: Element, closingCommand: string): string {
     .filter(Boolean)
     .map(Number);
   const hasCompletePoints = values.length >= 4 && values.length % 2 === 0;
-  if (!hasCompletePoints || !values.every(isCoordinate)) return '';
+  if (!hasCompletePoints || !values.every(isWithinLimit)) return '';
   return `M${values[0]} ${values[1]}L${values.slice(2).join(' ')}${closingCommand}`;
 }
 
-const OUTLINES: Readonly<Record<string, (shape: Element) => string>> = {
+const linePath = (x1: number, y1: number, x2: number, y2: number): string => `M${x1} ${y1}L${x2} ${y2}`;
+const rectPath = (x: number, y: number, width: number, height: number): string =>
+  width > 0 && height > 0 ? `M${x} ${y}h${width}v${height}h${-width}Z` : '';
+
+/** Functions that convert the shapes of an SVG to paths, by the shapes' tag names. */
+const PATH_CONVERTERS: Readonly<Record<string, (shape: Element) => string>> = {
   path: (shape) => shape.getAttribute('d') ?? '',
-  circle: outlineFromAttributes(['cx', 'cy', 'r'], ellipsePath),
-  ellipse: outlineFromAttributes(['cx', 'cy', 'rx', 'ry'], ellipsePath),
-  line: outlineFromAttributes(['x1', 'y1', 'x2', 'y2'], (x1, y1, x2, y2) => `M${x1} ${y1}L${x2} ${y2}`),
-  rect: outlineFromAttributes(['x', 'y', 'width', 'height'], (x, y, width, height) =>
-    width > 0 && height > 0 ? `M${x} ${y}h${width}v${height}h${-width}Z` : '',
-  ),
+  circle: (shape) => pathFromAttributes(shape, ['cx', 'cy', 'r'], ellipsePath),
+  ellipse: (shape) => pathFromAttributes(shape, ['cx', 'cy', 'rx', 'ry'], ellipsePath),
+  line: (shape) => pathFromAttributes(shape, ['x1', 'y1', 'x2', 'y2'], linePath),
+  rect: (shape) => pathFromAttributes(shape, ['x', 'y', 'width', 'height'], rectPath),
   polyline: (shape) => polylinePath(shape, ''),
   polygon: (shape) => polylinePath(shape, 'Z'),
 };
@@ -44,9 +42,9 @@ const OUTLINES: Readonly<Record<string, (shape: Element) => string>> = {
 /** Returns the paths of all shapes in the element's first icon. */
 export function svgShapePaths(element: Element): string[] {
   const svg = element.matches('svg') ? element : element.querySelector('svg');
-  return [...(svg?.querySelectorAll(Object.keys(OUTLINES).join()) ?? [])]
+  return [...(svg?.querySelectorAll(Object.keys(PATH_CONVERTERS).join()) ?? [])]
     .filter((shape) => !shape.closest('defs, clipPath, mask'))
-    .map((shape) => OUTLINES[shape.localName]!(shape))
+    .map((shape) => PATH_CONVERTERS[shape.localName]!(shape))
     .filter(Boolean);
 }
 
@@ -60,8 +58,11 @@ export function encodeFlightImage(element: Element): string {
   const cached = encodedImages.get(image);
   if (cached?.address === address) return cached.data;
   try {
-    const canvas = Object.assign(document.createElement('canvas'), FLIGHT_IMAGE);
-    canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height);
+    const canvas = document.createElement('canvas');
+    const { width, height } = FLIGHT_IMAGE_SIZE;
+    canvas.width = width;
+    canvas.height = height;
+    canvas.getContext('2d')!.drawImage(image, 0, 0, width, height);
     const data = canvas.toDataURL('image/png');
     encodedImages.set(image, { address, data });
     return data;

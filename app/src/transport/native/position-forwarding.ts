@@ -28,29 +28,36 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
 
   const isInUse = () => isActive() && isPageVisible();
   const currentPosition = () => (isPositionFixUsable(lastFix) ? lastFix : null);
-  const send = (message: Omit<TransportMapPosition, 'session'>) =>
+  const sendToMap = (message: Omit<TransportMapPosition, 'session'>) =>
     void api.positionTransportMap({ session, ...message }).catch(ignoreError);
-  const sendFix = ({ coords, timestamp }: PositionFix) => send({ status: '', position: { ...coords, timestamp } });
   const compass = createHeadingFollower({
     isActive: isInUse,
     onHeading: (heading) => void api.headingTransportMap({ session, heading }).catch(ignoreError),
   });
 
-  function clear(status: string): void {
+  function showPosition({ coords, timestamp }: PositionFix): void {
+    sendToMap({ status: '', position: { ...coords, timestamp } });
+  }
+
+  /** Removes the position from the map, which shows the reason instead. */
+  function showNoPosition(reason: string): void {
     lastFix = null;
-    send({ clear: true, status });
+    sendToMap({ clear: true, status: reason });
   }
 
   function onFix(fix: PositionFix): void {
     if (!isInUse() || !settings.state.enabled) return;
     compass.sync(fix);
+    if (!isPositionFixUsable(fix)) {
+      showNoPosition('定位訊號較弱，請重試或搜尋地點');
+      return;
+    }
     lastFix = fix;
-    if (isPositionFixUsable(fix)) sendFix(fix);
-    else clear('定位訊號較弱，請重試或搜尋地點');
+    showPosition(fix);
   }
 
   function onFailure(): void {
-    if (isInUse()) clear(settings.state.error || '暫時無法取得位置，請重試或搜尋地點');
+    if (isInUse()) showNoPosition(settings.state.error || '暫時無法取得位置，請重試或搜尋地點');
   }
 
   function stop(): void {
@@ -59,27 +66,36 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
     watch = undefined;
   }
 
+  function whyNotWatching(): string {
+    if (!isPageVisible()) return '';
+    const { busy, error } = settings.state;
+    if (error) return error;
+    const maySoonBeSwitchedOn = busy || isAskingUser;
+    return maySoonBeSwitchedOn ? LOCATING_TEXT : LOCATION_OFF_TEXT;
+  }
+
   function startOrStopWatch(): void {
-    const { enabled, busy, error } = settings.state;
-    if (isPageVisible() && enabled) {
+    if (isPageVisible() && settings.state.enabled) {
       watch ??= geolocation.watchPosition(onFix, onFailure, WATCH_OPTIONS);
       return;
     }
     stop();
-    const isAwaitingPermission = busy || isAskingUser;
-    const reason = error || (isAwaitingPermission ? LOCATING_TEXT : LOCATION_OFF_TEXT);
-    clear(isPageVisible() ? reason : '');
+    showNoPosition(whyNotWatching());
   }
 
+  /** Asks the user to switch location on, and shows their position or the reason why there is none. */
   async function requestPosition(): Promise<void> {
-    send({ status: LOCATING_TEXT });
-    const { enabled, confirmed } = await settings.requestTracking();
+    sendToMap({ status: LOCATING_TEXT });
+    const { enabled: wasSwitchedOn, confirmed: hasUserAgreed } = await settings.requestTracking();
     if (!isInUse()) return;
-    if (!enabled || !settings.state.enabled)
-      return clear(settings.state.error || (confirmed ? '請允許使用位置' : LOCATION_OFF_TEXT));
+    const { enabled: isStillOn, error } = settings.state;
+    if (!wasSwitchedOn || !isStillOn) {
+      showNoPosition(error || (hasUserAgreed ? '請允許使用位置' : LOCATION_OFF_TEXT));
+      return;
+    }
     startOrStopWatch();
     const fix = currentPosition();
-    if (fix) sendFix(fix);
+    if (fix) showPosition(fix);
   }
 
   return {
@@ -93,7 +109,11 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
     async request(): Promise<void> {
       if (isAskingUser) return;
       isAskingUser = true;
-      await requestPosition().catch(() => isActive() && clear('無法開啟定位，請確認位置權限後重試'));
+      try {
+        await requestPosition();
+      } catch {
+        if (isActive()) showNoPosition('無法開啟定位，請確認位置權限後重試');
+      }
       isAskingUser = false;
     },
     dispose(): void {

@@ -8,7 +8,7 @@ import type { NativeTransportRow } from './records';
 
 export const FIELD_SELECTOR = 'select, input, textarea';
 export const FLIGHT_SUBMIT = '#app-transport-flight-input [type="submit"]';
-export const START_CONTROLS =
+export const PLAN_OR_START_BUTTONS =
   '[data-rail-action="plan"], [data-rail-action="start"], [data-rail-action="start-journey"], [data-transport-action="road-navigate"]';
 
 /** Elements that need no row, because the native page does not show them or shows them elsewhere. */
@@ -18,7 +18,7 @@ export const EXCLUDED_SELECTOR = [
   '[data-sheet-title], [data-sheet-hint]',
   '.app-origin-station-choice, .app-public-bus-guide, .app-road-footer',
   '.app-transport-selection-card:not(.app-transport-controls)',
-  START_CONTROLS,
+  PLAN_OR_START_BUTTONS,
   FLIGHT_SUBMIT,
 ].join();
 
@@ -42,7 +42,7 @@ const createRowFromJson =
   (attribute: string, make: (record: object, element: Element, reader: RowReader) => NativeTransportRow): CreateRow =>
   (element, reader) => {
     const record = jsonIn(element, attribute);
-    return record && make(record, element, reader);
+    return record ? make(record, element, reader) : null;
   };
 const createRowFromText =
   (make: (text: string, element: Element, reader: RowReader) => NativeTransportRow): CreateRow =>
@@ -221,16 +221,19 @@ export const ROW_RULES: readonly Rule[] = [
 const CARDS = '.app-transport-card, .app-guidance-trip-card, .app-transport-map-context, .app-transport-summary';
 const LISTS = '.app-transport-list, .app-transport-airports';
 
+function containerTypeOf(element: Element): 'card' | 'list' | 'stack' {
+  if (element.matches(CARDS)) return 'card';
+  return element.matches(LISTS) ? 'list' : 'stack';
+}
+
 /**
  * Creates the row for an element that matches none of the `ROW_RULES`: a card, list or stack with the rows of its
  * children.
  */
 export const containerRowOf: CreateRow = (element, { childRows, styleOf }) => {
   const children = childRows(element);
-  if (children.length) {
-    const type = element.matches(CARDS) ? 'card' : element.matches(LISTS) ? 'list' : 'stack';
-    return { style: styleOf(element, { radius: 16 }), type, children };
-  }
-  const text = element.querySelector(`${FIELD_SELECTOR}, option, .app-select-control`) ? '' : textOf(element);
-  return text ? { type: 'note', text } : null;
+  if (children.length) return { style: styleOf(element, { radius: 16 }), type: containerTypeOf(element), children };
+  const hasField = element.querySelector(`${FIELD_SELECTOR}, option, .app-select-control`) !== null;
+  const text = textOf(element);
+  return text && !hasField ? { type: 'note', text } : null;
 };

@@ -1,5 +1,6 @@
-import { isCoolingDown } from './control-rows';
+import { isWaitingToRetry } from './control-rows';
 import { type ControlRegistry, isDisabled } from './controls';
+import { areInputsShown, isGuidanceShown, mustEnterFlight } from './page-state';
 import { type RowReader, rowStyleOf, textIn, textOf } from './reading';
 import type { NativeTransportModal, NativeTransportRow } from './records';
 import {
@@ -7,8 +8,8 @@ import {
   EXCLUDED_SELECTOR,
   FIELD_SELECTOR,
   FLIGHT_SUBMIT,
+  PLAN_OR_START_BUTTONS,
   ROW_RULES,
-  START_CONTROLS,
 } from './row-rules';
 
 const MIRRORED_DIALOGS = [
@@ -18,7 +19,8 @@ const MIRRORED_DIALOGS = [
   'app-transport-route-info-dialog',
   'app-transport-road-info-dialog',
 ];
-const HIDDEN_STATION_CARD = '.app-rail-planner[data-rail-view="routes"] .app-rail-station-card';
+/** The web page hides its station card by a style while it shows routes. */
+const HIDDEN_PARTS = '[hidden], .app-rail-planner[data-rail-view="routes"] .app-rail-station-card';
 const CHOICE_GROUP_TYPES = ['tabs', 'chips', 'routes', 'parkingPills'];
 
 /**
@@ -33,38 +35,26 @@ export function createRowReader({ idOf }: Pick<ControlRegistry, 'idOf'>): RowRea
     return styles.get(element)!;
   }
 
-  function rowsOf(element: Element | null | undefined): NativeTransportRow[] {
-    if (!element || element.matches(EXCLUDED_SELECTOR)) return [];
-    if (!element.matches(FIELD_SELECTOR) && getCachedStyle(element).display === 'none') return [];
-    const rule = ROW_RULES.find(({ selector, applies }) => element.matches(selector) && (applies?.(element) ?? true));
-    const toRows = rule?.toRows ?? containerRowOf;
-    return [toRows(element, reader) ?? []].flat();
-  }
+  /** Fields never count as hidden: where a style hides one, the web page shows a button that opens its menu instead. */
+  const isHiddenByStyle = (element: Element): boolean =>
+    !element.matches(FIELD_SELECTOR) && getCachedStyle(element).display === 'none';
 
   const reader: RowReader = {
-    rowsOf,
     idOf,
-    childRows: (element) => [...(element?.children ?? [])].flatMap(rowsOf),
+    rowsOf(element) {
+      if (!element || element.matches(EXCLUDED_SELECTOR) || isHiddenByStyle(element)) return [];
+      const rule = ROW_RULES.find(
+        ({ selector, applies }) => element.matches(selector) && (!applies || applies(element)),
+      );
+      const toRows = rule?.toRows ?? containerRowOf;
+      const rows = toRows(element, reader);
+      if (!rows) return [];
+      return Array.isArray(rows) ? rows : [rows];
+    },
+    childRows: (element) => [...(element?.children ?? [])].flatMap(reader.rowsOf),
     styleOf: (element, fallbacks) => rowStyleOf(element ? getCachedStyle(element) : {}, fallbacks),
   };
   return reader;
-}
-
-export const isGuidanceShown = (page: HTMLElement): boolean => page.dataset.transportGuidance === 'true';
-const areInputsShown = (page: HTMLElement): boolean =>
-  !isGuidanceShown(page) && page.dataset.transportImmersive !== 'true';
-
-export const isAwaitingFlight = (page: HTMLElement): boolean =>
-  page.dataset.transportAwaitingFlight === 'true' ||
-  (areInputsShown(page) && page.querySelector('#app-transport-flight-input:not([hidden])') !== null);
-
-function findMainButton(page: HTMLElement): Element | undefined {
-  const findShown = (selector: string) =>
-    [...page.querySelectorAll(selector)].filter((one) => !one.closest('[hidden]'));
-  return (
-    findShown('.app-transport-fixed-actions > button')[0] ??
-    findShown(START_CONTROLS).find((control) => !control.closest(HIDDEN_STATION_CARD))
-  );
 }
 
 const footerRowOf = (button: Element, { idOf, styleOf }: RowReader): NativeTransportRow => ({
@@ -74,7 +64,7 @@ const footerRowOf = (button: Element, { idOf, styleOf }: RowReader): NativeTrans
   id: idOf(button),
   text: textOf(button),
   disabled: isDisabled(button),
-  cooldown: isCoolingDown(button),
+  cooldown: isWaitingToRetry(button),
   style: styleOf(button),
 });
 
@@ -84,15 +74,12 @@ function applyButtonRoles(rows: NativeTransportRow[], parentType = ''): void {
     if (row.children) applyButtonRoles(row.children, row.type);
     if (row.type !== 'button') continue;
     const isFooterButton = row.stickyFooter === true;
-    row.primary = isFooterButton;
     const hasOwnLook = CHOICE_GROUP_TYPES.includes(parentType) || row.link || row.routeCard || row.roadCard;
-    row.secondary = !row.primary && !hasOwnLook;
+    row.primary = isFooterButton;
+    row.secondary = !isFooterButton && !hasOwnLook;
     if (row.secondary) row.centered = true;
   }
 }
-
-/** `notice` is the latest message of the guidance to the user. */
-export type SheetContext = { hasAirport: boolean; notice: string };
 
 function tabRows(page: HTMLElement, { rowsOf }: RowReader): NativeTransportRow[] {
   if (!areInputsShown(page)) return [];
@@ -100,19 +87,31 @@ function tabRows(page: HTMLElement, { rowsOf }: RowReader): NativeTransportRow[]
   return tabBars.flatMap((selector) => rowsOf(page.querySelector(selector)));
 }
 
+/** Returns the button for the page's next step: it looks up the flight, plans the trip or starts it. */
+function findMainButton(page: HTMLElement, isBodyShown: boolean): Element | null {
+  if (mustEnterFlight(page)) return page.querySelector(FLIGHT_SUBMIT);
+  if (!isBodyShown) return null;
+  const findVisible = (selector: string): Element | undefined =>
+    [...page.querySelectorAll(selector)].find((button) => !button.closest(HIDDEN_PARTS));
+  return findVisible('.app-transport-fixed-actions > button') ?? findVisible(PLAN_OR_START_BUTTONS) ?? null;
+}
+
+/** `notice` is the latest message of the guidance to the user. */
+export type SheetContext = { hasAirport: boolean; notice: string };
+
+/** Converts the sheet of the web page to rows of the native page. */
 export function sheetRows(
   page: HTMLElement,
   reader: RowReader,
   { hasAirport, notice }: SheetContext,
 ): NativeTransportRow[] {
-  const isWaitingForFlight = isAwaitingFlight(page);
   const body = page.querySelector<HTMLElement>('#app-transport-body');
-  const isBodyShown = body !== null && !body.hidden && !isWaitingForFlight && hasAirport;
+  const isBodyShown = body?.hidden === false && hasAirport && !mustEnterFlight(page);
   const sections = [...(page.querySelector('.app-transport-sheet-scroll')?.children ?? [])];
-  const shownSections = sections.filter((section) => section !== body || isBodyShown);
+  const shownSections = isBodyShown ? sections : sections.filter((section) => section !== body);
   const rows = [...tabRows(page, reader), ...shownSections.flatMap(reader.rowsOf)];
 
-  const mainButton = isWaitingForFlight ? page.querySelector(FLIGHT_SUBMIT) : isBodyShown && findMainButton(page);
+  const mainButton = findMainButton(page, isBodyShown);
   if (mainButton) rows.push(footerRowOf(mainButton, reader));
   if (notice && isGuidanceShown(page)) rows.unshift({ type: 'note', text: notice, style: { fontSize: 16 } });
   applyButtonRoles(rows);

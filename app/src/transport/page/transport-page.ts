@@ -12,7 +12,7 @@ import { ROAD_INFO_DIALOG_ID } from '../guide/road-markup';
 import { createTransportChoiceDialog } from '../inputs/choice-dialog';
 import { createFlightInput } from '../inputs/flight-input';
 import type { TransportRouteMap } from '../map/map-types';
-import { createPreviewMapSharing } from '../map/preview-turns';
+
 import { createTransportRouteMap } from '../map/route-map';
 import { confirmJourneyPlanning, searchTransportPlaces } from '../planner/place-search';
 import type { RailPlannerOptions } from '../planner/planner-types';
@@ -170,7 +170,7 @@ function createRouteCards(
   options: TransportPageOptions,
   openExternalLink: (url: string) => void,
 ): void {
-  const createMapForCard = createPreviewMapSharing(parts.map);
+  const createMapForCard = shareMapBetweenCards(parts.map);
   parts.busCard = options.createBusRoutePreview?.({
     map: createMapForCard({ onReplaced: () => parts.busCard?.deselect() }),
     fetcher: appFetch,

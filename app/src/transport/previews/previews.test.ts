@@ -4,7 +4,7 @@ import type { GeoPoint } from '../../core/geo-frame';
 import { readBusRouteList, validateBusRoute } from '../../journeys/routes/bus-responses';
 import { fixAt, offsetGeoPoint } from '../../journeys/transit/transit.fixture';
 import type { RouteMapPreview, TransportRouteMap } from '../map/map-types';
-import { createPreviewMapSharing } from '../map/preview-turns';
+import { shareMapBetweenCards } from '../map/preview-turns';
 import {
   enterValue,
   find,
@@ -251,7 +251,7 @@ test('keeps both cards on the page while a guidance redraws and after it has end
 
 test("shows the newest of two cards' routes, and lets only its card remove it", () => {
   const shown: string[] = [];
-  const createMapForCard = createPreviewMapSharing({
+  const createMapForCard = shareMapBetweenCards({
     preview: (route) => void shown.push(route?.source ?? ''),
   } as TransportRouteMap);
   const [bus, road] = ['bus', 'road'].map((name) => createMapForCard({ onReplaced: () => shown.push(`${name} lost`) }));
