@@ -159,7 +159,7 @@ export function installRuntimeMembers(
   }
 
   function onAccountChange(event: Event): void {
-    if (readUserChange(event).isFirstReport) return;
+    if (readUserChange(event).isInitialUser) return;
     parts.mixedGuidance?.close();
     parts.planner.clear();
     hideGuidance();
