@@ -3,10 +3,11 @@ import {
   createGuidanceNotices,
   createTransferReminder,
   type NoticeHandlers,
+  type NoticeText,
   noticeTexts,
 } from '../../../journeys/guidance/notices';
-import { isCurrentProgress, type NativeGuidanceProgress } from '../../../journeys/guidance/summary';
-import { journeyMapSections } from '../../../journeys/routes/journey-cards';
+import { isCurrentProgress, type NativeGuidanceProgress, type WalkPurpose } from '../../../journeys/guidance/summary';
+import { journeyMapSections, walkPurposeOf } from '../../../journeys/routes/journey-cards';
 import type { JourneyPreview } from '../../../journeys/routes/journey-responses';
 import { parseTransitTime } from '../../../journeys/transit/clock';
 import { networkSegmentForLeg } from '../../../journeys/transit/offline-network';
@@ -24,15 +25,15 @@ import {
 } from '../common';
 import type { Whereabouts } from '../whereabouts';
 import { mixedTripCardMarkup } from './card';
-import { createReplanning, findBoardedOriginalRide } from './replanning';
+import { createReplanning, findBoardedOriginalRoute } from './replanning';
 import { createMixedTripStore } from './store';
 import { createTracking } from './tracking';
 import {
   createMixedTrip,
   currentLegOf,
   findRideFrom,
-  findRideFromCurrentStop,
   isOnFoot,
+  legIndexAfterBoarding,
   legKeyOf,
   legsOf,
   type MixedTrip,
@@ -77,8 +78,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     notices,
     getTrip: () => activeTrip,
     onRidingFix(trip, fix) {
-      if (stationEstimator.observePosition(currentLegOf(trip), fix)) updateReminder(trip);
-      else stationEstimator.followPosition(currentLegOf(trip), fix);
+      const ride = currentLegOf(trip);
+      const isAtStation = stationEstimator.observePosition(ride, fix);
+      if (isAtStation) updateReminder(trip);
+      else stationEstimator.followPosition(ride, fix);
     },
     onWalkFinished: finishLeg,
     onWhereaboutsChange: goToWhereabouts,
@@ -95,13 +98,13 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   /** Updates the reminder to get off and change to the next ride. The card shows it once it is due. */
   function updateReminder(trip: MixedTrip): void {
     const nextRide = findRideFrom(trip, trip.legIndex + 1);
-    const transfer = nextRide && stationEstimator.transferReminderAt(currentRideOf(trip));
-    if (!transfer) {
+    const estimate = nextRide && stationEstimator.transferReminderAt(currentRideOf(trip));
+    if (!estimate) {
       reminder.clear();
       trip.dueReminder = null;
       return;
     }
-    const { at, station, estimated } = transfer;
+    const { at, station, estimated } = estimate;
     const nextService = serviceNameOf(nextRide);
     trip.dueReminder = reminder.update({ key: legKeyOf(trip), at, station, estimated, nextService });
   }
@@ -118,7 +121,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   function tick(trip: MixedTrip): void {
-    tracking.notifyIfSignalStaysWeak(trip);
+    tracking.notifyAboutProblems(trip);
     updateReminder(trip); // a new position may have changed the time at which to get off
     const { nextId, atEnd, stale } = estimateNextStation(trip) ?? {};
     const isReminderDue = trip.dueReminder !== null;
@@ -149,17 +152,19 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   // ── From leg to leg ──
 
-  function notifyIfWalkFinished(trip: MixedTrip): void {
-    const leg = currentLegOf(trip)!;
-    const noticeKey = legKeyOf(trip);
+  function walkFinishedText(trip: MixedTrip, purpose: WalkPurpose): NoticeText {
+    const stopName = currentLegOf(trip)!.to.name;
+    if (purpose === 'walk-station') return noticeTexts.nearStation(stopName);
+    if (purpose === 'walk-arrival') return noticeTexts.arrived(stopName || trip.journey.destination.label);
     const nextRide = findRideFrom(trip, trip.legIndex + 1);
-    if (leg.mode === 'transfer') {
-      const body = nextRide ? `接著搭乘 ${serviceNameOf(nextRide)}，請確認月台與方向。` : '已完成這段步行轉乘。';
-      notices.emit('walk-transfer', noticeKey, noticeTexts.transferWalkFinished(body));
-    } else if (leg.mode === 'walk' && nextRide)
-      notices.emit('walk-station', noticeKey, noticeTexts.nearStation(leg.to.name));
-    else if (leg.mode === 'walk')
-      notices.emit('walk-arrival', noticeKey, noticeTexts.arrived(leg.to.name || trip.journey.destination.label));
+    return noticeTexts.transferWalkFinished(
+      nextRide ? `接著搭乘 ${serviceNameOf(nextRide)}，請確認月台與方向。` : '已完成這段步行轉乘。',
+    );
+  }
+
+  function notifyWalkFinished(trip: MixedTrip): void {
+    const purpose = walkPurposeOf(legsOf(trip), trip.legIndex);
+    notices.emit(purpose, legKeyOf(trip), walkFinishedText(trip, purpose));
   }
 
   /** Discards what was observed and displayed during the current leg. */
@@ -190,28 +195,28 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   function finishLeg(trip: MixedTrip): void {
-    notifyIfWalkFinished(trip);
+    if (isOnFoot(trip)) notifyWalkFinished(trip);
     goToLeg(trip, trip.legIndex + 1);
-  }
-
-  /** Returns the index of the leg whose vehicle the traveller can board now. */
-  function legIndexToBoard(trip: MixedTrip): number {
-    const rideIndex = findRideFromCurrentStop(trip);
-    if (rideIndex !== undefined) return rideIndex;
-    const isWaitLeg = currentLegOf(trip)?.mode === 'wait';
-    return isWaitLeg ? trip.legIndex + 1 : trip.legIndex;
   }
 
   /** Continues on board of the ride `legIndex`, or of the late ride that it has replaced. */
   function boardDetectedRide(trip: MixedTrip, legIndex: number, boardedAt: number): void {
-    const originalRoute = findBoardedOriginalRide(trip, legsOf(trip)[legIndex], boardedAt);
+    const originalRoute = findBoardedOriginalRoute(trip, legsOf(trip)[legIndex], boardedAt);
     if (originalRoute) replanning.restoreOriginalRoute(trip, originalRoute);
     goToLeg(trip, originalRoute?.legIndex ?? legIndex, boardedAt);
   }
 
   function goToWhereabouts(trip: MixedTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
-    if (stage === 'onBoard') boardDetectedRide(trip, legIndex, boardedAt);
-    else goToLeg(trip, stage === 'gotOff' ? legIndex + 1 : legIndex);
+    switch (stage) {
+      case 'beforeBoarding':
+        goToLeg(trip, legIndex);
+        break;
+      case 'onBoard':
+        boardDetectedRide(trip, legIndex, boardedAt);
+        break;
+      case 'gotOff':
+        goToLeg(trip, legIndex + 1);
+    }
   }
 
   // ── Progress that the native app detected while the page was in the background ──
@@ -230,14 +235,14 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     const reportedIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === rideKey);
     const isRideReported = reportedIndex >= 0; // otherwise the traveller is on the next ride
     if (!isRideReported && phaseOf(trip) === 'riding') return false;
-    boardDetectedRide(trip, isRideReported ? reportedIndex : legIndexToBoard(trip), boardedAt);
+    boardDetectedRide(trip, isRideReported ? reportedIndex : legIndexAfterBoarding(trip), boardedAt);
     return true;
   }
 
   // ── Beginning and end ──
 
   /** Whether the guidance is active for this alternative of this journey. */
-  function matches(journey: JourneyPreview, alternativeIndex: number, context?: MixedGuidanceContext): boolean {
+  function matches(journey: JourneyPreview, alternativeIndex: number, context: MixedGuidanceContext): boolean {
     if (activeTrip?.userId !== getUserId() || !currentLegOf(activeTrip)) return false;
     const { journey: activeJourney, context: activeContext } = activeTrip;
     const activeAlternative = activeJourney.alternatives[activeTrip.alternativeIndex]!;
@@ -245,8 +250,9 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       journey.request_id === activeJourney.request_id &&
       journey.airport === activeJourney.airport &&
       journey.alternatives[alternativeIndex]?.id === activeAlternative.id;
-    const isSameContext =
-      !context || (['airport', 'mode', 'terminal'] as const).every((key) => context[key] === activeContext[key]);
+    const isSameContext = (['airport', 'mode', 'terminal'] as const).every(
+      (key) => context[key] === activeContext[key],
+    );
     return isSameRoute && isSameContext;
   }
 
@@ -318,7 +324,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     const phase = phaseOf(trip);
     if (phase === 'waiting') {
       trip.replacedRoute = null; // the user is now on a ride of the new route
-      goToLeg(trip, legIndexToBoard(trip), pageNow());
+      goToLeg(trip, legIndexAfterBoarding(trip), pageNow());
     } else if (phase !== 'complete') finishLeg(trip);
   }
 

@@ -35,34 +35,34 @@ type Options = Partial<Pick<MixedGuidanceOptions, 'replan' | 'onRouteChanged'>> 
 /** Scheduled departure in epoch ms, or NaN if it is unknown. Comparisons with NaN are always false. */
 const departureOf = (ride: JourneyLeg | undefined): number => parseTransitTime(ride?.scheduled_departure_at);
 
-function canCatchFirstRide({ legs, summary }: JourneyAlternative, now: number): boolean {
+function canCatchFirstRide({ legs, summary }: JourneyAlternative): boolean {
   const maxWalkToFirstRideMs = summary.walk_seconds * 1000; // includes the later walks of the journey
-  return departureOf(legs.find(isRideLeg)) > now + maxWalkToFirstRideMs;
+  return departureOf(legs.find(isRideLeg)) > pageNow() + maxWalkToFirstRideMs;
 }
 
 /** Returns another alternative of the journey that the traveller can still use. */
-function findOtherAlternative(trip: MixedTrip, now: number): JourneyAlternative | undefined {
+function findOtherAlternative(trip: MixedTrip): JourneyAlternative | undefined {
   const { alternatives } = trip.journey;
   const isAtOrigin = trip.legIndex === 0;
   if (!isAtOrigin) return undefined; // all alternatives start at the journey's origin
   const currentAlternative = alternatives[trip.alternativeIndex];
-  return alternatives.find((candidate) => candidate !== currentAlternative && canCatchFirstRide(candidate, now));
+  return alternatives.find((candidate) => candidate !== currentAlternative && canCatchFirstRide(candidate));
 }
 
-function replanOriginOf(trip: MixedTrip, now: number): JourneyRequestOptions['origin'] {
+function replanOriginOf(trip: MixedTrip): JourneyRequestOptions['origin'] {
   const fix = trip.lastReliableFix;
-  if (isGuidanceFix(fix, now))
+  if (isGuidanceFix(fix, pageNow()))
     return { latitude: fix.coords.latitude, longitude: fix.coords.longitude, name: '目前位置', kind: 'gps' };
   const { from } = currentLegOf(trip)!;
   return { ...from, name: from.name || '目前行程位置', kind: 'place' };
 }
 
 /**
- * The guidance replaces a ride that the traveller seems to have missed, but its vehicle may only be late. A traveller who
- * boards long before the new ride departs must be on the late vehicle. Returns the original route and its ride in this
- * case, otherwise null.
+ * Returns the route that the current one has replaced, if the traveller has boarded its ride after all. The guidance
+ * replaces a ride that seems missed, but its vehicle may only be late. A traveller who boards long before the new ride
+ * departs must be on the late vehicle.
  */
-export function findBoardedOriginalRide(
+export function findBoardedOriginalRoute(
   { replacedRoute }: MixedTrip,
   newRide: JourneyLeg | undefined,
   boardedAt: number,
@@ -71,7 +71,8 @@ export function findBoardedOriginalRide(
   if (!originalRide || !newRide) return null;
   const isTooEarlyForNewRide = boardedAt < departureOf(newRide) - MAX_EARLY_BOARDING_MS;
   const isOnOriginalRide = isTooEarlyForNewRide && isOtherServiceBetweenSameStops(newRide, originalRide);
-  return isOnOriginalRide ? { ...replacedRoute, legIndex: legsOf(replacedRoute).indexOf(originalRide) } : null;
+  if (!isOnOriginalRide) return null;
+  return { ...replacedRoute, legIndex: legsOf(replacedRoute).indexOf(originalRide) };
 }
 
 /** Switches to another route when the traveller has missed a planned ride. */
@@ -123,7 +124,7 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
     );
   }
 
-  async function requestNewJourney(trip: MixedTrip, now: number): Promise<void> {
+  async function requestNewJourney(trip: MixedTrip): Promise<void> {
     pendingRequest = new AbortController();
     const { signal } = pendingRequest;
     trip.replanCount += 1;
@@ -135,7 +136,7 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
       const hasAgreedBeforeReload = trip.isRestored;
       const journey = await replan!({
         airport: trip.context.airport,
-        origin: replanOriginOf(trip, now),
+        origin: replanOriginOf(trip),
         destination: trip.journey.destination,
         hasConsent: hasAgreedBeforeReload,
         signal,
@@ -153,28 +154,27 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
     refresh();
   }
 
-  function mayReplan(trip: MixedTrip, now: number): boolean {
+  function mayReplan(trip: MixedTrip): boolean {
     const isTrackedAndShown = trip.trackingApproved && trip.isShown && isPageVisible();
     if (!replan || pendingRequest || !isTrackedAndShown) return false;
     // After a page reload, don't change the route before the first position arrives. Until then, the traveller may be
     // in an underground train.
     const isPositionUnknownSinceReload = trip.isRestored && !trip.lastReliableFix;
     if (isPositionUnknownSinceReload) return false;
-    return trip.replanCount < MAX_REPLAN_COUNT && now >= trip.nextReplanAt;
+    return trip.replanCount < MAX_REPLAN_COUNT && pageNow() >= trip.nextReplanAt;
   }
 
-  function hasMissedNextRide(trip: MixedTrip, now: number): boolean {
-    const departureAt = departureOf(findRideFrom(trip, trip.legIndex));
-    const hasDeparted = now - departureAt > MISSED_AFTER_MS;
-    return hasDeparted && !tracking.mayBeOnBoard(trip, departureAt, now);
+  function hasMissedNextRide(trip: MixedTrip): boolean {
+    const departedAt = departureOf(findRideFrom(trip, trip.legIndex));
+    const hasDeparted = pageNow() - departedAt > MISSED_AFTER_MS;
+    return hasDeparted && !tracking.mayBeOnBoard(trip, departedAt);
   }
 
   function replanIfRideMissed(trip: MixedTrip): void {
-    const now = pageNow();
-    if (!mayReplan(trip, now) || !hasMissedNextRide(trip, now)) return;
-    const otherAlternative = findOtherAlternative(trip, now);
+    if (!mayReplan(trip) || !hasMissedNextRide(trip)) return;
+    const otherAlternative = findOtherAlternative(trip);
     if (!otherAlternative) {
-      void requestNewJourney(trip, now);
+      void requestNewJourney(trip);
       return;
     }
     startNewRoute(trip, trip.journey, trip.journey.alternatives.indexOf(otherAlternative));

@@ -47,8 +47,8 @@ export function createTracking({
   const arrivalDetector = createProgressDetector();
   /** Detects which ride the traveller is on. */
   const whereaboutsEstimator = createWhereaboutsEstimator();
+  /** The running location watch. Its `id` is unknown until `watchPosition()` has returned. */
   let watch: { id?: number } | undefined;
-  let consentRequestCount = 0;
 
   const mayWatch = (trip: MixedTrip | null): trip is MixedTrip =>
     trip?.trackingApproved === true && currentLegOf(trip) !== undefined && settings.state.enabled && isPageVisible();
@@ -59,8 +59,13 @@ export function createTracking({
     arrivalDetector.interrupt();
   }
 
-  /** Keep calling this while the journey is active: the user is only notified once the signal has been weak for a while. */
-  const notifyIfSignalStaysWeak = (trip: MixedTrip): void => notices.weak(trip.gpsStatus === 'weak', legKeyOf(trip));
+  /** Notifies the user if they have missed their stop, or if the GPS signal has been weak for some time. */
+  function notifyAboutProblems(trip: MixedTrip): void {
+    const legKey = legKeyOf(trip);
+    const stopName = currentLegOf(trip)?.to.name;
+    if (trip.overshot) notices.emit('overshot', legKey, noticeTexts.overshot(stopName, '請確認目前位置並修正行程。'));
+    notices.weak(trip.gpsStatus === 'weak', legKey);
+  }
 
   function observeLegProgress(trip: MixedTrip, fix: PositionFix): ProgressObservation {
     const phase = phaseOf(trip);
@@ -103,11 +108,7 @@ export function createTracking({
     const hasStatusChanged = status !== trip.gpsStatus || overshot !== trip.overshot;
     trip.gpsStatus = status;
     trip.overshot = overshot;
-    if (overshot) {
-      const stopName = currentLegOf(trip)!.to.name;
-      notices.emit('overshot', legKeyOf(trip), noticeTexts.overshot(stopName, '請確認目前位置並修正行程。'));
-    }
-    notifyIfSignalStaysWeak(trip);
+    notifyAboutProblems(trip);
 
     const hasLegChanged = goToDetectedLeg(trip, legProgress, fix);
     if (hasStatusChanged && !hasLegChanged) refresh();
@@ -126,7 +127,7 @@ export function createTracking({
     boardIfLeavingStop(trip);
     arrivalDetector.interrupt();
     trip.gpsStatus = 'weak';
-    notifyIfSignalStaysWeak(trip);
+    notifyAboutProblems(trip);
     refresh();
   }
 
@@ -154,12 +155,15 @@ export function createTracking({
 
   async function requestTracking(trip: MixedTrip): Promise<void> {
     if (trip.consentPending) return;
-    if (trip.trackingApproved) return startOrStopWatch();
-    const request = ++consentRequestCount;
+    if (trip.trackingApproved) {
+      startOrStopWatch();
+      return;
+    }
     trip.consentPending = true;
     refresh();
     const isApproved = await settings.requestGuidanceTracking().catch(() => false);
-    if (request !== consentRequestCount || getTrip() !== trip) return;
+    const hasTripEnded = getTrip() !== trip;
+    if (hasTripEnded) return;
     trip.consentPending = false;
     trip.trackingApproved = isApproved;
     trip.gpsStatus = isApproved ? 'tracking' : 'off';
@@ -170,9 +174,7 @@ export function createTracking({
   const unsubscribe = settings.subscribe(({ enabled }) => {
     const trip = getTrip();
     if (enabled || !trip?.trackingApproved) return;
-    consentRequestCount += 1;
     trip.trackingApproved = false;
-    trip.consentPending = false;
     trip.lastReliableFix = null;
     trip.gpsStatus = 'off';
     stop();
@@ -183,11 +185,11 @@ export function createTracking({
   return {
     startOrStopWatch,
     requestTracking,
-    notifyIfSignalStaysWeak,
+    notifyAboutProblems,
     boardIfLeavingStop,
-    /** Whether the traveller may be on the next ride, or is known to be. Its vehicle left the stop at `departedAt`. */
-    mayBeOnBoard: (trip: MixedTrip, departedAt: number, now: number): boolean =>
-      !whereaboutsEstimator.hasMissedRide(displayedJourneyOf(trip), departedAt, now),
+    /** Whether the traveller may be on the current or next ride. Its vehicle left the boarding stop at `departedAt`. */
+    mayBeOnBoard: (trip: MixedTrip, departedAt: number): boolean =>
+      !whereaboutsEstimator.hasMissedRide(displayedJourneyOf(trip), departedAt, pageNow()),
     resetLeg: () => arrivalDetector.reset(),
     forget: whereaboutsEstimator.forget,
     dispose: unsubscribe,

@@ -135,18 +135,27 @@ export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyL
 
 /**
  * Returns the index of the next ride if it departs from the stop where the traveller is, or to which they are walking.
- * Otherwise they must first walk to another stop, and the result is undefined.
+ * Returns undefined if they must first walk to another stop.
  */
-export function findRideFromCurrentStop(trip: MixedTrip): number | undefined {
+function findRideFromCurrentStop(trip: MixedTrip): number | undefined {
   const legs = legsOf(trip);
   const rideIndex = legs.findIndex((leg, index) => index >= trip.legIndex && isRideLeg(leg));
   const ride = legs[rideIndex];
   if (!ride) return undefined;
   const currentLeg = legs[trip.legIndex]!;
   const isWalkingToRide = currentLeg.mode === 'walk' && isSameStop(currentLeg.to, ride.from);
-  const legsAtStop = legs.slice(isWalkingToRide ? trip.legIndex + 1 : trip.legIndex, rideIndex);
-  const staysAtStop = legsAtStop.every(({ from, to }) => isSameStop(from, ride.from) && isSameStop(to, ride.from));
-  return staysAtStop ? rideIndex : undefined;
+  const firstIndexAtStop = isWalkingToRide ? trip.legIndex + 1 : trip.legIndex;
+  const staysAtStop = ({ from, to }: JourneyLeg) => isSameStop(from, ride.from) && isSameStop(to, ride.from);
+  return legs.slice(firstIndexAtStop, rideIndex).every(staysAtStop) ? rideIndex : undefined;
+}
+
+/** Returns the index of the leg that begins when the traveller boards a vehicle now. */
+export function legIndexAfterBoarding(trip: MixedTrip): number {
+  const rideIndex = findRideFromCurrentStop(trip);
+  if (rideIndex !== undefined) return rideIndex;
+  // The traveller has boarded, although the next ride of the plan departs from another stop.
+  const isWaitLeg = currentLegOf(trip)?.mode === 'wait';
+  return isWaitLeg ? trip.legIndex + 1 : trip.legIndex;
 }
 
 /**
