@@ -25,8 +25,8 @@ export const pageGeolocation = () => currentRuntime()?.geolocation ?? createGeol
  */
 export function readUserChange(event: Event): { userId: string; isInitialUser: boolean } {
   const { owner, scope, initial } = asRecord((event as CustomEvent).detail);
-  const userId = owner || scope || GUEST_ID; // the event may carry the same id under either name
-  return { userId: String(userId), isInitialUser: initial === true };
+  const reportedUserId = owner || scope; // two names for the same id
+  return { userId: String(reportedUserId || GUEST_ID), isInitialUser: initial === true };
 }
 
 /**
@@ -50,8 +50,10 @@ export const joinMarkup = (...parts: OptionalMarkup[]): string => parts.filter(B
 export const statusLine = (text: string | undefined, className = 'app-setting-note'): string =>
   text ? `<p class="${className}" role="status">${escapeHtml(text)}</p>` : '';
 
-export const alertLine = (text: string, className = ''): string =>
-  `<p${className && ` class="${className}"`} role="alert">${escapeHtml(text)}</p>`;
+export function alertLine(text: string, className?: string): string {
+  const classAttribute = className ? ` class="${className}"` : '';
+  return `<p${classAttribute} role="alert">${escapeHtml(text)}</p>`;
+}
 
 export const actionRow = (...buttons: OptionalMarkup[]): string =>
   `<div class="app-transport-actions">${joinMarkup(...buttons)}</div>`;

@@ -25,7 +25,7 @@ import {
 } from '../common';
 import type { Whereabouts } from '../whereabouts';
 import { mixedTripCardMarkup } from './card';
-import { createReplanning, findBoardedOriginalRoute } from './replanning';
+import { createReplanning, isOnPreviousRoute } from './replanning';
 import { createMixedTripStore } from './store';
 import { createTracking } from './tracking';
 import {
@@ -37,6 +37,7 @@ import {
   legKeyOf,
   legsOf,
   type MixedTrip,
+  nextRideIndexOf,
   phaseOf,
   serviceNameOf,
   summarizeMixedTrip,
@@ -56,7 +57,10 @@ type Options = Pick<MixedGuidanceOptions, 'root' | 'onRender'> & Partial<MixedGu
 export function createMixedGuidance(options: Options): MixedGuidanceSession {
   const { root, onRender, onMap, getOwner: getUserId = currentUserId } = options;
   let activeTrip: MixedTrip | null = null;
-  /** Number of steps that the user has taken or corrected by hand. The native app reports it with its progress. */
+  /**
+   * Number of steps that the user has taken or corrected by hand. The native app repeats it when it reports progress, so
+   * that progress from before the last such step is recognized as outdated.
+   */
   let trackingRevision = 0;
   let ticker: ReturnType<typeof setInterval> | undefined;
   /** What the card showed at the last tick. Undefined if it must be redrawn at the next one. */
@@ -98,13 +102,13 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   /** Updates the reminder to get off and change to the next ride. The card shows it once it is due. */
   function updateReminder(trip: MixedTrip): void {
     const nextRide = findRideFrom(trip, trip.legIndex + 1);
-    const estimate = nextRide && stationEstimator.transferReminderAt(currentRideOf(trip));
-    if (!estimate) {
+    const transferEstimate = nextRide && stationEstimator.transferReminderAt(currentRideOf(trip));
+    if (!transferEstimate) {
       reminder.clear();
       trip.dueReminder = null;
       return;
     }
-    const { at, station, estimated } = estimate;
+    const { at, station, estimated } = transferEstimate;
     const nextService = serviceNameOf(nextRide);
     trip.dueReminder = reminder.update({ key: legKeyOf(trip), at, station, estimated, nextService });
   }
@@ -123,9 +127,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function tick(trip: MixedTrip): void {
     tracking.notifyAboutProblems(trip);
     updateReminder(trip); // a new position may have changed the time at which to get off
+    const minute = Math.floor(pageNow() / MINUTE_MS);
     const { nextId, atEnd, stale } = estimateNextStation(trip) ?? {};
     const isReminderDue = trip.dueReminder !== null;
-    const displayKey = JSON.stringify([Math.floor(pageNow() / MINUTE_MS), nextId, atEnd, stale, isReminderDue]);
+    const displayKey = JSON.stringify([minute, nextId, atEnd, stale, isReminderDue]);
     if (displayKey !== lastDisplayKey) {
       lastDisplayKey = displayKey;
       refresh();
@@ -168,11 +173,11 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /** Discards what was observed and displayed during the current leg. */
-  function resetLeg(): void {
+  function resetLegState(): void {
     dialog.close();
     stationEstimator.clear();
     replanning.cancel();
-    tracking.resetLeg();
+    tracking.resetLegState();
     lastDisplayKey = undefined;
   }
 
@@ -181,7 +186,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
    * of that leg. It is undefined if they have not boarded.
    */
   function goToLeg(trip: MixedTrip, legIndex: number, boardedAt?: number): void {
-    resetLeg();
+    resetLegState();
     trip.legIndex = legIndex;
     trip.boarded = boardedAt !== undefined;
     trip.message = '';
@@ -199,11 +204,13 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     goToLeg(trip, trip.legIndex + 1);
   }
 
-  /** Continues on board of the ride `legIndex`, or of the late ride that it has replaced. */
+  /** Continues on board of the ride `legIndex`, or of a late vehicle that the traveller seemed to have missed. */
   function boardDetectedRide(trip: MixedTrip, legIndex: number, boardedAt: number): void {
-    const originalRoute = findBoardedOriginalRoute(trip, legsOf(trip)[legIndex], boardedAt);
-    if (originalRoute) replanning.restoreOriginalRoute(trip, originalRoute);
-    goToLeg(trip, originalRoute?.legIndex ?? legIndex, boardedAt);
+    const detectedRide = legsOf(trip)[legIndex];
+    if (isOnPreviousRoute(trip, detectedRide, boardedAt)) {
+      replanning.restorePreviousRoute(trip);
+      goToLeg(trip, nextRideIndexOf(trip), boardedAt);
+    } else goToLeg(trip, legIndex, boardedAt);
   }
 
   function goToWhereabouts(trip: MixedTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
@@ -233,9 +240,12 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   function adoptNativeBoarding(trip: MixedTrip, { ride: rideKey, at: boardedAt }: NativeGuidanceProgress): boolean {
     const reportedIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === rideKey);
-    const isRideReported = reportedIndex >= 0; // otherwise the traveller is on the next ride
-    if (!isRideReported && phaseOf(trip) === 'riding') return false;
-    boardDetectedRide(trip, isRideReported ? reportedIndex : legIndexAfterBoarding(trip), boardedAt);
+    if (reportedIndex >= 0) {
+      boardDetectedRide(trip, reportedIndex, boardedAt);
+      return true;
+    }
+    if (phaseOf(trip) === 'riding') return false;
+    boardDetectedRide(trip, legIndexAfterBoarding(trip), boardedAt);
     return true;
   }
 
@@ -300,7 +310,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     activeTrip = null;
     notices.reset();
     reminder.reset();
-    resetLeg();
+    resetLegState();
     tracking.forget();
     updateTickerAndWatch();
     announceGuidanceChange();
@@ -313,7 +323,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   // ── Buttons ──
 
-  /** Call this before a step by hand, so that progress which the native app detected before it is ignored. */
+  /** Call this when the user takes a step by hand. Progress that the native app detected before is then ignored. */
   function ignoreEarlierNativeProgress(): void {
     trackingRevision += 1;
   }
@@ -323,7 +333,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     ignoreEarlierNativeProgress();
     const phase = phaseOf(trip);
     if (phase === 'waiting') {
-      trip.replacedRoute = null; // the user is now on a ride of the new route
+      trip.previousRoute = null; // the user has confirmed the new route, so don't return to the previous one
       goToLeg(trip, legIndexAfterBoarding(trip), pageNow());
     } else if (phase !== 'complete') finishLeg(trip);
   }
@@ -345,7 +355,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     stationEstimator.anchor(ride, { index: stopIndex });
     lastDisplayKey = undefined;
     trip.overshot = false;
-    tracking.resetLeg();
+    tracking.resetLegState();
     dialog.close();
     refresh();
   }

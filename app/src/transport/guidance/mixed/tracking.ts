@@ -47,13 +47,14 @@ export function createTracking({
   const arrivalDetector = createProgressDetector();
   /** Detects which ride the traveller is on. */
   const whereaboutsEstimator = createWhereaboutsEstimator();
+  const notifyIfSignalStaysWeak = notices.weak;
   /** The running location watch. Its `id` is unknown until `watchPosition()` has returned. */
   let watch: { id?: number } | undefined;
 
   const mayWatch = (trip: MixedTrip | null): trip is MixedTrip =>
     trip?.trackingApproved === true && currentLegOf(trip) !== undefined && settings.state.enabled && isPageVisible();
 
-  function stop(): void {
+  function stopWatch(): void {
     if (watch?.id !== undefined) geolocation.clearWatch(watch.id);
     watch = undefined;
     arrivalDetector.interrupt();
@@ -64,7 +65,7 @@ export function createTracking({
     const legKey = legKeyOf(trip);
     const stopName = currentLegOf(trip)?.to.name;
     if (trip.overshot) notices.emit('overshot', legKey, noticeTexts.overshot(stopName, '請確認目前位置並修正行程。'));
-    notices.weak(trip.gpsStatus === 'weak', legKey);
+    notifyIfSignalStaysWeak(trip.gpsStatus === 'weak', legKey);
   }
 
   function observeLegProgress(trip: MixedTrip, fix: PositionFix): ProgressObservation {
@@ -135,7 +136,7 @@ export function createTracking({
   function startOrStopWatch(): void {
     const trip = getTrip();
     if (!mayWatch(trip)) {
-      stop();
+      stopWatch();
       return;
     }
     if (watch) return;
@@ -177,7 +178,7 @@ export function createTracking({
     trip.trackingApproved = false;
     trip.lastReliableFix = null;
     trip.gpsStatus = 'off';
-    stop();
+    stopWatch();
     whereaboutsEstimator.forget();
     refresh();
   });
@@ -190,7 +191,7 @@ export function createTracking({
     /** Whether the traveller may be on the current or next ride. Its vehicle left the boarding stop at `departedAt`. */
     mayBeOnBoard: (trip: MixedTrip, departedAt: number): boolean =>
       !whereaboutsEstimator.hasMissedRide(displayedJourneyOf(trip), departedAt, pageNow()),
-    resetLeg: () => arrivalDetector.reset(),
+    resetLegState: () => arrivalDetector.reset(),
     forget: whereaboutsEstimator.forget,
     dispose: unsubscribe,
   };

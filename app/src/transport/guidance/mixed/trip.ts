@@ -49,8 +49,8 @@ export type MixedTrip = {
   lastReliableFix: PositionFix | null;
   /** Tells the user what the guidance has just changed, for example the route. */
   message: string;
-  /** The previous route, if the guidance has replaced it because the traveller seemed to have missed a ride. */
-  replacedRoute: ChosenRoute | null;
+  /** The route before the current one, if the traveller seemed to have missed its ride. */
+  previousRoute: ChosenRoute | null;
   dueReminder: DueReminder | null;
   replanCount: number;
   /** Earliest time in epoch ms at which the guidance may plan a new route. */
@@ -75,7 +75,7 @@ export const createMixedTrip = (
   overshot: false,
   lastReliableFix: null,
   message: '',
-  replacedRoute: null,
+  previousRoute: null,
   dueReminder: null,
   replanCount: 0,
   nextReplanAt: 0,
@@ -84,6 +84,10 @@ export const createMixedTrip = (
 export const legsOf = ({ journey, alternativeIndex }: ChosenRoute): readonly JourneyLeg[] =>
   journey.alternatives[alternativeIndex]!.legs;
 export const currentLegOf = (trip: MixedTrip): JourneyLeg | undefined => legsOf(trip)[trip.legIndex];
+
+/** Returns the index of the ride that the traveller is on or will board next, or -1 after the last ride. */
+export const nextRideIndexOf = (route: ChosenRoute): number =>
+  legsOf(route).findIndex((leg, index) => index >= route.legIndex && isRideLeg(leg));
 
 /** Returns the first ride at or after the leg `legIndex`. */
 export const findRideFrom = (route: ChosenRoute, legIndex: number): JourneyLeg | undefined =>
@@ -139,14 +143,14 @@ export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyL
  */
 function findRideFromCurrentStop(trip: MixedTrip): number | undefined {
   const legs = legsOf(trip);
-  const rideIndex = legs.findIndex((leg, index) => index >= trip.legIndex && isRideLeg(leg));
+  const rideIndex = nextRideIndexOf(trip);
   const ride = legs[rideIndex];
   if (!ride) return undefined;
   const currentLeg = legs[trip.legIndex]!;
   const isWalkingToRide = currentLeg.mode === 'walk' && isSameStop(currentLeg.to, ride.from);
   const firstIndexAtStop = isWalkingToRide ? trip.legIndex + 1 : trip.legIndex;
-  const staysAtStop = ({ from, to }: JourneyLeg) => isSameStop(from, ride.from) && isSameStop(to, ride.from);
-  return legs.slice(firstIndexAtStop, rideIndex).every(staysAtStop) ? rideIndex : undefined;
+  const isAtBoardingStop = ({ from, to }: JourneyLeg) => isSameStop(from, ride.from) && isSameStop(to, ride.from);
+  return legs.slice(firstIndexAtStop, rideIndex).every(isAtBoardingStop) ? rideIndex : undefined;
 }
 
 /** Returns the index of the leg that begins when the traveller boards a vehicle now. */
@@ -155,7 +159,8 @@ export function legIndexAfterBoarding(trip: MixedTrip): number {
   if (rideIndex !== undefined) return rideIndex;
   // The traveller has boarded, although the next ride of the plan departs from another stop.
   const isWaitLeg = currentLegOf(trip)?.mode === 'wait';
-  return isWaitLeg ? trip.legIndex + 1 : trip.legIndex;
+  const legIndexAfterWaiting = trip.legIndex + 1;
+  return isWaitLeg ? legIndexAfterWaiting : trip.legIndex;
 }
 
 /**
@@ -184,7 +189,7 @@ function walkTargetOf(trip: MixedTrip): WalkTarget | null {
 }
 
 /** Returns the rides at or after the leg `firstLegIndex`. */
-const laterRidesFrom = (trip: MixedTrip, firstLegIndex: number): LaterRide[] =>
+const ridesFrom = (trip: MixedTrip, firstLegIndex: number): LaterRide[] =>
   legsOf(trip).flatMap((leg, index) => {
     if (index < firstLegIndex || !isRideLeg(leg)) return [];
     return { key: legKeyOf(trip, index), from: leg.from, to: leg.to, reminder: transferReminderForRide(trip, index) };
@@ -192,16 +197,14 @@ const laterRidesFrom = (trip: MixedTrip, firstLegIndex: number): LaterRide[] =>
 
 /** Returns the part of the summary with which the native app detects that the traveller has boarded a vehicle. */
 function summarizeRides(trip: MixedTrip): Pick<GuidanceSummary, 'boardingTarget' | 'boardingReminder' | 'laterRides'> {
-  const { boarded, legIndex } = trip;
-  const rideIndex = boarded ? undefined : findRideFromCurrentStop(trip);
-  if (rideIndex === undefined) {
-    const firstLaterIndex = boarded ? legIndex + 1 : legIndex;
-    return { boardingTarget: null, boardingReminder: null, laterRides: laterRidesFrom(trip, firstLaterIndex) };
-  }
+  const noBoarding = { boardingTarget: null, boardingReminder: null };
+  if (trip.boarded) return { ...noBoarding, laterRides: ridesFrom(trip, trip.legIndex + 1) };
+  const rideIndex = findRideFromCurrentStop(trip);
+  if (rideIndex === undefined) return { ...noBoarding, laterRides: ridesFrom(trip, trip.legIndex) };
   return {
     boardingTarget: { ...legsOf(trip)[rideIndex]!, key: legKeyOf(trip, rideIndex) },
     boardingReminder: transferReminderForRide(trip, rideIndex),
-    laterRides: laterRidesFrom(trip, rideIndex + 1),
+    laterRides: ridesFrom(trip, rideIndex + 1),
   };
 }
 
