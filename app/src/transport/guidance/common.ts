@@ -24,9 +24,8 @@ export const pageGeolocation = () => currentRuntime()?.geolocation ?? createGeol
  * Later ones report that the user has signed in or out.
  */
 export function readUserChange(event: Event): { userId: string; isInitialUser: boolean } {
-  const { owner, scope, initial } = asRecord((event as CustomEvent).detail);
-  const reportedUserId = owner || scope; // two names for the same id
-  return { userId: String(reportedUserId || GUEST_ID), isInitialUser: initial === true };
+  const { owner: userId, scope: sameUserId, initial } = asRecord((event as CustomEvent).detail);
+  return { userId: String(userId || sameUserId || GUEST_ID), isInitialUser: initial === true };
 }
 
 /**

@@ -138,19 +138,23 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     replanning.replanIfRideMissed(trip);
   }
 
-  /**
-   * Starts or stops the timer and the location watch, and redraws the guidance card. The timer also runs while the card
-   * is closed if the user needs a reminder to get off.
-   */
-  function updateTickerAndWatch(): void {
+  /** The timer also runs while the card is closed if the user needs a reminder to get off. */
+  const needsTicker = (trip: MixedTrip): boolean =>
+    currentLegOf(trip) !== undefined && isPageVisible() && (trip.isShown || estimateNextStation(trip) !== null);
+
+  function startOrStopTicker(): void {
     const trip = activeTrip;
-    const isTripInProgress = trip !== null && currentLegOf(trip) !== undefined;
-    const isTickerNeeded = isTripInProgress && isPageVisible() && (trip.isShown || estimateNextStation(trip) !== null);
-    if (isTickerNeeded) ticker ??= setInterval(() => tick(trip), TICK_MS);
-    else {
-      clearInterval(ticker);
-      ticker = undefined;
+    if (trip && needsTicker(trip)) {
+      ticker ??= setInterval(() => tick(trip), TICK_MS);
+      return;
     }
+    clearInterval(ticker);
+    ticker = undefined;
+  }
+
+  /** Call this when the trip has begun, ended or reached another leg, and when it has been shown or hidden. */
+  function applyTripChange(): void {
+    startOrStopTicker();
     tracking.startOrStopWatch();
     refresh();
   }
@@ -196,7 +200,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       trip.boardedAt = boardedAt;
       stationEstimator.anchor(currentLegOf(trip), { now: boardedAt });
     }
-    updateTickerAndWatch();
+    applyTripChange();
   }
 
   function finishLeg(trip: MixedTrip): void {
@@ -270,7 +274,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     if (!activeTrip) return;
     activeTrip.isShown = shown;
     if (!shown) dialog.close();
-    updateTickerAndWatch();
+    applyTripChange();
   }
 
   function start(context: MixedGuidanceContext, journey: JourneyPreview, alternativeIndex: number): void {
@@ -282,7 +286,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     if (!journey.alternatives[alternativeIndex] || !isStillValid) return;
     close();
     activeTrip = createMixedTrip({ context, journey, alternativeIndex, userId: getUserId() });
-    updateTickerAndWatch();
+    applyTripChange();
     void tracking.requestTracking(activeTrip);
   }
 
@@ -312,7 +316,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     reminder.reset();
     resetLegState();
     tracking.forget();
-    updateTickerAndWatch();
+    applyTripChange();
     announceGuidanceChange();
   }
 
@@ -385,7 +389,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     // The page is now hidden, and the native app watches the position instead. The native app can't detect a ride that
     // has just begun, so the page checks for one here.
     else tracking.boardIfLeavingStop(activeTrip);
-    updateTickerAndWatch();
+    applyTripChange();
   }
 
   function onUserChange(event: Event): void {
