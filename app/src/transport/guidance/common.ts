@@ -11,14 +11,21 @@ import './guidance.css';
 
 export const WATCH_OPTIONS = { timeout: 10_000 };
 
-export const currentUserId = (): string => currentRuntime()?.guidanceOwner || 'guest';
+const GUEST_ID = 'guest';
+
+/** Returns the email address of the signed-in user, or "guest". */
+export const currentUserId = (): string => currentRuntime()?.guidanceOwner || GUEST_ID;
+
 export const pageLocationSettings = () => currentRuntime()?.location ?? getLocationSettings();
 export const pageGeolocation = () => currentRuntime()?.geolocation ?? createGeolocation();
 
-/** Reads the user id from the event "airport-member-scope-changed", which reports the signed-in account. */
-export function readUserChange(event: Event): { userId: string; isFirstReport: boolean } {
-  const { owner, scope, initial } = asRecord((event as CustomEvent).detail);
-  return { userId: String(owner || scope || 'guest'), isFirstReport: initial === true };
+/**
+ * Reads the event "airport-member-scope-changed". The first one after the page has started reports the initial user.
+ * Later ones report that the user has signed in or out.
+ */
+export function readUserChange(event: Event): { userId: string; isInitialUser: boolean } {
+  const { owner: userId, scope: sameUserId, initial } = asRecord((event as CustomEvent).detail);
+  return { userId: String(userId || sameUserId || GUEST_ID), isInitialUser: initial === true };
 }
 
 /**
@@ -42,8 +49,10 @@ export const joinMarkup = (...parts: OptionalMarkup[]): string => parts.filter(B
 export const statusLine = (text: string | undefined, className = 'app-setting-note'): string =>
   text ? `<p class="${className}" role="status">${escapeHtml(text)}</p>` : '';
 
-export const alertLine = (text: string, className = ''): string =>
-  `<p${className && ` class="${className}"`} role="alert">${escapeHtml(text)}</p>`;
+export function alertLine(text: string, className?: string): string {
+  const classAttribute = className ? ` class="${className}"` : '';
+  return `<p${classAttribute} role="alert">${escapeHtml(text)}</p>`;
+}
 
 export const actionRow = (...buttons: OptionalMarkup[]): string =>
   `<div class="app-transport-actions">${joinMarkup(...buttons)}</div>`;
@@ -51,33 +60,34 @@ export const actionRow = (...buttons: OptionalMarkup[]): string =>
 export const stopLabel = ({ id, name }: { id: string; name?: string }): string =>
   `${name || stripStationSystem(id)} · ${stripStationSystem(id)}`;
 
-export type CorrectionOption = { action: string; label: string; index?: number };
+/** A button in a dialog. `index` tells options with the same action apart, for example the stations of a line. */
+export type DialogOption = { action: string; label: string; index?: number };
 
-/** `attribute`: name of the data attribute that tells what a button of the dialog does. */
-type CorrectionDialogOptions = { id: string; titleId: string; attribute: string; closeAction: string };
+/** `actionAttribute` is the name of the data attribute that holds a button's action. */
+type OptionsDialogOptions = { id: string; titleId: string; actionAttribute: string; closeAction: string };
 
 /** Creates the dialog in which the user corrects the guidance, for example by choosing the current station. */
-export function createCorrectionDialog({ id, titleId, attribute, closeAction }: CorrectionDialogOptions) {
-  const sheet = createPanelDialog({ id, className: 'app-guidance-dialog' });
-  sheet.dialog.setAttribute('aria-labelledby', titleId);
+export function createOptionsDialog({ id, titleId, actionAttribute, closeAction }: OptionsDialogOptions) {
+  const panelDialog = createPanelDialog({ id, className: 'app-guidance-dialog' });
+  const { dialog, panel } = panelDialog;
+  dialog.setAttribute('aria-labelledby', titleId);
 
-  function open(title: string, options: readonly CorrectionOption[]): void {
-    const rows = options.map(
-      ({ action, label, index }) =>
-        `<button type="button" class="app-dropdown-option" ${attribute}="${action}"${index === undefined ? '' : ` data-index="${index}"`}>${escapeHtml(label)}</button>`,
-    );
-    const heading = sheetHeadingMarkup(titleId, title, `${attribute}="${closeAction}" aria-label="關閉"`);
-    sheet.panel.innerHTML = `${heading}<div class="app-dropdown-options">${rows.join('')}</div>`;
-    sheet.dialog.showModal();
+  function optionButton({ action, label, index }: DialogOption): string {
+    const indexAttribute = index === undefined ? '' : ` data-index="${index}"`;
+    return `<button type="button" class="app-dropdown-option" ${actionAttribute}="${action}"${indexAttribute}>${escapeHtml(label)}</button>`;
   }
 
-  return {
-    ...sheet,
-    open,
-    openStations: (title: string, stops: readonly { id: string; name?: string }[]) =>
-      open(
-        title,
-        stops.map((stop, index) => ({ action: 'set-station', label: stopLabel(stop), index })),
-      ),
-  };
+  function open(title: string, options: readonly DialogOption[]): void {
+    const heading = sheetHeadingMarkup(titleId, title, `${actionAttribute}="${closeAction}" aria-label="關閉"`);
+    const buttons = options.map(optionButton).join('');
+    panel.innerHTML = `${heading}<div class="app-dropdown-options">${buttons}</div>`;
+    dialog.showModal();
+  }
+
+  function openStations(title: string, stops: readonly { id: string; name?: string }[]): void {
+    const options = stops.map((stop, index) => ({ action: 'set-station', label: stopLabel(stop), index }));
+    open(title, options);
+  }
+
+  return { ...panelDialog, open, openStations };
 }

@@ -30,15 +30,15 @@ export function createSessionRecord(kind: keyof typeof KEYS, storage?: Storage) 
   }
 
   return {
-    write(record: object, owner: string): void {
-      const text = JSON.stringify({ schema: 1, owner, expires: pageNow() + MAX_AGE_MS, ...record });
+    write(record: object, userId: string): void {
+      const text = JSON.stringify({ schema: 1, owner: userId, expires: pageNow() + MAX_AGE_MS, ...record });
       if (text.length < MAX_TEXT_LENGTH) tryStorage((session) => session.setItem(key, text));
     },
     /** Returns the saved state, or null if it has expired or belongs to another user. */
-    read(owner: string): Fields | null {
+    read(userId: string): Fields | null {
       const record = asRecord(tryStorage((session) => JSON.parse(session.getItem(key) ?? 'null')));
       const isCurrent = isFiniteNumber(record.expires) && record.expires > pageNow();
-      return record.schema === 1 && record.owner === owner && isCurrent ? record : null;
+      return record.schema === 1 && record.owner === userId && isCurrent ? record : null;
     },
     clear: (): void => void tryStorage((session) => session.removeItem(key)),
   };

@@ -162,8 +162,8 @@ export function installRuntimeMembers(
   }
 
   function onAccountChange(event: Event): void {
-    const { isFirstReport } = readUserChange(event);
-    if (isFirstReport) return;
+    const { isInitialUser } = readUserChange(event);
+    if (isInitialUser) return;
     parts.mixedGuidance?.close(); // the rail guidance handles this event itself
     parts.planner.clear();
     forgetGuidance();

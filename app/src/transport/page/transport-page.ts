@@ -12,7 +12,7 @@ import { ROAD_INFO_DIALOG_ID } from '../guide/road-markup';
 import { createTransportChoiceDialog } from '../inputs/choice-dialog';
 import { createFlightInput } from '../inputs/flight-input';
 import type { TransportRouteMap } from '../map/map-types';
-
+import { shareMapBetweenCards } from '../map/preview-turns';
 import { createTransportRouteMap } from '../map/route-map';
 import { confirmJourneyPlanning, searchTransportPlaces } from '../planner/place-search';
 import type { RailPlannerOptions } from '../planner/planner-types';

@@ -23,34 +23,41 @@ function describeTracking(trip: MixedTrip): string {
   return isNearAlightingStop ? '已接近下車站，正在確認停留狀態。' : '依定位自動更新；可手動修正進度。';
 }
 
-function trackingStatusMarkup(trip: MixedTrip, estimate: NextStationView | null): string {
+function trackingStatusMarkup(trip: MixedTrip, nextStation: NextStationView | null): string {
   const leg = currentLegOf(trip);
   if (trip.overshot) return alertLine(`疑似坐過 ${leg?.to.name || '下車站'}，請確認目前車站並修正乘車狀態。`);
-  return leg && !estimate ? statusLine(describeTracking(trip)) : '';
+  const isJourneyComplete = leg === undefined;
+  const isNextStationShown = nextStation !== null; // it already shows the progress
+  if (isJourneyComplete || isNextStationShown) return '';
+  return statusLine(describeTracking(trip));
 }
 
-export function mixedTripCardMarkup(trip: MixedTrip, estimate: NextStationView | null): string {
-  const { journey, alternative: alternativeIndex, leg: legIndex, trackingApproved, consentPending } = trip;
+function buttonsMarkup(trip: MixedTrip, nextStation: NextStationView | null): string {
   const phase = phaseOf(trip);
-  const isInProgress = phase !== 'complete';
+  const previousButton = trip.legIndex > 0 && button('previous', '返回上一步');
+  if (phase === 'complete') return actionRow(previousButton, button('end', '完成'));
+  const trackingAttributes = `class="button"${trip.consentPending ? ' disabled' : ''}`;
+  return actionRow(
+    button('next', NEXT_LABELS[phase], 'class="primary"'),
+    nextStation && button('correct-station', '修正目前車站'),
+    !trip.trackingApproved && button('auto', '啟用定位引導', trackingAttributes),
+    previousButton,
+    button('end', '結束引導'),
+  );
+}
+
+export function mixedTripCardMarkup(trip: MixedTrip, nextStation: NextStationView | null): string {
+  const { journey, alternativeIndex, legIndex } = trip;
   return joinMarkup(
     '<section class="app-transport-card app-guidance">',
     guidanceTripCardMarkup(journey, alternativeIndex, legIndex, pageNow(), {
-      boarding: phase === 'waiting',
-      progress: estimate,
+      boarding: phaseOf(trip) === 'waiting',
+      progress: nextStation,
     }),
     statusLine(trip.dueReminder?.text, 'app-guidance-transfer-notice'),
     statusLine(trip.message),
-    trackingStatusMarkup(trip, estimate),
-    actionRow(
-      isInProgress && button('next', NEXT_LABELS[phase], 'class="primary"'),
-      estimate && button('correct-station', '修正目前車站'),
-      isInProgress &&
-        !trackingApproved &&
-        button('auto', '啟用定位引導', `class="button"${consentPending ? ' disabled' : ''}`),
-      legIndex > 0 && button('previous', '返回上一步'),
-      button('end', isInProgress ? '結束引導' : '完成'),
-    ),
+    trackingStatusMarkup(trip, nextStation),
+    buttonsMarkup(trip, nextStation),
     '</section>',
   );
 }

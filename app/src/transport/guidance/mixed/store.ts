@@ -1,4 +1,4 @@
-import { asRecord } from '../../../core/readers';
+import { asRecord, type Fields } from '../../../core/readers';
 import {
   type JourneyPreview,
   type JourneyRequest,
@@ -16,12 +16,18 @@ const MAX_OVERDUE_MS = 3_600_000;
 const hasEndedLongAgo = (trip: MixedTrip): boolean =>
   pageNow() > parseTransitTime(legsOf(trip).at(-1)!.scheduled_arrival_at) + MAX_OVERDUE_MS;
 
+/** Returns the request that led to a journey. The server repeats its fields in the response. */
+function requestOf(journey: Fields): JourneyRequest {
+  const { request_id, airport, origin, destination, departure_time } = journey;
+  return { request_id, airport, origin, destination, departure_time } as JourneyRequest;
+}
+
 /** Checks a saved journey in the same way as a response from the server. Returns null if it is invalid. */
-function parseSavedJourney(saved: unknown): JourneyPreview | null {
-  const requestFieldsInJourney = saved as JourneyRequest; // the server repeats the request's fields in its response
-  const responseTimeS = parseTransitTime(asRecord(saved).server_time) / 1000;
+function validateSavedJourney(saved: unknown): JourneyPreview | null {
+  const savedJourney = asRecord(saved);
+  const receivedAtS = parseTransitTime(savedJourney.server_time) / 1000;
   try {
-    return validateJourneyPreview(saved, requestFieldsInJourney, responseTimeS);
+    return validateJourneyPreview(savedJourney, requestOf(savedJourney), receivedAtS);
   } catch (cause) {
     console.warn('The guidance before the reload is lost', cause);
     return null;
@@ -31,34 +37,44 @@ function parseSavedJourney(saved: unknown): JourneyPreview | null {
 /** Saves the active journey, so that its guidance can continue after a page reload. Positions are never saved. */
 export function createMixedTripStore() {
   const sessionRecord = createSessionRecord('mixed');
-  return {
-    save(trip: MixedTrip): void {
-      const { owner, context, journey, alternative, leg, boarded, boardedAt, trackingApproved } = trip;
-      if (currentLegOf(trip))
-        sessionRecord.write({ context, journey, alternative, leg, boarded, boardedAt, trackingApproved }, owner);
-      else sessionRecord.clear();
-    },
-    read(owner: string): MixedTrip | null {
-      const record = sessionRecord.read(owner);
-      const journey = record && parseSavedJourney(record.journey);
-      if (!journey) return null;
-      const { alternative, leg, boarded, boardedAt, trackingApproved } = record;
-      const trip: MixedTrip = {
-        ...createMixedTrip({
-          context: asRecord(record.context) as MixedGuidanceContext,
-          owner,
-          journey,
-          alternative: Number(alternative),
-        }),
-        leg: Number(leg),
-        boarded: boarded === true,
-        boardedAt: Number(boardedAt),
-        trackingApproved: trackingApproved === true,
-        isShown: false,
-        isRestored: true,
-      };
-      return journey.alternatives[trip.alternative] && currentLegOf(trip) && !hasEndedLongAgo(trip) ? trip : null;
-    },
-    clear: sessionRecord.clear,
-  };
+
+  function save(trip: MixedTrip): void {
+    const isComplete = currentLegOf(trip) === undefined;
+    if (isComplete) {
+      sessionRecord.clear();
+      return;
+    }
+    const { userId, context, journey, alternativeIndex, legIndex, boarded, boardedAt, trackingApproved } = trip;
+    const record = {
+      context,
+      journey,
+      alternative: alternativeIndex,
+      leg: legIndex,
+      boarded,
+      boardedAt,
+      trackingApproved,
+    };
+    sessionRecord.write(record, userId);
+  }
+
+  /** Returns the saved journey of this user, or null if there is none that can continue. */
+  function read(userId: string): MixedTrip | null {
+    const record = sessionRecord.read(userId);
+    const journey = record && validateSavedJourney(record.journey);
+    if (!journey) return null;
+    const context = asRecord(record.context) as MixedGuidanceContext;
+    const trip: MixedTrip = {
+      ...createMixedTrip({ context, userId, journey, alternativeIndex: Number(record.alternative) }),
+      legIndex: Number(record.leg),
+      boarded: record.boarded === true,
+      boardedAt: Number(record.boardedAt),
+      trackingApproved: record.trackingApproved === true,
+      isShown: false,
+      isRestored: true,
+    };
+    const hasCurrentLeg = journey.alternatives[trip.alternativeIndex]?.legs[trip.legIndex] !== undefined;
+    return hasCurrentLeg && !hasEndedLongAgo(trip) ? trip : null;
+  }
+
+  return { save, read, clear: sessionRecord.clear };
 }

@@ -4,13 +4,12 @@ import { type NextStationView, secondsToSecondLastStop } from '../../../journeys
 import type { DueReminder } from '../../../journeys/guidance/notices';
 import type { ProgressObservation } from '../../../journeys/guidance/progress-detector';
 import type { GuidancePhase } from '../../../journeys/guidance/state';
-import type { BoardingReminder, GuidanceSummary } from '../../../journeys/guidance/summary';
+import type { BoardingReminder, GuidanceSummary, LaterRide, WalkTarget } from '../../../journeys/guidance/summary';
 import { journeyNoticeKey, rideOfLeg, walkPurposeOf } from '../../../journeys/routes/journey-cards';
 import type { JourneyLeg, JourneyPreview } from '../../../journeys/routes/journey-responses';
 import { isRideLeg, transitSystemIdentity } from '../../../journeys/transit/identity';
 import { networkSegmentForLeg, stationsOnTheWay } from '../../../journeys/transit/offline-network';
 import type { PositionFix } from '../../../runtime/location/device-location';
-import { isInTaiwanBounds } from '../../../runtime/requests/request-rules';
 import type { MixedGuidanceContext } from '../../page/parts';
 import type { PlannedRide } from '../planned-way';
 
@@ -30,12 +29,13 @@ const PHASE_LABELS: Readonly<Record<MixedPhase, string>> = {
 
 export type MixedTrip = {
   context: MixedGuidanceContext;
-  owner: string;
+  userId: string;
   journey: JourneyPreview;
   /** Index of the chosen alternative. */
-  alternative: number;
+  alternativeIndex: number;
   /** Index of the current leg. Equals the number of legs once the journey is complete. */
-  leg: number;
+  legIndex: number;
+  /** Whether the traveller is on the vehicle of the current leg. */
   boarded: boolean;
   /** When the last ride was boarded, in epoch ms; 0 before the first. */
   boardedAt: number;
@@ -49,21 +49,22 @@ export type MixedTrip = {
   lastReliableFix: PositionFix | null;
   /** Tells the user what the guidance has just changed, for example the route. */
   message: string;
-  /** The previous route, if the guidance has replaced it because the traveller seemed to have missed a ride. */
-  replacedRoute: ChosenRoute | null;
+  /** The route before the current one, if the traveller seemed to have missed its ride. */
+  previousRoute: ChosenRoute | null;
   dueReminder: DueReminder | null;
   replanCount: number;
   /** Earliest time in epoch ms at which the guidance may plan a new route. */
   nextReplanAt: number;
 };
 
-export type ChosenRoute = Pick<MixedTrip, 'journey' | 'alternative' | 'leg'>;
+/** An alternative of a journey, and its current leg. */
+export type ChosenRoute = Pick<MixedTrip, 'journey' | 'alternativeIndex' | 'legIndex'>;
 
 export const createMixedTrip = (
-  given: Pick<MixedTrip, 'context' | 'owner' | 'journey' | 'alternative'>,
+  given: Pick<MixedTrip, 'context' | 'userId' | 'journey' | 'alternativeIndex'>,
 ): MixedTrip => ({
   ...given,
-  leg: 0,
+  legIndex: 0,
   boarded: false,
   boardedAt: 0,
   isShown: true,
@@ -74,15 +75,19 @@ export const createMixedTrip = (
   overshot: false,
   lastReliableFix: null,
   message: '',
-  replacedRoute: null,
+  previousRoute: null,
   dueReminder: null,
   replanCount: 0,
   nextReplanAt: 0,
 });
 
-export const legsOf = ({ journey, alternative: alternativeIndex }: ChosenRoute): readonly JourneyLeg[] =>
+export const legsOf = ({ journey, alternativeIndex }: ChosenRoute): readonly JourneyLeg[] =>
   journey.alternatives[alternativeIndex]!.legs;
-export const currentLegOf = (trip: MixedTrip): JourneyLeg | undefined => legsOf(trip)[trip.leg];
+export const currentLegOf = (trip: MixedTrip): JourneyLeg | undefined => legsOf(trip)[trip.legIndex];
+
+/** Returns the index of the ride that the traveller is on or will board next, or -1 after the last ride. */
+export const nextRideIndexOf = (route: ChosenRoute): number =>
+  legsOf(route).findIndex((leg, index) => index >= route.legIndex && isRideLeg(leg));
 
 /** Returns the first ride at or after the leg `legIndex`. */
 export const findRideFrom = (route: ChosenRoute, legIndex: number): JourneyLeg | undefined =>
@@ -90,8 +95,8 @@ export const findRideFrom = (route: ChosenRoute, legIndex: number): JourneyLeg |
 export const serviceNameOf = (ride: JourneyLeg): string => ride.route_label || transitSystemIdentity(ride).name;
 
 /** Identifies a leg in notifications and in messages from the native app. */
-export const legKeyOf = (trip: MixedTrip, legIndex = trip.leg): string =>
-  journeyNoticeKey(trip.journey, trip.alternative, legIndex);
+export const legKeyOf = (trip: MixedTrip, legIndex = trip.legIndex): string =>
+  journeyNoticeKey(trip.journey, trip.alternativeIndex, legIndex);
 
 export function phaseOf(trip: MixedTrip): MixedPhase {
   const leg = currentLegOf(trip);
@@ -99,6 +104,11 @@ export function phaseOf(trip: MixedTrip): MixedPhase {
   if (leg.mode === 'walk') return 'approach';
   if (leg.mode === 'transfer') return 'transfer';
   return isRideLeg(leg) && trip.boarded ? 'riding' : 'waiting';
+}
+
+export function isOnFoot(trip: MixedTrip): boolean {
+  const mode = currentLegOf(trip)?.mode;
+  return mode === 'walk' || mode === 'transfer';
 }
 
 // the track between two metro stations is rarely longer than this multiple of their straight-line distance
@@ -121,93 +131,110 @@ export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
     return { legIndex, line, detourRatio, durationS, isBus: leg.mode === 'bus' };
   });
 
+const isSameStop = (stop: GeoPoint, other: GeoPoint): boolean => haversineMeters(stop, other) <= SAME_STOP_RADIUS_M;
+
 /** Whether two rides connect the same stops, but on different lines. */
 export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyLeg): boolean =>
-  serviceNameOf(ride) !== serviceNameOf(other) &&
-  (['from', 'to'] as const).every((end) => haversineMeters(ride[end], other[end]) <= SAME_STOP_RADIUS_M);
-
-export type RideToBoard = { legIndex: number; leg: JourneyLeg };
+  serviceNameOf(ride) !== serviceNameOf(other) && isSameStop(ride.from, other.from) && isSameStop(ride.to, other.to);
 
 /**
- * Returns the next ride if the current leg ends at its boarding stop. Returns null if the traveller must first walk to
- * another stop.
+ * Returns the index of the next ride if it departs from the stop where the traveller is, or to which they are walking.
+ * Returns undefined if they must first walk to another stop.
  */
-export function findRideWithoutFurtherWalk(trip: MixedTrip): RideToBoard | null {
+function findRideFromCurrentStop(trip: MixedTrip): number | undefined {
   const legs = legsOf(trip);
-  const rideIndex = legs.findIndex((leg, legIndex) => legIndex >= trip.leg && isRideLeg(leg));
+  const rideIndex = nextRideIndexOf(trip);
   const ride = legs[rideIndex];
-  const hasValidStops = ride !== undefined && [ride.from, ride.to].every(isInTaiwanBounds);
-  if (!hasValidStops) return null;
-  const isNearBoardingStop = (point: GeoPoint) => haversineMeters(point, ride.from) <= SAME_STOP_RADIUS_M;
-  const staysAtBoardingStop = ({ from, to }: JourneyLeg) => isNearBoardingStop(from) && isNearBoardingStop(to);
-  const isWalkToBoardingStop = ({ mode, to }: JourneyLeg) => mode === 'walk' && isNearBoardingStop(to);
-  const currentLeg = legs[trip.leg];
-  const legsBeforeRide = legs.slice(trip.leg, rideIndex);
-  const hasNoFurtherWalk = legsBeforeRide.every(
-    (leg) => staysAtBoardingStop(leg) || (leg === currentLeg && isWalkToBoardingStop(leg)),
-  );
-  return hasNoFurtherWalk ? { legIndex: rideIndex, leg: ride } : null;
+  if (!ride) return undefined;
+  const currentLeg = legs[trip.legIndex]!;
+  const isWalkingToRide = currentLeg.mode === 'walk' && isSameStop(currentLeg.to, ride.from);
+  const firstIndexAtStop = isWalkingToRide ? trip.legIndex + 1 : trip.legIndex;
+  const isAtBoardingStop = ({ from, to }: JourneyLeg) => isSameStop(from, ride.from) && isSameStop(to, ride.from);
+  return legs.slice(firstIndexAtStop, rideIndex).every(isAtBoardingStop) ? rideIndex : undefined;
+}
+
+/** Returns the index of the leg that begins when the traveller boards a vehicle now. */
+export function legIndexAfterBoarding(trip: MixedTrip): number {
+  const rideIndex = findRideFromCurrentStop(trip);
+  if (rideIndex !== undefined) return rideIndex;
+  // The traveller has boarded, although the next ride of the plan departs from another stop.
+  const isWaitLeg = currentLegOf(trip)?.mode === 'wait';
+  const legIndexAfterWaiting = trip.legIndex + 1;
+  return isWaitLeg ? legIndexAfterWaiting : trip.legIndex;
 }
 
 /**
- * Creates the reminder to get off the ride `rideIndex` and change to the next one. The reminder's time is counted from
- * boarding. Returns null if no other ride follows.
+ * Returns the reminder to get off the ride `rideIndex` and change to the next one. Returns null if no other ride
+ * follows, or if the travel time between the stations is unknown.
  */
-function transferReminderAfterBoarding(trip: MixedTrip, rideIndex: number): BoardingReminder | null {
+function transferReminderForRide(trip: MixedTrip, rideIndex: number): BoardingReminder | null {
   const ride = legsOf(trip)[rideIndex]!;
-  const [segment, nextRide] = [networkSegmentForLeg(ride), findRideFrom(trip, rideIndex + 1)];
+  const nextRide = findRideFrom(trip, rideIndex + 1);
+  const segment = networkSegmentForLeg(ride);
   if (!segment || !nextRide) return null;
+  const secondsAfterBoarding = secondsToSecondLastStop(segment);
   return {
     key: legKeyOf(trip, rideIndex),
     station: ride.to.name,
-    offsetSeconds: secondsToSecondLastStop(segment),
+    offsetSeconds: secondsAfterBoarding,
     nextService: serviceNameOf(nextRide),
+  };
+}
+
+function walkTargetOf(trip: MixedTrip): WalkTarget | null {
+  const leg = currentLegOf(trip);
+  if (!leg || !isOnFoot(trip)) return null;
+  const purpose = walkPurposeOf(legsOf(trip), trip.legIndex);
+  return { key: legKeyOf(trip), from: leg.from, to: leg.to, name: leg.to.name || '目的地', purpose };
+}
+
+/** Returns the rides at or after the leg `firstLegIndex`. */
+const ridesFrom = (trip: MixedTrip, firstLegIndex: number): LaterRide[] =>
+  legsOf(trip).flatMap((leg, index) => {
+    if (index < firstLegIndex || !isRideLeg(leg)) return [];
+    return { key: legKeyOf(trip, index), from: leg.from, to: leg.to, reminder: transferReminderForRide(trip, index) };
+  });
+
+/** Returns the part of the summary with which the native app detects that the traveller has boarded a vehicle. */
+function summarizeRides(trip: MixedTrip): Pick<GuidanceSummary, 'boardingTarget' | 'boardingReminder' | 'laterRides'> {
+  const noBoarding = { boardingTarget: null, boardingReminder: null };
+  if (trip.boarded) return { ...noBoarding, laterRides: ridesFrom(trip, trip.legIndex + 1) };
+  const rideIndex = findRideFromCurrentStop(trip);
+  if (rideIndex === undefined) return { ...noBoarding, laterRides: ridesFrom(trip, trip.legIndex) };
+  return {
+    boardingTarget: { ...legsOf(trip)[rideIndex]!, key: legKeyOf(trip, rideIndex) },
+    boardingReminder: transferReminderForRide(trip, rideIndex),
+    laterRides: ridesFrom(trip, rideIndex + 1),
   };
 }
 
 export function summarizeMixedTrip(
   trip: MixedTrip,
-  estimate: NextStationView | null,
+  nextStation: NextStationView | null,
   trackingRevision: number,
 ): GuidanceSummary {
   const { context, journey, gpsStatus, overshot } = trip;
-  const [legs, leg, phase, noticeKey] = [legsOf(trip), currentLegOf(trip), phaseOf(trip), legKeyOf(trip)];
-  const ride = rideOfLeg(legs, trip.leg);
+  const phase = phaseOf(trip);
+  const leg = currentLegOf(trip);
+  const ride = rideOfLeg(legsOf(trip), trip.legIndex);
   const describedLeg = ride ?? leg;
-  const rideToBoard = trip.boarded ? null : findRideWithoutFurtherWalk(trip);
-  const firstLaterIndex = rideToBoard ? rideToBoard.legIndex + 1 : trip.leg + Number(trip.boarded);
-  const isOnFoot = phase === 'approach' || phase === 'transfer';
+  const targetName = phase === 'waiting' ? describedLeg?.from.name : leg?.to.name;
   return {
     ...context,
-    noticeKey,
+    noticeKey: legKeyOf(trip),
     trackingRevision,
-    walkTarget:
-      leg && isOnFoot
-        ? {
-            key: noticeKey,
-            from: leg.from,
-            to: leg.to,
-            name: leg.to.name || '目的地',
-            purpose: walkPurposeOf(legs, trip.leg),
-          }
-        : null,
-    boardingTarget: rideToBoard && { ...rideToBoard.leg, key: legKeyOf(trip, rideToBoard.legIndex) },
-    boardingReminder: rideToBoard && transferReminderAfterBoarding(trip, rideToBoard.legIndex),
-    laterRides: legs.flatMap((laterLeg, legIndex) => {
-      if (!isRideLeg(laterLeg) || legIndex < firstLaterIndex) return [];
-      const { from, to } = laterLeg;
-      return { key: legKeyOf(trip, legIndex), from, to, reminder: transferReminderAfterBoarding(trip, legIndex) };
-    }),
-    rideTarget: leg && phase === 'riding' ? { ...leg.to, key: noticeKey } : null,
+    walkTarget: walkTargetOf(trip),
+    ...summarizeRides(trip),
+    rideTarget: leg && phase === 'riding' ? { ...leg.to, key: legKeyOf(trip) } : null,
     trackingApproved: trip.trackingApproved && leg !== undefined,
     lastReliableFixAt: trip.lastReliableFix?.timestamp ?? 0,
     phase,
     label: PHASE_LABELS[phase],
     originName: describedLeg?.from.name || journey.origin.label || '',
     destinationName: describedLeg?.to.name || journey.destination.label || '',
-    targetName: (phase === 'waiting' ? describedLeg?.from.name : leg?.to.name) ?? null,
-    nextStation: estimate?.nextName ?? null,
-    nextStationEstimated: estimate !== null,
+    targetName: targetName ?? null,
+    nextStation: nextStation?.nextName ?? null,
+    nextStationEstimated: nextStation !== null,
     transportSystem: ride ? transitSystemIdentity(ride) : null,
     gpsStatus,
     overshot,

@@ -14,7 +14,7 @@ import { currentRuntime } from '../../../runtime/runtime-object';
 import type { RailGuidance, RailGuidanceOptions } from '../../page/parts';
 import {
   announceGuidanceChange,
-  createCorrectionDialog,
+  createOptionsDialog,
   currentUserId,
   pageGeolocation,
   pageLocationSettings,
@@ -65,10 +65,10 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   const reminder = createTransferReminder(options.onTransferReminder);
   const notices = createGuidanceNotices(options.onGuidanceNotice);
   const notifyIfSignalStaysWeak = notices.weak;
-  const dialog = createCorrectionDialog({
+  const dialog = createOptionsDialog({
     id: 'app-transport-guidance-correction',
     titleId: 'app-guidance-correction-title',
-    attribute: 'data-guidance-action',
+    actionAttribute: 'data-guidance-action',
     closeAction: 'close-dialog',
   });
   const departures = createGuidanceDepartures({ getTrip, isShown, refresh });
@@ -272,10 +272,10 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   }
 
   function onUserChange(event: Event): void {
-    const { userId, isFirstReport } = readUserChange(event);
+    const { userId, isInitialUser } = readUserChange(event);
     const hasUserChanged = userId !== owner;
     owner = userId;
-    if (isFirstReport && !activeTrip) restore();
+    if (isInitialUser && !activeTrip) restore();
     else if (hasUserChanged) end();
   }
 
