@@ -61,6 +61,11 @@ function moveToLegForAction(trip: RailTrip, action: string): void {
   else if (action === 'restart') goToLeg(trip, 0);
 }
 
+/** Deletes the boarding times of the current leg and of all later ones. */
+function forgetBoardings(trip: RailTrip): void {
+  for (const leg of legsOf(trip).slice(trip.legIndex)) delete leg.boardedAt;
+}
+
 /**
  * Carries out actions such as boarding and getting off, which move the trip to its next phase. The actions come from
  * buttons, from positions or from the native app.
@@ -76,8 +81,7 @@ export function createPhaseActions({
 }: Options) {
   /** Saves the boarding time, or deletes it if the user reports that they have not boarded. */
   function updateBoardingTimes(trip: RailTrip, action: string, happenedAt: number): void {
-    if (action === 'notBoarded' || action === 'restart')
-      for (const leg of legsOf(trip).slice(trip.legIndex)) delete leg.boardedAt;
+    if (action === 'notBoarded' || action === 'restart') forgetBoardings(trip);
     if (action === 'board') {
       stationEstimator.anchor(currentLegOf(trip), { now: happenedAt });
       currentLegOf(trip).boardedAt = happenedAt / 1000;
@@ -124,6 +128,7 @@ export function createPhaseActions({
   function skipToRide(trip: RailTrip, rideIndex: number): void {
     applyGuidanceAction(trip.state, 'restart');
     goToLeg(trip, rideIndex);
+    forgetBoardings(trip);
     trip.overshot = false;
     trip.state.locationStatus = 'available';
   }
