@@ -60,11 +60,10 @@ function findLastBoardedRideIndex(trip: RailTrip): number | undefined {
 function arrivalDelayOf(
   trip: RailTrip,
   rideIndex: number,
-  plannedTripArrivalAt: number,
+  plannedDepartureAt: number,
   now: number,
   isOffline: boolean,
 ): number | null {
-  const plannedDepartureAt = plannedDepartureOf(trip, rideIndex, plannedTripArrivalAt);
   const departureAt =
     legsOf(trip)[rideIndex]!.boardedAt ?? expectedDepartureOf(trip, rideIndex, plannedDepartureAt, now, isOffline);
   if (departureAt === null) return null;
@@ -88,7 +87,8 @@ export function expectedTripArrivals(trip: RailTrip, now: number, isOffline: boo
   const rideIndex = findAwaitedRideIndex(trip) ?? findLastBoardedRideIndex(trip);
   if (!plannedArrivals.length || rideIndex === undefined) return plannedArrivals;
 
-  const delayS = arrivalDelayOf(trip, rideIndex, plannedArrivals[0]!, now, isOffline);
+  const plannedDepartureAt = plannedDepartureOf(trip, rideIndex, plannedArrivals[0]!);
+  const delayS = arrivalDelayOf(trip, rideIndex, plannedDepartureAt, now, isOffline);
   if (delayS === null) return null;
   const arrivals = plannedArrivals.map((plannedAt) => plannedAt + delayS);
   const isOverdue = arrivals.at(-1)! <= now;

@@ -32,36 +32,20 @@ function forgetBoardings(trip: RailTrip): void {
   for (const leg of legsOf(trip).slice(trip.legIndex)) delete leg.boardedAt;
 }
 
-/**
- * An action that moves the trip to its next phase, and the leg on which the trip then continues. Without `nextLegIndex`,
- * that is the current leg.
- */
+/** An action, and the leg on which the trip continues after it. Without `nextLegIndex`, that is the current leg. */
 type TripStep = { action: string; nextLegIndex?: number };
 
-/**
- * Returns the step for a traveller who has got off. Buttons and positions may report "alight" although another ride
- * follows, and "transfer" although none follows, so this only depends on the plan.
- */
-function stepAfterRide(trip: RailTrip, reportedAction: string): TripStep {
-  const lastLegIndex = legsOf(trip).length - 1;
-  if (trip.legIndex === lastLegIndex) return { action: reportedAction };
-  const hasNextRide = findNextRideIndex(trip) !== undefined;
-  return hasNextRide
-    ? { action: 'transfer', nextLegIndex: trip.legIndex + 1 }
-    : { action: 'alight', nextLegIndex: lastLegIndex };
-}
-
-/** Returns the step for a traveller who waits for the next train. Some walks to a train have no leg of their own. */
-function stepAfterWalk(trip: RailTrip): TripStep {
-  const isWalkLeg = currentLegOf(trip).mode === 'transfer';
-  return { action: 'wait', nextLegIndex: isWalkLeg ? findNextRideIndex(trip) : undefined };
-}
-
 function findNextStep(trip: RailTrip, reportedAction: string): TripStep {
-  const isRiding = trip.state.phase === 'riding';
-  if (isRiding && (reportedAction === 'alight' || reportedAction === 'transfer'))
-    return stepAfterRide(trip, reportedAction);
-  if (reportedAction === 'wait') return stepAfterWalk(trip);
+  const nextRideIndex = findNextRideIndex(trip);
+  const lastLegIndex = legsOf(trip).length - 1;
+  const isGettingOff = trip.state.phase === 'riding' && (reportedAction === 'alight' || reportedAction === 'transfer');
+  if (isGettingOff && trip.legIndex < lastLegIndex) {
+    // Buttons and positions may report the wrong one of the two actions, so the plan decides.
+    if (nextRideIndex === undefined) return { action: 'alight', nextLegIndex: lastLegIndex };
+    return { action: 'transfer', nextLegIndex: trip.legIndex + 1 };
+  }
+  const isWalkLeg = currentLegOf(trip).mode === 'transfer'; // some walks to a train have no leg of their own
+  if (reportedAction === 'wait' && isWalkLeg) return { action: 'wait', nextLegIndex: nextRideIndex };
   if (reportedAction === 'restart') return { action: 'restart', nextLegIndex: 0 };
   return { action: reportedAction };
 }
@@ -115,7 +99,7 @@ export function createPhaseActions({
     void departures.refreshIfDue();
   }
 
-  /** Moves the trip to its next phase, if the action is possible in the current one. `happenedAt` is in epoch ms. */
+  /** Does nothing if the action is not possible in the current phase. `happenedAt` is in epoch ms. */
   function applyAction(trip: RailTrip, reportedAction: string, happenedAt = pageNow()): void {
     const action = advanceTrip(trip, reportedAction);
     if (!action) return;
@@ -124,6 +108,7 @@ export function createPhaseActions({
     if (action === 'board') startRide(trip, happenedAt);
     else stationEstimator.clear();
 
+    // At the platform and on the train, the position is compared with the track.
     const needsTrack = action === 'wait' || action === 'board';
     if (!needsTrack) recognition.stopTracking(trip, 'off');
     else if (!trackOf(trip)) recognition.stopTracking(trip, 'route-unavailable');

@@ -267,12 +267,6 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     return true;
   }
 
-  function adoptArrivalAtStation({ state }: RailTrip): boolean {
-    const isWalkingToTrain = state.phase === 'approach' || state.phase === 'transfer';
-    if (isWalkingToTrain) startWaitingAtStation();
-    return isWalkingToTrain;
-  }
-
   /**
    * Updates the guidance with progress that the native app detected while the page was in the background. Returns false
    * if the progress is outdated or does not fit the current phase.
@@ -280,7 +274,11 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
     if (!activeTrip || !isCurrentProgress(progress, legKeyOf(activeTrip), trackingRevision)) return false;
     if (progress.action === 'board') return adoptBoarding(activeTrip, progress);
-    return progress.action === 'arrive' && adoptArrivalAtStation(activeTrip);
+    const { phase } = activeTrip.state;
+    const isWalkingToTrain = phase === 'approach' || phase === 'transfer';
+    if (progress.action !== 'arrive' || !isWalkingToTrain) return false;
+    startWaitingAtStation();
+    return true;
   }
 
   // ── Events ──

@@ -241,11 +241,21 @@ export function createRecognition(options: RecognitionOptions) {
 
     const movement = shownMovementOf(trip);
     const minMovementM = phase === 'riding' ? MIN_REDRAW_M.riding : MIN_REDRAW_M.onFoot;
+    // The card may show another status than `lastShown`, because other functions redraw it, too.
     const hasStatusChanged = movement.locationStatus !== previousStatus;
     const mustRedraw = !lastShown || hasStatusChanged || hasVisibleChange(lastShown, movement, minMovementM);
     if (!mustRedraw) return;
     lastShown = movement;
     refresh();
+  }
+
+  /** Returns the part of the trip to which the guidance must change. Null if it shows the right one. */
+  function detectNewWhereabouts(trip: RailTrip, fix: PositionFix): Whereabouts | null {
+    const whereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
+    if (!whereabouts) return null;
+    const hasMissedStop = trip.overshot && whereabouts.stage === 'gotOff';
+    // In these cases, the guidance stays on the planned ride, and the card shows a warning.
+    return hasMissedStop || whereabouts.isInUnplannedVehicle ? null : whereabouts;
   }
 
   function onFix(trip: RailTrip, fix: PositionFix): void {
@@ -262,12 +272,8 @@ export function createRecognition(options: RecognitionOptions) {
     const hasFinishedWalk = legProgress?.action === 'arrive' && phase !== 'riding';
     if (hasFinishedWalk) notifyWalkFinished(trip);
 
-    const newWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
-    const hasMissedStop = trip.overshot && newWhereabouts?.stage === 'gotOff';
-    // If the traveller has missed their stop or is in the wrong vehicle, the guidance stays on the planned ride, and
-    // the card shows a warning.
-    const staysOnPlannedRide = hasMissedStop || newWhereabouts?.isInUnplannedVehicle;
-    if (newWhereabouts && !staysOnPlannedRide) onWhereaboutsChange(trip, newWhereabouts);
+    const newWhereabouts = detectNewWhereabouts(trip, fix);
+    if (newWhereabouts) onWhereaboutsChange(trip, newWhereabouts);
     else if (hasFinishedWalk) onWalkFinished();
     else recordPosition(trip, fix);
   }

@@ -183,7 +183,7 @@ export function rideCardMarkup(
   const phaseText = PHASE_TEXTS[phase] ?? '乘車路線';
   const station = describeShownStation(phase, leg, progress);
   const remainingText = isReverse ? '請確認方向' : `${progress.remaining} 站`;
-  const isEstimated = progress.basis !== BASIS_TEXTS.manual;
+  const isChosenByUser = progress.basis === BASIS_TEXTS.manual;
   return joinMarkup(
     `<section class="app-guidance-trip-card app-guidance-compact-card" aria-label="乘車路線進度">${leadingMarkup}`,
     transitIdentityMarkup(leg, { compact: true, route: railServiceLabel(leg), time: phaseText }),
@@ -191,7 +191,7 @@ export function rideCardMarkup(
     `<div class="app-guidance-station"><h3>${escapeHtml(station.name)}</h3><span>${escapeHtml(station.code)}</span></div>`,
     `<div class="app-guidance-trip-footer"><span>${escapeHtml(headsignTextOf(leg))}</span><strong>${remainingText}</strong></div>`,
     isRiding && isReverse && alertLine(progress.directionText, 'app-guidance-direction is-reverse'),
-    isRiding && isEstimated && `<small class="app-guidance-estimate-basis">${progress.basis}</small>`,
+    isRiding && !isChosenByUser && `<small class="app-guidance-estimate-basis">${progress.basis}</small>`,
     '</section>',
   );
 }

@@ -5,9 +5,9 @@ import { transitSystemIdentity } from '../../../journeys/transit/identity';
 import { networkSegmentForLeg } from '../../../journeys/transit/offline-network';
 import type { RideProgress } from './ride-progress';
 import {
-  alightingStationOf,
   currentLegOf,
   currentWalkOf,
+  endStationOf,
   findAwaitedRideIndex,
   guidancePhaseLabels,
   legKeyOf,
@@ -62,7 +62,7 @@ function ridesAfterLeg(trip: RailTrip, currentLegIndex: number): LaterRide[] {
 
 /** Returns the station where the traveller gets off the current train. Null if they are not on a train. */
 function rideTargetOf(trip: RailTrip): GuidanceSummary['rideTarget'] {
-  const station = alightingStationOf(trip);
+  const station = endStationOf(trip, 'alighting_station');
   if (trip.state.phase !== 'riding' || !station) return null;
   return { ...station, key: legKeyOf(trip), name: currentLegOf(trip).alighting_name || '下車站' };
 }

@@ -143,19 +143,17 @@ function findStop(legs: readonly TransitLeg[], id: string): Stop | null {
 /** Returns the leg's first station. Null if the leg itself lacks its coordinates. */
 export const boardingStop = (leg: TransitLeg): Stop | null => findStop([leg], leg.boarding_station);
 
-/** Searches the leg first, and then all other legs, because the data of a walk may lack coordinates. */
-function findStationOfLeg(trip: RailTrip, leg: TransitLeg, id: string): Stop | null {
-  return findStop([leg, ...legsOf(trip)], id);
-}
-
-function boardingStationOf(trip: RailTrip, legIndex = trip.legIndex): Stop | null {
+/**
+ * Returns the first or the last station of a leg. The data of a walk may lack its coordinates, so the other legs are
+ * searched, too.
+ */
+export function endStationOf(
+  trip: RailTrip,
+  end: 'boarding_station' | 'alighting_station',
+  legIndex = trip.legIndex,
+): Stop | null {
   const leg = legsOf(trip)[legIndex]!;
-  return findStationOfLeg(trip, leg, leg.boarding_station);
-}
-
-export function alightingStationOf(trip: RailTrip, legIndex = trip.legIndex): Stop | null {
-  const leg = legsOf(trip)[legIndex]!;
-  return findStationOfLeg(trip, leg, leg.alighting_station);
+  return findStop([leg, ...legsOf(trip)], leg[end]);
 }
 
 /** A part of the trip: a ride or a walk between two stations. */
@@ -163,8 +161,8 @@ type Section = { from: Stop; to: Stop };
 
 /** Returns the first and the last station of a leg, or null unless the coordinates of both are known. */
 export function sectionOf(trip: RailTrip, legIndex = trip.legIndex): Section | null {
-  const from = boardingStationOf(trip, legIndex);
-  const to = alightingStationOf(trip, legIndex);
+  const from = endStationOf(trip, 'boarding_station', legIndex);
+  const to = endStationOf(trip, 'alighting_station', legIndex);
   return from && to && { from, to };
 }
 
@@ -176,8 +174,10 @@ export function currentWalkOf(trip: RailTrip): Section | null {
 
   const isWalkToTrain = phase === 'approach' || phase === 'transfer';
   if (!isWalkToTrain) return null;
-  const station = boardingStationOf(trip);
-  return station && { from: station, to: station }; // it is unknown where the traveller starts
+  const station = endStationOf(trip, 'boarding_station');
+  if (!station) return null;
+  const start = station; // the real start is unknown
+  return { from: start, to: station };
 }
 
 /** Identifies a leg in notifications and in messages from the native app. */
