@@ -69,8 +69,8 @@ function arrivalDelayOf(
   if (departureAt === null) return null;
   const departureDelayS = departureAt - plannedDepartureAt;
   // An early train only helps on the last ride. Before other rides, the traveller just waits longer for the next train.
-  const isLastRide = findNextRideIndex(trip) === undefined;
-  return isLastRide ? departureDelayS : Math.max(0, departureDelayS);
+  const mustWaitForNextRide = findNextRideIndex(trip) !== undefined;
+  return mustWaitForNextRide ? Math.max(0, departureDelayS) : departureDelayS;
 }
 
 function earliestPossibleArrival(trip: RailTrip, now: number): number {

@@ -115,13 +115,15 @@ export function createPhaseActions({
     if (action === 'wait') reloadDepartures(trip);
     closeDialog();
     refresh();
-    if (needsTrack || action === 'transfer') recognition.restartIfAllowed(trip);
+    const continuesByTrain = needsTrack || action === 'transfer';
+    if (continuesByTrain) recognition.restartIfAllowed(trip);
   }
 
   /** Marks the next train as boarded. If the guidance still shows the walk to the station, the walk is skipped. */
   function boardAwaitedRide(trip: RailTrip, boardedAt?: number): void {
     if (findAwaitedRideIndex(trip) === undefined) return;
-    advanceTrip(trip, 'wait');
+    const isStillOnTheWay = trip.state.phase !== 'waiting';
+    if (isStillOnTheWay) advanceTrip(trip, 'wait');
     applyAction(trip, 'board', boardedAt);
   }
 
@@ -133,7 +135,7 @@ export function createPhaseActions({
 
   /** Makes the guidance show the leg and phase in which the traveller really is. */
   function moveToWhereabouts(trip: RailTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
-    const showsThisRide = trip.state.phase === 'riding' && trip.legIndex === legIndex;
+    const isShownOnBoard = trip.state.phase === 'riding' && trip.legIndex === legIndex;
     switch (stage) {
       case 'beforeBoarding':
         skipToRide(trip, legIndex);
@@ -143,7 +145,7 @@ export function createPhaseActions({
         boardRide(trip, legIndex, boardedAt);
         break;
       case 'gotOff':
-        if (!showsThisRide) boardRide(trip, legIndex, boardedAt);
+        if (!isShownOnBoard) boardRide(trip, legIndex, boardedAt);
         applyAction(trip, 'alight');
         break;
     }

@@ -109,16 +109,16 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
       ignoreEarlierNativeProgress();
       phaseActions.moveToWhereabouts(trip, newWhereabouts);
     },
-    onInterrupt: departures.cancel,
+    onTrackingPaused: departures.cancel,
   });
   const phaseActions = createPhaseActions({ ...sharedOptions, recognition, departures, closeDialog: dialog.close });
 
   // ── After every change ──
 
   function save(trip: RailTrip): void {
-    const { state, legIndex, owner: tripOwner } = trip;
+    const { state, legIndex } = trip;
     if (state.phase === 'complete') store.clear();
-    else store.save({ ...state, legIndex, automaticIntent: wantsAutomaticRecognition(trip) }, tripOwner);
+    else store.save({ ...state, legIndex, automaticIntent: wantsAutomaticRecognition(trip) }, trip.owner);
   }
 
   /** Returns the reminder to get off and change trains, or null if the traveller does not have to change. */

@@ -59,12 +59,15 @@ export type RecognitionOptions = {
   /** Called when positions show that the traveller is on another part of the trip than the guidance displays. */
   onWhereaboutsChange(trip: RailTrip, newWhereabouts: Whereabouts): void;
   refresh(): void;
-  onInterrupt(): void;
+  onTrackingPaused(): void;
 };
 
 export type Recognition = ReturnType<typeof createRecognition>;
 
-const canTrack = ({ state }: RailTrip): boolean => DETECTOR_MODES[state.phase] !== null && isPageVisible();
+function canTrack({ state }: RailTrip): boolean {
+  const isPositionNeeded = DETECTOR_MODES[state.phase] !== null;
+  return isPositionNeeded && isPageVisible();
+}
 
 /**
  * Whether the traveller's progress can be detected by GPS. This needs the stations of the current walk, or the track of
@@ -153,7 +156,7 @@ export function createRecognition(options: RecognitionOptions) {
     onWalkFinished,
     onWhereaboutsChange,
     refresh,
-    onInterrupt,
+    onTrackingPaused,
   } = options;
   const whereaboutsEstimator = createWhereaboutsEstimator();
   let watch: { id?: number } | undefined;
@@ -163,7 +166,7 @@ export function createRecognition(options: RecognitionOptions) {
 
   function pauseTracking(): void {
     arrivalDetector.interrupt();
-    onInterrupt();
+    onTrackingPaused();
     if (watch?.id !== undefined) geolocation.clearWatch(watch.id);
     watch = undefined;
     const trip = getTrip();
@@ -304,12 +307,17 @@ export function createRecognition(options: RecognitionOptions) {
       return;
     }
     const thisWatch: typeof watch = {};
+    const isStopped = () => watch !== thisWatch;
     watch = thisWatch;
     trip.state.automatic = true;
     trip.state.locationStatus = 'locating';
     thisWatch.id = geolocation.watchPosition(
-      (fix) => watch === thisWatch && onFix(trip, withPageClockTime(fix)),
-      (failure) => watch === thisWatch && onFailure(trip, failure),
+      (fix) => {
+        if (!isStopped()) onFix(trip, withPageClockTime(fix));
+      },
+      (failure) => {
+        if (!isStopped()) onFailure(trip, failure);
+      },
       WATCH_OPTIONS,
     );
     refresh();

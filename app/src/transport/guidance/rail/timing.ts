@@ -36,12 +36,16 @@ function isTimingFresh({ server_time, transport_meta }: TimedResponse, nowS: num
   return FRESH_STATUSES.includes(timing.source_status) && !isExpired;
 }
 
-/** Describes how recent the plan of the trip is. `now` is in epoch ms, as in the functions below. */
-export function planEnvelope({ sourceTime, transportMeta, offline }: GuidanceContext, now: number): TimingEnvelope {
+/** Returns the times of the plan, and how recent they are. */
+function planEnvelope({ sourceTime, transportMeta, offline }: GuidanceContext, now: number): TimingEnvelope {
   const data = { server_time: sourceTime, transport_meta: transportMeta };
   if (offline || !navigator.onLine) return { data, availability: 'offline' };
   return { data, availability: isTimingStale(transportMeta, sourceTime, now) ? 'stale' : 'online' };
 }
+
+/** Whether the planned times can be trusted. `now` is in epoch ms. */
+export const isPlanUpToDate = (context: GuidanceContext, now: number): boolean =>
+  planEnvelope(context, now).availability === 'online';
 
 /** Whether the departures of a leg are outdated. Until they are requested, those of the plan are used. */
 export function areDeparturesStale(context: GuidanceContext, leg: GuidedLeg, now: number): boolean {
@@ -51,7 +55,7 @@ export function areDeparturesStale(context: GuidanceContext, leg: GuidedLeg, now
   return isTimingStale(meta, serverTime, now);
 }
 
-/** Describes how recent the departures of a leg are. */
+/** Returns the times of a leg's departures, and how recent they are. */
 function departuresEnvelope(context: GuidanceContext, leg: GuidedLeg, now: number): TimingEnvelope {
   if (!leg.timingMeta) return planEnvelope(context, now);
   const data = { server_time: leg.timingSourceTime, transport_meta: leg.timingMeta };

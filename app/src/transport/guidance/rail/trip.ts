@@ -13,7 +13,7 @@ import { railServiceLabel } from '../../../journeys/transit/lines';
 import type { TransitDepartures, TransitLeg, TransitStation, TransportMeta } from '../../../journeys/transit/responses';
 import type { PlannedRide } from '../planned-way';
 
-/** The state of a guided metro trip, and functions that read it. */
+/** The state of a guided metro trip, and functions that read and change it. */
 
 export const guidancePhaseLabels: Readonly<Record<GuidancePhase, string>> = {
   approach: '前往搭車處',
@@ -211,7 +211,7 @@ export function setStopByGps(state: GuidanceState, stopIndex: number, nextStopIn
   state.lastKnownNextIndex = nextStopIndex;
 }
 
-/** Discards also the direction that GPS had detected. */
+/** Saves the current stop without a position. Discards the direction that GPS had detected. */
 export function setStopManually(state: GuidanceState, stopIndex: number): void {
   setCurrentStop(state, stopIndex, 'manual');
   state.lastKnownNextIndex = null;
