@@ -58,7 +58,8 @@ function accessCardMarkup(trip: RailTrip, now: number): string {
 function walkCardMarkup(trip: RailTrip, now: number): string {
   const { phase } = trip.state;
   const leg = currentLegOf(trip);
-  const showsArrival = leg.mode !== 'rail' && phase !== 'complete';
+  const isWalkPlanned = leg.mode !== 'rail'; // otherwise the planned arrival is that of the last train
+  const showsArrival = isWalkPlanned && phase !== 'complete';
   return joinMarkup(
     '<section class="app-guidance-trip-card">',
     showsArrival && itineraryEtaMarkup(trip, now),
