@@ -32,11 +32,12 @@ export type StationAccess = {
   suggestion: string;
 };
 
+/** Saves a position on the way to the boarding station. Returns false if it is unusable or older than the last one. */
 export function recordAccessPosition(state: GuidanceState, fix: PositionFix, leg: TransitLeg): boolean {
-  const [now, previousPosition] = [pageNow(), state.accessPosition];
-  const isWalkingToStation = state.phase === 'approach' && boardingStop(leg) !== null;
-  if (!isWalkingToStation || !isPositionFixUsable(fix, now)) return false;
-  const previousAt = previousPosition?.timestamp ?? 0;
+  const now = pageNow();
+  const isOnWayToStation = state.phase === 'approach' && boardingStop(leg) !== null;
+  if (!isOnWayToStation || !isPositionFixUsable(fix, now)) return false;
+  const previousAt = state.accessPosition?.timestamp ?? 0;
   const wasClockSetBack = isFixInFuture(previousAt, now);
   const isOutdated = fix.timestamp <= previousAt && !wasClockSetBack;
   if (isOutdated) return false;
@@ -49,8 +50,10 @@ export function describeStationAccess({ accessPosition }: GuidanceState, leg: Tr
   const station = boardingStop(leg);
   const position = isPositionFixUsable(accessPosition, pageNow()) ? accessPosition!.coords : null;
   const distance = station && position && haversineMeters(position, station);
-  const nearby = distance !== null && distance + position!.accuracy <= MAX_NEARBY_M;
-  const far = distance !== null && distance - position!.accuracy > MIN_FAR_M;
+  const accuracyM = position?.accuracy ?? 0;
+  const nearby = distance !== null && distance + accuracyM <= MAX_NEARBY_M;
+  const far = distance !== null && distance - accuracyM > MIN_FAR_M;
+  const suggestionWhenAway = far ? '可比較公車或計程車接駁。' : '';
   return {
     station,
     name: leg.boarding_name || stripStationSystem(leg.boarding_station) || '上車站',
@@ -58,39 +61,44 @@ export function describeStationAccess({ accessPosition }: GuidanceState, leg: Tr
     nearby,
     far,
     label: nearby ? '已接近上車站' : '前往上車站',
-    suggestion: nearby ? '請依入口與月台指標前往候車處。' : far ? '可比較公車或計程車接駁。' : '',
+    suggestion: nearby ? '請依入口與月台指標前往候車處。' : suggestionWhenAway,
   };
 }
 
+/** Returns a link that opens the route to the boarding station in a map app. Null if the station is unknown. */
 export function stationAccessURL(leg: TransitLeg, mode = 'walking'): string | null {
-  const [stop, name] = [boardingStop(leg), leg.boarding_name?.trim()];
-  if (!Object.hasOwn(ACCESS_LABELS, mode) || (!stop && !name)) return null;
+  if (!Object.hasOwn(ACCESS_LABELS, mode)) return null;
+  const stop = boardingStop(leg);
+  const name = leg.boarding_name?.trim();
+  if (!stop && !name) return null;
   const destination = stop ? `${stop.latitude},${stop.longitude}` : `${name} 捷運站`;
   return externalMapURL('dir', { destination, travelmode: mode });
 }
 
-const isValidWalk = (summary: RoadRouteSummary | null | undefined): summary is RoadRouteSummary =>
+const isValidWalk = (summary: RoadRouteSummary | null): summary is RoadRouteSummary =>
   summary?.mode === 'walking' &&
   [summary.duration, summary.distance].every((value) => isFiniteNumber(value) && value >= 0);
 
-export function walkingSummaryText(summary: RoadRouteSummary | null | undefined): string {
+export function walkingSummaryText(summary: RoadRouteSummary | null): string {
   if (!isValidWalk(summary)) return '';
   const { duration, distance } = summary;
   const length = distance >= 1000 ? `${(distance / 1000).toFixed(1)} 公里` : `${Math.round(distance)} 公尺`;
   return `步行約 ${Math.max(1, roundUpToMinutes(duration))} 分鐘 · ${length}`;
 }
 
-const isWalkToStation = (summary: RoadRouteSummary | null | undefined, stop: GeoPoint | null): boolean =>
-  stop !== null &&
-  isValidWalk(summary) &&
-  (['latitude', 'longitude'] as const).every(
-    (axis) => Math.abs(summary.target?.[axis] - stop[axis]) < MAX_TARGET_ERROR_DEG,
-  );
+function isWalkToStation(summary: RoadRouteSummary, station: GeoPoint): boolean {
+  if (!isValidWalk(summary) || !summary.target) return false;
+  const latitudeErrorDeg = Math.abs(summary.target.latitude - station.latitude);
+  const longitudeErrorDeg = Math.abs(summary.target.longitude - station.longitude);
+  return latitudeErrorDeg < MAX_TARGET_ERROR_DEG && longitudeErrorDeg < MAX_TARGET_ERROR_DEG;
+}
 
 /** Whether the summary describes the walk to the leg's boarding station, and is recent enough. */
-export function isCurrentWalk(summary: RoadRouteSummary | null, leg: TransitLeg): boolean {
-  const age = summary ? pageNow() - summary.computedAt : Number.NaN;
-  return age >= 0 && age < MAX_SUMMARY_AGE_MS && isWalkToStation(summary, boardingStop(leg));
+export function isWalkSummaryUpToDate(summary: RoadRouteSummary | null, leg: TransitLeg): boolean {
+  const station = boardingStop(leg);
+  if (!summary || !station || !isWalkToStation(summary, station)) return false;
+  const ageMs = pageNow() - summary.computedAt;
+  return ageMs >= 0 && ageMs < MAX_SUMMARY_AGE_MS;
 }
 
 const routeButton = (mode: keyof typeof ACCESS_LABELS): string =>

@@ -1,4 +1,5 @@
 import { createTransitClient } from '../../../journeys/transit/client';
+import type { TransitDepartures } from '../../../journeys/transit/responses';
 import { appFetch } from '../../../runtime/requests/app-fetch';
 import { pageNow } from '../../../runtime/requests/page-clock';
 import { currentRuntime } from '../../../runtime/runtime-object';
@@ -8,6 +9,14 @@ const REFRESH_MS = 90_000;
 
 type Options = { getTrip(): RailTrip | null; isShown(): boolean; refresh(): void };
 export type GuidanceDepartures = ReturnType<typeof createGuidanceDepartures>;
+
+function saveDepartures(leg: GuidedLeg, departures: TransitDepartures): void {
+  leg.next_departures = departures.next_departures;
+  leg.live_arrivals = departures.live_arrivals;
+  leg.headway_reference = departures.headway_reference;
+  leg.timingMeta = departures.transport_meta;
+  leg.timingSourceTime = departures.server_time;
+}
 
 /** Requests the next departures from the boarding station. Repeats the request until the traveller has boarded. */
 export function createGuidanceDepartures({ getTrip, isShown, refresh }: Options) {
@@ -23,29 +32,21 @@ export function createGuidanceDepartures({ getTrip, isShown, refresh }: Options)
   async function refreshIfDue(): Promise<void> {
     const trip = getTrip();
     if (!trip || pendingRequest || !isShown() || !isDue(trip)) return;
-    const [{ context }, leg] = [trip.state, currentLegOf(trip)];
+    const { context } = trip.state;
+    const leg = currentLegOf(trip);
     const request = new AbortController();
     pendingRequest = request;
     trip.departuresRefreshedAt = pageNow();
     const { pattern_id = '', boarding_station: station, alighting_station: alighting } = leg;
-    // A failed request counts as being offline.
-    const response = await client
-      .get('departures', { airport: context.airport, pattern_id, station, alighting }, { signal: request.signal })
-      .catch(() => null);
+    const parameters = { airport: context.airport, pattern_id, station, alighting };
+    const response = await client.get('departures', parameters, { signal: request.signal }).catch(() => null);
     if (pendingRequest === request) pendingRequest = undefined;
-    if (request.signal.aborted || getTrip() !== trip || currentLegOf(trip) !== leg) return;
+    const isOutdated = request.signal.aborted || getTrip() !== trip || currentLegOf(trip) !== leg;
+    if (isOutdated) return;
 
-    context.offline = response?.offline ?? true;
-    if (response && !response.offline) {
-      const { next_departures, live_arrivals, headway_reference, transport_meta, server_time } = response.payload;
-      Object.assign(leg, {
-        next_departures,
-        live_arrivals,
-        headway_reference,
-        timingMeta: transport_meta,
-        timingSourceTime: server_time,
-      } satisfies Partial<GuidedLeg>);
-    }
+    const isOnline = response !== null && !response.offline; // a failed request counts as being offline
+    context.offline = !isOnline;
+    if (isOnline) saveDepartures(leg, response.payload);
     refresh();
   }
 

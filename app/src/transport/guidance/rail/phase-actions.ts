@@ -5,12 +5,12 @@ import type { Whereabouts } from '../whereabouts';
 import type { GuidanceDepartures } from './departures';
 import type { Recognition, RecognitionOptions } from './recognition';
 import {
-  awaitedRideIndex,
   currentLegOf,
   discardPositionEvidence,
+  findAwaitedRideIndex,
+  findNextRideIndex,
   legKeyOf,
   legsOf,
-  nextRideIndex,
   type RailTrip,
   setStopManually,
   trackOf,
@@ -22,43 +22,51 @@ type Options = Pick<RecognitionOptions, 'arrivalDetector' | 'stationEstimator' |
   closeDialog(): void;
 };
 
-function goToLeg(trip: RailTrip, index: number): void {
-  trip.legIndex = index;
+function goToLeg(trip: RailTrip, legIndex: number): void {
+  trip.legIndex = legIndex;
   setStopManually(trip.state, 0);
 }
 
-const getsOffBeforeLastLeg = (trip: RailTrip, action: string): boolean =>
-  (action === 'alight' || action === 'transfer') &&
-  trip.state.phase === 'riding' &&
-  trip.legIndex < legsOf(trip).length - 1;
-
-/**
- * Returns "transfer" if the traveller gets off and another ride follows, and "alight" if none follows. Buttons and
- * positions may report the wrong one of these two actions. All other actions are returned unchanged.
- */
-function resolveAction(trip: RailTrip, reportedAction: string): string {
-  if (!getsOffBeforeLastLeg(trip, reportedAction)) return reportedAction;
-  return nextRideIndex(trip) < 0 ? 'alight' : 'transfer';
+/** Deletes the boarding times of the current leg and of all later ones. */
+function forgetBoardings(trip: RailTrip): void {
+  for (const leg of legsOf(trip).slice(trip.legIndex)) delete leg.boardedAt;
 }
 
-/** Returns the index of the leg after the current ride. After the last ride, this is the walk to the destination. */
-function legIndexAfterAlighting(trip: RailTrip): number {
-  const finalLegIndex = legsOf(trip).length - 1;
-  const hasNextRide = nextRideIndex(trip) >= 0;
-  return hasNextRide ? trip.legIndex + 1 : finalLegIndex;
+/** An action, and the leg on which the trip continues after it. Without `nextLegIndex`, that is the current leg. */
+type TripStep = { action: string; nextLegIndex?: number };
+
+function findNextStep(trip: RailTrip, reportedAction: string): TripStep {
+  const nextRideIndex = findNextRideIndex(trip);
+  const lastLegIndex = legsOf(trip).length - 1;
+  const isGettingOff = trip.state.phase === 'riding' && (reportedAction === 'alight' || reportedAction === 'transfer');
+  if (isGettingOff && trip.legIndex < lastLegIndex) {
+    // Buttons and positions may report the wrong one of the two actions, so the plan decides.
+    if (nextRideIndex === undefined) return { action: 'alight', nextLegIndex: lastLegIndex };
+    return { action: 'transfer', nextLegIndex: trip.legIndex + 1 };
+  }
+  const isWalkLeg = currentLegOf(trip).mode === 'transfer'; // some walks to a train have no leg of their own
+  if (reportedAction === 'wait' && isWalkLeg) return { action: 'wait', nextLegIndex: nextRideIndex };
+  if (reportedAction === 'restart') return { action: 'restart', nextLegIndex: 0 };
+  return { action: reportedAction };
 }
 
-/** Changes the current leg if the action requires it. Call this before the action changes the phase. */
-function moveToLegForAction(trip: RailTrip, action: string): void {
-  const { phase: phaseBefore } = trip.state;
-  const isWalkingPhase = phaseBefore === 'approach' || phaseBefore === 'transfer';
-  const hasFinishedWalk = action === 'wait' && isWalkingPhase;
-  const hasWalkOwnLeg = currentLegOf(trip).mode === 'transfer'; // some walks between trains have no leg of their own
-  const rideIndex = nextRideIndex(trip);
-  const mustMoveToNextRide = hasFinishedWalk && hasWalkOwnLeg && rideIndex >= 0;
-  if (getsOffBeforeLastLeg(trip, action)) goToLeg(trip, legIndexAfterAlighting(trip));
-  else if (mustMoveToNextRide) goToLeg(trip, rideIndex);
-  else if (action === 'restart') goToLeg(trip, 0);
+/** Moves the trip to its next phase and leg. Returns the action, or null if it is not possible in the current phase. */
+function advanceTrip(trip: RailTrip, reportedAction: string): string | null {
+  const { action, nextLegIndex } = findNextStep(trip, reportedAction);
+  const isPossible = applyGuidanceAction(trip.state, action);
+  if (!isPossible) return null;
+  if (nextLegIndex !== undefined) goToLeg(trip, nextLegIndex);
+  if (action === 'notBoarded' || action === 'restart') forgetBoardings(trip);
+  return action;
+}
+
+/** Makes the ride `legIndex` the next one, as if the traveller were on the way to its first station. */
+function skipToRide(trip: RailTrip, legIndex: number): void {
+  goToLeg(trip, legIndex);
+  forgetBoardings(trip);
+  discardPositionEvidence(trip.state);
+  trip.state.phase = 'approach';
+  trip.state.locationStatus = 'available'; // "off-route" was about the previous leg
 }
 
 /**
@@ -74,14 +82,15 @@ export function createPhaseActions({
   closeDialog,
   refresh,
 }: Options) {
-  /** Saves the boarding time, or deletes it if the user reports that they have not boarded. */
-  function updateBoardingTimes(trip: RailTrip, action: string, happenedAt: number): void {
-    if (action === 'notBoarded' || action === 'restart')
-      for (const leg of legsOf(trip).slice(trip.legIndex)) delete leg.boardedAt;
-    if (action === 'board') {
-      stationEstimator.anchor(currentLegOf(trip), { now: happenedAt });
-      currentLegOf(trip).boardedAt = happenedAt / 1000;
-    } else stationEstimator.clear();
+  function resetArrivalDetection(trip: RailTrip): void {
+    arrivalDetector.reset();
+    trip.overshot = false;
+  }
+
+  function startRide(trip: RailTrip, boardedAt: number): void {
+    const ride = currentLegOf(trip);
+    ride.boardedAt = boardedAt / 1000;
+    stationEstimator.anchor(ride, { now: boardedAt });
   }
 
   function reloadDepartures(trip: RailTrip): void {
@@ -90,69 +99,65 @@ export function createPhaseActions({
     void departures.refreshIfDue();
   }
 
+  /** Does nothing if the action is not possible in the current phase. `happenedAt` is in epoch ms. */
   function applyAction(trip: RailTrip, reportedAction: string, happenedAt = pageNow()): void {
-    const action = resolveAction(trip, reportedAction);
-    moveToLegForAction(trip, action);
-    const isAllowed = applyGuidanceAction(trip.state, action);
-    if (!isAllowed) return;
+    const action = advanceTrip(trip, reportedAction);
+    if (!action) return;
     if (action === 'finish') notices.emit('walk-arrival', legKeyOf(trip), noticeTexts.arrived());
-    arrivalDetector.reset();
-    trip.overshot = false;
-    updateBoardingTimes(trip, action, happenedAt);
+    resetArrivalDetection(trip);
+    if (action === 'board') startRide(trip, happenedAt);
+    else stationEstimator.clear();
 
-    const continuesTracking = action === 'wait' || action === 'board';
-    if (!continuesTracking) recognition.stopTracking(trip, 'off');
+    // At the platform and on the train, the position is compared with the track.
+    const needsTrack = action === 'wait' || action === 'board';
+    if (!needsTrack) recognition.stopTracking(trip, 'off');
     else if (!trackOf(trip)) recognition.stopTracking(trip, 'route-unavailable');
     if (action === 'wait') reloadDepartures(trip);
     closeDialog();
     refresh();
-    if (continuesTracking || action === 'transfer') recognition.restartIfAllowed(trip);
-  }
-
-  function skipWalkToStation(trip: RailTrip): void {
-    moveToLegForAction(trip, 'wait');
-    applyGuidanceAction(trip.state, 'wait');
+    const continuesByTrain = needsTrack || action === 'transfer';
+    if (continuesByTrain) recognition.restartIfAllowed(trip);
   }
 
   /** Marks the next train as boarded. If the guidance still shows the walk to the station, the walk is skipped. */
   function boardAwaitedRide(trip: RailTrip, boardedAt?: number): void {
-    if (awaitedRideIndex(trip) < 0) return;
-    skipWalkToStation(trip);
+    if (findAwaitedRideIndex(trip) === undefined) return;
+    const isStillOnTheWay = trip.state.phase !== 'waiting';
+    if (isStillOnTheWay) advanceTrip(trip, 'wait');
     applyAction(trip, 'board', boardedAt);
   }
 
-  function skipToRide(trip: RailTrip, rideIndex: number): void {
-    applyGuidanceAction(trip.state, 'restart');
-    goToLeg(trip, rideIndex);
-    trip.overshot = false;
-    trip.state.locationStatus = 'available';
-  }
-
-  /** Marks the train of the leg `rideIndex` as boarded. Skips all legs before it. */
-  function boardRide(trip: RailTrip, rideIndex: number, boardedAt: number): void {
-    skipToRide(trip, rideIndex);
+  /** Marks the train of the leg `legIndex` as boarded. Skips all legs before it. */
+  function boardRide(trip: RailTrip, legIndex: number, boardedAt: number): void {
+    skipToRide(trip, legIndex);
     boardAwaitedRide(trip, boardedAt);
   }
 
   /** Makes the guidance show the leg and phase in which the traveller really is. */
   function moveToWhereabouts(trip: RailTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
-    const isAlreadyOnThisRide = trip.state.phase === 'riding' && trip.legIndex === legIndex;
-    if (stage === 'beforeBoarding') {
-      skipToRide(trip, legIndex);
-      applyAction(trip, 'wait');
-    } else if (stage === 'onBoard') boardRide(trip, legIndex, boardedAt);
-    else {
-      if (!isAlreadyOnThisRide) boardRide(trip, legIndex, boardedAt);
-      applyAction(trip, 'alight');
+    const isShownOnBoard = trip.state.phase === 'riding' && trip.legIndex === legIndex;
+    switch (stage) {
+      case 'beforeBoarding':
+        skipToRide(trip, legIndex);
+        applyAction(trip, 'wait');
+        break;
+      case 'onBoard':
+        boardRide(trip, legIndex, boardedAt);
+        break;
+      case 'gotOff':
+        if (!isShownOnBoard) boardRide(trip, legIndex, boardedAt);
+        applyAction(trip, 'alight');
+        break;
     }
   }
 
+  /** Sets the stop at which the traveller is, as chosen in the dialog. */
   function setStation(trip: RailTrip, stopIndex: number): void {
-    const [{ state }, leg] = [trip, currentLegOf(trip)];
+    const { state } = trip;
+    const leg = currentLegOf(trip);
     if (!leg.stations?.[stopIndex]) return;
     stationEstimator.anchor(leg, { index: stopIndex });
-    arrivalDetector.reset();
-    trip.overshot = false;
+    resetArrivalDetection(trip);
     setStopManually(state, stopIndex);
     discardPositionEvidence(state);
     state.locationStatus = state.automatic ? 'locating' : 'off';

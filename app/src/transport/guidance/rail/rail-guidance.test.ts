@@ -31,6 +31,7 @@ const arrival = () =>
   texts('.app-guidance-eta-row strong')
     .join()
     .match(/\d\d:\d\d|待更新|尚未/)?.[0] ?? '';
+const minutesOf = (clock: string) => Number(clock.slice(0, 2)) * 60 + Number(clock.slice(3));
 const nextStation = () => texts('.app-guidance-station h3').join();
 
 async function openPage(source = 'off') {
@@ -211,6 +212,21 @@ test('reminds of the transfer even if the phone was put away on the way to the s
   expect([page.summary()!.phase, mainButton()]).toEqual(['riding', '我已下車']);
 });
 
+test('counts the arrival from the next train if positions show that the traveller has not boarded', async () => {
+  const page = await trip();
+  await press('wait');
+  const { noticeKey: key, trackingRevision: revision } = page.summary()!;
+  page.runtime.transportGuidance!.adoptNativeProgress({ key, revision, at: Date.now(), action: 'board' });
+  expect(page.summary()!.phase).toBe('riding');
+  await page.until(() => {
+    page.device.send(fixAt(legsOf(page)[0]!.stops![0] as GeoPoint));
+    return page.summary()!.phase === 'waiting';
+  }, 300);
+  const first = arrival();
+  await settle(20 * 60_000);
+  expect(minutesOf(arrival()) - minutesOf(first)).toBeGreaterThan(10);
+});
+
 test('shows an arrival time from the start to the end', async () => {
   const page = await trip('guidance');
   const [first, shown] = [arrival(), new Set<string>()];
@@ -219,10 +235,9 @@ test('shows an arrival time from the start to the end', async () => {
     shown.add(arrival());
     return false;
   });
-  const minutes = (text: string) => Number(text.slice(0, 2)) * 60 + Number(text.slice(3));
   expect([...shown].filter((text) => !/^\d\d:\d\d$/.test(text))).toEqual([]);
-  expect(Math.abs(minutes([...shown].at(-1)!) - minutes(taipeiTimeFormat.format(Date.now())))).toBeLessThan(6);
-  expect(Math.abs(minutes([...shown].at(-1)!) - minutes(first))).toBeLessThan(20);
+  expect(Math.abs(minutesOf([...shown].at(-1)!) - minutesOf(taipeiTimeFormat.format(Date.now())))).toBeLessThan(6);
+  expect(Math.abs(minutesOf([...shown].at(-1)!) - minutesOf(first))).toBeLessThan(20);
 
   expect([mainButton(), arrival()]).toEqual(['完成引導', '']);
   await settle(25 * 60_000);

@@ -1,8 +1,13 @@
 import { FIX_AGE_MS } from '../../../core/geo-frame';
 import { createNextStationEstimator } from '../../../journeys/guidance/next-station';
-import { createGuidanceNotices, createTransferReminder, type NoticeHandlers } from '../../../journeys/guidance/notices';
+import {
+  createGuidanceNotices,
+  createTransferReminder,
+  type NoticeHandlers,
+  type Reminder,
+} from '../../../journeys/guidance/notices';
 import { createProgressDetector } from '../../../journeys/guidance/progress-detector';
-import type { GuidanceContext } from '../../../journeys/guidance/state';
+import type { GuidanceContext, GuidanceState } from '../../../journeys/guidance/state';
 import {
   isCurrentProgress,
   type NativeGuidanceProgress,
@@ -20,21 +25,21 @@ import {
   pageLocationSettings,
   readUserChange,
 } from '../common';
-import { isCurrentWalk, stationAccessURL } from './access';
+import { isWalkSummaryUpToDate, stationAccessURL } from './access';
 import { hasArrivedLongAgo } from './arrival';
 import { correctionsIn, guidanceCardMarkup } from './card';
 import { createGuidanceDepartures } from './departures';
 import { createPhaseActions } from './phase-actions';
 import { createRecognition } from './recognition';
 import { rideProgressOf } from './ride-progress';
-import { createGuidanceStore, isSameRoute } from './store';
+import { createGuidanceStore, isSameRoute, type SavedRailGuidance } from './store';
 import { summarizeRailTrip } from './summary';
 import {
-  awaitedRideIndex,
   boardingStop,
   createRailTrip,
   currentLegOf,
   discardPositionEvidence,
+  findAwaitedRideIndex,
   legKeyOf,
   legsOf,
   nextServiceOf,
@@ -44,16 +49,37 @@ import {
 } from './trip';
 
 const TICK_MS = 15_000;
-/**
- * Buttons that don't change the trip. After any other button, progress that the native app detected earlier is ignored.
- */
-const VIEW_ACTIONS = ['close-dialog', 'access-route', 'correct', 'station'];
+
+type ActionHandler = (trip: RailTrip, data: DOMStringMap) => void;
+
+function restoreTrip(saved: SavedRailGuidance): RailTrip {
+  const trip = createRailTrip(saved.context, saved.owner);
+  trip.legIndex = saved.legIndex;
+  trip.state.phase = saved.phase;
+  trip.state.manualStopIndex = saved.manualStopIndex;
+  trip.state.progressBasis = saved.progressBasis;
+  trip.state.locationStatus = 'paused';
+  if (saved.automaticIntent) {
+    trip.consent = 'allowed';
+    trip.shouldResumeRecognition = true;
+  }
+  return trip;
+}
+
+/** Shows that there is no signal if the last position is too old. */
+function discardOutdatedFix(state: GuidanceState): void {
+  const isOutdated = state.lastPosition !== null && pageNow() - state.lastPosition.stamp > FIX_AGE_MS.max;
+  if (!isOutdated || !state.automatic || state.locationStatus !== 'available') return;
+  state.locationStatus = 'weak';
+  discardPositionEvidence(state);
+}
 
 /** Guides the traveller through a metro trip, from the walk to the first station to the walk after the last one. */
 export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers): RailGuidance {
   const { root, onRender, onAccessRoute } = options;
   let activeTrip: RailTrip | null = null;
   let owner = currentUserId();
+  /** Sent to the native app, and returned by it with the progress that it detects. */
   let trackingRevision = 0;
 
   const getTrip = () => activeTrip;
@@ -80,34 +106,35 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     getTrip,
     onWalkFinished: startWaitingAtStation,
     onWhereaboutsChange(trip, newWhereabouts) {
-      trackingRevision += 1;
+      ignoreEarlierNativeProgress();
       phaseActions.moveToWhereabouts(trip, newWhereabouts);
     },
-    onInterrupt: departures.cancel,
+    onTrackingPaused: departures.cancel,
   });
   const phaseActions = createPhaseActions({ ...sharedOptions, recognition, departures, closeDialog: dialog.close });
 
   // ── After every change ──
 
   function save(trip: RailTrip): void {
-    const { state, legIndex, owner: tripOwner } = trip;
+    const { state, legIndex } = trip;
     if (state.phase === 'complete') store.clear();
-    else store.save({ ...state, legIndex, automaticIntent: wantsAutomaticRecognition(trip) }, tripOwner);
+    else store.save({ ...state, legIndex, automaticIntent: wantsAutomaticRecognition(trip) }, trip.owner);
   }
 
-  function updateReminder(trip: RailTrip): void {
+  /** Returns the reminder to get off and change trains, or null if the traveller does not have to change. */
+  function transferReminderOf(trip: RailTrip): Reminder | null {
     const { phase, direction, locationStatus } = trip.state;
     const isOnPlannedRide = phase === 'riding' && direction !== 'reverse' && locationStatus !== 'off-route';
     const nextService = nextServiceOf(trip);
-    const reminderTimes =
-      isOnPlannedRide && nextService ? stationEstimator.transferReminderAt(currentLegOf(trip)) : null;
-    trip.dueReminder = reminder.update(reminderTimes && { ...reminderTimes, key: reminderKeyOf(trip), nextService });
+    if (!isOnPlannedRide || !nextService) return null;
+    const estimate = stationEstimator.transferReminderAt(currentLegOf(trip));
+    return estimate && { ...estimate, key: reminderKeyOf(trip), nextService };
   }
 
   function refresh(): void {
     if (!activeTrip) return;
     save(activeTrip);
-    updateReminder(activeTrip);
+    activeTrip.dueReminder = reminder.update(transferReminderOf(activeTrip));
     onRender();
     announceGuidanceChange();
   }
@@ -118,11 +145,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     const { state } = activeTrip;
     const isSignalWeak = state.phase !== 'complete' && state.automatic && state.locationStatus === 'weak';
     notifyIfSignalStaysWeak(isSignalWeak, legKeyOf(activeTrip));
-    const isFixOutdated = state.lastPosition !== null && pageNow() - state.lastPosition.stamp > FIX_AGE_MS.max;
-    if (isFixOutdated && state.automatic && state.locationStatus === 'available') {
-      state.locationStatus = 'weak';
-      discardPositionEvidence(state);
-    }
+    discardOutdatedFix(state);
     refresh();
     void departures.refreshIfDue();
   }
@@ -181,14 +204,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     const saved = store.read(owner);
     if (!saved) return;
     discardTrip();
-    const { context, legIndex, phase, manualStopIndex, progressBasis, automaticIntent: wantedRecognition } = saved;
-    activeTrip = {
-      ...createRailTrip(context, owner),
-      legIndex,
-      consent: wantedRecognition ? 'allowed' : 'unasked',
-      shouldResumeRecognition: wantedRecognition,
-    };
-    Object.assign(activeTrip.state, { phase, manualStopIndex, progressBasis, locationStatus: 'paused' });
+    activeTrip = restoreTrip(saved);
     resume();
   }
 
@@ -200,17 +216,39 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     if (url) onAccessRoute?.({ url, mode, station: boardingStop(leg), name: leg.boarding_name });
   }
 
+  /** Call this before the trip changes. What the native app has detected before may then no longer be true. */
+  function ignoreEarlierNativeProgress(): void {
+    trackingRevision += 1;
+  }
+
+  /** Buttons that only show something. */
+  const viewActions: Readonly<Record<string, ActionHandler>> = {
+    'access-route': (trip, { accessMode }) => showAccessRoute(trip, accessMode),
+    'close-dialog': dialog.close,
+    station: (trip) => dialog.openStations('目前車站', currentLegOf(trip).stops ?? []),
+    correct: (trip) => dialog.open('修正乘車狀態', correctionsIn(trip.state.phase)),
+  };
+
+  /** Buttons that change the guidance. All other buttons move the trip to its next phase. */
+  const changeActions: Readonly<Record<string, ActionHandler>> = {
+    'set-station': (trip, { index }) => phaseActions.setStation(trip, Number(index)),
+    'board-now': (trip) => {
+      if (trip.state.phase === 'approach') phaseActions.boardAwaitedRide(trip);
+    },
+    auto: recognition.toggleRecognition,
+    end,
+  };
+
   function performAction(action: string, data: DOMStringMap = {}): void {
     if (!activeTrip) return;
-    if (!VIEW_ACTIONS.includes(action)) trackingRevision += 1;
-    if (action === 'access-route') showAccessRoute(activeTrip, data.accessMode);
-    else if (action === 'close-dialog') dialog.close();
-    else if (action === 'station') dialog.openStations('目前車站', currentLegOf(activeTrip).stops ?? []);
-    else if (action === 'correct') dialog.open('修正乘車狀態', correctionsIn(activeTrip.state.phase));
-    else if (action === 'set-station') phaseActions.setStation(activeTrip, Number(data.index));
-    else if (action === 'board-now' && activeTrip.state.phase === 'approach') phaseActions.boardAwaitedRide(activeTrip);
-    else if (action === 'auto') recognition.toggleRecognition(activeTrip);
-    else if (action === 'end') end();
+    const showView = viewActions[action];
+    if (showView) {
+      showView(activeTrip, data);
+      return;
+    }
+    ignoreEarlierNativeProgress();
+    const change = changeActions[action];
+    if (change) change(activeTrip, data);
     else phaseActions.applyAction(activeTrip, action);
   }
 
@@ -218,24 +256,28 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     performAction('wait');
   }
 
+  /** Marks a train as boarded: the one that the native app names, or else the next one. */
+  function adoptBoarding(trip: RailTrip, { ride: boardedLegKey, at: boardedAt }: NativeGuidanceProgress): boolean {
+    const namedLegIndex = legsOf(trip).findIndex((_leg, legIndex) => legKeyOf(trip, legIndex) === boardedLegKey);
+    const isTrainNamed = namedLegIndex >= 0;
+    if (!isTrainNamed && findAwaitedRideIndex(trip) === undefined) return false;
+    ignoreEarlierNativeProgress();
+    if (isTrainNamed) phaseActions.boardRide(trip, namedLegIndex, boardedAt);
+    else phaseActions.boardAwaitedRide(trip, boardedAt);
+    return true;
+  }
+
   /**
    * Updates the guidance with progress that the native app detected while the page was in the background. Returns false
    * if the progress is outdated or does not fit the current phase.
    */
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
-    const trip = activeTrip;
-    const isUpToDate = trip !== null && isCurrentProgress(progress, legKeyOf(trip), trackingRevision);
-    if (!isUpToDate) return false;
-    const { phase } = trip.state;
-    const { action, at: happenedAt, ride: boardedLegKey } = progress;
-    const isWalking = phase === 'approach' || phase === 'transfer';
-    const boardedLegIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === boardedLegKey);
-    if (action === 'board' && (boardedLegIndex >= 0 || awaitedRideIndex(trip) >= 0)) {
-      trackingRevision += 1;
-      if (boardedLegIndex >= 0) phaseActions.boardRide(trip, boardedLegIndex, happenedAt);
-      else phaseActions.boardAwaitedRide(trip, happenedAt);
-    } else if (action === 'arrive' && isWalking) startWaitingAtStation();
-    else return false;
+    if (!activeTrip || !isCurrentProgress(progress, legKeyOf(activeTrip), trackingRevision)) return false;
+    if (progress.action === 'board') return adoptBoarding(activeTrip, progress);
+    const { phase } = activeTrip.state;
+    const isWalkingToTrain = phase === 'approach' || phase === 'transfer';
+    if (progress.action !== 'arrive' || !isWalkingToTrain) return false;
+    startWaitingAtStation();
     return true;
   }
 
@@ -247,28 +289,28 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     if (data && !dialog.isClosing()) performAction(data.guidanceAction!, data);
   }
 
+  /** Stops tracking while the page is hidden. Meanwhile, the native app watches the position. */
+  function pauseInBackground(trip: RailTrip): void {
+    recognition.detectBoardingAfterLastFix(trip); // the native app can't detect a ride that has just begun
+    if (trip.state.automatic) trip.shouldResumeRecognition = true;
+    recognition.stopTracking(trip, 'paused');
+    dialog.close();
+    refresh();
+  }
+
   function onVisibility(): void {
     if (isPageVisible()) resume();
-    else if (activeTrip) {
-      // The page is now hidden, and the native app watches the position instead. The native app can't detect a ride
-      // that has just begun, so the page checks for one here.
-      recognition.updateWhereaboutsAfterLastFix(activeTrip);
-      activeTrip.shouldResumeRecognition ||= activeTrip.state.automatic;
-      recognition.stopTracking(activeTrip, 'paused');
-      dialog.close();
-      refresh();
-    }
+    else if (activeTrip) pauseInBackground(activeTrip);
   }
 
   function onWalkingRouteChange(event: Event): void {
-    const walk = (event as CustomEvent<RoadRouteSummary | null>).detail ?? null;
     if (activeTrip?.state.phase !== 'approach') return;
-    const isForOtherStation = walk !== null && !isCurrentWalk(walk, currentLegOf(activeTrip));
-    if (isForOtherStation) return;
-    // the native map may report null many times, so only redraw the card after a change
-    const hasChanged = walk !== activeTrip.walkSummary;
+    const walk = (event as CustomEvent<RoadRouteSummary | null>).detail ?? null;
+    const isForOtherStation = walk !== null && !isWalkSummaryUpToDate(walk, currentLegOf(activeTrip));
+    const isUnchanged = walk === activeTrip.walkSummary; // the native map may report null many times
+    if (isForOtherStation || isUnchanged) return;
     activeTrip.walkSummary = walk;
-    if (hasChanged) refresh();
+    refresh();
   }
 
   function onUserChange(event: Event): void {
@@ -286,7 +328,10 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   document.addEventListener('airport-transport-road-summary', onWalkingRouteChange, { signal });
   document.addEventListener('airport-member-scope-changed', onUserChange, { signal });
   const ticker = setInterval(tick, TICK_MS);
-  queueMicrotask(() => !activeTrip && !signal.aborted && currentRuntime()?.guidanceOwner && restore());
+  queueMicrotask(() => {
+    const isUserKnown = Boolean(currentRuntime()?.guidanceOwner);
+    if (isUserKnown && !activeTrip && !signal.aborted) restore();
+  });
 
   return {
     get active() {

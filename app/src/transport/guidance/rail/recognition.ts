@@ -8,7 +8,7 @@ import {
   type ProgressTarget,
 } from '../../../journeys/guidance/progress-detector';
 import { observeRidingEvidence } from '../../../journeys/guidance/riding-evidence';
-import type { GuidancePhase, LocationEvidenceStatus } from '../../../journeys/guidance/state';
+import type { GuidancePhase, GuidanceState, LocationEvidenceStatus } from '../../../journeys/guidance/state';
 import type { TransitLeg } from '../../../journeys/transit/responses';
 import type {
   AppGeolocation,
@@ -27,22 +27,25 @@ import {
   currentLegOf,
   currentWalkOf,
   discardPositionEvidence,
-  endStationsOf,
   legKeyOf,
   plannedRides,
   type RailTrip,
+  sectionOf,
   trackOf,
 } from './trip';
 
-/** What the arrival detector looks for in each phase. In all other phases, the position is not watched. */
-const DETECTOR_MODES: Readonly<Partial<Record<GuidancePhase, string>>> = {
+/** What the arrival detector looks for in each phase. If this is null, the position is not watched. */
+const DETECTOR_MODES: Readonly<Record<GuidancePhase, string | null>> = {
   approach: 'walk',
   waiting: 'wait',
   riding: 'metro',
   transfer: 'transfer',
+  walking: null,
+  complete: null,
 };
 const STOP_RADIUS_M = 100;
-const MIN_REDRAW_M = { riding: 50, approach: 10 };
+/** The card is drawn again after the traveller has moved this far. */
+const MIN_REDRAW_M = { riding: 50, onFoot: 10 };
 const PERMISSION_DENIED = 1;
 
 export type RecognitionOptions = {
@@ -56,12 +59,15 @@ export type RecognitionOptions = {
   /** Called when positions show that the traveller is on another part of the trip than the guidance displays. */
   onWhereaboutsChange(trip: RailTrip, newWhereabouts: Whereabouts): void;
   refresh(): void;
-  onInterrupt(): void;
+  onTrackingPaused(): void;
 };
 
 export type Recognition = ReturnType<typeof createRecognition>;
 
-const canTrack = ({ state }: RailTrip): boolean => state.phase in DETECTOR_MODES && isPageVisible();
+function canTrack({ state }: RailTrip): boolean {
+  const isPositionNeeded = DETECTOR_MODES[state.phase] !== null;
+  return isPositionNeeded && isPageVisible();
+}
 
 /**
  * Whether the traveller's progress can be detected by GPS. This needs the stations of the current walk, or the track of
@@ -76,10 +82,66 @@ const displayedJourneyOf = (trip: RailTrip): DisplayedJourney => ({
   isRiding: trip.state.phase === 'riding',
 });
 
+/** Returns what the arrival detector looks for, and between which stations. Null if these are unknown. */
 function progressTargetOf(trip: RailTrip): ProgressTarget | null {
   const { phase } = trip.state;
-  const { from, to } = currentWalkOf(trip) ?? endStationsOf(trip);
-  return from && to && { key: `${trip.legIndex}:${phase}`, mode: DETECTOR_MODES[phase] ?? 'metro', from, to };
+  const mode = DETECTOR_MODES[phase];
+  const section = currentWalkOf(trip) ?? sectionOf(trip);
+  if (mode === null || section === null) return null;
+  return { key: `${trip.legIndex}:${phase}`, mode, ...section };
+}
+
+/** Returns why the traveller can't be followed with this position, or undefined if they can. */
+function findTrackingObstacle(trip: RailTrip, fix: PositionFix): LocationEvidenceStatus | undefined {
+  if (fix.coords.accuracyAuthorization === 'reduced') return 'approximate';
+  return canRecognizeProgress(trip) ? undefined : 'route-unavailable';
+}
+
+/** Saves a position on the way to the first station. */
+function recordPositionOnWalk({ state }: RailTrip, leg: TransitLeg, fix: PositionFix): void {
+  recordAccessPosition(state, fix, leg);
+  const isDistanceKnown = describeStationAccess(state, leg).distance !== null;
+  state.locationStatus = isDistanceKnown ? 'available' : 'weak';
+}
+
+/** Clears the status "off-route" while the traveller waits at the station. Its entrance may be away from the track. */
+function clearOffRouteStatusAtStation({ state }: RailTrip, leg: TransitLeg, fix: PositionFix): void {
+  const isWaitingOffRoute = state.phase === 'waiting' && state.locationStatus === 'off-route';
+  const station = boardingStop(leg);
+  if (!isWaitingOffRoute || !station) return;
+  const isAtStation = haversineMeters(station, fix.coords) <= STOP_RADIUS_M;
+  if (isAtStation) state.locationStatus = 'available';
+}
+
+/** What the card shows about the traveller's movement. */
+type ShownMovement = Pick<GuidanceState, 'candidate' | 'locationStatus' | 'direction'> & {
+  overshot: boolean;
+  /** Distance to the first station or, on a train, along the track. Null if it is unknown or not shown. */
+  positionM: number | null;
+};
+
+const STATE_KEYS = ['candidate', 'locationStatus', 'direction', 'overshot'] as const;
+
+function positionOnLegM({ state }: RailTrip, leg: TransitLeg): number | null {
+  if (state.phase === 'approach') return describeStationAccess(state, leg).distance;
+  if (state.phase === 'riding') return state.lastPosition?.progress ?? null;
+  return null;
+}
+
+function shownMovementOf(trip: RailTrip): ShownMovement {
+  const { candidate, locationStatus, direction } = trip.state;
+  const positionM = positionOnLegM(trip, currentLegOf(trip));
+  return { candidate, locationStatus, direction, overshot: trip.overshot, positionM };
+}
+
+/** Whether the card must be drawn again. Small movements don't count, because they happen every second. */
+function hasVisibleChange(previous: ShownMovement, current: ShownMovement, minMovementM: number): boolean {
+  const hasStateChanged = STATE_KEYS.some((key) => previous[key] !== current[key]);
+  if (hasStateChanged) return true;
+  const previousM = previous.positionM;
+  const currentM = current.positionM;
+  if (previousM === null || currentM === null) return previousM !== currentM;
+  return Math.abs(currentM - previousM) >= minMovementM;
 }
 
 /** Watches the traveller's position, if they allow it. Detects their progress on the trip and updates the guidance. */
@@ -94,17 +156,17 @@ export function createRecognition(options: RecognitionOptions) {
     onWalkFinished,
     onWhereaboutsChange,
     refresh,
-    onInterrupt,
+    onTrackingPaused,
   } = options;
   const whereaboutsEstimator = createWhereaboutsEstimator();
   let watch: { id?: number } | undefined;
   let latestConsentRequest = 0;
-  let lastDrawn: { stateKey: string; positionOnLegM: number | null } = { stateKey: '', positionOnLegM: null };
+  let lastShown: ShownMovement | undefined;
   const notifyIfSignalStaysWeak = notices.weak;
 
   function pauseTracking(): void {
     arrivalDetector.interrupt();
-    onInterrupt();
+    onTrackingPaused();
     if (watch?.id !== undefined) geolocation.clearWatch(watch.id);
     watch = undefined;
     const trip = getTrip();
@@ -158,100 +220,80 @@ export function createRecognition(options: RecognitionOptions) {
   }
 
   function notifyWalkFinished(trip: RailTrip): void {
-    const [key, { boarding_name }] = [legKeyOf(trip), currentLegOf(trip)];
-    if (trip.state.phase === 'approach') notices.emit('walk-station', key, noticeTexts.nearStation(boarding_name));
+    const key = legKeyOf(trip);
+    const stationName = currentLegOf(trip).boarding_name;
+    if (trip.state.phase === 'approach') notices.emit('walk-station', key, noticeTexts.nearStation(stationName));
     else notices.emit('walk-transfer', key, noticeTexts.transferWalkFinished());
   }
 
-  /** Updates the distance to the boarding station. Returns it in metres, or null if it is unknown. */
-  function updateDistanceToStation({ state }: RailTrip, leg: TransitLeg, fix: PositionFix): number | null {
-    recordAccessPosition(state, fix, leg);
-    const { distance } = describeStationAccess(state, leg);
-    state.locationStatus = distance === null ? 'weak' : 'available';
-    return distance;
-  }
-
-  /**
-   * Clears the status "off-route" while the traveller waits at the station. Its entrance may be away from the track.
-   */
-  function clearOffRouteStatusAtStation({ state }: RailTrip, leg: TransitLeg, fix: PositionFix): void {
-    const station = boardingStop(leg);
-    const isAtStation = station !== null && haversineMeters(station, fix.coords) <= STOP_RADIUS_M;
-    const isWaitingOffRoute = state.phase === 'waiting' && state.locationStatus === 'off-route';
-    if (isWaitingOffRoute && isAtStation) state.locationStatus = 'available';
-  }
-
-  /**
-   * Updates the traveller's progress along the track. Returns it in metres, or null if it is unknown or the traveller
-   * is not on a train.
-   */
-  function updateProgressAlongTrack(trip: RailTrip, leg: TransitLeg, fix: PositionFix): number | null {
+  /** Saves a position on or near the track. */
+  function recordPositionOnTrack(trip: RailTrip, leg: TransitLeg, fix: PositionFix): void {
     const { state } = trip;
     observeRidingEvidence(state, fix, trackOf(trip));
-    const wasFixAccepted = state.lastPosition?.stamp === fix.timestamp;
-    if (wasFixAccepted) rememberProgressForGpsLoss(trip, stationEstimator);
+    const isOnTrack = state.lastPosition?.stamp === fix.timestamp; // other positions are not saved
+    if (isOnTrack) rememberProgressForGpsLoss(trip, stationEstimator);
     clearOffRouteStatusAtStation(trip, leg, fix);
-    const distanceAlongTrackM = state.lastPosition?.progress ?? null;
-    return state.phase === 'riding' ? distanceAlongTrackM : null;
   }
 
-  /**
-   * Redraws the card if its state has changed, or if the traveller has moved far enough since the card was last drawn.
-   */
-  function redrawIfChanged(trip: RailTrip, previousStatus: string, positionOnLegM: number | null): void {
-    const { candidate, locationStatus, direction, phase } = trip.state;
-    const isPositionKnown = positionOnLegM !== null;
-    const stateKey = JSON.stringify([candidate, locationStatus, direction, trip.overshot, isPositionKnown]);
-    const hasStateChanged = stateKey !== lastDrawn.stateKey || locationStatus !== previousStatus;
-    const movedM = Math.abs((positionOnLegM ?? 0) - (lastDrawn.positionOnLegM ?? 0));
-    const hasMoved = movedM >= MIN_REDRAW_M[phase === 'riding' ? 'riding' : 'approach'];
-    if (!hasStateChanged && !hasMoved) return;
-    lastDrawn = { stateKey, positionOnLegM };
+  /** Saves a position that does not move the trip to another phase. Redraws the card if it shows a difference. */
+  function recordPosition(trip: RailTrip, fix: PositionFix): void {
+    const { phase, locationStatus: previousStatus } = trip.state;
+    const leg = currentLegOf(trip);
+    if (phase === 'approach') recordPositionOnWalk(trip, leg, fix);
+    else recordPositionOnTrack(trip, leg, fix);
+
+    const movement = shownMovementOf(trip);
+    const minMovementM = phase === 'riding' ? MIN_REDRAW_M.riding : MIN_REDRAW_M.onFoot;
+    // The card may show another status than `lastShown`, because other functions redraw it, too.
+    const hasStatusChanged = movement.locationStatus !== previousStatus;
+    const mustRedraw = !lastShown || hasStatusChanged || hasVisibleChange(lastShown, movement, minMovementM);
+    if (!mustRedraw) return;
+    lastShown = movement;
     refresh();
   }
 
+  /** Returns the part of the trip to which the guidance must change. Null if it shows the right one. */
+  function detectNewWhereabouts(trip: RailTrip, fix: PositionFix): Whereabouts | null {
+    const whereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
+    if (!whereabouts) return null;
+    const hasMissedStop = trip.overshot && whereabouts.stage === 'gotOff';
+    // In these cases, the guidance stays on the planned ride, and the card shows a warning.
+    return hasMissedStop || whereabouts.isInUnplannedVehicle ? null : whereabouts;
+  }
+
   function onFix(trip: RailTrip, fix: PositionFix): void {
-    const { phase, locationStatus: previousStatus } = trip.state;
-    const isReduced = fix.coords.accuracyAuthorization === 'reduced';
-    if (isReduced || !canRecognizeProgress(trip)) {
-      stopTracking(trip, isReduced ? 'approximate' : 'route-unavailable');
+    const obstacle = findTrackingObstacle(trip, fix);
+    if (obstacle) {
+      stopTracking(trip, obstacle);
       refresh();
       return;
     }
-    notifyIfSignalStaysWeak(previousStatus === 'weak', legKeyOf(trip));
+    const { phase, locationStatus } = trip.state;
+    notifyIfSignalStaysWeak(locationStatus === 'weak', legKeyOf(trip));
     if (phase === 'riding') stationEstimator.observePosition(currentLegOf(trip), fix);
     const legProgress = observeLegProgress(trip, fix);
     const hasFinishedWalk = legProgress?.action === 'arrive' && phase !== 'riding';
     if (hasFinishedWalk) notifyWalkFinished(trip);
 
-    const correctedWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
-    const hasMissedStop = trip.overshot && correctedWhereabouts?.stage === 'gotOff';
-    // If the traveller has missed their stop or is in the wrong vehicle, the guidance stays on the planned ride, and
-    // the card shows a warning.
-    const staysOnPlannedRide = hasMissedStop || correctedWhereabouts?.isInUnplannedVehicle;
-    if (correctedWhereabouts && !staysOnPlannedRide) onWhereaboutsChange(trip, correctedWhereabouts);
+    const newWhereabouts = detectNewWhereabouts(trip, fix);
+    if (newWhereabouts) onWhereaboutsChange(trip, newWhereabouts);
     else if (hasFinishedWalk) onWalkFinished();
-    else {
-      const updateDistance = phase === 'approach' ? updateDistanceToStation : updateProgressAlongTrack;
-      const positionOnLegM = updateDistance(trip, currentLegOf(trip), fix);
-      redrawIfChanged(trip, previousStatus, positionOnLegM);
-    }
+    else recordPosition(trip, fix);
   }
 
   /**
-   * Marks the next train as boarded if the last positions show that the traveller was leaving the station in a train.
-   * Call this when no more positions arrive.
+   * Call this when no more positions arrive. If the last ones show that the traveller was leaving the station in a
+   * train, the train is marked as boarded.
    */
-  function updateWhereaboutsAfterLastFix(trip: RailTrip): void {
-    const newWhereabouts = trip.state.automatic
-      ? whereaboutsEstimator.estimateAfterLastFix(displayedJourneyOf(trip))
-      : null;
+  function detectBoardingAfterLastFix(trip: RailTrip): void {
+    if (!trip.state.automatic) return;
+    const newWhereabouts = whereaboutsEstimator.estimateAfterLastFix(displayedJourneyOf(trip));
     if (newWhereabouts) onWhereaboutsChange(trip, newWhereabouts);
   }
 
   /** Shows that there is no position. The location watch continues, because the signal may come back. */
   function onFailure(trip: RailTrip, { code }: PositionFailure): void {
-    updateWhereaboutsAfterLastFix(trip);
+    detectBoardingAfterLastFix(trip);
     discardPositionEvidence(trip.state);
     trip.state.accessPosition = null;
     showStatus(trip, code === PERMISSION_DENIED ? 'denied' : 'weak');
@@ -265,12 +307,17 @@ export function createRecognition(options: RecognitionOptions) {
       return;
     }
     const thisWatch: typeof watch = {};
+    const isStopped = () => watch !== thisWatch;
     watch = thisWatch;
     trip.state.automatic = true;
     trip.state.locationStatus = 'locating';
     thisWatch.id = geolocation.watchPosition(
-      (fix) => watch === thisWatch && onFix(trip, withPageClockTime(fix)),
-      (failure) => watch === thisWatch && onFailure(trip, failure),
+      (fix) => {
+        if (!isStopped()) onFix(trip, withPageClockTime(fix));
+      },
+      (failure) => {
+        if (!isStopped()) onFailure(trip, failure);
+      },
       WATCH_OPTIONS,
     );
     refresh();
@@ -278,7 +325,9 @@ export function createRecognition(options: RecognitionOptions) {
 
   /** Starts the location watch again if the user has already agreed to it. */
   function restartIfAllowed(trip: RailTrip): void {
-    if (trip.consentPending || trip.state.automatic || trip.consent !== 'allowed' || !settings.state.enabled) return;
+    const isAllowed = trip.consent === 'allowed' && settings.state.enabled;
+    const isAlreadyStarting = trip.state.automatic || trip.consentPending;
+    if (!isAllowed || isAlreadyStarting) return;
     if (canRecognizeProgress(trip)) startWatch(trip);
     else showStatus(trip, 'route-unavailable');
   }
@@ -286,12 +335,16 @@ export function createRecognition(options: RecognitionOptions) {
   /** Asks the user for permission, and then starts the location watch. */
   async function startWithConsent(trip: RailTrip): Promise<void> {
     if (trip.consentPending) return;
-    if (!canRecognizeProgress(trip)) return showStatus(trip, 'route-unavailable');
+    if (!canRecognizeProgress(trip)) {
+      showStatus(trip, 'route-unavailable');
+      return;
+    }
     const request = ++latestConsentRequest;
     trip.consentPending = true;
     refresh();
     const isGranted = await settings.requestGuidanceTracking().catch(() => false);
-    if (getTrip() !== trip || request !== latestConsentRequest) return;
+    const isOutdated = getTrip() !== trip || request !== latestConsentRequest;
+    if (isOutdated) return;
     trip.consentPending = false;
     if (!isGranted) {
       trip.consent = 'declined';
@@ -325,7 +378,7 @@ export function createRecognition(options: RecognitionOptions) {
     startWithConsent,
     toggleRecognition,
     resume,
-    updateWhereaboutsAfterLastFix,
+    detectBoardingAfterLastFix,
     forget: whereaboutsEstimator.forget,
     dispose: unsubscribe,
   };

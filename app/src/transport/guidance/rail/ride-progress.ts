@@ -1,7 +1,7 @@
 import { FIX_AGE_MS } from '../../../core/geo-frame';
 import { escapeHtml } from '../../../core/text';
 import type { NextStationEstimator } from '../../../journeys/guidance/next-station';
-import type { GuidanceState } from '../../../journeys/guidance/state';
+import type { GuidancePhase, GuidanceState } from '../../../journeys/guidance/state';
 import { transitIdentityMarkup } from '../../../journeys/transit/identity';
 import { railServiceLabel } from '../../../journeys/transit/lines';
 import { legHeadsign } from '../../../journeys/transit/offline-network';
@@ -13,7 +13,7 @@ import { currentLegOf, type RailTrip, setStopByGps } from './trip';
 
 const MAX_DIRECTION_AGE_MS = 60_000;
 const STOP_TOLERANCE_M = 25;
-const MANUAL_BASIS_TEXT = '依手動進度';
+const BASIS_TEXTS = { currentGps: '定位推估', earlierGps: '上次定位進度', manual: '依手動進度' };
 
 export type RideProgress = {
   /** Index of the current stop in the leg's list of stations. */
@@ -33,8 +33,13 @@ export type RideProgress = {
 };
 
 const clamp = (value: number, min: number, max: number): number => Math.max(min, Math.min(value, max));
-const isRecent = (happenedAt: number | null | undefined, now: number, maxAgeMs: number): boolean =>
-  typeof happenedAt === 'number' && now >= happenedAt && now - happenedAt <= maxAgeMs;
+
+function isRecent(happenedAt: number | null | undefined, now: number, maxAgeMs: number): boolean {
+  const ageMs = now - (happenedAt ?? Number.NaN);
+  return ageMs >= 0 && ageMs <= maxAgeMs;
+}
+
+/** Returns how far each stop of the ride is from the first one, in metres. */
 const stopDistancesOf = ({ geometry }: TransitLeg): number[] =>
   (geometry?.stop_distances ?? []).map((stop) => stop.distance_m);
 
@@ -45,42 +50,61 @@ function headsignTextOf(leg: TransitLeg): string {
   return headsign ? `往 ${headsign}` : '行車方向待確認';
 }
 
-function describeMovement(
-  { direction: lastKnownDirection, automatic, locationStatus }: GuidanceState,
-  headsignText: string,
+/** `currentDirection` is "unknown" if the last known direction is too old. */
+function describeDirection(
+  { direction: lastDirection, automatic, locationStatus }: GuidanceState,
   currentDirection: GuidanceState['direction'],
   hasPosition: boolean,
-) {
-  if (!hasPosition && lastKnownDirection !== 'unknown')
-    return `上次方向：${lastKnownDirection === 'reverse' ? '與所選路線相反' : headsignText}`;
+  headsignText: string,
+): string {
+  if (!hasPosition && lastDirection === 'reverse') return '上次方向：與所選路線相反';
+  if (!hasPosition && lastDirection === 'forward') return `上次方向：${headsignText}`;
   if (currentDirection === 'reverse') return '與所選路線方向相反';
   if (currentDirection === 'forward') return `${headsignText}方向`;
   if (automatic) return '正在比對移動方向';
   return locationStatus === 'paused' ? '定位已暫停' : '開啟定位可辨識方向';
 }
 
+type StopIndexes = { index: number; nextIndex: number };
+
+/** Finds the stops before and after a train that is `progressM` metres from its first stop. */
+function findStopsAroundTrain(
+  leg: TransitLeg,
+  progressM: number,
+  savedStopIndex: number,
+  isReverse: boolean,
+): StopIndexes {
+  const distancesM = stopDistancesOf(leg);
+  const reachedStopCount = distancesM.filter((stopM) => stopM <= progressM + STOP_TOLERANCE_M).length;
+  const index = reachedStopCount > 0 ? reachedStopCount - 1 : savedStopIndex;
+  const nextIndex = isReverse ? distancesM.findLastIndex((stopM) => stopM < progressM - STOP_TOLERANCE_M) : index + 1;
+  return { index, nextIndex };
+}
+
+/** Returns the stop that the user chose or that GPS found last, and the one after it. */
+function findSavedStops(state: GuidanceState, isReverse: boolean): StopIndexes {
+  const index = state.manualStopIndex;
+  const neighbourIndex = isReverse ? index - 1 : index + 1;
+  const nextIndexByGps = state.progressBasis === 'gps' ? state.lastKnownNextIndex : null;
+  return { index, nextIndex: nextIndexByGps ?? neighbourIndex };
+}
+
 /** Returns the current and the next stop, according to the traveller's position or to the stop that the user chose. */
 function estimateRideProgress(state: GuidanceState, leg: TransitLeg): RideProgress {
   const now = pageNow();
-  const { stations = [] } = leg;
-  const lastIndex = Math.max(0, stations.length - 1);
-  const distances = stopDistancesOf(leg);
   const position = isRecent(state.lastPosition?.stamp, now, FIX_AGE_MS.max) ? state.lastPosition : null;
   const direction = isRecent(state.directionAt, now, MAX_DIRECTION_AGE_MS) ? state.direction : 'unknown';
   const isReverse = direction === 'reverse';
 
-  const reachedIndex = position
-    ? distances.filter((metres) => metres <= position.progress + STOP_TOLERANCE_M).length - 1
-    : -1;
-  const index = clamp(reachedIndex >= 0 ? reachedIndex : state.manualStopIndex, 0, lastIndex);
-
-  let nextIndex = index + (isReverse ? -1 : 1);
-  if (position && isReverse)
-    nextIndex = distances.findLastIndex((metres) => metres < position.progress - STOP_TOLERANCE_M);
-  else if (!position && state.progressBasis === 'gps') nextIndex = state.lastKnownNextIndex ?? nextIndex;
-  nextIndex = clamp(nextIndex, 0, lastIndex);
-
+  const { stations = [] } = leg;
+  const lastIndex = Math.max(0, stations.length - 1);
+  const stops = position
+    ? findStopsAroundTrain(leg, position.progress, state.manualStopIndex, isReverse)
+    : findSavedStops(state, isReverse);
+  const index = clamp(stops.index, 0, lastIndex);
+  const nextIndex = clamp(stops.nextIndex, 0, lastIndex);
   const nextId = stations[nextIndex];
+  const savedBasis = state.progressBasis === 'gps' ? BASIS_TEXTS.earlierGps : BASIS_TEXTS.manual;
   return {
     index,
     nextIndex,
@@ -90,9 +114,18 @@ function estimateRideProgress(state: GuidanceState, leg: TransitLeg): RideProgre
     atEnd: index === stations.length - 1 && !isReverse,
     positionFresh: position !== null,
     direction,
-    directionText: describeMovement(state, headsignTextOf(leg), direction, position !== null),
-    basis: position ? '定位推估' : state.progressBasis === 'gps' ? '上次定位進度' : MANUAL_BASIS_TEXT,
+    directionText: describeDirection(state, direction, position !== null, headsignTextOf(leg)),
+    basis: position ? BASIS_TEXTS.currentGps : savedBasis,
   };
+}
+
+/** Returns which part of the way from a stop to the next one the train has covered, from 0 to 1. */
+function shareOfWayToNextStop(leg: TransitLeg, stopIndex: number, progressM: number): number {
+  const distancesM = stopDistancesOf(leg);
+  const stopM = distancesM[stopIndex] ?? 0;
+  const nextStopM = distancesM[stopIndex + 1] ?? 0;
+  if (nextStopM <= stopM) return 0;
+  return clamp((progressM - stopM) / (nextStopM - stopM), 0, 1);
 }
 
 /**
@@ -100,27 +133,42 @@ function estimateRideProgress(state: GuidanceState, leg: TransitLeg): RideProgre
  * the timetable.
  */
 export function rememberProgressForGpsLoss(trip: RailTrip, stationEstimator: NextStationEstimator): void {
-  const [{ state }, leg] = [trip, currentLegOf(trip)];
-  const { index: reachedIndex, nextIndex, positionFresh } = estimateRideProgress(state, leg);
-  if (!positionFresh || !state.lastPosition) return;
-  setStopByGps(state, reachedIndex, nextIndex);
+  const { state } = trip;
+  const leg = currentLegOf(trip);
+  const { index, nextIndex, positionFresh } = estimateRideProgress(state, leg);
+  if (!positionFresh) return;
+  setStopByGps(state, index, nextIndex);
   if (state.phase !== 'riding') return;
-  const { progress: positionM, stamp } = state.lastPosition;
-  const [stopM = 0, nextStopM = 0] = stopDistancesOf(leg).slice(reachedIndex);
-  const shareToNextStop = nextStopM > stopM ? clamp((positionM - stopM) / (nextStopM - stopM), 0, 1) : 0;
-  stationEstimator.anchor(leg, { now: stamp, index: reachedIndex, fraction: shareToNextStop });
+  const { progress: progressM, stamp } = state.lastPosition!;
+  stationEstimator.anchor(leg, { now: stamp, index, fraction: shareOfWayToNextStop(leg, index, progressM) });
 }
 
 /**
  * Returns the traveller's progress on the current ride. Without a recent position, it is calculated from the timetable.
  */
 export function rideProgressOf(trip: RailTrip, stationEstimator: NextStationEstimator): RideProgress {
-  const [{ state }, leg] = [trip, currentLegOf(trip)];
-  const progress = estimateRideProgress(state, leg);
-  const estimate = state.phase === 'riding' ? stationEstimator.view(leg) : null;
-  if (!estimate || progress.positionFresh || progress.direction === 'reverse') return progress;
+  const leg = currentLegOf(trip);
+  const lastKnownProgress = estimateRideProgress(trip.state, leg);
+  if (trip.state.phase !== 'riding') return lastKnownProgress;
+
+  const timetableEstimate = stationEstimator.view(leg);
+  const isReverse = lastKnownProgress.direction === 'reverse'; // the timetable only knows the planned direction
+  if (!timetableEstimate || lastKnownProgress.positionFresh || isReverse) return lastKnownProgress;
   // The timetable spells some station names differently, so use the names of the leg.
-  return { ...progress, ...estimate, nextName: stopNameOf(leg, estimate.nextId) ?? estimate.nextName };
+  const nextName = stopNameOf(leg, timetableEstimate.nextId) ?? timetableEstimate.nextName;
+  return { ...lastKnownProgress, ...timetableEstimate, nextName };
+}
+
+const PHASE_TEXTS: Readonly<Partial<Record<GuidancePhase, string>>> = { riding: '乘車中', waiting: '候車中' };
+
+/** Returns the name of the station that the card shows, its code, and what it is for the traveller. */
+function describeShownStation(phase: GuidancePhase, leg: TransitLeg, progress: RideProgress) {
+  if (phase === 'riding') {
+    const label = progress.atEnd ? '本段目的站' : '下一站';
+    return { label, name: progress.nextName, code: stripStationSystem(progress.nextId) };
+  }
+  const code = stripStationSystem(leg.boarding_station);
+  return { label: '上車站', name: leg.boarding_name || code, code };
 }
 
 /** Returns the markup of the card for a train ride. `leadingMarkup` is put at the top of the card. */
@@ -132,19 +180,18 @@ export function rideCardMarkup(
 ): string {
   const isRiding = phase === 'riding';
   const isReverse = progress.direction === 'reverse';
-  const time = isRiding ? '乘車中' : phase === 'waiting' ? '候車中' : '乘車路線';
-  const code = stripStationSystem(isRiding ? progress.nextId : leg.boarding_station);
-  const name = isRiding ? progress.nextName : leg.boarding_name || code;
+  const phaseText = PHASE_TEXTS[phase] ?? '乘車路線';
+  const station = describeShownStation(phase, leg, progress);
+  const remainingText = isReverse ? '請確認方向' : `${progress.remaining} 站`;
+  const isChosenByUser = progress.basis === BASIS_TEXTS.manual;
   return joinMarkup(
     `<section class="app-guidance-trip-card app-guidance-compact-card" aria-label="乘車路線進度">${leadingMarkup}`,
-    transitIdentityMarkup(leg, { compact: true, route: railServiceLabel(leg), time }),
-    `<p class="app-guidance-next-label">${isRiding ? (progress.atEnd ? '本段目的站' : '下一站') : '上車站'}</p>`,
-    `<div class="app-guidance-station"><h3>${escapeHtml(name)}</h3><span>${escapeHtml(code)}</span></div>`,
-    `<div class="app-guidance-trip-footer"><span>${escapeHtml(headsignTextOf(leg))}</span><strong>${isReverse ? '請確認方向' : `${progress.remaining} 站`}</strong></div>`,
+    transitIdentityMarkup(leg, { compact: true, route: railServiceLabel(leg), time: phaseText }),
+    `<p class="app-guidance-next-label">${station.label}</p>`,
+    `<div class="app-guidance-station"><h3>${escapeHtml(station.name)}</h3><span>${escapeHtml(station.code)}</span></div>`,
+    `<div class="app-guidance-trip-footer"><span>${escapeHtml(headsignTextOf(leg))}</span><strong>${remainingText}</strong></div>`,
     isRiding && isReverse && alertLine(progress.directionText, 'app-guidance-direction is-reverse'),
-    isRiding &&
-      progress.basis !== MANUAL_BASIS_TEXT &&
-      `<small class="app-guidance-estimate-basis">${progress.basis}</small>`,
+    isRiding && !isChosenByUser && `<small class="app-guidance-estimate-basis">${progress.basis}</small>`,
     '</section>',
   );
 }

@@ -56,13 +56,10 @@ function parseRecord(record: Fields): SavedRailGuidance | null {
 export function createGuidanceStore(storage?: Storage) {
   const sessionRecord = createSessionRecord('rail', storage);
   return {
-    save({ context, ...progress }: Progress, owner = 'guest'): void {
+    save(progress: Progress, owner = 'guest'): void {
       const { phase, legIndex, manualStopIndex, progressBasis, automaticIntent } = progress;
-      const savedContext = Object.fromEntries(CONTEXT_KEYS.map((key) => [key, context[key]]));
-      sessionRecord.write(
-        { context: savedContext, phase, legIndex, manualStopIndex, progressBasis, automaticIntent },
-        owner,
-      );
+      const context = Object.fromEntries(CONTEXT_KEYS.map((key) => [key, progress.context[key]]));
+      sessionRecord.write({ context, phase, legIndex, manualStopIndex, progressBasis, automaticIntent }, owner);
     },
     read(owner = 'guest'): SavedRailGuidance | null {
       const record = sessionRecord.read(owner);
@@ -84,7 +81,8 @@ function routeIdentity({ airport, terminal, mode, origin, destination, itinerary
   return JSON.stringify([airport, terminal || '', mode, origin, destination, legs]);
 }
 
+const hasRoute = (context: GuidanceContext): boolean => context?.itinerary?.legs?.length > 0;
+
 /** Whether both trips use the same trains between the same stations. They may have been planned at different times. */
 export const isSameRoute = (context: GuidanceContext, other: GuidanceContext): boolean =>
-  [context, other].every((guidanceContext) => guidanceContext?.itinerary?.legs?.length > 0) &&
-  routeIdentity(context) === routeIdentity(other);
+  hasRoute(context) && hasRoute(other) && routeIdentity(context) === routeIdentity(other);

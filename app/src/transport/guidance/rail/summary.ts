@@ -1,20 +1,21 @@
 import type { GeoPoint } from '../../../core/geo-frame';
 import { secondsToSecondLastStop } from '../../../journeys/guidance/next-station';
-import type { BoardingReminder, GuidanceSummary, WalkTarget } from '../../../journeys/guidance/summary';
+import type { BoardingReminder, GuidanceSummary, LaterRide, WalkTarget } from '../../../journeys/guidance/summary';
 import { transitSystemIdentity } from '../../../journeys/transit/identity';
 import { networkSegmentForLeg } from '../../../journeys/transit/offline-network';
 import type { RideProgress } from './ride-progress';
 import {
-  awaitedRideIndex,
   currentLegOf,
   currentWalkOf,
-  endStationsOf,
+  endStationOf,
+  findAwaitedRideIndex,
   guidancePhaseLabels,
   legKeyOf,
   legsOf,
   nextServiceOf,
   type RailTrip,
   reminderKeyOf,
+  sectionOf,
   wantsAutomaticRecognition,
 } from './trip';
 
@@ -22,24 +23,48 @@ const toGeoPoint = ({ latitude, longitude }: GeoPoint): GeoPoint => ({ latitude,
 
 function walkTargetOf(trip: RailTrip): WalkTarget | null {
   const walk = currentWalkOf(trip);
+  if (!walk) return null;
   const purpose = trip.state.phase === 'transfer' ? 'walk-transfer' : 'walk-station';
-  return walk && { key: legKeyOf(trip), ...walk, name: currentLegOf(trip).boarding_name || '上車站', purpose };
+  return { key: legKeyOf(trip), ...walk, name: currentLegOf(trip).boarding_name || '上車站', purpose };
 }
 
 /**
- * Creates the reminder to get off the ride `rideIndex` and change to the next one. The reminder's time is counted from
- * boarding. Returns null if no other ride follows.
+ * Creates the reminder to get off the ride `legIndex` and change to the next one. The reminder's time is counted from
+ * boarding. Returns null if no other ride follows, or if the train's running times are unknown.
  */
-function transferReminderAfterBoarding(trip: RailTrip, rideIndex: number): BoardingReminder | null {
-  const ride = legsOf(trip)[rideIndex]!;
-  const [segment, nextService] = [networkSegmentForLeg(ride), nextServiceOf(trip, rideIndex)];
-  if (!segment || !nextService) return null;
+function transferReminderAfterBoarding(trip: RailTrip, legIndex: number): BoardingReminder | null {
+  const ride = legsOf(trip)[legIndex]!;
+  const timetable = networkSegmentForLeg(ride);
+  const nextService = nextServiceOf(trip, legIndex);
+  if (!timetable || !nextService) return null;
   return {
-    key: reminderKeyOf(trip, rideIndex),
-    station: ride.alighting_name ?? segment.stops.at(-1)!.name,
-    offsetSeconds: secondsToSecondLastStop(segment),
+    key: reminderKeyOf(trip, legIndex),
+    station: ride.alighting_name ?? timetable.stops.at(-1)!.name,
+    offsetSeconds: secondsToSecondLastStop(timetable),
     nextService,
   };
+}
+
+function ridesAfterLeg(trip: RailTrip, currentLegIndex: number): LaterRide[] {
+  const rides: LaterRide[] = [];
+  for (const [legIndex, { mode }] of legsOf(trip).entries()) {
+    const section = sectionOf(trip, legIndex);
+    if (legIndex <= currentLegIndex || mode !== 'rail' || !section) continue;
+    rides.push({
+      key: legKeyOf(trip, legIndex),
+      from: toGeoPoint(section.from),
+      to: toGeoPoint(section.to),
+      reminder: transferReminderAfterBoarding(trip, legIndex),
+    });
+  }
+  return rides;
+}
+
+/** Returns the station where the traveller gets off the current train. Null if they are not on a train. */
+function rideTargetOf(trip: RailTrip): GuidanceSummary['rideTarget'] {
+  const station = endStationOf(trip, 'alighting_station');
+  if (trip.state.phase !== 'riding' || !station) return null;
+  return { ...station, key: legKeyOf(trip), name: currentLegOf(trip).alighting_name || '下車站' };
 }
 
 export function summarizeRailTrip(
@@ -48,36 +73,30 @@ export function summarizeRailTrip(
   { trackingRevision, locationEnabled }: { trackingRevision: number; locationEnabled: boolean },
 ): GuidanceSummary {
   const { context, phase, locationStatus } = trip.state;
-  const [leg, noticeKey, { to }] = [currentLegOf(trip), legKeyOf(trip), endStationsOf(trip)];
-  // The native app needs the reminder for the next ride even before the traveller boards, because the page may be in
-  // the background by then.
-  const awaitedIndex = awaitedRideIndex(trip);
-  const awaitedStations = awaitedIndex < 0 ? null : endStationsOf(trip, awaitedIndex);
-  const [isWaiting, isRiding] = [phase === 'waiting', phase === 'riding'];
+  const leg = currentLegOf(trip);
+  const isRiding = phase === 'riding';
+  const isBeforeRide = phase === 'approach' || phase === 'waiting';
+  // The native app needs the next ride even before the traveller boards, because the page may be in the background by
+  // then.
+  const awaitedRideIndex = findAwaitedRideIndex(trip);
+  const awaitedSection = awaitedRideIndex === undefined ? null : sectionOf(trip, awaitedRideIndex);
   return {
     ...context,
-    noticeKey,
+    noticeKey: legKeyOf(trip),
     trackingRevision,
     walkTarget: walkTargetOf(trip),
-    boardingTarget:
-      awaitedStations?.from && awaitedStations.to ? { from: awaitedStations.from, to: awaitedStations.to } : null,
-    boardingReminder: awaitedStations && transferReminderAfterBoarding(trip, awaitedIndex),
-    laterRides: legsOf(trip).flatMap(({ mode }, legIndex) => {
-      const isLaterRide = mode === 'rail' && legIndex > Math.max(awaitedIndex, trip.legIndex);
-      const { from, to } = endStationsOf(trip, legIndex);
-      if (!isLaterRide || !from || !to) return [];
-      const reminder = transferReminderAfterBoarding(trip, legIndex);
-      return { key: legKeyOf(trip, legIndex), from: toGeoPoint(from), to: toGeoPoint(to), reminder };
-    }),
+    boardingTarget: awaitedSection,
+    boardingReminder: awaitedRideIndex === undefined ? null : transferReminderAfterBoarding(trip, awaitedRideIndex),
+    laterRides: ridesAfterLeg(trip, awaitedRideIndex ?? trip.legIndex),
     trackingApproved: phase !== 'complete' && locationEnabled && wantsAutomaticRecognition(trip),
     lastReliableFixAt: trip.lastReliableFixAt,
-    rideTarget: isRiding && to ? { ...to, key: noticeKey, name: leg.alighting_name || '下車站' } : null,
+    rideTarget: rideTargetOf(trip),
     phase,
     label: guidancePhaseLabels[phase],
     paused: locationStatus === 'paused',
     originName: leg.boarding_name || context.originName || '',
     destinationName: leg.alighting_name || context.destinationName || '',
-    targetName: phase === 'approach' || isWaiting ? leg.boarding_name : leg.alighting_name,
+    targetName: isBeforeRide ? leg.boarding_name : leg.alighting_name,
     transportSystem: leg.mode === 'rail' ? transitSystemIdentity(leg) : null,
     nextStationEstimated: isRiding && progress.estimated === true,
     nextStation: isRiding ? progress.nextName : null,
