@@ -18,8 +18,8 @@ function mayRideWithoutPositions(ride: MappedRide, last: Position, { atBoardingS
   const wasNeverAtStop = atBoardingStopUntil === undefined;
   if (wasNeverAtStop && ride.isBus) return false;
   // The last position must be within walking distance of the stop. Otherwise the traveller has gone elsewhere.
-  const hasWalkedSince = atBoardingStopUntil ?? last.at;
-  const maxDistanceFromStopM = STATION_RADIUS_M + maxWalkM(now - hasWalkedSince);
+  const walkingSince = atBoardingStopUntil ?? last.at;
+  const maxDistanceFromStopM = STATION_RADIUS_M + maxWalkM(now - walkingSince);
   return distanceBetweenM(ride.boardingStop, last.point) < maxDistanceFromStopM;
 }
 

@@ -77,9 +77,9 @@ export function createMappedRide(
     const { start, end, lengthM: straightM } = findNearestSegment(segments, point);
     const maxDrivenM = detourRatio * straightM;
     const detourThroughPointM = distanceBetweenM(start, point) + distanceBetweenM(point, end);
-    const excessM = detourThroughPointM - maxDrivenM;
-    // A vehicle that turns back earlier saves the way to the point and the way back.
-    const distanceFromDetourM = excessM / 2;
+    // A vehicle that can't drive so far turns back before the point, and so saves the way there and back.
+    const savedThereAndBackM = detourThroughPointM - maxDrivenM;
+    const distanceFromDetourM = savedThereAndBackM / 2;
     return Math.max(0, distanceFromDetourM - MAP_TOLERANCE_M);
   }
 

@@ -133,8 +133,10 @@ export function findLastPositionBeforeVehicle(
 export function findPositionsOnFoot({ latest, earlier }: Movement): readonly Position[] {
   const isTooFastNow = latest.speedMps !== undefined && latest.speedMps > MAX_WALK_MPS;
   if (isTooFastNow) return [];
-  const lastVehicleIndex = earlier.findLastIndex((from) => wasFasterThan(MAX_WALK_MPS, from, latest, latest.accuracyM));
-  return earlier.slice(lastVehicleIndex + 1);
+  const lastInVehicleIndex = earlier.findLastIndex((from) =>
+    wasFasterThan(MAX_WALK_MPS, from, latest, latest.accuracyM),
+  );
+  return earlier.slice(lastInVehicleIndex + 1);
 }
 
 /**
@@ -143,8 +145,7 @@ export function findPositionsOnFoot({ latest, earlier }: Movement): readonly Pos
  */
 export function isBehindSlowestVehicle(from: Position, latest: Position, progressM: number): boolean {
   const vehicleProgressM = distanceAtSpeedM(SLOWEST_VEHICLE_MPS, latest.at - from.arrivedAt);
-  // A GPS error can look like a long way back. That counts only up to the distance that the vehicle has driven.
-  const countedProgressM = Math.max(progressM, -vehicleProgressM);
-  const lagM = vehicleProgressM - countedProgressM;
+  const maxWayBackM = vehicleProgressM; // a GPS error can look like a long way back, which must not count in full
+  const lagM = vehicleProgressM - Math.max(progressM, -maxWayBackM);
   return lagM > MIN_LAG_M + latest.accuracyM;
 }

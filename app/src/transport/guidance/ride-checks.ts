@@ -57,7 +57,8 @@ export function hasMovedAlongLaterRide(ride: MappedRide, from: Position, latest:
   const wasBeforeBoardingStop = ride.distanceAlongRouteM(from.point) <= 0;
   const hasLeftBoardingStop = distanceBetweenM(ride.boardingStop, latest.point) > STOP_RADIUS_M + latest.accuracyM;
   const hasBoardedSince = hadTimeForEarlierRide && wasBeforeBoardingStop && hasLeftBoardingStop;
-  return hasMovedAlongRide(ride, hasBoardedSince ? ride.boardingStop : from.point, latest);
+  const rideStart = hasBoardedSince ? ride.boardingStop : from.point;
+  return hasMovedAlongRide(ride, rideStart, latest);
 }
 
 // ── Not on board ──
@@ -90,8 +91,8 @@ function hasStayedAtBoardingStop({ boardingStop }: MappedRide, movement: Movemen
 function isAwayFromRoute(ride: MappedRide, { latest, earlier }: Movement): boolean {
   const positions = [...earlier, latest];
   const lastOnRoute = positions.findLast((position) => isOnRoute(ride, position));
-  const lastPossiblyOnRoute = lastOnRoute ?? positions[0]!;
-  return latest.at - lastPossiblyOnRoute.at > MIN_EVIDENCE_MS.usual;
+  const awaySince = lastOnRoute ? lastOnRoute.at : positions[0]!.at;
+  return latest.at - awaySince > MIN_EVIDENCE_MS.usual;
 }
 
 /** Whether the traveller is so far from the vehicle's route, and for so long, that they can't be in the vehicle. */

@@ -137,27 +137,35 @@ function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney):
 
 // ── Adding positions ──
 
-function addFix(state: State, fix: PositionFix, mapOrigin: GeoPoint): State {
-  const { displayedStep, correctionPoint, movement } = state;
+/** The user's correction is kept until the traveller has moved away from where they made it. */
+function dropOldCorrection(state: State, { point }: Position): State {
+  const { correctionPoint } = state;
+  const isStillThere = correctionPoint !== undefined && distanceBetweenM(correctionPoint, point) < STOP_RADIUS_M;
+  return isStillThere ? state : { ...state, correctionPoint: undefined };
+}
+
+/** Adds a position to the traveller's movement, and notes whether they may have been at a stop of the displayed ride. */
+function addToMovement(state: State, position: Position): State {
+  const { displayedStep, stopVisits, movement } = state;
   const { ride } = displayedStep;
-  const position = createPosition(fix, mapOrigin);
+  if (!ride) return { ...state, movement: addPosition(movement, position) };
   const previous = movement?.latest ?? position;
-  const arrivedAt = ride ? estimateArrivedAt(ride, previous, position) : position.at;
-  const isStillAtCorrection =
-    correctionPoint !== undefined && distanceBetweenM(correctionPoint, position.point) < STOP_RADIUS_M;
+  const arrivedAt = estimateArrivedAt(ride, previous, position);
   return {
     ...state,
-    correctionPoint: isStillAtCorrection ? correctionPoint : undefined,
-    stopVisits: ride ? updateStopVisits(state.stopVisits, ride, previous, position) : {},
+    stopVisits: updateStopVisits(stopVisits, ride, previous, position),
     movement: addPosition(movement, { ...position, arrivedAt }),
   };
 }
 
 // ── Estimating the whereabouts ──
 
-/** Returns the stop where the traveller awaits a bus. A vehicle whose route is unknown counts as a bus. */
-const findAwaitedBusStop = ({ ride, isOnBoard }: JourneyStep): FlatPoint | undefined =>
-  ride && !isOnBoard && !ride.isRouteKnown ? ride.boardingStop : undefined;
+/** Returns the stop where the traveller awaits a bus, or undefined. */
+function findAwaitedBusStop({ ride, isOnBoard }: JourneyStep): FlatPoint | undefined {
+  if (!ride || isOnBoard) return undefined;
+  const isProbablyBus = !ride.isRouteKnown; // trains have known tracks
+  return isProbablyBus ? ride.boardingStop : undefined;
+}
 
 /** Estimates the boarding time from the part of the ride that the traveller has covered. */
 function estimateBoardedAt(ride: MappedRide, latest: Position): number {
@@ -182,8 +190,10 @@ function findCurrentRide({ displayedStep, stopVisits }: State, from: Position, l
   }
 
   if (ride && hasDepartedOnRide(ride, from.point, latest)) return ride;
+  const laterRide = findLaterRide();
+  if (laterRide) return laterRide;
   const isStillOnPreviousRide = previousRide && hasMovedAlongRide(previousRide, from.point, latest);
-  return findLaterRide() ?? (isStillOnPreviousRide ? previousRide : undefined);
+  return isStillOnPreviousRide ? previousRide : undefined;
 }
 
 /** Returns the traveller's whereabouts. Null if the displayed ones are right, or if the positions are not clear. */
@@ -268,7 +278,8 @@ export function createWhereaboutsEstimator() {
     const { mapOrigin, rides, movement } = state;
     const isOldFix = movement !== undefined && fix.timestamp <= movement.latest.at;
     if (!mapOrigin || !rides.length || isOldFix) return null;
-    state = addFix(state, fix, mapOrigin);
+    const position = createPosition(fix, mapOrigin);
+    state = addToMovement(dropOldCorrection(state, position), position);
     const whereabouts = isOnUnknownRoute(journey) ? null : estimateWhereabouts(state);
     if (whereabouts) rememberSuggestion(whereabouts);
     return whereabouts;
