@@ -55,12 +55,13 @@ export const MIN_GAP_MS = 60_000;
 const MAX_GPS_ERROR_M = 150; // some GPS positions are this far off, although they claim to be accurate
 
 export function createPosition({ coords, timestamp: at }: PositionFix, mapOrigin: GeoPoint): Position {
-  const hasSpeed = typeof coords.speed === 'number' && coords.speed >= 0;
+  const { speed } = coords;
+  const isSpeedKnown = typeof speed === 'number' && speed >= 0;
   return {
     at,
     point: flatOffset(coords, mapOrigin),
     accuracyM: coords.accuracy,
-    speedMps: hasSpeed ? coords.speed! : undefined,
+    speedMps: isSpeedKnown ? speed : undefined,
     arrivedAt: at,
   };
 }
@@ -146,6 +147,7 @@ export function findPositionsOnFoot({ latest, earlier }: Movement): readonly Pos
 export function isBehindSlowestVehicle(from: Position, latest: Position, progressM: number): boolean {
   const vehicleProgressM = distanceAtSpeedM(SLOWEST_VEHICLE_MPS, latest.at - from.arrivedAt);
   const maxWayBackM = vehicleProgressM; // a GPS error can look like a long way back, which must not count in full
-  const lagM = vehicleProgressM - Math.max(progressM, -maxWayBackM);
+  const countedProgressM = Math.max(progressM, -maxWayBackM);
+  const lagM = vehicleProgressM - countedProgressM;
   return lagM > MIN_LAG_M + latest.accuracyM;
 }

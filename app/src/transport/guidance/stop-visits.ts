@@ -27,7 +27,8 @@ export const isNearBoardingStop = ({ boardingStop }: MappedRide, { point }: Posi
 function findEarliestExitAt(ride: MappedRide, previous: Position, latest: Position): number | undefined {
   const remainingRideM = Math.max(0, distanceBetweenM(previous.point, ride.exitStop) - STOP_RADIUS_M);
   const minRideMs = MIN_DURATION_RATIO * ride.plannedMs(remainingRideM);
-  const exitAt = Math.min(previous.at + minRideMs, latest.at);
+  const expectedExitAt = previous.at + minRideMs;
+  const exitAt = Math.min(expectedExitAt, latest.at); // a traveller who is already there was faster
   const maxDistanceFromStopM = STOP_RADIUS_M + maxWalkM(latest.at - exitAt);
   const canHaveGotOff = distanceBetweenM(latest.point, ride.exitStop) <= maxDistanceFromStopM;
   return canHaveGotOff ? exitAt : undefined;

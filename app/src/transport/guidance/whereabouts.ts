@@ -65,6 +65,7 @@ type JourneyStep = {
   laterRides: readonly MappedRide[];
 };
 
+/** The planned rides, and what is known about the traveller. */
 type State = {
   planReference?: object;
   /** Origin of the flat map. Undefined until a plan has rides. */
@@ -88,7 +89,10 @@ const INITIAL_STATE: State = { rides: [], displayedStep: { isOnBoard: false, lat
 
 // ── Following the displayed journey ──
 
-/** Returns the step at which the guidance displays the leg `legIndex`. */
+/**
+ * Returns the step that belongs to the leg `legIndex`. On a ride whose route is unknown, that is the way to the next ride
+ * in `rides`.
+ */
 function findStep(rides: readonly MappedRide[], legIndex: number, isRiding: boolean): JourneyStep {
   const [ride, ...laterRides] = rides.filter((candidate) => candidate.legIndex >= legIndex);
   const previousRide = rides.findLast((candidate) => candidate.legIndex < legIndex);
@@ -123,7 +127,7 @@ function changeStep(state: State, displayedStep: JourneyStep): State {
     suggestedStep: undefined,
     correctionPoint: wasCorrectedByUser ? movement?.latest.point : state.correctionPoint,
     stopVisits: isSameRide ? state.stopVisits : {},
-    movement: movement && { latest: movement.latest, earlier: [] },
+    movement: movement ? { latest: movement.latest, earlier: [] } : undefined,
   };
 }
 
