@@ -13,95 +13,103 @@ export type PlannedRide = {
   isBus?: boolean;
 };
 
+/** A point on a flat map. Its origin is the same for all rides and positions of a journey. */
 export type FlatPoint = [eastM: number, northM: number];
 
-export type PathProgress = {
-  /**
-   * Distance from the traveller to the nearest place where the vehicle can be. 0 if the vehicle can be where the
-   * traveller is.
-   */
-  offPathM: number;
-  /** How far the traveller has come along the route, counted from the first stop. Negative before the first stop. */
-  alongPathM: number;
+/** A planned ride on the flat map. */
+export type MappedRide = ReturnType<typeof createMappedRide>;
+
+/** The straight line between two neighbouring points of a route. */
+type Segment = {
+  start: FlatPoint;
+  end: FlatPoint;
+  lengthM: number;
+  /** Distance from the boarding stop to `end`, along the route. */
+  endAlongRouteM: number;
 };
 
-export type PlannedPath = ReturnType<typeof createPlannedPath>;
-
+export const STOP_RADIUS_M = 100; // a traveller within this distance counts as being at the stop
 const MAP_TOLERANCE_M = 25; // width of tracks and streets, plus errors in the map data
 const MIN_UNKNOWN_DETOUR_M = 400; // if the vehicle may make a longer detour, its route counts as unknown
 
 export const distanceBetweenM = ([east, north]: FlatPoint, [otherEast, otherNorth]: FlatPoint): number =>
   Math.hypot(otherEast - east, otherNorth - north);
 
-const distanceToSegmentM = ([east, north]: FlatPoint, start: FlatPoint, end: FlatPoint): number =>
+const distanceToSegmentM = ([east, north]: FlatPoint, { start, end }: Segment): number =>
   nearestToOriginOnSegment([start[0] - east, start[1] - north], [end[0] - east, end[1] - north]).distance;
 
-/**
- * A vehicle drives between two stops on an unknown path, which is at most `maxPathM` long. Returns 0 if the path may lead
- * through a certain point, otherwise how far the point is from all possible paths. `toStartM` and `toEndM` are the
- * distances from the point to the two stops.
- */
-function distanceBeyondPossibleDetourM(toStartM: number, toEndM: number, maxPathM: number): number {
-  const shortestPathThroughPointM = toStartM + toEndM;
-  const excessPathM = shortestPathThroughPointM - maxPathM;
-  const distanceFromPossiblePathM = excessPathM / 2; // the excess consists of the way to the point and the way back
-  return Math.max(0, distanceFromPossiblePathM - MAP_TOLERANCE_M);
+function createSegments(points: readonly FlatPoint[]): Segment[] {
+  let endAlongRouteM = 0;
+  return points.slice(1).map((end, index) => {
+    const start = points[index]!;
+    const lengthM = distanceBetweenM(start, end);
+    endAlongRouteM += lengthM;
+    return { start, end, lengthM, endAlongRouteM };
+  });
 }
 
-/**
- * Converts the route of a ride to a flat map in metres. `centre` is the origin of that map, and must be the same for
- * all rides of a journey.
- */
-export function createPlannedPath(
-  { legIndex, line, detourRatio, durationS, isBus = false }: PlannedRide,
-  centre: GeoPoint,
-) {
-  const points = line.map((point) => flatOffset(point, centre));
-  const segmentLengthsM = points.slice(1).map((point, index) => distanceBetweenM(points[index]!, point));
-  const lengthM = segmentLengthsM.reduce((sum, segmentM) => sum + segmentM, 0);
+function findNearestSegment(segments: readonly Segment[], point: FlatPoint): Segment {
+  let nearest = segments[0]!;
+  let minDistanceM = Number.POSITIVE_INFINITY;
+  for (const segment of segments) {
+    const distanceM = distanceToSegmentM(point, segment);
+    if (distanceM >= minDistanceM) continue;
+    nearest = segment;
+    minDistanceM = distanceM;
+  }
+  return nearest;
+}
 
-  /**
-   * Finds the part of the route that is nearest to the point. Returns the point's distance from the route and its
-   * progress along it.
-   */
-  function measureProgress(point: FlatPoint): PathProgress {
-    let progress: PathProgress = { offPathM: 0, alongPathM: 0 };
-    let distanceToNearestSegmentM = Number.POSITIVE_INFINITY;
-    let pathToSegmentEndM = 0;
-    for (const [index, segmentLengthM] of segmentLengthsM.entries()) {
-      const [segmentStart, segmentEnd] = [points[index]!, points[index + 1]!];
-      pathToSegmentEndM += segmentLengthM;
-      const segmentDistanceM = distanceToSegmentM(point, segmentStart, segmentEnd);
-      const isNearestSegment = segmentDistanceM < distanceToNearestSegmentM;
-      if (!isNearestSegment) continue;
-      distanceToNearestSegmentM = segmentDistanceM;
-      const toStartM = distanceBetweenM(point, segmentStart);
-      const toEndM = distanceBetweenM(point, segmentEnd);
-      const remainingOnSegmentM = toEndM; // the exact path is unknown, so the straight line is counted
-      const maxPathM = detourRatio * segmentLengthM;
-      progress = {
-        offPathM: distanceBeyondPossibleDetourM(toStartM, toEndM, maxPathM),
-        alongPathM: pathToSegmentEndM - remainingOnSegmentM,
-      };
-    }
-    return progress;
+export function createMappedRide(
+  { legIndex, line, detourRatio, durationS, isBus = false }: PlannedRide,
+  mapOrigin: GeoPoint,
+) {
+  const points = line.map((point) => flatOffset(point, mapOrigin));
+  const segments = createSegments(points);
+  const boardingStop = points[0]!;
+  const exitStop = points.at(-1)!;
+  const lengthM = segments.at(-1)!.endAlongRouteM;
+  const maxDetourM = (detourRatio - 1) * lengthM;
+  const isRouteKnown = points.length > 2 || maxDetourM <= MIN_UNKNOWN_DETOUR_M;
+
+  /** Returns the distance from a point to the vehicle's route. 0 if the vehicle may drive through the point. */
+  function distanceFromRouteM(point: FlatPoint): number {
+    const { start, end, lengthM: straightM } = findNearestSegment(segments, point);
+    const maxDrivenM = detourRatio * straightM;
+    const detourThroughPointM = distanceBetweenM(start, point) + distanceBetweenM(point, end);
+    // A vehicle that can't drive so far turns back before the point, and so saves the way there and back.
+    const savedThereAndBackM = detourThroughPointM - maxDrivenM;
+    const distanceFromDetourM = savedThereAndBackM / 2;
+    return Math.max(0, distanceFromDetourM - MAP_TOLERANCE_M);
   }
 
-  const maxDetourM = (detourRatio - 1) * lengthM;
-  /**
-   * Within this radius around the first stop, the vehicle may drive in any direction. The radius is 0 if the vehicle's
-   * route is known more exactly.
-   */
-  const unknownDirectionRadiusM = points.length === 2 && maxDetourM > MIN_UNKNOWN_DETOUR_M ? maxDetourM / 2 : 0;
+  /** Returns how far along the route a point is, counted from the boarding stop. Negative before it. */
+  function distanceAlongRouteM(point: FlatPoint): number {
+    const { end, endAlongRouteM } = findNearestSegment(segments, point);
+    return endAlongRouteM - distanceBetweenM(point, end);
+  }
+
+  /** Whether the vehicle may drive through the point in any direction, because it has just left the boarding stop. */
+  function isDirectionUnknownAt(point: FlatPoint): boolean {
+    return !isRouteKnown && distanceBetweenM(boardingStop, point) < maxDetourM / 2;
+  }
+
+  /** Returns the planned time in ms for a part of the ride that is `distanceM` long. */
+  function plannedMs(distanceM: number): number {
+    const mps = lengthM / durationS;
+    return (1000 * distanceM) / mps;
+  }
+
   return {
     legIndex,
     isBus,
-    start: points[0]!,
-    end: points.at(-1)!,
-    unknownDirectionRadiusM,
-    hasUnknownStreets: unknownDirectionRadiusM > 0,
+    boardingStop,
+    exitStop,
     lengthM,
-    mps: lengthM / durationS,
-    measureProgress,
+    isRouteKnown,
+    distanceFromRouteM,
+    distanceAlongRouteM,
+    isDirectionUnknownAt,
+    plannedMs,
   };
 }
