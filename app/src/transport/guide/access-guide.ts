@@ -2,7 +2,7 @@ import { parseTaipeiTime } from '../../core/taipei-time';
 import { routePlaceOf } from '../../flights/flight-identity';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-state';
-import type { TravelMode } from '../../journeys/transit/responses';
+import type { TravelDirection } from '../../journeys/transit/responses';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { TabState } from '../page/state';
 import { airportTransportGuide } from './guide-texts';
@@ -19,7 +19,7 @@ import type {
 export const transportAirports = airportTransportGuide.airports;
 export const transportGuideVerifiedAt = airportTransportGuide.verified_at;
 
-export const transportModeLabels: Readonly<Record<TravelMode, string>> = { to: '前往機場', from: '離開機場' };
+export const transportModeLabels: Readonly<Record<TravelDirection, string>> = { to: '前往機場', from: '離開機場' };
 export const transportCategoryLabels: Readonly<Record<TransportCategory, string>> = {
   public: '大眾運輸',
   drive: '開車與停車',
@@ -58,7 +58,7 @@ export function categoriesFor(travelPurpose: string): TransportCategory[] {
   return isAccompanyingPassenger ? ['drive', 'taxi', 'public'] : ['public', 'drive', 'taxi'];
 }
 
-export const normalizeTransportMode = (direction: unknown): TravelMode => (direction === 'from' ? 'from' : 'to');
+export const normalizeTransportMode = (direction: unknown): TravelDirection => (direction === 'from' ? 'from' : 'to');
 
 type FlightItem = JourneyFlightItem | null | undefined;
 
@@ -84,7 +84,7 @@ const isLandingAt = (item: FlightItem, icao: string): boolean =>
   item?.flight.kind === 'arrival' && item.flight.airport === icao;
 
 /** Returns "from" if the user has landed and leaves the airport. Returns "to" if they depart or pick up a passenger. */
-export function transportModeForFlight(item: FlightItem, icao: string): TravelMode {
+export function transportModeForFlight(item: FlightItem, icao: string): TravelDirection {
   const isMeetingPassenger = trackedFlightOf(item)?.role === 'pickup';
   const isLeavingAirport = isLandingAt(item, icao) && !isMeetingPassenger;
   return isLeavingAirport ? 'from' : 'to';

@@ -121,7 +121,7 @@ export function createFlightInput(
         code,
         date,
         requestedAirportCount: airports.length,
-        done: isComplete,
+        isFinished: isComplete,
       });
       foundFlights = merged.items;
       morphHTML(results, foundFlights.map((item, index) => resultMarkup(item, index, { code, date })).join(''));

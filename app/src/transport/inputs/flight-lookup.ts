@@ -106,12 +106,12 @@ export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promis
   );
 }
 
-export type FlightSearch = { code: string; date: string; requestedAirportCount: number; done: boolean };
+export type FlightSearch = { code: string; date: string; requestedAirportCount: number; isFinished: boolean };
 
 /** Returns all passenger flights that were found so far, and a text about the state of the search. */
 export function mergeFlightLookups(
   payloads: readonly FlightLookupResult[],
-  { code, date, requestedAirportCount, done: isSearchFinished }: FlightSearch,
+  { code, date, requestedAirportCount, isFinished: isSearchFinished }: FlightSearch,
 ) {
   const usableResults = payloads.filter((payload) => scheduleFreshness(payload) !== 'unavailable');
   const foundFlights = new Map<string, JourneyFlightItem>();

@@ -45,7 +45,7 @@ function createPlannerCallbacks(
 
   /** Shows the planned route on the map. For this, the route of the bus or road card must be removed. */
   function showPlanOnMap(): void {
-    for (const card of [parts.busCard, parts.roadCard]) card?.deselect();
+    for (const card of [parts.busCard, parts.roadCard]) card?.removeRoute();
   }
 
   function beginGuidance(start: () => void): void {
@@ -201,13 +201,13 @@ function createRouteCards(
 ): void {
   const createMapForCard = createPreviewMapSharing(parts.map);
   parts.busCard = options.createBusRoutePreview?.({
-    map: createMapForCard({ onReplaced: () => parts.busCard?.deselect() }),
+    map: createMapForCard({ onReplaced: () => parts.busCard?.removeRoute() }),
     fetcher: appFetch,
     airport: () => session.state?.airport ?? '',
-    onShow: parts.layout.showMap,
+    showMap: parts.layout.showMap,
   });
   parts.roadCard = options.createRoadRoutePreview?.({
-    map: createMapForCard({ onReplaced: () => parts.roadCard?.deselect() }),
+    map: createMapForCard({ onReplaced: () => parts.roadCard?.removeRoute() }),
     fetcher: appFetch,
     onExternal: openExternal,
     onShow(element) {

@@ -25,7 +25,7 @@ const ONLY_AIRPORT_STOP_TEXT = '此路線只有機場站點的位置資料。';
 /**
  * Creates the card in which the user chooses a bus route of the airport. The map then shows the route and its stops.
  */
-export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCardOptions): PreviewCard {
+export function createBusRoutePreview({ map, fetcher, airport, showMap }: BusCardOptions): PreviewCard {
   const element = elementFromMarkup(MARKUP);
   const loadButton = element.querySelector('button')!;
   const field = element.querySelector('label')!;
@@ -105,7 +105,7 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
   function showRoute({ sections, stops, scope }: BusRoute): void {
     const hasLine = sections.length > 0;
     const source = `交通部 TDX · ${hasLine ? '官方完整公車線形' : '僅顯示官方站點，未提供完整線形'}`;
-    onShow(statusLine); // must come first, because the map fits the route into the part above the sheet
+    showMap(statusLine); // must come first, because the map fits the route into the part above the sheet
     showOnMap({ sections, stops, source }, scope === 'airport_stops' ? ONLY_AIRPORT_STOP_TEXT : '');
   }
 
@@ -131,7 +131,7 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     render();
   }
 
-  function deselect(): void {
+  function removeRoute(): void {
     cancel();
     if (chosenIndex) status = CHOOSE_ROUTE_TEXT;
     chosenIndex = '';
@@ -160,9 +160,9 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
   return {
     element,
     pause: revertToShownRoute,
-    deselect,
+    removeRoute,
     clear() {
-      deselect();
+      removeRoute();
       routes = [];
       status = '';
       render();

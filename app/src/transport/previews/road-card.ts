@@ -87,7 +87,7 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
     map.preview(null);
   }
 
-  function deselect(): void {
+  function removeRoute(): void {
     if (!cardState.hasRoute && !cardState.pendingRequest) return;
     discardRoute();
     changeCard({ status: CONFIRM_POINTS_TEXT });
@@ -189,7 +189,7 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
   return {
     element,
     pause,
-    deselect,
+    removeRoute,
     open({ station = null, travelMode = 'walking', url = null }) {
       discardRoute();
       const fix = map.currentPosition();
