@@ -1,7 +1,7 @@
 import { parseTaipeiTime } from '../../core/taipei-time';
 import { routePlaceOf } from '../../flights/flight-identity';
 import { isCargoFlight } from '../../flights/flight-status-text';
-import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-state';
+import type { JourneyFlightItem, JourneyTrack, TransportChoice } from '../../journeys/journey-state';
 import type { TravelDirection } from '../../journeys/transit/responses';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { TabState } from '../page/state';
@@ -58,7 +58,8 @@ export function categoriesFor(travelPurpose: string): TransportCategory[] {
   return isAccompanyingPassenger ? ['drive', 'taxi', 'public'] : ['public', 'drive', 'taxi'];
 }
 
-export const normalizeTransportMode = (direction: unknown): TravelDirection => (direction === 'from' ? 'from' : 'to');
+/** Converts a saved or selected value. People who pick up or drop off a passenger also travel to the airport. */
+const toTravelDirection = (value: unknown): TravelDirection => (value === 'from' ? 'from' : 'to');
 
 type FlightItem = JourneyFlightItem | null | undefined;
 
@@ -78,30 +79,32 @@ export function transportAirportsForFlight(item: FlightItem): string[] {
  * Returns what the user has saved with a flight that they follow, for example their transport choice. Undefined for
  * other flights.
  */
-export const trackedFlightOf = (item: FlightItem) => item?.t;
+export const trackedFlightOf = (item: FlightItem): JourneyTrack | undefined => item?.t;
 
-const isLandingAt = (item: FlightItem, icao: string): boolean =>
+const isArrivalAt = (item: FlightItem, icao: string): boolean =>
   item?.flight.kind === 'arrival' && item.flight.airport === icao;
 
 /** Returns "from" if the user has landed and leaves the airport. Returns "to" if they depart or pick up a passenger. */
-export function transportModeForFlight(item: FlightItem, icao: string): TravelDirection {
-  const isMeetingPassenger = trackedFlightOf(item)?.role === 'pickup';
-  const isLeavingAirport = isLandingAt(item, icao) && !isMeetingPassenger;
-  return isLeavingAirport ? 'from' : 'to';
+function travelDirectionForFlight(item: FlightItem, icao: string): TravelDirection {
+  const userRole = trackedFlightOf(item)?.role;
+  const isArrivingPassenger = isArrivalAt(item, icao) && userRole !== 'pickup';
+  return isArrivingPassenger ? 'from' : 'to';
 }
 
 /** Whether the user travels to the airport to pick up a passenger. */
-export const isPickUp = ({ mode, item, airport }: Pick<TabState, 'mode' | 'item' | 'airport'>): boolean =>
-  mode !== 'from' && isLandingAt(item, airport);
+export const isPickUp = ({ mode: direction, item, airport }: Pick<TabState, 'mode' | 'item' | 'airport'>): boolean =>
+  direction === 'to' && isArrivalAt(item, airport);
 
 /**
  * Returns the id of the flight's terminal according to the schedule. Empty if the schedule is too old or does not tell
  * the terminal.
  */
 export function liveTerminalId(item: FlightItem, icao: string, now = pageNow()): string {
-  if (item?.flight.airport !== icao || (item.payloadStatus && item.payloadStatus !== 'live')) return '';
-  const age = now - parseTaipeiTime(item.fetched_at) * 1000;
-  if (!(age >= SCHEDULE_AGE_LIMITS_MS.min && age <= SCHEDULE_AGE_LIMITS_MS.max)) return '';
+  if (item?.flight.airport !== icao) return '';
+  const isLive = !item.payloadStatus || item.payloadStatus === 'live';
+  const ageMs = now - parseTaipeiTime(item.fetched_at) * 1000;
+  const isRecent = ageMs >= SCHEDULE_AGE_LIMITS_MS.min && ageMs <= SCHEDULE_AGE_LIMITS_MS.max;
+  if (!isLive || !isRecent) return '';
   const announcedName = String(item.flight.terminal ?? '')
     .trim()
     .toUpperCase();
@@ -111,8 +114,11 @@ export function liveTerminalId(item: FlightItem, icao: string, now = pageNow()):
   return terminal?.id ?? '';
 }
 
-export const transportEntryTitle = (item: FlightItem): string =>
-  item && trackedFlightOf(item) ? transportModeLabels[transportModeForFlight(item, item.flight.airport)] : '機場交通';
+/** Returns the text of a button that opens the transport page. It tells the direction if the user follows the flight. */
+function transportButtonText(item: FlightItem): string {
+  if (!item || !trackedFlightOf(item)) return '機場交通';
+  return transportModeLabels[travelDirectionForFlight(item, item.flight.airport)];
+}
 
 const boardingPointText = (item: TransportGuideItem, terminal: string): string =>
   item.locations?.[terminal] || item.location || '請先確認航廈，再查看乘車位置';
@@ -126,9 +132,13 @@ const findCarPark = (
   carParkId: unknown,
 ): TransportPlace | undefined => carParksAt(item, terminal).find(({ id }) => id === carParkId);
 
-/** Returns the text with which a map app finds the place. Empty if the guide has none. */
+/**
+ * Returns the text with which a map app finds the car park or the boarding point. Empty if the user has not chosen a car
+ * park, or if the guide has no text.
+ */
 function mapSearchText(item: TransportGuideItem, terminal: string, carParkId = ''): string {
-  if (item.places) return findCarPark(item, terminal, carParkId)?.query ?? '';
+  const isForDrivers = item.places !== undefined;
+  if (isForDrivers) return findCarPark(item, terminal, carParkId)?.query ?? '';
   return item.targets?.[terminal] || item.target || '';
 }
 
@@ -141,7 +151,7 @@ export function transportChoiceSummary(choice: TransportChoice | null | undefine
   return [
     guideAirport(airport)!.iata,
     guideTerminal(airport, terminal)?.name ?? TERMINAL_UNKNOWN,
-    transportModeLabels[normalizeTransportMode(mode)],
+    transportModeLabels[toTravelDirection(mode)],
     findCarPark(item, terminal, place)?.name ?? item.title,
   ].join(' · ');
 }
@@ -153,9 +163,9 @@ const DRIVING_NOTES: Readonly<Record<TransportChoice['mode'], string>> = {
   to: '自行開車請選停車場；僅下車搭機時，請依官方出境車道與現場指標。',
 };
 
-function carOrTaxiNote(mode: TransportChoice['mode'], category: TransportCategory): string {
-  const isTaxiToAirport = category === 'taxi' && mode !== 'from';
-  if (category === 'drive') return DRIVING_NOTES[mode] ?? '';
+function carOrTaxiNote(travelPurpose: TransportChoice['mode'], category: TransportCategory): string {
+  if (category === 'drive') return DRIVING_NOTES[travelPurpose];
+  const isTaxiToAirport = category === 'taxi' && travelPurpose !== 'from';
   return isTaxiToAirport ? '以下是離開機場的乘車處；前往機場或送機的下車處，請另依出發航廈與業者指引。' : '';
 }
 
@@ -165,4 +175,7 @@ export {
   carParksAt as transportPlaces,
   findCarPark as transportPlace,
   mapSearchText as transportMapQuery,
+  toTravelDirection as normalizeTransportMode,
+  transportButtonText as transportEntryTitle,
+  travelDirectionForFlight as transportModeForFlight,
 };
