@@ -109,7 +109,7 @@ export function createFlightInput(
 
   /** Shows the flights of all responses that have arrived. */
   function showResults(payloads: readonly FlightLookupResult[], query: FlightQuery, isFinished: boolean): void {
-    const merged = mergeFlightLookups(payloads, { ...query, requestedAirportCount: AIRPORTS.length, isFinished });
+    const merged = mergeFlightLookups(payloads, { requestedAirportCount: AIRPORTS.length, isFinished });
     foundFlights = merged.items;
     morphHTML(results, foundFlights.map((item, index) => resultMarkup(item, index, query)).join(''));
     setText(status, merged.status);

@@ -1,6 +1,5 @@
 import { asRecord, type Fields, isArrayWithLength } from '../../core/readers';
 import { scheduleFreshness } from '../../flights/boards';
-import { serviceDate } from '../../flights/flight-day';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import {
   type FlightLookupResult,
@@ -11,7 +10,6 @@ import {
 import { readSchedulePayload } from '../../flights/schedule-reader';
 import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { isAbortError, withNativeTimeout } from '../../runtime/requests/app-fetch';
-import { guideAirport } from '../guide/access-guide';
 
 const MAX_FLIGHT_COUNT = 64;
 const EXPECTED_FIELDS = {
@@ -112,42 +110,46 @@ export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promis
   );
 }
 
-export type FlightSearch = FlightQuery & { requestedAirportCount: number; isFinished: boolean };
-
-/** Returns all passenger flights that were found so far, and a text about the state of the search. */
+/** Returns the passenger flights in the responses that have arrived, and a text about the state of the search. */
 export function mergeFlightLookups(
-  payloads: readonly FlightLookupResult[],
-  { code, date, requestedAirportCount, isFinished }: FlightSearch,
-) {
-  const usableResults = payloads.filter((payload) => scheduleFreshness(payload) !== 'unavailable');
+  responses: readonly FlightLookupResult[],
+  { requestedAirportCount, isFinished }: { requestedAirportCount: number; isFinished: boolean },
+): { items: JourneyFlightItem[]; status: string } {
+  const usableResponses = responses.filter((response) => scheduleFreshness(response) !== 'unavailable');
   const foundFlights = new Map<string, JourneyFlightItem>();
-  let isCargoSeen = false;
-  for (const { airport, services = [], fetched_at = '', status, service_date_verified } of usableResults) {
+  let hasCargoFlight = false;
+  for (const { airport, services = [], fetched_at = '', status, service_date_verified } of usableResponses) {
     for (const row of services) {
-      if (serviceDate(row) !== date || !hasFlightCode(row, code)) continue;
-      isCargoSeen ||= isCargoFlight(row);
-      if (isCargoFlight(row) || !hasDirection(row) || !guideAirport(airport) || service_date_verified === false)
+      if (isCargoFlight(row)) {
+        hasCargoFlight = true;
         continue;
+      }
+      if (service_date_verified === false) continue;
       const key = [airport, row.kind, row.date, row.scheduled, row.other, row.operating_code || row.code].join('|');
       foundFlights.set(key, { flight: { ...row, airport }, fetched_at, verified: true, payloadStatus: status });
     }
   }
 
-  function statusText(): string {
-    if (foundFlights.size)
-      return [
-        '選擇您的航班以帶入機場資訊。',
-        payloads.some(({ lookup_truncated }) => lookup_truncated === true) ? '結果較多，未列出全部匹配航班。' : '',
-        isFinished && payloads.length < requestedAirportCount ? '部分機場暫時無法查詢。' : '',
-      ].join('');
-    if (isCargoSeen) return '此班號是貨運航班，不提供旅客交通安排。';
+  function describeFoundFlights(): string {
+    const isTruncated = responses.some(({ lookup_truncated }) => lookup_truncated === true);
+    const hasFailedAirport = isFinished && responses.length < requestedAirportCount;
+    return [
+      '選擇您的航班以帶入機場資訊。',
+      isTruncated ? '結果較多，未列出全部匹配航班。' : '',
+      hasFailedAirport ? '部分機場暫時無法查詢。' : '',
+    ].join('');
+  }
+
+  function describeMissingFlight(): string {
+    if (hasCargoFlight) return '此班號是貨運航班，不提供旅客交通安排。';
     if (!isFinished) return '正在查詢其他機場…';
-    if (payloads.some(({ lookup_status }) => lookup_status === 'date_not_in_snapshot'))
+    if (responses.some(({ lookup_status }) => lookup_status === 'date_not_in_snapshot'))
       return '目前尚無所選日期的班表快照，可改用手動選擇。';
-    return usableResults.length
+    return usableResponses.length > 0
       ? '目前可用機場未找到此班號；可確認日期或改用手動選擇。'
       : '班表暫時無法取得，請確認連線或改用手動選擇。';
   }
 
-  return { items: [...foundFlights.values()], status: statusText() };
+  const items = [...foundFlights.values()];
+  return { items, status: items.length > 0 ? describeFoundFlights() : describeMissingFlight() };
 }
