@@ -43,10 +43,10 @@ export const isPublicTransportId = (id: unknown): boolean => id === 'rail' || id
  * Returns the means of transport from which the user can choose. The bus is left out if there is a metro, because both
  * are shown together.
  */
-export function selectableItems(icao: string): TransportGuideItem[] {
-  const hasMetro = guideItem(icao, 'rail') !== undefined;
-  const isCoveredByMetroItem = ({ id }: TransportGuideItem) => hasMetro && id === 'bus';
-  return guideAirport(icao)?.items.filter((item) => !isCoveredByMetroItem(item)) ?? [];
+export function selectableItems(icao: string): readonly TransportGuideItem[] {
+  const items = guideAirport(icao)?.items ?? [];
+  const hasMetro = items.some(({ id }) => id === 'rail');
+  return hasMetro ? items.filter(({ id }) => id !== 'bus') : items;
 }
 
 /**
@@ -71,8 +71,9 @@ export function transportAirportsForFlight(item: FlightItem): string[] {
   const flight = item?.flight;
   if (!flight || isCargoFlight(flight) || !guideAirport(flight.airport)) return [];
   const { iata: otherEndIata } = routePlaceOf(flight);
-  const otherEnd = Object.keys(transportAirports).filter((icao) => transportAirports[icao]!.iata === otherEndIata);
-  return [...new Set([flight.airport, ...otherEnd])];
+  const otherAirport = Object.keys(transportAirports).find((icao) => transportAirports[icao]!.iata === otherEndIata);
+  if (!otherAirport || otherAirport === flight.airport) return [flight.airport];
+  return [flight.airport, otherAirport];
 }
 
 /**
@@ -137,8 +138,8 @@ const findCarPark = (
  * park, or if the guide has no text.
  */
 function mapSearchText(item: TransportGuideItem, terminal: string, carParkId = ''): string {
-  const isForDrivers = item.places !== undefined;
-  if (isForDrivers) return findCarPark(item, terminal, carParkId)?.query ?? '';
+  const hasCarParks = item.places !== undefined;
+  if (hasCarParks) return findCarPark(item, terminal, carParkId)?.query ?? '';
   return item.targets?.[terminal] || item.target || '';
 }
 

@@ -165,12 +165,12 @@ export function createTransportChoiceDialog() {
   function open(state: TransportState, applyDraft: ApplyDraft, view: View, closesOnPick: boolean): void {
     if (dialog.open) return;
     const flight = state.item?.flight;
-    const selectableAirports = Object.keys(transportAirports).filter(
-      (icao) => !flight || icao === flight.airport || transportAirports[icao]!.iata === flight.other,
-    );
+    const isAirportOfFlight = (icao: string) =>
+      icao === flight?.airport || transportAirports[icao]!.iata === flight?.other;
+    const allAirports = Object.keys(transportAirports);
     openDialog = {
       draft: { ...state },
-      selectableAirports,
+      selectableAirports: flight ? allAirports.filter(isAirportOfFlight) : allAirports,
       applyDraft,
       closesOnPick,
       isConfirmed: false,

@@ -81,8 +81,8 @@ export function createFlightInput(
   let foundFlights: JourneyFlightItem[] = [];
 
   function cancel(): void {
-    // remove the message that a search is running
-    if (pendingSearch && !foundFlights.length) setText(status, SEARCH_PROMPT);
+    const isLoadingShown = pendingSearch !== undefined && foundFlights.length === 0;
+    if (isLoadingShown) setText(status, SEARCH_PROMPT);
     endSearch();
   }
 

@@ -68,8 +68,11 @@ export type PreviewCard = {
 };
 export type PreviewCardOptions = { map: TransportRouteMap; fetcher: typeof fetch };
 
-/** `showMap` lowers the sheet, so that the map is visible. Then it scrolls the sheet to `part` of the card. */
-export type BusCardOptions = PreviewCardOptions & { airport(): string; showMap(part: HTMLElement): void };
+export type BusCardOptions = PreviewCardOptions & {
+  airport(): string;
+  /** Lowers the sheet, so that the map is visible. `scrollSheetTo` is the part of the card that stays visible. */
+  revealMap(options: { scrollSheetTo: HTMLElement }): void;
+};
 /** `onShow` must add the card to the page and show the map. */
 export type RoadCardOptions = PreviewCardOptions & { onShow(card: HTMLElement): void; onExternal(url: string): void };
 export type RoadCardRequest = { station?: GeoPoint | null; travelMode?: 'walking' | 'driving'; url?: string | null };

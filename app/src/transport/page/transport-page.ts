@@ -204,7 +204,7 @@ function createRouteCards(
     map: createMapForCard({ onReplaced: () => parts.busCard?.removeRoute() }),
     fetcher: appFetch,
     airport: () => session.state?.airport ?? '',
-    showMap: parts.layout.showMap,
+    revealMap: ({ scrollSheetTo }) => void parts.layout.showMap(scrollSheetTo),
   });
   parts.roadCard = options.createRoadRoutePreview?.({
     map: createMapForCard({ onReplaced: () => parts.roadCard?.removeRoute() }),

@@ -31,7 +31,7 @@ function describeRoute({ sections, fetched_at: fetchedAt }: BusRoute): string {
 /**
  * Creates the card in which the user chooses a bus route of the airport. The map then shows the route and its stops.
  */
-export function createBusRoutePreview({ map, fetcher, airport, showMap }: BusCardOptions): PreviewCard {
+export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusCardOptions): PreviewCard {
   const element = elementFromMarkup(MARKUP);
   const loadButton = element.querySelector('button')!;
   const field = element.querySelector('label')!;
@@ -42,7 +42,7 @@ export function createBusRoutePreview({ map, fetcher, airport, showMap }: BusCar
   let routes: BusRouteList = [];
   /** The value of the select: the index of the chosen route. Empty if there is none. */
   let chosenIndex = '';
-  let isChosenRouteShown = false;
+  let isRouteOnMap = false;
   let status = '';
   let request: AbortController | undefined;
 
@@ -61,17 +61,19 @@ export function createBusRoutePreview({ map, fetcher, airport, showMap }: BusCar
     request = undefined;
   }
 
-  function showOnMap({ sections, stops, scope }: BusRoute): void {
+  function showRoute({ sections, stops, scope }: BusRoute): void {
     const hasLine = sections.length > 0;
     const source = `交通部 TDX · ${hasLine ? '官方完整公車線形' : '僅顯示官方站點，未提供完整線形'}`;
-    showMap(statusLine); // must come first, because the map fits the route into the part above the sheet
-    isChosenRouteShown = true;
-    setText(missingDataLine, scope === 'airport_stops' ? ONLY_AIRPORT_STOP_TEXT : '');
+    // This must come first, because the map fits the route into its part above the sheet.
+    revealMap({ scrollSheetTo: statusLine });
+    isRouteOnMap = true;
+    const hasOnlyAirportStop = scope === 'airport_stops';
+    setText(missingDataLine, hasOnlyAirportStop ? ONLY_AIRPORT_STOP_TEXT : '');
     map.preview({ sections, stops, source });
   }
 
-  function removeFromMap(): void {
-    isChosenRouteShown = false;
+  function clearMap(): void {
+    isRouteOnMap = false;
     setText(missingDataLine, '');
     map.preview(null);
   }
@@ -101,7 +103,7 @@ export function createBusRoutePreview({ map, fetcher, airport, showMap }: BusCar
     } catch (error) {
       if (request !== thisRequest) return;
       status = isAbortError(error) ? '查詢已停止。' : (error as Error).message;
-      if (!isChosenRouteShown) chosenIndex = ''; // the user can then choose the failed route again
+      if (!isRouteOnMap) chosenIndex = ''; // the user can then choose the failed route again
     }
     request = undefined;
     render();
@@ -113,7 +115,7 @@ export function createBusRoutePreview({ map, fetcher, airport, showMap }: BusCar
     void loadAndShow('bus-routes', { airport: airport() }, (body) => {
       routes = readBusRouteList(body, airport());
       chosenIndex = '';
-      removeFromMap();
+      clearMap();
       return routes.length ? CHOOSE_ROUTE_TEXT : NO_ROUTES_TEXT;
     });
   }
@@ -122,14 +124,14 @@ export function createBusRoutePreview({ map, fetcher, airport, showMap }: BusCar
     const requestedRoute = { airport: airport(), route_uid, subroute_uid, direction };
     void loadAndShow('bus-route', { ...requestedRoute, direction: String(direction) }, (body) => {
       const route = validateBusRoute(body, requestedRoute);
-      showOnMap(route);
+      showRoute(route);
       return describeRoute(route);
     });
   }
 
   function onRouteChosen(): void {
     cancelRequest();
-    removeFromMap();
+    clearMap();
     chosenIndex = select.value;
     status = CHOOSE_ROUTE_TEXT;
     if (chosenIndex) loadRoute(routes[Number(chosenIndex)]!);
@@ -144,13 +146,13 @@ export function createBusRoutePreview({ map, fetcher, airport, showMap }: BusCar
   /** Cancels the request. If a route was loading, the user can choose it again. */
   function pause(): void {
     cancelRequest();
-    if (!isChosenRouteShown) unselectRoute();
+    if (!isRouteOnMap) unselectRoute();
     render();
   }
 
   function removeRoute(): void {
     cancelRequest();
-    removeFromMap();
+    clearMap();
     unselectRoute();
     render();
   }

@@ -44,7 +44,7 @@ function cardMarkup(card: Card): string {
   const actions = actionRow(
     button('query', card.hasRoute ? '更新路線' : '預覽路線', card.pendingRequest ? ' aria-disabled="true"' : ''),
     button('clear', '清除預覽'),
-    card.url && button('external', '在外部地圖開啟'),
+    card.url ? button('external', '在外部地圖開啟') : '',
   );
   return `<h3>道路路線預覽</h3><p class="app-setting-note">目前僅測試松山機場周邊道路；不含即時路況、車資或逐步導航。其他地區請使用外部地圖。</p>
 <div class="app-transport-method-tabs" role="group" aria-label="道路交通方式">${modes.join('')}</div>
