@@ -7,12 +7,12 @@ import { roundUpToMinutes } from '../../journeys/transit/clock';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { isAbortError } from '../../runtime/requests/app-fetch';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { actionRow } from '../guidance/common';
 import { elementFromMarkup } from '../page/elements';
 import type { RoadCardOptions, RoadRoutePreview } from '../page/parts';
 import { skeletonMarkup } from '../planner/markup';
 import './previews.css';
-import { pageNow } from '../../runtime/requests/page-clock';
 
 const MODES = { walking: '步行', taxi: '計程車' };
 const CONFIRM_POINTS_TEXT = '請確認起訖點，再按預覽路線。';
@@ -21,7 +21,7 @@ const ROUTE_END_NAMES = { origin: '起點', destination: '終點' };
 type RouteEnd = keyof typeof ROUTE_END_NAMES;
 type Card = Record<RouteEnd, GeoPoint | null> & {
   mode: RoutePreviewRequest['mode'];
-  /** Opens the route in a map app. */
+  /** Link that opens the route in a map app. */
   url: string | null;
   pendingRequest: RoutePreviewRequest | null;
   hasRoute: boolean;
