@@ -21,7 +21,7 @@ export async function bindTransport(
   const listeners = new AbortController();
   const { signal } = listeners;
   let pagePromise: Promise<void> | null = null;
-  let tappedButton: HTMLButtonElement | null = null; // the pressed button, clicked again once the page is loaded
+  let waitingButton: HTMLButtonElement | null = null; // was clicked before the page was loaded
 
   async function loadAndBindPage(): Promise<void> {
     const { bindCompleteTransportPage } = await loadPage();
@@ -52,24 +52,31 @@ export async function bindTransport(
     end() {},
   };
 
+  /** Clicks the button again, so that the loaded page handles the click. */
+  function repeatClick(button: HTMLButtonElement): void {
+    const noFlight = null;
+    if (button.isConnected) button.click();
+    else runtime.openTransport!(noFlight);
+  }
+
   /**
-   * Loads the page and then clicks the button again. Further clicks are ignored while the page loads. If the user opens
-   * another page during that time, the button is not clicked again.
+   * Loads the page, which then handles the click. Further clicks are ignored while the page loads. If the user opens
+   * another page during that time, the click is forgotten.
    */
   function onTransportButtonClick(event: MouseEvent): void {
     const button = claimTransportButtonClick(event);
-    if (!button || tappedButton) return;
-    tappedButton = button;
+    if (!button || waitingButton) return;
+    waitingButton = button;
     void loadPageAndRun(() => {
-      if (tappedButton !== button) return;
-      if (button.isConnected) button.click();
-      else runtime.openTransport!(null);
-    }).finally(forgetTap);
+      if (waitingButton === button) repeatClick(button);
+    }).finally(forgetClick);
   }
-  function forgetTap(): void {
-    tappedButton = null;
+
+  function forgetClick(): void {
+    waitingButton = null;
   }
-  document.addEventListener('airport-home-page-change', forgetTap, { signal });
+
+  document.addEventListener('airport-home-page-change', forgetClick, { signal });
   document.addEventListener('click', onTransportButtonClick, { signal, capture: true });
   window.addEventListener('pagehide', () => listeners.abort(), { signal });
 

@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import type { TransitItinerary, TransportMeta, TravelMode } from '../transit/responses';
+import type { TransitItinerary, TransportMeta, TravelDirection } from '../transit/responses';
 
 export const guidancePhases = ['approach', 'waiting', 'riding', 'transfer', 'walking', 'complete'] as const;
 export type GuidancePhase = (typeof guidancePhases)[number];
@@ -10,7 +10,7 @@ export type GuidanceContext = {
   airportName?: string;
   terminal: string;
   terminalName?: string;
-  mode: TravelMode;
+  mode: TravelDirection;
   method?: string;
   /** Station ids. */
   origin: string;

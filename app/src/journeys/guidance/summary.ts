@@ -1,7 +1,7 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { TransitSystemIdentity } from '../transit/identity';
-import type { TravelMode } from '../transit/responses';
+import type { TravelDirection } from '../transit/responses';
 import type { GuidancePhase } from './state';
 
 // These types are what the guidance exchanges with the rest of the app. There is one guidance for rail trips, and one
@@ -22,7 +22,7 @@ export type LaterRide = { key: string; from: GeoPoint; to: GeoPoint; reminder: B
 export type GuidanceSummary = {
   airport: string;
   terminal: string;
-  mode: TravelMode;
+  mode: TravelDirection;
   /** Station ids. Only set by the guidance on rail trips. */
   origin?: string;
   destination?: string;

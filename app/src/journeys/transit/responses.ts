@@ -3,7 +3,7 @@ import { pageNow } from '../../runtime/requests/page-clock';
 
 // These are the responses of /api/transit. Times are Unix seconds, and positions are WGS84 degrees.
 
-export type TravelMode = 'to' | 'from';
+export type TravelDirection = 'to' | 'from';
 export type ServiceType = 'express' | 'commuter';
 
 export type TransitStation = { id: string; name: string; english?: string } & Partial<GeoPoint>;
@@ -116,7 +116,7 @@ type Timed = { transport_meta?: TransportMeta; server_time?: number };
 export type TransitPlan = Answer &
   Timed & {
     snapshot_id: string;
-    mode: TravelMode;
+    mode: TravelDirection;
     origin: string;
     destination: string;
     /** "current_leg" if the trip starts at another station than the airport's. */

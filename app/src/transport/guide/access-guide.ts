@@ -1,8 +1,8 @@
 import { parseTaipeiTime } from '../../core/taipei-time';
 import { routePlaceOf } from '../../flights/flight-identity';
 import { isCargoFlight } from '../../flights/flight-status-text';
-import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-state';
-import type { TravelMode } from '../../journeys/transit/responses';
+import type { JourneyFlightItem, JourneyTrack, TransportChoice } from '../../journeys/journey-state';
+import type { TravelDirection } from '../../journeys/transit/responses';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { TabState } from '../page/state';
 import { airportTransportGuide } from './guide-texts';
@@ -19,7 +19,7 @@ import type {
 export const transportAirports = airportTransportGuide.airports;
 export const transportGuideVerifiedAt = airportTransportGuide.verified_at;
 
-export const transportModeLabels: Readonly<Record<TravelMode, string>> = { to: '前往機場', from: '離開機場' };
+export const transportModeLabels: Readonly<Record<TravelDirection, string>> = { to: '前往機場', from: '離開機場' };
 export const transportCategoryLabels: Readonly<Record<TransportCategory, string>> = {
   public: '大眾運輸',
   drive: '開車與停車',
@@ -43,10 +43,10 @@ export const isPublicTransportId = (id: unknown): boolean => id === 'rail' || id
  * Returns the means of transport from which the user can choose. The bus is left out if there is a metro, because both
  * are shown together.
  */
-export function selectableItems(icao: string): TransportGuideItem[] {
-  const hasMetro = guideItem(icao, 'rail') !== undefined;
-  const isCoveredByMetroItem = ({ id }: TransportGuideItem) => hasMetro && id === 'bus';
-  return guideAirport(icao)?.items.filter((item) => !isCoveredByMetroItem(item)) ?? [];
+export function selectableItems(icao: string): readonly TransportGuideItem[] {
+  const items = guideAirport(icao)?.items ?? [];
+  const hasMetro = items.some(({ id }) => id === 'rail');
+  return hasMetro ? items.filter(({ id }) => id !== 'bus') : items;
 }
 
 /**
@@ -58,7 +58,8 @@ export function categoriesFor(travelPurpose: string): TransportCategory[] {
   return isAccompanyingPassenger ? ['drive', 'taxi', 'public'] : ['public', 'drive', 'taxi'];
 }
 
-export const normalizeTransportMode = (direction: unknown): TravelMode => (direction === 'from' ? 'from' : 'to');
+/** Converts a saved or selected value. People who pick up or drop off a passenger also travel to the airport. */
+const toTravelDirection = (value: unknown): TravelDirection => (value === 'from' ? 'from' : 'to');
 
 type FlightItem = JourneyFlightItem | null | undefined;
 
@@ -70,38 +71,41 @@ export function transportAirportsForFlight(item: FlightItem): string[] {
   const flight = item?.flight;
   if (!flight || isCargoFlight(flight) || !guideAirport(flight.airport)) return [];
   const { iata: otherEndIata } = routePlaceOf(flight);
-  const otherEnd = Object.keys(transportAirports).filter((icao) => transportAirports[icao]!.iata === otherEndIata);
-  return [...new Set([flight.airport, ...otherEnd])];
+  const otherAirport = Object.keys(transportAirports).find((icao) => transportAirports[icao]!.iata === otherEndIata);
+  if (!otherAirport || otherAirport === flight.airport) return [flight.airport];
+  return [flight.airport, otherAirport];
 }
 
 /**
  * Returns what the user has saved with a flight that they follow, for example their transport choice. Undefined for
  * other flights.
  */
-export const trackedFlightOf = (item: FlightItem) => item?.t;
+export const trackedFlightOf = (item: FlightItem): JourneyTrack | undefined => item?.t;
 
-const isLandingAt = (item: FlightItem, icao: string): boolean =>
+const isArrivalAt = (item: FlightItem, icao: string): boolean =>
   item?.flight.kind === 'arrival' && item.flight.airport === icao;
 
 /** Returns "from" if the user has landed and leaves the airport. Returns "to" if they depart or pick up a passenger. */
-export function transportModeForFlight(item: FlightItem, icao: string): TravelMode {
-  const isMeetingPassenger = trackedFlightOf(item)?.role === 'pickup';
-  const isLeavingAirport = isLandingAt(item, icao) && !isMeetingPassenger;
-  return isLeavingAirport ? 'from' : 'to';
+function travelDirectionForFlight(item: FlightItem, icao: string): TravelDirection {
+  const userRole = trackedFlightOf(item)?.role;
+  const isArrivingPassenger = isArrivalAt(item, icao) && userRole !== 'pickup';
+  return isArrivingPassenger ? 'from' : 'to';
 }
 
 /** Whether the user travels to the airport to pick up a passenger. */
-export const isPickUp = ({ mode, item, airport }: Pick<TabState, 'mode' | 'item' | 'airport'>): boolean =>
-  mode !== 'from' && isLandingAt(item, airport);
+export const isPickUp = ({ mode: direction, item, airport }: Pick<TabState, 'mode' | 'item' | 'airport'>): boolean =>
+  direction === 'to' && isArrivalAt(item, airport);
 
 /**
  * Returns the id of the flight's terminal according to the schedule. Empty if the schedule is too old or does not tell
  * the terminal.
  */
 export function liveTerminalId(item: FlightItem, icao: string, now = pageNow()): string {
-  if (item?.flight.airport !== icao || (item.payloadStatus && item.payloadStatus !== 'live')) return '';
-  const age = now - parseTaipeiTime(item.fetched_at) * 1000;
-  if (!(age >= SCHEDULE_AGE_LIMITS_MS.min && age <= SCHEDULE_AGE_LIMITS_MS.max)) return '';
+  if (item?.flight.airport !== icao) return '';
+  const isLive = !item.payloadStatus || item.payloadStatus === 'live';
+  const ageMs = now - parseTaipeiTime(item.fetched_at) * 1000;
+  const isRecent = ageMs >= SCHEDULE_AGE_LIMITS_MS.min && ageMs <= SCHEDULE_AGE_LIMITS_MS.max;
+  if (!isLive || !isRecent) return '';
   const announcedName = String(item.flight.terminal ?? '')
     .trim()
     .toUpperCase();
@@ -111,8 +115,11 @@ export function liveTerminalId(item: FlightItem, icao: string, now = pageNow()):
   return terminal?.id ?? '';
 }
 
-export const transportEntryTitle = (item: FlightItem): string =>
-  item && trackedFlightOf(item) ? transportModeLabels[transportModeForFlight(item, item.flight.airport)] : '機場交通';
+/** Returns the text of a button that opens the transport page. It tells the direction if the user follows the flight. */
+function transportButtonText(item: FlightItem): string {
+  if (!item || !trackedFlightOf(item)) return '機場交通';
+  return transportModeLabels[travelDirectionForFlight(item, item.flight.airport)];
+}
 
 const boardingPointText = (item: TransportGuideItem, terminal: string): string =>
   item.locations?.[terminal] || item.location || '請先確認航廈，再查看乘車位置';
@@ -126,9 +133,13 @@ const findCarPark = (
   carParkId: unknown,
 ): TransportPlace | undefined => carParksAt(item, terminal).find(({ id }) => id === carParkId);
 
-/** Returns the text with which a map app finds the place. Empty if the guide has none. */
+/**
+ * Returns the text with which a map app finds the car park or the boarding point. Empty if the user has not chosen a car
+ * park, or if the guide has no text.
+ */
 function mapSearchText(item: TransportGuideItem, terminal: string, carParkId = ''): string {
-  if (item.places) return findCarPark(item, terminal, carParkId)?.query ?? '';
+  const hasCarParks = item.places !== undefined;
+  if (hasCarParks) return findCarPark(item, terminal, carParkId)?.query ?? '';
   return item.targets?.[terminal] || item.target || '';
 }
 
@@ -141,7 +152,7 @@ export function transportChoiceSummary(choice: TransportChoice | null | undefine
   return [
     guideAirport(airport)!.iata,
     guideTerminal(airport, terminal)?.name ?? TERMINAL_UNKNOWN,
-    transportModeLabels[normalizeTransportMode(mode)],
+    transportModeLabels[toTravelDirection(mode)],
     findCarPark(item, terminal, place)?.name ?? item.title,
   ].join(' · ');
 }
@@ -153,9 +164,9 @@ const DRIVING_NOTES: Readonly<Record<TransportChoice['mode'], string>> = {
   to: '自行開車請選停車場；僅下車搭機時，請依官方出境車道與現場指標。',
 };
 
-function carOrTaxiNote(mode: TransportChoice['mode'], category: TransportCategory): string {
-  const isTaxiToAirport = category === 'taxi' && mode !== 'from';
-  if (category === 'drive') return DRIVING_NOTES[mode] ?? '';
+function carOrTaxiNote(travelPurpose: TransportChoice['mode'], category: TransportCategory): string {
+  if (category === 'drive') return DRIVING_NOTES[travelPurpose];
+  const isTaxiToAirport = category === 'taxi' && travelPurpose !== 'from';
   return isTaxiToAirport ? '以下是離開機場的乘車處；前往機場或送機的下車處，請另依出發航廈與業者指引。' : '';
 }
 
@@ -165,4 +176,7 @@ export {
   carParksAt as transportPlaces,
   findCarPark as transportPlace,
   mapSearchText as transportMapQuery,
+  toTravelDirection as normalizeTransportMode,
+  transportButtonText as transportEntryTitle,
+  travelDirectionForFlight as transportModeForFlight,
 };

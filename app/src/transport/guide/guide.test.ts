@@ -116,9 +116,9 @@ test('shows free parking spaces only from a recent, verified count, and at most 
 });
 
 test.each([
-  ['who lands leaves', 'arrival', 'self', 'from'],
-  ['who fetches them goes there first', 'arrival', 'pickup', 'to'],
-  ['for dropping off a passenger, too', 'departure', 'pickup', 'to'],
+  ['a passenger who has landed leaves the airport', 'arrival', 'self', 'from'],
+  ['a user who meets a passenger travels to the airport', 'arrival', 'pickup', 'to'],
+  ['a user who drops off a passenger travels to the airport', 'departure', 'pickup', 'to'],
 ] as const)('%s', (_, kind, role, mode) => {
   const item = flightItem({ kind }, 0, { t: { role } });
   expect(transportModeForFlight(item, 'RCTP')).toBe(mode);

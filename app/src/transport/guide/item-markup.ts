@@ -34,8 +34,10 @@ const itemButtonMarkup = (id: string, icon: string, title: string, summary = '')
     `data-item="${id}"`,
   );
 
-export const titleInItemList = ({ id, title }: TransportGuideItem): string =>
-  isPublicTransportId(id) ? '大眾運輸' : id === 'taxi' ? '計程車' : title;
+export function titleInItemList({ id, title }: TransportGuideItem): string {
+  if (isPublicTransportId(id)) return '大眾運輸';
+  return id === 'taxi' ? '計程車' : title;
+}
 
 /** Returns the list of all means of transport at the chosen airport. */
 export function transportItemsMarkup(state: TransportState): string {
@@ -69,7 +71,7 @@ function adviceCard({ terminal }: TransportState, item: TransportGuideItem): str
   );
 }
 
-function placeCard({ terminal, place: carParkId }: TransportState, item: TransportGuideItem): string {
+function carParkCard({ terminal, place: carParkId }: TransportState, item: TransportGuideItem): string {
   const carPark = findCarPark(item, terminal, carParkId);
   return cardMarkup(
     `<h3>${escapeHtml(carPark?.name ?? '選擇停車場')}</h3><p>${escapeHtml(carPark?.location ?? '在上方選擇停車場，再開啟地圖確認位置或規劃路線。')}</p>` +
@@ -81,11 +83,13 @@ function placeCard({ terminal, place: carParkId }: TransportState, item: Transpo
 
 function directionsCard({ terminal, place: carParkId, mode }: TransportState, item: TransportGuideItem): string {
   const carPark = findCarPark(item, terminal, carParkId);
-  const advice =
-    mode === 'from' ? '從上述站點、乘車處或停車場出發，輸入您的目的地。' : '在外部地圖確認前往所選設施的路線。';
+  const isLeavingAirport = mode === 'from';
+  const advice = isLeavingAirport
+    ? '從上述站點、乘車處或停車場出發，輸入您的目的地。'
+    : '在外部地圖確認前往所選設施的路線。';
   return cardMarkup(
     `<h3>規劃路線</h3><p>${carPark ? `${escapeHtml(carPark.name)} · ` : ''}${advice}</p>` +
-      (mode === 'from' ? destinationFieldMarkup('輸入地址、車站或地點') : '') +
+      (isLeavingAirport ? destinationFieldMarkup('輸入地址、車站或地點') : '') +
       actionsMarkup(
         actionButtonMarkup('route', 'external', '在 Google 地圖規劃'),
         actionButtonMarkup('place', 'map', item.category === 'drive' ? '查看停車場位置' : '查看乘車處位置'),
@@ -101,14 +105,16 @@ const sourcesCard = ({ source, extra_sources = [] }: TransportGuideItem): string
 
 /** Returns the details of one means of transport. Empty for the metro, because the route planner is shown instead. */
 export function transportItemMarkup(state: TransportState, item: TransportGuideItem): string {
-  if (item.id === 'rail') return '';
+  const isShownInRoutePlanner = item.id === 'rail';
+  if (isShownInRoutePlanner) return '';
   if (isRoadTransport(item)) return roadTransportMarkup(state, item, { destination: state.roadDestination });
-  const role = carOrTaxiNote(state.mode, item.category);
+  const note = carOrTaxiNote(state.mode, item.category);
+  const isInMapApps = mapSearchText(item, state.terminal, state.place) !== '';
   return [
     adviceCard(state, item),
-    role && `<p class="app-transport-context">${role}</p>`,
-    item.places ? placeCard(state, item) : '',
-    mapSearchText(item, state.terminal, state.place) && directionsCard(state, item),
+    note ? `<p class="app-transport-context">${note}</p>` : '',
+    item.places ? carParkCard(state, item) : '',
+    isInMapApps ? directionsCard(state, item) : '',
     sourcesCard(item),
     actionsMarkup(actionButtonMarkup('scene', 'map', '開啟機場 3D 地圖')),
   ].join('');

@@ -5,10 +5,20 @@ import { roundUpToMinutes } from '../../journeys/transit/clock';
 import { jsonAttribute } from '../../journeys/transit/identity';
 import { infoGlyph } from '../../journeys/transit/route-cards';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { transportPlaces as carParksAt, guideTerminal, isPickUp } from './access-guide';
+import { transportPlaces as carParksAt, guideTerminal } from './access-guide';
 import { destinationFieldMarkup, transportButton, transportIcon } from './controls';
-import type { TransportGuideItem } from './guide-types';
-import { drivePurpose, type ParkingAvailability, parkingLabel, type RoadState, roadPoint, usesCarPark } from './road';
+import type { TransportGuideItem, TransportTerminal } from './guide-types';
+import {
+  type AirportEndOfDrive,
+  roadPoint as airportEndOfDrive,
+  type DrivePurpose,
+  drivePurpose,
+  type ParkingAvailability,
+  parkingLabel,
+  type RoadState,
+  usesArrivalsHall,
+  usesCarPark,
+} from './road';
 
 export const ROAD_INFO_DIALOG_ID = 'app-transport-road-info-dialog';
 const MAX_STEPS = 200;
@@ -18,9 +28,11 @@ export type RoadRoute = {
   status: string;
   duration?: number;
   distance?: number;
-  steps?: readonly { instructions?: string; distance?: number }[];
+  steps?: readonly RoadRouteStep[];
 };
+type RoadRouteStep = { instructions?: string; distance?: number };
 
+/** Texts for a route that failed, by its `status`. */
 const ROUTE_FAILURES: Readonly<Record<string, string>> = {
   error: '暫時無法取得道路路線',
   cancelled: '尚未選擇路線地點',
@@ -29,113 +41,123 @@ const ROUTE_FAILURES: Readonly<Record<string, string>> = {
 export const iconTitle = (icon: string, title: string): string =>
   `<div class="app-transport-item-title">${transportIcon(icon)}<h3>${escapeHtml(title)}</h3></div>`;
 
-const cardMarkup = (content: string, more = ''): string =>
-  `<section class="app-transport-card app-road-destination${more}">${content}</section>`;
+const cardMarkup = (content: string): string =>
+  `<section class="app-transport-card app-road-destination">${content}</section>`;
+const routeCardMarkup = (content: string): string =>
+  `<section class="app-transport-card app-road-destination app-road-route">${content}</section>`;
+
+function routeStepMarkup({ instructions = '', distance }: RoadRouteStep, index: number): string {
+  const step = { number: index + 1, text: instructions.trim(), distance: distanceText(distance) };
+  return `<div class="app-road-route-step" data-road-step="${jsonAttribute(step)}"><b>${step.number}</b><span>${escapeHtml(step.text)}</span><small>${step.distance}</small></div>`;
+}
+
+function readyRouteCard({ duration, distance, steps = [] }: RoadRoute): string {
+  const hasDuration = isFiniteNumber(duration) && duration >= 0;
+  const title = hasDuration ? `車程約 ${Math.max(1, roundUpToMinutes(duration))} 分鐘` : '道路路線';
+  const shownSteps = steps.filter(({ instructions }) => instructions?.trim()).slice(0, MAX_STEPS);
+  return routeCardMarkup(
+    `<div class="app-transport-map-context-heading"><h3>${title}</h3><span>${distanceText(distance)}</span></div><h4>路線步驟</h4>` +
+      (shownSteps.map(routeStepMarkup).join('') || '<p>目前沒有轉向步驟</p>'),
+  );
+}
 
 export function roadRouteMarkup(route: RoadRoute | null | undefined): string {
   if (!route) return '';
-  const { status, duration, steps = [] } = route;
-  if (status !== 'ready') {
-    const failure = ROUTE_FAILURES[status];
-    const retry = failure ? transportButton('road-retry', '重新取得路線', 'class="button"') : '';
-    return cardMarkup(`<p>${failure ?? '取得精確定位後顯示道路路線'}</p>${retry}`, ' app-road-route');
-  }
-  const title =
-    isFiniteNumber(duration) && duration >= 0 ? `車程約 ${Math.max(1, roundUpToMinutes(duration))} 分鐘` : '道路路線';
-  const rows = steps
-    .filter(({ instructions }) => instructions?.trim())
-    .slice(0, MAX_STEPS)
-    .map(({ instructions, distance }, index) => ({
-      number: index + 1,
-      text: instructions!.trim(),
-      distance: distanceText(distance),
-    }))
-    .map(
-      (step) =>
-        `<div class="app-road-route-step" data-road-step="${jsonAttribute(step)}"><b>${step.number}</b><span>${escapeHtml(step.text)}</span><small>${step.distance}</small></div>`,
-    );
-  return cardMarkup(
-    `<div class="app-transport-map-context-heading"><h3>${title}</h3><span>${distanceText(route.distance)}</span></div><h4>路線步驟</h4>${rows.join('') || '<p>目前沒有轉向步驟</p>'}`,
-    ' app-road-route',
-  );
+  if (route.status === 'ready') return readyRouteCard(route);
+  const failure = ROUTE_FAILURES[route.status];
+  if (!failure) return routeCardMarkup('<p>取得精確定位後顯示道路路線</p>');
+  return routeCardMarkup(`<p>${failure}</p>${transportButton('road-retry', '重新取得路線', 'class="button"')}`);
 }
 
 const terminalButtonMarkup = (label: string): string =>
   transportButton('road-terminal', escapeHtml(label), 'class="app-transport-location-link"');
 
-function purposeButtonsMarkup(state: RoadState): string {
-  const choice = (purpose: string, icon: string, title: string) =>
-    transportButton(
-      'road-purpose',
-      `${transportIcon(icon)}<strong>${title}</strong>`,
-      `class="app-road-choice" data-purpose="${purpose}" aria-pressed="${drivePurpose(state) === purpose}" data-road-card="${jsonAttribute({ title, subtitle: '', status: '' })}"`,
-    );
-  return `<div role="group" data-road-options="purpose">${choice('hall', 'driving', '大廳接送')}${choice('parking', 'parking', '停車場')}</div>`;
+function purposeButtonMarkup(purpose: DrivePurpose, icon: string, title: string, isChosen: boolean): string {
+  const nativeCard = { title, subtitle: '', status: '' }; // the native app draws this card instead of the button
+  return transportButton(
+    'road-purpose',
+    `${transportIcon(icon)}<strong>${title}</strong>`,
+    `class="app-road-choice" data-purpose="${purpose}" aria-pressed="${isChosen}" data-road-card="${jsonAttribute(nativeCard)}"`,
+  );
 }
 
-const shortPlaceName = (name: string): string =>
+function purposeButtonsMarkup(state: RoadState): string {
+  const purpose = drivePurpose(state);
+  const hallButton = purposeButtonMarkup('hall', 'driving', '大廳接送', purpose === 'hall');
+  const parkingButton = purposeButtonMarkup('parking', 'parking', '停車場', purpose === 'parking');
+  return `<div role="group" data-road-options="purpose">${hallButton}${parkingButton}</div>`;
+}
+
+const shortCarParkName = (name: string): string =>
   name.replace(/^第[一二]航廈\s*[・·]\s*/, '').replace(/第([一二三])號小型車停車場/, '第$1停車場');
 
-function parkingButtonsMarkup(
+function carParkButtonsMarkup(
   state: RoadState,
   item: TransportGuideItem,
   parking: ParkingAvailability | undefined,
 ): string {
-  const pills = carParksAt(item, state.terminal).map(({ id, name }) => {
-    const free = parkingLabel(parking, id, pageNow(), state.airport);
+  const buttons = carParksAt(item, state.terminal).map(({ id, name }) => {
+    const freeSpaces = parkingLabel(parking, id, pageNow(), state.airport);
+    const freeSpacesMarkup = freeSpaces
+      ? `<span aria-hidden="true">｜</span><span class="app-road-parking-status">${freeSpaces}</span>`
+      : '';
     return transportButton(
       'road-place',
-      `${escapeHtml(shortPlaceName(name))}${free && `<span aria-hidden="true">｜</span><span class="app-road-parking-status">${free}</span>`}`,
+      escapeHtml(shortCarParkName(name)) + freeSpacesMarkup,
       `class="app-road-parking-pill" data-place="${escapeHtml(id)}" aria-pressed="${id === state.place}"`,
     );
   });
-  return `<div class="app-road-parking-options" role="group" aria-label="選擇停車場">${pills.join('')}</div>`;
+  return `<div class="app-road-parking-options" role="group" aria-label="選擇停車場">${buttons.join('')}</div>`;
 }
 
-function airportPlaceHeadingMarkup(state: RoadState, item: TransportGuideItem): string {
-  const isLeaving = state.mode === 'from';
-  if (item.id === 'taxi') return iconTitle('car', isLeaving ? '上車處' : '目的地');
-  return usesCarPark(state, item)
-    ? iconTitle('parking', '停車場')
-    : iconTitle('driving', isLeaving || isPickUp(state) ? '接機上車' : '送機下車');
+function airportEndHeading(state: RoadState, item: TransportGuideItem): string {
+  if (item.id === 'taxi') return iconTitle('car', state.mode === 'from' ? '上車處' : '目的地');
+  if (usesCarPark(state, item)) return iconTitle('parking', '停車場');
+  return iconTitle('driving', usesArrivalsHall(state) ? '接機上車' : '送機下車');
 }
 
-export type RoadMarkupOptions = { parking?: ParkingAvailability; destination?: string; route?: RoadRoute };
+/** Shows where the trip begins or ends at the airport. */
+const airportEndCard = (state: RoadState, item: TransportGuideItem, { title, location }: AirportEndOfDrive): string =>
+  cardMarkup(`${airportEndHeading(state, item)}<strong>${escapeHtml(title)}</strong><p>${escapeHtml(location)}</p>`);
 
-export function roadTransportMarkup(
-  state: RoadState,
-  item: TransportGuideItem,
-  options: RoadMarkupOptions = {},
-): string {
+function headingMarkup(item: TransportGuideItem, terminal: TransportTerminal | undefined): string {
   const vehicle = item.id === 'drive' ? '開車' : '計程車';
-  const terminal = guideTerminal(state.airport, state.terminal);
-  const airportEnd = roadPoint(state, item);
-  const info = transportButton(
+  const infoButton = transportButton(
     'road-info',
     infoGlyph,
     `class="app-transport-route-info" aria-label="${vehicle}說明" aria-haspopup="dialog" aria-controls="${ROAD_INFO_DIALOG_ID}"`,
   );
-  const choiceParts = [
-    `<header class="app-transport-map-routes-heading"><div class="app-transport-route-title"><h3>${vehicle}</h3>${info}</div>${terminalButtonMarkup(terminal?.name ?? '選擇航廈')}</header>`,
-    item.id === 'drive' && purposeButtonsMarkup(state),
-    terminal && usesCarPark(state, item) && parkingButtonsMarkup(state, item, options.parking),
-    airportEnd &&
-      cardMarkup(
-        `${airportPlaceHeadingMarkup(state, item)}<strong>${escapeHtml(airportEnd.title)}</strong><p>${escapeHtml(airportEnd.location)}</p>`,
-      ),
-    !terminal && cardMarkup(`<p>請先選擇航廈</p>${terminalButtonMarkup('選擇航廈')}`),
+  return `<header class="app-transport-map-routes-heading"><div class="app-transport-route-title"><h3>${vehicle}</h3>${infoButton}</div>${terminalButtonMarkup(terminal?.name ?? '選擇航廈')}</header>`;
+}
+
+export type RoadMarkupOptions = { parking?: ParkingAvailability; destination?: string; route?: RoadRoute };
+
+/** Returns the guide for a trip by car or taxi. */
+export function roadTransportMarkup(
+  state: RoadState,
+  item: TransportGuideItem,
+  { parking, destination, route }: RoadMarkupOptions = {},
+): string {
+  const terminal = guideTerminal(state.airport, state.terminal);
+  const airportEnd = airportEndOfDrive(state, item);
+  const choices = [
+    headingMarkup(item, terminal),
+    item.id === 'drive' ? purposeButtonsMarkup(state) : '',
+    terminal && usesCarPark(state, item) ? carParkButtonsMarkup(state, item, parking) : '',
+    airportEnd ? airportEndCard(state, item, airportEnd) : '',
+    terminal ? '' : cardMarkup(`<p>請先選擇航廈</p>${terminalButtonMarkup('選擇航廈')}`),
   ];
-  const navigate = transportButton(
+  const navigateButton = transportButton(
     'road-navigate',
     `${transportIcon('external')}開啟 Google 導航`,
     `class="primary app-transport-map-start"${airportEnd ? '' : ' disabled'}`,
   );
   return [
     // All choices are in one element, so that the text field after it stays in place while the user types.
-    `<div class="app-road-choices">${choiceParts.filter(Boolean).join('')}</div>`,
-    state.mode === 'from' ? destinationFieldMarkup('輸入地址或地點', options.destination) : '',
-    roadRouteMarkup(options.route),
+    `<div class="app-road-choices">${choices.join('')}</div>`,
+    state.mode === 'from' ? destinationFieldMarkup('輸入地址或地點', destination) : '',
+    roadRouteMarkup(route),
     item.id === 'taxi' ? transportButton('road-preview', '查看可用道路預覽', 'class="app-location-text"') : '',
-    `<div class="app-road-footer">${navigate}</div>`,
+    `<div class="app-road-footer">${navigateButton}</div>`,
   ].join('');
 }

@@ -7,10 +7,11 @@ import {
   guideAirport,
   guideTerminal,
   isPickUp,
+  transportMapQuery as mapSearchText,
 } from './access-guide';
 import { airportCentres } from './airport-centres';
 import { externalMapURL } from './controls';
-import type { TransportGuideItem } from './guide-types';
+import type { TransportGuideAirport, TransportGuideItem, TransportTerminal } from './guide-types';
 
 /** Trips by car and taxi: their start or end at the airport, and the link that opens the navigation. */
 
@@ -33,72 +34,115 @@ export type ParkingAvailability = {
 
 const PARKING_AGE_LIMITS_MS = { min: -60_000, max: 300_000 };
 const TAXI_STAND = '計程車乘車處';
+const MIN_DESTINATION_LENGTH = 2;
+const CAR_ROUTE_MODE = 'taxi'; // the route service's word for all cars
 
 export const isRoadTransportId = (id: unknown): boolean => id === 'drive' || id === 'taxi';
 export const isRoadTransport = (item: TransportGuideItem | undefined): boolean => isRoadTransportId(item?.id);
 
-export const drivePurpose = (state: Pick<RoadState, 'drivePurpose' | 'place'>): 'hall' | 'parking' =>
-  state.drivePurpose === 'parking' || (!state.drivePurpose && state.place) ? 'parking' : 'hall';
+/** The user either stops at the terminal hall for a moment, or parks the car. */
+export type DrivePurpose = 'hall' | 'parking';
+
+export function drivePurpose({
+  drivePurpose: chosenPurpose,
+  place: carParkId,
+}: Pick<RoadState, 'drivePurpose' | 'place'>): DrivePurpose {
+  if (chosenPurpose) return chosenPurpose;
+  return carParkId ? 'parking' : 'hall';
+}
 
 export const usesCarPark = (state: RoadState, item: TransportGuideItem): boolean =>
   item.id === 'drive' && drivePurpose(state) === 'parking';
+
+/** Whether the car stops at the arrivals hall, because it takes passengers who have landed. */
+export const usesArrivalsHall = (state: RoadState): boolean => state.mode === 'from' || isPickUp(state);
+
+function taxiStand(
+  item: TransportGuideItem,
+  airport: TransportGuideAirport,
+  terminal: TransportTerminal,
+): AirportEndOfDrive {
+  return {
+    title: TAXI_STAND,
+    location: boardingPointText(item, terminal.id),
+    query: mapSearchText(item, terminal.id) || `${airport.name} ${terminal.name} ${TAXI_STAND}`,
+  };
+}
+
+function terminalHall(
+  hall: '入境大廳' | '出境大廳',
+  airport: TransportGuideAirport,
+  terminal: TransportTerminal,
+): AirportEndOfDrive {
+  return {
+    title: hall,
+    location: `${airport.name} · ${terminal.name}`,
+    query: `${airport.name} ${terminal.name} ${hall}`,
+  };
+}
 
 /**
  * Returns where the trip begins or ends at the airport. Null if the user has not yet chosen the terminal or the car
  * park.
  */
-export function roadPoint(state: RoadState, item: TransportGuideItem): AirportEndOfDrive | null {
+function airportEndOfDrive(state: RoadState, item: TransportGuideItem): AirportEndOfDrive | null {
+  const airport = guideAirport(state.airport);
   const terminal = guideTerminal(state.airport, state.terminal);
-  if (!terminal) return null;
+  if (!airport || !terminal) return null;
   if (usesCarPark(state, item)) {
-    const place = findCarPark(item, terminal.id, state.place);
-    return place ? { title: place.name, location: place.location, query: place.query } : null;
+    const carPark = findCarPark(item, terminal.id, state.place);
+    return carPark ? { title: carPark.name, location: carPark.location, query: carPark.query } : null;
   }
-  const names = [guideAirport(state.airport)!.name, terminal.name];
-  const isLeavingAirport = state.mode === 'from';
-  if (item.id === 'taxi' && isLeavingAirport) {
-    const query = item.targets?.[terminal.id] || item.target || [...names, TAXI_STAND].join(' ');
-    return { title: TAXI_STAND, location: boardingPointText(item, terminal.id), query };
-  }
-  const meetsArrivingPassengers = isLeavingAirport || isPickUp(state);
-  const hall = meetsArrivingPassengers ? '入境大廳' : '出境大廳';
-  return { title: hall, location: names.join(' · '), query: [...names, hall].join(' ') };
+  const isLeavingByTaxi = item.id === 'taxi' && state.mode === 'from';
+  if (isLeavingByTaxi) return taxiStand(item, airport, terminal);
+  return terminalHall(usesArrivalsHall(state) ? '入境大廳' : '出境大廳', airport, terminal);
 }
 
 /**
- * Returns the text with which a map app finds the destination. For trips from the airport, this is what the user has
- * typed.
+ * Returns where the trip ends: at the airport or, for trips from the airport, at the place that the user has typed.
+ * `query` is the text with which a map app finds it. Null if the user has not chosen or typed everything yet.
  */
-function destinationQueryOf(state: RoadState, item: TransportGuideItem, typedDestination: string): string {
-  const airportEnd = roadPoint(state, item);
-  if (!airportEnd) return '';
-  return state.mode === 'from' ? typedDestination.trim() : airportEnd.query;
+function driveDestination(
+  state: RoadState,
+  item: TransportGuideItem,
+  typedDestination: string,
+): { name: string; query: string } | null {
+  const airportEnd = airportEndOfDrive(state, item);
+  if (!airportEnd) return null;
+  if (state.mode === 'to') return { name: airportEnd.title, query: airportEnd.query };
+  const typedPlace = typedDestination.trim();
+  return typedPlace ? { name: typedPlace, query: typedPlace } : null;
 }
 
 export function roadNavigationURL(state: RoadState, item: TransportGuideItem, typedDestination = ''): string | null {
-  const destination = destinationQueryOf(state, item, typedDestination);
-  return destination ? externalMapURL('dir', { destination, travelmode: 'driving', dir_action: 'navigate' }) : null;
+  const destination = driveDestination(state, item, typedDestination);
+  if (!destination) return null;
+  return externalMapURL('dir', { destination: destination.query, travelmode: 'driving', dir_action: 'navigate' });
 }
 
-export type RoadRouteTarget = GeoPoint & { roadID: string; mode: 'taxi'; name: string; destinationQuery: string };
+export type RoadRouteTarget = GeoPoint & {
+  roadID: string;
+  mode: typeof CAR_ROUTE_MODE;
+  name: string;
+  destinationQuery: string;
+};
 
 /**
  * Returns the destination of a car route. Not used yet. The position is always that of the airport, because no position
  * is known for a typed destination.
  */
 export function roadRouteTarget(state: RoadState, item: TransportGuideItem): RoadRouteTarget | null {
-  const destinationQuery = isRoadTransport(item) ? destinationQueryOf(state, item, state.roadDestination) : '';
   const airportPosition = airportCentres[state.airport];
-  if (destinationQuery.length < 2 || !airportPosition) return null;
+  const destination = driveDestination(state, item, state.roadDestination);
+  if (!isRoadTransport(item) || !airportPosition || !destination) return null;
+  if (destination.query.length < MIN_DESTINATION_LENGTH) return null;
   const { airport, terminal, mode, place } = state;
-  const destinationName = mode === 'from' ? destinationQuery : roadPoint(state, item)!.title;
-  const routeInputs = [airport, terminal, mode, item.id, drivePurpose(state), place, destinationQuery];
   return {
-    roadID: JSON.stringify(routeInputs),
-    mode: 'taxi', // used for all cars, not only for taxis
-    ...airportPosition, // also used if the user typed a destination, because its position is unknown
-    name: destinationName,
-    destinationQuery,
+    roadID: JSON.stringify([airport, terminal, mode, item.id, drivePurpose(state), place, destination.query]),
+    mode: CAR_ROUTE_MODE,
+    ...airportPosition,
+    name: destination.name,
+    destinationQuery: destination.query,
   };
 }
 
@@ -110,10 +154,11 @@ export function parkingLabel(
   airport = '',
 ): string {
   const lot = availability?.airport === airport ? availability.lots?.[carParkId] : undefined;
-  const { verified, available = -1, updatedAt = Number.NaN } = lot ?? {};
-  const isFresh = now - updatedAt >= PARKING_AGE_LIMITS_MS.min && now - updatedAt <= PARKING_AGE_LIMITS_MS.max;
-  const isCountValid = verified === true && Number.isInteger(available) && available >= 0;
-  return isCountValid && isFresh ? `剩餘${available}` : '';
+  if (lot?.verified !== true || lot.available === undefined || lot.updatedAt === undefined) return '';
+  const ageMs = now - lot.updatedAt;
+  const isRecent = ageMs >= PARKING_AGE_LIMITS_MS.min && ageMs <= PARKING_AGE_LIMITS_MS.max;
+  const isValidCount = Number.isInteger(lot.available) && lot.available >= 0;
+  return isRecent && isValidCount ? `剩餘${lot.available}` : '';
 }
 
 export const roadInfo = (item: TransportGuideItem, state: RoadState): RouteInfo => ({
@@ -127,3 +172,5 @@ export const roadInfo = (item: TransportGuideItem, state: RoadState): RouteInfo 
   ].filter(Boolean),
   sources: [item.source, ...(item.extra_sources ?? [])],
 });
+
+export { airportEndOfDrive as roadPoint };

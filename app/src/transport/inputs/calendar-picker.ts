@@ -16,27 +16,29 @@ export const taipeiToday = (): string => taipeiDate(pageNow());
 const addDays = (date: string, days: number): string =>
   new Date(Date.parse(date) + days * 86_400_000).toISOString().slice(0, 10);
 const firstOfMonth = (date: string): string => `${date.slice(0, 8)}01`;
-function firstOfAdjacentMonth(date: string, step: number): string {
-  const someDayInThatMonth = addDays(firstOfMonth(date), step > 0 ? 31 : -1);
-  return firstOfMonth(someDayInThatMonth);
+function firstOfAdjacentMonth(date: string, monthStep: number): string {
+  const first = new Date(firstOfMonth(date));
+  first.setUTCMonth(first.getUTCMonth() + monthStep);
+  return first.toISOString().slice(0, 10);
 }
 
 /** Returns the days that the calendar shows for a month. These are six whole weeks that begin on Sunday. */
-function calendarDays(anchor: string): { value: string; day: number; outside: boolean }[] {
-  const first = firstOfMonth(anchor);
-  const daysBefore = new Date(first).getUTCDay();
+function calendarDays(dayInMonth: string): { date: string; isOutsideMonth: boolean }[] {
+  const first = firstOfMonth(dayInMonth);
+  const daysSinceSunday = new Date(first).getUTCDay();
+  const firstShown = addDays(first, -daysSinceSunday);
   return Array.from({ length: SHOWN_DAY_COUNT }, (_, index) => {
-    const value = addDays(first, index - daysBefore);
-    return { value, day: Number(value.slice(8)), outside: firstOfMonth(value) !== first };
+    const date = addDays(firstShown, index);
+    return { date, isOutsideMonth: firstOfMonth(date) !== first };
   });
 }
 
-function monthMarkup(focusedDate: string, chosen: string): string {
+function monthMarkup(focusedDate: string, chosenDate: string): string {
   const today = taipeiToday();
   const [year, month] = focusedDate.split('-').map(Number);
   const days = calendarDays(focusedDate).map(
-    ({ value, day, outside }) =>
-      `<button type="button" data-calendar-date="${value}"${outside ? ' class="is-outside"' : ''} aria-label="${value}" aria-pressed="${value === chosen}"${value === today ? ' aria-current="date"' : ''} tabindex="${value === focusedDate ? 0 : -1}">${day}</button>`,
+    ({ date, isOutsideMonth }) =>
+      `<button type="button" data-calendar-date="${date}"${isOutsideMonth ? ' class="is-outside"' : ''} aria-label="${date}" aria-pressed="${date === chosenDate}"${date === today ? ' aria-current="date"' : ''} tabindex="${date === focusedDate ? 0 : -1}">${Number(date.slice(8))}</button>`,
   );
   return `<div class="app-calendar-month"><button type="button" class="small-icon" data-calendar-action="previous" aria-label="上個月">${ctaIcon('left')}</button><strong aria-live="polite">${year} 年 ${month} 月</strong><button type="button" class="small-icon" data-calendar-action="next" aria-label="下個月">${ctaIcon('right')}</button></div>
 <div class="app-calendar-week" aria-hidden="true">${[...'日一二三四五六'].map((name) => `<span>${name}</span>`).join('')}</div>
@@ -92,10 +94,11 @@ export function attachCalendarPicker(
   }
 
   function onKey(event: KeyboardEvent): void {
-    const [date, step] = [(event.target as HTMLElement).dataset.calendarDate, DAY_STEPS[event.key]];
-    if (!date || !step) return;
+    const date = (event.target as HTMLElement).dataset.calendarDate;
+    const dayStep = DAY_STEPS[event.key];
+    if (!date || !dayStep) return;
     event.preventDefault();
-    showMonthOf(addDays(date, step));
+    showMonthOf(addDays(date, dayStep));
     focusCurrentDay();
   }
 

@@ -1,4 +1,5 @@
 import { escapeHtml } from '../../core/text';
+import type { TravelDirection } from '../../journeys/transit/responses';
 import { createPanelDialog, sheetHeadingMarkup } from '../../runtime/sheets/panel-dialog';
 import {
   categoriesFor,
@@ -12,6 +13,7 @@ import {
   transportModeLabels,
 } from '../guide/access-guide';
 import { transportIcon } from '../guide/controls';
+import type { TransportCategory } from '../guide/guide-types';
 import type { TransportState } from '../page/state';
 
 const TITLE_ID = 'app-transport-choice-title';
@@ -23,110 +25,120 @@ const TITLES = {
   method: '選擇交通方式',
 };
 type View = keyof typeof TITLES;
+type PickKind = 'pick-airport' | 'pick-terminal' | 'pick-mode' | 'pick-method';
 
-type Option = { kind: string; title: string; subtitle?: string; value?: string; icon?: string; selected?: boolean };
+/** A button that opens another view, or picks `value`. */
+type Option = {
+  kind: View | PickKind;
+  title: string;
+  subtitle?: string;
+  value?: string;
+  icon?: string;
+  selected?: boolean;
+};
 
 const optionMarkup = ({ kind, title, subtitle, value = '', icon = 'chevron', selected }: Option): string =>
   `<button type="button" class="app-dropdown-option app-transport-choice-option${selected ? ' is-selected' : ''}" data-transport-choice="${kind}" data-value="${escapeHtml(value)}">` +
   `${kind === 'pick-airport' ? '' : transportIcon(icon)}<span><strong>${escapeHtml(title)}</strong>${subtitle ? `<small>${escapeHtml(subtitle)}</small>` : ''}</span>${transportIcon(selected ? 'check' : 'chevron')}</button>`;
 
-const terminalName = ({ airport, terminal }: TransportState): string =>
-  guideTerminal(airport, terminal)?.name ?? TERMINAL_UNKNOWN;
+const terminalName = (icao: string, terminal: string): string =>
+  guideTerminal(icao, terminal)?.name ?? TERMINAL_UNKNOWN;
 
-const VIEWS: Record<View, (draft: TransportState, allowed: readonly string[]) => string[]> = {
-  settings(draft) {
-    const [airport, item] = [guideAirport(draft.airport), guideItem(draft.airport, draft.entry)];
-    return [
-      optionMarkup({ kind: 'airport', title: airport?.name ?? '機場', subtitle: airport?.iata, icon: 'map' }),
-      optionMarkup({ kind: 'terminal', title: terminalName(draft), subtitle: '手動選擇航廈', icon: 'map' }),
-      optionMarkup({ kind: 'mode', title: transportModeLabels[draft.mode], icon: 'car' }),
-      optionMarkup({ kind: 'method', title: item?.title ?? TITLES.method, icon: item?.icon }),
-      '<button type="button" class="primary app-transport-choice-apply" data-transport-choice="apply">套用</button>',
-    ];
-  },
-  airport: (draft, allowed) =>
-    allowed.map((icao) => {
-      const { name, iata } = transportAirports[icao]!;
-      return optionMarkup({
-        kind: 'pick-airport',
-        title: name,
-        subtitle: iata,
-        value: icao,
-        selected: icao === draft.airport,
-      });
-    }),
-  terminal: ({ airport, terminal }) =>
-    [
-      { title: TERMINAL_UNKNOWN, subtitle: '保留機場層級資訊，不指定航廈', value: '' },
-      ...(guideAirport(airport)?.terminals ?? []).map(({ id, name }) => ({
-        title: name,
-        subtitle: '自行選擇，不變更班表',
-        value: id,
-      })),
-    ].map((choice) =>
-      optionMarkup({ ...choice, kind: 'pick-terminal', icon: 'map', selected: choice.value === terminal }),
-    ),
-  mode: ({ mode }) =>
-    Object.entries(transportModeLabels).map(([value, title]) =>
-      optionMarkup({ kind: 'pick-mode', title, value, icon: 'car', selected: value === mode }),
-    ),
-  method(draft) {
-    const airport = guideAirport(draft.airport);
-    const context = [airport?.name, terminalName(draft), transportModeLabels[draft.mode]].join(' · ');
-    const groups = categoriesFor(draft.mode).flatMap((category) => {
-      const rows = (airport?.items ?? [])
-        .filter((item) => item.category === category)
-        .map(({ id, title, summary, icon }) =>
-          optionMarkup({
-            kind: 'pick-method',
-            title,
-            subtitle: summary,
-            value: id,
-            icon,
-            selected: id === draft.entry,
-          }),
-        );
-      return rows.length ? [`<h3 class="app-dropdown-group">${transportCategoryLabels[category]}</h3>`, ...rows] : [];
-    });
-    return [
-      `<p class="app-transport-choice-context">${escapeHtml(context)}</p>`,
-      guideTerminal(draft.airport, draft.terminal)
-        ? ''
-        : optionMarkup({
-            kind: 'terminal',
-            title: '手動選擇航廈',
-            subtitle: '也可先查看機場層級交通指南',
-            icon: 'map',
-          }),
-      ...groups,
-    ];
-  },
-};
+function settingsOptions({ airport: icao, terminal, mode: direction, entry }: TransportState): string[] {
+  const airport = guideAirport(icao);
+  const method = guideItem(icao, entry);
+  return [
+    optionMarkup({ kind: 'airport', title: airport?.name ?? '機場', subtitle: airport?.iata, icon: 'map' }),
+    optionMarkup({ kind: 'terminal', title: terminalName(icao, terminal), subtitle: '手動選擇航廈', icon: 'map' }),
+    optionMarkup({ kind: 'mode', title: transportModeLabels[direction], icon: 'car' }),
+    optionMarkup({ kind: 'method', title: method?.title ?? TITLES.method, icon: method?.icon }),
+    '<button type="button" class="primary app-transport-choice-apply" data-transport-choice="apply">套用</button>',
+  ];
+}
 
-/** Returns the changes after the user has chosen `value`. Returns null if the value can't be chosen. */
-function changesForPick(
-  kind: string,
-  value: string,
-  draft: TransportState,
-  allowed: readonly string[],
-): Partial<TransportState> | null {
-  if (kind === 'pick-airport' && allowed.includes(value))
-    return value === draft.airport
-      ? {}
-      : { airport: value, terminal: '', place: '', entry: null, manualTerminal: false };
-  if (kind === 'pick-terminal' && (!value || guideTerminal(draft.airport, value)))
-    return { terminal: value, manualTerminal: Boolean(value), place: '' };
-  if (kind === 'pick-mode' && Object.hasOwn(transportModeLabels, value))
-    return { mode: normalizeTransportMode(value), modeManual: true };
-  if (kind === 'pick-method' && guideItem(draft.airport, value))
-    return value === draft.entry ? {} : { entry: value, place: '' };
-  return null;
+const airportOptions = (selectedAirport: string, selectableAirports: readonly string[]): string[] =>
+  selectableAirports.map((icao) => {
+    const { name, iata } = transportAirports[icao]!;
+    const selected = icao === selectedAirport;
+    return optionMarkup({ kind: 'pick-airport', title: name, subtitle: iata, value: icao, selected });
+  });
+
+function terminalOptions(icao: string, selectedTerminal: string): string[] {
+  const option = (value: string, title: string, subtitle: string) =>
+    optionMarkup({ kind: 'pick-terminal', title, subtitle, value, icon: 'map', selected: value === selectedTerminal });
+  const terminals = guideAirport(icao)?.terminals ?? [];
+  return [
+    option('', TERMINAL_UNKNOWN, '保留機場層級資訊，不指定航廈'),
+    ...terminals.map(({ id, name }) => option(id, name, '自行選擇，不變更班表')),
+  ];
+}
+
+const directionOptions = (selectedDirection: TravelDirection): string[] =>
+  Object.entries(transportModeLabels).map(([value, title]) =>
+    optionMarkup({ kind: 'pick-mode', title, value, icon: 'car', selected: value === selectedDirection }),
+  );
+
+function methodOptions({ airport: icao, terminal, mode: direction, entry: selectedMethod }: TransportState): string[] {
+  const airport = guideAirport(icao);
+  const context = [airport?.name, terminalName(icao, terminal), transportModeLabels[direction]].join(' · ');
+  const terminalOption = optionMarkup({
+    kind: 'terminal',
+    title: '手動選擇航廈',
+    subtitle: '也可先查看機場層級交通指南',
+    icon: 'map',
+  });
+
+  function optionsOfCategory(category: TransportCategory): string[] {
+    const items = airport?.items.filter((item) => item.category === category) ?? [];
+    if (!items.length) return [];
+    const options = items.map(({ id, title, summary, icon }) =>
+      optionMarkup({ kind: 'pick-method', title, subtitle: summary, value: id, icon, selected: id === selectedMethod }),
+    );
+    return [`<h3 class="app-dropdown-group">${transportCategoryLabels[category]}</h3>`, ...options];
+  }
+
+  return [
+    `<p class="app-transport-choice-context">${escapeHtml(context)}</p>`,
+    guideTerminal(icao, terminal) ? '' : terminalOption,
+    ...categoriesFor(direction).flatMap(optionsOfCategory),
+  ];
+}
+
+function optionsOfView(view: View, draft: TransportState, selectableAirports: readonly string[]): string[] {
+  switch (view) {
+    case 'settings':
+      return settingsOptions(draft);
+    case 'airport':
+      return airportOptions(draft.airport, selectableAirports);
+    case 'terminal':
+      return terminalOptions(draft.airport, draft.terminal);
+    case 'mode':
+      return directionOptions(draft.mode);
+    case 'method':
+      return methodOptions(draft);
+  }
+}
+
+/** Returns the draft after the user has picked an option. Choices that depend on the picked one are removed. */
+function draftAfterPick(draft: TransportState, kind: PickKind, value: string): TransportState {
+  switch (kind) {
+    case 'pick-airport':
+      if (value === draft.airport) return draft;
+      return { ...draft, airport: value, terminal: '', place: '', entry: null, manualTerminal: false };
+    case 'pick-terminal':
+      return { ...draft, terminal: value, place: '', manualTerminal: value !== '' };
+    case 'pick-mode':
+      return { ...draft, mode: normalizeTransportMode(value), modeManual: true };
+    case 'pick-method':
+      if (value === draft.entry) return draft;
+      return { ...draft, entry: value, place: '' };
+  }
 }
 
 type ApplyDraft = (draft: TransportState) => void;
 type OpenDialog = {
   draft: TransportState;
-  allowed: string[];
+  selectableAirports: string[];
   applyDraft: ApplyDraft;
   closesOnPick: boolean;
   isConfirmed: boolean;
@@ -145,20 +157,20 @@ export function createTransportChoiceDialog() {
   dialog.setAttribute('aria-labelledby', TITLE_ID);
   let openDialog: OpenDialog | undefined;
 
-  function draw({ draft, allowed }: OpenDialog, view: View): void {
-    panel.innerHTML = `${sheetHeadingMarkup(TITLE_ID, TITLES[view], 'data-transport-choice="close" aria-label="關閉交通選單"')}<div class="app-dropdown-options">${VIEWS[view](draft, allowed).join('')}</div>`;
+  function draw({ draft, selectableAirports }: OpenDialog, view: View): void {
+    panel.innerHTML = `${sheetHeadingMarkup(TITLE_ID, TITLES[view], 'data-transport-choice="close" aria-label="關閉交通選單"')}<div class="app-dropdown-options">${optionsOfView(view, draft, selectableAirports).join('')}</div>`;
     if (dialog.open) panel.querySelector('h2')!.focus({ preventScroll: true });
   }
 
   function open(state: TransportState, applyDraft: ApplyDraft, view: View, closesOnPick: boolean): void {
     if (dialog.open) return;
     const flight = state.item?.flight;
-    const allowed = Object.keys(transportAirports).filter(
-      (icao) => !flight || icao === flight.airport || transportAirports[icao]!.iata === flight.other,
-    );
+    const isAirportOfFlight = (icao: string) =>
+      icao === flight?.airport || transportAirports[icao]!.iata === flight?.other;
+    const allAirports = Object.keys(transportAirports);
     openDialog = {
       draft: { ...state },
-      allowed,
+      selectableAirports: flight ? allAirports.filter(isAirportOfFlight) : allAirports,
       applyDraft,
       closesOnPick,
       isConfirmed: false,
@@ -168,32 +180,43 @@ export function createTransportChoiceDialog() {
     dialog.showModal();
   }
 
-  function confirmAndClose(finished: OpenDialog): void {
-    finished.isConfirmed = true;
+  function confirmAndClose(current: OpenDialog): void {
+    current.isConfirmed = true;
     close();
   }
 
-  function applyPick(shownDialog: OpenDialog, kind: string, value: string): void {
-    const { draft, allowed, closesOnPick } = shownDialog;
-    const changes = changesForPick(kind, value, draft, allowed);
-    if (!changes) return;
-    Object.assign(draft, changes);
-    if (closesOnPick) confirmAndClose(shownDialog);
-    else draw(shownDialog, 'settings');
+  function confirmOrAskForMethod(current: OpenDialog): void {
+    const hasMethod = guideItem(current.draft.airport, current.draft.entry) !== undefined;
+    if (hasMethod) confirmAndClose(current);
+    else draw(current, 'method');
+  }
+
+  function pick(current: OpenDialog, kind: PickKind, value: string): void {
+    current.draft = draftAfterPick(current.draft, kind, value);
+    if (current.closesOnPick) confirmAndClose(current);
+    else draw(current, 'settings');
   }
 
   function onClick(event: MouseEvent): void {
     const button = (event.target as Element).closest<HTMLElement>('[data-transport-choice]');
     if (!button || !openDialog || sheet.isClosing()) return;
-    const { transportChoice: clicked = '', value = '' } = button.dataset;
-    const isView = Object.hasOwn(TITLES, clicked);
-    if (clicked === 'close') close();
-    else if (isView) draw(openDialog, clicked as View);
-    else if (clicked === 'apply') {
-      const { airport, entry } = openDialog.draft;
-      if (guideItem(airport, entry)) confirmAndClose(openDialog);
-      else draw(openDialog, 'method');
-    } else applyPick(openDialog, clicked, value);
+    const choice = button.dataset.transportChoice as 'close' | 'apply' | Option['kind'];
+    switch (choice) {
+      case 'close':
+        close();
+        break;
+      case 'apply':
+        confirmOrAskForMethod(openDialog);
+        break;
+      case 'pick-airport':
+      case 'pick-terminal':
+      case 'pick-mode':
+      case 'pick-method':
+        pick(openDialog, choice, button.dataset.value ?? '');
+        break;
+      default:
+        draw(openDialog, choice);
+    }
   }
 
   function onClose(): void {

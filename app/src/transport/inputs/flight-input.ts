@@ -12,8 +12,9 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { transportAirports } from '../guide/access-guide';
 import type { InputMode, TransportState } from '../page/state';
 import { attachCalendarPicker, taipeiToday } from './calendar-picker';
-import { lookupFlightAcrossAirports, mergeFlightLookups } from './flight-lookup';
+import { type FlightQuery, lookupFlightAcrossAirports, mergeFlightLookups } from './flight-lookup';
 
+const AIRPORTS = Object.keys(transportAirports);
 const SEARCH_TIMEOUT_MS = 40_000;
 const SEARCH_PROMPT = '請搜尋您輸入的班號與日期。';
 
@@ -38,7 +39,7 @@ export type FlightInputOptions = {
   onInvalidate(): void;
 };
 
-function resultMarkup({ flight }: JourneyFlightItem, index: number, { code, date }: FlightInputCapture): string {
+function resultMarkup({ flight }: JourneyFlightItem, index: number, { code, date }: FlightQuery): string {
   const runtime = currentRuntime();
   const time = formatTransitClock(parseTaipeiTime(flight.scheduled)) || flight.scheduled_clock || '時間未提供';
   const facts = [
@@ -80,8 +81,8 @@ export function createFlightInput(
   let foundFlights: JourneyFlightItem[] = [];
 
   function cancel(): void {
-    // remove the message that a search is running
-    if (pendingSearch && !foundFlights.length) setText(status, SEARCH_PROMPT);
+    const isLoadingShown = pendingSearch !== undefined && foundFlights.length === 0;
+    if (isLoadingShown) setText(status, SEARCH_PROMPT);
     endSearch();
   }
 
@@ -100,47 +101,47 @@ export function createFlightInput(
     setText(status, text);
   }
 
-  async function search(): Promise<void> {
-    const state = getState();
-    const [code, date] = [normalizeFlightCode(codeField.value), dateField.value];
-    if (!state?.homeEntry || !code || !isCalendarDate(date)) return setText(status, '請輸入完整航班號碼與日期。');
-    resetResults('正在查詢機場班表…');
-    const request = new AbortController();
-    pendingSearch = request;
-    const isCurrent = () => pendingSearch === request && getState() === state;
-    const timeout = setTimeout(() => request.abort(), SEARCH_TIMEOUT_MS);
+  function showLoading(): void {
     submit.disabled = true;
     results.setAttribute('aria-busy', 'true');
     results.innerHTML = loadingPlaceholder('rows', 2, '正在搜尋航班');
+  }
 
-    const airports = Object.keys(transportAirports);
+  /** Shows the flights of all responses that have arrived. */
+  function showResults(payloads: readonly FlightLookupResult[], query: FlightQuery, isFinished: boolean): void {
+    const merged = mergeFlightLookups(payloads, { requestedAirportCount: AIRPORTS.length, isFinished });
+    foundFlights = merged.items;
+    morphHTML(results, foundFlights.map((item, index) => resultMarkup(item, index, query)).join(''));
+    setText(status, merged.status);
+  }
+
+  async function search(): Promise<void> {
+    const code = normalizeFlightCode(codeField.value);
+    const date = dateField.value;
+    if (!getState()?.homeEntry || !code || !isCalendarDate(date)) {
+      setText(status, '請輸入完整航班號碼與日期。');
+      return;
+    }
+    resetResults('正在查詢機場班表…');
+    showLoading();
+    const request = new AbortController();
+    pendingSearch = request;
+    const isCurrent = () => pendingSearch === request;
+    const timeout = setTimeout(() => request.abort(), SEARCH_TIMEOUT_MS);
+    const query = { code, date };
     const payloads: FlightLookupResult[] = [];
-    const showResults = (isComplete: boolean) => {
-      if (!isCurrent()) return;
-      const merged = mergeFlightLookups(payloads, {
-        code,
-        date,
-        requestedAirportCount: airports.length,
-        done: isComplete,
-      });
-      foundFlights = merged.items;
-      morphHTML(results, foundFlights.map((item, index) => resultMarkup(item, index, { code, date })).join(''));
-      results.hidden = Boolean(state.item);
-      if (!state.item) setText(status, merged.status);
-    };
     try {
       await lookupFlightAcrossAirports({
-        airports,
-        code,
-        date,
+        ...query,
+        airports: AIRPORTS,
         fetcher: appFetch,
         signal: request.signal,
         onResult({ payload }) {
           if (payload) payloads.push(payload);
-          showResults(false);
+          showResults(payloads, query, false);
         },
       });
-      showResults(true);
+      if (isCurrent()) showResults(payloads, query, true);
     } catch (cause) {
       console.error('The flight lookup failed', cause);
       if (isCurrent()) resetResults('班表暫時無法取得，請稍後重試或改用手動選擇。');
@@ -154,30 +155,35 @@ export function createFlightInput(
     onInvalidate();
   }
 
-  const showTab = bindTabList(tabs, (tab) => {
-    const [state, mode] = [getState(), tab.dataset.transportInputMode as InputMode];
+  function onTab(tab: HTMLElement): void {
+    const state = getState();
     if (!state) return;
+    const mode = tab.dataset.transportInputMode as InputMode;
     if (mode !== state.inputMode) {
       cancel();
       onModeChange(state.inputMode, mode);
       state.inputMode = mode;
     }
     render(); // also if the tab was already selected, because its content may be hidden
-  });
+  }
+
+  function onResultClick(event: MouseEvent): void {
+    const button = (event.target as Element).closest<HTMLElement>('[data-transport-flight-result]');
+    const item = button ? foundFlights[Number(button.dataset.transportFlightResult)] : undefined;
+    if (!item) return;
+    cancel();
+    results.hidden = true;
+    onChoose(item);
+  }
+
+  const showTab = bindTabList(tabs, onTab);
   codeField.addEventListener('input', onEdit);
   dateField.addEventListener('change', onEdit);
   panel.addEventListener('submit', (event) => {
     event.preventDefault();
     if (!submit.disabled) void search();
   });
-  results.addEventListener('click', (event) => {
-    const button = (event.target as Element).closest<HTMLElement>('[data-transport-flight-result]');
-    const item = button && foundFlights[Number(button.dataset.transportFlightResult)];
-    if (!item) return;
-    cancel();
-    results.hidden = true;
-    onChoose(item);
-  });
+  results.addEventListener('click', onResultClick);
 
   function setDate(date: unknown): void {
     dateField.value = isCalendarDate(date) ? date : taipeiToday();
@@ -186,18 +192,17 @@ export function createFlightInput(
 
   return {
     sync(state: TransportState & { guidanceVisible?: boolean }): void {
-      if (!isCalendarDate(dateField.value)) setDate('');
+      if (!isCalendarDate(dateField.value)) setDate(undefined);
       const isShown = state.homeEntry && !(state.entry && state.guidanceVisible);
-      const isSearching = isShown && state.inputMode === 'flight';
-      if (!isSearching) calendar.cancel();
-      for (const tab of tabs) {
-        const isChosen = tab.dataset.transportInputMode === state.inputMode;
-        if (isChosen && tab.getAttribute('aria-selected') !== 'true') showTab(tab);
-      }
+      const isFlightTabShown = isShown && state.inputMode === 'flight';
+      const hasFlight = Boolean(state.item);
+      const selectedTab = tabs.find((tab) => tab.dataset.transportInputMode === state.inputMode)!;
+      if (selectedTab.getAttribute('aria-selected') !== 'true') showTab(selectedTab);
+      if (!isFlightTabShown) calendar.cancel();
       tabList.hidden = !isShown;
-      panel.hidden = !isSearching || Boolean(state.item);
-      results.hidden = Boolean(state.item);
-      if (state.item) setText(status, '已帶入航班，交通資訊依下方卡片顯示。');
+      panel.hidden = !isFlightTabShown || hasFlight;
+      results.hidden = hasFlight;
+      if (hasFlight) setText(status, '已帶入航班，交通資訊依下方卡片顯示。');
     },
     reset(capture?: Partial<FlightInputCapture> | null): void {
       resetResults('輸入班號與日期，搜尋目前提供的四座台灣機場班表。');

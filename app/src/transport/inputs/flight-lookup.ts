@@ -1,6 +1,5 @@
-import { asRecord, isArrayWithLength } from '../../core/readers';
+import { asRecord, type Fields, isArrayWithLength } from '../../core/readers';
 import { scheduleFreshness } from '../../flights/boards';
-import { serviceDate } from '../../flights/flight-day';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import {
   type FlightLookupResult,
@@ -11,12 +10,9 @@ import {
 import { readSchedulePayload } from '../../flights/schedule-reader';
 import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { isAbortError, withNativeTimeout } from '../../runtime/requests/app-fetch';
-import { guideAirport } from '../guide/access-guide';
 
 const MAX_FLIGHT_COUNT = 64;
-const STATUSES: readonly unknown[] = ['matches', 'no_match', 'date_not_in_snapshot', 'source_unavailable'];
-const EVENT_TIMES = ['scheduled', 'estimated', 'actual', 'source_actual', 'destination_scheduled_arrival'];
-const CONTRACT = {
+const EXPECTED_FIELDS = {
   contract: 'flight-code-date-lookup-v1',
   lookup_only: true,
   schedule_scope: 'flight-code-date',
@@ -24,34 +20,43 @@ const CONTRACT = {
   identity_eligible: false,
   boarding_eligible: false,
 };
+const LOOKUP_STATUSES: readonly unknown[] = ['matches', 'no_match', 'date_not_in_snapshot', 'source_unavailable'];
+const TIME_FIELDS = ['scheduled', 'estimated', 'actual', 'source_actual', 'destination_scheduled_arrival'];
+
+/** A flight number, as `normalizeFlightCode` returns it, and a day. */
+export type FlightQuery = { code: string; date: string };
 
 const hasFlightCode = (row: ScheduleRow, code: string): boolean =>
-  flightCodes(row).some((one) => normalizeFlightCode(one) === code);
+  flightCodes(row).some((codeOfRow) => normalizeFlightCode(codeOfRow) === code);
 const hasDirection = ({ kind }: ScheduleRow): boolean => kind === 'arrival' || kind === 'departure';
+const hasAnyTime = (row: Fields): boolean => TIME_FIELDS.some((field) => row[field]);
 
-/** Returns the response if it is valid and belongs to this search. Otherwise throws an error. */
-function validateFlightLookup(payload: unknown, airport: string, code: string, date: string): FlightLookupResult {
-  const answer = asRecord(readSchedulePayload(payload));
-  const scope = asRecord(answer.lookup_scope);
-  const wanted = normalizeFlightCode(code);
-  const { services } = answer;
-  const matchesRequest =
-    Object.entries({ ...CONTRACT, airport }).every(([key, value]) => answer[key] === value) &&
-    normalizeFlightCode(scope.code) === wanted &&
+/** Whether the response is about the requested airport, flight number and day. */
+function isResponseToQuery(response: Fields, airport: string, { code, date }: FlightQuery): boolean {
+  const scope = asRecord(response.lookup_scope);
+  const hasExpectedFields = Object.entries(EXPECTED_FIELDS).every(([field, value]) => response[field] === value);
+  return (
+    hasExpectedFields &&
+    response.airport === airport &&
+    normalizeFlightCode(scope.code) === code &&
     scope.date === date &&
-    STATUSES.includes(answer.lookup_status);
-  if (!wanted || !matchesRequest || !isArrayWithLength(services, 0, MAX_FLIGHT_COUNT))
+    LOOKUP_STATUSES.includes(response.lookup_status)
+  );
+}
+
+const isRequestedFlight = (row: ScheduleRow, airport: string, { code, date }: FlightQuery): boolean =>
+  row.airport === airport && row.date === date && hasDirection(row) && hasFlightCode(row, code);
+
+/** Returns the response if it is valid and belongs to this query. Otherwise throws an error. */
+function validateFlightLookup(payload: unknown, airport: string, query: FlightQuery): FlightLookupResult {
+  const response = asRecord(readSchedulePayload(payload));
+  const { services, display_only: isForDisplayOnly } = response;
+  if (!isResponseToQuery(response, airport, query) || !isArrayWithLength(services, 0, MAX_FLIGHT_COUNT))
     throw new Error('航班查詢資料與搜尋條件不符');
-  const rows = services.map(asRecord);
-  if (
-    !rows.every(
-      (row) => row.airport === airport && row.date === date && hasDirection(row) && hasFlightCode(row, wanted),
-    )
-  )
-    throw new Error('航班查詢結果不符');
-  if (answer.display_only === true && rows.some((row) => EVENT_TIMES.some((time) => row[time])))
-    throw new Error('顯示班表含未確認事件時間');
-  return answer as FlightLookupResult;
+  const flights = services.map(asRecord);
+  if (!flights.every((flight) => isRequestedFlight(flight, airport, query))) throw new Error('航班查詢結果不符');
+  if (isForDisplayOnly === true && flights.some(hasAnyTime)) throw new Error('顯示班表含未確認事件時間');
+  return response as FlightLookupResult;
 }
 
 export type AirportLookup = {
@@ -60,10 +65,8 @@ export type AirportLookup = {
   error?: 'timeout' | 'cancelled' | 'unavailable';
 };
 
-export type FlightLookupOptions = {
+export type FlightLookupOptions = FlightQuery & {
   airports: readonly string[];
-  code: string;
-  date: string;
   fetcher: typeof fetch;
   signal: AbortSignal;
   /** Called for each airport as soon as its response arrives. */
@@ -71,29 +74,30 @@ export type FlightLookupOptions = {
   timeoutMs?: number;
 };
 
+function failureKind(error: unknown): AirportLookup['error'] {
+  if (asRecord(error).name === 'TimeoutError') return 'timeout';
+  return isAbortError(error) ? 'cancelled' : 'unavailable';
+}
+
 /** Searches for a flight at all airports at the same time. If one request fails, the others continue. */
 export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promise<AirportLookup[]> {
   const { airports, code, date, fetcher, signal, onResult, timeoutMs = 15_000 } = options;
 
+  async function requestFlights(airport: string, requestSignal: AbortSignal): Promise<FlightLookupResult> {
+    const parameters = new URLSearchParams({ airport, view: 'lookup', code, date });
+    const response = await fetcher(`/api/schedule?${parameters}`, { signal: requestSignal, cache: 'no-store' });
+    if (!response.ok) throw new Error('航班來源暫時無法取得', { cause: response.status });
+    return validateFlightLookup(await response.json(), airport, { code, date });
+  }
+
   async function lookUpAt(airport: string): Promise<AirportLookup> {
     const request = new AbortController();
-    signal.addEventListener('abort', () => request.abort(), { signal: request.signal });
-    if (signal.aborted) request.abort();
-    const requestFlights = async () => {
-      const query = new URLSearchParams({ airport, view: 'lookup', code, date });
-      const response = await fetcher(`/api/schedule?${query}`, { signal: request.signal, cache: 'no-store' });
-      if (!response.ok) throw new Error('航班來源暫時無法取得', { cause: response.status });
-      return validateFlightLookup(await response.json(), airport, code, date);
-    };
     try {
-      return { airport, payload: await withNativeTimeout(requestFlights, request.signal, { timeoutMs }) };
+      const payload = await withNativeTimeout(() => requestFlights(airport, request.signal), signal, { timeoutMs });
+      return { airport, payload };
     } catch (error) {
-      return {
-        airport,
-        error: asRecord(error).name === 'TimeoutError' ? 'timeout' : isAbortError(error) ? 'cancelled' : 'unavailable',
-      };
-    } finally {
-      request.abort(); // stops the request after a timeout
+      request.abort(); // after a timeout or a cancelled search, the request would otherwise continue
+      return { airport, error: failureKind(error) };
     }
   }
 
@@ -106,42 +110,46 @@ export function lookupFlightAcrossAirports(options: FlightLookupOptions): Promis
   );
 }
 
-export type FlightSearch = { code: string; date: string; requestedAirportCount: number; done: boolean };
-
-/** Returns all passenger flights that were found so far, and a text about the state of the search. */
+/** Returns the passenger flights in the responses that have arrived, and a text about the state of the search. */
 export function mergeFlightLookups(
-  payloads: readonly FlightLookupResult[],
-  { code, date, requestedAirportCount, done: isSearchFinished }: FlightSearch,
-) {
-  const usableResults = payloads.filter((payload) => scheduleFreshness(payload) !== 'unavailable');
+  responses: readonly FlightLookupResult[],
+  { requestedAirportCount, isFinished }: { requestedAirportCount: number; isFinished: boolean },
+): { items: JourneyFlightItem[]; status: string } {
+  const usableResponses = responses.filter((response) => scheduleFreshness(response) !== 'unavailable');
   const foundFlights = new Map<string, JourneyFlightItem>();
-  let isCargoSeen = false;
-  for (const { airport, services = [], fetched_at = '', status, service_date_verified } of usableResults) {
+  let hasCargoFlight = false;
+  for (const { airport, services = [], fetched_at = '', status, service_date_verified } of usableResponses) {
     for (const row of services) {
-      if (serviceDate(row) !== date || !hasFlightCode(row, code)) continue;
-      isCargoSeen ||= isCargoFlight(row);
-      if (isCargoFlight(row) || !hasDirection(row) || !guideAirport(airport) || service_date_verified === false)
+      if (isCargoFlight(row)) {
+        hasCargoFlight = true;
         continue;
+      }
+      if (service_date_verified === false) continue;
       const key = [airport, row.kind, row.date, row.scheduled, row.other, row.operating_code || row.code].join('|');
       foundFlights.set(key, { flight: { ...row, airport }, fetched_at, verified: true, payloadStatus: status });
     }
   }
 
-  function statusText(): string {
-    if (foundFlights.size)
-      return [
-        '選擇您的航班以帶入機場資訊。',
-        payloads.some(({ lookup_truncated }) => lookup_truncated === true) ? '結果較多，未列出全部匹配航班。' : '',
-        isSearchFinished && payloads.length < requestedAirportCount ? '部分機場暫時無法查詢。' : '',
-      ].join('');
-    if (isCargoSeen) return '此班號是貨運航班，不提供旅客交通安排。';
-    if (!isSearchFinished) return '正在查詢其他機場…';
-    if (payloads.some(({ lookup_status }) => lookup_status === 'date_not_in_snapshot'))
+  function describeFoundFlights(): string {
+    const isTruncated = responses.some(({ lookup_truncated }) => lookup_truncated === true);
+    const hasFailedAirport = isFinished && responses.length < requestedAirportCount;
+    return [
+      '選擇您的航班以帶入機場資訊。',
+      isTruncated ? '結果較多，未列出全部匹配航班。' : '',
+      hasFailedAirport ? '部分機場暫時無法查詢。' : '',
+    ].join('');
+  }
+
+  function describeMissingFlight(): string {
+    if (hasCargoFlight) return '此班號是貨運航班，不提供旅客交通安排。';
+    if (!isFinished) return '正在查詢其他機場…';
+    if (responses.some(({ lookup_status }) => lookup_status === 'date_not_in_snapshot'))
       return '目前尚無所選日期的班表快照，可改用手動選擇。';
-    return usableResults.length
+    return usableResponses.length > 0
       ? '目前可用機場未找到此班號；可確認日期或改用手動選擇。'
       : '班表暫時無法取得，請確認連線或改用手動選擇。';
   }
 
-  return { items: [...foundFlights.values()], status: statusText() };
+  const items = [...foundFlights.values()];
+  return { items, status: items.length > 0 ? describeFoundFlights() : describeMissingFlight() };
 }

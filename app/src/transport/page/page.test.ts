@@ -268,7 +268,7 @@ test('closes one view per press of the back button, and returns the focus to the
     createRoadRoutePreview: ({ onShow }): RoadRoutePreview => ({
       element: card,
       open: () => onShow(card),
-      deselect: idle,
+      removeRoute: idle,
       clear: idle,
       pause: idle,
       dispose: idle,

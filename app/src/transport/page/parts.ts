@@ -3,7 +3,7 @@ import type { GuidanceContext } from '../../journeys/guidance/state';
 import type { GuidanceSummary, NativeGuidanceProgress } from '../../journeys/guidance/summary';
 import type { JourneyMapView } from '../../journeys/routes/journey-cards';
 import type { JourneyPreview } from '../../journeys/routes/journey-responses';
-import type { TravelMode } from '../../journeys/transit/responses';
+import type { TravelDirection } from '../../journeys/transit/responses';
 import type { TransportRouteMap } from '../map/map-types';
 import type { ChosenJourney, MixedTripPlanner, MixedTripPlannerHost } from '../planner/planner-types';
 
@@ -38,7 +38,7 @@ export type RailGuidanceOptions = { root: HTMLElement; onRender(): void; onAcces
 export type MixedGuidanceContext = {
   airport: string;
   terminal: string;
-  mode: TravelMode;
+  mode: TravelDirection;
   airportName?: string;
   method?: string;
 };
@@ -61,18 +61,19 @@ export type MixedGuidanceOptions = {
 export type PreviewCard = {
   element: HTMLElement;
   /** Removes the card's route from the map. The user's input in the card is kept. */
-  deselect(): void;
+  removeRoute(): void;
   clear(): void;
   pause(): void;
   dispose(): void;
 };
 export type PreviewCardOptions = { map: TransportRouteMap; fetcher: typeof fetch };
 
-/**
- * `onShow` is called before the card's route appears on the map. `part` is the part of the card to which the sheet
- * should scroll.
- */
-export type BusCardOptions = PreviewCardOptions & { airport(): string; onShow(part: HTMLElement): void };
+export type BusCardOptions = PreviewCardOptions & {
+  airport(): string;
+  /** Lowers the sheet, so that the map is visible. `scrollSheetTo` is the part of the card that stays visible. */
+  revealMap(options: { scrollSheetTo: HTMLElement }): void;
+};
+/** `onShow` must add the card to the page and show the map. */
 export type RoadCardOptions = PreviewCardOptions & { onShow(card: HTMLElement): void; onExternal(url: string): void };
 export type RoadCardRequest = { station?: GeoPoint | null; travelMode?: 'walking' | 'driving'; url?: string | null };
 export type RoadRoutePreview = PreviewCard & { open(wish: RoadCardRequest): void };

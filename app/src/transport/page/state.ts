@@ -1,6 +1,6 @@
 import { isFiniteNumber } from '../../core/readers';
 import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-state';
-import type { TravelMode } from '../../journeys/transit/responses';
+import type { TravelDirection } from '../../journeys/transit/responses';
 import {
   transportPlace as findCarPark,
   guideAirport,
@@ -32,7 +32,7 @@ export type TabState = TimeInputs & {
   item: JourneyFlightItem | null;
   airport: string;
   terminal: string;
-  mode: TravelMode;
+  mode: TravelDirection;
   /** Whether the user has chosen the terminal. If so, a new schedule does not change it. */
   manualTerminal: boolean;
   modeManual: boolean;

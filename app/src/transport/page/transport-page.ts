@@ -47,8 +47,8 @@ function createPlannerCallbacks(
 
   /** Shows the planned route on the map. For this, the route of the bus or road card must be removed. */
   function showPlanOnMap(): void {
-    parts.busCard?.deselect();
-    parts.roadCard?.deselect();
+    parts.busCard?.removeRoute();
+    parts.roadCard?.removeRoute();
   }
 
   function beginGuidance(start: () => void): void {
@@ -172,13 +172,13 @@ function createRouteCards(
 ): void {
   const createMapForCard = shareMapBetweenCards(parts.map);
   parts.busCard = options.createBusRoutePreview?.({
-    map: createMapForCard({ onReplaced: () => parts.busCard?.deselect() }),
+    map: createMapForCard({ onReplaced: () => parts.busCard?.removeRoute() }),
     fetcher: appFetch,
     airport: () => session.state?.airport ?? '',
-    onShow: parts.layout.showMap,
+    revealMap: ({ scrollSheetTo }) => void parts.layout.showMap(scrollSheetTo),
   });
   parts.roadCard = options.createRoadRoutePreview?.({
-    map: createMapForCard({ onReplaced: () => parts.roadCard?.deselect() }),
+    map: createMapForCard({ onReplaced: () => parts.roadCard?.removeRoute() }),
     fetcher: appFetch,
     onExternal: openExternalLink,
     onShow(card) {

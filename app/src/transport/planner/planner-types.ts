@@ -2,7 +2,7 @@ import type { GuidanceContext } from '../../journeys/guidance/state';
 import type { JourneyMapView } from '../../journeys/routes/journey-cards';
 import type { JourneyClient, JourneyRequestOptions } from '../../journeys/routes/journey-client';
 import type { JourneyCapabilities, JourneyDestination, JourneyPreview } from '../../journeys/routes/journey-responses';
-import type { TransitCatalog, TransitPlan, TravelMode } from '../../journeys/transit/responses';
+import type { TransitCatalog, TransitPlan, TravelDirection } from '../../journeys/transit/responses';
 import type { RouteMapState } from '../map/map-types';
 import type { DepartureBoard } from './departure-board';
 import type { StationLocator } from './locating';
@@ -12,7 +12,7 @@ import type { PlaceSearch } from './place-search';
 export type RailPlannerContext = {
   airport: string;
   terminal: string;
-  mode: TravelMode;
+  mode: TravelDirection;
   /** If true, the boarding station of trips from the airport is shown as text with a "變更" button, not as a select. */
   simplifyStations?: boolean;
   mapFirst?: boolean;

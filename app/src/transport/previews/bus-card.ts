@@ -7,7 +7,6 @@ import {
 } from '../../journeys/routes/bus-responses';
 import { setText } from '../../runtime/page/page-utilities';
 import { isAbortError } from '../../runtime/requests/app-fetch';
-import type { RouteMapPreview } from '../map/map-types';
 import { elementFromMarkup, fillSelect, optionsMarkup, setHidden } from '../page/elements';
 import type { BusCardOptions, PreviewCard } from '../page/parts';
 import { skeletonMarkup } from '../planner/markup';
@@ -20,12 +19,19 @@ const MARKUP = `<section class="app-transport-card" aria-label="公車路線預�
 <p class="app-setting-note" role="status" data-bus-gap></p><p class="app-setting-note" role="status" data-bus-status></p></section>`;
 
 const CHOOSE_ROUTE_TEXT = '請選擇路線與方向。';
+const NO_ROUTES_TEXT = '目前沒有可選擇的機場公車路線，請查看官方資訊。';
 const ONLY_AIRPORT_STOP_TEXT = '此路線只有機場站點的位置資料。';
+
+function describeRoute({ sections, fetched_at: fetchedAt }: BusRoute): string {
+  const hasLine = sections.length > 0;
+  const shownParts = hasLine ? '已顯示官方公車路線。' : '目前未提供完整官方線形，僅顯示站點。';
+  return `${shownParts} ${fetchedAt ? `更新時間：${fetchedAt}` : '更新時間未提供。'}`;
+}
 
 /**
  * Creates the card in which the user chooses a bus route of the airport. The map then shows the route and its stops.
  */
-export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCardOptions): PreviewCard {
+export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusCardOptions): PreviewCard {
   const element = elementFromMarkup(MARKUP);
   const loadButton = element.querySelector('button')!;
   const field = element.querySelector('label')!;
@@ -34,9 +40,9 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
   const statusLine = element.querySelector<HTMLElement>('[data-bus-status]')!;
   const loadingSkeleton = elementFromMarkup(skeletonMarkup('正在取得公車路線', 1));
   let routes: BusRouteList = [];
+  /** The value of the select: the index of the chosen route. Empty if there is none. */
   let chosenIndex = '';
-  /** Index of the bus route on the map. Empty if there is none. */
-  let shownIndex = '';
+  let isRouteOnMap = false;
   let status = '';
   let request: AbortController | undefined;
 
@@ -50,15 +56,26 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     setText(statusLine, status);
   }
 
-  function cancel(): void {
+  function cancelRequest(): void {
     request?.abort();
     request = undefined;
   }
 
-  function showOnMap(route: RouteMapPreview | null, missingDataText = ''): void {
-    shownIndex = route ? chosenIndex : '';
-    setText(missingDataLine, missingDataText);
-    map.preview(route);
+  function showRoute({ sections, stops, scope }: BusRoute): void {
+    const hasLine = sections.length > 0;
+    const source = `交通部 TDX · ${hasLine ? '官方完整公車線形' : '僅顯示官方站點，未提供完整線形'}`;
+    // This must come first, because the map fits the route into its part above the sheet.
+    revealMap({ scrollSheetTo: statusLine });
+    isRouteOnMap = true;
+    const hasOnlyAirportStop = scope === 'airport_stops';
+    setText(missingDataLine, hasOnlyAirportStop ? ONLY_AIRPORT_STOP_TEXT : '');
+    map.preview({ sections, stops, source });
+  }
+
+  function clearMap(): void {
+    isRouteOnMap = false;
+    setText(missingDataLine, '');
+    map.preview(null);
   }
 
   /**
@@ -70,7 +87,7 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     query: Record<string, string>,
     processResponse: (body: unknown) => string,
   ): Promise<void> {
-    cancel();
+    cancelRequest();
     const thisRequest = new AbortController();
     request = thisRequest;
     status = '';
@@ -86,7 +103,7 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     } catch (error) {
       if (request !== thisRequest) return;
       status = isAbortError(error) ? '查詢已停止。' : (error as Error).message;
-      chosenIndex = shownIndex; // the user can then choose the failed route again
+      if (!isRouteOnMap) chosenIndex = ''; // the user can then choose the failed route again
     }
     request = undefined;
     render();
@@ -94,24 +111,13 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     queueMicrotask(() => statusLine.scrollIntoView({ block: 'nearest' }));
   }
 
-  function replaceRouteList(body: unknown): void {
-    routes = readBusRouteList(body, airport());
-    chosenIndex = '';
-    showOnMap(null);
-  }
-  const describeRouteList = () =>
-    routes.length ? CHOOSE_ROUTE_TEXT : '目前沒有可選擇的機場公車路線，請查看官方資訊。';
-
-  function showRoute({ sections, stops, scope }: BusRoute): void {
-    const hasLine = sections.length > 0;
-    const source = `交通部 TDX · ${hasLine ? '官方完整公車線形' : '僅顯示官方站點，未提供完整線形'}`;
-    onShow(statusLine); // must come first, because the map fits the route into the part above the sheet
-    showOnMap({ sections, stops, source }, scope === 'airport_stops' ? ONLY_AIRPORT_STOP_TEXT : '');
-  }
-
-  function describeRoute({ sections, fetched_at: fetchedAt }: BusRoute): string {
-    const shown = sections.length > 0 ? '已顯示官方公車路線。' : '目前未提供完整官方線形，僅顯示站點。';
-    return `${shown} ${fetchedAt ? `更新時間：${fetchedAt}` : '更新時間未提供。'}`;
+  function loadRouteList(): void {
+    void loadAndShow('bus-routes', { airport: airport() }, (body) => {
+      routes = readBusRouteList(body, airport());
+      chosenIndex = '';
+      clearMap();
+      return routes.length ? CHOOSE_ROUTE_TEXT : NO_ROUTES_TEXT;
+    });
   }
 
   function loadRoute({ route_uid, subroute_uid, direction }: BusRouteKey): void {
@@ -123,52 +129,50 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     });
   }
 
-  /** Cancels the request. The select then shows again the bus route that is on the map. */
-  function revertToShownRoute(): void {
-    cancel();
-    if (chosenIndex !== shownIndex) status = CHOOSE_ROUTE_TEXT;
-    chosenIndex = shownIndex;
-    render();
+  function onRouteChosen(): void {
+    cancelRequest();
+    clearMap();
+    chosenIndex = select.value;
+    status = CHOOSE_ROUTE_TEXT;
+    if (chosenIndex) loadRoute(routes[Number(chosenIndex)]!);
+    else render();
   }
 
-  function deselect(): void {
-    cancel();
+  function unselectRoute(): void {
     if (chosenIndex) status = CHOOSE_ROUTE_TEXT;
     chosenIndex = '';
-    showOnMap(null);
+  }
+
+  /** Cancels the request. If a route was loading, the user can choose it again. */
+  function pause(): void {
+    cancelRequest();
+    if (!isRouteOnMap) unselectRoute();
     render();
   }
 
-  function loadRouteList(): void {
-    void loadAndShow('bus-routes', { airport: airport() }, (body) => {
-      replaceRouteList(body);
-      return describeRouteList();
-    });
+  function removeRoute(): void {
+    cancelRequest();
+    clearMap();
+    unselectRoute();
+    render();
   }
 
   loadButton.addEventListener('click', loadRouteList);
-  select.addEventListener('change', () => {
-    chosenIndex = select.value;
-    status = CHOOSE_ROUTE_TEXT;
-    showOnMap(null);
-    const route = chosenIndex ? routes[Number(chosenIndex)] : undefined;
-    if (route) loadRoute(route);
-    else revertToShownRoute();
-  });
+  select.addEventListener('change', onRouteChosen);
   render();
 
   return {
     element,
-    pause: revertToShownRoute,
-    deselect,
+    pause,
+    removeRoute,
     clear() {
-      deselect();
+      removeRoute();
       routes = [];
       status = '';
       render();
     },
     dispose() {
-      cancel();
+      cancelRequest();
       element.remove();
     },
   };

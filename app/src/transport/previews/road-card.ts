@@ -3,23 +3,25 @@ import { escapeHtml } from '../../core/text';
 import type { RoadRouteSummary } from '../../journeys/guidance/summary';
 import { createRoutePreviewClient, toGeoPoint } from '../../journeys/routes/road-clients';
 import type { RoutePreview, RoutePreviewRequest } from '../../journeys/routes/road-responses';
+import { roundUpToMinutes } from '../../journeys/transit/clock';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { isPageVisible, onVisibilityChange } from '../../runtime/page/page-visibility';
 import { isAbortError } from '../../runtime/requests/app-fetch';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { actionRow } from '../guidance/common';
 import { elementFromMarkup } from '../page/elements';
 import type { RoadCardOptions, RoadRoutePreview } from '../page/parts';
 import { skeletonMarkup } from '../planner/markup';
 import './previews.css';
-import { pageNow } from '../../runtime/requests/page-clock';
 
 const MODES = { walking: '步行', taxi: '計程車' };
 const CONFIRM_POINTS_TEXT = '請確認起訖點，再按預覽路線。';
-const ROUTE_POINT_NAMES = { origin: '起點', destination: '終點' };
+const ROUTE_END_NAMES = { origin: '起點', destination: '終點' };
 
-type RoutePoint = keyof typeof ROUTE_POINT_NAMES;
-type Card = Record<RoutePoint, GeoPoint | null> & {
+type RouteEnd = keyof typeof ROUTE_END_NAMES;
+type Card = Record<RouteEnd, GeoPoint | null> & {
   mode: RoutePreviewRequest['mode'];
+  /** Link that opens the route in a map app. */
   url: string | null;
   pendingRequest: RoutePreviewRequest | null;
   hasRoute: boolean;
@@ -34,22 +36,37 @@ function cardMarkup(card: Card): string {
     ([mode, name]) =>
       `<button type="button" data-road-mode="${mode}" aria-pressed="${mode === card.mode}">${name}</button>`,
   );
-  const routePointButton = (routePoint: RoutePoint) => {
-    const position = card[routePoint];
-    const positionText = position ? `${position.latitude.toFixed(5)}, ${position.longitude.toFixed(5)}` : '尚未選擇';
-    return button(routePoint, `${ROUTE_POINT_NAMES[routePoint]} · ${positionText}`);
+  const routeEndButton = (end: RouteEnd) => {
+    const point = card[end];
+    const pointText = point ? `${point.latitude.toFixed(5)}, ${point.longitude.toFixed(5)}` : '尚未選擇';
+    return button(end, `${ROUTE_END_NAMES[end]} · ${pointText}`);
   };
   const actions = actionRow(
     button('query', card.hasRoute ? '更新路線' : '預覽路線', card.pendingRequest ? ' aria-disabled="true"' : ''),
     button('clear', '清除預覽'),
-    card.url && button('external', '在外部地圖開啟'),
+    card.url ? button('external', '在外部地圖開啟') : '',
   );
   return `<h3>道路路線預覽</h3><p class="app-setting-note">目前僅測試松山機場周邊道路；不含即時路況、車資或逐步導航。其他地區請使用外部地圖。</p>
 <div class="app-transport-method-tabs" role="group" aria-label="道路交通方式">${modes.join('')}</div>
-<div class="app-road-endpoints">${routePointButton('origin')}${routePointButton('destination')}</div>
+<div class="app-road-endpoints">${routeEndButton('origin')}${routeEndButton('destination')}</div>
 ${button('location', '以目前位置作為起點', ' class="app-location-text"')}
 <p role="status" data-road-status>${escapeHtml(card.status)}</p><div class="app-road-waiting">${card.pendingRequest ? skeletonMarkup('正在取得道路路線') : ''}</div>${actions}`;
 }
+
+/** Tells the guidance how long the walk takes. Its card then shows the duration. */
+function announceWalk({ distance_m, duration_seconds }: RoutePreview, destination: GeoPoint): void {
+  const detail: RoadRouteSummary = {
+    mode: 'walking',
+    distance: distance_m,
+    duration: duration_seconds,
+    target: toGeoPoint(destination),
+    computedAt: pageNow(),
+  };
+  document.dispatchEvent(new CustomEvent('airport-transport-road-summary', { detail }));
+}
+
+const describeRoute = ({ distance_m, duration_seconds }: RoutePreview): string =>
+  `約 ${Math.round(distance_m)} 公尺 · 約 ${roundUpToMinutes(duration_seconds)} 分鐘（道路參考）`;
 
 /**
  * Creates the card that shows a walk or taxi ride between two points. The user chooses the points on the map, or uses
@@ -72,115 +89,121 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
   };
 
   function changeCard(change: Partial<Card>): void {
-    morphHTML(element, cardMarkup(Object.assign(cardState, change)));
+    Object.assign(cardState, change);
+    morphHTML(element, cardMarkup(cardState));
     if (change.status) element.querySelector('[data-road-status]')!.scrollIntoView({ block: 'nearest' });
   }
 
-  function cancel(): void {
+  function cancelRequest(): void {
     client.cancel();
     cardState.pendingRequest = null;
   }
 
   function discardRoute(): void {
-    cancel();
+    cancelRequest();
     cardState.hasRoute = false;
     map.preview(null);
   }
 
-  function deselect(): void {
-    if (!cardState.hasRoute && !cardState.pendingRequest) return;
+  function removeRoute(): void {
+    const hasOrAwaitsRoute = cardState.hasRoute || cardState.pendingRequest !== null;
+    if (!hasOrAwaitsRoute) return;
     discardRoute();
     changeCard({ status: CONFIRM_POINTS_TEXT });
   }
 
+  const stopPickingPoint = () => map.pickPoint(null);
+
   function pause(): void {
-    cancel();
-    map.pickPoint(null);
+    cancelRequest();
+    stopPickingPoint();
   }
 
   function clearPoints(): void {
     discardRoute();
-    map.pickPoint(null);
+    stopPickingPoint();
     changeCard({ origin: null, destination: null, status: '' });
   }
 
-  function setPoint(end: RoutePoint, point: GeoPoint): void {
+  function setRouteEnd(end: RouteEnd, point: GeoPoint): void {
     discardRoute();
-    map.pickPoint(null);
-    changeCard({ [end]: toGeoPoint(point), status: `已選擇${ROUTE_POINT_NAMES[end]}，請按預覽路線。` });
+    stopPickingPoint();
+    changeCard({ [end]: toGeoPoint(point), status: `已選擇${ROUTE_END_NAMES[end]}，請按預覽路線。` });
   }
 
-  function pickPointOnMap(end: RoutePoint): void {
-    map.pickPoint((point) => setPoint(end, point));
-    changeCard({ status: `請在地圖點選${ROUTE_POINT_NAMES[end]}。` });
+  function pickOnMap(end: RouteEnd): void {
+    map.pickPoint((point) => setRouteEnd(end, point));
+    changeCard({ status: `請在地圖點選${ROUTE_END_NAMES[end]}。` });
   }
 
-  function showRoute(route: RoutePreview, { mode, origin, destination }: RoutePreviewRequest): void {
-    const { sections, source, distance_m: distance, duration_seconds: duration } = route;
-    if (mode === 'walking') {
-      const detail: RoadRouteSummary = {
-        mode,
-        distance,
-        duration,
-        target: toGeoPoint(destination),
-        computedAt: pageNow(),
-      };
-      document.dispatchEvent(new CustomEvent('airport-transport-road-summary', { detail }));
-    }
+  function startFromCurrentPosition(): void {
+    const fix = map.currentPosition();
+    if (fix) setRouteEnd('origin', fix.coords);
+    else changeCard({ status: '尚未取得可靠位置，請使用地圖定位按鈕或手動選點。' });
+  }
+
+  function showRoute(route: RoutePreview, { origin, destination }: RoutePreviewRequest): void {
     const stops = [
-      { id: 'road-origin', name: ROUTE_POINT_NAMES.origin, ...origin },
-      { id: 'road-destination', name: ROUTE_POINT_NAMES.destination, ...destination },
+      { id: 'road-origin', name: ROUTE_END_NAMES.origin, ...origin },
+      { id: 'road-destination', name: ROUTE_END_NAMES.destination, ...destination },
     ];
-    map.preview({ sections, stops, source: `${source} · 測試道路預覽 · 不含即時路況` });
-    const status = `約 ${Math.round(distance)} 公尺 · 約 ${Math.ceil(duration / 60)} 分鐘（道路參考）`;
-    changeCard({ pendingRequest: null, hasRoute: true, status });
+    map.preview({ sections: route.sections, stops, source: `${route.source} · 測試道路預覽 · 不含即時路況` });
+    changeCard({ pendingRequest: null, hasRoute: true, status: describeRoute(route) });
   }
 
   async function requestRoute(): Promise<void> {
     const { mode, origin, destination } = cardState;
     if (cardState.pendingRequest) return;
-    if (!origin || !destination) return changeCard({ status: '請點起點或終點，再於地圖上選擇位置。' });
+    if (!origin || !destination) {
+      changeCard({ status: '請點起點或終點，再於地圖上選擇位置。' });
+      return;
+    }
     discardRoute();
-    const pendingRequest = { mode, origin, destination };
-    changeCard({ pendingRequest, status: '正在取得道路路線…' });
+    const request = { mode, origin, destination };
+    const isCancelled = () => cardState.pendingRequest !== request;
+    changeCard({ pendingRequest: request, status: '正在取得道路路線…' });
     try {
-      const route = await client.get(pendingRequest);
-      if (cardState.pendingRequest === pendingRequest) showRoute(route, pendingRequest);
+      const route = await client.get(request);
+      if (isCancelled()) return;
+      if (mode === 'walking') announceWalk(route, destination);
+      showRoute(route, request);
     } catch (error) {
-      if (cardState.pendingRequest !== pendingRequest) return;
-      changeCard({
-        pendingRequest: null,
-        status: isAbortError(error) ? '路線查詢已停止，請重試。' : (error as Error).message,
-      });
+      if (isCancelled()) return;
+      const status = isAbortError(error) ? '路線查詢已停止，請重試。' : (error as Error).message;
+      changeCard({ pendingRequest: null, status });
     }
   }
 
+  function changeMode(mode: Card['mode']): void {
+    if (mode === cardState.mode) return;
+    discardRoute();
+    changeCard({ mode, status: '交通方式已變更，請重新預覽路線。' });
+  }
+
+  function openInMapApp(): void {
+    if (cardState.url) onExternal(cardState.url);
+  }
+
   const ACTIONS: Readonly<Record<string, () => unknown>> = {
-    origin: () => pickPointOnMap('origin'),
-    destination: () => pickPointOnMap('destination'),
-    location() {
-      const fix = map.currentPosition();
-      if (fix) setPoint('origin', fix.coords);
-      else changeCard({ status: '尚未取得可靠位置，請使用地圖定位按鈕或手動選點。' });
-    },
+    origin: () => pickOnMap('origin'),
+    destination: () => pickOnMap('destination'),
+    location: startFromCurrentPosition,
     query: requestRoute,
-    external: () => cardState.url && onExternal(cardState.url),
+    external: openInMapApp,
     clear: clearPoints,
   };
 
   function onClick(event: MouseEvent): void {
     const { roadMode, roadAction } = (event.target as Element).closest('button')?.dataset ?? {};
-    if (roadAction) ACTIONS[roadAction]?.();
-    if (!roadMode || roadMode === cardState.mode) return;
-    discardRoute();
-    changeCard({ mode: roadMode as Card['mode'], status: '交通方式已變更，請重新預覽路線。' });
+    if (roadMode) changeMode(roadMode as Card['mode']);
+    if (roadAction) ACTIONS[roadAction]!();
   }
 
   function onVisibility(): void {
     if (isPageVisible()) return;
-    const { pendingRequest } = cardState;
+    const wasLoading = cardState.pendingRequest !== null;
     pause();
-    if (pendingRequest) changeCard({ status: '已暫停查詢，請回到畫面後重新預覽。' });
+    if (wasLoading) changeCard({ status: '已暫停查詢，請回到畫面後重新預覽。' });
   }
 
   element.addEventListener('click', onClick);
@@ -189,15 +212,15 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
   return {
     element,
     pause,
-    deselect,
+    removeRoute,
     open({ station = null, travelMode = 'walking', url = null }) {
-      discardRoute();
       const fix = map.currentPosition();
+      discardRoute();
       changeCard({
         url,
         mode: travelMode === 'driving' ? 'taxi' : 'walking',
-        origin: fix && toGeoPoint(fix.coords),
-        destination: station && toGeoPoint(station),
+        origin: fix ? toGeoPoint(fix.coords) : null,
+        destination: station ? toGeoPoint(station) : null,
         status: CONFIRM_POINTS_TEXT,
       });
       onShow(element);
