@@ -19,7 +19,7 @@ import { previewBaggageTrain, resetBaggageTrain, serviceBoxesOf } from '../vehic
 import { SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
 import { applyGroundPose, groundPoseOf, offsetPose } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
-import { isLeavingPath, type UnitMoveTest } from './fleet-unit';
+import { isGettingOutOfAircraftPath, type UnitMoveTest } from './fleet-unit';
 import { createServiceFleet } from './service-fleet';
 import { createServicePool } from './service-pool';
 import { type FleetBay, findPatrolParkingPose, planFleetSites, WORKING_KINDS, type WorkingKind } from './sites';
@@ -512,7 +512,7 @@ test.each([
   let [isStopped, comes] = [false, false];
   const { fleet, play } = openFleet({
     kind: 'baggage',
-    canMove: (_point, _yaw, unit, strict) => (comes ? !strict && isLeavingPath(unit) : !isStopped),
+    canMove: (_point, _yaw, unit, strict) => (comes ? !strict && isGettingOutOfAircraftPath(unit) : !isStopped),
     isOnItsWay: () => comes,
     distanceOut: ([x]) => 100 + deeperWithX * x,
   });
