@@ -39,8 +39,8 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
     unit.route !== null && !unit.givingWay && canDriveAlong(unit, unit.route, 'back');
 
   /**
-   * Whether a vehicle may search for a path that leads out of the path of an aircraft. Baggage trains must stay on their
-   * routes, because they can only get home on their recorded path.
+   * Whether a vehicle may search for a path that leads out of the path of an aircraft. Baggage trains must stay on
+   * their routes, because they can only get home on their recorded path.
    */
   function maySearchWayOut({ kind, searchedWayOutAt = -Infinity }: FleetUnit): boolean {
     const canLeaveRoute = kind !== 'baggage';

@@ -7,10 +7,10 @@ import type { AircraftPaths } from '../routing/known-ways';
 import { type Clock, createRoundRobin, type MoveTest } from '../routing/search';
 import { createWayOutSearch } from '../routing/way-out-search';
 import { copyBaggageTrainState, resetBaggageTrain } from '../vehicles/baggage-train';
-import { createTestWhileTrainStraightens } from '../vehicles/bent-train';
 import { applyGroundPose, copyGroundPose, groundPoseOf } from '../vehicles/motion';
 import { createCrossings } from './crossings';
 import {
+  allowForBentTrain,
   createReturnRoute,
   DRIVE,
   driveUnit,
@@ -53,7 +53,7 @@ const RETRY_S = { stuck: 0.5, blocked: 5, evenIfUnchanged: 15, portal: 30 };
 const LOOK_AHEAD = { m: 8, everyS: 0.5, speedMps: 1 };
 const PORTAL_S = { maxWithoutRoute: 30, checkEvery: 0.2, storeAfter: 0.15, giveUpAfter: 2 };
 
-/** A vehicle at the beginning of a journey: without a route, and without what it has stored about earlier obstacles. */
+/** State of a vehicle at the beginning of a journey. It has no route yet, and has forgotten all earlier obstacles. */
 const BEFORE_JOURNEY = {
   route: null,
   search: null,
@@ -99,9 +99,9 @@ export function createFleetJourneys({
 
   // ── Journeys ──
 
-  function sendTo(unit: FleetUnit, target: GroundPose, state: FleetUnitState): void {
+  function sendTo(unit: FleetUnit, target: GroundPose, nextState: FleetUnitState): void {
     const leavesBay = unit.state === 'standby' && distanceFromBay(unit) <= AT_BAY_M.leaving;
-    const turnsBackOnWayHome = unit.state === 'returning' && state === 'inbound';
+    const turnsBackOnWayHome = unit.state === 'returning' && nextState === 'inbound';
     if (leavesBay) {
       unit.history = [];
       recordHistory(unit);
@@ -111,7 +111,7 @@ export function createFleetJourneys({
       unit.history = unit.route?.slice(unit.routeIndex).reverse();
     }
     if (!isUnderWay(unit)) unit.movedAt = now();
-    startState(unit, state, target);
+    startState(unit, nextState, target);
   }
 
   function startState(unit: FleetUnit, state: FleetUnitState, target: GroundPose): void {
@@ -188,7 +188,8 @@ export function createFleetJourneys({
     }
     if (unit.isLeavingAircraftPath) {
       const isAircraftComingToEndOfRoute = crossings.endsInReportedAircraftPath(unit);
-      if (unit.blocked < STUCK_S.onRoute && !isAircraftComingToEndOfRoute) return;
+      const isWayOutGood = !isAircraftComingToEndOfRoute && unit.blocked < STUCK_S.onRoute;
+      if (isWayOutGood) return;
       if (isAircraftComingToEndOfRoute) unit.searchedWayOutAt = undefined; // the next search must not wait
       unit.route = null;
       unit.isLeavingAircraftPath = undefined;
@@ -200,10 +201,7 @@ export function createFleetJourneys({
     if (isStopped && crossings.standsInAircraftPath(unit) && getOutOfAircraftPath(unit)) return;
     const mustStillWaitAside = meetings.waitAsideOrResume(unit);
     if (mustStillWaitAside) return;
-
-    if (!unit.route) resumeSavedRouteIfFree(unit);
-    if (!unit.route && !unit.search && now() >= unit.retryAt) startSearchIfWorthwhile(unit);
-    if (unit.search?.status === 'blocked') handleFailedSearch(unit);
+    if (!unit.route) findRoute(unit);
     const maxBlockedS = unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute;
     if (unit.route && unit.blocked >= maxBlockedS) handleBlockedRoute(unit, unit.route);
   }
@@ -215,6 +213,14 @@ export function createFleetJourneys({
       : searchWayOutOfAircraftPath(unit) || meetings.changeDirectionInAircraftPath(unit);
   }
 
+  /** Lets a vehicle continue on its saved route, or search for a path to its target. */
+  function findRoute(unit: FleetUnit): void {
+    resumeSavedRouteIfFree(unit);
+    if (unit.route) return;
+    if (!unit.search && now() >= unit.retryAt) startSearchIfWorthwhile(unit);
+    if (unit.search?.status === 'blocked') handleFailedSearch(unit);
+  }
+
   function handleBlockedRoute(unit: FleetUnit, route: RoutePoint[]): void {
     const isWaitingForAircraft = isInAircraftPath(route[unit.routeIndex], unit);
     if (isWaitingForAircraft) {
@@ -224,6 +230,10 @@ export function createFleetJourneys({
     if (meetings.stopDrivingBack(unit)) return;
     if (unit.cachedReturn && meetings.solveBlockage(unit)) return;
     countFailureAtSamePlace(unit);
+    abandonRoute(unit, route);
+  }
+
+  function abandonRoute(unit: FleetUnit, route: RoutePoint[]): void {
     if (shouldTryRouteAgain(unit))
       unit.savedReturn = { route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
     unit.route = unit.search = null;
@@ -268,13 +278,11 @@ export function createFleetJourneys({
 
   /** Creates the test that a path search applies to each pose. */
   function createSearchTest(unit: FleetUnit): MoveTest {
-    // Only gives a result on the first metres of a bent baggage train.
-    const canMoveWhileTrainIsBent = createTestWhileTrainStraightens(unit.object, createPointTest(unit));
     const isClearOfBays = createBayTest(unit);
-    const isLeftBeforeAircraftComes = createAircraftPathTest(unit);
-    return (point, yaw) =>
-      canMoveWhileTrainIsBent(point, yaw) ??
-      (isClearOfBays(point, yaw) && isLeftBeforeAircraftComes(point, yaw) && canMove(point, yaw, unit, MARGIN.wide));
+    const isReachedBeforeAircraft = createAircraftPathTest(unit);
+    const isFree: MoveTest = (point, yaw) =>
+      isClearOfBays(point, yaw) && isReachedBeforeAircraft(point, yaw) && canMove(point, yaw, unit, MARGIN.wide);
+    return allowForBentTrain(unit.object, createPointTest(unit), isFree);
   }
 
   /** Rejects poses in the bays of other vehicles, because these may come home meanwhile. */
@@ -307,7 +315,9 @@ export function createFleetJourneys({
     };
   }
 
-  /** Begins a search for the shortest path out of an aircraft's path. Returns false if the vehicle may not search now. */
+  /**
+   * Begins a search for the shortest path out of an aircraft's path. Returns false if the vehicle may not search now.
+   */
   function searchWayOutOfAircraftPath(unit: FleetUnit): boolean {
     if (!aircraftPaths || !crossings.maySearchWayOut(unit)) return false;
     unit.search = createWayOutSearch({

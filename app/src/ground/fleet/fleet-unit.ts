@@ -3,8 +3,9 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint } from '../../core/plan';
 import type { AircraftExtent } from '../routing/aircraft-clearance';
-import type { PathSearch } from '../routing/search';
+import type { MoveTest, PathSearch } from '../routing/search';
 import { baggageTrainState, moveBaggageTrain, previewBaggageTrainPath } from '../vehicles/baggage-train';
+import { createTestWhileTrainStraightens } from '../vehicles/bent-train';
 import type { MaterialFade } from '../vehicles/material-fade';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, lerpGroundPose } from '../vehicles/motion';
 import type { BaggageTrainState } from '../vehicles/train-kinematics';
@@ -87,7 +88,8 @@ export type FleetUnit = {
   lastResumedIndex?: number;
   /**
    * Results of `getObstacleVersion` when the current search began (`searchVersion`), and when the last failed search
-   * began (`goalVersion`). While the result is still the same, no obstacle has moved, and a new search would fail again.
+   * began (`goalVersion`). While the result is still the same, no obstacle has moved, and a new search would fail
+   * again.
    */
   goalVersion?: string;
   searchVersion?: string;
@@ -130,6 +132,19 @@ export const isUnderWay = ({ state }: FleetUnit): boolean =>
   state === 'inbound' || state === 'returning' || state === 'exiting';
 
 /**
+ * Returns `canMove` with an exception for bent baggage trains: on the first metres, where the train becomes straight,
+ * only its tractor is tested. Path searches need this, because they test a train as if it were straight.
+ */
+export function allowForBentTrain(
+  vehicle: Object3D,
+  isFreeForTractor: ((point: PlanPoint) => boolean) | undefined,
+  canMove: MoveTest,
+): MoveTest {
+  const canMoveWhileTrainIsBent = createTestWhileTrainStraightens(vehicle, isFreeForTractor);
+  return (point, yaw) => canMoveWhileTrainIsBent(point, yaw) ?? canMove(point, yaw);
+}
+
+/**
  * Whether a vehicle drives out of the path of an aircraft, or has driven back from it. The vehicle may then pass close
  * to that aircraft.
  */
@@ -154,8 +169,8 @@ export function shapeRouteSpeeds(poses: readonly RecordedPose[]): RoutePoint[] {
 }
 
 /**
- * Keeps only one of several poses at the same point, with the yaw of the last one. The first pose of the route keeps its
- * own yaw, because the vehicle stands there.
+ * Keeps only one of several poses at the same point, with the yaw of the last one. The first pose of the route keeps
+ * its own yaw, because the vehicle stands there.
  */
 function createRouteWithoutDuplicates(poses: readonly RecordedPose[]): RoutePoint[] {
   const route: RoutePoint[] = [];
@@ -219,10 +234,16 @@ function trimHistory({ history }: DrivenUnit, point: PlanPoint): void {
 
 /** Returns the recorded path in reverse order, as a route home. Null if the vehicle cannot drive that route. */
 export function createReturnRoute({ history = [], kind }: FleetUnit): RoutePoint[] | null {
-  const isUsableForBaggageTrain = (pose: RecordedPose, index: number) =>
-    pose.train && (index === 0 || distance(pose.point, history[index - 1].point) <= HISTORY.maxGapForBaggageTrainM);
-  if (history.length < 2 || (kind === 'baggage' && !history.every(isUsableForBaggageTrain))) return null;
-  return shapeRouteSpeeds(history.toReversed());
+  const canDriveBack = history.length >= 2 && (kind !== 'baggage' || canBaggageTrainReverseAlong(history));
+  return canDriveBack ? shapeRouteSpeeds(history.toReversed()) : null;
+}
+
+/** Whether the positions of the carts were recorded everywhere on a path. */
+function canBaggageTrainReverseAlong(path: readonly RecordedPose[]): boolean {
+  return path.every(({ point, train }, index) => {
+    const gapM = index === 0 ? 0 : distance(path[index - 1].point, point);
+    return Boolean(train) && gapM <= HISTORY.maxGapForBaggageTrainM;
+  });
 }
 
 /** Drives a vehicle along its route for one short step. The vehicle stops at once if something is in its way. */

@@ -17,9 +17,9 @@ import {
 
 /**
  * The interrupted route of a vehicle that drives back, and then waits until another vehicle or an aircraft has passed.
- * The vehicle turned back on its way to the point `turnBackIndex`. When that point is free, the vehicle continues.
+ * The vehicle turned back on its way to `turnBackPoint`. When that point is free, the vehicle continues.
  */
-export type GivingWay = SavedRoute & { turnBackIndex: number; waitsUntil: number; isForAircraft: boolean };
+export type GivingWay = SavedRoute & { turnBackPoint: RoutePoint; waitsUntil: number; isForAircraft: boolean };
 
 const MEETS_M = 30;
 const DRIVES_BACK_M = { fromVehicle: 20, fromAircraft: 40 };
@@ -76,28 +76,32 @@ export function createMeetings({
     return true;
   }
 
-  /** Turns a vehicle round on its route. Returns false if it cannot drive back. */
+  /**
+   * Makes a vehicle reverse along its route, or along the one on which an obstacle stopped it. Returns false if it
+   * cannot.
+   */
   function driveBack(unit: FleetUnit, givesWayTo: 'aircraft' | 'vehicle'): boolean {
-    const interrupted = unit.route
+    const interruptedRoute = unit.route
       ? { route: unit.route, index: unit.routeIndex, cachedReturn: unit.cachedReturn }
       : unit.savedReturn;
-    if (unit.givingWay || !interrupted) return false;
+    if (unit.givingWay || !interruptedRoute) return false;
     const isForAircraft = givesWayTo === 'aircraft';
     const wayBack = isForAircraft
-      ? findWayBackFromAircraft(unit, interrupted)
-      : findWayBack(unit, interrupted, DRIVES_BACK_M.fromVehicle);
+      ? findWayBackFromAircraft(unit, interruptedRoute)
+      : findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromVehicle);
     const pointsDrivenBack = wayBack.length - 1; // the first pose is the one where the vehicle stands
     if (pointsDrivenBack < 1) return false;
+    const endOfWayBackIndex = interruptedRoute.index - pointsDrivenBack;
     unit.givingWay = {
-      ...interrupted,
-      index: interrupted.index - pointsDrivenBack + 1,
-      turnBackIndex: interrupted.index,
+      ...interruptedRoute,
+      index: endOfWayBackIndex + 1,
+      turnBackPoint: interruptedRoute.route[interruptedRoute.index],
       waitsUntil: now() + MAX_WAIT_S,
       isForAircraft,
     };
     unit.route = shapeRouteSpeeds(wayBack);
     unit.routeIndex = 1;
-    unit.cachedReturn = !interrupted.cachedReturn;
+    unit.cachedReturn = !interruptedRoute.cachedReturn;
     unit.search = null;
     unit.savedReturn = undefined;
     unit.blocked = 0;
@@ -118,31 +122,32 @@ export function createMeetings({
   }
 
   /**
-   * Returns the poses of a vehicle that drives back out of the path of an aircraft. They end soon after the edge of that
-   * path, because the route may enter the path again farther back. Returns an empty list if the vehicle would only get
-   * deeper into the path.
+   * Returns the poses of a vehicle that drives back out of the path of an aircraft. They end soon after the edge of
+   * that path, because the route may enter the path again farther back. Returns an empty list if the vehicle would only
+   * get deeper into the path.
    */
-  function findWayBackFromAircraft(unit: FleetUnit, interrupted: SavedRoute): RecordedPose[] {
-    const wayBack = findWayBack(unit, interrupted, DRIVES_BACK_M.fromAircraft);
-    let clearM = 0;
+  function findWayBackFromAircraft(unit: FleetUnit, interruptedRoute: SavedRoute): RecordedPose[] {
+    const wayBack = findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromAircraft);
+    let metresOutsidePath = 0;
     for (let index = 1; index < wayBack.length; index++) {
-      const isClear = !isInAircraftPath(wayBack[index], unit);
-      if (clearM > 0 && !isClear) return wayBack.slice(0, index);
-      if (isClear) clearM += distance(wayBack[index - 1].point, wayBack[index].point);
-      if (clearM >= CLEAR_M) return wayBack.slice(0, index + 1);
+      const isOutsidePath = !isInAircraftPath(wayBack[index], unit);
+      if (metresOutsidePath > 0 && !isOutsidePath) return wayBack.slice(0, index);
+      if (isOutsidePath) metresOutsidePath += distance(wayBack[index - 1].point, wayBack[index].point);
+      if (metresOutsidePath >= CLEAR_M) return wayBack.slice(0, index + 1);
     }
     const metresToEdgeFrom = ({ point }: GroundPose) => metresToEdgeOfAircraftPath(point, unit);
     const getsCloserToEdge = metresToEdgeFrom(wayBack[wayBack.length - 1]) < metresToEdgeFrom(wayBack[0]);
-    return clearM > 0 || getsCloserToEdge ? wayBack : [];
+    return metresOutsidePath > 0 || getsCloserToEdge ? wayBack : [];
   }
 
   /** Stops a vehicle that is driving back, and lets it wait there. Returns false if it was not driving back. */
   function stopDrivingBack(unit: FleetUnit): boolean {
     const { givingWay } = unit;
-    const isDrivingBack = givingWay !== undefined && unit.route !== null;
-    if (!isDrivingBack) return false;
-    const pointsDrivenBack = unit.routeIndex - 1;
-    givingWay.index = givingWay.turnBackIndex - pointsDrivenBack;
+    if (!givingWay || !unit.route) return false;
+    const endOfWayBackIndex = givingWay.index - 1;
+    const pointsNotReached = unit.route.length - unit.routeIndex;
+    const lastPassedIndex = endOfWayBackIndex + pointsNotReached;
+    givingWay.index = lastPassedIndex;
     unit.route = null;
     unit.speed = 0;
     unit.blocked = 0;
@@ -154,10 +159,10 @@ export function createMeetings({
     const { givingWay } = unit;
     const isStillDrivingBack = unit.route !== null;
     if (!givingWay || isStillDrivingBack) return false;
-    const turnBackPoint = givingWay.route[givingWay.turnBackIndex];
+    const { turnBackPoint, waitsUntil } = givingWay;
     const isFree =
       canMove(turnBackPoint.point, turnBackPoint.yaw, unit, MARGIN.wide) && !isInAircraftPath(turnBackPoint, unit);
-    const mustStillWait = !isFree && now() < givingWay.waitsUntil;
+    const mustStillWait = !isFree && now() < waitsUntil;
     if (!mustStillWait) resumeRoute(unit, givingWay);
     return mustStillWait;
   }
@@ -170,8 +175,8 @@ export function createMeetings({
   }
 
   /**
-   * Whether a blocked vehicle must stand still, because another vehicle is driving around it, or is searching for a path
-   * around it. If it moved, it would block that path.
+   * Whether a blocked vehicle must stand still, because another vehicle is driving around it, or is searching for a
+   * path around it. If it moved, it would block that path.
    */
   function mustLetOthersDriveAround(unit: FleetUnit): boolean {
     const isBlockedOnRecordedPath = unit.cachedReturn && unit.blocked > 0;

@@ -115,8 +115,8 @@ export function createServiceFleet({
     object.visible = false;
     applyGroundPose(object, home);
     resetBaggageTrain(object);
-    // This group is hidden while the camera is far away. The vehicle's own `visible` cannot be used for that, because it
-    // says whether the vehicle is on the apron.
+    // This group is hidden while the camera is far away. The vehicle's own `visible` cannot be used for that, because
+    // it says whether the vehicle is on the apron.
     const hiddenFarAway = new Group().add(object);
     skipMatricesWhileHidden(hiddenFarAway);
     root.add(hiddenFarAway);
@@ -187,7 +187,9 @@ export function createServiceFleet({
     job.priority = priority;
   }
 
-  /** Lets a vehicle that has arrived begin its work. If the vehicle finds no path, sends it to the aircraft's new place. */
+  /**
+   * Lets a vehicle that has arrived begin its work. If the vehicle finds no path, sends it to the aircraft's new place.
+   */
   function continueJob(job: FleetJob, unit: FleetUnit): void {
     unit.reference = job.reference; // the model of the aircraft may have been replaced
     unit.profile = job.profile;
@@ -278,8 +280,8 @@ export function createServiceFleet({
 
   /** Whether a tug on its way home can take a job. It must be far enough from its last aircraft. */
   function canTugTurnBack({ givingWay, profile, reference: lastAircraft, object }: FleetUnit): boolean {
-    // After the page was in the background, a tug may have been sent home by mistake, because its aircraft was not drawn
-    // yet. The tug must be able to turn back as soon as the aircraft appears.
+    // After the page was in the background, a tug may have been sent home by mistake, because its aircraft was not
+    // drawn yet. The tug must be able to turn back as soon as the aircraft appears.
     if (isAfterPause) return true;
     if (givingWay) return false;
     return !profile || distanceToAircraft(groundPoseOf(object, pose).point, lastAircraft, profile) > TUG_LEFT_M;
@@ -414,13 +416,12 @@ export function createServiceFleet({
     return distanceToAircraft(groundPoseOf(vehicle, pose).point, aircraft, profile) - SERVICE_KINDS.fuel.front;
   }
 
-  /** Moves a vehicle to its bay at once. Its job is then completed, or needs another vehicle. */
-  function takeFromJobToBay(unit: FleetUnit, isJobCompleted: boolean): void {
-    const job = unit.source && jobs.get(unit.source);
-    if (job) {
-      job.unit = null;
-      job.completed = isJobCompleted;
-    }
+  const jobOf = (unit: FleetUnit): FleetJob | undefined => (unit.source ? jobs.get(unit.source) : undefined);
+
+  /** Moves a vehicle to its bay at once. If it had a job, another vehicle can take that job. */
+  function resetToBay(unit: FleetUnit): void {
+    const job = jobOf(unit);
+    if (job) job.unit = null;
     endFade(unit);
     journeys.resetToBay(unit);
   }
@@ -434,7 +435,7 @@ export function createServiceFleet({
   function fadeIfStuck(unit: FleetUnit): void {
     const fadingForS = now - unit.movedAt - GIVES_UP_S;
     if (fadingForS < 0) endFade(unit);
-    else if (fadingForS >= FADE_S) takeFromJobToBay(unit, false);
+    else if (fadingForS >= FADE_S) resetToBay(unit);
     else {
       unit.fade ??= createMaterialFade(unit.object);
       unit.fade.set(1 - fadingForS / FADE_S);
@@ -443,13 +444,16 @@ export function createServiceFleet({
 
   /**
    * Called when drawing continues after a pause, for example when the page was in the background. Moves every vehicle
-   * that was under way to its bay, because something may now stand on its path. Also ends all work, except that of tugs,
-   * which stay with their aircraft.
+   * that was under way to its bay, because something may now stand on its path. Also ends all work, except that of
+   * tugs, which stay with their aircraft.
    */
   function resetUnitsAfterPause(): void {
     for (const unit of units) {
-      const endsWork = unit.state === 'working' && unit.kind !== 'tug';
-      if (endsWork || isUnderWay(unit) || unit.state === 'at-portal') takeFromJobToBay(unit, endsWork);
+      if (unit.state === 'working' && unit.kind !== 'tug') {
+        const job = jobOf(unit);
+        if (job) job.completed = true;
+        resetToBay(unit);
+      } else if (isUnderWay(unit) || unit.state === 'at-portal') resetToBay(unit);
     }
   }
 

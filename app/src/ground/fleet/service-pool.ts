@@ -12,9 +12,9 @@ export type ServicePool = {
   /** Builds the first model in advance, because building it takes longer than a frame. */
   prepare(): void;
   /**
-   * Returns the model for an aircraft, which `key` identifies. If the aircraft has none yet, assigns a free one, which is
-   * still hidden. Returns null if all models are in use, or if the aircraft's previous model is still driving or walking
-   * away.
+   * Returns the model for an aircraft, which `key` identifies. If the aircraft has none yet, assigns a free one, which
+   * is still hidden. Returns null if all models are in use, or if the aircraft's previous model is still driving or
+   * walking away.
    */
   acquire(key: string, parent: Object3D): Object3D | null;
   /** Lets the model that is assigned to an aircraft drive or walk away. Then it can be assigned to another aircraft. */

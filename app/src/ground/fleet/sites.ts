@@ -148,8 +148,10 @@ function planHidingPlacesUnderBridges(
       const [from, to] = [points[index - 1], points[index]];
       for (const kind of WORKING_KINDS) {
         const { rear, front } = SERVICE_KINDS[kind];
-        const spotUnderBridge = offsetPose(middleOf(from, to), -(rear + front) / 2);
-        const isLongEnough = distance(from, to) >= front - rear + PORTAL_SPARE_M;
+        const vehicleLengthM = front - rear;
+        const isLongEnough = distance(from, to) >= vehicleLengthM + PORTAL_SPARE_M;
+        const vehicleCenterAheadM = (rear + front) / 2; // measured from the point at which the vehicle is placed
+        const spotUnderBridge = offsetPose(middleOf(from, to), -vehicleCenterAheadM);
         if (!isLongEnough || !isSuitableSpot(spotUnderBridge, kind)) continue;
         const id = `bridge-${bridge.id}-${index}-${kind}`;
         hidingPlaces.push({ ...spotUnderBridge, id, kind, zone: gate.ref[0], segment: bridgeSegmentKey(from, to) });

@@ -30,7 +30,7 @@ import {
   WALK,
   yawTowards,
 } from '../vehicles/motion';
-import { MARGIN } from './fleet-unit';
+import { allowForBentTrain, MARGIN } from './fleet-unit';
 import { canStraightenInReverse, createPathHandling, type LeavingState, recordDrivenPath } from './ways-out';
 
 /** A vehicle or person that is leaving an aircraft. All times are in seconds since it began to leave. */
@@ -140,14 +140,26 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     aircraftPaths?.isInPath(place, mover.kind, aircraftWhosePathIsIgnored(mover), withinS) ?? false;
 
   /**
-   * Whether an aircraft will certainly roll over a vehicle. Aircraft are drawn later than they are reported, so the next
-   * part of their path is known. Predicted positions do not count.
+   * Whether an aircraft will certainly roll over a vehicle. Aircraft are drawn later than they are reported, so the
+   * next part of their path is known. Predicted positions do not count.
    */
   const isInReportedAircraftPath = ({ object, kind, reference }: WithdrawalRecord): boolean =>
     aircraftPaths?.isInPath(groundPoseOf(object, here), kind, reference, Infinity, true) ?? false;
 
   const metresToEdgeOfAircraftPath = (point: PlanPoint, mover: WithdrawalRecord): number =>
     aircraftPaths?.distanceOutOfPath(point, mover.kind, aircraftWhosePathIsIgnored(mover)) ?? 0;
+
+  /**
+   * Updates the fields `isInAircraftPath` and `isLeavingAircraftPath`. Returns 'entered' if the path of an aircraft has
+   * just reached the vehicle or person.
+   */
+  function locateInAircraftPath(mover: WithdrawalRecord): 'outside' | 'entered' | 'inside' {
+    const wasInPath = mover.isInAircraftPath;
+    mover.isInAircraftPath = isInAircraftPath(groundPoseOf(mover.object, here), mover);
+    if (mover.isInAircraftPath) return wasInPath ? 'inside' : 'entered';
+    mover.isLeavingAircraftPath = false;
+    return 'outside';
+  }
 
   /** Whether a vehicle or person has a route, and gets in the way of no aircraft on it. */
   function hasRouteClearOfAircraft(mover: WithdrawalRecord): boolean {
@@ -170,14 +182,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   /** Searches for another path when a person is in the path of an aircraft, and will not get out of it in time. */
   function leaveAircraftPathOnFoot(person: WithdrawalRecord, dt: number): void {
-    const wasInPath = person.isInAircraftPath;
-    const isInPathNow = isInAircraftPath(person.motion, person);
-    person.isInAircraftPath = isInPathNow;
-    if (!isInPathNow) {
-      person.isLeavingAircraftPath = false;
-      return;
-    }
-    const isCheckDue = !wasInPath || (!person.search && isNewSecond(person, dt));
+    const location = locateInAircraftPath(person);
+    if (location === 'outside') return;
+    const isCheckDue = location === 'entered' || (!person.search && isNewSecond(person, dt));
     if (!isCheckDue) return;
     const isRouteGood = person.isLeavingAircraftPath
       ? leadsTowardsEdgeOfAircraftPath(person)
@@ -195,7 +202,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     return metresToEdgeOfAircraftPath(end.point, person) < metresToEdgeOfAircraftPath(person.motion.point, person);
   }
 
-  /** Turns a person to a point, and then lets the person walk there. The person stands still if something is in the way. */
+  /**
+   * Turns a person to a point, and then lets the person walk there. The person stands still if something is in the way.
+   */
   function stepTowards(person: WithdrawalRecord, goal: PlanPoint, dt: number): void {
     const { motion } = person;
     const metresToGoal = distance(motion.point, goal);
@@ -286,16 +295,11 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   /** Searches for another path when a vehicle is in the path of an aircraft, and will not get out of it in time. */
   function leaveAircraftPath(vehicle: WithdrawalRecord, dt: number): void {
-    const wasInPath = vehicle.isInAircraftPath;
-    const isInPathNow = isInAircraftPath(groundPoseOf(vehicle.object, here), vehicle);
-    vehicle.isInAircraftPath = isInPathNow;
-    if (!isInPathNow) {
-      vehicle.isLeavingAircraftPath = false;
-      return;
-    }
+    const location = locateInAircraftPath(vehicle);
+    if (location === 'outside') return;
     // A planned route is checked again every second, because the aircraft's predicted path changes, and the route may
     // then lead right in front of the aircraft.
-    const isCheckDue = !wasInPath || (!vehicle.isLeavingAircraftPath && isNewSecond(vehicle, dt));
+    const isCheckDue = location === 'entered' || (!vehicle.isLeavingAircraftPath && isNewSecond(vehicle, dt));
     const needsRoute = !vehicle.route && !vehicle.search && vehicle.travel >= vehicle.retryAt;
     if ((isCheckDue || needsRoute) && !hasRouteClearOfAircraft(vehicle)) searchWayOutOfAircraftPath(vehicle);
   }
@@ -305,10 +309,11 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    * the aircraft's path, because the next position report may shift that path a little.
    */
   function mustStop(vehicle: WithdrawalRecord, dt: number): boolean {
-    const { isInAircraftPath: isInPathNow, route } = vehicle;
-    if (isNewSecond(vehicle, dt))
-      vehicle.waitsForAircraft = !isInPathNow && route !== null && !hasRouteClearOfAircraft(vehicle);
-    if (isInPathNow) return false;
+    if (isNewSecond(vehicle, dt)) {
+      const wouldEnterAircraftPath = vehicle.route !== null && !hasRouteClearOfAircraft(vehicle);
+      vehicle.waitsForAircraft = !vehicle.isInAircraftPath && wouldEnterAircraftPath;
+    }
+    if (vehicle.isInAircraftPath) return false; // the vehicle must get out
     return vehicle.waitsForAircraft || mustWaitForObstacle(vehicle, dt);
   }
 
@@ -411,14 +416,14 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   function createSearchAwayFromAircraft(vehicle: WithdrawalRecord): PathSearch {
     const pose = groundPoseOf(vehicle.object);
     const isFreeForTractor = createPointTest(vehicle);
-    // Only gives a result on the first metres of a bent baggage train.
-    const canMoveWhileTrainIsBent = createTestWhileTrainStraightens(vehicle.object, isFreeForTractor);
     return createExitSearch({
       ...pose,
       canPoint: isFreeForTractor ?? ((point) => canMove(point, pose.yaw, vehicle, MARGIN.wide)),
       direction: vehicle.direction,
       reverseTurns: vehicle.kind !== 'baggage',
-      canMove: (point, yaw) => canMoveWhileTrainIsBent(point, yaw) ?? canSearchThrough(point, yaw, vehicle),
+      canMove: allowForBentTrain(vehicle.object, isFreeForTractor, (point, yaw) =>
+        canSearchThrough(point, yaw, vehicle),
+      ),
       clearance: (point) => clearanceAt(point, vehicle),
       clock,
     });

@@ -191,21 +191,21 @@ export function createWithdrawalManager(
    */
   function advanceSearch(maxIterations: number): number {
     const urgentMover = nextInAircraftPath(records);
-    if (urgentMover) return advanceSearchOf(urgentMover, FRAME_ITERATIONS);
-    const mover = maxIterations > 0 ? nextSearching(records) : undefined;
-    return mover ? advanceSearchOf(mover, maxIterations) : 0;
+    const iterations = urgentMover ? FRAME_ITERATIONS : maxIterations;
+    const mover = urgentMover ?? (iterations > 0 ? nextSearching(records) : undefined);
+    if (!mover?.search) return 0;
+    const { search } = mover;
+    mover.routingStatus = search.step(iterations);
+    mover.routingExpanded = search.expanded;
+    if (search.status !== 'pending') endSearch(mover, search.path);
+    return iterations;
   }
 
-  function advanceSearchOf(mover: WithdrawalRecord, maxIterations: number): number {
-    const search = mover.search!;
-    const status = search.step(maxIterations);
-    mover.routingStatus = status;
-    mover.routingExpanded = search.expanded;
-    if (status === 'pending') return maxIterations;
+  function endSearch(mover: WithdrawalRecord, path: readonly GroundPose[] | null): void {
     mover.search = null;
-    mover.route = search.path;
+    mover.route = path;
     mover.routeIndex = 1;
-    if (status === 'ready') {
+    if (path) {
       mover.knownPath = null;
       mover.failedVersion = undefined;
     } else {
@@ -213,7 +213,6 @@ export function createWithdrawalManager(
       mover.retryAt = mover.travel + RETRY_S;
       mover.isReversing = canStraightenInReverse(mover);
     }
-    return maxIterations;
   }
 
   /** Moves a vehicle or person by one short step, and fades it when it is far enough from its aircraft. */
