@@ -91,11 +91,13 @@ export function createMeetings({
       : findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromVehicle);
     const pointsDrivenBack = wayBack.length - 1; // the first pose is the one where the vehicle stands
     if (pointsDrivenBack < 1) return false;
-    const endOfWayBackIndex = interruptedRoute.index - pointsDrivenBack;
+    const { route, index } = interruptedRoute;
+    const endOfWayBackIndex = index - pointsDrivenBack;
+    const hasJustArrived = index === route.length;
     unit.givingWay = {
       ...interruptedRoute,
       index: endOfWayBackIndex + 1,
-      turnBackPoint: interruptedRoute.route[interruptedRoute.index],
+      turnBackPoint: hasJustArrived ? route[index - 1] : route[index],
       waitsUntil: now() + MAX_WAIT_S,
       isForAircraft,
     };
