@@ -88,8 +88,8 @@ export function createFleetJourneys({
   isOccluded,
   clock,
 }: JourneyOptions) {
-  const nextSearching = createRoundRobin<FleetUnit>(({ search }) => search?.status === 'pending');
-  const nextSearchingInAircraftPath = createRoundRobin<FleetUnit>(
+  const nextUnitWithSearch = createRoundRobin<FleetUnit>(({ search }) => search?.status === 'pending');
+  const nextUnitLeavingAircraftPath = createRoundRobin<FleetUnit>(
     ({ search, isLeavingAircraftPath }) => isLeavingAircraftPath === true && search?.status === 'pending',
   );
   const crossings = createCrossings({ aircraftPaths, now });
@@ -208,9 +208,10 @@ export function createFleetJourneys({
 
   /** Makes a vehicle leave the path of an aircraft, backwards if that is quick enough. Returns false if it cannot. */
   function getOutOfAircraftPath(unit: FleetUnit): boolean {
-    return crossings.canReverseOut(unit)
-      ? meetings.changeDirectionInAircraftPath(unit) || searchWayOutOfAircraftPath(unit)
-      : searchWayOutOfAircraftPath(unit) || meetings.changeDirectionInAircraftPath(unit);
+    const canReverseInTime = crossings.canReverseOut(unit);
+    if (canReverseInTime && meetings.changeDirectionInAircraftPath(unit)) return true;
+    if (searchWayOutOfAircraftPath(unit)) return true;
+    return meetings.changeDirectionInAircraftPath(unit); // reversing is late, but better than standing still
   }
 
   /** Lets a vehicle continue on its saved route, or search for a path to its target. */
@@ -376,7 +377,7 @@ export function createFleetJourneys({
    */
   function advanceSearch(maxIterations: number): number {
     if (maxIterations <= 0) return 0;
-    const unit = nextSearchingInAircraftPath(units) ?? nextSearching(units);
+    const unit = nextUnitLeavingAircraftPath(units) ?? nextUnitWithSearch(units);
     if (!unit?.search) return 0;
     const { search } = unit;
     const status = search.step(maxIterations);

@@ -190,9 +190,10 @@ function setDirectionsAndBendSpeeds(route: readonly RoutePoint[]): void {
     const distanceAhead =
       (to.point[0] - from.point[0]) * Math.cos(to.yaw) - (to.point[1] - from.point[1]) * Math.sin(to.yaw);
     to.driveDirection = Math.sign(distanceAhead) || from.driveDirection;
-    if (index > 1 && to.driveDirection !== from.driveDirection) from.limit = 0;
-    const radius = distance(from.point, to.point) / Math.abs(wrapAngle(to.yaw - from.yaw));
-    to.limit = Math.min(to.limit, DRIVE.turnRadS * radius);
+    const changesDirection = index > 1 && to.driveDirection !== from.driveDirection;
+    if (changesDirection) from.limit = 0;
+    const bendRadiusM = distance(from.point, to.point) / Math.abs(wrapAngle(to.yaw - from.yaw));
+    to.limit = Math.min(to.limit, DRIVE.turnRadS * bendRadiusM);
   }
 }
 

@@ -162,9 +162,9 @@ export function createMeetings({
     const isStillDrivingBack = unit.route !== null;
     if (!givingWay || isStillDrivingBack) return false;
     const { turnBackPoint, waitsUntil } = givingWay;
-    const isFree =
+    const isTurnBackPointFree =
       canMove(turnBackPoint.point, turnBackPoint.yaw, unit, MARGIN.wide) && !isInAircraftPath(turnBackPoint, unit);
-    const mustStillWait = !isFree && now() < waitsUntil;
+    const mustStillWait = !isTurnBackPointFree && now() < waitsUntil;
     if (!mustStillWait) resumeRoute(unit, givingWay);
     return mustStillWait;
   }

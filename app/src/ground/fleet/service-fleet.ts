@@ -226,15 +226,19 @@ export function createServiceFleet({
   }
 
   /**
-   * Ends a job, and sends its vehicle home. A completed job stays in the list, so that no second vehicle comes. With
-   * `forgetCompletedJob`, completed jobs are removed as well.
+   * Called when an aircraft no longer needs a vehicle. A completed job stays in the list, so that no second vehicle
+   * comes. With `force`, it is removed as well.
    */
-  function endJob(jobModel: Object3D, forgetCompletedJob = false): void {
+  function releaseVehicle(jobModel: Object3D, force = false): void {
     const job = jobs.get(jobModel);
     if (!job) return;
-    const isKept = job.completed && !forgetCompletedJob;
-    if (isKept) jobModel.visible = false;
-    else jobs.delete(jobModel);
+    if (job.completed && !force) jobModel.visible = false;
+    else removeJob(job);
+  }
+
+  /** Removes a job from the list, and sends its vehicle home. */
+  function removeJob(job: FleetJob): void {
+    jobs.delete(job.source);
     if (job.unit) journeys.returnHome(job.unit);
   }
 
@@ -261,7 +265,7 @@ export function createServiceFleet({
   function endFinishedJobs(): void {
     for (const job of jobs.values()) {
       const { unit, kind } = job;
-      if (!job.requested) endJob(job.source, true);
+      if (!job.requested) removeJob(job);
       else if (unit && kind !== 'tug') {
         const hasFinished = unit.state === 'working' && now - (unit.workingAt ?? now) >= WORK_S[kind];
         const findsNoPath = unit.state !== 'working' && (unit.failures ?? 0) >= MAX_FAILURES;
@@ -472,7 +476,7 @@ export function createServiceFleet({
     },
     request: requestVehicle,
     comingTo,
-    release: endJob,
+    release: releaseVehicle,
     ready: isAtWork,
     clearFor: isClearOfServiceVehicles,
     update,

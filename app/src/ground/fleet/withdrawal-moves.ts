@@ -131,8 +131,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   // ── The paths of aircraft ──
 
   /**
-   * Vehicles ignore the path of the aircraft that they leave. People do not, because the aircraft taxies faster than
-   * they walk.
+   * Vehicles may cross the path of the aircraft that they leave, because it waits until they are out of its way. People
+   * must keep off it, because the aircraft taxies faster than they walk.
    */
   const aircraftWhosePathIsIgnored = ({ person, reference }: WithdrawalRecord) => (person ? null : reference);
 
@@ -465,7 +465,8 @@ function treatAsStuck(person: WithdrawalRecord): void {
 function nextWalkingPoint(person: WithdrawalRecord, mayFadeOut: boolean): PlanPoint {
   const { motion, route, search, target } = person;
   const isWaitingForRoute = search !== null && !route;
-  if (mayFadeOut || isWaitingForRoute) return motion.point;
+  const mustStandStill = mayFadeOut || isWaitingForRoute;
+  if (mustStandStill) return motion.point;
   if (!route) return target;
   while (person.routeIndex < route.length && hasReached(route[person.routeIndex], motion)) person.routeIndex++;
   if (person.routeIndex < route.length) return route[person.routeIndex].point;

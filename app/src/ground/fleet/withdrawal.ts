@@ -112,8 +112,8 @@ export function createWithdrawalManager(
   const retired = new WeakSet<Object3D>();
   const rules = { canMove, canPoint, canPass, aircraftPaths, getObstacleVersion, reroute, clock };
   const { walk, drive } = createWithdrawalMoves(rules);
-  const nextSearching = createRoundRobin<WithdrawalRecord>(({ search }) => search?.status === 'pending');
-  const nextInAircraftPath = createRoundRobin<WithdrawalRecord>(
+  const nextMoverWithSearch = createRoundRobin<WithdrawalRecord>(({ search }) => search?.status === 'pending');
+  const nextMoverInAircraftPath = createRoundRobin<WithdrawalRecord>(
     ({ search, isInAircraftPath }) => isInAircraftPath && search?.status === 'pending',
   );
   const place = new Vector3();
@@ -190,9 +190,9 @@ export function createWithdrawalManager(
    * no search.
    */
   function advanceSearch(maxIterations: number): number {
-    const urgentMover = nextInAircraftPath(records);
+    const urgentMover = nextMoverInAircraftPath(records);
     const iterations = urgentMover ? FRAME_ITERATIONS : maxIterations;
-    const mover = urgentMover ?? (iterations > 0 ? nextSearching(records) : undefined);
+    const mover = urgentMover ?? (iterations > 0 ? nextMoverWithSearch(records) : undefined);
     if (!mover?.search) return 0;
     const { search } = mover;
     mover.routingStatus = search.step(iterations);
