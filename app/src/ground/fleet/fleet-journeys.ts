@@ -168,7 +168,7 @@ export function createFleetJourneys({
   }
 
   /** Moves a vehicle to its bay at once. It appears there when the bay is free. */
-  function resetToBay(unit: FleetUnit): void {
+  function placeInBay(unit: FleetUnit): void {
     unit.actor = unit.object;
     detachJobModel(unit);
     applyGroundPose(unit.object, unit.home);
@@ -503,7 +503,7 @@ export function createFleetJourneys({
   return {
     sendTo,
     returnHome,
-    resetToBay,
+    placeInBay,
     updateRoute,
     advanceSearch,
     drive,

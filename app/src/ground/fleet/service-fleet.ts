@@ -261,7 +261,7 @@ export function createServiceFleet({
     jobs.set(job.source, job);
   }
 
-  /** Ends or postpones the jobs that cannot go on. */
+  /** Ends the jobs that are finished or no longer requested, and postpones those that their vehicle cannot reach. */
   function endFinishedJobs(): void {
     for (const job of jobs.values()) {
       const { unit, kind } = job;
@@ -380,7 +380,7 @@ export function createServiceFleet({
     assignJobs();
     for (const unit of units) {
       if (isUnderWay(unit)) fadeIfStuck(unit);
-      if (isUnderWay(unit)) journeys.updateRoute(unit);
+      if (isUnderWay(unit)) journeys.updateRoute(unit); // not if the vehicle has just been moved to its bay
     }
     const budget = Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS);
     let spent = 0;
@@ -427,7 +427,7 @@ export function createServiceFleet({
     const job = jobOf(unit);
     if (job) job.unit = null;
     endFade(unit);
-    journeys.resetToBay(unit);
+    journeys.placeInBay(unit);
   }
 
   function endFade(unit: FleetUnit): void {

@@ -8,7 +8,7 @@ import type { WithdrawalRecord, WithdrawalRules } from './withdrawal-moves';
 // Helps vehicles that leave an aircraft to get past obstacles. They wait in front of an obstacle, and baggage trains
 // can reverse out of a dead end.
 
-/** What a vehicle or person that leaves an aircraft has met on the way. */
+/** How a vehicle or person gets past obstacles and the paths of aircraft while it leaves an aircraft. */
 export type LeavingState = {
   /**
    * The path that the vehicle had when it left the aircraft, and the index that it has reached. After a detour, the

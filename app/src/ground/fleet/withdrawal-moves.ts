@@ -313,7 +313,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       const wouldEnterAircraftPath = vehicle.route !== null && !hasRouteClearOfAircraft(vehicle);
       vehicle.waitsForAircraft = !vehicle.isInAircraftPath && wouldEnterAircraftPath;
     }
-    if (vehicle.isInAircraftPath) return false; // the vehicle must get out
+    if (vehicle.isInAircraftPath) return false; // the vehicle must not stop there
     return vehicle.waitsForAircraft || mustWaitForObstacle(vehicle, dt);
   }
 
