@@ -8,6 +8,8 @@ import { DRIVE, type FleetUnit, type RoutePoint } from './fleet-unit';
 // Keeps the fleet's vehicles off the paths of real aircraft, because these aircraft do not stop for vehicles.
 
 const CHECK_EVERY_S = 0.5;
+/** Minimum time between two searches for a path on which a vehicle can leave the path of an aircraft. */
+const SEARCH_EVERY_S = 5;
 
 const here = createGroundPose();
 
@@ -16,43 +18,65 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
   const isInAircraftPath = (place: GroundPose, { kind, reference }: FleetUnit, withinS?: number): boolean =>
     aircraftPaths?.isInPath(place, kind, reference, withinS) ?? false;
 
-  const canCross = (unit: FleetUnit, route: readonly RoutePoint[], from: number, step: 1 | -1): boolean =>
-    canDriveClearOfAircraft(createRouteWalker(groundPoseOf(unit.object), route, from, step), {
+  /** Whether a vehicle can drive along its route, forwards or back, without getting in the way of an aircraft. */
+  function canDriveAlong(unit: FleetUnit, route: readonly RoutePoint[], direction: 'forwards' | 'back'): boolean {
+    const start = groundPoseOf(unit.object);
+    const poseAfter =
+      direction === 'forwards'
+        ? createRouteWalker(start, route, unit.routeIndex, 1)
+        : createRouteWalker(start, route, unit.routeIndex - 1, -1);
+    return canDriveClearOfAircraft(poseAfter, {
       isInPath: (place, withinS) => isInAircraftPath(place, unit, withinS),
       speedMps: DRIVE.speedMps,
     });
+  }
 
   /** Whether a vehicle stands in the path of an aircraft. */
-  const standsInPath = (unit: FleetUnit): boolean => isInAircraftPath(groundPoseOf(unit.object, here), unit);
+  const standsInAircraftPath = (unit: FleetUnit): boolean => isInAircraftPath(groundPoseOf(unit.object, here), unit);
 
   /** Whether a vehicle that stands in the path of an aircraft can leave that path in time by driving back. */
   const canReverseOut = (unit: FleetUnit): boolean =>
-    unit.route !== null && !unit.givingWay && canCross(unit, unit.route, unit.routeIndex - 1, -1);
+    unit.route !== null && !unit.givingWay && canDriveAlong(unit, unit.route, 'back');
+
+  /**
+   * Whether a vehicle may search for a path that leads out of the path of an aircraft. Baggage trains must stay on
+   * their routes, because they can only get home on their recorded path.
+   */
+  function maySearchWayOut({ kind, searchedWayOutAt = -Infinity }: FleetUnit): boolean {
+    const canLeaveRoute = kind !== 'baggage';
+    return canLeaveRoute && now() >= searchedWayOutAt + SEARCH_EVERY_S;
+  }
+
+  const isTrappedInAircraftPath = (unit: FleetUnit): boolean =>
+    standsInAircraftPath(unit) && !maySearchWayOut(unit) && !canReverseOut(unit);
 
   return {
-    isInPath: isInAircraftPath,
+    isInAircraftPath,
     /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
     metresToEdgeOfAircraftPath: (point: PlanPoint, { kind, reference }: FleetUnit): number =>
       aircraftPaths?.distanceOutOfPath(point, kind, reference) ?? 0,
-    standsInPath,
+    standsInAircraftPath,
     canReverseOut,
+    maySearchWayOut,
 
-    /** Whether a vehicle's route ends where an aircraft will roll, according to the aircraft's position reports. */
-    endsInPath: ({ route, kind, reference }: FleetUnit): boolean =>
+    /**
+     * Whether a vehicle's route ends on the part of an aircraft's path that is already known from its position reports.
+     * Predicted positions do not count.
+     */
+    endsInReportedAircraftPath: ({ route, kind, reference }: FleetUnit): boolean =>
       route !== null && (aircraftPaths?.isInPath(route[route.length - 1], kind, reference, Infinity, true) ?? false),
 
     /**
-     * Whether a vehicle must wait for an aircraft. A vehicle that already stands in the aircraft's path only waits if
-     * it can leave that path in another way: backwards, or on a new route.
+     * Whether a vehicle must stop on its route for an aircraft. If it already stands in the aircraft's path, it stops
+     * only if it can then get out backwards or on a new route. Otherwise it drives on.
      */
-    mustStopForAircraft(unit: FleetUnit, route: readonly RoutePoint[], canLeavePathOnNewRoute: boolean): boolean {
+    mustStopForAircraft(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
       if (!aircraftPaths || unit.givingWay || unit.isLeavingAircraftPath) return false;
-      if (now() < (unit.nextPathsCheckAt ?? 0)) return unit.waitsForAircraft === true;
-      unit.nextPathsCheckAt = now() + CHECK_EVERY_S;
-      const isInPathNow = standsInPath(unit);
-      unit.waitsForAircraft =
-        !canCross(unit, route, unit.routeIndex, 1) && (!isInPathNow || canLeavePathOnNewRoute || canReverseOut(unit));
-      return unit.waitsForAircraft;
+      if (now() >= (unit.nextPathsCheckAt ?? 0)) {
+        unit.nextPathsCheckAt = now() + CHECK_EVERY_S;
+        unit.waitsForAircraft = !canDriveAlong(unit, route, 'forwards') && !isTrappedInAircraftPath(unit);
+      }
+      return unit.waitsForAircraft === true;
     },
   };
 }

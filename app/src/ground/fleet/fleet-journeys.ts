@@ -1,22 +1,23 @@
 import { Vector3 } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
-import { orientedBoxesOverlap, serviceFootprint } from '../routing/boxes';
+import { createOrientedBox, orientedBoxesOverlap, serviceFootprint } from '../routing/boxes';
 import { createFleetRouteSearch } from '../routing/fleet-route-search';
 import type { AircraftPaths } from '../routing/known-ways';
 import { type Clock, createRoundRobin, type MoveTest } from '../routing/search';
 import { createWayOutSearch } from '../routing/way-out-search';
-import { copyBaggageTrainState } from '../vehicles/baggage-train';
-import { createTestWhileTrainStraightens } from '../vehicles/bent-train';
-import { copyGroundPose, groundPoseOf } from '../vehicles/motion';
+import { copyBaggageTrainState, resetBaggageTrain } from '../vehicles/baggage-train';
+import { applyGroundPose, copyGroundPose, groundPoseOf } from '../vehicles/motion';
 import { createCrossings } from './crossings';
 import {
+  allowForBentTrain,
   createReturnRoute,
   DRIVE,
   driveUnit,
   type FleetUnit,
   type FleetUnitState,
   isUnderWay,
+  MARGIN,
   type RoutePoint,
   recordCurrentPose,
   recordHistory,
@@ -32,8 +33,9 @@ export type JourneyOptions = {
   /** Seconds on the fleet's clock. */
   now(): number;
   canMove: UnitMoveTest;
+  /** Whether a small part of a vehicle fits at a point. Faster than `canMove`. */
   canPoint?(point: PlanPoint, unit: FleetUnit): boolean;
-  /** Returns a version of everything near a point. The version changes when something there has moved. */
+  /** Returns a text that changes whenever something near the point has moved. */
   getObstacleVersion(about: PlanPoint): string;
   /** Predicts where aircraft will roll next. */
   aircraftPaths?: AircraftPaths;
@@ -51,6 +53,26 @@ const RETRY_S = { stuck: 0.5, blocked: 5, evenIfUnchanged: 15, portal: 30 };
 const LOOK_AHEAD = { m: 8, everyS: 0.5, speedMps: 1 };
 const PORTAL_S = { maxWithoutRoute: 30, checkEvery: 0.2, storeAfter: 0.15, giveUpAfter: 2 };
 
+/** State of a vehicle at the beginning of a journey. It has no route yet, and has forgotten all earlier obstacles. */
+const BEFORE_JOURNEY = {
+  route: null,
+  search: null,
+  speed: 0,
+  cachedReturn: undefined,
+  // obstacles that stopped the vehicle
+  blocked: 0,
+  failures: 0,
+  stuckPoint: undefined,
+  savedReturn: undefined,
+  lastResumedIndex: undefined,
+  goalVersion: undefined,
+  // vehicles and aircraft that had to pass
+  givingWay: undefined,
+  hasGivenWay: undefined,
+  isLeavingAircraftPath: undefined,
+  nextPathsCheckAt: undefined,
+} satisfies Partial<FleetUnit>;
+
 const place = new Vector3();
 const forward = new Vector3();
 
@@ -66,41 +88,38 @@ export function createFleetJourneys({
   isOccluded,
   clock,
 }: JourneyOptions) {
-  const nextSearching = createRoundRobin<FleetUnit>(({ search }) => search?.status === 'pending');
-  const nextSearchingInAircraftPath = createRoundRobin<FleetUnit>(
+  const nextUnitWithSearch = createRoundRobin<FleetUnit>(({ search }) => search?.status === 'pending');
+  const nextUnitLeavingAircraftPath = createRoundRobin<FleetUnit>(
     ({ search, isLeavingAircraftPath }) => isLeavingAircraftPath === true && search?.status === 'pending',
   );
   const crossings = createCrossings({ aircraftPaths, now });
-  const { isInPath: isInAircraftPath, metresToEdgeOfAircraftPath } = crossings;
+  const { isInAircraftPath, metresToEdgeOfAircraftPath } = crossings;
   const meetings = createMeetings({ units, now, canMove, isInAircraftPath, metresToEdgeOfAircraftPath });
   const distanceFromBay = ({ object, home }: FleetUnit) => distance(groundPoseOf(object).point, home.point);
 
-  function sendTo(unit: FleetUnit, target: GroundPose, state: FleetUnitState): void {
+  // ── Journeys ──
+
+  function sendTo(unit: FleetUnit, target: GroundPose, nextState: FleetUnitState): void {
     const leavesBay = unit.state === 'standby' && distanceFromBay(unit) <= AT_BAY_M.leaving;
-    const turnsBackOnWayHome = unit.state === 'returning' && state === 'inbound';
+    const turnsBackOnWayHome = unit.state === 'returning' && nextState === 'inbound';
     if (leavesBay) {
       unit.history = [];
       recordHistory(unit);
     } else if (turnsBackOnWayHome) {
       // A vehicle drives home along its recorded path, so that path must begin at the vehicle's bay. The rest of the
       // way home, reversed, leads from the bay to here.
-      const restOfWayHome = unit.route?.slice(unit.routeIndex);
-      const pathFromBayToHere = restOfWayHome?.reverse();
-      unit.history = pathFromBayToHere;
+      unit.history = unit.route?.slice(unit.routeIndex).reverse();
     }
     if (!isUnderWay(unit)) unit.movedAt = now();
-    unit.target = copyGroundPose(target);
-    unit.state = state;
-    unit.stateAt = unit.retryAt = now();
-    resetDriving(unit);
+    startState(unit, nextState, target);
   }
 
-  /** Clears a vehicle's route, and what is stored about obstacles on it, before a new journey. */
-  function resetDriving(unit: FleetUnit): void {
-    unit.route = unit.search = null;
-    unit.stuckPoint = unit.savedReturn = unit.resumedIndex = unit.cachedReturn = unit.goalVersion = undefined;
-    unit.givingWay = unit.hasGivenWay = unit.isLeavingAircraftPath = unit.nextPathsCheckAt = undefined;
-    unit.blocked = unit.speed = unit.failures = 0;
+  function startState(unit: FleetUnit, state: FleetUnitState, target: GroundPose): void {
+    Object.assign(unit, BEFORE_JOURNEY);
+    unit.state = state;
+    unit.stateAt = now();
+    unit.retryAt = now();
+    unit.target = copyGroundPose(target);
   }
 
   /**
@@ -118,22 +137,27 @@ export function createFleetJourneys({
     unit.actor = object;
   }
 
+  /** Sends a vehicle back to its bay, on its recorded path if possible. */
   function returnHome(unit: FleetUnit): void {
     const isDrawnByJobModel = unit.actor !== unit.object;
     if (isDrawnByJobModel) restoreOwnModel(unit);
-    // After a pushback, the aircraft stands on the tug's recorded path home.
-    const metresFromWhereWorkBegan = distance(groundPoseOf(unit.object).point, unit.target.point);
-    const hasPushedAircraft = unit.kind === 'tug' && unit.state === 'working' && metresFromWhereWorkBegan > PUSHED_M;
-    if (hasPushedAircraft) unit.history = undefined;
-    recordCurrentPose(unit);
+    const recordedWayHome = takeRecordedWayHome(unit);
     detachJobModel(unit);
     sendTo(unit, unit.home, 'returning');
-    const recordedWayHome = createReturnRoute(unit);
     unit.route = recordedWayHome;
     unit.routeIndex = 1;
-    const isOnRecordedWayHome = recordedWayHome !== null;
-    unit.cachedReturn = isOnRecordedWayHome;
+    unit.cachedReturn = recordedWayHome !== null;
+  }
+
+  /** Ends the recording of a vehicle's path, and returns the path as a route home. Null if it cannot be used. */
+  function takeRecordedWayHome(unit: FleetUnit): RoutePoint[] | null {
+    recordCurrentPose(unit);
+    const metresFromWhereWorkBegan = distance(groundPoseOf(unit.object).point, unit.target.point);
+    const hasPushedAircraft = unit.kind === 'tug' && unit.state === 'working' && metresFromWhereWorkBegan > PUSHED_M;
+    const isAircraftOnRecordedPath = hasPushedAircraft;
+    const route = isAircraftOnRecordedPath ? null : createReturnRoute(unit);
     unit.history = undefined;
+    return route;
   }
 
   function endJourney(unit: FleetUnit, state: 'standby' | 'stored'): void {
@@ -143,66 +167,75 @@ export function createFleetJourneys({
     unit.history = undefined;
   }
 
+  /** Moves a vehicle to its bay at once. It appears there when the bay is free. */
+  function placeInBay(unit: FleetUnit): void {
+    unit.actor = unit.object;
+    detachJobModel(unit);
+    applyGroundPose(unit.object, unit.home);
+    resetBaggageTrain(unit.object);
+    startState(unit, 'unplaced', unit.home);
+    unit.reference = unit.profile = null;
+    unit.history = unit.portal = undefined;
+  }
+
   // ── Routes ──
 
+  /** Decides how a vehicle continues: on its route, on a new one, or out of the way of an aircraft or vehicle. */
   function updateRoute(unit: FleetUnit): void {
     if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.maxWithoutRoute) {
       giveUpHidingPlaces(unit);
       return;
     }
     if (unit.isLeavingAircraftPath) {
-      // Whether an aircraft is now coming to the place where this route ends.
-      const endsInPath = crossings.endsInPath(unit);
-      if (unit.blocked < STUCK_S.onRoute && !endsInPath) return;
-      if (endsInPath) unit.searchedWayOutAt = undefined;
+      const isAircraftComingToEndOfRoute = crossings.endsInReportedAircraftPath(unit);
+      const isWayOutGood = !isAircraftComingToEndOfRoute && unit.blocked < STUCK_S.onRoute;
+      if (isWayOutGood) return;
+      if (isAircraftComingToEndOfRoute) unit.searchedWayOutAt = undefined; // the next search must not wait
       unit.route = null;
       unit.isLeavingAircraftPath = undefined;
       unit.blocked = 0;
     }
-    const isStopped = !unit.route || unit.blocked > STUCK_S.inTheWay || mustStopForAircraft(unit, unit.route);
-    if (isStopped) {
-      if (unit.route && unit.speed > 0) return; // the vehicle brakes first
-      if (crossings.standsInPath(unit)) {
-        if (!crossings.canReverseOut(unit) && searchWayOutOfAircraftPath(unit)) return;
-        if (meetings.changeDirectionInAircraftPath(unit) || searchWayOutOfAircraftPath(unit)) return;
-      }
-    }
+    const isStopped = !unit.route || unit.blocked > STUCK_S.inTheWay || crossings.mustStopForAircraft(unit, unit.route);
+    const isStillBraking = isStopped && unit.route !== null && unit.speed > 0;
+    if (isStillBraking) return;
+    if (isStopped && crossings.standsInAircraftPath(unit) && getOutOfAircraftPath(unit)) return;
     const mustStillWaitAside = meetings.waitAsideOrResume(unit);
     if (mustStillWaitAside) return;
-    if (!unit.route) resumeSavedRouteIfFree(unit);
-    if (!unit.route && !unit.search && now() >= unit.retryAt) startSearch(unit);
+    if (!unit.route) findRoute(unit);
+    const maxBlockedS = unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute;
+    if (unit.route && unit.blocked >= maxBlockedS) handleBlockedRoute(unit, unit.route);
+  }
+
+  /** Makes a vehicle leave the path of an aircraft, backwards if that is quick enough. Returns false if it cannot. */
+  function getOutOfAircraftPath(unit: FleetUnit): boolean {
+    const canReverseInTime = crossings.canReverseOut(unit);
+    if (canReverseInTime && meetings.changeDirectionInAircraftPath(unit)) return true;
+    if (searchWayOutOfAircraftPath(unit)) return true;
+    return meetings.changeDirectionInAircraftPath(unit); // reversing is late, but better than standing still
+  }
+
+  /** Lets a vehicle continue on its saved route, or search for a path to its target. */
+  function findRoute(unit: FleetUnit): void {
+    resumeSavedRouteIfFree(unit);
+    if (unit.route) return;
+    if (!unit.search && now() >= unit.retryAt) startSearchIfWorthwhile(unit);
     if (unit.search?.status === 'blocked') handleFailedSearch(unit);
-    if (unit.route && unit.blocked >= (unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute)) {
-      if (isInAircraftPath(unit.route[unit.routeIndex], unit)) {
-        unit.blocked = 0; // the vehicle is not blocked, it only waits until an aircraft has passed
-        return;
-      }
-      if (meetings.stopDrivingBack(unit) || (unit.cachedReturn && meetings.settleWhoGivesWay(unit))) return;
-      abandonBlockedRoute(unit, unit.route);
+  }
+
+  function handleBlockedRoute(unit: FleetUnit, route: RoutePoint[]): void {
+    const isWaitingForAircraft = isInAircraftPath(route[unit.routeIndex], unit);
+    if (isWaitingForAircraft) {
+      unit.blocked = 0;
+      return;
     }
+    if (meetings.stopDrivingBack(unit)) return;
+    if (unit.cachedReturn && meetings.solveBlockage(unit)) return;
+    countFailureAtSamePlace(unit);
+    abandonRoute(unit, route);
   }
 
-  function resumeSavedRouteIfFree(unit: FleetUnit): void {
-    const { savedReturn } = unit;
-    if (!savedReturn) return;
-    const { route, index, cachedReturn } = savedReturn;
-    if (!canMove(route[index].point, route[index].yaw, unit, false)) return;
-    unit.route = route;
-    unit.routeIndex = unit.resumedIndex = index;
-    unit.cachedReturn = cachedReturn;
-    unit.search = null;
-    unit.savedReturn = undefined;
-  }
-
-  function abandonBlockedRoute(unit: FleetUnit, route: RoutePoint[]): void {
-    const { point } = groundPoseOf(unit.object);
-    if (unit.stuckPoint && distance(unit.stuckPoint, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
-    unit.stuckPoint = point;
-    // Vehicles on their recorded path home, and all baggage trains, continue on the same route when the obstacle has
-    // gone. All other vehicles search for a new path.
-    const keepsRoute = unit.cachedReturn || unit.kind === 'baggage';
-    const isStoppedAgainAtSamePoint = unit.resumedIndex === unit.routeIndex;
-    if (keepsRoute && !isStoppedAgainAtSamePoint)
+  function abandonRoute(unit: FleetUnit, route: RoutePoint[]): void {
+    if (shouldTryRouteAgain(unit))
       unit.savedReturn = { route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
     unit.route = unit.search = null;
     unit.cachedReturn = unit.goalVersion = undefined;
@@ -210,55 +243,89 @@ export function createFleetJourneys({
     unit.retryAt = now() + RETRY_S.stuck;
   }
 
+  function countFailureAtSamePlace(unit: FleetUnit): void {
+    const { point } = groundPoseOf(unit.object);
+    const isStuckHereAgain = unit.stuckPoint !== undefined && distance(unit.stuckPoint, point) < SAME_PLACE_M;
+    if (isStuckHereAgain) unit.failures = (unit.failures ?? 0) + 1;
+    unit.stuckPoint = point;
+  }
+
   /**
-   * Creates the test of whether a searched path may lead through a pose. The path must not lead through the bay of
-   * another vehicle, because that vehicle may come home meanwhile. If the searching vehicle stands in the path of an
-   * aircraft, it must also get out of that path in time.
+   * Whether a blocked vehicle should continue on the same route when the obstacle has gone. All other vehicles search
+   * for a new path.
    */
+  function shouldTryRouteAgain({ kind, cachedReturn, routeIndex, lastResumedIndex }: FleetUnit): boolean {
+    const isRouteHardToReplace = cachedReturn || kind === 'baggage';
+    const hasTriedAgainAtSamePoint = lastResumedIndex === routeIndex;
+    return isRouteHardToReplace && !hasTriedAgainAtSamePoint;
+  }
+
+  function resumeSavedRouteIfFree(unit: FleetUnit): void {
+    const { savedReturn } = unit;
+    if (!savedReturn) return;
+    const { route, index, cachedReturn } = savedReturn;
+    if (!canMove(route[index].point, route[index].yaw, unit, MARGIN.usual)) return;
+    unit.route = route;
+    unit.routeIndex = unit.lastResumedIndex = index;
+    unit.cachedReturn = cachedReturn;
+    unit.search = null;
+    unit.savedReturn = undefined;
+  }
+
+  // ── Searches ──
+
+  /** Returns `canPoint` for one vehicle. Undefined if the owner of the fleet has no such test. */
+  const createPointTest = (unit: FleetUnit) => isPointFree && ((point: PlanPoint) => isPointFree(point, unit));
+
+  /** Creates the test that a path search applies to each pose. */
   function createSearchTest(unit: FleetUnit): MoveTest {
-    const start = groundPoseOf(unit.object);
-    const outline = serviceFootprint(start.point, start.yaw, unit.kind);
+    const isClearOfBays = createBayTest(unit);
+    const isReachedBeforeAircraft = createAircraftPathTest(unit);
+    const isFree: MoveTest = (point, yaw) =>
+      isClearOfBays(point, yaw) && isReachedBeforeAircraft(point, yaw) && canMove(point, yaw, unit, MARGIN.wide);
+    return allowForBentTrain(unit.object, createPointTest(unit), isFree);
+  }
+
+  /** Rejects poses in the bays of other vehicles, because these may come home meanwhile. */
+  function createBayTest(unit: FleetUnit): MoveTest {
+    const { point: start, yaw: startYaw } = groundPoseOf(unit.object);
+    const ownFootprint = serviceFootprint(start, startYaw, unit.kind);
     const baysToAvoid = units
       .filter((other) => other !== unit)
       .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind))
-      .filter((bay) => !orientedBoxesOverlap(bay, outline));
-    const isInPathOnlyAtStart = isInAircraftPath(start, unit) && !isInAircraftPath(start, unit, START_DELAY_S);
-    const isFreeForTractor = isPointFree && ((point: PlanPoint) => isPointFree(point, unit));
-    const canDriveWhileTrainIsBent = createTestWhileTrainStraightens(unit.object, isFreeForTractor);
+      .filter((bay) => !orientedBoxesOverlap(bay, ownFootprint));
+    const footprint = createOrientedBox();
     return (point, yaw) => {
-      const isFreeForBentTrain = canDriveWhileTrainIsBent(point, yaw);
-      const needsUsualTest = isFreeForBentTrain === undefined;
-      if (!needsUsualTest) return isFreeForBentTrain;
-      serviceFootprint(point, yaw, unit.kind, BAY_ROOM_M, outline);
-      for (const bay of baysToAvoid) if (orientedBoxesOverlap(bay, outline)) return false;
-      if (isInPathOnlyAtStart) {
-        const arrivesAfterS = distance(start.point, point) / DRIVE.speedMps + START_DELAY_S;
-        if (isInAircraftPath({ point, yaw }, unit, arrivesAfterS)) return false;
-      }
-      return canMove(point, yaw, unit, true);
+      serviceFootprint(point, yaw, unit.kind, BAY_ROOM_M, footprint);
+      for (const bay of baysToAvoid) if (orientedBoxesOverlap(bay, footprint)) return false;
+      return true;
     };
   }
 
   /**
-   * Whether a vehicle may search for a path out of an aircraft's way. It must wait for a while after each such search.
-   * Baggage trains never search for one, because they can only get home on their recorded path.
+   * If a vehicle stands in the path of an aircraft, rejects poses that the aircraft reaches before the vehicle. If the
+   * aircraft comes too soon for that, accepts all poses.
    */
-  const maySearchWayOut = ({ kind, searchedWayOutAt = -Infinity }: FleetUnit) =>
-    kind !== 'baggage' && now() >= searchedWayOutAt + RETRY_S.blocked;
-  function mustStopForAircraft(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
-    const canLeavePathOnNewRoute = maySearchWayOut(unit);
-    return crossings.mustStopForAircraft(unit, route, canLeavePathOnNewRoute);
+  function createAircraftPathTest(unit: FleetUnit): MoveTest {
+    const start = groundPoseOf(unit.object);
+    const hasTimeToLeave = isInAircraftPath(start, unit) && !isInAircraftPath(start, unit, START_DELAY_S);
+    if (!hasTimeToLeave) return () => true;
+    return (point, yaw) => {
+      const arrivesAfterS = distance(start.point, point) / DRIVE.speedMps + START_DELAY_S;
+      return !isInAircraftPath({ point, yaw }, unit, arrivesAfterS);
+    };
   }
 
-  /** Begins a search for the shortest path out of an aircraft's path. Returns false if the vehicle may not search now. */
+  /**
+   * Begins a search for the shortest path out of an aircraft's path. Returns false if the vehicle may not search now.
+   */
   function searchWayOutOfAircraftPath(unit: FleetUnit): boolean {
-    const { object, kind, reference } = unit;
-    if (!aircraftPaths || !maySearchWayOut(unit)) return false;
+    if (!aircraftPaths || !crossings.maySearchWayOut(unit)) return false;
     unit.search = createWayOutSearch({
       aircraftPaths,
-      object,
-      kind,
-      ownAircraft: reference,
+      object: unit.object,
+      kind: unit.kind,
+      ownAircraft: unit.reference,
       speedMps: DRIVE.speedMps,
       canMove: createSearchTest(unit),
       mayStillBeInPathWhenAircraftArrives: true,
@@ -272,21 +339,21 @@ export function createFleetJourneys({
     return true;
   }
 
-  function startSearch(unit: FleetUnit): void {
-    const versionNearVehicle = getObstacleVersion(groundPoseOf(unit.object).point);
-    const versionNearTarget = getObstacleVersion(unit.target.point);
-    const obstacleVersion = versionNearVehicle + versionNearTarget;
-    const { goalVersion: obstacleVersionAtFailure } = unit;
-    const isUnchangedSinceFailure = obstacleVersion === obstacleVersionAtFailure;
-    if (isUnchangedSinceFailure && now() < unit.retryAt + RETRY_S.evenIfUnchanged) return;
+  /** Begins a search for a path to the vehicle's target, unless the search would only fail again. */
+  function startSearchIfWorthwhile(unit: FleetUnit): void {
+    const start = groundPoseOf(unit.object);
+    const obstacleVersion = getObstacleVersion(start.point) + getObstacleVersion(unit.target.point);
+    const { goalVersion: obstacleVersionAtLastFailure } = unit;
+    const haveObstaclesMoved = obstacleVersion !== obstacleVersionAtLastFailure;
+    if (!haveObstaclesMoved && now() < unit.retryAt + RETRY_S.evenIfUnchanged) return;
     unit.searchVersion = obstacleVersion;
     unit.searchStarted = now();
     unit.search = createFleetRouteSearch({
-      ...groundPoseOf(unit.object),
+      ...start,
       target: unit.target,
       kind: unit.kind,
       canMove: createSearchTest(unit),
-      canPoint: isPointFree && ((point) => isPointFree(point, unit)),
+      canPoint: createPointTest(unit),
       clock,
     });
   }
@@ -298,60 +365,76 @@ export function createFleetJourneys({
       return;
     }
     unit.failures = (unit.failures ?? 0) + 1;
-    // The next search starts when an obstacle has moved since this search began, or after a longer wait.
-    const obstacleVersionAtStart = unit.searchVersion;
-    unit.goalVersion = obstacleVersionAtStart;
+    // The next search starts after RETRY_S.blocked if an obstacle has moved since this one began, and otherwise only
+    // after another RETRY_S.evenIfUnchanged.
+    unit.goalVersion = unit.searchVersion;
     unit.retryAt = now() + RETRY_S.blocked;
   }
 
   /**
    * Continues the search of one vehicle. Vehicles in the path of an aircraft come first. All others take turns. Returns
-   * the number of iterations used.
+   * the number of iterations that the search was allowed to use, or 0 if no vehicle is searching.
    */
-  function advanceSearch(budget: number): number {
-    const unit = budget > 0 ? (nextSearchingInAircraftPath(units) ?? nextSearching(units)) : undefined;
+  function advanceSearch(maxIterations: number): number {
+    if (maxIterations <= 0) return 0;
+    const unit = nextUnitLeavingAircraftPath(units) ?? nextUnitWithSearch(units);
     if (!unit?.search) return 0;
-    if (unit.search.step(budget) === 'blocked') handleFailedSearch(unit);
-    else if (unit.search.path) {
-      recordCurrentPose(unit);
-      unit.route = shapeRouteSpeeds(unit.search.path);
-      unit.routeIndex = 1;
-      unit.search = null;
-      // The saved route continues at the place that the vehicle is now leaving, so it is of no use any more.
-      unit.savedReturn = unit.resumedIndex = undefined;
-    }
-    return budget;
+    const { search } = unit;
+    const status = search.step(maxIterations);
+    if (status === 'blocked') handleFailedSearch(unit);
+    if (status === 'ready') followFoundPath(unit, search.path!);
+    return maxIterations;
   }
+
+  function followFoundPath(unit: FleetUnit, path: readonly GroundPose[]): void {
+    recordCurrentPose(unit);
+    unit.route = shapeRouteSpeeds(path);
+    unit.routeIndex = 1;
+    unit.search = null;
+    // The saved route continues at the place that the vehicle is now leaving, so it is of no use any more.
+    unit.savedReturn = unit.lastResumedIndex = undefined;
+  }
+
+  // ── Driving ──
 
   /**
    * Whether the route is blocked a few metres ahead. The vehicle then slows down, so that it can follow a walking
    * person without stopping again and again.
    */
   function isWayAheadBlocked(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
-    if (now() < (unit.checksAheadAt ?? 0)) return unit.isWayAheadBlocked === true;
-    unit.checksAheadAt = now() + LOOK_AHEAD.everyS;
-    const { point: from } = groundPoseOf(unit.object);
-    const poseAhead = route.find(
-      ({ point }, index) => index >= unit.routeIndex && distance(from, point) >= LOOK_AHEAD.m,
-    );
-    const { point, yaw } = poseAhead ?? route[route.length - 1];
-    const isStrict = false;
+    if (now() >= (unit.checksAheadAt ?? 0)) {
+      unit.checksAheadAt = now() + LOOK_AHEAD.everyS;
+      unit.isWayAheadBlocked = !isFreeAt(poseAhead(unit, route), unit);
+    }
+    return unit.isWayAheadBlocked === true;
+  }
+
+  /** Returns the first point of the route that is LOOK_AHEAD.m away, or the end of the route. */
+  function poseAhead({ object, routeIndex }: FleetUnit, route: readonly RoutePoint[]): GroundPose {
+    const { point: from } = groundPoseOf(object);
+    const isAhead = ({ point }: GroundPose, index: number) =>
+      index >= routeIndex && distance(from, point) >= LOOK_AHEAD.m;
+    return route.find(isAhead) ?? route[route.length - 1];
+  }
+
+  function isFreeAt({ point, yaw }: GroundPose, unit: FleetUnit): boolean {
     // For a baggage train only the front is tested, because the carts will follow on a different curve.
-    unit.isWayAheadBlocked =
-      unit.kind === 'baggage' ? isPointFree?.(point, unit) === false : !canMove(point, yaw, unit, isStrict);
-    return unit.isWayAheadBlocked;
+    if (unit.kind === 'baggage') return isPointFree?.(point, unit) ?? true;
+    return canMove(point, yaw, unit, MARGIN.usual);
   }
 
   function drive(unit: FleetUnit, dt: number): void {
     const { route } = unit;
-    if (!route || !isUnderWay(unit) || meetings.isAnotherVehicleDrivingAround(unit)) return;
-    if (unit.routeIndex < route.length) {
-      const isStopping = mustStopForAircraft(unit, route);
-      let maxMps = 0;
-      if (!isStopping) maxMps = isWayAheadBlocked(unit, route) ? LOOK_AHEAD.speedMps : DRIVE.speedMps;
-      if (!isStopping || unit.speed > 0) driveUnit(unit, route, dt, canMove, maxMps);
-      if (unit.speed > 0) unit.movedAt = now();
-    } else stopAtEndOfRoute(unit);
+    if (!route || !isUnderWay(unit) || meetings.mustLetOthersDriveAround(unit)) return;
+    if (unit.routeIndex >= route.length) {
+      stopAtEndOfRoute(unit);
+      return;
+    }
+    if (!crossings.mustStopForAircraft(unit, route)) {
+      const maxMps = isWayAheadBlocked(unit, route) ? LOOK_AHEAD.speedMps : DRIVE.speedMps;
+      driveUnit(unit, route, dt, canMove, maxMps);
+    } else if (unit.speed > 0) driveUnit(unit, route, dt, canMove, 0); // the vehicle brakes
+    if (unit.speed > 0) unit.movedAt = now();
   }
 
   function stopAtEndOfRoute(unit: FleetUnit): void {
@@ -364,10 +447,17 @@ export function createFleetJourneys({
     }
     if (unit.state === 'returning') endJourney(unit, 'standby');
     else if (unit.state === 'inbound') unit.state = 'arrived';
-    else Object.assign(unit, { state: 'at-portal', portalAt: now(), visibilityAt: undefined, hiddenSince: undefined });
+    else if (unit.state === 'exiting') waitAtHidingPlace(unit);
   }
 
-  // ── Portals ──
+  // ── Hiding places (portals) ──
+
+  function waitAtHidingPlace(unit: FleetUnit): void {
+    unit.state = 'at-portal';
+    unit.portalAt = now();
+    unit.visibilityAt = undefined;
+    unit.hiddenSince = undefined;
+  }
 
   function giveUpHidingPlaces(unit: FleetUnit): void {
     unit.portal = undefined;
@@ -390,7 +480,7 @@ export function createFleetJourneys({
     unit.portal = portals
       .filter((portal) => portal.kind === kind && portal.zone === home.zone)
       .sort((a, b) => distance(a.point, home.point) - distance(b.point, home.point))
-      .find(({ point, yaw }) => canMove(point, yaw, unit, true));
+      .find(({ point, yaw }) => canMove(point, yaw, unit, MARGIN.wide));
     if (unit.portal) sendTo(unit, unit.portal, 'exiting');
     else unit.portalRetryAt = now() + RETRY_S.portal;
   }
@@ -413,6 +503,7 @@ export function createFleetJourneys({
   return {
     sendTo,
     returnHome,
+    placeInBay,
     updateRoute,
     advanceSearch,
     drive,
@@ -421,7 +512,7 @@ export function createFleetJourneys({
   };
 }
 
-/** Hides the second model of a vehicle, which was drawn at the aircraft during the job. */
+/** Hides the model that was drawn at the aircraft during the job, and separates the vehicle from it. */
 export function detachJobModel(unit: FleetUnit): void {
   const jobModel = unit.source;
   if (!jobModel) return;

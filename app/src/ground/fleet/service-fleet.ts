@@ -12,7 +12,7 @@ import { createMaterialFade } from '../vehicles/material-fade';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, stepCountIn } from '../vehicles/motion';
 import { createBridgeOcclusionTest } from './bridge-occlusion';
 import { createFleetJourneys, detachJobModel, type JourneyOptions } from './fleet-journeys';
-import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, recordHistory } from './fleet-unit';
+import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, MARGIN, recordHistory } from './fleet-unit';
 import type { FleetBay, FleetSites, WorkingKind } from './sites';
 import { FADE_S, GIVES_UP_S } from './withdrawal';
 import { CLEAR_M as WITHDRAWN_M } from './withdrawal-moves';
@@ -36,9 +36,9 @@ export type FleetRequest = {
 type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
   source: Object3D;
   zone: string | undefined;
-  /** Time from which a vehicle may set out for the job. */
+  /** When a vehicle may set out for the job. */
   queuedAt: number;
-  /** Whether the job has been requested in this frame. */
+  /** Whether `request` has been called for the job in this frame. Otherwise the job ends. */
   requested: boolean;
   /** Whether the work may begin now. */
   isDue: boolean;
@@ -94,6 +94,7 @@ export function createServiceFleet({
   const units = sites.bays.map(createUnit);
   const jobs = new Map<Object3D, FleetJob>();
   let now = 0;
+  /** True for some seconds after the page was in the background, until all aircraft are drawn again. */
   let isAfterPause = false;
   const journeys = createFleetJourneys({
     ...tests,
@@ -114,14 +115,33 @@ export function createServiceFleet({
     object.visible = false;
     applyGroundPose(object, home);
     resetBaggageTrain(object);
-    // The group is hidden while the camera is far away. The vehicle's own `visible` cannot be used for that, because it
-    // says whether the vehicle is on the apron.
-    const cover = new Group().add(object);
-    skipMatricesWhileHidden(cover);
-    root.add(cover);
-    const idle = { source: null, reference: null, profile: null, search: null, route: null };
-    const counts = { stateAt: 0, movedAt: 0, speed: 0, routeIndex: 0, retryAt: 0, blocked: 0, used: 0, created };
-    return { id, kind, home, object, actor: object, state: 'unplaced', target: home, ...idle, ...counts };
+    // This group is hidden while the camera is far away. The vehicle's own `visible` cannot be used for that, because
+    // it says whether the vehicle is on the apron.
+    const hiddenFarAway = new Group().add(object);
+    skipMatricesWhileHidden(hiddenFarAway);
+    root.add(hiddenFarAway);
+    return {
+      id,
+      kind,
+      home,
+      object,
+      actor: object,
+      state: 'unplaced',
+      stateAt: 0,
+      source: null,
+      reference: null,
+      profile: null,
+      target: home,
+      speed: 0,
+      search: null,
+      route: null,
+      routeIndex: 0,
+      retryAt: 0,
+      blocked: 0,
+      movedAt: 0,
+      used: 0,
+      created,
+    };
   }
 
   function addJob(jobModel: Object3D, { dueInS = 0, ...request }: FleetRequest): FleetJob {
@@ -153,23 +173,35 @@ export function createServiceFleet({
    */
   function requestVehicle(jobModel: Object3D, request: FleetRequest): boolean {
     const job = jobs.get(jobModel) ?? addJob(jobModel, request);
+    updateJob(job, request);
+    if (job.unit) continueJob(job, job.unit);
+    return isAtWork(jobModel);
+  }
+
+  function updateJob(job: FleetJob, { target, reference, profile, priority = 0, dueInS = 0 }: FleetRequest): void {
     job.requested = true;
-    job.isDue = !request.dueInS;
-    copyGroundPose(request.target, job.target);
-    job.reference = request.reference;
-    job.profile = request.profile;
-    job.priority = request.priority ?? 0;
-    const { unit } = job;
-    if (!unit) return false;
-    const hasFoundNoPath = unit.state === 'inbound' && Boolean(unit.failures);
+    job.isDue = dueInS === 0;
+    copyGroundPose(target, job.target);
+    job.reference = reference;
+    job.profile = profile;
+    job.priority = priority;
+  }
+
+  /**
+   * Lets a vehicle that has arrived begin its work. If the vehicle finds no path, sends it to the aircraft's new place.
+   */
+  function continueJob(job: FleetJob, unit: FleetUnit): void {
     unit.reference = job.reference; // the model of the aircraft may have been replaced
     unit.profile = job.profile;
-    if (unit.state === 'arrived' && job.isDue) startWorkAtTarget(unit, job);
-    // The vehicle has found no path to its place at the aircraft, and the aircraft now requests it at another place.
-    else if (hasFoundNoPath && !isAt(unit.target, job.target)) journeys.sendTo(unit, job.target, 'inbound');
-    const isWorking = unit.state === 'working';
-    return isWorking;
+    if (unit.state === 'arrived' && job.isDue) {
+      startWorkOrDriveToTarget(unit, job);
+      return;
+    }
+    const hasFoundNoPath = unit.state === 'inbound' && Boolean(unit.failures);
+    if (hasFoundNoPath && !isAt(unit.target, job.target)) journeys.sendTo(unit, job.target, 'inbound');
   }
+
+  const isAtWork = (jobModel: Object3D): boolean => jobs.get(jobModel)?.unit?.state === 'working';
 
   /** Returns the vehicle that is on its way to a job, or null. */
   function comingTo(jobModel: Object3D): FleetUnit | null {
@@ -177,13 +209,14 @@ export function createServiceFleet({
     return unit?.state === 'inbound' ? unit : null;
   }
 
-  function startWorkAtTarget(unit: FleetUnit, { source: jobModel, target }: FleetJob): void {
-    if (!isAt(groundPoseOf(unit.object, pose), target)) {
+  function startWorkOrDriveToTarget(unit: FleetUnit, { source: jobModel, target }: FleetJob): void {
+    const currentPose = groundPoseOf(unit.object);
+    if (!isAt(currentPose, target)) {
       journeys.sendTo(unit, target, 'inbound');
       return;
     }
-    applyGroundPose(jobModel, pose);
-    copyBaggageTrainState(unit.object, jobModel, pose);
+    applyGroundPose(jobModel, currentPose);
+    copyBaggageTrainState(unit.object, jobModel, currentPose);
     jobModel.visible = true;
     unit.object.visible = false;
     unit.actor = jobModel;
@@ -193,15 +226,19 @@ export function createServiceFleet({
   }
 
   /**
-   * Ends a job, and sends its vehicle home. A completed job stays in the list, so that no second vehicle comes. With
-   * `forgetCompletedJob`, completed jobs are removed as well.
+   * Called when an aircraft no longer needs a vehicle. A completed job stays in the list, so that no second vehicle
+   * comes. With `force`, it is removed as well.
    */
-  function endJob(jobModel: Object3D, forgetCompletedJob = false): void {
+  function releaseVehicle(jobModel: Object3D, force = false): void {
     const job = jobs.get(jobModel);
     if (!job) return;
-    const isKept = job.completed && !forgetCompletedJob;
-    if (isKept) jobModel.visible = false;
-    else jobs.delete(jobModel);
+    if (job.completed && !force) jobModel.visible = false;
+    else removeJob(job);
+  }
+
+  /** Removes a job from the list, and sends its vehicle home. */
+  function removeJob(job: FleetJob): void {
+    jobs.delete(job.source);
     if (job.unit) journeys.returnHome(job.unit);
   }
 
@@ -224,34 +261,33 @@ export function createServiceFleet({
     jobs.set(job.source, job);
   }
 
-  function endJobs(): void {
+  /** Ends the jobs that are finished or no longer requested, and postpones those that their vehicle cannot reach. */
+  function endFinishedJobs(): void {
     for (const job of jobs.values()) {
-      const { unit } = job;
-      if (!job.requested) endJob(job.source, true);
-      else if (!unit || job.kind === 'tug') continue;
-      else if (unit.state === 'working') {
-        if (now - (unit.workingAt ?? now) >= WORK_S[job.kind]) completeJob(job, unit);
-      } else if ((unit.failures ?? 0) >= MAX_FAILURES) postponeJob(job, unit);
+      const { unit, kind } = job;
+      if (!job.requested) removeJob(job);
+      else if (unit && kind !== 'tug') {
+        const hasFinished = unit.state === 'working' && now - (unit.workingAt ?? now) >= WORK_S[kind];
+        const findsNoPath = unit.state !== 'working' && (unit.failures ?? 0) >= MAX_FAILURES;
+        if (hasFinished) completeJob(job, unit);
+        else if (findsNoPath) postponeJob(job, unit);
+      }
     }
   }
 
-  /**
-   * Whether a vehicle can take a job. Most vehicles must first return to their bays. A tug can take a job on its way
-   * home, as soon as it is far enough from its last aircraft.
-   */
-  function isFree(unit: FleetUnit): boolean {
-    const { state, reference: lastAircraft, profile, object } = unit;
-    if (state === 'stored') {
-      const canAppearUnseen = isOccluded(unit, unit.portal!);
-      return canAppearUnseen;
-    }
-    const isTugOnWayHome = state === 'returning' && unit.kind === 'tug';
-    if (!isTugOnWayHome) return state === 'standby';
-    // After a pause of the page, a tug may drive home only because its aircraft is not shown yet. When the aircraft
-    // appears, the tug must be able to turn back at once.
-    const mustTurnBackAtOnce = isAfterPause;
-    if (mustTurnBackAtOnce) return true;
-    if (unit.givingWay) return false;
+  /** Whether a vehicle can take a job now. Most vehicles must first return to their bays. */
+  function canTakeJob(unit: FleetUnit): boolean {
+    if (unit.state === 'standby') return true;
+    if (unit.state === 'stored') return isOccluded(unit, unit.portal!); // the vehicle must not appear in sight
+    return unit.state === 'returning' && unit.kind === 'tug' && canTugTurnBack(unit);
+  }
+
+  /** Whether a tug on its way home can take a job. It must be far enough from its last aircraft. */
+  function canTugTurnBack({ givingWay, profile, reference: lastAircraft, object }: FleetUnit): boolean {
+    // After the page was in the background, a tug may have been sent home by mistake, because its aircraft was not
+    // drawn yet. The tug must be able to turn back as soon as the aircraft appears.
+    if (isAfterPause) return true;
+    if (givingWay) return false;
     return !profile || distanceToAircraft(groundPoseOf(object, pose).point, lastAircraft, profile) > TUG_LEFT_M;
   }
 
@@ -263,7 +299,7 @@ export function createServiceFleet({
     let nearest: FleetUnit | undefined;
     let min = Infinity;
     for (const unit of units) {
-      if (!isSuitedFor(unit, job) || !isFree(unit)) continue;
+      if (!isSuitedFor(unit, job) || !canTakeJob(unit)) continue;
       const away = distance(groundPoseOf(unit.object, pose).point, job.target.point);
       if (away >= min) continue;
       nearest = unit;
@@ -287,29 +323,32 @@ export function createServiceFleet({
     return first;
   }
 
-  /** Sends free vehicles to the jobs that are due. */
+  /** Sends free vehicles to the jobs that need one now, to the most urgent job first. */
   function assignJobs(): void {
     for (let job = nextJob(); job; job = nextJob()) {
       const unit = nearestFreeUnit(job)!;
-      const { source, reference, profile } = job;
-      job.unit = Object.assign(unit, { source, reference, profile, portal: undefined, portalRetryAt: undefined });
-      source.userData.serviceFleetId = unit.id;
+      job.unit = unit;
+      unit.source = job.source;
+      job.source.userData.serviceFleetId = unit.id;
+      unit.reference = job.reference;
+      unit.profile = job.profile;
+      unit.portal = unit.portalRetryAt = undefined;
       journeys.sendTo(unit, job.target, 'inbound');
       if (isAfterPause && job.kind === 'tug') placeAtTargetIfFree(unit, job);
     }
   }
 
   /**
-   * Places a tug at its aircraft at once, instead of letting it drive there. Used after a pause of the page, when the
-   * aircraft may be about to leave.
+   * Places a tug at its aircraft at once, instead of letting it drive there. Used after the page was in the background,
+   * because the aircraft may be about to leave.
    */
   function placeAtTargetIfFree(tug: FleetUnit, job: FleetJob): void {
     const { target, isDue } = job;
-    if (!tests.canMove(target.point, target.yaw, tug, true)) return;
+    if (!tests.canMove(target.point, target.yaw, tug, MARGIN.wide)) return;
     applyGroundPose(tug.object, target);
     tug.state = 'arrived';
     tug.history = undefined;
-    if (isDue) startWorkAtTarget(tug, job); // the aircraft may already be moving backwards
+    if (isDue) startWorkOrDriveToTarget(tug, job); // the aircraft may already be moving backwards
   }
 
   function updateVisibility(unit: FleetUnit, lighting: boolean): void {
@@ -321,24 +360,27 @@ export function createServiceFleet({
     if (isNear && (unit.kind === 'tug' || unit.kind === 'patrol')) flashServiceBeacons(actor, now, beacons);
   }
 
-  /** Moves all vehicles by one frame. Returns the number of search iterations used. */
+  function showVehiclesInFreeBays(): void {
+    for (const unit of units) {
+      if (unit.state !== 'unplaced' || !tests.canMove(unit.home.point, unit.home.yaw, unit, MARGIN.usual)) continue;
+      unit.state = 'standby';
+      unit.object.visible = true;
+    }
+  }
+
+  /** Moves all vehicles by one frame. Returns the number of iterations that path searches were allowed to use. */
   function update(
     dt: number,
     options?: { now?: number; routingBudget?: number; lighting?: boolean; isAfterPause?: boolean },
   ): number {
     now = options?.now ?? now;
-    endJobs();
-    for (const unit of units) {
-      if (unit.state === 'unplaced' && tests.canMove(unit.home.point, unit.home.yaw, unit, false)) {
-        unit.state = 'standby';
-        unit.object.visible = true;
-      }
-    }
+    endFinishedJobs();
+    showVehiclesInFreeBays();
     isAfterPause = options?.isAfterPause ?? false;
     assignJobs();
     for (const unit of units) {
       if (isUnderWay(unit)) fadeIfStuck(unit);
-      if (isUnderWay(unit)) journeys.updateRoute(unit);
+      if (isUnderWay(unit)) journeys.updateRoute(unit); // not if the vehicle has just been moved to its bay
     }
     const budget = Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS);
     let spent = 0;
@@ -360,31 +402,32 @@ export function createServiceFleet({
   /** Whether the fuel trucks and baggage trains that served an aircraft have left enough room for it to move. */
   function isClearOfServiceVehicles(aircraft: Object3D): boolean {
     for (const unit of units) {
-      const { profile } = unit;
-      const hasServedAircraft = unit.reference === aircraft && !isWaiting(unit);
-      if (hasServedAircraft && profile && metresFromAircraft(unit, aircraft, profile) < CLEAR_M) return false;
+      const { kind, reference: servedAircraft, profile } = unit;
+      if (servedAircraft !== aircraft || !profile || isWaiting(unit)) continue;
+      if (kind !== 'fuel' && kind !== 'baggage') continue;
+      if (metresFromAircraft(unit.actor, kind, aircraft, profile) < CLEAR_M) return false;
     }
     return true;
   }
 
-  /** Returns Infinity for tugs and patrol cars, because only fuel trucks and baggage trains are checked. */
-  function metresFromAircraft({ kind, actor }: FleetUnit, aircraft: Object3D, profile: AircraftExtent): number {
-    if (kind === 'baggage') return serviceClearance(actor, kind, aircraft, profile);
-    if (kind !== 'fuel') return Infinity;
-    return distanceToAircraft(groundPoseOf(actor, pose).point, aircraft, profile) - SERVICE_KINDS.fuel.front;
+  function metresFromAircraft(
+    vehicle: Object3D,
+    kind: 'fuel' | 'baggage',
+    aircraft: Object3D,
+    profile: AircraftExtent,
+  ): number {
+    if (kind === 'baggage') return serviceClearance(vehicle, kind, aircraft, profile);
+    return distanceToAircraft(groundPoseOf(vehicle, pose).point, aircraft, profile) - SERVICE_KINDS.fuel.front;
   }
 
-  function resetToBay(unit: FleetUnit, isDone: boolean): void {
-    const job = unit.source && jobs.get(unit.source);
-    if (job) Object.assign(job, { unit: null, completed: isDone });
+  const jobOf = (unit: FleetUnit): FleetJob | undefined => (unit.source ? jobs.get(unit.source) : undefined);
+
+  /** Moves a vehicle to its bay at once. If it had a job, another vehicle can take that job. */
+  function resetToBay(unit: FleetUnit): void {
+    const job = jobOf(unit);
+    if (job) job.unit = null;
     endFade(unit);
-    unit.actor = unit.object;
-    detachJobModel(unit);
-    applyGroundPose(unit.object, unit.home);
-    resetBaggageTrain(unit.object);
-    journeys.sendTo(unit, unit.home, 'unplaced');
-    unit.reference = unit.profile = null;
-    unit.history = unit.portal = undefined;
+    journeys.placeInBay(unit);
   }
 
   function endFade(unit: FleetUnit): void {
@@ -396,7 +439,7 @@ export function createServiceFleet({
   function fadeIfStuck(unit: FleetUnit): void {
     const fadingForS = now - unit.movedAt - GIVES_UP_S;
     if (fadingForS < 0) endFade(unit);
-    else if (fadingForS >= FADE_S) resetToBay(unit, false);
+    else if (fadingForS >= FADE_S) resetToBay(unit);
     else {
       unit.fade ??= createMaterialFade(unit.object);
       unit.fade.set(1 - fadingForS / FADE_S);
@@ -404,14 +447,17 @@ export function createServiceFleet({
   }
 
   /**
-   * Called after a pause without frames. Puts vehicles that were driving back in their bays, because something may now
-   * stand on their paths. Ends the work of all vehicles except tugs, which stay with their aircraft.
+   * Called when drawing continues after a pause, for example when the page was in the background. Moves every vehicle
+   * that was under way to its bay, because something may now stand on its path. Also ends all work, except that of
+   * tugs, which stay with their aircraft.
    */
   function resetUnitsAfterPause(): void {
     for (const unit of units) {
-      const isDone = unit.state === 'working' && unit.kind !== 'tug';
-      if (!isDone && !isUnderWay(unit) && unit.state !== 'at-portal') continue;
-      resetToBay(unit, isDone);
+      if (unit.state === 'working' && unit.kind !== 'tug') {
+        const job = jobOf(unit);
+        if (job) job.completed = true;
+        resetToBay(unit);
+      } else if (isUnderWay(unit) || unit.state === 'at-portal') resetToBay(unit);
     }
   }
 
@@ -430,8 +476,8 @@ export function createServiceFleet({
     },
     request: requestVehicle,
     comingTo,
-    release: endJob,
-    ready: (source: Object3D): boolean => jobs.get(source)?.unit?.state === 'working',
+    release: releaseVehicle,
+    ready: isAtWork,
     clearFor: isClearOfServiceVehicles,
     update,
     get stats() {

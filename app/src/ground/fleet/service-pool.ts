@@ -12,11 +12,12 @@ export type ServicePool = {
   /** Builds the first model in advance, because building it takes longer than a frame. */
   prepare(): void;
   /**
-   * Returns the model that is assigned to a key. Assigns a free one if there is none, and leaves it hidden. Returns
-   * null if all models are in use, or if the key's last model is still leaving.
+   * Returns the model for an aircraft, which `key` identifies. If the aircraft has none yet, assigns a free one, which
+   * is still hidden. Returns null if all models are in use, or if the aircraft's previous model is still driving or
+   * walking away.
    */
   acquire(key: string, parent: Object3D): Object3D | null;
-  /** Lets the model of a key drive or walk away from its aircraft. Afterwards, the model is free for another key. */
+  /** Lets the model that is assigned to an aircraft drive or walk away. Then it can be assigned to another aircraft. */
   withdraw(
     key: string,
     manager: WithdrawalManager,
@@ -76,8 +77,8 @@ export function createServicePool({
     },
     acquire(key, group) {
       if (disposed) return null;
-      const held = byKey.get(key);
-      if (held) return held.state === 'active' ? held.object : null;
+      const assigned = byKey.get(key);
+      if (assigned) return assigned.state === 'active' ? assigned.object : null;
       const unit = findOrCreateIdleUnit();
       if (!unit) return null;
       unit.state = 'active';
@@ -102,8 +103,9 @@ export function createServicePool({
         if (!disposed) root.add(object);
       };
       manager.resume(object); // a model can only leave again after this call
-      const leaving = { ...options, person, kind, reuseSource: true, onComplete };
-      if (!object.visible || !manager.retire(object, reference, profile, leaving)) onComplete();
+      const retireOptions = { ...options, person, kind, reuseSource: true, onComplete };
+      const isLeaving = object.visible && manager.retire(object, reference, profile, retireOptions) !== undefined;
+      if (!isLeaving) onComplete();
     },
     get stats() {
       const stats = { capacity, total: units.length, active: 0, returning: 0, idle: 0 };

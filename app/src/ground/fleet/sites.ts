@@ -1,7 +1,7 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { yawOfDirection } from '../../aircraft/motion/ground/route-stations';
 import { bridgePointsOrdered } from '../../aircraft/placement/taoyuan-gate-plans';
-import { boundsOf, distance, distanceToSegment, type PlanPoint } from '../../core/plan';
+import { boundsOf, distance, distanceToSegment, type PlanBounds, type PlanPoint } from '../../core/plan';
 import { bridgeSegmentKey } from '../../scene/blocks/airfield/bridge-keys';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import {
@@ -41,7 +41,10 @@ const ZONES = ['A', 'B', 'C', 'D', '7', '5'];
 /** The cargo stands have no service road, so vehicles wait between two stands, ahead of the parked aircraft. */
 const CARGO_ZONE = '5';
 const FROM_CARGO_STAND_M = { ahead: 64, aside: 40 };
-/** The vehicles of each zone. Three of them are tugs, because up to four aircraft leave a pier within ten minutes. */
+/**
+ * The vehicles of each zone. Three of them are tugs, because three or four aircraft leave a pier within ten minutes in
+ * the morning. A fourth aircraft gets a tug from a neighbouring pier, or waits until one is back.
+ */
 const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug', 'tug'] as const;
 /** Every bay has room for a baggage train, whatever vehicle it is for. */
 const LONGEST_KIND = 'baggage';
@@ -60,21 +63,12 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
   const gates = [...gatesOf(data), ...remoteStandsAsGates(data)].filter(
     ({ status, ref }) => status !== 'planned' && ZONES.includes(ref?.[0]),
   );
-  const isClearOfTaxiways = createTestClearOfTaxiways(data, SITE);
+  const aircraftLines = aircraftLinesOf(data, SITE);
   const isSuitableSpot: SiteTest = ({ point, yaw }, kind) =>
-    pavement.pose(point, yaw, kind, SITE.marginM) && isClearOfTaxiways(point);
+    pavement.pose(point, yaw, kind, SITE.marginM) && isClearOf(aircraftLines, point);
 
-  const candidates = roadSegmentsToParkBeside(data, SPOT.minSegmentM)
-    .flatMap(({ middle, roadId, width }) =>
-      [-1, 1].flatMap((side): Candidate[] => {
-        const spot = offsetPose(middle, 0, side * (width / 2 + SPOT.besideRoadM));
-        const { gate, distance } = nearestGate(gates, spot.point);
-        if (!gate || distance < SPOT.nearestM || distance > SPOT.maxDistanceM || !isSuitableSpot(spot, LONGEST_KIND))
-          return [];
-        return [{ ...spot, zone: gate.ref[0], roadId, distance }];
-      }),
-    )
-    .concat(spotsAheadOfCargoStands(data).filter((spot) => isSuitableSpot(spot, LONGEST_KIND)))
+  const candidates = [...spotsBesideServiceRoads(data, gates), ...spotsAheadOfCargoStands(data)]
+    .filter((spot) => isSuitableSpot(spot, LONGEST_KIND))
     .sort(byDistance);
   const bays = chooseBays(candidates, gates, isSuitableSpot);
   if (!WORKING_KINDS.every((kind) => bays.some((bay) => bay.kind === kind))) return null;
@@ -82,6 +76,20 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
   // Planned bridges are included, because they are drawn, too.
   const supports = bridgeSupports(data.bridges);
   return { bays, portals: planHidingPlacesUnderBridges(data, gates, isSuitableSpot), supports, source };
+}
+
+/** Returns a place on each side of every service road segment that is neither too close to a gate nor too far away. */
+function spotsBesideServiceRoads(data: AirportSceneData, gates: readonly Gate[]): Candidate[] {
+  const spots: Candidate[] = [];
+  for (const { middle, roadId, width } of roadSegmentsToParkBeside(data, SPOT.minSegmentM)) {
+    for (const side of [-1, 1]) {
+      const spot = offsetPose(middle, 0, side * (width / 2 + SPOT.besideRoadM));
+      const { gate, distance } = nearestGate(gates, spot.point);
+      if (!gate || distance < SPOT.nearestM || distance > SPOT.maxDistanceM) continue;
+      spots.push({ ...spot, zone: gate.ref[0], roadId, distance });
+    }
+  }
+  return spots;
 }
 
 function spotsAheadOfCargoStands({ features }: AirportSceneData): Candidate[] {
@@ -140,8 +148,10 @@ function planHidingPlacesUnderBridges(
       const [from, to] = [points[index - 1], points[index]];
       for (const kind of WORKING_KINDS) {
         const { rear, front } = SERVICE_KINDS[kind];
-        const spotUnderBridge = offsetPose(middleOf(from, to), -(rear + front) / 2);
-        const isLongEnough = distance(from, to) >= front - rear + PORTAL_SPARE_M;
+        const vehicleLengthM = front - rear;
+        const isLongEnough = distance(from, to) >= vehicleLengthM + PORTAL_SPARE_M;
+        const vehicleCenterAheadM = (rear + front) / 2; // measured from the point at which the vehicle is placed
+        const spotUnderBridge = offsetPose(middleOf(from, to), -vehicleCenterAheadM);
         if (!isLongEnough || !isSuitableSpot(spotUnderBridge, kind)) continue;
         const id = `bridge-${bridge.id}-${index}-${kind}`;
         hidingPlaces.push({ ...spotUnderBridge, id, kind, zone: gate.ref[0], segment: bridgeSegmentKey(from, to) });
@@ -165,12 +175,12 @@ export function bridgeSupports(bridges: AirportSceneData['bridges'] = []): Orien
 export function findPatrolParkingPose(data: AirportSceneData, pavement: PavementMap): RoadSpot | null {
   if (!pavement.available) return null;
   const gates = gatesOf(data);
-  const isClearOfTaxiways = createTestClearOfTaxiways(data, PATROL);
+  const aircraftLines = aircraftLinesOf(data, PATROL);
   const spots = roadSegmentsToParkBeside(data, PATROL.minSegmentM)
     .map(({ middle, roadId }) => ({ ...middle, roadId, distance: nearestGate(gates, middle.point).distance }))
     .filter(({ distance }) => distance >= PATROL.nearestM && distance <= PATROL.maxDistanceM)
     .sort(byDistance);
-  return spots.find(({ point, yaw }) => pavement.pose(point, yaw, 'patrol') && isClearOfTaxiways(point)) ?? null;
+  return spots.find(({ point, yaw }) => pavement.pose(point, yaw, 'patrol') && isClearOf(aircraftLines, point)) ?? null;
 }
 
 const gatesOf = ({ features }: AirportSceneData) =>
@@ -201,22 +211,24 @@ function nearestGate(gates: readonly Gate[], point: PlanPoint): { gate?: Gate; d
   return nearest;
 }
 
-/** Creates a test of whether a point is far enough from all taxiways, stand lines and runways. */
-function createTestClearOfTaxiways(
-  data: AirportSceneData,
+/** A taxiway, a stand's guide line or a runway. Vehicles must wait at least `roomM` metres from it. */
+type AircraftLine = { points: readonly PlanPoint[]; roomM: number; bounds: PlanBounds };
+
+function aircraftLinesOf(
+  { features, taxiways = [], stands = [] }: AirportSceneData,
   { usualWidthM, minDistanceM }: { usualWidthM: number; minDistanceM: number },
-) {
-  const runways = data.features.filter(({ kind }) => kind === 'runway');
-  const lines = [...(data.taxiways ?? []), ...(data.stands ?? []), ...runways].map(
-    ({ points = [], width = usualWidthM }) => {
-      const roomM = width / 2 + minDistanceM;
-      return { points, roomM, bounds: boundsOf(points, roomM) };
-    },
-  );
-  return ([x, z]: PlanPoint): boolean =>
-    lines.every(
-      ({ points, roomM, bounds }) =>
-        !boundsOverlapBox(bounds, x, z) ||
-        points.every((b, index) => index === 0 || distanceToSegment(points[index - 1], b, x, z) >= roomM),
-    );
+): AircraftLine[] {
+  const runways = features.filter(({ kind }) => kind === 'runway');
+  return [...taxiways, ...stands, ...runways].map(({ points = [], width = usualWidthM }) => {
+    const roomM = width / 2 + minDistanceM;
+    return { points, roomM, bounds: boundsOf(points, roomM) };
+  });
+}
+
+const isClearOf = (lines: readonly AircraftLine[], point: PlanPoint): boolean =>
+  !lines.some((line) => isTooCloseTo(line, point));
+
+function isTooCloseTo({ points, roomM, bounds }: AircraftLine, [x, z]: PlanPoint): boolean {
+  if (!boundsOverlapBox(bounds, x, z)) return false;
+  return points.some((end, index) => index > 0 && distanceToSegment(points[index - 1], end, x, z) < roomM);
 }

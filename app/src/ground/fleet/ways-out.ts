@@ -8,7 +8,8 @@ import type { WithdrawalRecord, WithdrawalRules } from './withdrawal-moves';
 // Helps vehicles that leave an aircraft to get past obstacles. They wait in front of an obstacle, and baggage trains
 // can reverse out of a dead end.
 
-export type WithdrawalProgress = {
+/** How a vehicle or person gets past obstacles and the paths of aircraft while it leaves an aircraft. */
+export type LeavingState = {
   /**
    * The path that the vehicle had when it left the aircraft, and the index that it has reached. After a detour, the
    * vehicle continues on this path if it can.
@@ -22,12 +23,12 @@ export type WithdrawalProgress = {
   /** Seconds for which the path ahead has been blocked. */
   blockedAheadS: number;
   /** The path that a baggage train has driven, including the poses of its carts. */
-  track: RecordedPose[];
-  /** Whether the baggage train is reversing along `track`, because it found no path ahead. */
+  drivenPath: RecordedPose[];
+  /** Whether the baggage train is reversing along `drivenPath`, because it found no path ahead. */
   isReversing: boolean;
-  /** Whether the vehicle stands in the path of an aircraft. It then does not wait for other vehicles. */
+  /** Whether the vehicle or person is in the path of an aircraft. It then does not wait for other vehicles. */
   isInAircraftPath: boolean;
-  /** Whether the vehicle has left its planned path, to get out of the way of an aircraft. */
+  /** Whether the vehicle or person has left its planned path, to get out of the path of an aircraft. */
   isLeavingAircraftPath: boolean;
   /** Whether the vehicle has stopped in front of an aircraft's path. Checked every second. */
   waitsForAircraft: boolean;
@@ -38,7 +39,7 @@ export type WithdrawalProgress = {
  * `patienceS` seconds it no longer waits for an obstacle to go away.
  */
 const LOOK = { everyS: 1, poses: 48, step: 4, patienceS: 45 };
-const TRACK = { everyM: 0.25, max: 600 };
+const DRIVEN_PATH = { everyM: 0.25, maxPoses: 600 };
 const REVERSES = { speedMps: 1, patienceS: 5 };
 /** A vehicle continues on a known path only if it is this close to that path. Otherwise it would slide sideways. */
 const RESUMES_M = 1;
@@ -47,88 +48,100 @@ const SAME_M = 1e-8;
 const here = createGroundPose();
 const next = createGroundPose();
 
-export const newWithdrawalProgress = (route: readonly GroundPose[] | null): WithdrawalProgress => ({
-  knownPath: route && { route, index: 1 },
+/** `knownRoute` begins where the vehicle stands. People have none, because they do not return to their old path. */
+export const createLeavingState = (knownRoute: readonly GroundPose[] | null): LeavingState => ({
+  knownPath: knownRoute && { route: knownRoute, index: 1 },
   movedAt: 0,
   checkedAheadAt: -Infinity,
   isFreeAhead: true,
   blockedAheadS: 0,
-  track: [],
+  drivenPath: [],
   isReversing: false,
   isInAircraftPath: false,
   isLeavingAircraftPath: false,
   waitsForAircraft: false,
 });
 
-/** Whether a baggage train is bent, and has a recorded path on which it can reverse until it is straight. */
-export function canStraightenInReverse({ track: recordedLine, object: baggageTrain }: WithdrawalRecord): boolean {
-  const isBent = !isStraight(baggageTrain);
-  return isBent && recordedLine.length > 0;
-}
+/** Whether a baggage train is bent, and can reverse along the path that it has driven until it is straight. */
+export const canStraightenInReverse = ({ drivenPath, object }: WithdrawalRecord): boolean =>
+  drivenPath.length > 0 && !isStraight(object);
 
-export function recordTrack({ object, track }: WithdrawalRecord): void {
+/** Adds the pose of a baggage train to the path that it has driven. Does nothing for other vehicles. */
+export function recordDrivenPath({ object, drivenPath }: WithdrawalRecord): void {
   const train = baggageTrainState(object);
-  const last = track.at(-1);
-  if (!train || (last && distance(last.point, train.tractor.point) < TRACK.everyM)) return;
-  track.push({ point: train.tractor.point, yaw: train.tractor.yaw, train });
-  if (track.length > TRACK.max) track.shift();
+  if (!train) return;
+  const { point, yaw } = train.tractor;
+  const last = drivenPath.at(-1);
+  if (last && distance(last.point, point) < DRIVEN_PATH.everyM) return;
+  drivenPath.push({ point, yaw, train });
+  if (drivenPath.length > DRIVEN_PATH.maxPoses) drivenPath.shift();
 }
 
 export function createPathHandling({ canMove, canPass }: Required<Pick<WithdrawalRules, 'canMove' | 'canPass'>>) {
-  function isPathFreeAhead(record: WithdrawalRecord, route: readonly GroundPose[]): boolean {
-    const elapsedS = record.travel;
-    if (elapsedS - record.checkedAheadAt < LOOK.everyS) return record.isFreeAhead;
-    record.checkedAheadAt = elapsedS;
-    record.isFreeAhead = true;
-    const end = Math.min(route.length, record.routeIndex + LOOK.poses);
-    for (let index = record.routeIndex; index < end && record.isFreeAhead; index += LOOK.step) {
-      record.isFreeAhead = canPass(route[index].point, route[index].yaw, record);
+  function isPathFreeAhead(vehicle: WithdrawalRecord, route: readonly GroundPose[]): boolean {
+    const elapsedS = vehicle.travel;
+    if (elapsedS - vehicle.checkedAheadAt >= LOOK.everyS) {
+      vehicle.checkedAheadAt = elapsedS;
+      vehicle.isFreeAhead = canPassNextPoses(vehicle, route);
     }
-    return record.isFreeAhead;
+    return vehicle.isFreeAhead;
+  }
+
+  function canPassNextPoses(vehicle: WithdrawalRecord, route: readonly GroundPose[]): boolean {
+    const end = Math.min(route.length, vehicle.routeIndex + LOOK.poses);
+    for (let index = vehicle.routeIndex; index < end; index += LOOK.step) {
+      if (!canPass(route[index].point, route[index].yaw, vehicle)) return false;
+    }
+    return true;
   }
 
   return {
     /**
      * Whether a vehicle must wait because its path ahead is blocked. It stops early, so that it still has room to turn.
      */
-    mustWait(record: WithdrawalRecord, dt: number): boolean {
-      const isFree = !record.route || isPathFreeAhead(record, record.route);
-      record.blockedAheadS = isFree ? 0 : record.blockedAheadS + dt;
-      return !isFree && record.blockedAheadS < LOOK.patienceS;
+    mustWaitForObstacle(vehicle: WithdrawalRecord, dt: number): boolean {
+      const isFree = !vehicle.route || isPathFreeAhead(vehicle, vehicle.route);
+      vehicle.blockedAheadS = isFree ? 0 : vehicle.blockedAheadS + dt;
+      return !isFree && vehicle.blockedAheadS < LOOK.patienceS;
     },
 
-    resumeKnownPath(record: WithdrawalRecord): void {
-      const { knownPath, route, search, object } = record;
-      const goal = route || search ? undefined : knownPath?.route[knownPath.index];
+    /** Lets a vehicle without a route continue on its known path, if it is close to that path. */
+    resumeKnownPath(vehicle: WithdrawalRecord): void {
+      const { knownPath, route, search, object } = vehicle;
+      if (route || search || !knownPath) return;
+      const goal = knownPath.route[knownPath.index];
       if (!goal || distance(groundPoseOf(object, here).point, goal.point) > RESUMES_M) return;
-      if (!canMove(goal.point, goal.yaw, record)) return;
-      record.route = knownPath!.route;
-      record.routeIndex = knownPath!.index;
+      if (!canMove(goal.point, goal.yaw, vehicle)) return;
+      vehicle.route = knownPath.route;
+      vehicle.routeIndex = knownPath.index;
     },
 
     /**
-     * Drives a bent baggage train back along its recorded path until it is straight. Returns true when the train has
-     * become straight, and so can search for another path.
+     * Drives a bent baggage train back along the path that it has driven. Sets `isReversing` to false when the train is
+     * straight, and when it has been blocked for too long. Returns whether it is straight.
      */
-    reverseOut(record: WithdrawalRecord, dt: number): boolean {
-      const { object, track } = record;
-      const goal = track.at(-1);
+    reverseUntilStraight(train: WithdrawalRecord, dt: number): boolean {
+      const { object, drivenPath } = train;
+      const goal = drivenPath.at(-1);
       if (!goal || isStraight(object)) {
-        record.isReversing = false;
+        train.isReversing = false;
         return true;
       }
       groundPoseOf(object, here);
-      const remaining = distance(here.point, goal.point);
-      const share = remaining < SAME_M ? 1 : Math.min(1, (REVERSES.speedMps * dt) / remaining);
+      const metresToGoal = distance(here.point, goal.point);
+      const share = metresToGoal < SAME_M ? 1 : Math.min(1, (REVERSES.speedMps * dt) / metresToGoal);
       const { point, yaw } = lerpGroundPose(here, goal, share, next);
-      const isAdmitted = previewBaggageTrainPath(object, goal.train, point, yaw) && canMove(point, yaw, record);
-      if (isAdmitted && moveBaggageTrain(object, point, yaw)) {
+      const isFree = previewBaggageTrainPath(object, goal.train, point, yaw) && canMove(point, yaw, train);
+      if (isFree && moveBaggageTrain(object, point, yaw)) {
         applyGroundPose(object, next);
-        record.yaw = yaw;
-        record.blockedTime = 0;
-        record.movedAt = record.travel;
-        if (share === 1) track.pop();
-      } else if ((record.blockedTime += dt) >= REVERSES.patienceS) record.isReversing = false;
+        train.yaw = yaw;
+        train.blockedTime = 0;
+        train.movedAt = train.travel;
+        if (share === 1) drivenPath.pop();
+      } else {
+        train.blockedTime += dt;
+        if (train.blockedTime >= REVERSES.patienceS) train.isReversing = false;
+      }
       return false;
     },
   };

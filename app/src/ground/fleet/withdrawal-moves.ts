@@ -30,10 +30,11 @@ import {
   WALK,
   yawTowards,
 } from '../vehicles/motion';
-import { canStraightenInReverse, createPathHandling, recordTrack, type WithdrawalProgress } from './ways-out';
+import { allowForBentTrain, MARGIN } from './fleet-unit';
+import { canStraightenInReverse, createPathHandling, type LeavingState, recordDrivenPath } from './ways-out';
 
 /** A vehicle or person that is leaving an aircraft. All times are in seconds since it began to leave. */
-export type WithdrawalRecord = WithdrawalProgress & {
+export type WithdrawalRecord = LeavingState & {
   source: Object3D;
   /** The model that moves: `source` or a copy of it. */
   object: Object3D;
@@ -64,8 +65,8 @@ export type WithdrawalRecord = WithdrawalProgress & {
   routingStatus?: SearchStatus;
   routingExpanded?: number;
   /**
-   * Versions of the obstacles nearby: `searchVersion` from the start of the current search, `failedVersion` from the
-   * start of the last failed one. While the version is the same, no obstacle has moved.
+   * Results of `describeSituation` when the current search began (`searchVersion`), and when the last failed search
+   * began (`failedVersion`). While the result is still the same, a new search would fail again.
    */
   searchVersion?: string;
   failedVersion?: string;
@@ -76,16 +77,20 @@ export type WithdrawalRules = {
    * Whether a vehicle or person can be at a pose. With `strict`, which searches use, the margins are wider, and a
    * baggage train is tested as one straight box.
    */
-  canMove(point: PlanPoint, yaw: number, record: WithdrawalRecord, strict?: boolean): boolean;
-  canPoint?(point: PlanPoint, record: WithdrawalRecord): boolean;
-  /** Whether a vehicle or person will fit at a pose farther ahead. A baggage train is tested as if it were straight. */
+  canMove(point: PlanPoint, yaw: number, mover: WithdrawalRecord, strict?: boolean): boolean;
+  /** Whether a small part of a vehicle fits at a point. Faster than `canMove`. */
+  canPoint?(point: PlanPoint, mover: WithdrawalRecord): boolean;
+  /**
+   * Like `canMove`, but for poses that are reached only later, where the present position of the carts does not matter.
+   * A baggage train is tested as if it were straight.
+   */
   canPass?: WithdrawalRules['canMove'];
   /**
    * Predicts where aircraft will roll. Vehicles and people must keep off these paths, because real aircraft do not stop
    * for them.
    */
   aircraftPaths?: AircraftPaths;
-  /** Returns a version of everything near a point. Failed searches are repeated when the version has changed. */
+  /** Returns a text that changes whenever something near the point has moved. Failed searches are then repeated. */
   getObstacleVersion(about: PlanPoint): string;
   /** Whether blocked vehicles and people search for another path. */
   reroute: boolean;
@@ -98,6 +103,8 @@ const EVEN_IF_UNCHANGED_S = 60;
 const STUCK_S = 0.4;
 const DRIVE = { speedMps: 1.8, accelerationMps2: 1.2, brakingMps2: 2.4 };
 const ON_FOOT = { passedM: 0.08, arrivedM: 0.01, facesRad: 0.025 };
+/** A person who moves less than this in a step counts as standing. */
+const MOVED_M = 1e-5;
 
 const here = createGroundPose();
 const next = createGroundPose();
@@ -107,10 +114,10 @@ const clearanceAt = (point: PlanPoint, { reference, profile, extent }: Withdrawa
   distanceToAircraft(point, reference, profile) - extent;
 
 /** Distance in metres between a vehicle or person and the aircraft that it leaves. */
-export const withdrawalClearance = (record: WithdrawalRecord): number =>
-  record.kind === 'baggage'
-    ? serviceClearance(record.object, 'baggage', record.reference, record.profile)
-    : clearanceAt(groundPoseOf(record.object, measured).point, record);
+export const withdrawalClearance = (mover: WithdrawalRecord): number =>
+  mover.kind === 'baggage'
+    ? serviceClearance(mover.object, 'baggage', mover.reference, mover.profile)
+    : clearanceAt(groundPoseOf(mover.object, measured).point, mover);
 
 /**
  * Creates `walk` and `drive`, which move a person or a vehicle by one short step. Their parameter `mayFadeOut` says
@@ -119,220 +126,273 @@ export const withdrawalClearance = (record: WithdrawalRecord): number =>
 export function createWithdrawalMoves(rules: WithdrawalRules) {
   const { canMove, canPoint: isPointFree, canPass = () => true } = rules;
   const { aircraftPaths, getObstacleVersion, reroute, clock } = rules;
-  const { mustWait, resumeKnownPath, reverseOut } = createPathHandling({ canMove, canPass });
+  const { mustWaitForObstacle, resumeKnownPath, reverseUntilStraight } = createPathHandling({ canMove, canPass });
+
+  // ── The paths of aircraft ──
 
   /**
-   * Vehicles ignore the path of the aircraft that they leave. People do not, because the aircraft taxies faster than
-   * they walk.
+   * Vehicles may cross the path of the aircraft that they leave, because it waits until they are out of its way. People
+   * must keep off it, because the aircraft taxies faster than they walk.
    */
   const aircraftWhosePathIsIgnored = ({ person, reference }: WithdrawalRecord) => (person ? null : reference);
-  const isInAircraftPath = (place: GroundPose, record: WithdrawalRecord, withinS?: number, surely?: boolean): boolean =>
-    aircraftPaths?.isInPath(place, record.kind, aircraftWhosePathIsIgnored(record), withinS, surely) ?? false;
-  /**
-   * Whether an aircraft will certainly roll over a vehicle. Aircraft are drawn later than they are reported, so the next
-   * part of their path is known. Predicted positions do not count.
-   */
-  const isInReportedAircraftPath = (record: WithdrawalRecord): boolean =>
-    isInAircraftPath(groundPoseOf(record.object, here), record, Infinity, true);
-  /** Returns true once a second. Used for checks that are too slow for every step. */
-  const isNewSecond = ({ travel }: WithdrawalRecord, dt: number) => Math.floor(travel) !== Math.floor(travel - dt);
 
-  function walk(record: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
-    const { motion, object } = record;
-    const isInPathNow = isInAircraftPath(motion, record);
-    const isCheckDue = !record.isInAircraftPath || (!record.search && isNewSecond(record, dt));
-    record.isInAircraftPath = isInPathNow;
-    record.isLeavingAircraftPath &&= isInPathNow;
-    if (isInPathNow && isCheckDue) {
-      const isRouteGood = record.isLeavingAircraftPath
-        ? leadsTowardsEdgeOfAircraftPath(record)
-        : leavesPathInTime(record);
-      if (!isRouteGood) searchPathOnFoot(record);
-    }
-    const goal = nextWalkingPoint(record, mayFadeOut);
-    const remaining = distance(motion.point, goal);
-    const isAway = remaining > ON_FOOT.arrivedM;
-    const heading = isAway ? yawTowards(motion.point, goal) : motion.yaw;
-    const yaw = turnTowards(motion.yaw, heading, WALK.turnRadS * dt);
-    const isWalking = isAway && Math.abs(wrapAngle(heading - yaw)) < ON_FOOT.facesRad;
-    const speed = isWalking ? Math.min(WALK.speedMps, motion.speed + WALK.accelerationMps2 * dt) : 0;
-    const covered = Math.min(remaining, speed * dt);
-    copyGroundPose(motion, next).yaw = heading;
-    offsetPose(next, covered, 0, yaw - heading, next);
-    if (!isInPathNow && isInAircraftPath(next, record)) {
-      motion.speed = motion.walkingSpeed = 0; // the person lets an aircraft pass
-    } else if (canMove(next.point, yaw, record)) {
-      copyGroundPose(next, motion);
-      applyGroundPose(object, next);
-      record.yaw = yaw;
-      motion.speed = speed;
-      motion.walkingSpeed = covered / dt;
-      motion.distance += covered;
-      if (covered > 1e-5) record.blockedTime = 0;
-    } else {
-      motion.speed = motion.walkingSpeed = 0;
-      record.blockedTime += dt;
-    }
-    record.speed = motion.speed;
-    if ((reroute || record.reuseSource) && isStuck(record)) searchPathOnFoot(record);
-    animateCrewFigure(object, motion, record.travel);
+  const isInAircraftPath = (place: GroundPose, mover: WithdrawalRecord, withinS?: number): boolean =>
+    aircraftPaths?.isInPath(place, mover.kind, aircraftWhosePathIsIgnored(mover), withinS) ?? false;
+
+  /**
+   * Whether an aircraft will certainly roll over a vehicle. Aircraft are drawn later than they are reported, so the
+   * next part of their path is known. Predicted positions do not count.
+   */
+  const isInReportedAircraftPath = ({ object, kind, reference }: WithdrawalRecord): boolean =>
+    aircraftPaths?.isInPath(groundPoseOf(object, here), kind, reference, Infinity, true) ?? false;
+
+  const metresToEdgeOfAircraftPath = (point: PlanPoint, mover: WithdrawalRecord): number =>
+    aircraftPaths?.distanceOutOfPath(point, mover.kind, aircraftWhosePathIsIgnored(mover)) ?? 0;
+
+  /**
+   * Updates the fields `isInAircraftPath` and `isLeavingAircraftPath`. Returns 'entered' if the path of an aircraft has
+   * just reached the vehicle or person.
+   */
+  function locateInAircraftPath(mover: WithdrawalRecord): 'outside' | 'entered' | 'inside' {
+    const wasInPath = mover.isInAircraftPath;
+    mover.isInAircraftPath = isInAircraftPath(groundPoseOf(mover.object, here), mover);
+    if (mover.isInAircraftPath) return wasInPath ? 'inside' : 'entered';
+    mover.isLeavingAircraftPath = false;
+    return 'outside';
   }
 
-  const metresToEdgeOfAircraftPath = (point: PlanPoint, record: WithdrawalRecord): number =>
-    aircraftPaths?.distanceOutOfPath(point, record.kind, aircraftWhosePathIsIgnored(record)) ?? 0;
+  /** Whether a vehicle or person has a route, and gets in the way of no aircraft on it. */
+  function hasRouteClearOfAircraft(mover: WithdrawalRecord): boolean {
+    if (!mover.route) return false;
+    const { speedMps } = mover.person ? WALK : DRIVE;
+    const poseAfter = createRouteWalker(groundPoseOf(mover.object), mover.route, mover.routeIndex);
+    const isInPath = (place: GroundPose, withinS?: number) => isInAircraftPath(place, mover, withinS);
+    return canDriveClearOfAircraft(poseAfter, { isInPath, speedMps });
+  }
+
+  // ── People ──
+
+  function walk(person: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
+    leaveAircraftPathOnFoot(person, dt);
+    stepTowards(person, nextWalkingPoint(person, mayFadeOut), dt);
+    person.speed = person.motion.speed;
+    if ((reroute || person.reuseSource) && isStuck(person)) searchWalkingPath(person);
+    animateCrewFigure(person.object, person.motion, person.travel);
+  }
+
+  /** Searches for another path when a person is in the path of an aircraft, and will not get out of it in time. */
+  function leaveAircraftPathOnFoot(person: WithdrawalRecord, dt: number): void {
+    const location = locateInAircraftPath(person);
+    if (location === 'outside') return;
+    const isCheckDue = location === 'entered' || (!person.search && isNewSecond(person, dt));
+    if (!isCheckDue) return;
+    const isRouteGood = person.isLeavingAircraftPath
+      ? leadsTowardsEdgeOfAircraftPath(person)
+      : hasRouteClearOfAircraft(person);
+    if (!isRouteGood) searchWalkingPath(person);
+  }
 
   /**
    * Whether a person's route leads towards the edge of the aircraft's path. The person then stays on that route,
    * because turning to another one would cost time.
    */
-  function leadsTowardsEdgeOfAircraftPath(record: WithdrawalRecord): boolean {
-    const end = record.route?.at(-1);
-    return (
-      end !== undefined &&
-      metresToEdgeOfAircraftPath(end.point, record) < metresToEdgeOfAircraftPath(record.motion.point, record)
-    );
+  function leadsTowardsEdgeOfAircraftPath(person: WithdrawalRecord): boolean {
+    const end = person.route?.at(-1);
+    if (!end) return false;
+    return metresToEdgeOfAircraftPath(end.point, person) < metresToEdgeOfAircraftPath(person.motion.point, person);
+  }
+
+  /**
+   * Turns a person to a point, and then lets the person walk there. The person stands still if something is in the way.
+   */
+  function stepTowards(person: WithdrawalRecord, goal: PlanPoint, dt: number): void {
+    const { motion } = person;
+    const metresToGoal = distance(motion.point, goal);
+    const hasArrived = metresToGoal <= ON_FOOT.arrivedM;
+    const heading = hasArrived ? motion.yaw : yawTowards(motion.point, goal);
+    const yaw = turnTowards(motion.yaw, heading, WALK.turnRadS * dt);
+    const isFacingGoal = Math.abs(wrapAngle(heading - yaw)) < ON_FOOT.facesRad;
+    const isWalking = !hasArrived && isFacingGoal;
+    const speed = isWalking ? Math.min(WALK.speedMps, motion.speed + WALK.accelerationMps2 * dt) : 0;
+    const stepM = Math.min(metresToGoal, speed * dt);
+    copyGroundPose(motion, next).yaw = heading;
+    offsetPose(next, stepM, 0, yaw - heading, next);
+
+    const mustLetAircraftPass = !person.isInAircraftPath && isInAircraftPath(next, person);
+    const isBlocked = !mustLetAircraftPass && !canMove(next.point, yaw, person);
+    if (isBlocked) person.blockedTime += dt;
+    if (mustLetAircraftPass || isBlocked) {
+      motion.speed = motion.walkingSpeed = 0;
+      return;
+    }
+    copyGroundPose(next, motion);
+    applyGroundPose(person.object, next);
+    person.yaw = yaw;
+    motion.speed = speed;
+    motion.walkingSpeed = stepM / dt;
+    motion.distance += stepM;
+    if (stepM > MOVED_M) person.blockedTime = 0;
   }
 
   /**
    * Searches for a path on which a person can walk out of an aircraft's path, or away from the aircraft that the person
    * has served.
    */
-  function searchPathOnFoot(record: WithdrawalRecord): void {
-    record.isLeavingAircraftPath = record.isInAircraftPath;
-    if (!record.isInAircraftPath) record.route = null; // in an aircraft's path, the person keeps walking during the search
-    record.blockedTime = 0;
-    record.retryAt = record.travel + RETRY_S;
-    // The search ends where `clearance` is ESCAPE_DISTANCE_M. `clearanceFromPath` has this value at the edge of the
+  function searchWalkingPath(person: WithdrawalRecord): void {
+    const mustLeavePath = person.isInAircraftPath;
+    const keepsWalkingMeanwhile = mustLeavePath;
+    if (!keepsWalkingMeanwhile) person.route = null;
+    person.isLeavingAircraftPath = mustLeavePath;
+    person.blockedTime = 0;
+    person.retryAt = person.travel + RETRY_S;
+    // The search ends where its `clearance` is ESCAPE_DISTANCE_M. `progressOutOfPath` has this value at the edge of the
     // aircraft's path.
-    const clearanceFromPath = (point: PlanPoint) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, record);
-    const clearanceFromAircraft = (point: PlanPoint) => clearanceAt(point, record);
-    record.search = createEscapeSearch({
-      point: record.motion.point,
-      canMove: (point, yaw) => canMove(point, yaw, record, true),
-      clearance: record.isInAircraftPath ? clearanceFromPath : clearanceFromAircraft,
+    const progressOutOfPath = (point: PlanPoint) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, person);
+    const metresFromAircraft = (point: PlanPoint) => clearanceAt(point, person);
+    person.search = createEscapeSearch({
+      point: person.motion.point,
+      canMove: (point, yaw) => canMove(point, yaw, person, MARGIN.wide),
+      clearance: mustLeavePath ? progressOutOfPath : metresFromAircraft,
       clock,
     });
   }
 
-  function drive(record: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
-    if (record.isReversing) {
-      if (reverseOut(record, dt)) searchWayAwayFromAircraft(record);
+  // ── Vehicles ──
+
+  function drive(vehicle: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
+    if (vehicle.isReversing) {
+      const isStraight = reverseUntilStraight(vehicle, dt);
+      if (isStraight) searchWayAwayFromAircraft(vehicle);
       return;
     }
-    const isInPathNow = isInAircraftPath(groundPoseOf(record.object, here), record);
-    const isLost = !record.route && !record.search && record.travel >= record.retryAt;
-    // The check is repeated every second, because the vehicle's planned route may lead right in front of the aircraft.
-    const isCheckDue = !record.isInAircraftPath || (!record.isLeavingAircraftPath && isNewSecond(record, dt));
-    record.isLeavingAircraftPath &&= isInPathNow;
-    if (isInPathNow && (isCheckDue || isLost) && !leavesPathInTime(record)) searchWayOutOfAircraftPath(record);
-    record.isInAircraftPath = isInPathNow;
-    // The vehicle has found no path that leads out in time. It stays where it is, because the aircraft may still stop
-    // before it.
-    if (record.isLeavingAircraftPath && !record.route && !record.search && !isInReportedAircraftPath(record)) {
-      record.speed = 0;
+    leaveAircraftPath(vehicle, dt);
+    const hasFoundNoWayOut = vehicle.isLeavingAircraftPath && !vehicle.route && !vehicle.search;
+    if (hasFoundNoWayOut && !isInReportedAircraftPath(vehicle)) {
+      vehicle.speed = 0; // the vehicle stays where it is, because the aircraft may still stop before it
       return;
     }
-    resumeKnownPath(record);
-    const { route } = record;
-    if (route && record.routeIndex >= route.length) {
-      record.route = record.knownPath = null;
-      record.retryAt = record.travel;
-      record.routeComplete = mayFadeOut;
-      record.speed = 0;
+    resumeKnownPath(vehicle);
+    if (vehicle.route && vehicle.routeIndex >= vehicle.route.length) {
+      vehicle.route = vehicle.knownPath = null;
+      vehicle.retryAt = vehicle.travel;
+      vehicle.routeComplete = mayFadeOut;
+      vehicle.speed = 0;
       return;
     }
-    record.routeComplete &&= mayFadeOut;
-    if (record.routeComplete || record.search) return;
-    // The vehicle stops some metres before the path of an aircraft, because the next position report may shift that
-    // path a little.
-    if (isNewSecond(record, dt))
-      record.waitsForAircraft = !record.isInAircraftPath && route !== null && !leavesPathInTime(record);
-    const limit = !record.isInAircraftPath && (record.waitsForAircraft || mustWait(record, dt)) ? 0 : DRIVE.speedMps;
-    const slowest = Math.max(0, record.speed - DRIVE.brakingMps2 * dt);
-    record.speed = Math.max(slowest, Math.min(limit, record.speed + DRIVE.accelerationMps2 * dt));
-    if (record.speed === 0 || moveAlongRoute(record, record.speed * dt)) return;
-    record.speed = 0;
-    record.blockedTime += dt;
-    if (!reroute || !isStuck(record)) return;
-    // The search assumes a straight baggage train. This train is bent, and could not even drive the first metres of the
-    // path.
-    const leadsNowhere = route && route !== record.knownPath?.route && record.routeIndex === 1;
-    if (leadsNowhere && canStraightenInReverse(record))
-      Object.assign(record, { isReversing: true, route: null, blockedTime: 0 });
-    else searchWayAwayFromAircraft(record);
+    if (!mayFadeOut) vehicle.routeComplete = false;
+    if (vehicle.routeComplete || vehicle.search) return;
+
+    const maxMps = mustStop(vehicle, dt) ? 0 : DRIVE.speedMps;
+    const slowestMps = Math.max(0, vehicle.speed - DRIVE.brakingMps2 * dt);
+    vehicle.speed = Math.max(slowestMps, Math.min(maxMps, vehicle.speed + DRIVE.accelerationMps2 * dt));
+    if (vehicle.speed === 0) return;
+    const isBlocked = !moveAlongRoute(vehicle, vehicle.speed * dt);
+    if (!isBlocked) return;
+    vehicle.speed = 0;
+    vehicle.blockedTime += dt;
+    if (reroute && isStuck(vehicle)) replaceBlockedRoute(vehicle);
   }
 
-  /** Moves a vehicle along its route. Returns false if something is in the way. */
-  function moveAlongRoute(record: WithdrawalRecord, metres: number): boolean {
-    const { route, object } = record;
-    for (let left = metres; left > 0; ) {
+  /** Searches for another path when a vehicle is in the path of an aircraft, and will not get out of it in time. */
+  function leaveAircraftPath(vehicle: WithdrawalRecord, dt: number): void {
+    const location = locateInAircraftPath(vehicle);
+    if (location === 'outside') return;
+    // A planned route is checked again every second, because the aircraft's predicted path changes, and the route may
+    // then lead right in front of the aircraft.
+    const isCheckDue = location === 'entered' || (!vehicle.isLeavingAircraftPath && isNewSecond(vehicle, dt));
+    const needsRoute = !vehicle.route && !vehicle.search && vehicle.travel >= vehicle.retryAt;
+    if ((isCheckDue || needsRoute) && !hasRouteClearOfAircraft(vehicle)) searchWayOutOfAircraftPath(vehicle);
+  }
+
+  /**
+   * Whether a vehicle must stop before the path of an aircraft, or before another obstacle. It stops some metres before
+   * the aircraft's path, because the next position report may shift that path a little.
+   */
+  function mustStop(vehicle: WithdrawalRecord, dt: number): boolean {
+    if (isNewSecond(vehicle, dt)) {
+      const wouldEnterAircraftPath = vehicle.route !== null && !hasRouteClearOfAircraft(vehicle);
+      vehicle.waitsForAircraft = !vehicle.isInAircraftPath && wouldEnterAircraftPath;
+    }
+    if (vehicle.isInAircraftPath) return false; // the vehicle must not stop there
+    return vehicle.waitsForAircraft || mustWaitForObstacle(vehicle, dt);
+  }
+
+  /** Moves a vehicle along its route, or straight on if it has none. Returns false if something is in the way. */
+  function moveAlongRoute(vehicle: WithdrawalRecord, metres: number): boolean {
+    const { route, object } = vehicle;
+    let metresToDrive = metres;
+    while (metresToDrive > 0) {
+      const goal = route?.[vehicle.routeIndex];
+      const isAtEndOfRoute = route !== null && !goal;
+      if (isAtEndOfRoute) break;
       groundPoseOf(object, here);
-      const goal = route?.[record.routeIndex];
-      if (route && !goal) break;
-      const remaining = goal ? distance(here.point, goal.point) : Infinity;
-      if (goal) lerpGroundPose(here, goal, remaining <= left ? 1 : left / remaining, next);
-      else offsetPose(here, record.direction * left, 0, 0, next);
-      if (!record.isInAircraftPath && isInAircraftPath(next, record)) {
-        record.speed = 0; // the vehicle waits until an aircraft has passed
+      const metresToGoal = goal ? distance(here.point, goal.point) : Infinity;
+      const reachesGoal = metresToGoal <= metresToDrive;
+      if (goal) lerpGroundPose(here, goal, reachesGoal ? 1 : metresToDrive / metresToGoal, next);
+      else offsetPose(here, vehicle.direction * metresToDrive, 0, 0, next);
+
+      const mustLetAircraftPass = !vehicle.isInAircraftPath && isInAircraftPath(next, vehicle);
+      if (mustLetAircraftPass) {
+        vehicle.speed = 0;
         break;
       }
       const { point, yaw } = next;
-      const isAdmitted =
-        canMove(point, yaw, record) && (route !== null || !reroute || canMove(point, yaw, record, true));
-      if (!isAdmitted || !moveBaggageTrain(object, point, yaw)) return false;
+      const needsWideMargin = reroute && !route;
+      const isFree = canMove(point, yaw, vehicle) && (!needsWideMargin || canMove(point, yaw, vehicle, MARGIN.wide));
+      if (!isFree || !moveBaggageTrain(object, point, yaw)) return false;
       applyGroundPose(object, next);
-      record.yaw = yaw;
-      record.blockedTime = 0;
-      record.movedAt = record.travel;
-      if (remaining <= left) record.routeIndex++;
-      if (remaining <= left || !route) recordTrack(record);
-      left -= remaining;
+      vehicle.yaw = yaw;
+      vehicle.blockedTime = 0;
+      vehicle.movedAt = vehicle.travel;
+      if (reachesGoal) vehicle.routeIndex++;
+      if (reachesGoal || !route) recordDrivenPath(vehicle);
+      metresToDrive -= metresToGoal;
     }
     return true;
   }
 
-  /** Whether the vehicle's route leads out of an aircraft's path before the aircraft comes. */
-  const leavesPathInTime = (record: WithdrawalRecord): boolean =>
-    record.route !== null &&
-    canDriveClearOfAircraft(createRouteWalker(groundPoseOf(record.object), record.route, record.routeIndex), {
-      isInPath: (place, withinS) => isInAircraftPath(place, record, withinS),
-      speedMps: (record.person ? WALK : DRIVE).speedMps,
-    });
-
-  /**
-   * Whether a searched path may lead through a pose. Both the strict and the usual test must allow it. A baggage train
-   * only needs the strict test, because the usual one would move its carts there in a single step.
-   */
-  function canRouteThrough(point: PlanPoint, yaw: number, record: WithdrawalRecord): boolean {
-    const isStrict = true;
-    if (!canMove(point, yaw, record, isStrict)) return false;
-    const isBaggageTrain = record.kind === 'baggage';
-    return isBaggageTrain || canMove(point, yaw, record, !isStrict);
+  /** Searches for another path, or first reverses a baggage train that is too bent to drive on. */
+  function replaceBlockedRoute(vehicle: WithdrawalRecord): void {
+    const { route, routeIndex, knownPath } = vehicle;
+    // The search assumes a straight baggage train. A bent one may not even manage the first metres of the path.
+    const isBlockedAtStartOfFoundPath = route !== null && route !== knownPath?.route && routeIndex === 1;
+    if (isBlockedAtStartOfFoundPath && canStraightenInReverse(vehicle)) {
+      vehicle.isReversing = true;
+      vehicle.route = null;
+      vehicle.blockedTime = 0;
+    } else searchWayAwayFromAircraft(vehicle);
   }
 
-  /**
-   * Creates the test for the first metres of a path, on which a bent baggage train becomes straight. The test returns
-   * undefined farther on, and for all other vehicles.
-   */
-  const createBentTrainTest = (record: WithdrawalRecord) =>
-    createTestWhileTrainStraightens(record.object, isPointFree && ((point) => isPointFree(point, record)));
+  // ── Searches of vehicles ──
 
-  function searchWayOutOfAircraftPath(record: WithdrawalRecord): void {
+  /** Returns `canPoint` for one vehicle. Undefined if the owner of this manager has no such test. */
+  const createPointTest = (vehicle: WithdrawalRecord) =>
+    isPointFree && ((point: PlanPoint) => isPointFree(point, vehicle));
+
+  /** Whether a path search may use a pose. */
+  function canSearchThrough(point: PlanPoint, yaw: number, vehicle: WithdrawalRecord): boolean {
+    if (!canMove(point, yaw, vehicle, MARGIN.wide)) return false;
+    // The usual test works out the positions of a train's carts from where the train is now. That would be wrong for a
+    // pose far away.
+    return vehicle.kind === 'baggage' || canMove(point, yaw, vehicle);
+  }
+
+  function searchWayOutOfAircraftPath(vehicle: WithdrawalRecord): void {
     if (!aircraftPaths) return;
-    const { object, kind, reference, direction } = record;
-    record.isLeavingAircraftPath = true;
-    record.route = null;
-    record.searchVersion = undefined;
-    record.search = createWayOutSearch({
+    const { object, kind, reference, direction } = vehicle;
+    vehicle.isLeavingAircraftPath = true;
+    vehicle.route = null;
+    vehicle.searchVersion = undefined;
+    vehicle.search = createWayOutSearch({
       aircraftPaths,
       object,
       kind,
       ownAircraft: reference,
       speedMps: DRIVE.speedMps,
       direction,
-      canMoveWhileTrainIsBent: createBentTrainTest(record),
-      canMove: (point, yaw) => canRouteThrough(point, yaw, record),
-      mayStillBeInPathWhenAircraftArrives: isInReportedAircraftPath(record),
+      canMoveWhileTrainIsBent: createTestWhileTrainStraightens(object, createPointTest(vehicle)),
+      canMove: (point, yaw) => canSearchThrough(point, yaw, vehicle),
+      mayStillBeInPathWhenAircraftArrives: isInReportedAircraftPath(vehicle),
       clock,
     });
   }
@@ -341,64 +401,78 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    * Searches for a path on which a vehicle can leave its aircraft. After a failure, the search is repeated when
    * something nearby has moved, or after a minute.
    */
-  function searchWayAwayFromAircraft(record: WithdrawalRecord): void {
-    const pose = groundPoseOf(record.object);
-    const obstacleVersion = [
-      getObstacleVersion(pose.point),
-      describeRoughly(referencePose(record.reference)),
-      describeRoughly(pose),
-    ].join('|');
-    const { failedVersion: obstacleVersionAtFailure } = record;
-    const isUnchangedSinceFailure = obstacleVersion === obstacleVersionAtFailure;
-    if (isUnchangedSinceFailure && record.travel < record.retryAt + EVEN_IF_UNCHANGED_S) return;
-    rememberPlaceOnKnownPath(record);
-    record.route = null;
-    record.blockedTime = 0;
-    record.searchVersion = obstacleVersion;
-    const canDriveWhileTrainIsBent = createBentTrainTest(record);
-    record.search = createExitSearch({
+  function searchWayAwayFromAircraft(vehicle: WithdrawalRecord): void {
+    const situation = describeSituation(vehicle);
+    const { failedVersion: situationAtLastFailure } = vehicle;
+    const hasChanged = situation !== situationAtLastFailure;
+    if (!hasChanged && vehicle.travel < vehicle.retryAt + EVEN_IF_UNCHANGED_S) return;
+    rememberPlaceOnKnownPath(vehicle);
+    vehicle.route = null;
+    vehicle.blockedTime = 0;
+    vehicle.searchVersion = situation;
+    vehicle.search = createSearchAwayFromAircraft(vehicle);
+  }
+
+  function createSearchAwayFromAircraft(vehicle: WithdrawalRecord): PathSearch {
+    const pose = groundPoseOf(vehicle.object);
+    const isFreeForTractor = createPointTest(vehicle);
+    return createExitSearch({
       ...pose,
-      canPoint: (point) => (isPointFree ? isPointFree(point, record) : canMove(point, pose.yaw, record, true)),
-      direction: record.direction,
-      reverseTurns: record.kind !== 'baggage',
-      canMove: (point, yaw) => canDriveWhileTrainIsBent(point, yaw) ?? canRouteThrough(point, yaw, record),
-      clearance: (point) => clearanceAt(point, record),
+      canPoint: isFreeForTractor ?? ((point) => canMove(point, pose.yaw, vehicle, MARGIN.wide)),
+      direction: vehicle.direction,
+      reverseTurns: vehicle.kind !== 'baggage',
+      canMove: allowForBentTrain(vehicle.object, isFreeForTractor, (point, yaw) =>
+        canSearchThrough(point, yaw, vehicle),
+      ),
+      clearance: (point) => clearanceAt(point, vehicle),
       clock,
     });
+  }
+
+  /** Returns a text that changes when an obstacle, the aircraft or the vehicle itself has moved. */
+  function describeSituation({ object, reference }: WithdrawalRecord): string {
+    const pose = groundPoseOf(object);
+    return [getObstacleVersion(pose.point), describeRoughly(referencePose(reference)), describeRoughly(pose)].join('|');
   }
 
   return { walk, drive };
 }
 
+const describeRoughly = (pose: GroundPose | null): string =>
+  pose ? `${pose.point.map(Math.round)}|${pose.yaw.toFixed(2)}` : '';
+
 function rememberPlaceOnKnownPath({ knownPath, route, routeIndex }: WithdrawalRecord): void {
   if (knownPath && knownPath.route === route) knownPath.index = routeIndex;
 }
 
+/** Returns true once a second. Used for checks that are too slow for every step. */
+const isNewSecond = ({ travel: elapsedS }: WithdrawalRecord, dt: number): boolean =>
+  Math.floor(elapsedS) !== Math.floor(elapsedS - dt);
+
+/** Whether a vehicle or person needs another path. */
 const isStuck = ({ search, blockedTime, travel, retryAt }: WithdrawalRecord): boolean =>
   !search && blockedTime >= STUCK_S && travel >= retryAt;
 
-const describeRoughly = (pose: GroundPose | null): string =>
-  pose ? `${pose.point.map(Math.round)}|${pose.yaw.toFixed(2)}` : '';
+/** Makes `isStuck` true for a person, so that a new search begins. */
+function treatAsStuck(person: WithdrawalRecord): void {
+  person.blockedTime = STUCK_S;
+}
 
 /**
  * Returns the point to which a person walks now. Advances `routeIndex` when the person has reached a point of the
  * route.
  */
-function nextWalkingPoint(record: WithdrawalRecord, mayFadeOut: boolean): PlanPoint {
-  const { motion, route, search, target } = record;
+function nextWalkingPoint(person: WithdrawalRecord, mayFadeOut: boolean): PlanPoint {
+  const { motion, route, search, target } = person;
   const isWaitingForRoute = search !== null && !route;
-  if (mayFadeOut || isWaitingForRoute) return motion.point;
+  const mustStandStill = mayFadeOut || isWaitingForRoute;
+  if (mustStandStill) return motion.point;
   if (!route) return target;
-  while (record.routeIndex < route.length && hasReached(route[record.routeIndex], motion)) record.routeIndex++;
-  if (record.routeIndex < route.length) return route[record.routeIndex].point;
-  record.route = null;
-  requestNewSearch(record);
+  while (person.routeIndex < route.length && hasReached(route[person.routeIndex], motion)) person.routeIndex++;
+  if (person.routeIndex < route.length) return route[person.routeIndex].point;
+  person.route = null;
+  treatAsStuck(person);
   return motion.point;
 }
 
 const hasReached = (pose: GroundPose, { point }: CrewMotion): boolean => distance(point, pose.point) < ON_FOOT.passedM;
-
-/** Marks a person as blocked, so that a new search begins at once. */
-function requestNewSearch(record: WithdrawalRecord): void {
-  record.blockedTime = STUCK_S;
-}

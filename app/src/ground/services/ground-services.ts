@@ -3,7 +3,7 @@ import type { Footprint } from '../../aircraft/placement/footprints';
 import type { PlanPoint } from '../../core/plan';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import { isLeavingPath } from '../fleet/fleet-unit';
+import { isGettingOutOfAircraftPath } from '../fleet/fleet-unit';
 import { createPatrolCar, type PatrolCar } from '../fleet/patrol-car';
 import { createServiceFleet } from '../fleet/service-fleet';
 import { createServicePool, type ServicePool } from '../fleet/service-pool';
@@ -196,7 +196,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       createModel,
       getObstacleVersion,
       canMove: (point, yaw, unit, strict) => {
-        const options = placementOptionsFor(strict, isLeavingPath(unit));
+        const options = placementOptionsFor(strict, isGettingOutOfAircraftPath(unit));
         return canPlace(point, yaw, unit.kind, unit.actor, unit.reference, options);
       },
       canPoint: (point, { kind, actor, reference }) => isPointFree(point, kind, actor, reference),
