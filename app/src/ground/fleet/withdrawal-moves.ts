@@ -5,8 +5,8 @@ import { distance, type PlanPoint } from '../../core/plan';
 import {
   type AircraftExtent,
   type AircraftReference,
+  aircraftPoseOf,
   distanceToAircraft,
-  referencePose,
 } from '../routing/aircraft-clearance';
 import { createEscapeSearch, ESCAPE_DISTANCE_M } from '../routing/escape-search';
 import { createExitSearch } from '../routing/exit-search';
@@ -345,7 +345,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const pose = groundPoseOf(record.object);
     const obstacleVersion = [
       getObstacleVersion(pose.point),
-      describeRoughly(referencePose(record.reference)),
+      describeRoughly(aircraftPoseOf(record.reference)),
       describeRoughly(pose),
     ].join('|');
     const { failedVersion: obstacleVersionAtFailure } = record;

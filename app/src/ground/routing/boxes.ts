@@ -155,21 +155,25 @@ function separates(box: OrientedBox, polygon: Polyline, x: number, z: number): b
  * Returns the footprint of a vehicle or person, as an obstacle for taxiing aircraft. For a baggage train, `boxes` has
  * one box for the tractor and one for each cart.
  */
-export function serviceObstacleFootprint(
-  point: GroundPose['point'],
+export const serviceObstacleFootprint = (
+  point: PlanPoint,
   yaw: number,
   kind: ServiceVehicleKind,
   boxes: readonly OrientedBox[] = [serviceFootprint(point, yaw, kind)],
-): Footprint {
-  const band = { minY: OBSTACLE_FOOT_M, maxY: serviceSizeOf(kind).height };
-  const parts = boxes.map((box) => footprintPart(boxCorners(box), band, (corner) => corner));
+): Footprint => footprintOfBoxes(boxes, serviceSizeOf(kind).height);
+
+/** Returns the footprint of an obstacle that consists of boxes of the same height. */
+export function footprintOfBoxes(boxes: readonly OrientedBox[], heightM: number): Footprint {
+  const heights = { minY: OBSTACLE_FOOT_M, maxY: heightM };
+  const parts = boxes.map((box) => footprintPart(boxCorners(box), heights, (corner) => corner));
   const bounds = boundsOfParts(parts);
+  const allCorners = parts.flatMap(({ polygon }) => polygon);
   return {
     model: 'SERVICE',
     center: [(bounds.minX + bounds.maxX) / 2, (bounds.minZ + bounds.maxZ) / 2],
     u: [...boxes[0].axes[0]],
     bounds,
-    wheels: parts.flatMap(({ polygon }) => polygon),
+    wheels: allCorners,
     parts,
   };
 }

@@ -1,7 +1,7 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
 import { yawTowards } from '../vehicles/motion';
-import { type AircraftExtent, type AircraftReference, distanceToAircraft, referencePose } from './aircraft-clearance';
+import { type AircraftExtent, type AircraftReference, aircraftPoseOf, distanceToAircraft } from './aircraft-clearance';
 import { createOrientedBox, orientedBoxesOverlap, serviceFootprint } from './boxes';
 import { createEscapeSearch } from './escape-search';
 import type { Clock, PathSearch, SearchStatus } from './search';
@@ -170,7 +170,7 @@ function createMetresLeftInTaxiLane(
   pointBesideLane: PlanPoint,
   mayPassTail: boolean,
 ) {
-  const aircraft = referencePose(reference);
+  const aircraft = aircraftPoseOf(reference);
   if (!aircraft) return undefined;
   const [x, z] = aircraft.point;
   const [cos, sin] = [Math.cos(aircraft.yaw), Math.sin(aircraft.yaw)];
