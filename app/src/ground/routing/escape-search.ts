@@ -3,7 +3,7 @@ import type { PlanPoint } from '../../core/plan';
 import { copyGroundPose, offsetPose } from '../vehicles/motion';
 import {
   type Clock,
-  createLatticeMap,
+  createLargeMap,
   createPathSearch,
   finishSearch,
   latticeKey,
@@ -65,7 +65,7 @@ export function createEscapeSearch({
 }: EscapeSearchOptions): EscapeSearch {
   const [startX, startZ] = point;
   const open = createCostQueue<Node>();
-  const bestCosts = createLatticeMap<number>();
+  const bestCosts = createLargeMap<number>();
   const probe: [number, number] = [0, 0];
   const search = createPathSearch(expandNextNode, 24, clock);
   queue({ point: [startX, startZ], key: 0, cost: 0, parent: null });

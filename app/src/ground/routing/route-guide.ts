@@ -1,7 +1,7 @@
 import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
 import { boundsOf, type PlanPoint } from '../../core/plan';
 import { boundsOverlapBox } from './plan-cells';
-import { type Clock, createLatticeMap, latticeKey, NEIGHBOURS } from './search';
+import { type Clock, createLargeMap, latticeKey, NEIGHBOURS } from './search';
 
 /**
  * Guides a path search around obstacles. It knows the approximate distance from each point to the nearest goal, around
@@ -35,8 +35,8 @@ export function createRouteGuide(
   const [goal] = goals;
   const bounds = boundsOf([origin, ...goals], AROUND_M);
   const open = createCostQueue<Cell>();
-  const costs = createLatticeMap<number>();
-  const freeCells = createLatticeMap<boolean>();
+  const costs = createLargeMap<number>();
+  const freeCells = createLargeMap<boolean>();
   const cellPoint: [number, number] = [0, 0];
   const originKey = latticeKey((origin[0] - goal[0]) / CELL_M, (origin[1] - goal[1]) / CELL_M);
   let knownCost = 0;

@@ -62,23 +62,24 @@ export function finishSearch(search: PathSearch, path: GroundPose[] | null): und
   Object.assign(search, { path, status, step: () => status });
 }
 
-const LATTICE_SIDE = 1 << 13;
+const MAX_ROWS = 1 << 13;
 
-/** Combines column `x` and row `z` of a grid cell into one number, which is used as a key. */
-export const latticeKey = (x: number, z: number): number => Math.round(x) * LATTICE_SIDE + Math.round(z);
+/** Combines the column and row of a grid cell into one number, which is used as a key. */
+export const latticeKey = (column: number, row: number): number => Math.round(column) * MAX_ROWS + Math.round(row);
 
-const PARTS = 32;
+const SMALL_MAP_COUNT = 32; // a power of two
 
 /**
- * Creates a map for the keys of `latticeKey`. It consists of several small maps, because a large one takes up to 5 ms
- * whenever it grows.
+ * Creates a map with keys of `latticeKey` that can grow without a pause. A single large `Map` takes up to 5 ms whenever
+ * it grows, so the entries are spread over several small ones.
  */
-export function createLatticeMap<Value>() {
-  const parts = Array.from({ length: PARTS }, () => new Map<number, Value>());
+export function createLargeMap<Value>() {
+  const smallMaps = Array.from({ length: SMALL_MAP_COUNT }, () => new Map<number, Value>());
+  const smallMapOf = (key: number) => smallMaps[key & (SMALL_MAP_COUNT - 1)];
   return {
-    get: (key: number): Value | undefined => parts[key & (PARTS - 1)].get(key),
+    get: (key: number): Value | undefined => smallMapOf(key).get(key),
     set(key: number, value: Value): void {
-      parts[key & (PARTS - 1)].set(key, value);
+      smallMapOf(key).set(key, value);
     },
   };
 }
