@@ -1,4 +1,5 @@
 import type { PlanBounds } from '../../core/plan';
+import { type OrientedBox, reachAlong } from './boxes';
 
 // maximum number of columns; column and row are combined into one number, which is a faster key than a text
 const COLUMNS = 1 << 15;
@@ -6,6 +7,7 @@ const COLUMNS = 1 << 15;
 /** Creates a grid of square cells on the plan. Cells are created when they are first needed. */
 export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: number, middleZ: number) => Cell) {
   const cells = new Map<number, Cell>();
+  const cellsUnderBox: Cell[] = [];
   const indexOf = (metres: number) => Math.floor(metres / sizeM);
   let lastKey = 0;
   let last: Cell | undefined;
@@ -22,16 +24,31 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
     at: (x: number, z: number) => get(indexOf(x), indexOf(z)),
     /** Returns all cells that overlap the bounds. Creates them if necessary. */
     overlapping([minX, maxX, minZ, maxZ]: PlanBounds): Cell[] {
-      const met: Cell[] = [];
+      const found: Cell[] = [];
       for (let row = indexOf(minZ); row <= indexOf(maxZ); row++) {
         for (let column = indexOf(minX); column <= indexOf(maxX); column++) {
           let cell = get(column, row);
           if (!cell)
             cells.set(row * COLUMNS + column, (cell = createCell((column + 0.5) * sizeM, (row + 0.5) * sizeM)));
-          met.push(cell);
+          found.push(cell);
         }
       }
-      return met;
+      return found;
+    },
+    /** Returns the existing cells under a box. Allocates nothing: the next call overwrites the list. */
+    under(box: OrientedBox): readonly Cell[] {
+      const x = box.center[0];
+      const z = box.center[1];
+      const reachX = reachAlong(box, 1, 0);
+      const reachZ = reachAlong(box, 0, 1);
+      cellsUnderBox.length = 0;
+      for (let row = indexOf(z - reachZ); row <= indexOf(z + reachZ); row++) {
+        for (let column = indexOf(x - reachX); column <= indexOf(x + reachX); column++) {
+          const cell = get(column, row);
+          if (cell) cellsUnderBox.push(cell);
+        }
+      }
+      return cellsUnderBox;
     },
   };
 }

@@ -20,7 +20,7 @@ type RouteJobScheduler<Route> = {
 };
 
 type RouteJobSchedulerOptions = {
-  /** Returns milliseconds. Limits the work in a frame. */
+  /** Returns the current time in milliseconds. Used to measure the work in a frame against `maxMillis`. */
   clock?(): number;
   /** Limits of the work in one frame. */
   maxMillis?: number;
