@@ -82,8 +82,10 @@ const families = new WeakMap<AircraftProfile, AircraftFamily | null>();
 
 /** Returns the family of the aircraft type that has this profile. Also recognises copies of a profile. */
 export function aircraftFamilyOfProfile(profile: AircraftProfile): AircraftFamily | null {
-  let family = families.get(profile);
-  if (family === undefined) families.set(profile, (family = findFamily(profile)));
+  const knownFamily = families.get(profile);
+  if (knownFamily !== undefined) return knownFamily;
+  const family = findFamily(profile);
+  families.set(profile, family);
   return family;
 }
 
@@ -104,12 +106,12 @@ const outlinesByProfile = new WeakMap<AircraftProfile, AircraftOutlines>();
 const AIRCRAFT_CENTER: PlanPoint = [0, 0];
 
 function outlinesOf(profile: AircraftProfile, family: AircraftFamily): AircraftOutlines {
-  let outlines = outlinesByProfile.get(profile);
-  if (!outlines) {
-    const { parts } = aircraftFootprint(family, AIRCRAFT_CENTER, [1, 0]);
-    const lowBoxes = [...listEngineBoxes(profile, family), ...listGearBoxes(profile, family)];
-    outlinesByProfile.set(profile, (outlines = { parts, lowBoxes }));
-  }
+  const knownOutlines = outlinesByProfile.get(profile);
+  if (knownOutlines) return knownOutlines;
+  const { parts } = aircraftFootprint(family, AIRCRAFT_CENTER, [1, 0]);
+  const lowBoxes = [...listEngineBoxes(profile, family), ...listGearBoxes(profile, family)];
+  const outlines = { parts, lowBoxes };
+  outlinesByProfile.set(profile, outlines);
   return outlines;
 }
 

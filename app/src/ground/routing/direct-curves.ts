@@ -61,8 +61,8 @@ function arcsBetween(
   const straight = tangentBetween(firstCenter, lastCenter, firstSide, lastSide);
   if (!straight) return null;
   const yawOnStraight = straight.yaw + (direction < 0 ? Math.PI : 0);
-  const firstTurn = MathUtils.euclideanModulo(firstSide * (yawOnStraight - from.yaw), 2 * Math.PI);
-  const lastTurn = MathUtils.euclideanModulo(lastSide * (to.yaw - yawOnStraight), 2 * Math.PI);
+  const firstTurn = turnToSide(firstSide, from.yaw, yawOnStraight);
+  const lastTurn = turnToSide(lastSide, yawOnStraight, to.yaw);
   if (firstTurn > MAX_TURN_RAD || lastTurn > MAX_TURN_RAD) return null;
   return [
     { length: direction * firstTurn * RADIUS_M, turn: firstSide * firstTurn },
@@ -70,6 +70,10 @@ function arcsBetween(
     { length: direction * lastTurn * RADIUS_M, turn: lastSide * lastTurn },
   ];
 }
+
+/** Returns how far a vehicle must turn to a side to change its yaw, from 0 to 2π. */
+const turnToSide = (side: number, fromYaw: number, toYaw: number): number =>
+  MathUtils.euclideanModulo(side * (toYaw - fromYaw), 2 * Math.PI);
 
 /** Returns the centre of the circle on which a vehicle drives while its nose turns to a side. */
 const turningCenter = (pose: GroundPose, side: number, direction: number): PlanPoint =>

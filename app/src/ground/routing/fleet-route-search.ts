@@ -21,7 +21,7 @@ import {
   SEARCH_RADIUS_M,
   searchClock,
 } from './search';
-import { createSteeringSearch, type SteeringSearch } from './steering-search';
+import { createSteeringSearch } from './steering-search';
 
 export type FleetRouteSearch = PathSearch & {
   phase: 'coarse' | 'validation' | 'steering';
@@ -119,7 +119,7 @@ export function createFleetRouteSearch({
   // What follows after a path over the grid has been found
   let shortening: Shortening | null = null;
   let validation: Validation | null = null;
-  let exactSearch: { steering: SteeringSearch; guide: RouteGuide } | null = null;
+  let exactSearch: { steering: PathSearch; guide: RouteGuide } | null = null;
 
   const search: FleetRouteSearch = Object.assign(createPathSearch(iterate, FRAME_ITERATIONS, clock), {
     phase: 'coarse' as const,
@@ -288,12 +288,13 @@ export function createFleetRouteSearch({
 
   /** Tests the next pose of a path. After the last pose, the search has succeeded. */
   function validateNextPose(current: Validation): undefined {
-    const { poses, ifBlocked } = current;
-    const pose = poses[current.nextIndex++];
+    const { poses, nextIndex, ifBlocked } = current;
+    const pose = poses[nextIndex];
     search.expanded++;
     if (canMove(pose.point, pose.yaw)) {
-      const wasLastPose = current.nextIndex === poses.length;
-      if (wasLastPose) finishSearch(search, poses);
+      const isLastPose = nextIndex === poses.length - 1;
+      if (isLastPose) finishSearch(search, poses);
+      else current.nextIndex++;
       return;
     }
     validation = null;

@@ -8,6 +8,7 @@ import {
   type Polyline,
   pointInPolygonSet,
   projectOntoSegment,
+  segmentsOf,
 } from '../../core/plan';
 import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import type { RoadSegment } from '../../scene/blocks/roads/surfaces';
@@ -72,18 +73,21 @@ const RAISED = { kinds: new Set(['observation', 'connector', 'tower']), clearFro
 export function levelServiceSegments(
   roads: readonly RoadSegment[] = [],
 ): { road: RoadSegment; a: PlanPoint; b: PlanPoint }[] {
-  const isLevel = (height = 0) => Math.abs(height) <= LEVEL_M;
-  return roads.flatMap((road) => {
-    const { highway, bridge, buried, covered, tunnel, height, points, elevations } = road;
-    if (highway !== 'service' || bridge || buried || covered || tunnel === true || tunnel === 'yes') return [];
-    if (!isLevel(height)) return [];
-    return points
-      .slice(1)
-      .flatMap((b, index) =>
-        isLevel(elevations?.[index]) && isLevel(elevations?.[index + 1]) ? [{ road, a: points[index], b }] : [],
-      );
-  });
+  const segments = [];
+  for (const road of roads) {
+    if (!isUncoveredServiceRoad(road) || !isLevel(road.height)) continue;
+    const { points, elevations = [] } = road;
+    for (const [index, [a, b]] of segmentsOf(points).entries()) {
+      if (isLevel(elevations[index]) && isLevel(elevations[index + 1])) segments.push({ road, a, b });
+    }
+  }
+  return segments;
 }
+
+const isUncoveredServiceRoad = ({ highway, bridge, buried, covered, tunnel }: RoadSegment): boolean =>
+  highway === 'service' && !bridge && !buried && !covered && tunnel !== true && tunnel !== 'yes';
+
+const isLevel = (height = 0): boolean => Math.abs(height) <= LEVEL_M;
 
 export const createPavementMap = withoutPauses(createPavementMapInSlices);
 
@@ -91,8 +95,10 @@ const maps = new WeakMap<PavementData, PavementMap>();
 
 /** Returns the pavement map of an airport. The map is built in the first call. */
 export function pavementMapOf(data: PavementData): PavementMap {
-  let map = maps.get(data);
-  if (!map) maps.set(data, (map = createPavementMap(data)));
+  const existingMap = maps.get(data);
+  if (existingMap) return existingMap;
+  const map = createPavementMap(data);
+  maps.set(data, map);
   return map;
 }
 

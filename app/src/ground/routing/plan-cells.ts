@@ -1,8 +1,10 @@
 import type { PlanBounds } from '../../core/plan';
 import { type OrientedBox, reachAlong } from './boxes';
 
-// maximum number of columns; column and row are combined into one number, which is a faster key than a text
-const COLUMNS = 1 << 15;
+const MAX_COLUMNS = 1 << 15;
+
+/** Combines the column and row of a cell into one number, which is a faster key than a text. */
+const keyOf = (column: number, row: number): number => (row * MAX_COLUMNS + column) | 0;
 
 /** Creates a grid of square cells on the plan. Cells are created when they are first needed. */
 export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: number, middleZ: number) => Cell) {
@@ -13,10 +15,15 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
   let last: Cell | undefined;
   /** Returns a cell, if it exists. The last one is cached, because successive calls often ask for the same cell. */
   function get(column: number, row: number): Cell | undefined {
-    const key = (row * COLUMNS + column) | 0;
+    const key = keyOf(column, row);
     if (key !== lastKey || !last) last = cells.get(key);
     lastKey = key;
     return last;
+  }
+  function addCell(column: number, row: number): Cell {
+    const cell = createCell((column + 0.5) * sizeM, (row + 0.5) * sizeM);
+    cells.set(keyOf(column, row), cell);
+    return cell;
   }
   return {
     indexOf,
@@ -27,10 +34,7 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
       const found: Cell[] = [];
       for (let row = indexOf(minZ); row <= indexOf(maxZ); row++) {
         for (let column = indexOf(minX); column <= indexOf(maxX); column++) {
-          let cell = get(column, row);
-          if (!cell)
-            cells.set(row * COLUMNS + column, (cell = createCell((column + 0.5) * sizeM, (row + 0.5) * sizeM)));
-          found.push(cell);
+          found.push(get(column, row) ?? addCell(column, row));
         }
       }
       return found;

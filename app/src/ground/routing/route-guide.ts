@@ -48,23 +48,32 @@ export function createRouteGuide(
   }
 
   function isFree(column: number, row: number): boolean {
-    let isCellFree = freeCells.get(latticeKey(column, row));
-    if (isCellFree === undefined) {
-      cellPoint[0] = goal[0] + column * CELL_M;
-      cellPoint[1] = goal[1] + row * CELL_M;
-      freeCells.set(latticeKey(column, row), (isCellFree = isPointFree(cellPoint)));
-    }
+    const key = latticeKey(column, row);
+    const knownResult = freeCells.get(key);
+    if (knownResult !== undefined) return knownResult;
+    cellPoint[0] = goal[0] + column * CELL_M;
+    cellPoint[1] = goal[1] + row * CELL_M;
+    const isCellFree = isPointFree(cellPoint);
+    freeCells.set(key, isCellFree);
     return isCellFree;
   }
 
+  /** Returns the factor by which it costs more to cross a cell. */
+  function tollOf(column: number, row: number): number {
+    const areNeighboursFree = NEIGHBOURS.every(([right, down]) => isFree(column + right, row + down));
+    if (!isFree(column, row)) return TOLL.blocked;
+    return areNeighboursFree ? 1 : TOLL.besideBlocked;
+  }
+
   function expandCell({ column, row, cost }: Cell): void {
-    const isOpen = NEIGHBOURS.every(([right, down]) => isFree(column + right, row + down));
-    const toll = isFree(column, row) ? (isOpen ? 1 : TOLL.besideBlocked) : TOLL.blocked;
+    const toll = tollOf(column, row);
     for (const [right, down] of NEIGHBOURS) {
-      const next = cost + toll * CELL_M * (right && down ? Math.SQRT2 : 1);
-      if (next >= (costs.get(latticeKey(column + right, row + down)) ?? Infinity)) continue;
-      if (boundsOverlapBox(bounds, goal[0] + (column + right) * CELL_M, goal[1] + (row + down) * CELL_M))
-        queue(column + right, row + down, next);
+      const nextColumn = column + right;
+      const nextRow = row + down;
+      const nextCost = cost + toll * CELL_M * Math.hypot(right, down);
+      const isCheaper = nextCost < (costs.get(latticeKey(nextColumn, nextRow)) ?? Infinity);
+      const isInside = boundsOverlapBox(bounds, goal[0] + nextColumn * CELL_M, goal[1] + nextRow * CELL_M);
+      if (isCheaper && isInside) queue(nextColumn, nextRow, nextCost);
     }
   }
 

@@ -28,8 +28,10 @@ export const serviceStructuresFor = (key: object): StaticCollisionIndex | null =
 export function* registerServiceStructuresInSlices(key: object, group: Object3D): SlicedBuild<StaticCollisionIndex> {
   group.updateWorldMatrix(true, true);
   const stamp = `${group.uuid}|${group.matrixWorld.elements.join(',')}`;
-  let index = indexes.get(key);
-  if (index?.stamp !== stamp) indexes.set(key, (index = yield* indexInSlices(group, stamp)));
+  const existingIndex = indexes.get(key);
+  if (existingIndex?.stamp === stamp) return existingIndex;
+  const index = yield* indexInSlices(group, stamp);
+  indexes.set(key, index);
   return index;
 }
 
@@ -108,19 +110,31 @@ export function forEachTriangle(group: Object3D, visit: TriangleVisitor): void {
   });
 }
 
-function readTriangles(one: Mesh, visit: TriangleVisitor): void {
-  const mesh = one as InstancedMesh;
+function readTriangles(mesh: Mesh, visit: TriangleVisitor): void {
   const { index, attributes } = mesh.geometry;
   const { position } = attributes;
   if (!position) return;
-  const [a, b, c] = [new Vector3(), new Vector3(), new Vector3()];
-  const matrix = new Matrix4();
-  const read = (corner: Vector3, at: number) =>
-    corner.fromBufferAttribute(position, index ? index.getX(at) : at).applyMatrix4(matrix);
-  for (let instance = 0; instance < (mesh.isInstancedMesh ? mesh.count : 1); instance++) {
-    if (mesh.isInstancedMesh) mesh.getMatrixAt(instance, matrix);
-    else matrix.identity();
-    matrix.premultiply(mesh.matrixWorld);
-    for (let at = 0; at + 2 < (index ?? position).count; at += 3) visit(read(a, at), read(b, at + 1), read(c, at + 2));
+  const cornerCount = (index ?? position).count;
+  const a = new Vector3();
+  const b = new Vector3();
+  const c = new Vector3();
+  for (const matrix of worldMatricesOf(mesh)) {
+    const readCorner = (number: number, into: Vector3) =>
+      into.fromBufferAttribute(position, index ? index.getX(number) : number).applyMatrix4(matrix);
+    for (let first = 0; first + 2 < cornerCount; first += 3) {
+      visit(readCorner(first, a), readCorner(first + 1, b), readCorner(first + 2, c));
+    }
   }
 }
+
+/** Returns the matrix of a mesh, or those of all its instances. */
+function worldMatricesOf(mesh: Mesh): Matrix4[] {
+  if (!isInstancedMesh(mesh)) return [mesh.matrixWorld];
+  return Array.from({ length: mesh.count }, (_, instance) => {
+    const matrix = new Matrix4();
+    mesh.getMatrixAt(instance, matrix);
+    return matrix.premultiply(mesh.matrixWorld);
+  });
+}
+
+const isInstancedMesh = (mesh: Mesh): mesh is InstancedMesh => (mesh as InstancedMesh).isInstancedMesh === true;

@@ -17,8 +17,6 @@ import {
   searchClock,
 } from './search';
 
-export type SteeringSearch = PathSearch;
-
 export type SteeringSearchOptions = {
   point: PlanPoint;
   yaw: number;
@@ -107,7 +105,7 @@ export function createSteeringSearch({
   minTurnRadius = 0,
   guidance,
   clock = searchClock,
-}: SteeringSearchOptions): SteeringSearch {
+}: SteeringSearchOptions): PathSearch {
   const start = copyGroundPose({ point, yaw });
   const searchRadiusM = Math.max(SEARCH_RADIUS_M, target ? distance(point, target.point) + GOAL.beyondTargetM : 0);
   const open = createCostQueue<Node>();

@@ -35,20 +35,25 @@ const OUTLINE_STEP_M = 3;
 const CELL_M = 32;
 const NO_FOOTPRINTS: readonly Footprint[] = [];
 
-/** The drivable area of each airport, with the steps that build it. All callers share the same build. */
-const areas = new WeakMap<
-  ShuttleGround,
-  { area: ShuttleDrivableArea | null; steps: SlicedBuild<ShuttleDrivableArea> }
->();
+/** The drivable area of an airport, and the steps that build it. `area` is null until the last step. */
+type AreaBuild = { area: ShuttleDrivableArea | null; steps: SlicedBuild<ShuttleDrivableArea> };
 
+/** One build for each airport. All callers share it. */
+const builds = new WeakMap<ShuttleGround, AreaBuild>();
+
+function startBuild(data: ShuttleGround): AreaBuild {
+  const build = { area: null, steps: mapArea(data) };
+  builds.set(data, build);
+  return build;
+}
+
+/** Builds the area of an airport by one step, and returns it when it is complete. */
 function advanceBuild(data: ShuttleGround): ShuttleDrivableArea | null {
-  let known = areas.get(data);
-  if (!known) areas.set(data, (known = { area: null, steps: mapArea(data) }));
-  if (!known.area) {
-    const step = known.steps.next();
-    if (step.done) known.area = step.value;
-  }
-  return known.area;
+  const build = builds.get(data) ?? startBuild(data);
+  if (build.area) return build.area;
+  const step = build.steps.next();
+  if (step.done) build.area = step.value;
+  return build.area;
 }
 
 /** Returns the area in which buses may drive: the aprons, and the service roads near them. */
@@ -131,8 +136,10 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
 }
 
 /** Creates a function that returns a circle around a point. Each call overwrites the last result. */
-export const createCircleOutline = (radius: number): PlaceFootprint =>
-  createMovingOutline(circleCorners(radius), { isRound: true });
+export function createCircleOutline(radius: number): PlaceFootprint {
+  const outlineAt = createMovingOutline(circleCorners(radius));
+  return (point) => outlineAt(point, 0);
+}
 
 function circleCorners(radius: number): PlanPoint[] {
   return Array.from({ length: CIRCLE_CORNERS }, (_, corner) => {
@@ -161,10 +168,11 @@ export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footp
 export const busTouches = (point: PlanPoint, yaw: number, other: Footprint): boolean =>
   footprintsOverlap(ownOutline(point, yaw), other);
 
-function createMovingOutline(polygon: Polyline, { isRound = false } = {}): PlaceFootprint {
+/** Creates a function that moves a polygon to a pose, with the height of a bus. Each call overwrites the last result. */
+function createMovingOutline(polygon: Polyline): PlaceFootprint {
   const { minY, maxY } = BUS;
-  const place = createMovingFootprint('SERVICE', { parts: [{ polygon, minY, maxY }], wheels: polygon });
-  return ([x, z], yaw) => (isRound ? place(x, z, 1, 0) : place(x, z, Math.cos(yaw), -Math.sin(yaw)));
+  const placeFootprint = createMovingFootprint('SERVICE', { parts: [{ polygon, minY, maxY }], wheels: polygon });
+  return ([x, z], yaw) => placeFootprint(x, z, Math.cos(yaw), -Math.sin(yaw));
 }
 
 // ── Outlines with which bus routes are planned ──
@@ -195,7 +203,10 @@ function sharedEnvelope(point: PlanPoint, yaw: number, radius: number | undefine
   const outlines = radius ? circlesByRadius : busesByMargin;
   const size = radius || margin;
   let outlineAt = outlines.get(size);
-  if (!outlineAt) outlines.set(size, (outlineAt = createPlanningOutline(radius, margin)));
+  if (!outlineAt) {
+    outlineAt = createPlanningOutline(radius, margin);
+    outlines.set(size, outlineAt);
+  }
   return outlineAt(point, yaw);
 }
 

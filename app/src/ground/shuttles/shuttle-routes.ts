@@ -97,19 +97,24 @@ export const busStopsAt = (aircraft: GroundPose, { length, width }: AircraftProf
   STOPS.sharesOfLength.map((share) => offsetPose(aircraft, share * length, -width / 2 - STOPS.besideM).point);
 
 /** Plans the loop of a bus between a lounge and an aircraft, in time slices. */
-export function* apronShuttleRouteSteps({
-  target,
-  targets = target ? [target] : [],
-  standing = [],
-  ...site
-}: ShuttleRouteOptions): SlicedBuild<ShuttleRouteResult> {
-  let result: ShuttleRouteResult = { error: 'finish' }; // if there are no targets
-  const attempts = standing.length > 0 ? [standing, []] : [[]];
-  for (const avoidedObstacles of attempts) {
-    for (const busStop of targets) {
-      result = yield* planLoop(site, busStop, avoidedObstacles);
-      if ('points' in result) return result;
-    }
+export function* apronShuttleRouteSteps(options: ShuttleRouteOptions): SlicedBuild<ShuttleRouteResult> {
+  const { standing = [] } = options;
+  const result = yield* planLoopToAnyStop(options, standing);
+  if ('points' in result || standing.length === 0) return result;
+  const noObstacles: typeof standing = [];
+  return yield* planLoopToAnyStop(options, noObstacles);
+}
+
+/** Returns the loop to the first bus stop that can be reached, or the failure at the last one. */
+function* planLoopToAnyStop(
+  options: ShuttleRouteOptions,
+  avoidedObstacles: readonly Footprint[],
+): SlicedBuild<ShuttleRouteResult> {
+  const { target, targets = target ? [target] : [] } = options;
+  let result: ShuttleRouteResult = { error: 'finish' };
+  for (const busStop of targets) {
+    result = yield* planLoop(options, busStop, avoidedObstacles);
+    if ('points' in result) return result;
   }
   return result;
 }
