@@ -78,23 +78,25 @@ export function distanceToAircraft(point: PlanPoint, aircraft: AircraftReference
   return Math.sqrt(beyondEndM * beyondEndM + beyondWingTipM * beyondWingTipM);
 }
 
-const families = new WeakMap<AircraftProfile, AircraftFamily | null>();
+const familiesByProfile = new WeakMap<AircraftProfile, AircraftFamily | null>();
 
 /** Returns the family of the aircraft type that has this profile. Also recognises copies of a profile. */
 export function aircraftFamilyOfProfile(profile: AircraftProfile): AircraftFamily | null {
-  const knownFamily = families.get(profile);
+  const knownFamily = familiesByProfile.get(profile);
   if (knownFamily !== undefined) return knownFamily;
   const family = findFamily(profile);
-  families.set(profile, family);
+  familiesByProfile.set(profile, family);
   return family;
 }
 
 function findFamily(profile: AircraftProfile): AircraftFamily | null {
-  const measures = ['name', 'length', 'span', 'width'] as const;
-  const found = Object.entries(aircraftProfiles).find(
-    ([, known]) => known === profile || (profile.name && measures.every((key) => known[key] === profile[key])),
-  );
-  return found ? (found[0] as AircraftFamily) : null;
+  const families = Object.keys(aircraftProfiles) as AircraftFamily[];
+  return families.find((family) => isSameProfile(profile, aircraftProfiles[family])) ?? null;
+}
+
+function isSameProfile(a: AircraftProfile, b: AircraftProfile): boolean {
+  if (a === b) return true;
+  return Boolean(a.name) && a.name === b.name && a.length === b.length && a.span === b.span && a.width === b.width;
 }
 
 /**
@@ -144,7 +146,8 @@ function listEngineBoxes(profile: AircraftProfile, family: AircraftFamily): Orie
 /** Returns a box for each leg of the landing gear. */
 function listGearBoxes(profile: AircraftProfile, family: AircraftFamily): OrientedBox[] {
   return gearLayoutFor(profile, family).map((leg) => {
-    const hasSeveralAxles = leg.n > 2 || leg.single;
+    const wheelCount = leg.n;
+    const hasSeveralAxles = wheelCount > 2 || leg.single;
     const halfLength = leg.radius + (hasSeveralAxles ? leg.axle : 0);
     return boxOnAircraft(halfLength + MARGIN_M.gear, leg.pair + MARGIN_M.gear, leg.x, leg.z);
   });

@@ -221,12 +221,14 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     const sin = Math.sin(yaw);
     const sideX = (size.half + margin) * sin;
     const sideZ = (size.half + margin) * cos;
-    for (let along = size.rear - margin; ; along = Math.min(front, along + SAMPLE_M)) {
-      const x = point[0] + along * cos;
-      const z = point[1] - along * sin;
-      if (!isPavedAt(x + sideX, z + sideZ) || !isPavedAt(x - sideX, z - sideZ)) return false;
-      if (along >= front) return true;
+    for (let along = size.rear - margin; along < front; along += SAMPLE_M) {
+      if (!isPavedOnBothSides(point[0] + along * cos, point[1] - along * sin, sideX, sideZ)) return false;
     }
+    return isPavedOnBothSides(point[0] + front * cos, point[1] - front * sin, sideX, sideZ);
+  }
+
+  function isPavedOnBothSides(x: number, z: number, sideX: number, sideZ: number): boolean {
+    return isPavedAt(x + sideX, z + sideZ) && isPavedAt(x - sideX, z - sideZ);
   }
 
   function isClearOfWalls(box: OrientedBox): boolean {

@@ -46,10 +46,12 @@ export function createPathSearch(
     expanded: 0,
     step(maxIterations = usualIterations, maxMillis = 1) {
       const start = clock();
-      for (let done = 0; search.status === 'pending'; done++) {
-        if (done > 0 && (done >= maxIterations || clock() - start >= maxMillis)) break;
-        if (iterate() === 'pause') break;
-      }
+      let iterations = 0;
+      do {
+        const mustPause = iterate() === 'pause';
+        if (mustPause) break;
+        iterations++;
+      } while (search.status === 'pending' && iterations < maxIterations && clock() - start < maxMillis);
       return search.status;
     },
   };
@@ -108,7 +110,7 @@ export function createRoundRobin<Entry>(
   let waitingCount = 0;
   let waitingToSkip = 0;
   let next: Entry | undefined;
-  const count = (entry: Entry): void => {
+  const countIfWaiting = (entry: Entry): void => {
     if (isWaiting(entry)) waitingCount++;
   };
   const takeIfItsTurn = (entry: Entry): void => {
@@ -119,7 +121,7 @@ export function createRoundRobin<Entry>(
   return (entries) => {
     waitingCount = 0;
     next = undefined;
-    entries.forEach(count);
+    entries.forEach(countIfWaiting);
     if (waitingCount === 0) return undefined;
     waitingToSkip = turn++ % waitingCount;
     entries.forEach(takeIfItsTurn);

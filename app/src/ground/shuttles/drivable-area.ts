@@ -5,10 +5,13 @@ import {
   boundsOf,
   distance,
   distanceToSegment,
+  edgesOf,
   lerpPlanPoint,
+  midpoint,
   type PlanPoint,
   type Polyline,
   projectOntoSegment,
+  segmentsOf,
 } from '../../core/plan';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
@@ -87,25 +90,25 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
     aprons: surfaceLayout?.aprons.map(([points, ...holes]) => ({ points, holes })) ?? aprons,
   });
   const isOnApron = (point: PlanPoint) => paving.available && paving.point(point);
-  const apronOutlines = aprons.map(({ points }) => ({ points, bounds: boundsOf(points) }));
-  const isNearApron = ([x, z]: PlanPoint) =>
-    isOnApron([x, z]) ||
-    apronOutlines.some(
-      ({ points, bounds }) =>
-        boundsOverlapBox(bounds, x, z, ROAD.fromApronM) &&
-        points.some((a, index) => distanceToSegment(a, points[(index + 1) % points.length], x, z) <= ROAD.fromApronM),
-    );
+  const apronOutlines = aprons.map(({ points }) => ({ edges: edgesOf(points), bounds: boundsOf(points) }));
+  function isNearApron(point: PlanPoint): boolean {
+    if (isOnApron(point)) return true;
+    const [x, z] = point;
+    return apronOutlines.some(({ edges, bounds }) => {
+      if (!boundsOverlapBox(bounds, x, z, ROAD.fromApronM)) return false;
+      return edges.some(([a, b]) => distanceToSegment(a, b, x, z) <= ROAD.fromApronM);
+    });
+  }
 
   const cells = createPlanCells(CELL_M, (): RoadPiece[] => []);
   for (const road of roads) {
     if (!isOpenServiceRoad(road)) continue;
     const { points, width = ROAD.usualM } = road;
     const radius = Math.max(ROAD.minRadiusM, width / 2);
-    for (const [index, b] of points.slice(1).entries()) {
-      const a = points[index];
-      if (!isNearApron([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2])) continue;
-      for (const cell of cells.overlapping(boundsOf([a, b], radius + ROAD.attractsWithinM)))
-        cell.push({ a, b, radius });
+    for (const [a, b] of segmentsOf(points)) {
+      if (!isNearApron(midpoint(a, b))) continue;
+      const reachedCells = cells.overlapping(boundsOf([a, b], radius + ROAD.attractsWithinM));
+      for (const cell of reachedCells) cell.push({ a, b, radius });
     }
     yield;
   }
