@@ -30,8 +30,8 @@ const HEADINGS = Array.from({ length: 8 }, (_, eighth) => (eighth * Math.PI) / 4
 const MAX_EXPANSIONS = 4000;
 
 /**
- * Searches for a path on which a vehicle can drive away from an aircraft. The search is guided by the length of the way
- * around obstacles, not by the straight-line distance, so that it also finds paths that begin with a detour.
+ * Searches for a path on which a vehicle can drive away from an aircraft. The search is guided by the distance around
+ * obstacles, not by the straight-line distance, so that it also finds paths that begin with a detour.
  */
 export function createExitSearch({
   point,

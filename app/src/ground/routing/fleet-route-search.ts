@@ -101,7 +101,7 @@ export function createFleetRouteSearch({
 }: FleetRouteSearchOptions): FleetRouteSearch {
   const start = copyGroundPose({ point, yaw });
   const target = copyGroundPose(wantedTarget);
-  // The carts of a baggage train would fold in reverse.
+  // A baggage train cannot reverse, because its carts would fold.
   const canReverse = kind !== 'baggage';
   const { cellM, straightM, bendRadiusM, avoidedRadiusM } = HANDLING[kind] ?? USUAL_HANDLING;
   const gridOrigin = offsetPose(start, straightM).point;
@@ -110,13 +110,13 @@ export function createFleetRouteSearch({
   let blockedPathCount = 0;
   const probe: [number, number] = [0, 0];
 
-  // The current attempt on the grid
+  // The state of the current attempt on the grid
   let open = createCostQueue<Node>();
   let bestCosts = createLargeMap<number>();
   let queuedCount = 0;
   let gridGoal: PlanPoint = target.point;
 
-  // What follows after a path over the grid has been found
+  // The current stage after the grid has been searched. At most one of them is not null.
   let shortening: Shortening | null = null;
   let validation: Validation | null = null;
   let exactSearch: { steering: PathSearch; guide: RouteGuide } | null = null;
@@ -235,8 +235,9 @@ export function createFleetRouteSearch({
   function tryNextShortcut(current: Shortening): 'pause' | undefined {
     const { points, corners, fromIndex, candidateIndex } = current;
     const lastIndex = points.length - 1;
-    const isNextPoint = candidateIndex === fromIndex + 1; // can always be reached
-    if (!isNextPoint && !isSegmentFree(points[fromIndex], points[candidateIndex])) {
+    const isNextPoint = candidateIndex === fromIndex + 1; // the grid search has already tested the line to it
+    const canReachCandidate = isNextPoint || isSegmentFree(points[fromIndex], points[candidateIndex]);
+    if (!canReachCandidate) {
       current.candidateIndex--;
       return;
     }

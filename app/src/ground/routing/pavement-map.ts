@@ -194,7 +194,8 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   function isPosePaved(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
     const size = serviceSizeOf(kind);
     if (isCrew(kind)) return isSquarePaved(point, size.half);
-    // Only the sides are tested, so the vehicle may stand on unpaved ground between the sides of the larger area.
+    // Only points along the two sides are tested. Without the first test, there could be unpaved ground right beside the
+    // vehicle, between the sides of the wider area.
     const isVehiclePaved = areSidesPaved(point, yaw, size, 0);
     return isVehiclePaved && (margin === 0 || areSidesPaved(point, yaw, size, margin));
   }

@@ -27,7 +27,7 @@ type RouteJobSchedulerOptions = {
   maxSteps?: number;
 };
 
-/** Plans taxi routes in small steps, some in each frame. All pending jobs take turns. */
+/** Plans the routes of aircraft and buses in small steps, some in each frame. All pending jobs take turns. */
 export function createRouteJobScheduler<Route>({
   clock = frameMonotonicMs,
   maxMillis = 2,

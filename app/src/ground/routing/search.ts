@@ -4,7 +4,7 @@ import type { PlanPoint } from '../../core/plan';
 
 /** Whether a vehicle or person can be at a pose. `point` is overwritten after the call. */
 export type MoveTest = (point: PlanPoint, yaw: number) => boolean;
-/** Milliseconds. */
+/** Returns the current time in milliseconds. */
 export type Clock = () => number;
 
 export type SearchStatus = 'pending' | 'ready' | 'blocked';

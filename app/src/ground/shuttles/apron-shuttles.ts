@@ -138,6 +138,10 @@ export type ApronShuttlesOptions = {
   clock?: Clock;
 };
 
+/**
+ * Which departures have a bus: from `fromS` seconds before the departure, if the aircraft stands at least `fromLoungeM`
+ * metres from the lounge. The bus is drawn if the aircraft is within `seenM` metres of the camera.
+ */
 const SERVED = { fromS: 1800, slowerThanKmh: 3, fromLoungeM: 70, seenM: 1600 };
 /** Room for the vehicles that serve an aircraft, beyond the places where they stand. */
 const WORK_ROOM_M = { besideBaggageTrain: 2, besideFuelTruck: 6 };

@@ -26,7 +26,10 @@ export type ShuttleLap = {
 
 const DWELL_S = { lounge: 12, aircraft: 16 };
 const DRIVE = { speedMps: 5.5, accelerationMps2: 1.2, brakingMps2: 2.4, backwardsMps: 1.5 };
-/** A bus that turns by `bendRad` over the next `overM` metres may drive √(`sideways` / `bendRad`) m/s. */
+/**
+ * Limits the speed in bends. If the bus turns by θ radians over the next `overM` metres, its maximum speed is
+ * √(`sideways` / θ) m/s. θ counts as at least `minRad`.
+ */
 const BEND = { overM: 4, sideways: 4.8, minRad: 0.05 };
 /** How far a bus looks ahead for obstacles: at least `minM`, and `spareM` more than its braking distance. */
 const LOOK = { minM: 5, spareM: 4, everyM: 2.5 };
