@@ -77,30 +77,42 @@ export function createRouteGuide(
     }
   }
 
+  /** Returns the cheapest cell that is not expanded yet. Returns undefined when all needed distances are known. */
+  function takeNextCell(): Cell | undefined {
+    for (;;) {
+      const costOfOrigin = costs.get(originKey) ?? Infinity;
+      const isFarBeyondOrigin = knownCost >= costOfOrigin + BEYOND_ORIGIN_M;
+      const cell = isFarBeyondOrigin ? undefined : open.take();
+      const isOutdated = cell !== undefined && cell.cost !== costs.get(latticeKey(cell.column, cell.row));
+      if (!isOutdated) return cell;
+    }
+  }
+
   return {
     prepare() {
       const start = clock();
-      for (let done = 0; done < WORK_PER_CALL.cells && (done === 0 || clock() - start < WORK_PER_CALL.ms); ) {
-        const costOfOrigin = costs.get(originKey) ?? Infinity;
-        const isFarBeyondOrigin = knownCost >= costOfOrigin + BEYOND_ORIGIN_M;
-        const cell = isFarBeyondOrigin ? undefined : open.take();
+      let expandedCount = 0;
+      do {
+        const cell = takeNextCell();
         if (!cell) return true;
-        if (cell.cost !== costs.get(latticeKey(cell.column, cell.row))) continue;
         knownCost = cell.cost;
         expandCell(cell);
-        done++;
-      }
+        expandedCount++;
+      } while (expandedCount < WORK_PER_CALL.cells && clock() - start < WORK_PER_CALL.ms);
       return false;
     },
     distanceFrom(point) {
       const column = (point[0] - goal[0]) / CELL_M;
       const row = (point[1] - goal[1]) / CELL_M;
+      const firstColumn = Math.floor(column);
+      const firstRow = Math.floor(row);
       let min = knownCost + AROUND_M;
       // the four cells around the point
-      for (let corner = 0; corner < 4; corner++) {
-        const x = Math.floor(column) + (corner & 1);
-        const z = Math.floor(row) + (corner >> 1);
-        min = Math.min(min, (costs.get(latticeKey(x, z)) ?? Infinity) + CELL_M * Math.hypot(x - column, z - row));
+      for (let x = firstColumn; x <= firstColumn + 1; x++) {
+        for (let z = firstRow; z <= firstRow + 1; z++) {
+          const cost = costs.get(latticeKey(x, z)) ?? Infinity;
+          min = Math.min(min, cost + CELL_M * Math.hypot(x - column, z - row));
+        }
       }
       return min;
     },

@@ -69,14 +69,15 @@ export function driveDetour(
     if (detour.search.step() === 'pending') return true;
     adoptPath(detour, detour.search.path);
   }
+  const isAtEnd = isAtEndOfPath(detour);
   const hasNoPath = detour.pathFromRoute.length === 1;
-  const isBackOnUsualRoute = detour.isReturning && isAtEndOfPath(detour);
+  const isBackOnUsualRoute = detour.isReturning && isAtEnd;
   if (hasNoPath || isBackOnUsualRoute) return false;
 
-  const wantsToReturn = detour.isReturning || isAtEndOfPath(detour);
+  const isOnWayOut = !detour.isReturning && !isAtEnd;
   const mustWait =
-    wantsToReturn && (isInPath(detour.pathFromRoute[0]) || isInPath(groundPoseOf(detour.object)) || !canContinue());
-  if (isAtEndOfPath(detour)) {
+    !isOnWayOut && (isInPath(detour.pathFromRoute[0]) || isInPath(groundPoseOf(detour.object)) || !canContinue());
+  if (isAtEnd) {
     if (mustWait) return true;
     detour.isReturning = true;
     setRoute(detour, detour.pathFromRoute.toReversed());

@@ -119,34 +119,48 @@ function* planLoopToAnyStop(
   return result;
 }
 
-function* planLoop(
-  { data, standLayout, lounge, owner }: ShuttleRouteOptions,
-  target: PlanPoint,
-  others: readonly Footprint[],
-): SlicedBuild<ShuttleRouteResult> {
+/**
+ * Creates the tests of where a bus can drive, from the widest to the exact one. `others` are the obstacles besides the
+ * aircraft that the bus serves. Beside them, there must be room for both lanes of the loop.
+ */
+function createDrivingTests({ data, standLayout, owner }: ShuttleRouteOptions, others: readonly Footprint[]) {
   const occupied = [owner, ...others];
+  const hasOthers = others.length > 0;
   const isCircleClear = (point: PlanPoint, radius: number) =>
     isShuttlePoseClear(data, standLayout, point, 0, occupied, radius);
   const isBusClearWithMargin: MoveTest = (point, yaw) =>
     isShuttlePoseClear(data, standLayout, point, yaw, occupied, undefined, MARGIN_M);
 
-  const canTurn = (point: PlanPoint) =>
-    isShuttlePoseClear(data, standLayout, point, 0, [owner], TURNING.radiusM) &&
-    (others.length === 0 || isCircleClear(point, LOOP.tipBeyondEndM + LEGS_ROOM_M));
-  // Beside other vehicles, there must be room for both lanes of the loop.
-  const canPass = (point: PlanPoint) =>
-    isCircleClear(point, GRID.roomM) &&
-    (others.length === 0 || standLayout.clear(shuttleEnvelope(point, 0, GRID.roomM + LEGS_ROOM_M), others));
-  const canDriveStraight: MoveTest = (point, yaw) =>
-    isBusClearWithMargin(point, yaw) &&
-    (others.length === 0 || standLayout.clear(shuttleEnvelope(point, yaw, undefined, MARGIN_M + LEGS_ROOM_M), others));
-  // The loop itself is tested with the margin that a moving bus must keep.
-  const canDriveOnLoop: MoveTest = (point, yaw) => isBusClearWithMargin(point, yaw) && isBusClear(point, yaw, occupied);
+  return {
+    canTurn(point: PlanPoint): boolean {
+      if (!isShuttlePoseClear(data, standLayout, point, 0, [owner], TURNING.radiusM)) return false;
+      return !hasOthers || isCircleClear(point, LOOP.tipBeyondEndM + LEGS_ROOM_M);
+    },
+    canPass(point: PlanPoint): boolean {
+      if (!isCircleClear(point, GRID.roomM)) return false;
+      return !hasOthers || standLayout.clear(shuttleEnvelope(point, 0, GRID.roomM + LEGS_ROOM_M), others);
+    },
+    canDriveStraight(point: PlanPoint, yaw: number): boolean {
+      if (!isBusClearWithMargin(point, yaw)) return false;
+      return !hasOthers || standLayout.clear(shuttleEnvelope(point, yaw, undefined, MARGIN_M + LEGS_ROOM_M), others);
+    },
+    /** Also tests the outline that a moving bus keeps free. It is longer than the outline for planning. */
+    canDriveOnLoop: (point: PlanPoint, yaw: number): boolean =>
+      isBusClearWithMargin(point, yaw) && isBusClear(point, yaw, occupied),
+  };
+}
 
+function* planLoop(
+  options: ShuttleRouteOptions,
+  busStop: PlanPoint,
+  others: readonly Footprint[],
+): SlicedBuild<ShuttleRouteResult> {
+  const { data, standLayout, lounge, owner } = options;
+  const { canTurn, canPass, canDriveStraight, canDriveOnLoop } = createDrivingTests(options, others);
   const { roadPoint } = yield* createShuttleDrivableAreaInSlices(data);
   const start = yield* searchSpiral(lounge.center, TURNING.fromLoungeM, canTurn);
   if (!start) return { error: 'start' };
-  const finish = yield* searchSpiral(target, TURNING.fromTargetM, canTurn);
+  const finish = yield* searchSpiral(busStop, TURNING.fromTargetM, canTurn);
   if (!finish) return { error: 'finish' };
   if (distance(start, finish) > MAX_DISTANCE_M) return { error: 'range' };
 
@@ -157,20 +171,25 @@ function* planLoop(
   const alongRoads = dense.map((point, index) => (index === 0 ? point : roadPoint(point)));
 
   const failures: LoopFailure[] = [];
-  for (const rounds of SMOOTHING_ROUNDS) {
-    for (const line of [alongRoads, dense]) {
-      const middleLine = smoothLine(line, rounds);
-      for (const variant of VARIANTS) {
-        yield;
-        const loop = yield* sampleLoop(loopOutlineAround(middleLine, variant), finish, canDriveOnLoop);
-        if (!('points' in loop)) {
-          const obstacle = !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), occupied);
-          failures.push({ ...loop, obstacle });
-        } else if (loop.remoteDistance > LOOP.minLegM) return loop;
-      }
-    }
+  for (const outline of loopOutlines([alongRoads, dense])) {
+    yield;
+    const loop = yield* sampleLoop(outline, finish, canDriveOnLoop);
+    if (!('points' in loop)) {
+      const obstacle = !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), [owner, ...others]);
+      failures.push({ ...loop, obstacle });
+    } else if (loop.remoteDistance > LOOP.minLegM) return loop;
   }
   return { error: 'swept-envelope', start, finish, failures };
+}
+
+/** Yields the possible loops around the lines, best first. */
+function* loopOutlines(lines: readonly Polyline[]): Generator<PlanPoint[]> {
+  for (const rounds of SMOOTHING_ROUNDS) {
+    for (const line of lines) {
+      const middleLine = smoothLine(line, rounds);
+      for (const variant of VARIANTS) yield loopOutlineAround(middleLine, variant);
+    }
+  }
 }
 
 /** Returns the first suitable point on rings of growing radius around a point. */
