@@ -2,7 +2,7 @@ import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
 import { filletPolyline } from '../../aircraft/motion/ground/path-fillets';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import { distance, type PlanPoint, type Polyline } from '../../core/plan';
+import { distance, type PlanPoint, type Polyline, segmentsOf } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { copyGroundPose, lerpGroundPose, offsetPose, yawTowards } from '../vehicles/motion';
 import { findDirectPath } from './direct-curves';
@@ -70,7 +70,7 @@ const NEWER_FIRST = 1e-9; // makes the search prefer the newer one of two equal 
 const SEGMENT_STEP_M = 2;
 const POSE_STEP_M = 0.5;
 const STRAIGHT_RAD = 0.01;
-const SHARPEST_KINK_RAD = 0.25;
+const MAX_KINK_RAD = 0.25;
 const TRAIN_RADIUS_M = 10;
 const ROUNDING_RAD = 0.002;
 /** Maximum number of nodes in the exact search for a baggage train. Successful searches need fewer. */
@@ -271,11 +271,10 @@ export function createFleetRouteSearch({
   }
 
   function canSteerAlong(poses: readonly GroundPose[]): boolean {
-    return poses.slice(1).every((pose, index) => {
-      const previous = poses[index];
+    return segmentsOf(poses).every(([previous, pose]) => {
       const turn = Math.abs(wrapAngle(pose.yaw - previous.yaw));
       const maxTrainTurn = distance(pose.point, previous.point) / TRAIN_RADIUS_M + ROUNDING_RAD;
-      return turn <= SHARPEST_KINK_RAD && (kind !== 'baggage' || turn <= maxTrainTurn);
+      return turn <= MAX_KINK_RAD && (kind !== 'baggage' || turn <= maxTrainTurn);
     });
   }
 
