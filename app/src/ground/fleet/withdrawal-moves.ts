@@ -5,8 +5,8 @@ import { distance, type PlanPoint } from '../../core/plan';
 import {
   type AircraftExtent,
   type AircraftReference,
+  aircraftPoseOf,
   distanceToAircraft,
-  referencePose,
 } from '../routing/aircraft-clearance';
 import { createEscapeSearch, ESCAPE_DISTANCE_M } from '../routing/escape-search';
 import { createExitSearch } from '../routing/exit-search';
@@ -432,7 +432,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Returns a text that changes when an obstacle, the aircraft or the vehicle itself has moved. */
   function describeSituation({ object, reference }: WithdrawalRecord): string {
     const pose = groundPoseOf(object);
-    return [getObstacleVersion(pose.point), describeRoughly(referencePose(reference)), describeRoughly(pose)].join('|');
+    return [getObstacleVersion(pose.point), describeRoughly(aircraftPoseOf(reference)), describeRoughly(pose)].join(
+      '|',
+    );
   }
 
   return { walk, drive };

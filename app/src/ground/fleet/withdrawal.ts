@@ -5,8 +5,8 @@ import { distance, type PlanPoint } from '../../core/plan';
 import {
   type AircraftExtent,
   type AircraftReference,
+  aircraftPoseOf,
   distanceToAircraft,
-  referencePose,
 } from '../routing/aircraft-clearance';
 import { type Clock, createRoundRobin, FRAME_ITERATIONS, framesIn } from '../routing/search';
 import { copyBaggageTrainState } from '../vehicles/baggage-train';
@@ -137,7 +137,7 @@ export function createWithdrawalManager(
     const { person = false, kind = person ? 'marshal' : 'tug', reuseSource = false, route, onComplete } = options;
     const object = adoptModel(source, reuseSource);
     const pose = groundPoseOf(object);
-    const aircraftCenter: PlanPoint = [...(referencePose(reference) ?? pose).point];
+    const aircraftCenter: PlanPoint = [...(aircraftPoseOf(reference) ?? pose).point];
     const knownRoute = route && beginsAt(route, pose, person) ? route : null;
     const mover: WithdrawalRecord = {
       source,

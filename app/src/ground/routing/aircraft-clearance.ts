@@ -1,7 +1,7 @@
 import type { Object3D } from 'three';
 import { gearLayoutFor } from '../../aircraft/gear/layout';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import { aircraftFootprint, type FootprintPart, type PlanBox } from '../../aircraft/placement/footprints';
+import { aircraftFootprint, type FootprintPart } from '../../aircraft/placement/footprints';
 import type { AircraftFamily } from '../../aircraft/types/families';
 import { aircraftPlanforms } from '../../aircraft/types/planforms';
 import { type AircraftProfile, aircraftProfiles } from '../../aircraft/types/profiles';
@@ -36,110 +36,125 @@ const PASSING_HEIGHT_M = {
   bus: 3.7,
   stairs: 8.5,
 } satisfies Record<ServiceVehicleKind, number>;
-const OTHER_HEIGHT_M = 3.5;
-const HEADROOM_M = 0.37; // height of the apron's surface above 0, plus a margin
+/**
+ * Added to the height that a vehicle needs under a wing: the apron's surface lies slightly above y = 0, and the vehicle
+ * must not touch the wing.
+ */
+const HEADROOM_M = 0.37;
 const MARGIN_M = { moving: 1, fuselage: 0.5, engine: 0.35, gear: 0.5, far: 3 };
 /**
  * A tug may drive up to the nose wheel. So only the rear part of the fuselage is an obstacle to it: this share of the
- * length.
+ * aircraft's length.
  */
-const BODY_FOR_TUG = 0.7;
+const FUSELAGE_SHARE_FOR_TUG = 0.7;
 
-const pose = createGroundPose();
-const reusedVehicleBox = createOrientedBox();
-const part = createOrientedBox();
+const scratchPose = createGroundPose();
+const scratchVehicleBox = createOrientedBox();
+const scratchPart = createOrientedBox();
 
 /**
  * Returns the pose of an aircraft, or null if there is none. If the pose is read from a model, the next call overwrites
  * it.
  */
-export function referencePose(reference: AircraftReference): GroundPose | null {
-  const placed = typeof reference === 'function' ? reference() : reference;
+export function aircraftPoseOf(aircraft: AircraftReference): GroundPose | null {
+  const placed = typeof aircraft === 'function' ? aircraft() : aircraft;
   if (!placed) return null;
-  return 'point' in placed ? placed : groundPoseOf(placed, pose);
+  return 'point' in placed ? placed : groundPoseOf(placed, scratchPose);
 }
 
 /**
  * Distance in metres between a point and an aircraft, which counts as a rectangle of its length and span. Returns 0 for
  * a point inside, and if there is no aircraft.
  */
-export function distanceToAircraft(point: PlanPoint, reference: AircraftReference, profile: AircraftExtent): number {
-  const at = referencePose(reference);
-  if (!at) return 0;
-  const dx = point[0] - at.point[0];
-  const dz = point[1] - at.point[1];
-  const cos = Math.cos(at.yaw);
-  const sin = Math.sin(at.yaw);
-  const along = Math.max(0, Math.abs(dx * cos - dz * sin) - profile.length / 2);
-  const across = Math.max(0, Math.abs(dx * sin + dz * cos) - profile.span / 2);
-  return Math.sqrt(along * along + across * across);
+export function distanceToAircraft(point: PlanPoint, aircraft: AircraftReference, profile: AircraftExtent): number {
+  const pose = aircraftPoseOf(aircraft);
+  if (!pose) return 0;
+  const dx = point[0] - pose.point[0];
+  const dz = point[1] - pose.point[1];
+  const cos = Math.cos(pose.yaw);
+  const sin = Math.sin(pose.yaw);
+  const beyondEndM = Math.max(0, Math.abs(dx * cos - dz * sin) - profile.length / 2);
+  const beyondWingTipM = Math.max(0, Math.abs(dx * sin + dz * cos) - profile.span / 2);
+  return Math.sqrt(beyondEndM * beyondEndM + beyondWingTipM * beyondWingTipM);
 }
 
-const families = new WeakMap<AircraftProfile, AircraftFamily | null>();
+const familiesByProfile = new WeakMap<AircraftProfile, AircraftFamily | null>();
 
 /** Returns the family of the aircraft type that has this profile. Also recognises copies of a profile. */
 export function aircraftFamilyOfProfile(profile: AircraftProfile): AircraftFamily | null {
-  let family = families.get(profile);
-  if (family === undefined) families.set(profile, (family = findFamily(profile)));
+  const knownFamily = familiesByProfile.get(profile);
+  if (knownFamily !== undefined) return knownFamily;
+  const family = findFamily(profile);
+  familiesByProfile.set(profile, family);
   return family;
 }
 
 function findFamily(profile: AircraftProfile): AircraftFamily | null {
-  const measures = ['name', 'length', 'span', 'width'] as const;
-  const found = Object.entries(aircraftProfiles).find(
-    ([, known]) => known === profile || (profile.name && measures.every((key) => known[key] === profile[key])),
-  );
-  return found ? (found[0] as AircraftFamily) : null;
+  const families = Object.keys(aircraftProfiles) as AircraftFamily[];
+  return families.find((family) => isSameProfile(profile, aircraftProfiles[family])) ?? null;
 }
 
-/** The outlines of an aircraft's parts, relative to the aircraft. They stay valid when it moves. */
-type AircraftOutlines = { parts: readonly FootprintPart[]; lowParts: readonly OrientedBox[] };
-const plans = new WeakMap<AircraftProfile, AircraftOutlines>();
-const MIDDLE: PlanPoint = [0, 0];
+function isSameProfile(a: AircraftProfile, b: AircraftProfile): boolean {
+  if (a === b) return true;
+  return Boolean(a.name) && a.name === b.name && a.length === b.length && a.span === b.span && a.width === b.width;
+}
+
+/**
+ * The outlines of an aircraft's parts, relative to the aircraft, so that they stay valid when it moves. `lowBoxes` are
+ * the boxes of its engines and landing gear, under which nothing fits.
+ */
+type AircraftOutlines = { parts: readonly FootprintPart[]; lowBoxes: readonly OrientedBox[] };
+const outlinesByProfile = new WeakMap<AircraftProfile, AircraftOutlines>();
+const AIRCRAFT_CENTER: PlanPoint = [0, 0];
 
 function outlinesOf(profile: AircraftProfile, family: AircraftFamily): AircraftOutlines {
-  let plan = plans.get(profile);
-  if (!plan) {
-    const { parts } = aircraftFootprint(family, MIDDLE, [1, 0]);
-    plans.set(profile, (plan = { parts, lowParts: listLowParts(profile, family) }));
-  }
-  return plan;
+  const knownOutlines = outlinesByProfile.get(profile);
+  if (knownOutlines) return knownOutlines;
+  const { parts } = aircraftFootprint(family, AIRCRAFT_CENTER, [1, 0]);
+  const lowBoxes = [...listEngineBoxes(profile, family), ...listGearBoxes(profile, family)];
+  const outlines = { parts, lowBoxes };
+  outlinesByProfile.set(profile, outlines);
+  return outlines;
 }
 
 /**
  * Length of an engine's nacelle, as a multiple of the engine's radius. Used for types whose nacelle was not measured.
  */
-const NACELLE_OF_RADIUS = { transport: 5.2, atTail: 3.9, underWing: 3.15 };
+const NACELLE_LENGTH_PER_RADIUS = { transport: 5.2, atTail: 3.9, underWing: 3.15 };
 /**
  * The box around a nacelle, in shares of the nacelle's length: distance from the intake to the middle of the box, and
  * half the length of the box.
  */
 const NACELLE = { middleBehindIntake: 0.54, halfLength: 0.6 };
-const USUAL_GEAR_HALF_WIDTH_M = 0.6;
 
-/** Returns the boxes of engines and landing gear, under which nothing fits. */
-function listLowParts(profile: AircraftProfile, family: AircraftFamily): OrientedBox[] {
-  const { length, engine: engineRadius, cargo, rearEngines } = profile;
-  const usualNacelle = NACELLE_OF_RADIUS[cargo ? 'transport' : rearEngines ? 'atTail' : 'underWing'];
-  const nacelleLength = profile.nacelleLength ?? engineRadius * usualNacelle;
-  const lowPart = (halfLength: number, halfWidth: number, ahead: number, right: number) =>
-    setOrientedBox(createOrientedBox(), MIDDLE, 0, halfLength, halfWidth, ahead, right);
-
-  const engines = aircraftPlanforms[family].engines.flatMap(([intakeBehindNose, fromMiddle]) => {
-    const ahead = length / 2 - intakeBehindNose - NACELLE.middleBehindIntake * nacelleLength;
-    const halfLength = NACELLE.halfLength * nacelleLength + MARGIN_M.engine;
-    const halfWidth = engineRadius + MARGIN_M.engine;
-    return [-fromMiddle, fromMiddle].map((right) => lowPart(halfLength, halfWidth, ahead, right));
-  });
-  const legs = gearLayoutFor(profile, family).map((leg) => {
-    const { x: ahead, z: right, n: wheelCount, single: hasOneWheelPerAxle, radius: wheelRadius } = leg;
-    const { axle: axleDistance = 0, pair: halfWidth = USUAL_GEAR_HALF_WIDTH_M } = leg;
-    const hasSeveralAxles = wheelCount > 2 || hasOneWheelPerAxle;
-    const halfLength = wheelRadius + (hasSeveralAxles ? axleDistance : 0);
-    return lowPart(halfLength + MARGIN_M.gear, halfWidth + MARGIN_M.gear, ahead, right);
-  });
-  return [...engines, ...legs];
+function nacelleLengthOf({ nacelleLength, engine: engineRadius, cargo, rearEngines }: AircraftProfile): number {
+  if (nacelleLength !== undefined) return nacelleLength;
+  if (cargo) return engineRadius * NACELLE_LENGTH_PER_RADIUS.transport;
+  return engineRadius * NACELLE_LENGTH_PER_RADIUS[rearEngines ? 'atTail' : 'underWing'];
 }
+
+function listEngineBoxes(profile: AircraftProfile, family: AircraftFamily): OrientedBox[] {
+  const nacelleLength = nacelleLengthOf(profile);
+  const halfLength = NACELLE.halfLength * nacelleLength + MARGIN_M.engine;
+  const halfWidth = profile.engine + MARGIN_M.engine;
+  return aircraftPlanforms[family].engines.flatMap(([intakeBehindNose, fromCenterLine]) => {
+    const ahead = profile.length / 2 - intakeBehindNose - NACELLE.middleBehindIntake * nacelleLength;
+    return [-fromCenterLine, fromCenterLine].map((right) => boxOnAircraft(halfLength, halfWidth, ahead, right));
+  });
+}
+
+/** Returns a box for each leg of the landing gear. */
+function listGearBoxes(profile: AircraftProfile, family: AircraftFamily): OrientedBox[] {
+  return gearLayoutFor(profile, family).map((leg) => {
+    const wheelCount = leg.n;
+    const hasSeveralAxles = wheelCount > 2 || leg.single;
+    const halfLength = leg.radius + (hasSeveralAxles ? leg.axle : 0);
+    return boxOnAircraft(halfLength + MARGIN_M.gear, leg.pair + MARGIN_M.gear, leg.x, leg.z);
+  });
+}
+
+const boxOnAircraft = (halfLength: number, halfWidth: number, ahead: number, right: number): OrientedBox =>
+  setOrientedBox(createOrientedBox(), AIRCRAFT_CENTER, 0, halfLength, halfWidth, ahead, right);
 
 /**
  * `own`: the vehicle or person serves this aircraft, and may go close to it. `moving`: the aircraft is taxiing, so its
@@ -156,36 +171,51 @@ export function serviceClearOfAircraft(
   aircraft: Object3D,
   options?: ClearanceOptions,
 ): boolean {
+  if (isFarFromAircraft(box, aircraft)) return true;
   const profile: AircraftProfile = aircraft.userData.profile;
-  const { length, span, width } = profile;
-  const x = box.center[0];
-  const z = box.center[1];
-  const radius = boxRadius(box);
-  const reach = Math.sqrt(length * length + span * span) / 2 + radius + MARGIN_M.far;
-  if ((x - aircraft.position.x) ** 2 + (z - aircraft.position.z) ** 2 > reach * reach) return true;
-
-  const boxInPlan = boxInFrameOf(groundPoseOf(aircraft, pose), box, reusedVehicleBox);
   const family = aircraftFamilyOfProfile(profile);
-  if (!family || options?.moving) {
-    const whole = setOrientedBox(part, MIDDLE, 0, length / 2 + MARGIN_M.moving, span / 2 + MARGIN_M.moving);
-    return !orientedBoxesOverlap(boxInPlan, whole);
-  }
-  if (options?.own) {
-    const body = kind === 'tug' ? BODY_FOR_TUG * length : length;
-    setOrientedBox(part, MIDDLE, 0, body / 2 + MARGIN_M.fuselage, width / 2 + MARGIN_M.fuselage, (body - length) / 2);
-    if (orientedBoxesOverlap(boxInPlan, part)) return false;
-  }
+  const vehicleBox = boxInFrameOf(groundPoseOf(aircraft, scratchPose), box, scratchVehicleBox);
+  if (!family || options?.moving) return !touchesWholeAircraft(vehicleBox, profile);
+  if (options?.own && touchesFuselage(vehicleBox, kind, profile)) return false;
 
-  const heightNeeded = (PASSING_HEIGHT_M[kind] ?? OTHER_HEIGHT_M) + HEADROOM_M;
-  const { parts, lowParts } = outlinesOf(profile, family);
-  for (let index = options?.own ? 1 : 0; index < parts.length; index++) {
-    const { minY, bounds, polygon } = parts[index];
-    if (minY <= heightNeeded && boxMeets(bounds, boxInPlan.center, radius) && boxOverlapsPolygon(boxInPlan, polygon))
-      return false;
+  const { parts, lowBoxes } = outlinesOf(profile, family);
+  const heightNeeded = PASSING_HEIGHT_M[kind] + HEADROOM_M;
+  const firstPart = options?.own ? 1 : 0; // the first part is the fuselage, which has already been tested
+  for (let index = firstPart; index < parts.length; index++) {
+    if (parts[index].minY <= heightNeeded && touchesPart(vehicleBox, parts[index])) return false;
   }
-  for (const one of lowParts) if (orientedBoxesOverlap(boxInPlan, one)) return false;
+  for (const lowBox of lowBoxes) if (orientedBoxesOverlap(vehicleBox, lowBox)) return false;
   return true;
 }
 
-const boxMeets = ({ minX, maxX, minZ, maxZ }: Readonly<PlanBox>, [x, z]: PlanPoint, reach: number): boolean =>
-  x + reach >= minX && x - reach <= maxX && z + reach >= minZ && z - reach <= maxZ;
+/** A quick test, because most aircraft are far away. */
+function isFarFromAircraft(box: OrientedBox, { position, userData }: Object3D): boolean {
+  const { length, span }: AircraftProfile = userData.profile;
+  const nearM = Math.sqrt(length * length + span * span) / 2 + boxRadius(box) + MARGIN_M.far;
+  return (box.center[0] - position.x) ** 2 + (box.center[1] - position.z) ** 2 > nearM * nearM;
+}
+
+function touchesWholeAircraft(vehicleBox: OrientedBox, { length, span }: AircraftProfile): boolean {
+  const halfLength = length / 2 + MARGIN_M.moving;
+  const halfSpan = span / 2 + MARGIN_M.moving;
+  return orientedBoxesOverlap(vehicleBox, setOrientedBox(scratchPart, AIRCRAFT_CENTER, 0, halfLength, halfSpan));
+}
+
+function touchesFuselage(vehicleBox: OrientedBox, kind: ServiceVehicleKind, { length, width }: AircraftProfile) {
+  const testedLength = kind === 'tug' ? FUSELAGE_SHARE_FOR_TUG * length : length;
+  const halfLength = testedLength / 2 + MARGIN_M.fuselage;
+  const halfWidth = width / 2 + MARGIN_M.fuselage;
+  const ahead = (testedLength - length) / 2;
+  return orientedBoxesOverlap(
+    vehicleBox,
+    setOrientedBox(scratchPart, AIRCRAFT_CENTER, 0, halfLength, halfWidth, ahead),
+  );
+}
+
+function touchesPart(vehicleBox: OrientedBox, { bounds, polygon }: FootprintPart): boolean {
+  const [x, z] = vehicleBox.center;
+  const radius = boxRadius(vehicleBox);
+  const isNear =
+    x + radius >= bounds.minX && x - radius <= bounds.maxX && z + radius >= bounds.minZ && z - radius <= bounds.maxZ;
+  return isNear && boxOverlapsPolygon(vehicleBox, polygon);
+}

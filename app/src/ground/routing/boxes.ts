@@ -72,14 +72,10 @@ export function serviceFootprint(
   into = createOrientedBox(),
 ): OrientedBox {
   const { rear, front, half } = serviceSizeOf(kind);
-  return setOrientedBox(
-    into,
-    point,
-    isCrew(kind) ? 0 : yaw,
-    (front - rear) / 2 + margin,
-    half + margin,
-    (rear + front) / 2,
-  );
+  const halfLength = (front - rear) / 2 + margin;
+  const middleAhead = (rear + front) / 2;
+  const boxYaw = isCrew(kind) ? 0 : yaw; // the space for a person does not turn with them
+  return setOrientedBox(into, point, boxYaw, halfLength, half + margin, middleAhead);
 }
 
 export const boxRadius = ({ half }: OrientedBox): number => Math.sqrt(half[0] * half[0] + half[1] * half[1]);
@@ -115,30 +111,41 @@ export function orientedBoxesOverlap(a: OrientedBox, b: OrientedBox): boolean {
   const dx = b.center[0] - a.center[0];
   const dz = b.center[1] - a.center[1];
   if (dx * dx + dz * dz >= (boxRadius(a) + boxRadius(b)) ** 2) return false;
-  for (let index = 0; index < 4; index++) {
-    const axis = (index < 2 ? a : b).axes[index & 1];
-    const apart = Math.abs(dx * axis[0] + dz * axis[1]);
-    if (apart >= reachAlong(a, axis[0], axis[1]) + reachAlong(b, axis[0], axis[1])) return false;
-  }
-  return true;
+  const hasGap =
+    hasGapAlong(a.axes[0], a, b) ||
+    hasGapAlong(a.axes[1], a, b) ||
+    hasGapAlong(b.axes[0], a, b) ||
+    hasGapAlong(b.axes[1], a, b);
+  return !hasGap;
+}
+
+/** Whether there is a gap between two boxes in the direction of a unit vector. */
+function hasGapAlong(direction: Pair, a: OrientedBox, b: OrientedBox): boolean {
+  const x = direction[0];
+  const z = direction[1];
+  const centersApart = Math.abs((b.center[0] - a.center[0]) * x + (b.center[1] - a.center[1]) * z);
+  return centersApart >= reachAlong(a, x, z) + reachAlong(b, x, z);
 }
 
 /**
  * Whether a box overlaps a polygon (separating axis test). A concave polygon is tested as if its hollows were filled.
  */
 export function boxOverlapsPolygon(box: OrientedBox, polygon: Polyline): boolean {
-  const { axes } = box;
-  if (separates(box, polygon, axes[0][0], axes[0][1]) || separates(box, polygon, axes[1][0], axes[1][1])) return false;
-  for (let i = 0, j = polygon.length - 1; i < polygon.length; j = i++) {
-    const dx = polygon[i][0] - polygon[j][0];
-    const dz = polygon[i][1] - polygon[j][1];
+  const forwards = box.axes[0];
+  const right = box.axes[1];
+  if (hasGapToPolygonAlong(forwards[0], forwards[1], polygon, box)) return false;
+  if (hasGapToPolygonAlong(right[0], right[1], polygon, box)) return false;
+  for (let to = 0, from = polygon.length - 1; to < polygon.length; from = to++) {
+    const dx = polygon[to][0] - polygon[from][0];
+    const dz = polygon[to][1] - polygon[from][1];
     const length = Math.sqrt(dx * dx + dz * dz);
-    if (length > 0 && separates(box, polygon, -dz / length, dx / length)) return false;
+    if (length > 0 && hasGapToPolygonAlong(-dz / length, dx / length, polygon, box)) return false;
   }
   return true;
 }
 
-function separates(box: OrientedBox, polygon: Polyline, x: number, z: number): boolean {
+/** Whether there is a gap between a polygon and a box in the direction of the unit vector (x, z). */
+function hasGapToPolygonAlong(x: number, z: number, polygon: Polyline, box: OrientedBox): boolean {
   let min = Infinity;
   let max = -Infinity;
   for (let index = 0; index < polygon.length; index++) {
@@ -155,21 +162,25 @@ function separates(box: OrientedBox, polygon: Polyline, x: number, z: number): b
  * Returns the footprint of a vehicle or person, as an obstacle for taxiing aircraft. For a baggage train, `boxes` has
  * one box for the tractor and one for each cart.
  */
-export function serviceObstacleFootprint(
-  point: GroundPose['point'],
+export const serviceObstacleFootprint = (
+  point: PlanPoint,
   yaw: number,
   kind: ServiceVehicleKind,
   boxes: readonly OrientedBox[] = [serviceFootprint(point, yaw, kind)],
-): Footprint {
-  const band = { minY: OBSTACLE_FOOT_M, maxY: serviceSizeOf(kind).height };
-  const parts = boxes.map((box) => footprintPart(boxCorners(box), band, (corner) => corner));
+): Footprint => footprintOfBoxes(boxes, serviceSizeOf(kind).height);
+
+/** Returns the footprint of an obstacle that consists of boxes of the same height. */
+export function footprintOfBoxes(boxes: readonly OrientedBox[], heightM: number): Footprint {
+  const heights = { minY: OBSTACLE_FOOT_M, maxY: heightM };
+  const parts = boxes.map((box) => footprintPart(boxCorners(box), heights, (corner) => corner));
   const bounds = boundsOfParts(parts);
+  const allCorners = parts.flatMap(({ polygon }) => polygon);
   return {
     model: 'SERVICE',
     center: [(bounds.minX + bounds.maxX) / 2, (bounds.minZ + bounds.maxZ) / 2],
     u: [...boxes[0].axes[0]],
     bounds,
-    wheels: parts.flatMap(({ polygon }) => polygon),
+    wheels: allCorners,
     parts,
   };
 }

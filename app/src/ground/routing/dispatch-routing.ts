@@ -1,7 +1,7 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
 import { yawTowards } from '../vehicles/motion';
-import { type AircraftExtent, type AircraftReference, distanceToAircraft, referencePose } from './aircraft-clearance';
+import { type AircraftExtent, type AircraftReference, aircraftPoseOf, distanceToAircraft } from './aircraft-clearance';
 import { createOrientedBox, orientedBoxesOverlap, serviceFootprint } from './boxes';
 import { createEscapeSearch } from './escape-search';
 import type { Clock, PathSearch, SearchStatus } from './search';
@@ -36,30 +36,35 @@ type DispatchRoutingOptions = {
   reference: AircraftReference;
   profile: AircraftExtent;
   /**
-   * A point beside the taxiway, such as the aircraft's stand. If it is given, the crew also leaves the lane on which
-   * the aircraft will taxi.
+   * Shows on which side the crew leaves the lane on which the aircraft will taxi: a point on that side, such as the
+   * aircraft's stand. Without it, the crew need not leave the lane.
    */
   pointBesideLane?: PlanPoint;
-  /** Whether the crew member `kind` can be at a pose. Crew members that leave earlier must be ignored. */
+  /**
+   * Whether the pose is free for the crew member `kind`. Crew members that leave before it must not count as obstacles.
+   */
   canMove(point: PlanPoint, yaw: number, kind: DispatchRole): boolean;
   clock?: Clock;
 };
 
 const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<DispatchRole, number>;
 /**
- * The crew should leave the lane on which the aircraft will taxi. For each metre that a point lies inside this lane,
- * its rating is reduced by `weight` metres.
+ * The lane on which the aircraft will taxi is as wide as its wings, plus `besideWingM` on each side. For a search, a
+ * point in this lane counts as closer to the aircraft: by `weight` metres for each metre inside the lane.
  */
 const TAXI_LANE = { besideWingM: 3, weight: 3 };
 /**
- * Searches for the path of a crew member, tried in this order. `taxiLaneExit` says where the path must leave the lane
- * on which the aircraft will taxi. `limit` is the maximum number of nodes in the search.
+ * The attempts to find a path for a crew member, in this order. Each demands less than the one before. `taxiLaneExit`
+ * says where the path must leave the lane on which the aircraft will taxi. `limit` is the maximum number of nodes in the
+ * search.
  */
 const ATTEMPTS = [
   { taxiLaneExit: 'past tail or wing tip', limit: 600 },
   { taxiLaneExit: 'past wing tip', limit: 1500 },
   { taxiLaneExit: 'not required', limit: undefined },
 ] as const;
+type TaxiLaneExit = (typeof ATTEMPTS)[number]['taxiLaneExit'];
+/** A crew member no longer blocks the aircraft after `alongM` metres on its path, at `clearM` metres from the aircraft. */
 const OUT_OF_THE_WAY = { alongM: 15, clearM: 12 };
 
 const scratchBox = createOrientedBox();
@@ -67,29 +72,42 @@ const scratchBox = createOrientedBox();
 /** Plans the paths on which the tug, the marshaller and the wing walker leave an aircraft, one after the other. */
 export function createDispatchRouting({
   starts,
-  reference,
+  reference: aircraft,
   profile,
   pointBesideLane,
   canMove,
   clock,
 }: DispatchRoutingOptions): DispatchRouting {
   const searches: PathSearch[] = [];
-  const firstAttempt = pointBesideLane ? 0 : ATTEMPTS.length - 1;
-  let index = 0;
-  let attempt = firstAttempt;
+  const attempts = pointBesideLane ? ATTEMPTS : ATTEMPTS.slice(-1);
+  let kindIndex = 0;
+  let attemptIndex = 0;
 
   /**
    * Creates a function that rates points for a search: by their distance to the aircraft, minus a penalty inside the
-   * taxi lane.
+   * lane on which the aircraft will taxi.
    */
-  function createPointRating(kind: DispatchRole): (point: PlanPoint) => number {
-    const { taxiLaneExit } = ATTEMPTS[attempt];
-    const distanceFromAircraft = (point: PlanPoint) => distanceToAircraft(point, reference, profile) - EXTENT_M[kind];
-    if (taxiLaneExit === 'not required') return distanceFromAircraft;
-    const mayPassTail = taxiLaneExit === 'past tail or wing tip';
-    const metresInsideTaxiLane = createMetresLeftInTaxiLane(reference, profile, pointBesideLane!, mayPassTail);
-    if (!metresInsideTaxiLane) return distanceFromAircraft;
-    return (point) => distanceFromAircraft(point) - TAXI_LANE.weight * metresInsideTaxiLane(point);
+  function createClearanceScore(kind: DispatchRole): (point: PlanPoint) => number {
+    const metresInsideTaxiLane = createTaxiLaneMeter(attempts[attemptIndex].taxiLaneExit);
+    return (point) =>
+      distanceToAircraft(point, aircraft, profile) - EXTENT_M[kind] - TAXI_LANE.weight * metresInsideTaxiLane(point);
+  }
+
+  /** Creates a function that returns how many metres a point lies inside the lane on which the aircraft will taxi. */
+  function createTaxiLaneMeter(exit: TaxiLaneExit): (point: PlanPoint) => number {
+    const pose = aircraftPoseOf(aircraft);
+    if (exit === 'not required' || !pointBesideLane || !pose) return () => 0;
+    const [x, z] = pose.point;
+    const cos = Math.cos(pose.yaw);
+    const sin = Math.sin(pose.yaw);
+    const metresAhead = (point: PlanPoint) => (point[0] - x) * cos - (point[1] - z) * sin;
+    const metresToRight = (point: PlanPoint) => (point[0] - x) * sin + (point[1] - z) * cos;
+    const exitSide = Math.sign(metresToRight(pointBesideLane)) || 1;
+    return (point) => {
+      const toWingTip = profile.span / 2 + TAXI_LANE.besideWingM - exitSide * metresToRight(point);
+      const toTail = metresAhead(point) + profile.length / 2;
+      return Math.max(0, exit === 'past wing tip' ? toWingTip : Math.min(toTail, toWingTip));
+    };
   }
 
   function startSearch(kind: DispatchRole): PathSearch {
@@ -100,34 +118,46 @@ export function createDispatchRouting({
     const touchesMarshal = (point: PlanPoint, yaw: number) =>
       marshalBox !== undefined &&
       orientedBoxesOverlap(serviceFootprint(point, yaw, kind, undefined, scratchBox), marshalBox);
-    return (kind === 'tug' ? createSteeringSearch : createEscapeSearch)({
+    const createSearch = kind === 'tug' ? createSteeringSearch : createEscapeSearch;
+    return createSearch({
       ...starts[kind],
       canMove: (point, yaw) => !touchesMarshal(point, yaw) && canMove(point, yaw, kind),
-      clearance: createPointRating(kind),
-      limit: ATTEMPTS[attempt].limit,
+      clearance: createClearanceScore(kind),
+      limit: attempts[attemptIndex].limit,
       clock,
     });
   }
 
   /** Splits a path at the first point where the crew member no longer blocks the aircraft. */
-  function splitWhereClearOfAircraft(kind: DispatchRole, found: readonly GroundPose[]): DispatchRoute {
-    // People turn on the spot before they walk. So the first pose of their path faces the second point.
-    const isOnFoot = kind !== 'tug' && found.length > 1;
-    const yaw = isOnFoot ? yawTowards(found[0].point, found[1].point) : starts[kind].yaw;
-    const path = [{ ...found[0], yaw }, ...found.slice(1)];
-    const ratePoint = createPointRating(kind);
-    let metres = 0;
-    let splitIndex = 0;
-    const isClear = () => metres >= OUT_OF_THE_WAY.alongM && ratePoint(path[splitIndex].point) >= OUT_OF_THE_WAY.clearM;
-    while (splitIndex < path.length - 1 && !isClear()) {
-      splitIndex++;
-      metres += distance(path[splitIndex - 1].point, path[splitIndex].point);
-    }
-    const stations = path.slice(0, splitIndex + 1).map((pose, index) => {
-      const keepsYaw = kind === 'tug' || index === 0;
-      return keepsYaw ? pose : { ...pose, yaw: yawTowards(path[index - 1].point, pose.point) };
-    });
+  function splitWhereClearOfAircraft(kind: DispatchRole, path: readonly GroundPose[]): DispatchRoute {
+    const splitIndex = findSplitIndex(kind, path);
+    const untilSplit = path.slice(0, splitIndex + 1);
+    const stations = kind === 'tug' ? untilSplit : faceWalkingDirection(untilSplit, starts[kind].yaw);
     return { stations, exitRoute: [stations[splitIndex], ...path.slice(splitIndex + 1)] };
+  }
+
+  /** Returns the index of the last pose if the crew member blocks the aircraft on the whole path. */
+  function findSplitIndex(kind: DispatchRole, path: readonly GroundPose[]): number {
+    const clearanceScore = createClearanceScore(kind);
+    let metres = 0;
+    for (let index = 1; index < path.length; index++) {
+      metres += distance(path[index - 1].point, path[index].point);
+      if (metres >= OUT_OF_THE_WAY.alongM && clearanceScore(path[index].point) >= OUT_OF_THE_WAY.clearM) return index;
+    }
+    return path.length - 1;
+  }
+
+  function finishKind(kind: DispatchRole, path: readonly GroundPose[]): void {
+    routing.routes[kind] = splitWhereClearOfAircraft(kind, path);
+    kindIndex++;
+    attemptIndex = 0;
+    if (kindIndex === DISPATCH_ROLES.length) routing.status = 'ready';
+  }
+
+  function startNextAttempt(kind: DispatchRole): void {
+    attemptIndex++;
+    if (attemptIndex < attempts.length) searches[kindIndex] = startSearch(kind);
+    else routing.status = 'blocked';
   }
 
   const routing: DispatchRouting = {
@@ -138,21 +168,16 @@ export function createDispatchRouting({
       return routing.status === 'blocked';
     },
     get progress() {
-      const jobs = searches.map(({ status, expanded }, at) => ({ kind: DISPATCH_ROLES[at], status, expanded }));
-      return { index, kind: DISPATCH_ROLES[index], jobs };
+      const jobs = searches.map(({ status, expanded }, index) => ({ kind: DISPATCH_ROLES[index], status, expanded }));
+      return { index: kindIndex, kind: DISPATCH_ROLES[kindIndex], jobs };
     },
     step(iterations = 12) {
       if (routing.status !== 'pending') return 0;
-      const kind = DISPATCH_ROLES[index];
-      const search = (searches[index] ??= startSearch(kind));
-      if (search.step(iterations) === 'pending') return iterations;
-      const route = search.path && splitWhereClearOfAircraft(kind, search.path);
-      if (route) {
-        routing.routes[kind] = route;
-        attempt = firstAttempt;
-        if (++index === DISPATCH_ROLES.length) routing.status = 'ready';
-      } else if (++attempt < ATTEMPTS.length) searches[index] = startSearch(kind);
-      else routing.status = 'blocked';
+      const kind = DISPATCH_ROLES[kindIndex];
+      const search = (searches[kindIndex] ??= startSearch(kind));
+      const status = search.step(iterations);
+      if (status === 'ready') finishKind(kind, search.path!);
+      if (status === 'blocked') startNextAttempt(kind);
       return iterations;
     },
   };
@@ -160,25 +185,13 @@ export function createDispatchRouting({
 }
 
 /**
- * Creates a function that returns how many metres a point lies inside the lane on which an aircraft will taxi. The crew
- * leaves the lane past one wing tip, on the side of `pointBesideLane`. With `mayPassTail`, it may also leave past the
- * tail.
+ * Returns the poses of a person who turns to the next point before walking there. A person who does not walk keeps
+ * `startYaw`.
  */
-function createMetresLeftInTaxiLane(
-  reference: AircraftReference,
-  { length, span }: AircraftExtent,
-  pointBesideLane: PlanPoint,
-  mayPassTail: boolean,
-) {
-  const aircraft = referencePose(reference);
-  if (!aircraft) return undefined;
-  const [x, z] = aircraft.point;
-  const [cos, sin] = [Math.cos(aircraft.yaw), Math.sin(aircraft.yaw)];
-  const rightOfAircraft = (point: PlanPoint) => (point[0] - x) * sin + (point[1] - z) * cos;
-  const exitSide = Math.sign(rightOfAircraft(pointBesideLane)) || 1;
-  return (point: PlanPoint): number => {
-    const metresUntilPastTail = (point[0] - x) * cos - (point[1] - z) * sin + length / 2;
-    const metresUntilPastWingTip = span / 2 + TAXI_LANE.besideWingM - exitSide * rightOfAircraft(point);
-    return Math.max(0, mayPassTail ? Math.min(metresUntilPastTail, metresUntilPastWingTip) : metresUntilPastWingTip);
-  };
+function faceWalkingDirection(path: readonly GroundPose[], startYaw: number): GroundPose[] {
+  const firstYaw = path.length > 1 ? yawTowards(path[0].point, path[1].point) : startYaw;
+  return path.map((pose, index) => ({
+    ...pose,
+    yaw: index === 0 ? firstYaw : yawTowards(path[index - 1].point, pose.point),
+  }));
 }

@@ -1,9 +1,10 @@
 import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { PlanPoint } from '../../core/plan';
 import { copyGroundPose, offsetPose } from '../vehicles/motion';
 import {
   type Clock,
-  createLatticeMap,
+  createLargeMap,
   createPathSearch,
   finishSearch,
   latticeKey,
@@ -15,9 +16,6 @@ import {
   SEARCH_RADIUS_M,
   searchClock,
 } from './search';
-
-/** A search for a path on foot. All its poses have a yaw of 0, because people turn to the next point by themselves. */
-type EscapeSearch = PathSearch;
 
 type EscapeSearchOptions = {
   point: PlanPoint;
@@ -33,7 +31,7 @@ type Node = {
   key: number;
   cost: number;
   parent: Node | null;
-  /** Index of the stride that is tried next from this node. */
+  /** Index of the stride length with which the places around this node are tried next. */
   strideIndex?: number;
 };
 
@@ -55,17 +53,20 @@ const REMAINING_DISTANCE_WEIGHT = 1.6;
 /** Additional cost of a place where only strides shorter than 2 m are free. The search tries all other places first. */
 const SHORTER_STRIDE_PENALTY_M = 150;
 
-/** Searches for a path on which a person can walk away from an aircraft (A* on a fine grid). */
+/**
+ * Searches for a path on which a person can walk away from an aircraft (A* on a fine grid). All its poses have a yaw of
+ * 0, because people turn to the next point by themselves.
+ */
 export function createEscapeSearch({
   point,
   canMove,
   clearance,
   limit = MAX_EXPANSIONS,
   clock = searchClock,
-}: EscapeSearchOptions): EscapeSearch {
+}: EscapeSearchOptions): PathSearch {
   const [startX, startZ] = point;
   const open = createCostQueue<Node>();
-  const bestCosts = createLatticeMap<number>();
+  const bestCosts = createLargeMap<number>();
   const probe: [number, number] = [0, 0];
   const search = createPathSearch(expandNextNode, 24, clock);
   queue({ point: [startX, startZ], key: 0, cost: 0, parent: null });
@@ -82,32 +83,40 @@ export function createEscapeSearch({
     if (!node) return finishSearch(search, null);
     if (node.cost !== bestCosts.get(node.key)) return;
     search.expanded++;
-    if (clearance(node.point) < ESCAPE_DISTANCE_M) {
-      const { strideIndex = 0 } = node;
-      const hasFoundWay = expand(node, STRIDES_M[strideIndex]);
-      const hasShorterStride = strideIndex + 1 < STRIDES_M.length;
-      if (!hasFoundWay && hasShorterStride) queue({ ...node, strideIndex: strideIndex + 1 });
-      return;
-    }
-    const path = nodesTo(node).map((passed) => copyGroundPose({ point: passed.point, yaw: 0 }));
-    finishSearch(search, path);
+    const hasEscaped = clearance(node.point) >= ESCAPE_DISTANCE_M;
+    if (hasEscaped) finishSearch(search, pathTo(node));
+    else queueStridesFrom(node);
   }
 
-  function expand(node: Node, strideM: number): boolean {
-    let accepted = false;
-    for (const neighbour of NEIGHBOURS) {
-      const dx = neighbour[0] * strideM;
-      const dz = neighbour[1] * strideM;
+  function pathTo(last: Node): GroundPose[] {
+    return nodesTo(last).map(({ point: passedPoint }) => copyGroundPose({ point: passedPoint, yaw: 0 }));
+  }
+
+  /** Adds the places around a node. If none can be reached, the node waits for another attempt with shorter strides. */
+  function queueStridesFrom(node: Node): void {
+    const { strideIndex = 0 } = node;
+    const hasFreeStride = queueNeighbours(node, STRIDES_M[strideIndex]);
+    const hasShorterStride = strideIndex + 1 < STRIDES_M.length;
+    if (!hasFreeStride && hasShorterStride) queue({ ...node, strideIndex: strideIndex + 1 });
+  }
+
+  /** Returns false if no new place can be reached with strides of this length. */
+  function queueNeighbours(node: Node, strideM: number): boolean {
+    let hasFreeStride = false;
+    for (const [right, down] of NEIGHBOURS) {
+      const dx = right * strideM;
+      const dz = down * strideM;
       const x = node.point[0] + dx;
       const z = node.point[1] + dz;
       const cost = node.cost + Math.hypot(dx, dz);
       const key = latticeKey((x - startX) / CELL_M, (z - startZ) / CELL_M);
-      if (cost >= (bestCosts.get(key) ?? Infinity) || Math.hypot(x - startX, z - startZ) > SEARCH_RADIUS_M) continue;
-      if (!canWalk(node.point, dx, dz)) continue;
-      accepted = true;
+      const isCheaper = cost < (bestCosts.get(key) ?? Infinity);
+      const isInside = Math.hypot(x - startX, z - startZ) <= SEARCH_RADIUS_M;
+      if (!isCheaper || !isInside || !canWalk(node.point, dx, dz)) continue;
+      hasFreeStride = true;
       queue({ point: [x, z], key, cost, parent: node });
     }
-    return accepted;
+    return hasFreeStride;
   }
 
   function canWalk(from: PlanPoint, dx: number, dz: number): boolean {
@@ -120,10 +129,8 @@ export function createEscapeSearch({
       if (!canMove(probe, heading)) return false;
     }
     const isFirstStride = from[0] === startX && from[1] === startZ;
-    return (
-      !isFirstStride ||
-      FIRST_STEPS_M.every((step) => canMove(offsetPose({ point: from, yaw: heading }, step).point, heading))
-    );
+    if (!isFirstStride) return true;
+    return FIRST_STEPS_M.every((step) => canMove(offsetPose({ point: from, yaw: heading }, step).point, heading));
   }
 
   return search;

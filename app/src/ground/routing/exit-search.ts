@@ -30,30 +30,48 @@ const HEADINGS = Array.from({ length: 8 }, (_, eighth) => (eighth * Math.PI) / 4
 const MAX_EXPANSIONS = 4000;
 
 /**
- * Searches for a path on which a vehicle can drive away from an aircraft. The search is guided by distances around
- * obstacles, so that it also finds paths that begin with a detour.
+ * Searches for a path on which a vehicle can drive away from an aircraft. The search is guided by the distance around
+ * obstacles, not by the straight-line distance, so that it also finds paths that begin with a detour.
  */
-export function createExitSearch({ canPoint: isPointFree, ...options }: ExitSearchOptions): PathSearch {
-  const { clearance, canMove, direction = 1, clock = searchClock } = options;
-  const start = copyGroundPose(options);
-  const { point } = start;
-  /**
-   * Whether the vehicle fits at a place in at least one direction. Otherwise the search would be guided into gaps that
-   * are too narrow.
-   */
-  const hasRoom = (place: PlanPoint) => isPointFree(place) && HEADINGS.some((yaw) => canMove(place, yaw));
-  const places: PlanPoint[] = [];
+export function createExitSearch({
+  point,
+  yaw,
+  direction = 1,
+  canMove,
+  canPoint: isPointFree,
+  clearance,
+  limit = MAX_EXPANSIONS,
+  reverseTurns,
+  clock = searchClock,
+}: ExitSearchOptions): PathSearch {
+  const start = copyGroundPose({ point, yaw });
+  /** Free places far from the aircraft, to which the search is guided. */
+  const goals: PlanPoint[] = [];
   const search = createPathSearch(iterate, FRAME_ITERATIONS, clock);
   let nextRay = 0;
   let guidedSearch: { guide: RouteGuide; steering: PathSearch } | undefined;
 
+  function iterate(): undefined {
+    if (guidedSearch) return continueGuidedSearch(guidedSearch);
+    findGoalsOnNextRays();
+    if (nextRay >= RAYS) guidedSearch = startGuidedSearch();
+  }
+
+  function findGoalsOnNextRays(): void {
+    for (const end = nextRay + RAYS_A_CALL; nextRay < end; nextRay++) {
+      const place = firstPointClearOfAircraft((nextRay * 2 * Math.PI) / RAYS);
+      if (canVehicleBeAt(place)) goals.push(place);
+    }
+  }
+
   /** Follows a ray from the vehicle, and returns the first point that is far enough from the aircraft. */
   function firstPointClearOfAircraft(angle: number): PlanPoint {
-    const [dx, dz] = [Math.cos(angle), Math.sin(angle)];
-    let place = point;
+    const dx = Math.cos(angle);
+    const dz = Math.sin(angle);
+    let place = start.point;
     let distanceM = 0;
     while (distanceM < SEARCH_RADIUS_M) {
-      place = [point[0] + dx * distanceM, point[1] + dz * distanceM];
+      place = [start.point[0] + dx * distanceM, start.point[1] + dz * distanceM];
       const missingClearanceM = OUTSIDE_M - clearance(place);
       if (missingClearanceM <= 0) break;
       distanceM += Math.max(MIN_STEP_M, missingClearanceM);
@@ -61,26 +79,36 @@ export function createExitSearch({ canPoint: isPointFree, ...options }: ExitSear
     return place;
   }
 
-  function iterate(): undefined {
-    if (!guidedSearch) {
-      for (const end = nextRay + RAYS_A_CALL; nextRay < end; nextRay++) {
-        const place = firstPointClearOfAircraft((nextRay * 2 * Math.PI) / RAYS);
-        if (hasRoom(place)) places.push(place);
-      }
-      if (nextRay >= RAYS) guidedSearch = startGuidedSearch();
-      return;
-    }
-    if (!guidedSearch.guide.prepare()) return;
-    const { steering } = guidedSearch;
-    steering.step(1);
-    search.expanded = steering.expanded;
-    if (steering.status !== 'pending') finishSearch(search, steering.path);
+  /**
+   * Whether the vehicle fits at a place in at least one direction. Without this test, the search would be guided into
+   * gaps that are too narrow.
+   */
+  function canVehicleBeAt(place: PlanPoint): boolean {
+    return isPointFree(place) && HEADINGS.some((heading) => canMove(place, heading));
   }
 
   function startGuidedSearch() {
-    const guide = createRouteGuide(point, places.length ? places : [point], hasRoom, clock);
-    const guidance = { distanceFrom: guide.distanceFrom, gear: direction };
-    return { guide, steering: createSteeringSearch({ limit: MAX_EXPANSIONS, ...options, ...start, guidance }) };
+    if (goals.length === 0) goals.push(start.point);
+    const guide = createRouteGuide(start.point, goals, canVehicleBeAt, clock);
+    const steering = createSteeringSearch({
+      point: start.point,
+      yaw: start.yaw,
+      direction,
+      canMove,
+      clearance,
+      limit,
+      reverseTurns,
+      clock,
+      guidance: { distanceFrom: guide.distanceFrom, preferredDirection: direction },
+    });
+    return { guide, steering };
+  }
+
+  function continueGuidedSearch({ guide, steering }: NonNullable<typeof guidedSearch>): undefined {
+    if (!guide.prepare()) return;
+    steering.step(1);
+    search.expanded = steering.expanded;
+    if (steering.status !== 'pending') finishSearch(search, steering.path);
   }
 
   return search;

@@ -2,14 +2,14 @@ import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
 import { filletPolyline } from '../../aircraft/motion/ground/path-fillets';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import { distance, type PlanPoint, type Polyline } from '../../core/plan';
+import { distance, type PlanPoint, type Polyline, segmentsOf } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { copyGroundPose, lerpGroundPose, offsetPose, yawTowards } from '../vehicles/motion';
 import { findDirectPath } from './direct-curves';
 import { createRouteGuide, type RouteGuide } from './route-guide';
 import {
   type Clock,
-  createLatticeMap,
+  createLargeMap,
   createPathSearch,
   FRAME_ITERATIONS,
   finishSearch,
@@ -21,7 +21,7 @@ import {
   SEARCH_RADIUS_M,
   searchClock,
 } from './search';
-import { createSteeringSearch, type SteeringSearch } from './steering-search';
+import { createSteeringSearch } from './steering-search';
 
 export type FleetRouteSearch = PathSearch & {
   phase: 'coarse' | 'validation' | 'steering';
@@ -46,7 +46,7 @@ type FleetRouteSearchOptions = {
 
 /**
  * How a kind of vehicle is steered, in metres. `straightM` is the length of the straight line at both ends of a path.
- * `avoidedRadiusM` is the distance that a new path keeps from a pose that was blocked.
+ * `avoidedRadiusM` is the distance that a new path keeps from a point at which an earlier path was blocked.
  */
 type Handling = { cellM: number; straightM: number; bendRadiusM: number; avoidedRadiusM: number };
 const USUAL_HANDLING: Handling = { cellM: 6, straightM: 8, bendRadiusM: 7, avoidedRadiusM: 2.5 };
@@ -57,8 +57,11 @@ const HANDLING: Partial<Record<ServiceVehicleKind, Handling>> = {
 };
 
 const ATTEMPTS = 4;
+/** From this attempt on, paths keep the wide margin. */
+const FIRST_ATTEMPT_WITH_WIDE_MARGIN = 2;
 const MARGIN_M = { narrow: 1, wide: 2 };
 const MAX_GRID_WORK = 8000;
+/** Maximum number of blocked points that later paths avoid. */
 const MAX_AVOIDED = 8;
 const AVOID_FROM_TARGET_M = 4;
 const BEYOND_TARGET_M = 120;
@@ -67,14 +70,21 @@ const NEWER_FIRST = 1e-9; // makes the search prefer the newer one of two equal 
 const SEGMENT_STEP_M = 2;
 const POSE_STEP_M = 0.5;
 const STRAIGHT_RAD = 0.01;
-const SHARPEST_KINK_RAD = 0.25;
+const MAX_KINK_RAD = 0.25;
 const TRAIN_RADIUS_M = 10;
 const ROUNDING_RAD = 0.002;
-/** Maximum number of nodes in the search for a baggage train. Successful searches need fewer. */
+/** Maximum number of nodes in the exact search for a baggage train. Successful searches need fewer. */
 const MAX_TRAIN_EXPANSIONS = 3000;
-const SHORTCUT_M = { maxDistance: 110, detour: 70, inOtherGear: 40 };
+/** Limits of the direct paths with which the exact search may end. `detour` is added to the straight-line distance. */
+const SHORTCUT_M = { maxDistance: 110, detour: 70, maxInOppositeDirection: 40 };
 
 type Node = { column: number; row: number; point: PlanPoint; cost: number; parent: Node | null };
+
+/** The removal of unnecessary corners from a path. `corners` are those that remain. */
+type Shortening = { points: Polyline; corners: PlanPoint[]; fromIndex: number; candidateIndex: number };
+
+/** The test of a path, pose by pose. `ifBlocked` says what follows if a pose is blocked. */
+type Validation = { poses: GroundPose[]; nextIndex: number; ifBlocked: 'search the grid' | 'avoid the blocked point' };
 
 /**
  * Searches for a vehicle's path to an exact pose. Tries a straight line, then a path over a coarse grid with rounded
@@ -83,27 +93,33 @@ type Node = { column: number; row: number; point: PlanPoint; cost: number; paren
 export function createFleetRouteSearch({
   point,
   yaw,
-  target: wanted,
+  target: wantedTarget,
   canMove,
-  canPoint: isPlaceFree = (place) => canMove(place, yaw),
+  canPoint: isPointFree = (place) => canMove(place, yaw),
   kind = 'tug',
   clock = searchClock,
 }: FleetRouteSearchOptions): FleetRouteSearch {
   const start = copyGroundPose({ point, yaw });
-  const target = copyGroundPose(wanted);
+  const target = copyGroundPose(wantedTarget);
+  // A baggage train cannot reverse, because its carts would fold.
+  const canReverse = kind !== 'baggage';
   const { cellM, straightM, bendRadiusM, avoidedRadiusM } = HANDLING[kind] ?? USUAL_HANDLING;
   const gridOrigin = offsetPose(start, straightM).point;
-  const radius = Math.max(SEARCH_RADIUS_M, distance(start.point, target.point) + BEYOND_TARGET_M);
-  const failedPoints: PlanPoint[] = [];
-  let bestCosts = createLatticeMap<number>();
+  const maxFromStartM = Math.max(SEARCH_RADIUS_M, distance(start.point, target.point) + BEYOND_TARGET_M);
+  const avoidedPoints: PlanPoint[] = [];
+  let blockedPathCount = 0;
   const probe: [number, number] = [0, 0];
+
+  // The state of the current attempt on the grid
   let open = createCostQueue<Node>();
-  let queued = 0;
-  let goal: PlanPoint = target.point;
-  let failures = 0;
-  let shortening: { points: Polyline; kept: PlanPoint[]; keptIndex: number; triedIndex: number } | null = null;
-  let checking: { poses: GroundPose[]; next: number; isStraightLine: boolean } | null = null;
-  let steering: { search: SteeringSearch; guide: RouteGuide; searchesFromTarget: boolean } | null = null;
+  let bestCosts = createLargeMap<number>();
+  let queuedCount = 0;
+  let gridGoal: PlanPoint = target.point;
+
+  // The current stage after the grid has been searched. At most one of them is not null.
+  let shortening: Shortening | null = null;
+  let validation: Validation | null = null;
+  let exactSearch: { steering: PathSearch; guide: RouteGuide } | null = null;
 
   const search: FleetRouteSearch = Object.assign(createPathSearch(iterate, FRAME_ITERATIONS, clock), {
     phase: 'coarse' as const,
@@ -111,230 +127,267 @@ export function createFleetRouteSearch({
     targetValid: canMove(target.point, target.yaw),
   });
   if (!search.targetValid) finishSearch(search, null);
-  else if (kind === 'tug') startFineSearch();
+  else if (kind === 'tug') startExactSearch();
   else {
     startAttempt(0);
-    if (isOnSameStraightLine(start, target)) startValidation([start, ...straightRun(start, target)], true);
+    if (isOnSameStraightLine(start, target)) {
+      startValidation([start, ...posesOnStraightLine(start, target)], 'search the grid');
+    }
   }
 
   function iterate(): 'pause' | undefined {
-    if (steering) return continueFineSearch(steering);
-    if (shortening) return shortenPathByOneStep(shortening);
-    return checking ? validateNextPose(checking) : searchGrid();
+    if (exactSearch) return continueExactSearch(exactSearch);
+    if (shortening) return tryNextShortcut(shortening);
+    if (validation) return validateNextPose(validation);
+    return expandNextNode();
   }
 
   // ── The grid ──
 
-  function isPointFree(x: number, z: number): boolean {
-    probe[0] = x;
-    probe[1] = z;
-    for (const failedPoint of failedPoints) if (distance(probe, failedPoint) <= avoidedRadiusM) return false;
-    const isOnStraight = distance(probe, start.point) <= straightM || distance(probe, target.point) <= straightM;
-    const isLaterAttempt = search.attempt >= 2;
-    const marginM = isLaterAttempt && !isOnStraight ? MARGIN_M.wide : MARGIN_M.narrow;
-    if (!isPlaceFree(probe)) return false;
-    for (let side = 0; side < 4; side++) {
-      probe[0] = x + NEIGHBOURS[side][0] * marginM;
-      probe[1] = z + NEIGHBOURS[side][1] * marginM;
-      if (!isPlaceFree(probe)) return false;
-    }
-    return true;
-  }
-
-  function isSegmentFree(from: PlanPoint, to: PlanPoint): boolean {
-    const steps = Math.max(1, Math.ceil(distance(from, to) / SEGMENT_STEP_M));
-    for (let step = steps; step >= 1; step--) {
-      const share = step / steps;
-      if (!isPointFree(from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share)) return false;
-    }
-    return true;
-  }
-
-  function queue(node: Node): void {
-    bestCosts.set(latticeKey(node.column, node.row), node.cost);
-    open.add(node.cost + GREED * distance(node.point, goal) - NEWER_FIRST * queued++, node);
-  }
-
-  /** Starts an attempt on the coarse grid. After the last attempt, starts the exact search. */
+  /**
+   * Starts an attempt on the coarse grid. After the last attempt, starts the exact search. If one end of the path is
+   * blocked, the queue stays empty, so that the next iteration starts the next attempt.
+   */
   function startAttempt(attempt: number): 'pause' {
-    // A baggage train cannot reverse into its target, because its carts would fold.
-    const canBackIn = kind !== 'baggage';
-    const isForBackingIn = isBackingInAttempt(attempt);
-    if (isForBackingIn && !canBackIn) return startAttempt(attempt + 1);
     search.attempt = attempt;
+    if (attempt >= ATTEMPTS) return startExactSearch();
     search.phase = 'coarse';
-    if (attempt >= ATTEMPTS) return startFineSearch();
-    goal = isForBackingIn ? target.point : offsetPose(target, -straightM).point;
+    gridGoal = arrivesInReverse(attempt) ? target.point : offsetPose(target, -straightM).point;
     open = createCostQueue();
-    bestCosts = createLatticeMap();
-    // If one of them is blocked, the queue stays empty, and the next call starts the next attempt.
-    const areBothEndsFree = isPointFree(...gridOrigin) && isPointFree(...goal);
+    bestCosts = createLargeMap();
+    const areBothEndsFree = isFreeWithMargin(...gridOrigin) && isFreeWithMargin(...gridGoal);
     if (areBothEndsFree) queue({ column: 0, row: 0, point: gridOrigin, cost: 0, parent: null });
     return 'pause';
   }
 
-  function searchGrid(): 'pause' | undefined {
+  function startNextAttempt(): 'pause' {
+    const attemptsInReverseToSkip = canReverse ? 0 : 1;
+    return startAttempt(search.attempt + 1 + attemptsInReverseToSkip);
+  }
+
+  function queue(node: Node): void {
+    bestCosts.set(latticeKey(node.column, node.row), node.cost);
+    open.add(node.cost + GREED * distance(node.point, gridGoal) - NEWER_FIRST * queuedCount++, node);
+  }
+
+  function expandNextNode(): 'pause' | undefined {
     const node = search.expanded < MAX_GRID_WORK ? open.take() : undefined;
-    if (!node) return startAttempt(search.attempt + 1);
-    if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) return;
+    if (!node) return startNextAttempt();
+    const isOutdated = node.cost !== bestCosts.get(latticeKey(node.column, node.row));
+    if (isOutdated) return;
     search.expanded++;
-    if (distance(node.point, goal) <= 1.5 * cellM && isSegmentFree(node.point, goal)) {
-      const points = [...nodesTo(node).map((passed) => passed.point), goal];
-      shortening = { points, kept: [points[0]], keptIndex: 0, triedIndex: points.length - 1 };
-      return;
-    }
+    const hasArrived = distance(node.point, gridGoal) <= 1.5 * cellM && isSegmentFree(node.point, gridGoal);
+    if (hasArrived) startShortening([...nodesTo(node).map((passed) => passed.point), gridGoal]);
+    else queueNeighbours(node);
+  }
+
+  function queueNeighbours(node: Node): void {
     for (const [right, down] of NEIGHBOURS) {
       const column = node.column + right;
       const row = node.row + down;
       const cost = node.cost + cellM * Math.hypot(right, down);
       if (cost >= (bestCosts.get(latticeKey(column, row)) ?? Infinity)) continue;
       const place: PlanPoint = [gridOrigin[0] + column * cellM, gridOrigin[1] + row * cellM];
-      if (distance(place, start.point) > radius || !isSegmentFree(node.point, place)) continue;
+      if (distance(place, start.point) > maxFromStartM || !isSegmentFree(node.point, place)) continue;
       queue({ column, row, point: place, cost, parent: node });
     }
   }
 
+  function isSegmentFree(from: PlanPoint, to: PlanPoint): boolean {
+    const steps = Math.max(1, Math.ceil(distance(from, to) / SEGMENT_STEP_M));
+    for (let step = steps; step >= 1; step--) {
+      const share = step / steps;
+      if (!isFreeWithMargin(from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share)) return false;
+    }
+    return true;
+  }
+
+  /** Whether a point is free, and the four points around it at the distance of the margin. */
+  function isFreeWithMargin(x: number, z: number): boolean {
+    probe[0] = x;
+    probe[1] = z;
+    for (const avoidedPoint of avoidedPoints) if (distance(probe, avoidedPoint) <= avoidedRadiusM) return false;
+    if (!isPointFree(probe)) return false;
+    const marginM = marginAt(probe);
+    for (let side = 0; side < 4; side++) {
+      probe[0] = x + NEIGHBOURS[side][0] * marginM;
+      probe[1] = z + NEIGHBOURS[side][1] * marginM;
+      if (!isPointFree(probe)) return false;
+    }
+    return true;
+  }
+
+  function marginAt(place: PlanPoint): number {
+    const isNearAnEnd = distance(place, start.point) <= straightM || distance(place, target.point) <= straightM;
+    return search.attempt < FIRST_ATTEMPT_WITH_WIDE_MARGIN || isNearAnEnd ? MARGIN_M.narrow : MARGIN_M.wide;
+  }
+
+  // ── From the grid to a path that the vehicle can drive ──
+
+  function startShortening(points: Polyline): void {
+    shortening = { points, corners: [points[0]], fromIndex: 0, candidateIndex: points.length - 1 };
+  }
+
   /**
-   * Removes unnecessary corners from a path: connects each point to the farthest one that can be reached in a straight
-   * line. Each call tests one such line.
+   * Removes unnecessary corners from a path: connects each corner to the farthest point that can be reached from it in a
+   * straight line. Each call tests one such line.
    */
-  function shortenPathByOneStep(way: NonNullable<typeof shortening>): 'pause' | undefined {
-    const { points, kept, keptIndex, triedIndex } = way;
-    const last = points.length - 1;
-    const isNextPoint = triedIndex === keptIndex + 1;
-    if (!isNextPoint && !isSegmentFree(points[keptIndex], points[triedIndex])) {
-      way.triedIndex--;
+  function tryNextShortcut(current: Shortening): 'pause' | undefined {
+    const { points, corners, fromIndex, candidateIndex } = current;
+    const lastIndex = points.length - 1;
+    const isNextPoint = candidateIndex === fromIndex + 1; // the grid search has already tested the line to it
+    const canReachCandidate = isNextPoint || isSegmentFree(points[fromIndex], points[candidateIndex]);
+    if (!canReachCandidate) {
+      current.candidateIndex--;
       return;
     }
-    kept.push(points[triedIndex]);
-    way.keptIndex = triedIndex;
-    way.triedIndex = last;
-    if (triedIndex < last) return;
+    corners.push(points[candidateIndex]);
+    current.fromIndex = candidateIndex;
+    current.candidateIndex = lastIndex;
+    if (candidateIndex < lastIndex) return;
     shortening = null;
-    const poses = createDrivablePath(kept);
-    return poses ? startValidation(poses, false) : startAttempt(search.attempt + 1);
+    const path = createDrivablePath(corners);
+    return path ? startValidation(path, 'avoid the blocked point') : startNextAttempt();
   }
 
   /** Rounds the corners of a path. Returns null if the bends are too tight for the vehicle. */
   function createDrivablePath(corners: Polyline): GroundPose[] | null {
-    const backsIn = isBackingInAttempt(search.attempt);
-    const end = backsIn ? offsetPose(target, straightM) : target;
-    const bends = corners.map(([x, z]): [number, number] => [x, z]);
-    const line = filletPolyline([start.point, ...bends, end.point], { radius: bendRadiusM, spacing: POSE_STEP_M });
+    if (!arrivesInReverse(search.attempt)) return createPathWithBends(corners, target);
+    const beyondTarget = offsetPose(target, straightM);
+    const path = createPathWithBends(corners, beyondTarget);
+    return path && [...path, ...posesOnStraightLine(beyondTarget, target)];
+  }
+
+  function createPathWithBends(corners: Polyline, end: GroundPose): GroundPose[] | null {
+    const points = [start.point, ...corners, end.point].map(([x, z]): [number, number] => [x, z]);
+    const line = filletPolyline(points, { radius: bendRadiusM, spacing: POSE_STEP_M });
     if (!line || line.length < 2 || distance(line[0], start.point) > 0.01) return null;
     const poses = line.map((place, index) => {
       if (index === 0) return start;
-      return index === line.length - 1 ? end : { point: place, yaw: yawTowards(line[index - 1], line[index + 1]) };
+      if (index === line.length - 1) return end;
+      return { point: place, yaw: yawTowards(line[index - 1], line[index + 1]) };
     });
-    if (backsIn) poses.push(...straightRun(end, target));
     return canSteerAlong(poses) ? poses : null;
   }
 
   function canSteerAlong(poses: readonly GroundPose[]): boolean {
-    return poses.slice(1).every((pose, index) => {
-      const previous = poses[index];
+    return segmentsOf(poses).every(([previous, pose]) => {
       const turn = Math.abs(wrapAngle(pose.yaw - previous.yaw));
       const maxTrainTurn = distance(pose.point, previous.point) / TRAIN_RADIUS_M + ROUNDING_RAD;
-      return turn <= SHARPEST_KINK_RAD && (kind !== 'baggage' || turn <= maxTrainTurn);
+      return turn <= MAX_KINK_RAD && (kind !== 'baggage' || turn <= maxTrainTurn);
     });
   }
 
   // ── The full test of each pose ──
 
-  function startValidation(poses: GroundPose[], isStraightLine: boolean): 'pause' {
-    checking = { poses, next: 0, isStraightLine };
+  function startValidation(poses: GroundPose[], ifBlocked: Validation['ifBlocked']): 'pause' {
+    validation = { poses, nextIndex: 0, ifBlocked };
     search.phase = 'validation';
     return 'pause';
   }
 
-  /**
-   * Tests the next pose of a path. After the last pose, the search has succeeded. If a pose is blocked, starts another
-   * attempt that avoids it.
-   */
-  function validateNextPose(validation: NonNullable<typeof checking>): undefined {
-    const { poses, isStraightLine } = validation;
-    const pose = poses[validation.next++];
+  /** Tests the next pose of a path. After the last pose, the search has succeeded. */
+  function validateNextPose(current: Validation): undefined {
+    const { poses, nextIndex, ifBlocked } = current;
+    const pose = poses[nextIndex];
     search.expanded++;
     if (canMove(pose.point, pose.yaw)) {
-      const wasLastPose = validation.next === poses.length;
-      if (wasLastPose) finishSearch(search, poses);
+      const isLastPose = nextIndex === poses.length - 1;
+      if (isLastPose) finishSearch(search, poses);
+      else current.nextIndex++;
       return;
     }
-    checking = null;
-    search.phase = 'coarse';
-    if (isStraightLine) return; // the grid search is already prepared, and continues in the next call
-    failures++;
+    validation = null;
+    search.phase = 'coarse'; // the next iteration searches the grid
+    if (ifBlocked === 'avoid the blocked point') startAttemptAvoiding(pose.point);
+  }
+
+  /** Repeats the attempt, but around the blocked point. Starts the next attempt if the point cannot be avoided. */
+  function startAttemptAvoiding(blockedPoint: PlanPoint): void {
+    blockedPathCount++;
     const canAvoidPoint =
-      failures <= MAX_AVOIDED &&
-      distance(pose.point, start.point) > straightM &&
-      distance(pose.point, target.point) > AVOID_FROM_TARGET_M;
-    if (canAvoidPoint) failedPoints.push(pose.point);
-    startAttempt(canAvoidPoint ? search.attempt : search.attempt + 1);
+      blockedPathCount <= MAX_AVOIDED &&
+      distance(blockedPoint, start.point) > straightM &&
+      distance(blockedPoint, target.point) > AVOID_FROM_TARGET_M;
+    if (canAvoidPoint) {
+      avoidedPoints.push(blockedPoint);
+      startAttempt(search.attempt);
+    } else startNextAttempt();
   }
 
   // ── The exact search ──
 
   /**
    * Starts the exact search. It begins at the target and searches backwards, because there is little room at the
-   * target. For a baggage train it begins at the train.
+   * target. For a baggage train it begins at the train, and only drives forwards.
    */
-  function startFineSearch(): 'pause' {
-    const searchesFromTarget = kind !== 'baggage';
-    const [from, to] = searchesFromTarget ? [target, start] : [start, target];
-    // A path that is searched backwards is driven in the opposite direction.
-    const driveDirection = searchesFromTarget ? -1 : 1;
-    const guide = createRouteGuide(from.point, [poseAfterFreeStraight(to, driveDirection).point], isPlaceFree, clock);
-    const shortcutFrom = (pose: GroundPose) => {
-      const away = distance(pose.point, to.point);
-      if (away > SHORTCUT_M.maxDistance) return null;
-      const shortcut = findDirectPath(pose, to, driveDirection, away + SHORTCUT_M.detour, canMove);
-      const mayChangeDirection = searchesFromTarget; // a baggage train only drives forwards
-      if (shortcut || !mayChangeDirection) return shortcut;
-      return findDirectPath(pose, to, -driveDirection, SHORTCUT_M.inOtherGear, canMove);
-    };
-    const trainLimits = { reverseTurns: false, minTurnRadius: TRAIN_RADIUS_M, limit: MAX_TRAIN_EXPANSIONS };
-    const fineSearch = createSteeringSearch({
-      ...from,
-      ...(kind === 'baggage' ? trainLimits : {}),
-      target: to,
-      direction: driveDirection,
-      guidance: { distanceFrom: guide.distanceFrom, shortcutFrom, gear: driveDirection },
-      canMove,
-      clock,
-    });
-    steering = { search: fineSearch, guide, searchesFromTarget };
+  function startExactSearch(): 'pause' {
+    exactSearch = canReverse ? createExactSearch(target, start, -1) : createExactSearch(start, target, 1);
     search.phase = 'steering';
     return 'pause';
   }
 
-  /**
-   * Returns the pose of a vehicle after a short straight drive, ahead or back. Returns `pose` itself if both are
-   * blocked. The search heads for this place, because there may be an obstacle right beside `pose`.
-   */
-  function poseAfterFreeStraight(pose: GroundPose, driveDirection: number): GroundPose {
-    const oppositeEnd = offsetPose(pose, -driveDirection * straightM);
-    const endInDriveDirection = offsetPose(pose, driveDirection * straightM);
-    const isReachable = (end: GroundPose) => straightRun(pose, end).every(({ point, yaw }) => canMove(point, yaw));
-    return [oppositeEnd, endInDriveDirection].find(isReachable) ?? pose;
+  function createExactSearch(from: GroundPose, to: GroundPose, direction: 1 | -1) {
+    const guide = createRouteGuide(from.point, [approachPoint(to, direction)], isPointFree, clock);
+    const steering = createSteeringSearch({
+      point: from.point,
+      yaw: from.yaw,
+      target: to,
+      direction,
+      canMove,
+      reverseTurns: canReverse,
+      minTurnRadius: kind === 'baggage' ? TRAIN_RADIUS_M : undefined,
+      limit: kind === 'baggage' ? MAX_TRAIN_EXPANSIONS : undefined,
+      guidance: {
+        distanceFrom: guide.distanceFrom,
+        shortcutFrom: (pose) => findShortcut(pose, to, direction),
+        preferredDirection: direction,
+      },
+      clock,
+    });
+    return { steering, guide };
   }
 
-  function continueFineSearch({
-    search: fineSearch,
-    guide,
-    searchesFromTarget,
-  }: NonNullable<typeof steering>): undefined {
+  function findShortcut(from: GroundPose, to: GroundPose, direction: number): GroundPose[] | null {
+    const distanceM = distance(from.point, to.point);
+    if (distanceM > SHORTCUT_M.maxDistance) return null;
+    const shortcut = findDirectPath(from, to, direction, distanceM + SHORTCUT_M.detour, canMove);
+    if (shortcut || !canReverse) return shortcut;
+    return findDirectPath(from, to, -direction, SHORTCUT_M.maxInOppositeDirection, canMove);
+  }
+
+  /**
+   * Returns the point from which a vehicle drives straight to a pose. The exact search is guided to this point, because
+   * there may be an obstacle right beside the pose. Returns the point of the pose itself if no straight line is free.
+   */
+  function approachPoint(pose: GroundPose, direction: number): PlanPoint {
+    const before = offsetPose(pose, -direction * straightM);
+    if (isStraightLineFree(pose, before)) return before.point;
+    const beyond = offsetPose(pose, direction * straightM);
+    if (isStraightLineFree(pose, beyond)) return beyond.point;
+    return pose.point;
+  }
+
+  function isStraightLineFree(from: GroundPose, to: GroundPose): boolean {
+    return posesOnStraightLine(from, to).every((pose) => canMove(pose.point, pose.yaw));
+  }
+
+  function continueExactSearch({ steering, guide }: NonNullable<typeof exactSearch>): undefined {
     if (!guide.prepare()) return;
-    const before = fineSearch.expanded;
-    fineSearch.step(1);
-    search.expanded += fineSearch.expanded - before;
-    if (fineSearch.status !== 'pending')
-      finishSearch(search, searchesFromTarget ? (fineSearch.path?.reverse() ?? null) : fineSearch.path);
+    const expandedBefore = steering.expanded;
+    steering.step(1);
+    search.expanded += steering.expanded - expandedBefore;
+    if (steering.status === 'pending') return;
+    const startsAtTarget = canReverse;
+    const path = startsAtTarget ? steering.path?.reverse() : steering.path;
+    finishSearch(search, path ?? null);
   }
 
   return search;
 }
 
-const isBackingInAttempt = (attempt: number): boolean => attempt % 2 === 1;
+/** Whether the vehicle reverses into its target in this attempt on the grid. */
+const arrivesInReverse = (attempt: number): boolean => attempt % 2 === 1;
 
 /** Whether a vehicle can reach the target in a straight line, forwards or in reverse. */
 function isOnSameStraightLine(start: GroundPose, target: GroundPose): boolean {
@@ -345,8 +398,8 @@ function isOnSameStraightLine(start: GroundPose, target: GroundPose): boolean {
   return isAheadOrBehind && hasSameYaw;
 }
 
-/** Returns the poses of a straight line, without the first one. */
-function straightRun(from: GroundPose, to: GroundPose): GroundPose[] {
+/** Returns the poses of a vehicle that drives straight from one pose to another, without the first pose. */
+function posesOnStraightLine(from: GroundPose, to: GroundPose): GroundPose[] {
   const steps = Math.max(1, Math.ceil(distance(from.point, to.point) / POSE_STEP_M - 1e-9));
   return Array.from({ length: steps }, (_, step) => ({
     ...lerpGroundPose(from, to, (step + 1) / steps),

@@ -63,14 +63,13 @@ export type AircraftPaths = {
  * report.
  */
 type TimedBox = { afterS: number; box: OrientedBox; isPredicted?: boolean };
-type BoxAt = (point: PlanPoint, yaw: number) => OrientedBox;
 type PredictedPath = {
   object: Object3D;
   bounds: PlanBounds;
   boxes: readonly TimedBox[];
   /**
-   * Whether the simulation stops this aircraft for ground vehicles and people, as it does in a pushback. Only buses
-   * must then keep off its path.
+   * Whether the simulation stops this aircraft for ground vehicles and people, as in a pushback. Then they need not keep
+   * off its path. Buses still must, because they also stop for the aircraft: each would wait for the other.
    */
   stopsForServices: boolean;
 };
@@ -89,10 +88,10 @@ const MIN_STEP_M = 1;
 /** Time for which a path is predicted after the last report of an aircraft. The next report usually comes earlier. */
 const PREDICTED_S = 15;
 /**
- * An aircraft is drawn late if it is more than `samePlaceM` metres behind its reported position. `maxS` is the maximum
- * delay that is looked for.
+ * After a gap in its reports, an aircraft is drawn later than usual for a while. It counts as delayed if it is more than
+ * `samePlaceM` metres from where it should be drawn now. Delays of up to `maxS` seconds are recognised.
  */
-const LATE = { samePlaceM: 30, maxS: 60 };
+const DELAY = { samePlaceM: 30, maxS: 60 };
 /** Assumed speed of an aircraft that begins to taxi after its pushback. It is expected to roll straight ahead. */
 const TAXI_START_MPS = 4;
 /** If two reported positions are farther apart than this, the path ends at the first one. */
@@ -103,75 +102,35 @@ const isReported = (aircraft: PredictedAircraft): aircraft is ReportedAircraft =
 /** Predicts the paths of `allAircraft`. `bearing` converts compass headings to directions in the scene. */
 export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], bearing = 0): AircraftPaths {
   const vehicleBox = createOrientedBox();
-  const pose = createAircraftPose();
+  const scratchPose = createAircraftPose();
+  /** Aircraft that were pushed back, and have not taxied since. */
   const pushedBack = new WeakSet<Object3D>();
   let paths: PredictedPath[] = [];
   let updatedAt = Number.NaN;
 
-  /** Returns how many seconds later than usual an aircraft is drawn. This happens after a gap in its reports. */
-  function secondsShownBehindReports(aircraft: ReportedAircraft, shownAt: number): number {
-    const { x, z } = aircraft.object.position;
-    for (let lateS = 0; lateS < LATE.maxS; lateS += STEP_S) {
-      const at = smoothedPose(aircraft, shownAt - lateS, bearing, pose);
-      if (at && Math.hypot(at.position[0] - x, at.position[2] - z) < LATE.samePlaceM) return lateS;
-    }
-    return 0;
-  }
-
-  function reportedPath(aircraft: ReportedAircraft, shownAt: number, boxAt: BoxAt): TimedBox[] {
-    const { object, history, renderState } = aircraft;
-    const speedMps = (renderState?.speed ?? 0) / KMH_PER_MPS;
-    const willRoll = history.some(
-      ({ observed_at, position: [x, , z] }) =>
-        observed_at > shownAt && Math.hypot(x - object.position.x, z - object.position.z) > MIN_ROLL_M,
-    );
-    if (willRoll) return extendStraight(pathUntilLastReport(aircraft, shownAt, speedMps, boxAt));
-    if (!(speedMps > 0)) return [];
-    return predictStraight(boxOfModel(object, boxAt), renderState?.reverse ? -speedMps : speedMps);
-  }
-
-  function pathUntilLastReport(aircraft: ReportedAircraft, shownAt: number, speedMps: number, boxAt: BoxAt) {
-    const { history } = aircraft;
-    const boxes: TimedBox[] = [];
-    const lastReportAt = history[history.length - 1].observed_at;
-    let metres = 0;
-    for (
-      let reportOffsetS = -secondsShownBehindReports(aircraft, shownAt);
-      shownAt + reportOffsetS <= lastReportAt;
-      reportOffsetS += STEP_S
-    ) {
-      const reported = smoothedPose(aircraft, shownAt + reportOffsetS, bearing, pose);
-      if (!reported?.ground || !isNumber(reported.yaw)) break;
-      const [x, , z] = reported.position;
-      const previous = boxes.at(-1)?.box.center;
-      const stepM = previous ? Math.hypot(x - previous[0], z - previous[1]) : 0;
-      if (stepM > JUMP_M) break;
-      metres += stepM;
-      // an aircraft that is drawn late may need more time to get there
-      const afterS = Math.max(reportOffsetS, minSecondsFor(metres, speedMps));
-      boxes.push({ afterS, box: boxAt([x, z], reported.yaw) });
-    }
-    return boxes;
-  }
-
-  function predictPaths(aircraft: PredictedAircraft, shownAt: number): PredictedPath[] {
+  /** Adds the path of an aircraft, from its departure plan, its arrival plan or its position reports. */
+  function predictPathOf(aircraft: PredictedAircraft, shownAt: number): void {
     const { object, renderState, arrivalPlan, departurePlan } = aircraft;
-    const { length, span }: AircraftProfile = object.userData.profile;
-    const boxAt: BoxAt = (point, yaw) => setOrientedBox(createOrientedBox(), point, yaw, length / 2, span / 2);
-    const createPath = (boxes: TimedBox[], stopsForServices = false): PredictedPath[] => {
-      if (boxes.length === 0) return [];
-      const centers = boxes.map(({ box }) => box.center);
-      return [{ object, bounds: boundsOf(centers, Math.hypot(length, span) / 2), boxes, stopsForServices }];
-    };
-    const metresSinceDeparture = departurePlan?.distance;
-    if (metresSinceDeparture) return createPath(plannedPath(departurePlan, boxAt), true);
-    if (!isReported(aircraft) || !renderState?.ground) return [];
+    const hasStartedDeparture = departurePlan && departurePlan.distance !== 0;
+    if (hasStartedDeparture) {
+      addPath(object, plannedPath(object, departurePlan), true);
+      return;
+    }
+    if (!isReported(aircraft) || !renderState?.ground) return;
     rememberPushback(object, renderState);
     // An aircraft that has just landed follows its reports. After it has left the runway, it follows the simulated
     // route to its stand.
     const followsArrivalPlan = renderState.inferredArrival && arrivalPlan;
-    const boxes = followsArrivalPlan ? plannedPath(arrivalPlan, boxAt) : reportedPath(aircraft, shownAt, boxAt);
-    return [...createPath(boxes), ...createPath(taxiStartAfterPushback(aircraft, boxes, shownAt, boxAt))];
+    const boxes = followsArrivalPlan ? plannedPath(object, arrivalPlan) : pathFromReportsOrSpeed(aircraft, shownAt);
+    addPath(object, boxes);
+    if (pushedBack.has(object) && standsAtEnd(boxes)) addPath(object, taxiStart(aircraft, boxes, shownAt));
+  }
+
+  function addPath(object: Object3D, boxes: readonly TimedBox[], stopsForServices = false): void {
+    if (boxes.length === 0) return;
+    const centers = boxes.map(({ box }) => box.center);
+    const { length, span }: AircraftProfile = object.userData.profile;
+    paths.push({ object, bounds: boundsOf(centers, Math.hypot(length, span) / 2), boxes, stopsForServices });
   }
 
   function rememberPushback(object: Object3D, { speed, reverse }: NonNullable<PredictedAircraft['renderState']>): void {
@@ -181,39 +140,68 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   }
 
   /**
-   * Returns the first metres that an aircraft will taxi after its pushback. Returns an empty path for all other
-   * aircraft.
+   * Returns the path that the newer reports show. If the aircraft stands still in them, returns the path at its current
+   * speed.
    */
-  function taxiStartAfterPushback(
-    { object, history }: ReportedAircraft,
-    knownBoxes: readonly TimedBox[],
-    shownAt: number,
-    boxAt: BoxAt,
-  ): TimedBox[] {
-    const [before, last] = knownBoxes.slice(-2);
-    const hasNoMovement = !last;
-    const willStand = hasNoMovement || distance(before.box.center, last.box.center) < MIN_STEP_M;
-    if (!willStand || !pushedBack.has(object)) return [];
-    const secondsUntilLastReportIsShown = history[history.length - 1].observed_at - shownAt;
-    return predictStraight(last?.box ?? boxOfModel(object, boxAt), TAXI_START_MPS, secondsUntilLastReportIsShown);
+  function pathFromReportsOrSpeed(aircraft: ReportedAircraft, shownAt: number): readonly TimedBox[] {
+    const { object, history, renderState } = aircraft;
+    const { x, z } = object.position;
+    const speedMps = (renderState?.speed ?? 0) / KMH_PER_MPS;
+    const hasNewerReportElsewhere = history.some(
+      ({ observed_at, position }) => observed_at > shownAt && Math.hypot(position[0] - x, position[2] - z) > MIN_ROLL_M,
+    );
+    if (hasNewerReportElsewhere) return extendStraight(pathUntilLastReport(aircraft, shownAt, speedMps));
+    const isRolling = speedMps > 0;
+    return isRolling ? predictStraight(currentBoxOf(object), renderState?.reverse ? -speedMps : speedMps) : [];
+  }
+
+  function pathUntilLastReport(aircraft: ReportedAircraft, shownAt: number, speedMps: number): TimedBox[] {
+    const { object, history } = aircraft;
+    const boxes: TimedBox[] = [];
+    const lastReportAt = history[history.length - 1].observed_at;
+    let metres = 0;
+    for (let afterS = -displayDelayS(aircraft, shownAt); shownAt + afterS <= lastReportAt; afterS += STEP_S) {
+      const reported = smoothedPose(aircraft, shownAt + afterS, bearing, scratchPose);
+      if (!reported?.ground || !isNumber(reported.yaw)) break;
+      const [x, , z] = reported.position;
+      const previous = boxes.at(-1)?.box.center;
+      const stepM = previous ? Math.hypot(x - previous[0], z - previous[1]) : 0;
+      if (stepM > JUMP_M) break;
+      metres += stepM;
+      // A delayed aircraft must first catch up, and needs some time for that.
+      const earliestArrivalS = minSecondsFor(metres, speedMps);
+      boxes.push({ afterS: Math.max(afterS, earliestArrivalS), box: aircraftBox(object, [x, z], reported.yaw) });
+    }
+    return boxes;
+  }
+
+  /** Returns how many seconds later than usual an aircraft is drawn. */
+  function displayDelayS(aircraft: ReportedAircraft, shownAt: number): number {
+    const { x, z } = aircraft.object.position;
+    for (let delayS = 0; delayS < DELAY.maxS; delayS += STEP_S) {
+      const reported = smoothedPose(aircraft, shownAt - delayS, bearing, scratchPose);
+      if (reported && Math.hypot(reported.position[0] - x, reported.position[2] - z) < DELAY.samePlaceM) return delayS;
+    }
+    return 0;
   }
 
   return {
     update(time) {
       if (Math.abs(time - updatedAt) < UPDATE_EVERY_S) return;
       updatedAt = time;
-      paths = allAircraft.flatMap((aircraft) => predictPaths(aircraft, time - OBSERVATION_DISPLAY_DELAY));
+      paths = [];
+      for (const aircraft of allAircraft) predictPathOf(aircraft, time - OBSERVATION_DISPLAY_DELAY);
     },
 
     isInPath({ point, yaw }, kind, own, withinS = Infinity, surely = false) {
       if (paths.length === 0) return false;
       serviceFootprint(point, yaw, kind, MARGIN_M, vehicleBox);
       const [x, z] = vehicleBox.center;
-      const reach = boxRadius(vehicleBox);
-      for (const { object, bounds, boxes, stopsForServices } of paths) {
-        if (object === own || (stopsForServices && kind !== 'bus') || boxes[0].afterS > withinS) continue;
-        if (!boundsOverlapBox(bounds, x, z, reach)) continue;
-        for (const { afterS, box, isPredicted } of boxes) {
+      const reachM = boxRadius(vehicleBox);
+      for (const path of paths) {
+        const isNear = boundsOverlapBox(path.bounds, x, z, reachM);
+        if (!isNear || !mustKeepOff(path, kind, own) || path.boxes[0].afterS > withinS) continue;
+        for (const { afterS, box, isPredicted } of path.boxes) {
           if (surely && isPredicted) break;
           if (orientedBoxesOverlap(vehicleBox, box)) return true;
           if (afterS > withinS) break; // the aircraft reaches all later positions too late
@@ -226,18 +214,38 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       const { rear, front } = serviceSizeOf(kind);
       const reachM = Math.max(-rear, front) + MARGIN_M;
       let max = 0;
-      for (const { object, boxes, stopsForServices } of paths) {
-        if (object === own || (stopsForServices && kind !== 'bus')) continue;
-        for (const { box } of boxes) {
-          const [dx, dz] = [x - box.center[0], z - box.center[1]];
-          const [along, across] = box.axes.map((axis) => Math.abs(dx * axis[0] + dz * axis[1]));
-          max = Math.max(max, Math.min(box.half[0] + reachM - along, box.half[1] + reachM - across));
-        }
+      for (const path of paths) {
+        if (!mustKeepOff(path, kind, own)) continue;
+        for (const { box } of path.boxes) max = Math.max(max, metresInside(box, x, z, reachM));
       }
       return max;
     },
   };
 }
+
+const mustKeepOff = (
+  { object, stopsForServices }: PredictedPath,
+  kind: ServiceVehicleKind,
+  ownAircraft: AircraftReference,
+): boolean => object !== ownAircraft && (!stopsForServices || kind === 'bus');
+
+/** Distance from a point to the nearest edge of a box that is `marginM` larger on each side. Negative outside. */
+function metresInside({ center, axes, half }: OrientedBox, x: number, z: number, marginM: number): number {
+  const dx = x - center[0];
+  const dz = z - center[1];
+  const along = Math.abs(dx * axes[0][0] + dz * axes[0][1]);
+  const across = Math.abs(dx * axes[1][0] + dz * axes[1][1]);
+  return Math.min(half[0] + marginM - along, half[1] + marginM - across);
+}
+
+/** Returns the rectangle that an aircraft covers at a place. */
+function aircraftBox({ userData }: Object3D, point: PlanPoint, yaw: number): OrientedBox {
+  const { length, span }: AircraftProfile = userData.profile;
+  return setOrientedBox(createOrientedBox(), point, yaw, length / 2, span / 2);
+}
+
+const currentBoxOf = (object: Object3D): OrientedBox =>
+  aircraftBox(object, [object.position.x, object.position.z], object.rotation.y);
 
 /** Minimum time in which an aircraft that accelerates from this speed can roll so many metres. */
 const minSecondsFor = (metres: number, speedMps: number): number =>
@@ -246,22 +254,39 @@ const minSecondsFor = (metres: number, speedMps: number): number =>
 const NO_STOP_AHEAD_M = Infinity;
 
 /** Returns the path of an aircraft on a planned route, with the earliest time for each position. */
-function plannedPath(plan: ModelledPlan, boxAt: BoxAt): TimedBox[] {
+function plannedPath(object: Object3D, plan: ModelledPlan): TimedBox[] {
   const boxes: TimedBox[] = [];
   let { distance, speed } = plan;
   for (let afterS = 0; afterS <= OBSERVATION_DISPLAY_DELAY && distance < plan.length; afterS += STEP_S) {
     const { point, yaw, limit } = locateOnRoute(plan, distance);
-    boxes.push({ afterS, box: boxAt(point, yaw) });
+    boxes.push({ afterS, box: aircraftBox(object, point, yaw) });
     speed = nextSpeed(speed, limit, NO_STOP_AHEAD_M, STEP_S);
     distance += speed * STEP_S;
   }
   return boxes;
 }
 
-const boxOfModel = ({ position: { x, z }, rotation }: Object3D, boxAt: BoxAt): OrientedBox => boxAt([x, z], rotation.y);
+/** Whether an aircraft no longer moves at the end of its known path. */
+function standsAtEnd(boxes: readonly TimedBox[]): boolean {
+  if (boxes.length < 2) return true;
+  const [before, last] = boxes.slice(-2);
+  return distance(before.box.center, last.box.center) < MIN_STEP_M;
+}
+
+/** Returns the first metres that an aircraft will taxi after its pushback. */
+function taxiStart(
+  { object, history }: ReportedAircraft,
+  knownBoxes: readonly TimedBox[],
+  shownAt: number,
+): readonly TimedBox[] {
+  const hasKnownMovement = knownBoxes.length >= 2;
+  const start = hasKnownMovement ? knownBoxes[knownBoxes.length - 1].box : currentBoxOf(object);
+  const startsAfterS = history[history.length - 1].observed_at - shownAt; // when the last report will be shown
+  return predictStraight(start, TAXI_START_MPS, startsAfterS);
+}
 
 /** Predicts the path of an aircraft without newer reports: straight ahead at the same speed. */
-function predictStraight({ center, axes, half }: OrientedBox, speedMps: number, startsAfterS = 0): TimedBox[] {
+function predictStraight({ center, axes, half }: OrientedBox, speedMps: number, startsAfterS = 0): readonly TimedBox[] {
   const [forwardX, forwardZ] = axes[0];
   const boxAfter = (seconds: number): TimedBox => {
     const metres = seconds * speedMps;
@@ -272,16 +297,16 @@ function predictStraight({ center, axes, half }: OrientedBox, speedMps: number, 
 }
 
 /** Extends a path beyond the last report: straight ahead at the same speed. */
-function extendStraight(boxes: TimedBox[]): TimedBox[] {
+function extendStraight(boxes: readonly TimedBox[]): readonly TimedBox[] {
+  if (standsAtEnd(boxes)) return boxes;
   const [before, last] = boxes.slice(-2);
-  if (!last) return boxes;
   const { center, axes, half } = last.box;
-  const [dx, dz] = [center[0] - before.box.center[0], center[1] - before.box.center[1]];
-  if (Math.hypot(dx, dz) < MIN_STEP_M) return boxes;
+  const dx = center[0] - before.box.center[0];
+  const dz = center[1] - before.box.center[1];
+  const predicted: TimedBox[] = [];
   for (let steps = 1; steps * STEP_S <= PREDICTED_S; steps++) {
-    const afterS = last.afterS + steps * STEP_S;
-    const box = { center: [center[0] + steps * dx, center[1] + steps * dz], axes, half } satisfies OrientedBox;
-    boxes.push({ afterS, box, isPredicted: true });
+    const box: OrientedBox = { center: [center[0] + steps * dx, center[1] + steps * dz], axes, half };
+    predicted.push({ afterS: last.afterS + steps * STEP_S, box, isPredicted: true });
   }
-  return boxes;
+  return [...boxes, ...predicted];
 }

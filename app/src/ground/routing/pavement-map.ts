@@ -2,20 +2,22 @@ import { AIRPORT_FACTS } from '../../airports/facts';
 import {
   boundsOf,
   distanceToSegment,
+  edgesOf,
   offsetPolyline,
   type PlanPoint,
   type Polyline,
   pointInPolygonSet,
   projectOntoSegment,
+  segmentsOf,
 } from '../../core/plan';
 import { type SlicedBuild, withoutPauses } from '../../scene/blocks/geometry/sliced-build';
 import type { RoadSegment } from '../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { isCrew, type ServiceVehicleKind, serviceSizeOf } from '../vehicles/kinds';
-import { boxOverlapsPolygon, boxPoint, type OrientedBox, reachAlong } from './boxes';
+import { boxOverlapsPolygon, boxPoint, type OrientedBox } from './boxes';
 import { createPlanCells } from './plan-cells';
 
-/** Tells where vehicles and people can be. The methods allocate nothing. */
+/** Tells which ground is paved and free of buildings. The methods allocate nothing. */
 export type PavementMap = {
   /** False if the airport's data has no aprons. All ground outside the buildings then counts as paved. */
   available: boolean;
@@ -51,8 +53,8 @@ type Cell = {
 };
 
 const CELL_M = 32;
-// Distance of the reference point from the middle of its cell. With these odd numbers, the point lies on no edge of the
-// map.
+// Offset of the reference point from the middle of its cell. Such irregular numbers make sure that the point does not lie
+// exactly on the edge of an apron or building.
 const REFERENCE_POINT_OFFSET_M = [Math.PI / 100, Math.E / 100];
 const CELL_REACH_M = CELL_M * Math.SQRT1_2 + 0.1;
 const EDGE_HALF_WIDTH_M = 0.01; // half the width of the strip along an apron's edge that counts as paved
@@ -71,18 +73,21 @@ const RAISED = { kinds: new Set(['observation', 'connector', 'tower']), clearFro
 export function levelServiceSegments(
   roads: readonly RoadSegment[] = [],
 ): { road: RoadSegment; a: PlanPoint; b: PlanPoint }[] {
-  const isLevel = (height = 0) => Math.abs(height) <= LEVEL_M;
-  return roads.flatMap((road) => {
-    const { highway, bridge, buried, covered, tunnel, height, points, elevations } = road;
-    if (highway !== 'service' || bridge || buried || covered || tunnel === true || tunnel === 'yes') return [];
-    if (!isLevel(height)) return [];
-    return points
-      .slice(1)
-      .flatMap((b, index) =>
-        isLevel(elevations?.[index]) && isLevel(elevations?.[index + 1]) ? [{ road, a: points[index], b }] : [],
-      );
-  });
+  const segments = [];
+  for (const road of roads) {
+    if (!isUncoveredServiceRoad(road) || !isLevel(road.height)) continue;
+    const { points, elevations = [] } = road;
+    for (const [index, [a, b]] of segmentsOf(points).entries()) {
+      if (isLevel(elevations[index]) && isLevel(elevations[index + 1])) segments.push({ road, a, b });
+    }
+  }
+  return segments;
 }
+
+const isUncoveredServiceRoad = ({ highway, bridge, buried, covered, tunnel }: RoadSegment): boolean =>
+  highway === 'service' && !bridge && !buried && !covered && tunnel !== true && tunnel !== 'yes';
+
+const isLevel = (height = 0): boolean => Math.abs(height) <= LEVEL_M;
 
 export const createPavementMap = withoutPauses(createPavementMapInSlices);
 
@@ -90,8 +95,10 @@ const maps = new WeakMap<PavementData, PavementMap>();
 
 /** Returns the pavement map of an airport. The map is built in the first call. */
 export function pavementMapOf(data: PavementData): PavementMap {
-  let map = maps.get(data);
-  if (!map) maps.set(data, (map = createPavementMap(data)));
+  const existingMap = maps.get(data);
+  if (existingMap) return existingMap;
+  const map = createPavementMap(data);
+  maps.set(data, map);
   return map;
 }
 
@@ -111,19 +118,22 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       .overlapping(boundsOf([a, b], half))
       .filter(({ referencePoint }) => distanceToSegment(a, b, ...referencePoint) <= CELL_REACH_M + half);
 
-  /** Splits a polygon into cells. A point must then only be tested against the few edges in its cell. */
-  function splitIntoCells(rings: readonly Polyline[]): [Cell, AreaInCell][] {
+  function groupEdgesByCell(rings: readonly Polyline[]): Map<Cell, Strip[]> {
     const edgesByCell = new Map<Cell, Strip[]>();
-    for (const ring of rings) {
-      for (const [index, a] of ring.entries()) {
-        const edge = { a, b: ring[(index + 1) % ring.length], half: EDGE_HALF_WIDTH_M };
-        for (const cell of cellsAlong(edge)) {
-          const edges = edgesByCell.get(cell);
-          if (edges) edges.push(edge);
-          else edgesByCell.set(cell, [edge]);
-        }
+    for (const [a, b] of rings.flatMap(edgesOf)) {
+      const edge = { a, b, half: EDGE_HALF_WIDTH_M };
+      for (const cell of cellsAlong(edge)) {
+        const edges = edgesByCell.get(cell);
+        if (edges) edges.push(edge);
+        else edgesByCell.set(cell, [edge]);
       }
     }
+    return edgesByCell;
+  }
+
+  /** Splits a polygon into cells. A point must then only be tested against the few edges in its cell. */
+  function splitIntoCells(rings: readonly Polyline[]): [Cell, AreaInCell][] {
+    const edgesByCell = groupEdgesByCell(rings);
     const areas: [Cell, AreaInCell][] = [];
     for (const cell of cells.overlapping(boundsOf(rings[0], EDGE_HALF_WIDTH_M))) {
       const edges = edgesByCell.get(cell) ?? [];
@@ -136,9 +146,10 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   function addApron(ring: Polyline, holes: readonly Polyline[] = []): void {
     for (const [cell, area] of splitIntoCells([ring, ...holes])) {
       const coversWholeCell = area.edges.length === 0;
-      cell.isFullyPaved ||= coversWholeCell;
+      if (coversWholeCell) cell.isFullyPaved = true;
       cell.aprons.push(area);
-      cell.seams.push(...area.edges);
+      const stripsOverGapsBetweenAprons = area.edges;
+      cell.seams.push(...stripsOverGapsBetweenAprons);
     }
   }
 
@@ -159,16 +170,14 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   const hasMappedAprons = Boolean(data.aprons?.length);
 
   function isPaved(point: PlanPoint): boolean {
-    const x = point[0];
-    const z = point[1];
-    const cell = cells.at(x, z);
+    const cell = cells.at(point[0], point[1]);
     if (!cell) return !hasMappedAprons;
-    if (isInAnyArea(cell.buildings, cell.referencePoint, x, z)) return false;
+    if (isInAnyArea(cell.buildings, cell.referencePoint, point)) return false;
     if (cell.isFullyPaved || !hasMappedAprons) return true;
     return (
-      isInAnyArea(cell.aprons, cell.referencePoint, x, z) ||
-      isOnAnyStrip(cell.roads, x, z) ||
-      isOnAnyStrip(cell.seams, x, z)
+      isInAnyArea(cell.aprons, cell.referencePoint, point) ||
+      isOnAnyStrip(cell.roads, point) ||
+      isOnAnyStrip(cell.seams, point)
     );
   }
 
@@ -185,9 +194,10 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   function isPosePaved(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
     const size = serviceSizeOf(kind);
     if (isCrew(kind)) return isSquarePaved(point, size.half);
-    // The sides of the area with the margin may be paved while the ground under the vehicle itself is not.
-    if (margin > 0 && !areSidesPaved(point, yaw, size, 0)) return false;
-    return areSidesPaved(point, yaw, size, margin);
+    // Only points along the two sides are tested. Without the first test, there could be unpaved ground right beside the
+    // vehicle, between the sides of the wider area.
+    const isVehiclePaved = areSidesPaved(point, yaw, size, 0);
+    return isVehiclePaved && (margin === 0 || areSidesPaved(point, yaw, size, margin));
   }
 
   /** Whether the ground is paved at the four corners of the square on which a person stands. */
@@ -212,24 +222,19 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
     const sin = Math.sin(yaw);
     const sideX = (size.half + margin) * sin;
     const sideZ = (size.half + margin) * cos;
-    for (let along = size.rear - margin; ; along = Math.min(front, along + SAMPLE_M)) {
-      const x = point[0] + along * cos;
-      const z = point[1] - along * sin;
-      if (!isPavedAt(x + sideX, z + sideZ) || !isPavedAt(x - sideX, z - sideZ)) return false;
-      if (along >= front) return true;
+    for (let along = size.rear - margin; along < front; along += SAMPLE_M) {
+      if (!isPavedOnBothSides(point[0] + along * cos, point[1] - along * sin, sideX, sideZ)) return false;
     }
+    return isPavedOnBothSides(point[0] + front * cos, point[1] - front * sin, sideX, sideZ);
+  }
+
+  function isPavedOnBothSides(x: number, z: number, sideX: number, sideZ: number): boolean {
+    return isPavedAt(x + sideX, z + sideZ) && isPavedAt(x - sideX, z - sideZ);
   }
 
   function isClearOfWalls(box: OrientedBox): boolean {
-    const { center } = box;
-    const reachX = reachAlong(box, 1, 0);
-    const reachZ = reachAlong(box, 0, 1);
-    for (let row = cells.indexOf(center[1] - reachZ); row <= cells.indexOf(center[1] + reachZ); row++) {
-      for (let column = cells.indexOf(center[0] - reachX); column <= cells.indexOf(center[0] + reachX); column++) {
-        const cell = cells.get(column, row);
-        if (!cell) continue;
-        for (const { edges } of cell.buildings) if (hasWallInside(edges, box)) return false;
-      }
+    for (const { buildings } of cells.under(box)) {
+      for (const { edges } of buildings) if (hasWallInside(edges, box)) return false;
     }
     return true;
   }
@@ -259,7 +264,10 @@ function outlinesOnGround({ kind, points, base_height, parts = [] }: SceneFeatur
   return [points ?? [], ...blocks].filter((outline) => outline.length > 2);
 }
 
-/** Returns the concrete strips along Taoyuan's stand lines, with mitred corners. */
+/**
+ * Returns the concrete strip along the line that leads to a stand, as quads with mitred corners. Only Taoyuan airport
+ * has such strips beside its mapped aprons.
+ */
 function quadsAlongStandLine(line: Polyline): PlanPoint[][] {
   const rightEdge = offsetPolyline(line, STAND_LINE_M / 2);
   const leftEdge = offsetPolyline(line, -STAND_LINE_M / 2);
@@ -272,35 +280,35 @@ function quadsAlongStandLine(line: Polyline): PlanPoint[][] {
  * Whether a point is inside one of the polygons. Starts with the answer for the cell's reference point, and changes it
  * for every edge between the two points.
  */
-function isInAnyArea(areas: readonly AreaInCell[], referencePoint: PlanPoint, x: number, z: number): boolean {
-  // From here on, all coordinates are relative to the point.
-  const referenceX = referencePoint[0] - x;
-  const referenceZ = referencePoint[1] - z;
+function isInAnyArea(areas: readonly AreaInCell[], referencePoint: PlanPoint, point: PlanPoint): boolean {
   for (let index = 0; index < areas.length; index++) {
     const { edges, isReferencePointInside } = areas[index];
     let isInside = isReferencePointInside;
     for (let at = 0; at < edges.length; at++) {
-      const { a, b } = edges[at];
-      const ax = a[0] - x;
-      const az = a[1] - z;
-      const bx = b[0] - x;
-      const bz = b[1] - z;
-      const edgeCrossesLineToReference = referenceX * az > referenceZ * ax !== referenceX * bz > referenceZ * bx;
-      if (!edgeCrossesLineToReference) continue;
-      const isPointLeftOfEdge = ax * bz > az * bx;
-      const isReferenceLeftOfEdge = (ax - referenceX) * (bz - referenceZ) > (az - referenceZ) * (bx - referenceX);
-      if (isPointLeftOfEdge !== isReferenceLeftOfEdge) isInside = !isInside;
+      if (segmentsCross(point, referencePoint, edges[at].a, edges[at].b)) isInside = !isInside;
     }
     if (isInside) return true;
   }
   return false;
 }
 
-function isOnAnyStrip(strips: readonly Strip[], x: number, z: number): boolean {
+/** Whether the line from `a` to `b` crosses the line from `c` to `d`. */
+const segmentsCross = (a: PlanPoint, b: PlanPoint, c: PlanPoint, d: PlanPoint): boolean =>
+  turnsRight(a, b, c) !== turnsRight(a, b, d) && turnsRight(a, c, d) !== turnsRight(b, c, d);
+
+/** Whether a path from `a` over `b` to `c` turns to the right at `b`. */
+const turnsRight = (a: PlanPoint, b: PlanPoint, c: PlanPoint): boolean =>
+  (b[0] - a[0]) * (c[1] - a[1]) > (b[1] - a[1]) * (c[0] - a[0]);
+
+function isOnAnyStrip(strips: readonly Strip[], point: PlanPoint): boolean {
+  const x = point[0];
+  const z = point[1];
   for (let index = 0; index < strips.length; index++) {
     const { a, b, half } = strips[index];
     const share = projectOntoSegment(a, b, x, z);
-    if ((a[0] + (b[0] - a[0]) * share - x) ** 2 + (a[1] + (b[1] - a[1]) * share - z) ** 2 <= half * half) return true;
+    const dx = a[0] + (b[0] - a[0]) * share - x;
+    const dz = a[1] + (b[1] - a[1]) * share - z;
+    if (dx ** 2 + dz ** 2 <= half * half) return true;
   }
   return false;
 }

@@ -1,20 +1,29 @@
 import type { PlanBounds } from '../../core/plan';
+import { type OrientedBox, reachAlong } from './boxes';
 
-// maximum number of columns; column and row are combined into one number, which is a faster key than a text
-const COLUMNS = 1 << 15;
+const MAX_COLUMNS = 1 << 15;
+
+/** Combines the column and row of a cell into one number, which is a faster key than a text. */
+const keyOf = (column: number, row: number): number => (row * MAX_COLUMNS + column) | 0;
 
 /** Creates a grid of square cells on the plan. Cells are created when they are first needed. */
 export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: number, middleZ: number) => Cell) {
   const cells = new Map<number, Cell>();
+  const cellsUnderBox: Cell[] = [];
   const indexOf = (metres: number) => Math.floor(metres / sizeM);
   let lastKey = 0;
   let last: Cell | undefined;
   /** Returns a cell, if it exists. The last one is cached, because successive calls often ask for the same cell. */
   function get(column: number, row: number): Cell | undefined {
-    const key = (row * COLUMNS + column) | 0;
+    const key = keyOf(column, row);
     if (key !== lastKey || !last) last = cells.get(key);
     lastKey = key;
     return last;
+  }
+  function addCell(column: number, row: number): Cell {
+    const cell = createCell((column + 0.5) * sizeM, (row + 0.5) * sizeM);
+    cells.set(keyOf(column, row), cell);
+    return cell;
   }
   return {
     indexOf,
@@ -22,16 +31,28 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
     at: (x: number, z: number) => get(indexOf(x), indexOf(z)),
     /** Returns all cells that overlap the bounds. Creates them if necessary. */
     overlapping([minX, maxX, minZ, maxZ]: PlanBounds): Cell[] {
-      const met: Cell[] = [];
+      const found: Cell[] = [];
       for (let row = indexOf(minZ); row <= indexOf(maxZ); row++) {
         for (let column = indexOf(minX); column <= indexOf(maxX); column++) {
-          let cell = get(column, row);
-          if (!cell)
-            cells.set(row * COLUMNS + column, (cell = createCell((column + 0.5) * sizeM, (row + 0.5) * sizeM)));
-          met.push(cell);
+          found.push(get(column, row) ?? addCell(column, row));
         }
       }
-      return met;
+      return found;
+    },
+    /** Returns the existing cells under a box. Allocates nothing: the next call overwrites the list. */
+    under(box: OrientedBox): readonly Cell[] {
+      const x = box.center[0];
+      const z = box.center[1];
+      const reachX = reachAlong(box, 1, 0);
+      const reachZ = reachAlong(box, 0, 1);
+      cellsUnderBox.length = 0;
+      for (let row = indexOf(z - reachZ); row <= indexOf(z + reachZ); row++) {
+        for (let column = indexOf(x - reachX); column <= indexOf(x + reachX); column++) {
+          const cell = get(column, row);
+          if (cell) cellsUnderBox.push(cell);
+        }
+      }
+      return cellsUnderBox;
     },
   };
 }

@@ -1,7 +1,7 @@
 import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
 import { boundsOf, type PlanPoint } from '../../core/plan';
 import { boundsOverlapBox } from './plan-cells';
-import { type Clock, createLatticeMap, latticeKey, NEIGHBOURS } from './search';
+import { type Clock, createLargeMap, latticeKey, NEIGHBOURS } from './search';
 
 /**
  * Guides a path search around obstacles. It knows the approximate distance from each point to the nearest goal, around
@@ -35,8 +35,8 @@ export function createRouteGuide(
   const [goal] = goals;
   const bounds = boundsOf([origin, ...goals], AROUND_M);
   const open = createCostQueue<Cell>();
-  const costs = createLatticeMap<number>();
-  const freeCells = createLatticeMap<boolean>();
+  const costs = createLargeMap<number>();
+  const freeCells = createLargeMap<boolean>();
   const cellPoint: [number, number] = [0, 0];
   const originKey = latticeKey((origin[0] - goal[0]) / CELL_M, (origin[1] - goal[1]) / CELL_M);
   let knownCost = 0;
@@ -48,50 +48,71 @@ export function createRouteGuide(
   }
 
   function isFree(column: number, row: number): boolean {
-    let isCellFree = freeCells.get(latticeKey(column, row));
-    if (isCellFree === undefined) {
-      cellPoint[0] = goal[0] + column * CELL_M;
-      cellPoint[1] = goal[1] + row * CELL_M;
-      freeCells.set(latticeKey(column, row), (isCellFree = isPointFree(cellPoint)));
-    }
+    const key = latticeKey(column, row);
+    const knownResult = freeCells.get(key);
+    if (knownResult !== undefined) return knownResult;
+    cellPoint[0] = goal[0] + column * CELL_M;
+    cellPoint[1] = goal[1] + row * CELL_M;
+    const isCellFree = isPointFree(cellPoint);
+    freeCells.set(key, isCellFree);
     return isCellFree;
   }
 
+  /** Returns the factor by which it costs more to cross a cell. */
+  function tollOf(column: number, row: number): number {
+    const areNeighboursFree = NEIGHBOURS.every(([right, down]) => isFree(column + right, row + down));
+    if (!isFree(column, row)) return TOLL.blocked;
+    return areNeighboursFree ? 1 : TOLL.besideBlocked;
+  }
+
   function expandCell({ column, row, cost }: Cell): void {
-    const isOpen = NEIGHBOURS.every(([right, down]) => isFree(column + right, row + down));
-    const toll = isFree(column, row) ? (isOpen ? 1 : TOLL.besideBlocked) : TOLL.blocked;
+    const toll = tollOf(column, row);
     for (const [right, down] of NEIGHBOURS) {
-      const next = cost + toll * CELL_M * (right && down ? Math.SQRT2 : 1);
-      if (next >= (costs.get(latticeKey(column + right, row + down)) ?? Infinity)) continue;
-      if (boundsOverlapBox(bounds, goal[0] + (column + right) * CELL_M, goal[1] + (row + down) * CELL_M))
-        queue(column + right, row + down, next);
+      const nextColumn = column + right;
+      const nextRow = row + down;
+      const nextCost = cost + toll * CELL_M * Math.hypot(right, down);
+      const isCheaper = nextCost < (costs.get(latticeKey(nextColumn, nextRow)) ?? Infinity);
+      const isInside = boundsOverlapBox(bounds, goal[0] + nextColumn * CELL_M, goal[1] + nextRow * CELL_M);
+      if (isCheaper && isInside) queue(nextColumn, nextRow, nextCost);
+    }
+  }
+
+  /** Returns the cheapest cell that is not expanded yet. Returns undefined when all needed distances are known. */
+  function takeNextCell(): Cell | undefined {
+    for (;;) {
+      const costOfOrigin = costs.get(originKey) ?? Infinity;
+      const isFarBeyondOrigin = knownCost >= costOfOrigin + BEYOND_ORIGIN_M;
+      const cell = isFarBeyondOrigin ? undefined : open.take();
+      const isOutdated = cell !== undefined && cell.cost !== costs.get(latticeKey(cell.column, cell.row));
+      if (!isOutdated) return cell;
     }
   }
 
   return {
     prepare() {
       const start = clock();
-      for (let done = 0; done < WORK_PER_CALL.cells && (done === 0 || clock() - start < WORK_PER_CALL.ms); ) {
-        const costOfOrigin = costs.get(originKey) ?? Infinity;
-        const isFarBeyondOrigin = knownCost >= costOfOrigin + BEYOND_ORIGIN_M;
-        const cell = isFarBeyondOrigin ? undefined : open.take();
+      let expandedCount = 0;
+      do {
+        const cell = takeNextCell();
         if (!cell) return true;
-        if (cell.cost !== costs.get(latticeKey(cell.column, cell.row))) continue;
         knownCost = cell.cost;
         expandCell(cell);
-        done++;
-      }
+        expandedCount++;
+      } while (expandedCount < WORK_PER_CALL.cells && clock() - start < WORK_PER_CALL.ms);
       return false;
     },
     distanceFrom(point) {
       const column = (point[0] - goal[0]) / CELL_M;
       const row = (point[1] - goal[1]) / CELL_M;
+      const firstColumn = Math.floor(column);
+      const firstRow = Math.floor(row);
       let min = knownCost + AROUND_M;
       // the four cells around the point
-      for (let corner = 0; corner < 4; corner++) {
-        const x = Math.floor(column) + (corner & 1);
-        const z = Math.floor(row) + (corner >> 1);
-        min = Math.min(min, (costs.get(latticeKey(x, z)) ?? Infinity) + CELL_M * Math.hypot(x - column, z - row));
+      for (let x = firstColumn; x <= firstColumn + 1; x++) {
+        for (let z = firstRow; z <= firstRow + 1; z++) {
+          const cost = costs.get(latticeKey(x, z)) ?? Infinity;
+          min = Math.min(min, cost + CELL_M * Math.hypot(x - column, z - row));
+        }
       }
       return min;
     },

@@ -20,14 +20,14 @@ type RouteJobScheduler<Route> = {
 };
 
 type RouteJobSchedulerOptions = {
-  /** Returns milliseconds. Limits the work in a frame. */
+  /** Returns the current time in milliseconds. Used to measure the work in a frame against `maxMillis`. */
   clock?(): number;
   /** Limits of the work in one frame. */
   maxMillis?: number;
   maxSteps?: number;
 };
 
-/** Plans taxi routes in small steps, some in each frame. All pending jobs take turns. */
+/** Plans the routes of aircraft and buses in small steps, some in each frame. All pending jobs take turns. */
 export function createRouteJobScheduler<Route>({
   clock = frameMonotonicMs,
   maxMillis = 2,

@@ -4,7 +4,7 @@ import type { PlanPoint } from '../../core/plan';
 
 /** Whether a vehicle or person can be at a pose. `point` is overwritten after the call. */
 export type MoveTest = (point: PlanPoint, yaw: number) => boolean;
-/** Milliseconds. */
+/** Returns the current time in milliseconds. */
 export type Clock = () => number;
 
 export type SearchStatus = 'pending' | 'ready' | 'blocked';
@@ -46,10 +46,12 @@ export function createPathSearch(
     expanded: 0,
     step(maxIterations = usualIterations, maxMillis = 1) {
       const start = clock();
-      for (let done = 0; search.status === 'pending'; done++) {
-        if (done > 0 && (done >= maxIterations || clock() - start >= maxMillis)) break;
-        if (iterate() === 'pause') break;
-      }
+      let iterations = 0;
+      do {
+        const mustPause = iterate() === 'pause';
+        if (mustPause) break;
+        iterations++;
+      } while (search.status === 'pending' && iterations < maxIterations && clock() - start < maxMillis);
       return search.status;
     },
   };
@@ -62,23 +64,24 @@ export function finishSearch(search: PathSearch, path: GroundPose[] | null): und
   Object.assign(search, { path, status, step: () => status });
 }
 
-const LATTICE_SIDE = 1 << 13;
+const MAX_ROWS = 1 << 13;
 
-/** Combines column `x` and row `z` of a grid cell into one number, which is used as a key. */
-export const latticeKey = (x: number, z: number): number => Math.round(x) * LATTICE_SIDE + Math.round(z);
+/** Combines the column and row of a grid cell into one number, which is used as a key. */
+export const latticeKey = (column: number, row: number): number => Math.round(column) * MAX_ROWS + Math.round(row);
 
-const PARTS = 32;
+const SMALL_MAP_COUNT = 32; // a power of two
 
 /**
- * Creates a map for the keys of `latticeKey`. It consists of several small maps, because a large one takes up to 5 ms
- * whenever it grows.
+ * Creates a map with keys of `latticeKey` that can grow without a pause. A single large `Map` takes up to 5 ms whenever
+ * it grows, so the entries are spread over several small ones.
  */
-export function createLatticeMap<Value>() {
-  const parts = Array.from({ length: PARTS }, () => new Map<number, Value>());
+export function createLargeMap<Value>() {
+  const smallMaps = Array.from({ length: SMALL_MAP_COUNT }, () => new Map<number, Value>());
+  const smallMapOf = (key: number) => smallMaps[key & (SMALL_MAP_COUNT - 1)];
   return {
-    get: (key: number): Value | undefined => parts[key & (PARTS - 1)].get(key),
+    get: (key: number): Value | undefined => smallMapOf(key).get(key),
     set(key: number, value: Value): void {
-      parts[key & (PARTS - 1)].set(key, value);
+      smallMapOf(key).set(key, value);
     },
   };
 }
@@ -107,7 +110,7 @@ export function createRoundRobin<Entry>(
   let waitingCount = 0;
   let waitingToSkip = 0;
   let next: Entry | undefined;
-  const count = (entry: Entry): void => {
+  const countIfWaiting = (entry: Entry): void => {
     if (isWaiting(entry)) waitingCount++;
   };
   const takeIfItsTurn = (entry: Entry): void => {
@@ -118,7 +121,7 @@ export function createRoundRobin<Entry>(
   return (entries) => {
     waitingCount = 0;
     next = undefined;
-    entries.forEach(count);
+    entries.forEach(countIfWaiting);
     if (waitingCount === 0) return undefined;
     waitingToSkip = turn++ % waitingCount;
     entries.forEach(takeIfItsTurn);

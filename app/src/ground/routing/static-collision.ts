@@ -1,7 +1,7 @@
 import { type InstancedMesh, Matrix4, type Mesh, type Object3D, Vector3 } from 'three';
 import { boundsOf, type PlanPoint } from '../../core/plan';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
-import { boxOverlapsPolygon, type OrientedBox, reachAlong } from './boxes';
+import { boxOverlapsPolygon, type OrientedBox } from './boxes';
 import { createPlanCells } from './plan-cells';
 
 type StaticCollisionIndex = {
@@ -16,7 +16,8 @@ type StaticCollisionIndex = {
 
 const CELL_M = 8;
 const GROUND_M = 0.25; // paving and markings are no obstacles
-const EDGE_ON = 1e-8;
+const MIN_DOUBLED_PLAN_AREA = 1e-8; // triangles with a smaller area on the plan are vertical
+/** Positions of a triangle's numbers in `triangles`, after the coordinates of its corners. */
 const TRIANGLE = { lowest: 6, isVertical: 7, length: 8 };
 
 const indexes = new WeakMap<object, StaticCollisionIndex>();
@@ -27,8 +28,10 @@ export const serviceStructuresFor = (key: object): StaticCollisionIndex | null =
 export function* registerServiceStructuresInSlices(key: object, group: Object3D): SlicedBuild<StaticCollisionIndex> {
   group.updateWorldMatrix(true, true);
   const stamp = `${group.uuid}|${group.matrixWorld.elements.join(',')}`;
-  let index = indexes.get(key);
-  if (index?.stamp !== stamp) indexes.set(key, (index = yield* indexInSlices(group, stamp)));
+  const existingIndex = indexes.get(key);
+  if (existingIndex?.stamp === stamp) return existingIndex;
+  const index = yield* indexInSlices(group, stamp);
+  indexes.set(key, index);
   return index;
 }
 
@@ -43,7 +46,7 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
     if (Math.max(a.y, b.y, c.y) <= GROUND_M) return;
     const points = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const doubledPlanArea = Math.abs((b.z - c.z) * (a.x - c.x) + (c.x - b.x) * (a.z - c.z));
-    const isVertical = doubledPlanArea < EDGE_ON;
+    const isVertical = doubledPlanArea < MIN_DOUBLED_PLAN_AREA;
     const triangleOffset = triangles.length;
     for (const cell of cells.overlapping(boundsOf(points))) cell.push(triangleOffset);
     triangles.push(...points.flat(), Math.min(a.y, b.y, c.y), Number(isVertical));
@@ -58,12 +61,33 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
   }
 
   let query = 0;
+  /** The query in which each triangle was last tested. A triangle may be in several cells, but is tested only once. */
   const lastQueryOf = new Uint32Array(triangles.length / TRIANGLE.length);
   const corners: [number, number][] = [
     [0, 0],
     [0, 0],
     [0, 0],
   ];
+
+  function isBoxClear(box: OrientedBox, maxY = Infinity, ignoreVertical = false): boolean {
+    query++;
+    for (const cell of cells.under(box)) {
+      for (const triangleOffset of cell) {
+        const triangleNumber = triangleOffset / TRIANGLE.length;
+        const wasTested = lastQueryOf[triangleNumber] === query;
+        if (wasTested || !isObstacle(triangleOffset, maxY, ignoreVertical)) continue;
+        lastQueryOf[triangleNumber] = query;
+        if (overlaps(triangleOffset, box)) return false;
+      }
+    }
+    return true;
+  }
+
+  function isObstacle(triangleOffset: number, maxY: number, ignoreVertical: boolean): boolean {
+    const isVertical = triangles[triangleOffset + TRIANGLE.isVertical] === 1;
+    return triangles[triangleOffset + TRIANGLE.lowest] <= maxY && !(isVertical && ignoreVertical);
+  }
+
   function overlaps(triangleOffset: number, box: OrientedBox): boolean {
     for (let corner = 0; corner < 3; corner++) {
       corners[corner][0] = triangles[triangleOffset + 2 * corner];
@@ -72,27 +96,6 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
     return boxOverlapsPolygon(box, corners);
   }
 
-  function isBoxClear(box: OrientedBox, maxY = Infinity, ignoreVertical = false): boolean {
-    query++;
-    const { center } = box;
-    const reachX = reachAlong(box, 1, 0);
-    const reachZ = reachAlong(box, 0, 1);
-    for (let row = cells.indexOf(center[1] - reachZ); row <= cells.indexOf(center[1] + reachZ); row++) {
-      for (let column = cells.indexOf(center[0] - reachX); column <= cells.indexOf(center[0] + reachX); column++) {
-        const cell = cells.get(column, row);
-        if (!cell) continue;
-        for (const triangleOffset of cell) {
-          const triangleNumber = triangleOffset / TRIANGLE.length;
-          const wasTested = lastQueryOf[triangleNumber] === query; // a triangle may be in several cells
-          if (wasTested || triangles[triangleOffset + TRIANGLE.lowest] > maxY) continue;
-          if (ignoreVertical && triangles[triangleOffset + TRIANGLE.isVertical] === 1) continue;
-          lastQueryOf[triangleNumber] = query;
-          if (overlaps(triangleOffset, box)) return false;
-        }
-      }
-    }
-    return true;
-  }
   return { stamp, clear: isBoxClear };
 }
 
@@ -107,19 +110,31 @@ export function forEachTriangle(group: Object3D, visit: TriangleVisitor): void {
   });
 }
 
-function readTriangles(one: Mesh, visit: TriangleVisitor): void {
-  const mesh = one as InstancedMesh;
+function readTriangles(mesh: Mesh, visit: TriangleVisitor): void {
   const { index, attributes } = mesh.geometry;
   const { position } = attributes;
   if (!position) return;
-  const [a, b, c] = [new Vector3(), new Vector3(), new Vector3()];
-  const matrix = new Matrix4();
-  const read = (corner: Vector3, at: number) =>
-    corner.fromBufferAttribute(position, index ? index.getX(at) : at).applyMatrix4(matrix);
-  for (let instance = 0; instance < (mesh.isInstancedMesh ? mesh.count : 1); instance++) {
-    if (mesh.isInstancedMesh) mesh.getMatrixAt(instance, matrix);
-    else matrix.identity();
-    matrix.premultiply(mesh.matrixWorld);
-    for (let at = 0; at + 2 < (index ?? position).count; at += 3) visit(read(a, at), read(b, at + 1), read(c, at + 2));
+  const cornerCount = (index ?? position).count;
+  const a = new Vector3();
+  const b = new Vector3();
+  const c = new Vector3();
+  for (const matrix of worldMatricesOf(mesh)) {
+    const readCorner = (number: number, into: Vector3) =>
+      into.fromBufferAttribute(position, index ? index.getX(number) : number).applyMatrix4(matrix);
+    for (let first = 0; first + 2 < cornerCount; first += 3) {
+      visit(readCorner(first, a), readCorner(first + 1, b), readCorner(first + 2, c));
+    }
   }
 }
+
+/** Returns the matrix of a mesh, or those of all its instances. */
+function worldMatricesOf(mesh: Mesh): Matrix4[] {
+  if (!isInstancedMesh(mesh)) return [mesh.matrixWorld];
+  return Array.from({ length: mesh.count }, (_, instance) => {
+    const matrix = new Matrix4();
+    mesh.getMatrixAt(instance, matrix);
+    return matrix.premultiply(mesh.matrixWorld);
+  });
+}
+
+const isInstancedMesh = (mesh: Mesh): mesh is InstancedMesh => (mesh as InstancedMesh).isInstancedMesh === true;

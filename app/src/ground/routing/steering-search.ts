@@ -5,7 +5,7 @@ import { distance, type PlanPoint } from '../../core/plan';
 import { copyGroundPose, createGroundPose, lerpGroundPose, offsetPose, setGroundPose } from '../vehicles/motion';
 import {
   type Clock,
-  createLatticeMap,
+  createLargeMap,
   createPathSearch,
   finishSearch,
   latticeKey,
@@ -17,12 +17,10 @@ import {
   searchClock,
 } from './search';
 
-export type SteeringSearch = PathSearch;
-
 export type SteeringSearchOptions = {
   point: PlanPoint;
   yaw: number;
-  /** The gear at the start: 1 is forwards, −1 is reverse. */
+  /** Direction in which the vehicle starts: 1 forwards, −1 in reverse. */
   direction?: number;
   canMove: MoveTest;
   /**
@@ -41,16 +39,19 @@ export type SteeringSearchOptions = {
     distanceFrom(point: PlanPoint): number;
     /** Returns a direct path from a pose to the target, or null. */
     shortcutFrom?(pose: GroundPose): GroundPose[] | null;
-    /** The preferred direction: 1 forwards, −1 in reverse. The other direction costs more. */
-    gear: number;
+    /** 1 forwards, −1 in reverse. The other direction costs more. */
+    preferredDirection: number;
   };
   clock?: Clock;
 };
 
+/** A pose that the vehicle can reach on an arc from the pose of `parent`. */
 type Node = GroundPose & {
+  /** Direction in which the vehicle drives on the arc: 1 forwards, −1 in reverse. */
   direction: number;
   /** Change of yaw since the parent node. */
   turn: number;
+  /** Length of the arc. */
   distance: number;
   key: number;
   cost: number;
@@ -62,13 +63,19 @@ const ARCS_M = [FULL_ARC_M, 2, 1];
 const HEADING_STEP = Math.PI / 12; // change of heading on an arc of 4 m, which gives a turning radius of 15.3 m
 const ROUNDING_RAD = 0.001;
 const STEERINGS = [0, 1, -1];
-const GEAR_CHANGES = [false, true];
+const DIRECTION_CHANGES = [false, true];
+/** Each arc is tested at this many poses. */
 const POSES_AN_ARC = 8;
-const CELL_M = { coarse: 2, fine: 0.5 };
-/** A node's key combines its place, heading and variant into one number. These are the maximum counts. */
+/** Positions of these poses, as shares of the arc's length. */
+const POSE_SHARES = Array.from({ length: POSES_AN_ARC }, (_, index) => (index + 1) / POSES_AN_ARC);
+const CELL_M = { afterFullArc: 2, afterShortArc: 0.5 };
+/**
+ * A node's key combines its cell, its heading and its variant into one number. The variant tells the direction, and
+ * whether the arc was short. These are the numbers of possible headings and variants.
+ */
 const KEY = { headings: 32, variants: 4 };
-const COST = { turn: 0.3, gearChange: 5, yawErrorM: 3, greed: 1.15 };
-const GUIDED_COST = { greed: 2, otherGear: 2 };
+const COST = { turn: 0.3, directionChange: 5, yawErrorM: 3, greed: 1.15 };
+const GUIDED_COST = { greed: 2, oppositeDirection: 2 };
 /** A search without a target ends at this distance from the aircraft. */
 export const EXIT_DISTANCE_M = 103;
 const GOAL = { withinM: 1.5, withinRad: 0.27, beyondTargetM: 80 };
@@ -89,7 +96,7 @@ export function steerArc(pose: GroundPose, length: number, turn: number, into = 
 export function createSteeringSearch({
   point,
   yaw,
-  direction = 1,
+  direction: firstDirection = 1,
   canMove,
   clearance = () => 0,
   limit = MAX_EXPANSIONS,
@@ -98,22 +105,23 @@ export function createSteeringSearch({
   minTurnRadius = 0,
   guidance,
   clock = searchClock,
-}: SteeringSearchOptions): SteeringSearch {
+}: SteeringSearchOptions): PathSearch {
   const start = copyGroundPose({ point, yaw });
   const searchRadiusM = Math.max(SEARCH_RADIUS_M, target ? distance(point, target.point) + GOAL.beyondTargetM : 0);
   const open = createCostQueue<Node>();
-  const bestCosts = createLatticeMap<number>();
-  const end = createGroundPose();
+  const bestCosts = createLargeMap<number>();
+  const arcEnd = createGroundPose();
   const probe = createGroundPose();
   const search = createPathSearch(iterate, 48, clock);
-  queue({ ...start, direction, turn: 0, distance: 0, key: keyOf(start, direction, false), cost: 0, parent: null });
+  const startKey = keyOf(start, firstDirection, false);
+  queue({ ...start, direction: firstDirection, turn: 0, distance: 0, key: startKey, cost: 0, parent: null });
 
-  function keyOf(pose: GroundPose, gear: number, fine: boolean): number {
-    const cell = fine ? CELL_M.fine : CELL_M.coarse;
-    const place = latticeKey((pose.point[0] - start.point[0]) / cell, (pose.point[1] - start.point[1]) / cell);
+  function keyOf(pose: GroundPose, direction: number, isShortArc: boolean): number {
+    const cellM = isShortArc ? CELL_M.afterShortArc : CELL_M.afterFullArc;
+    const cell = latticeKey((pose.point[0] - start.point[0]) / cellM, (pose.point[1] - start.point[1]) / cellM);
     const heading = Math.round(wrapAngle(pose.yaw - start.yaw) / HEADING_STEP);
-    const variant = (gear > 0 ? 2 : 0) + (fine ? 1 : 0);
-    return (place * KEY.headings + heading) * KEY.variants + variant;
+    const variant = (direction > 0 ? 2 : 0) + (isShortArc ? 1 : 0);
+    return (cell * KEY.headings + heading) * KEY.variants + variant;
   }
 
   function queue(node: Node): void {
@@ -138,36 +146,38 @@ export function createSteeringSearch({
     const isOutdated = node.cost !== bestCosts.get(node.key);
     if (isOutdated) return;
     search.expanded++;
-    const hasArrived = target ? reachesGoal(node, target) : clearance(node.point) >= EXIT_DISTANCE_M;
-    if (hasArrived) return finishSearch(search, pathTo(node));
-    const shortcut = guidance?.shortcutFrom?.(node);
-    if (shortcut) return finishSearch(search, pathTo(node, shortcut));
+    const finalPoses = finalPosesFrom(node);
+    if (finalPoses) return finishSearch(search, [...pathTo(node), ...finalPoses]);
     for (const length of ARCS_M) {
       const hasDrivableArc = queueArcsFrom(node, length);
       if (hasDrivableArc) return;
     }
   }
 
-  function reachesGoal(node: Node, goal: GroundPose): boolean {
-    const away = distance(node.point, goal.point);
-    if (away > GOAL.withinM) return false;
-    const error = Math.abs(wrapAngle(goal.yaw - node.yaw));
-    const maxTurn = minTurnRadius > 0 ? away / minTurnRadius + ROUNDING_RAD : Infinity;
-    if (error > GOAL.withinRad || error > maxTurn) return false;
-    for (let pose = 1; pose <= POSES_AN_ARC; pose++) {
-      lerpGroundPose(node, goal, pose / POSES_AN_ARC, probe);
-      if (!canMove(probe.point, probe.yaw)) return false;
-    }
-    return true;
+  /** Returns the rest of the path if the search can end at this node, otherwise null. */
+  function finalPosesFrom(node: Node): GroundPose[] | null {
+    if (target) return finalApproach(node, target) ?? guidance?.shortcutFrom?.(node) ?? null;
+    return clearance(node.point) >= EXIT_DISTANCE_M ? [] : null;
+  }
+
+  /** Returns the path from a node that is close to the target. Null if the node is too far away or the path blocked. */
+  function finalApproach(node: Node, goal: GroundPose): GroundPose[] | null {
+    const remainingM = distance(node.point, goal.point);
+    const remainingTurn = Math.abs(wrapAngle(goal.yaw - node.yaw));
+    const maxTurn = minTurnRadius > 0 ? remainingM / minTurnRadius + ROUNDING_RAD : Infinity;
+    if (remainingM > GOAL.withinM || remainingTurn > GOAL.withinRad || remainingTurn > maxTurn) return null;
+    const poses = POSE_SHARES.map((share) => lerpGroundPose(node, goal, share));
+    if (!poses.every((pose) => canMove(pose.point, pose.yaw))) return null;
+    return [...poses.slice(0, -1), copyGroundPose(goal)]; // without the rounding errors of the last pose
   }
 
   /**
    * Whether the vehicle can reverse from a node. A baggage train can only reverse in a straight line, and only before
    * it has driven forwards. Otherwise its carts would fold.
    */
-  function canReverse({ parent, direction }: Node, isBend: boolean): boolean {
+  function canReverse(node: Node, isBend: boolean): boolean {
     if (mayTurnInReverse) return true;
-    const hasDrivenForwards = parent !== null && direction > 0;
+    const hasDrivenForwards = node.parent !== null && node.direction > 0;
     return !isBend && !hasDrivenForwards;
   }
 
@@ -175,51 +185,49 @@ export function createSteeringSearch({
    * Adds the nodes that can be reached from here on arcs of this length. Returns false if all these arcs are blocked.
    */
   function queueArcsFrom(node: Node, length: number): boolean {
+    const isShortArc = length < FULL_ARC_M;
     let hasDrivableArc = false;
-    for (const changesGear of GEAR_CHANGES) {
-      const gear = changesGear ? -node.direction : node.direction;
+    for (const changesDirection of DIRECTION_CHANGES) {
+      const direction = changesDirection ? -node.direction : node.direction;
       for (const steering of STEERINGS) {
-        if (gear < 0 && !canReverse(node, steering !== 0)) continue;
+        const isBend = steering !== 0;
+        if (direction < 0 && !canReverse(node, isBend)) continue;
         const turn = (steering * HEADING_STEP * length) / FULL_ARC_M;
-        steerArc(node, gear * length, turn, end);
-        if (distance(end.point, start.point) > searchRadiusM) continue;
-        const cost = costAfterArc(node, length, gear, steering !== 0, changesGear);
-        const isShortArc = length < FULL_ARC_M;
-        const key = keyOf(end, gear, isShortArc);
+        steerArc(node, direction * length, turn, arcEnd);
+        if (distance(arcEnd.point, start.point) > searchRadiusM) continue;
+        const cost = costAfterArc(node, length, direction, isBend, changesDirection);
+        const key = keyOf(arcEnd, direction, isShortArc);
         const isCheapestToCell = cost < (bestCosts.get(key) ?? Infinity);
-        // An arc that is not the cheapest one to its cell is not added. It is only tested while no other arc has turned
-        // out to be free.
+        // Only the cheapest arc to a cell is added. Other arcs are tested only while no free arc is known, because the
+        // function returns whether there is one.
         const needsTest = isCheapestToCell || !hasDrivableArc;
-        if (!needsTest || !canDrive(node, gear * length, turn)) continue;
+        if (!needsTest || !canDriveArc(node, direction * length, turn)) continue;
         hasDrivableArc = true;
         if (!isCheapestToCell) continue;
-        const arcEnd = copyGroundPose(end);
-        queue({
-          point: arcEnd.point,
-          yaw: arcEnd.yaw,
-          direction: gear,
-          turn,
-          distance: length,
-          key,
-          cost,
-          parent: node,
-        });
+        const end = copyGroundPose(arcEnd);
+        queue({ point: end.point, yaw: end.yaw, direction, turn, distance: length, key, cost, parent: node });
       }
     }
     return hasDrivableArc;
   }
 
-  function costAfterArc(node: Node, length: number, gear: number, isBend: boolean, changesGear: boolean): number {
-    const isUnwantedGear = guidance !== undefined && gear !== guidance.gear;
+  function costAfterArc(
+    from: Node,
+    length: number,
+    direction: number,
+    isBend: boolean,
+    changesDirection: boolean,
+  ): number {
+    const isUnwantedDirection = guidance !== undefined && direction !== guidance.preferredDirection;
     return (
-      node.cost +
-      length * (isUnwantedGear ? GUIDED_COST.otherGear : 1) +
+      from.cost +
+      length * (isUnwantedDirection ? GUIDED_COST.oppositeDirection : 1) +
       (isBend ? COST.turn : 0) +
-      (changesGear ? COST.gearChange : 0)
+      (changesDirection ? COST.directionChange : 0)
     );
   }
 
-  function canDrive(from: GroundPose, length: number, turn: number): boolean {
+  function canDriveArc(from: GroundPose, length: number, turn: number): boolean {
     // Most blocked arcs are blocked at their far end, so that end is tested first.
     for (let pose = POSES_AN_ARC; pose >= 1; pose--) {
       steerArc(from, (length * pose) / POSES_AN_ARC, (turn * pose) / POSES_AN_ARC, probe);
@@ -228,15 +236,13 @@ export function createSteeringSearch({
     return true;
   }
 
-  function pathTo(last: Node, shortcut?: GroundPose[]): GroundPose[] {
-    const shares = Array.from({ length: POSES_AN_ARC }, (_, pose) => (pose + 1) / POSES_AN_ARC);
-    const path = nodesTo(last).flatMap(({ parent, direction: gear, distance, turn }) =>
-      parent ? shares.map((share) => steerArc(parent, gear * distance * share, turn * share)) : [copyGroundPose(start)],
-    );
-    if (shortcut) return [...path, ...shortcut];
-    if (target)
-      path.push(...shares.map((share) => (share < 1 ? lerpGroundPose(last, target, share) : copyGroundPose(target))));
-    return path;
+  /** Returns the path from the start to a node. */
+  function pathTo(last: Node): GroundPose[] {
+    return nodesTo(last).flatMap((node) => (node.parent ? posesOnArc(node.parent, node) : [copyGroundPose(start)]));
+  }
+
+  function posesOnArc(from: GroundPose, { direction, distance: length, turn }: Node): GroundPose[] {
+    return POSE_SHARES.map((share) => steerArc(from, direction * length * share, turn * share));
   }
 
   return search;

@@ -53,21 +53,25 @@ export function createWayOutSearch({
     const arrivesAfterS = drivingSeconds(distance(start.point, pose.point), speedMps);
     return !aircraftPaths.isInPath(pose, kind, ownAircraft, arrivesAfterS);
   }
-  const startSearch = (mustBeInTime: boolean) =>
-    createSteeringSearch({
+  function startSearch(mustBeOutInTime: boolean): PathSearch {
+    const canDrive: MoveTest = (point, yaw) => {
+      const canBentTrainMove = canMoveWhileTrainIsBent?.(point, yaw);
+      if (canBentTrainMove !== undefined) return canBentTrainMove;
+      return canMove(point, yaw) && (!mustBeOutInTime || isOutInTime({ point, yaw }));
+    };
+    return createSteeringSearch({
       ...start,
       direction,
       reverseTurns: kind !== 'baggage',
-      limit: mustBeInTime ? MAX_EXPANSIONS.inTime : MAX_EXPANSIONS.late,
-      canMove: (point, yaw) =>
-        canMoveWhileTrainIsBent?.(point, yaw) ??
-        (canMove(point, yaw) && (!mustBeInTime || isOutInTime({ point, yaw }))),
+      limit: mustBeOutInTime ? MAX_EXPANSIONS.inTime : MAX_EXPANSIONS.late,
+      canMove: canDrive,
       clearance: (point) => EXIT_DISTANCE_M - aircraftPaths.distanceOutOfPath(point, kind, ownAircraft),
       clock,
     });
+  }
 
-  let mayTryAgain = mayStillBeInPathWhenAircraftArrives;
-  let current = startSearch(true);
+  const searchInTime = startSearch(true);
+  let current = searchInTime;
   const search: PathSearch = {
     status: 'pending',
     path: null,
@@ -75,14 +79,14 @@ export function createWayOutSearch({
     step(maxIterations, maxMillis) {
       const status = current.step(maxIterations, maxMillis);
       search.expanded = current.expanded;
-      if (status === 'blocked' && mayTryAgain) {
-        mayTryAgain = false;
+      const isTooLateToBeOutInTime = status === 'blocked' && current === searchInTime;
+      if (isTooLateToBeOutInTime && mayStillBeInPathWhenAircraftArrives) {
         current = startSearch(false);
-      } else {
-        search.path = current.path;
-        search.status = status;
+        return 'pending';
       }
-      return search.status;
+      search.path = current.path;
+      search.status = status;
+      return status;
     },
   };
   return search;

@@ -3,19 +3,20 @@ import { distance } from '../../core/plan';
 import { drivingSeconds } from './way-out-search';
 
 /**
- * Returns the pose of a vehicle after it has driven so many metres. Null after the end of the route. Each call must
- * pass a larger distance than the last.
+ * Returns the pose of a vehicle after it has driven so many metres. Null after the end of the route. No call may pass a
+ * smaller distance than the last.
  */
 type PoseAfter = (metres: number) => GroundPose | null;
 
 type CrossingTests = {
-  /** Whether an aircraft will roll over a place within `withinS` seconds. Without `withinS`, at any time. */
+  /** Whether an aircraft will roll over a place: within `withinS` seconds or, without `withinS`, at any time. */
   isInPath(place: GroundPose, withinS?: number): boolean;
   /**
-   * Whether no other vehicle or person is at a place. Otherwise the vehicle would have to wait in the path of the
-   * aircraft.
+   * Whether a place is free of other vehicles and people. If it is not, the crossing vehicle would have to stop behind
+   * them, in the path of the aircraft.
    */
   isClear?(place: GroundPose): boolean;
+  /** Average speed of the crossing vehicle. */
   speedMps: number;
 };
 
@@ -29,28 +30,30 @@ const LOOK = { everyM: 2, waitsBeforePathM: 15, maxM: 120 };
  * Whether a vehicle can drive on without getting in the way of an aircraft. It may cross the path of an aircraft if it
  * has left that path before the aircraft comes.
  */
-export function canDriveClearOfAircraft(
-  poseAfter: PoseAfter,
-  { isInPath: isInAircraftPath, isClear: isFreeOfOthers = () => true, speedMps }: CrossingTests,
-): boolean {
-  let hasEnteredPath = false;
-  for (let metres = 0; metres < LOOK.maxM; metres += LOOK.everyM) {
+export function canDriveClearOfAircraft(poseAfter: PoseAfter, tests: CrossingTests): boolean {
+  for (let metres = 0; ; metres += LOOK.everyM) {
     const pose = poseAfter(metres);
-    if (!pose) break;
-    if (isInAircraftPath(pose)) {
-      const willAircraftBeThereFirst = isInAircraftPath(pose, drivingSeconds(metres, speedMps));
-      if (willAircraftBeThereFirst) return false;
-      hasEnteredPath = true;
-      if (metres > 0 && !isFreeOfOthers(pose)) return false;
-    } else {
-      const hasCrossedPath = hasEnteredPath;
-      if (hasCrossedPath) return isFreeOfOthers(pose);
-      const canStopBeforeNextPath = metres > LOOK.waitsBeforePathM;
-      if (canStopBeforeNextPath) return true;
-    }
+    if (!pose) return true; // the route ends before the path of an aircraft
+    if (tests.isInPath(pose)) return canCrossPath(poseAfter, metres, tests);
+    const canStopBeforeNextPath = metres > LOOK.waitsBeforePathM;
+    if (canStopBeforeNextPath) return true;
   }
-  const endsInPath = hasEnteredPath;
-  return !endsInPath;
+}
+
+/** Whether a vehicle that enters the path of an aircraft after `entryM` metres can leave it on the other side in time. */
+function canCrossPath(poseAfter: PoseAfter, entryM: number, { isInPath, isClear, speedMps }: CrossingTests): boolean {
+  const isFreeOfOthers = (place: GroundPose) => isClear?.(place) ?? true;
+  for (let metres = entryM; metres < LOOK.maxM; metres += LOOK.everyM) {
+    const pose = poseAfter(metres);
+    if (!pose) return false; // the route ends in the path
+    const hasLeftPath = !isInPath(pose);
+    if (hasLeftPath) return isFreeOfOthers(pose);
+    const willAircraftBeThereFirst = isInPath(pose, drivingSeconds(metres, speedMps));
+    if (willAircraftBeThereFirst) return false;
+    const isCurrentPlace = metres === 0;
+    if (!isCurrentPlace && !isFreeOfOthers(pose)) return false;
+  }
+  return false;
 }
 
 /**

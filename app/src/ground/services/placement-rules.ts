@@ -4,7 +4,7 @@ import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
 import { distance, type PlanPoint } from '../../core/plan';
 import type { WithdrawalManager } from '../fleet/withdrawal';
-import { referencePose, serviceClearOfAircraft } from '../routing/aircraft-clearance';
+import { aircraftPoseOf, serviceClearOfAircraft } from '../routing/aircraft-clearance';
 import {
   createOrientedBox,
   DEFAULT_MARGIN_M,
@@ -311,7 +311,7 @@ export function createPlacementTest({
   ) {
     for (const { object, person: isPerson, reference: aircraftBeingLeft } of leaving()) {
       if (object === actor || exclude?.includes(object) || (nearbyWithdrawal === 'crew' && !isPerson)) continue;
-      const aircraftPoint = referencePose(aircraftBeingLeft)?.point;
+      const aircraftPoint = aircraftPoseOf(aircraftBeingLeft)?.point;
       if (!aircraftPoint) continue;
       if (distance(aircraftPoint, groundPoseOf(servedAircraft, here).point) < NEIGHBOUR_M) return true;
     }

@@ -5,13 +5,14 @@ import { groundPoseOf } from '../vehicles/motion';
 
 /**
  * A detour of a bus that gets out of the way of an aircraft. The bus drives to the end of the detour. When the aircraft
- * has passed, it drives back to its route.
+ * has passed, it drives back to its usual route.
  */
 export type Detour = DrivenUnit & {
   /** The search for a path. The bus stands still until the search has ended. */
   search: PathSearch | null;
   /** The path from the bus's usual route to the end of the detour. */
   pathFromRoute: GroundPose[];
+  /** What the bus drives now: the path to the end of the detour or, with `isReturning`, the path back. */
   route: RoutePoint[];
   isReturning: boolean;
 };
@@ -29,25 +30,32 @@ export const newDetour = (object: DrivenUnit['object'], search: PathSearch): Det
   isReturning: false,
 });
 
+const isAtEndOfPath = ({ route, routeIndex }: Detour): boolean => routeIndex >= route.length;
+
 /**
- * Whether the bus has come to rest on this detour: at its end, on the way back, or because it is blocked. If an
- * aircraft approaches then, the bus needs a new detour.
+ * Whether the bus may begin another detour from here, if an aircraft approaches. It must stand still: at the end of this
+ * detour, on the way back, or because it is blocked.
  */
-export const isFinished = ({ search, speed, route, routeIndex, isReturning, blocked }: Detour): boolean =>
-  !search && speed === 0 && (isReturning || routeIndex >= route.length || blocked > STUCK_S);
+export function canBeReplaced(detour: Detour): boolean {
+  const standsStill = !detour.search && detour.speed === 0;
+  return standsStill && (detour.isReturning || isAtEndOfPath(detour) || detour.blocked > STUCK_S);
+}
 
 /** Begins a new search from the place where the bus is now. The path back to the usual route is kept. */
 export function restartDetour(detour: Detour, search: PathSearch): void {
-  const { route, routeIndex, isReturning, object, pathFromRoute } = detour;
-  const posesStillToDrive = route.slice(routeIndex);
-  const drivenPoseCount = pathFromRoute.length - posesStillToDrive.length;
-  const posesFromRouteToBus = isReturning ? posesStillToDrive.reverse() : pathFromRoute.slice(0, drivenPoseCount);
-  detour.pathFromRoute = [...posesFromRouteToBus, groundPoseOf(object)];
+  detour.pathFromRoute = [...drivenPathFromRoute(detour), groundPoseOf(detour.object)];
   Object.assign(detour, { search, route: [], routeIndex: 0, isReturning: false, speed: 0, blocked: 0 });
 }
 
+/** Returns the poses between the bus's usual route and the bus. */
+function drivenPathFromRoute({ pathFromRoute, route, routeIndex, isReturning }: Detour): GroundPose[] {
+  const posesAhead = route.slice(routeIndex);
+  if (isReturning) return posesAhead.reverse();
+  return pathFromRoute.slice(0, pathFromRoute.length - posesAhead.length);
+}
+
 /**
- * Drives a bus along its detour for one frame. Returns false when the bus is back on its route, and if no path was
+ * Drives a bus along its detour for one frame. Returns false when the bus is back on its usual route, and if no path was
  * found. The bus drives back only when `canContinue` allows it.
  */
 export function driveDetour(
@@ -57,25 +65,36 @@ export function driveDetour(
   isInPath: (pose: GroundPose) => boolean,
   canContinue: () => boolean,
 ): boolean {
-  const { search } = detour;
-  if (search?.step() === 'pending') return true;
-  detour.search = null;
-  if (search?.path) {
-    detour.pathFromRoute.push(...search.path.slice(1));
-    detour.route = shapeRouteSpeeds(search.path);
-    detour.routeIndex = 1;
+  if (detour.search) {
+    if (detour.search.step() === 'pending') return true;
+    adoptPath(detour, detour.search.path);
   }
-  if (detour.pathFromRoute.length === 1) return false;
-  const isReadyToReturn = detour.isReturning || detour.routeIndex >= detour.route.length;
+  const isAtEnd = isAtEndOfPath(detour);
+  const hasNoPath = detour.pathFromRoute.length === 1;
+  const isBackOnUsualRoute = detour.isReturning && isAtEnd;
+  if (hasNoPath || isBackOnUsualRoute) return false;
+
+  const isOnWayOut = !detour.isReturning && !isAtEnd;
   const mustWait =
-    isReadyToReturn && (isInPath(detour.pathFromRoute[0]) || isInPath(groundPoseOf(detour.object)) || !canContinue());
-  if (detour.routeIndex >= detour.route.length) {
-    if (detour.isReturning) return false;
+    !isOnWayOut && (isInPath(detour.pathFromRoute[0]) || isInPath(groundPoseOf(detour.object)) || !canContinue());
+  if (isAtEnd) {
     if (mustWait) return true;
     detour.isReturning = true;
-    detour.route = shapeRouteSpeeds(detour.pathFromRoute.toReversed());
-    detour.routeIndex = 1;
+    setRoute(detour, detour.pathFromRoute.toReversed());
   }
   driveUnit(detour, detour.route, dt, (point, yaw) => isClear({ point, yaw }), mustWait ? 0 : undefined);
   return true;
+}
+
+/** Ends the search. `path` is its result, or null if it has failed. */
+function adoptPath(detour: Detour, path: GroundPose[] | null): void {
+  detour.search = null;
+  if (!path) return;
+  detour.pathFromRoute.push(...path.slice(1));
+  setRoute(detour, path);
+}
+
+function setRoute(detour: Detour, path: GroundPose[]): void {
+  detour.route = shapeRouteSpeeds(path);
+  detour.routeIndex = 1; // the bus stands at the first point
 }

@@ -5,10 +5,13 @@ import {
   boundsOf,
   distance,
   distanceToSegment,
+  edgesOf,
   lerpPlanPoint,
+  midpoint,
   type PlanPoint,
   type Polyline,
   projectOntoSegment,
+  segmentsOf,
 } from '../../core/plan';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
@@ -25,29 +28,35 @@ type ShuttleDrivableArea = {
 };
 
 type PlaceFootprint = (point: PlanPoint, yaw: number) => Footprint;
-type Capsule = { a: PlanPoint; b: PlanPoint; radius: number };
+/** A segment of a service road. `radius` is half the road's width. */
+type RoadPiece = { a: PlanPoint; b: PlanPoint; radius: number };
 
 const BUS = { halfLength: 4.6, halfWidth: 1.4, minY: 0.2, maxY: 3.7 };
 const CIRCLE_CORNERS = 12;
 const ROAD = { usualM: 6, minRadiusM: 2.5, fromApronM: 80, attractsWithinM: 8 };
 const OUTLINE_STEP_M = 3;
 const CELL_M = 32;
-const NOBODY: readonly Footprint[] = [];
+const NO_FOOTPRINTS: readonly Footprint[] = [];
 
-/** The drivable area of each airport, with the steps that build it. All callers share the same build. */
-const areas = new WeakMap<
-  ShuttleGround,
-  { area: ShuttleDrivableArea | null; steps: SlicedBuild<ShuttleDrivableArea> }
->();
+/** The drivable area of an airport, and the steps that build it. `area` is null until the last step. */
+type AreaBuild = { area: ShuttleDrivableArea | null; steps: SlicedBuild<ShuttleDrivableArea> };
 
+/** One build for each airport. All callers share it. */
+const builds = new WeakMap<ShuttleGround, AreaBuild>();
+
+function startBuild(data: ShuttleGround): AreaBuild {
+  const build = { area: null, steps: mapArea(data) };
+  builds.set(data, build);
+  return build;
+}
+
+/** Builds the area of an airport by one step, and returns it when it is complete. */
 function advanceBuild(data: ShuttleGround): ShuttleDrivableArea | null {
-  let known = areas.get(data);
-  if (!known) areas.set(data, (known = { area: null, steps: mapArea(data) }));
-  if (!known.area) {
-    const step = known.steps.next();
-    if (step.done) known.area = step.value;
-  }
-  return known.area;
+  const build = builds.get(data) ?? startBuild(data);
+  if (build.area) return build.area;
+  const step = build.steps.next();
+  if (step.done) build.area = step.value;
+  return build.area;
 }
 
 /** Returns the area in which buses may drive: the aprons, and the service roads near them. */
@@ -81,62 +90,59 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
     aprons: surfaceLayout?.aprons.map(([points, ...holes]) => ({ points, holes })) ?? aprons,
   });
   const isOnApron = (point: PlanPoint) => paving.available && paving.point(point);
-  const apronOutlines = aprons.map(({ points }) => ({ points, bounds: boundsOf(points) }));
-  const isNearApron = ([x, z]: PlanPoint) =>
-    isOnApron([x, z]) ||
-    apronOutlines.some(
-      ({ points, bounds }) =>
-        boundsOverlapBox(bounds, x, z, ROAD.fromApronM) &&
-        points.some((a, index) => distanceToSegment(a, points[(index + 1) % points.length], x, z) <= ROAD.fromApronM),
-    );
+  const apronOutlines = aprons.map(({ points }) => ({ edges: edgesOf(points), bounds: boundsOf(points) }));
+  function isNearApron(point: PlanPoint): boolean {
+    if (isOnApron(point)) return true;
+    const [x, z] = point;
+    return apronOutlines.some(({ edges, bounds }) => {
+      if (!boundsOverlapBox(bounds, x, z, ROAD.fromApronM)) return false;
+      return edges.some(([a, b]) => distanceToSegment(a, b, x, z) <= ROAD.fromApronM);
+    });
+  }
 
-  const cells = createPlanCells(CELL_M, (): Capsule[] => []);
+  const cells = createPlanCells(CELL_M, (): RoadPiece[] => []);
   for (const road of roads) {
     if (!isOpenServiceRoad(road)) continue;
     const { points, width = ROAD.usualM } = road;
     const radius = Math.max(ROAD.minRadiusM, width / 2);
-    for (const [index, b] of points.slice(1).entries()) {
-      const a = points[index];
-      if (!isNearApron([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2])) continue;
-      for (const cell of cells.overlapping(boundsOf([a, b], radius + ROAD.attractsWithinM)))
-        cell.push({ a, b, radius });
+    for (const [a, b] of segmentsOf(points)) {
+      if (!isNearApron(midpoint(a, b))) continue;
+      const reachedCells = cells.overlapping(boundsOf([a, b], radius + ROAD.attractsWithinM));
+      for (const cell of reachedCells) cell.push({ a, b, radius });
     }
     yield;
   }
 
   function contains(point: PlanPoint): boolean {
     if (isOnApron(point)) return true;
-    const roadsHere = cells.at(point[0], point[1]);
-    if (roadsHere) {
-      for (const { a, b, radius } of roadsHere) if (distanceToSegment(a, b, point[0], point[1]) <= radius) return true;
-    }
+    const roadsInCell = cells.at(point[0], point[1]);
+    if (!roadsInCell) return false;
+    for (const { a, b, radius } of roadsInCell) if (distanceToSegment(a, b, point[0], point[1]) <= radius) return true;
     return false;
   }
 
   return {
     contains,
     roadPoint(point) {
-      let nearest = { place: point, distance: Infinity };
+      let nearest = point;
+      let nearestM = Infinity;
       for (const { a, b, radius } of cells.at(...point) ?? []) {
-        const place = lerpPlanPoint(a, b, projectOntoSegment(a, b, ...point));
-        const away = distance(place, point);
-        if (away <= radius + ROAD.attractsWithinM && away < nearest.distance) nearest = { place, distance: away };
+        const pointOnRoad = lerpPlanPoint(a, b, projectOntoSegment(a, b, ...point));
+        const distanceM = distance(pointOnRoad, point);
+        if (distanceM > radius + ROAD.attractsWithinM || distanceM >= nearestM) continue;
+        nearest = pointOnRoad;
+        nearestM = distanceM;
       }
-      return nearest.place;
+      return nearest;
     },
   };
 }
 
-/**
- * Creates a function that returns the footprint of a bus at a pose. With `circleRadius`, the footprint is a circle.
- * Each call overwrites the last result.
- */
-const createBusOrCircleOutline = (circleRadius?: number, busMargin = 0): PlaceFootprint =>
-  circleRadius ? createCircleOutline(circleRadius) : createMovingOutline(busCorners(busMargin));
-
 /** Creates a function that returns a circle around a point. Each call overwrites the last result. */
-export const createCircleOutline = (radius: number): PlaceFootprint =>
-  createMovingOutline(circleCorners(radius), { isRound: true });
+export function createCircleOutline(radius: number): PlaceFootprint {
+  const outlineAt = createMovingOutline(circleCorners(radius));
+  return (point) => outlineAt(point, 0);
+}
 
 function circleCorners(radius: number): PlanPoint[] {
   return Array.from({ length: CIRCLE_CORNERS }, (_, corner) => {
@@ -145,19 +151,9 @@ function circleCorners(radius: number): PlanPoint[] {
   });
 }
 
-function busCorners(margin: number): PlanPoint[] {
-  const [halfLength, halfWidth] = [BUS.halfLength + margin, BUS.halfWidth + margin];
-  return [
-    [-halfLength, -halfWidth],
-    [halfLength, -halfWidth],
-    [halfLength, halfWidth],
-    [-halfLength, halfWidth],
-  ];
-}
-
 /**
- * Creates a function that returns the outline of a bus at a pose, in the size that all ground vehicles use for each
- * other. It is larger than the one for bus routes.
+ * Creates a function that returns the outline of a bus at a pose. The outline includes the distance that ground vehicles
+ * keep from each other, so it is larger than the outline with which bus routes are planned.
  */
 export const createBusOutline = (margin?: number): PlaceFootprint =>
   createMovingOutline(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
@@ -175,18 +171,47 @@ export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footp
 export const busTouches = (point: PlanPoint, yaw: number, other: Footprint): boolean =>
   footprintsOverlap(ownOutline(point, yaw), other);
 
-function createMovingOutline(polygon: Polyline, { isRound = false } = {}): PlaceFootprint {
+/** Creates a function that moves a polygon to a pose, with the height of a bus. Each call overwrites the last result. */
+function createMovingOutline(polygon: Polyline): PlaceFootprint {
   const { minY, maxY } = BUS;
-  const place = createMovingFootprint('SERVICE', { parts: [{ polygon, minY, maxY }], wheels: polygon });
-  return ([x, z], yaw) => (isRound ? place(x, z, 1, 0) : place(x, z, Math.cos(yaw), -Math.sin(yaw)));
+  const placeFootprint = createMovingFootprint('SERVICE', { parts: [{ polygon, minY, maxY }], wheels: polygon });
+  return ([x, z], yaw) => placeFootprint(x, z, Math.cos(yaw), -Math.sin(yaw));
+}
+
+// ── Outlines with which bus routes are planned ──
+
+const createPlanningOutline = (radius?: number, margin = 0): PlaceFootprint =>
+  radius ? createCircleOutline(radius) : createMovingOutline(busCorners(margin));
+
+function busCorners(margin: number): PlanPoint[] {
+  const halfLength = BUS.halfLength + margin;
+  const halfWidth = BUS.halfWidth + margin;
+  return [
+    [-halfLength, -halfWidth],
+    [halfLength, -halfWidth],
+    [halfLength, halfWidth],
+    [-halfLength, halfWidth],
+  ];
 }
 
 /** Returns the footprint of a bus. With `radius`, the footprint is a circle. */
 export const shuttleEnvelope = (point: PlanPoint, yaw = 0, radius?: number, margin?: number): Footprint =>
-  createBusOrCircleOutline(radius, margin)(point, yaw);
+  createPlanningOutline(radius, margin)(point, yaw);
 
-const placersByShape = new Map<number, ReturnType<typeof createBusOrCircleOutline>>();
-const sample: [number, number] = [0, 0];
+const circlesByRadius = new Map<number, PlaceFootprint>();
+const busesByMargin = new Map<number, PlaceFootprint>();
+
+/** Like `shuttleEnvelope`, but allocates nothing. The next call for the same size overwrites the footprint. */
+function sharedEnvelope(point: PlanPoint, yaw: number, radius: number | undefined, margin: number): Footprint {
+  const outlines = radius ? circlesByRadius : busesByMargin;
+  const size = radius || margin;
+  let outlineAt = outlines.get(size);
+  if (!outlineAt) {
+    outlineAt = createPlanningOutline(radius, margin);
+    outlines.set(size, outlineAt);
+  }
+  return outlineAt(point, yaw);
+}
 
 /**
  * Whether a bus can be at a pose. It must be on the drivable area, and clear of buildings and of `occupied`. With
@@ -197,16 +222,19 @@ export function isShuttlePoseClear(
   standLayout: Pick<StandPlacer, 'clear'>,
   point: PlanPoint,
   yaw: number,
-  occupied = NOBODY,
+  occupied = NO_FOOTPRINTS,
   radius?: number,
   margin = 0,
 ): boolean {
-  const area = shuttleDrivableArea(data);
-  const shape = radius ? -radius : margin;
-  let place = placersByShape.get(shape);
-  if (!place) placersByShape.set(shape, (place = createBusOrCircleOutline(radius, margin)));
-  const envelope = place(point, yaw);
-  const { polygon } = envelope.parts[0];
+  const envelope = sharedEnvelope(point, yaw, radius, margin);
+  const isDrivable = isOutlineInside(shuttleDrivableArea(data), envelope.parts[0].polygon);
+  return isDrivable && standLayout.clear(envelope, occupied);
+}
+
+const sample: [number, number] = [0, 0];
+
+/** Tests points every few metres along the edges of a polygon. */
+function isOutlineInside(area: ShuttleDrivableArea, polygon: Polyline): boolean {
   for (let to = 0, from = polygon.length - 1; to < polygon.length; from = to++) {
     const dx = polygon[to][0] - polygon[from][0];
     const dz = polygon[to][1] - polygon[from][1];
@@ -217,5 +245,5 @@ export function isShuttlePoseClear(
       if (!area.contains(sample)) return false;
     }
   }
-  return standLayout.clear(envelope, occupied);
+  return true;
 }

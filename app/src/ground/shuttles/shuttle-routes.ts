@@ -1,4 +1,4 @@
-import { CatmullRomCurve3, Vector3 } from 'three';
+import { CatmullRomCurve3, MathUtils, Vector3 } from 'three';
 import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
@@ -10,13 +10,14 @@ import {
   distance,
   distancesAlong,
   lerpPlanPoint,
+  midpoint,
   type PlanPoint,
   type Polyline,
   resample,
 } from '../../core/plan';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import { boundsOverlapBox } from '../routing/plan-cells';
-import { latticeKey, NEIGHBOURS, nodesTo } from '../routing/search';
+import { latticeKey, type MoveTest, NEIGHBOURS, nodesTo } from '../routing/search';
 import { copyGroundPose, createGroundPose, offsetPose, setGroundPose, yawTowards } from '../vehicles/motion';
 import {
   createShuttleDrivableAreaInSlices,
@@ -63,11 +64,9 @@ type ShuttleRouteOptions = {
   standing?: readonly Footprint[];
 };
 
-type PoseTest = (point: PlanPoint, yaw: number, radius?: number, margin?: number) => boolean;
-
 const TURNING = { radiusM: 22, ringM: 8, directions: 24, fromLoungeM: 176, fromTargetM: 32 };
 const MAX_DISTANCE_M = 1500;
-const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, maxPops: 40_000, shortest: 4, greed: 1.25 };
+const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, maxExpanded: 40_000, shortest: 4, greed: 1.25 };
 const MARGIN_M = 0.15;
 /**
  * Possible bus stops at an aircraft. `sharesOfLength` are positions ahead of its middle, as shares of its
@@ -75,11 +74,11 @@ const MARGIN_M = 0.15;
  */
 const STOPS = { sharesOfLength: [0.05, 0.4, -0.25, 1], besideM: 32 };
 /** Minimum turning radius of a bus. */
-const TIGHTEST_BEND_M = 5;
-/** How often the line of the loop is smoothed. If the smoothest loop is not free, the next value is tried. */
-const EASINGS = [12, 6, 3];
-/** Angles of the corners on the half circles at both ends of a loop. */
-const TURN_ANGLES = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
+const MIN_TURNING_RADIUS_M = 5;
+/** Numbers of smoothing rounds for the middle line of the loop, tried in this order until the loop is free. */
+const SMOOTHING_ROUNDS = [12, 6, 3];
+/** Corners of the half circles at both ends of a loop, as angles from the tip of the loop. */
+const ANGLES_FROM_TIP = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
 const PIECE_M = { tested: 3, snapped: 4 };
 /**
  * Possible widths of a loop. Its two lanes lie this far to the left and right of its middle line. Tried in this order.
@@ -89,7 +88,7 @@ const VARIANTS = [
   { halfWidthAtEndsM: 6, halfWidthM: 0 },
   { halfWidthAtEndsM: 4, halfWidthM: 0 },
 ];
-const LOOP = { spreadsOverM: 36, beyondEndM: 12, sampleM: 0.75, samplesAStep: 12, outwardShare: 0.7, minLegM: 20 };
+const LOOP = { spreadsOverM: 36, tipBeyondEndM: 12, sampleM: 0.75, samplesAStep: 12, outwardShare: 0.7, minLegM: 20 };
 /** Additional distance between the middle line and obstacles, so that there is room for both lanes. */
 const LEGS_ROOM_M = 2;
 
@@ -98,84 +97,113 @@ export const busStopsAt = (aircraft: GroundPose, { length, width }: AircraftProf
   STOPS.sharesOfLength.map((share) => offsetPose(aircraft, share * length, -width / 2 - STOPS.besideM).point);
 
 /** Plans the loop of a bus between a lounge and an aircraft, in time slices. */
-export function* apronShuttleRouteSteps({
-  target,
-  targets = target ? [target] : [],
-  standing = [],
-  ...site
-}: ShuttleRouteOptions): SlicedBuild<ShuttleRouteResult> {
-  const noBusStopReached: ShuttleRouteResult = { error: 'finish' };
-  let result: ShuttleRouteResult = noBusStopReached;
-  const allObstacles = standing;
+export function* apronShuttleRouteSteps(options: ShuttleRouteOptions): SlicedBuild<ShuttleRouteResult> {
+  const { standing = [] } = options;
+  const result = yield* planLoopToAnyStop(options, standing);
+  if ('points' in result || standing.length === 0) return result;
   const noObstacles: typeof standing = [];
-  const attempts = standing.length ? [allObstacles, noObstacles] : [noObstacles];
-  for (const avoidedObstacles of attempts) {
-    for (const busStop of targets) {
-      result = yield* planLoop(site, busStop, avoidedObstacles);
-      if ('points' in result) return result;
-    }
+  return yield* planLoopToAnyStop(options, noObstacles);
+}
+
+/** Returns the loop to the first bus stop that can be reached, or the failure at the last one. */
+function* planLoopToAnyStop(
+  options: ShuttleRouteOptions,
+  avoidedObstacles: readonly Footprint[],
+): SlicedBuild<ShuttleRouteResult> {
+  const { target, targets = target ? [target] : [] } = options;
+  let result: ShuttleRouteResult = { error: 'finish' };
+  for (const busStop of targets) {
+    result = yield* planLoop(options, busStop, avoidedObstacles);
+    if ('points' in result) return result;
   }
   return result;
 }
 
+/**
+ * Creates the tests of where a bus can drive, from the widest to the exact one. `others` are the obstacles besides the
+ * aircraft that the bus serves. Beside them, there must be room for both lanes of the loop.
+ */
+function createDrivingTests({ data, standLayout, owner }: ShuttleRouteOptions, others: readonly Footprint[]) {
+  const occupied = [owner, ...others];
+  const hasOthers = others.length > 0;
+  const isCircleClear = (point: PlanPoint, radius: number) =>
+    isShuttlePoseClear(data, standLayout, point, 0, occupied, radius);
+  const isBusClearWithMargin: MoveTest = (point, yaw) =>
+    isShuttlePoseClear(data, standLayout, point, yaw, occupied, undefined, MARGIN_M);
+
+  return {
+    canTurn(point: PlanPoint): boolean {
+      if (!isShuttlePoseClear(data, standLayout, point, 0, [owner], TURNING.radiusM)) return false;
+      return !hasOthers || isCircleClear(point, LOOP.tipBeyondEndM + LEGS_ROOM_M);
+    },
+    canPass(point: PlanPoint): boolean {
+      if (!isCircleClear(point, GRID.roomM)) return false;
+      return !hasOthers || standLayout.clear(shuttleEnvelope(point, 0, GRID.roomM + LEGS_ROOM_M), others);
+    },
+    canDriveStraight(point: PlanPoint, yaw: number): boolean {
+      if (!isBusClearWithMargin(point, yaw)) return false;
+      return !hasOthers || standLayout.clear(shuttleEnvelope(point, yaw, undefined, MARGIN_M + LEGS_ROOM_M), others);
+    },
+    /** Also tests the outline that a moving bus keeps free. It is longer than the outline for planning. */
+    canDriveOnLoop: (point: PlanPoint, yaw: number): boolean =>
+      isBusClearWithMargin(point, yaw) && isBusClear(point, yaw, occupied),
+  };
+}
+
 function* planLoop(
-  { data, standLayout, lounge, owner }: ShuttleRouteOptions,
-  target: PlanPoint,
+  options: ShuttleRouteOptions,
+  busStop: PlanPoint,
   others: readonly Footprint[],
 ): SlicedBuild<ShuttleRouteResult> {
-  const occupied = [owner, ...others];
-  const isClear: PoseTest = (point, yaw, radius, margin) =>
-    isShuttlePoseClear(data, standLayout, point, yaw, occupied, radius, margin);
-  const hasRoom: PoseTest = (point, yaw, radius, margin = 0) =>
-    isClear(point, yaw, radius, margin) &&
-    (others.length === 0 ||
-      standLayout.clear(shuttleEnvelope(point, yaw, radius && radius + LEGS_ROOM_M, margin + LEGS_ROOM_M), others));
+  const { data, standLayout, lounge, owner } = options;
+  const { canTurn, canPass, canDriveStraight, canDriveOnLoop } = createDrivingTests(options, others);
   const { roadPoint } = yield* createShuttleDrivableAreaInSlices(data);
-  const canTurn = (point: PlanPoint) =>
-    isShuttlePoseClear(data, standLayout, point, 0, [owner], TURNING.radiusM) &&
-    (others.length === 0 || isClear(point, 0, LOOP.beyondEndM + LEGS_ROOM_M));
-
   const start = yield* searchSpiral(lounge.center, TURNING.fromLoungeM, canTurn);
   if (!start) return { error: 'start' };
-  const finish = yield* searchSpiral(target, TURNING.fromTargetM, canTurn);
+  const finish = yield* searchSpiral(busStop, TURNING.fromTargetM, canTurn);
   if (!finish) return { error: 'finish' };
   if (distance(start, finish) > MAX_DISTANCE_M) return { error: 'range' };
 
-  const cells = yield* searchGrid(start, finish, hasRoom);
+  const cells = yield* searchGrid(start, finish, canPass);
   if (!Array.isArray(cells)) return cells;
-  const straight = yield* straighten(cells, hasRoom);
+  const straight = yield* straighten(cells, canDriveStraight);
   const dense = resample(straight, PIECE_M.snapped);
-  const snapped = dense.map((point, index) => (index ? roadPoint(point) : point));
+  const alongRoads = dense.map((point, index) => (index === 0 ? point : roadPoint(point)));
 
-  // This test is stricter than the one in the grid search. It includes the margin that a moving bus must keep.
-  const isDrivable: PoseTest = (point, yaw) =>
-    isClear(point, yaw, undefined, MARGIN_M) && isBusClear(point, yaw, occupied);
   const failures: LoopFailure[] = [];
-  for (const easing of EASINGS) {
-    for (const line of [snapped, dense]) {
-      const middle = smoothLine(line, easing);
-      for (const variant of VARIANTS) {
-        yield;
-        const loop = yield* sampleLoop(loopOutlineAround(middle, variant), finish, isDrivable);
-        if ('p' in loop)
-          failures.push({ ...loop, obstacle: !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), occupied) });
-        else if (loop.remoteDistance > LOOP.minLegM) return loop;
-      }
-    }
+  for (const outline of loopOutlines([alongRoads, dense])) {
+    yield;
+    const loop = yield* sampleLoop(outline, finish, canDriveOnLoop);
+    if (!('points' in loop)) {
+      const obstacle = !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), [owner, ...others]);
+      failures.push({ ...loop, obstacle });
+    } else if (loop.remoteDistance > LOOP.minLegM) return loop;
   }
   return { error: 'swept-envelope', start, finish, failures };
 }
 
+/** Yields the possible loops around the lines, best first. */
+function* loopOutlines(lines: readonly Polyline[]): Generator<PlanPoint[]> {
+  for (const rounds of SMOOTHING_ROUNDS) {
+    for (const line of lines) {
+      const middleLine = smoothLine(line, rounds);
+      for (const variant of VARIANTS) yield loopOutlineAround(middleLine, variant);
+    }
+  }
+}
+
+/** Returns the first suitable point on rings of growing radius around a point. */
 function* searchSpiral(
   middle: PlanPoint,
-  reach: number,
-  accepts: (point: PlanPoint) => boolean,
+  maxRadiusM: number,
+  isSuitable: (point: PlanPoint) => boolean,
 ): SlicedBuild<PlanPoint | undefined> {
-  for (let radius = 0; radius <= reach; radius += TURNING.ringM) {
-    for (let direction = 0; direction < (radius ? TURNING.directions : 1); direction++) {
+  for (let radius = 0; radius <= maxRadiusM; radius += TURNING.ringM) {
+    const pointCount = radius === 0 ? 1 : TURNING.directions;
+    for (let direction = 0; direction < pointCount; direction++) {
       const angle = (direction * 2 * Math.PI) / TURNING.directions;
       const point: PlanPoint = [middle[0] + radius * Math.cos(angle), middle[1] + radius * Math.sin(angle)];
-      if (accepts(point)) return point;
+      if (isSuitable(point)) return point;
     }
     yield;
   }
@@ -185,7 +213,7 @@ function* searchSpiral(
 function* searchGrid(
   start: PlanPoint,
   finish: PlanPoint,
-  isClear: PoseTest,
+  isPointFree: (point: PlanPoint) => boolean,
 ): SlicedBuild<PlanPoint[] | ShuttleRouteFailure> {
   type Node = { column: number; row: number; cost: number; parent: Node | null };
   const bounds = boundsOf([start, finish], GRID.aroundM);
@@ -195,33 +223,37 @@ function* searchGrid(
     row: Math.round((z - minZ) / GRID.cellM),
   });
   const pointOf = (column: number, row: number): PlanPoint => [minX + column * GRID.cellM, minZ + row * GRID.cellM];
-  const free = new Map<number, boolean>();
+  const freeCells = new Map<number, boolean>();
   function isFree(column: number, row: number): boolean {
-    let known = free.get(latticeKey(column, row));
-    if (known === undefined) {
+    const key = latticeKey(column, row);
+    let isCellFree = freeCells.get(key);
+    if (isCellFree === undefined) {
       const point = pointOf(column, row);
-      free.set(latticeKey(column, row), (known = boundsOverlapBox(bounds, ...point) && isClear(point, 0, GRID.roomM)));
+      isCellFree = boundsOverlapBox(bounds, ...point) && isPointFree(point);
+      freeCells.set(key, isCellFree);
     }
-    return known;
+    return isCellFree;
   }
 
-  const [first, last] = [cellOf(start), cellOf(finish)];
+  const first = cellOf(start);
+  const last = cellOf(finish);
   if (!isFree(first.column, first.row) || !isFree(last.column, last.row)) return { error: 'grid-endpoint' };
   const open = createCostQueue<Node>();
   const bestCosts = new Map([[latticeKey(first.column, first.row), 0]]);
-  let pops = 0;
-  for (
-    let node: Node | undefined = { ...first, cost: 0, parent: null };
-    node && pops++ < GRID.maxPops;
-    node = open.take()
-  ) {
-    if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) continue;
+  open.add(0, { ...first, cost: 0, parent: null });
+  let expanded = 0;
+  for (; expanded < GRID.maxExpanded; expanded++) {
+    const node = open.take();
+    if (!node) break;
+    const isOutdated = node.cost !== bestCosts.get(latticeKey(node.column, node.row));
+    if (isOutdated) continue;
     if (node.column === last.column && node.row === last.row) {
       const path = nodesTo(node).map(({ column, row }) => pointOf(column, row));
       return path.length < GRID.shortest ? { error: 'short-route' } : path;
     }
     for (const [right, down] of NEIGHBOURS) {
-      const [column, row] = [node.column + right, node.row + down];
+      const column = node.column + right;
+      const row = node.row + down;
       const cost = node.cost + GRID.cellM * Math.hypot(right, down);
       if (cost >= (bestCosts.get(latticeKey(column, row)) ?? Infinity)) continue;
       if (!isFree(column, row) || !isFree(column, node.row) || !isFree(node.column, row)) continue;
@@ -230,33 +262,38 @@ function* searchGrid(
     }
     yield;
   }
-  return { error: 'connection', expanded: pops, start, finish };
+  return { error: 'connection', expanded, start, finish };
 }
 
 /** Smooths a line. In each round, every point moves towards the middle between its neighbours. The two ends stay. */
 function smoothLine(line: Polyline, rounds: number): Polyline {
-  let bent = line;
+  let smoothed = line;
   for (let round = 0; round < rounds; round++) {
-    bent = bent.map((point, index) => {
-      const [before, after] = [bent[index - 1], bent[index + 1]];
-      return before && after ? lerpPlanPoint(point, lerpPlanPoint(before, after, 0.5), 0.5) : point;
+    smoothed = smoothed.map((point, index, points) => {
+      const isEnd = index === 0 || index === points.length - 1;
+      return isEnd ? point : lerpPlanPoint(point, midpoint(points[index - 1], points[index + 1]), 0.5);
     });
   }
-  return resample(bent, PIECE_M.snapped);
+  return resample(smoothed, PIECE_M.snapped);
 }
 
-function* straighten(path: Polyline, isClear: PoseTest): SlicedBuild<PlanPoint[]> {
-  const isDrivable = (a: PlanPoint, b: PlanPoint) =>
-    resample([a, b], PIECE_M.tested).every((point) => isClear(point, yawTowards(a, b), undefined, MARGIN_M));
-  const kept = [path[0]];
-  for (let from = 0; from < path.length - 1; ) {
+/** Removes unnecessary corners: connects each corner to the farthest point that a bus can reach in a straight line. */
+function* straighten(path: Polyline, canMove: MoveTest): SlicedBuild<PlanPoint[]> {
+  const isStraightLineFree = (from: PlanPoint, to: PlanPoint) =>
+    resample([from, to], PIECE_M.tested).every((point) => canMove(point, yawTowards(from, to)));
+  const corners = [path[0]];
+  let from = 0;
+  while (from < path.length - 1) {
     let to = path.length - 1;
-    for (; to > from + 1 && !isDrivable(path[from], path[to]); to--) yield;
-    kept.push(path[to]);
+    while (to > from + 1 && !isStraightLineFree(path[from], path[to])) {
+      to--;
+      yield;
+    }
+    corners.push(path[to]);
     from = to;
     yield;
   }
-  return kept;
+  return corners;
 }
 
 /**
@@ -289,10 +326,11 @@ function loopOutlineAround(line: Polyline, { halfWidthAtEndsM, halfWidthM }: (ty
  * Returns the points of the half circle at an end of the loop. `direction` is 1 at the last pose and −1 at the first.
  */
 function halfCircleBeyond(endPose: GroundPose, direction: 1 | -1, radiusM: number): PlanPoint[] {
-  return TURN_ANGLES.map((angle) => {
-    const beyondEndM = LOOP.beyondEndM - radiusM * (1 - Math.cos(angle));
+  return ANGLES_FROM_TIP.map((angle) => {
+    const beforeTipM = radiusM * (1 - Math.cos(angle));
+    const aheadM = LOOP.tipBeyondEndM - beforeTipM;
     const rightM = -radiusM * Math.sin(angle);
-    return offsetPose(endPose, direction * beyondEndM, direction * rightM).point;
+    return offsetPose(endPose, direction * aheadM, direction * rightM).point;
   });
 }
 
@@ -306,7 +344,7 @@ const cutCorners = (ring: Polyline): PlanPoint[] =>
 function* sampleLoop(
   outline: Polyline,
   finish: PlanPoint,
-  isClear: PoseTest,
+  canMove: MoveTest,
 ): SlicedBuild<ApronShuttleRoute | Omit<LoopFailure, 'obstacle'>> {
   const curve = new CatmullRomCurve3(
     outline.map(([x, z]) => new Vector3(x, 0, z)),
@@ -314,25 +352,30 @@ function* sampleLoop(
     'centripetal',
   );
   // The points are close together, so distances along the outline are nearly the same as distances along the curve.
-  const along = distancesAlong([...outline, outline[0]]);
-  const count = Math.ceil(along[outline.length] / LOOP.sampleM);
+  const cornerDistances = distancesAlong([...outline, outline[0]]);
+  const length = cornerDistances[outline.length];
+  const count = Math.ceil(length / LOOP.sampleM);
   const points: PlanPoint[] = [];
   const yaws: number[] = [];
-  let stop = 0;
-  let piece = 0;
+  let stopIndex = 0; // the point nearest to the bus stop at the aircraft
+  let corner = 0; // the last corner of the outline before the current point
   for (let i = 0; i <= count; i++) {
     if (i % LOOP.samplesAStep === 0) yield;
-    const driven = (along[outline.length] * i) / count;
-    while (piece < outline.length - 1 && along[piece + 1] < driven) piece++;
-    const share = (driven - along[piece]) / (along[piece + 1] - along[piece] || 1);
-    const at = (piece + share) / outline.length;
-    const [place, tangent] = [curve.getPoint(at), curve.getTangent(at)];
-    const [p, yaw]: [PlanPoint, number] = [[place.x, place.z], Math.atan2(-tangent.z, tangent.x)];
-    const isTooSharp = i > 0 && Math.abs(wrapAngle(yaw - yaws[i - 1])) > LOOP.sampleM / TIGHTEST_BEND_M;
-    if (isTooSharp || !isClear(p, yaw)) return { p, yaw, i, count };
-    points.push(p);
+    const metres = (length * i) / count;
+    while (corner < outline.length - 1 && cornerDistances[corner + 1] < metres) corner++;
+    const edgeLength = cornerDistances[corner + 1] - cornerDistances[corner] || 1;
+    const shareOfEdge = (metres - cornerDistances[corner]) / edgeLength;
+    const shareOfCurve = (corner + shareOfEdge) / outline.length;
+    const { x, z } = curve.getPoint(shareOfCurve);
+    const tangent = curve.getTangent(shareOfCurve);
+    const point: PlanPoint = [x, z];
+    const yaw = Math.atan2(-tangent.z, tangent.x);
+    const isTooSharp = i > 0 && Math.abs(wrapAngle(yaw - yaws[i - 1])) > LOOP.sampleM / MIN_TURNING_RADIUS_M;
+    if (isTooSharp || !canMove(point, yaw)) return { p: point, yaw, i, count };
+    points.push(point);
     yaws.push(yaw);
-    if (i < LOOP.outwardShare * count && distance(p, finish) < distance(points[stop], finish)) stop = i;
+    const isOnWayToAircraft = i < LOOP.outwardShare * count;
+    if (isOnWayToAircraft && distance(point, finish) < distance(points[stopIndex], finish)) stopIndex = i;
   }
   const cumulative = distancesAlong(points);
   return {
@@ -340,28 +383,35 @@ function* sampleLoop(
     yaws,
     cumulative,
     length: cumulative[count],
-    remoteDistance: cumulative[stop],
+    remoteDistance: cumulative[stopIndex],
     source: 'apron-model-simulation',
   };
 }
 
+/** Returns the pose on a route after `distance` metres. Distances outside the route give its first or last pose. */
 export function sampleShuttleRoute(
   { points, yaws, cumulative, length }: ApronShuttleRoute,
   distance: number,
   into = createGroundPose(),
 ): GroundPose {
-  const along = Math.min(length, Math.max(0, distance));
+  const metres = MathUtils.clamp(distance, 0, length);
+  const next = firstIndexAtOrAfter(metres, cumulative);
+  const previous = next - 1;
+  const gapM = cumulative[next] - cumulative[previous];
+  const share = gapM > 0 ? (metres - cumulative[previous]) / gapM : 1;
+  const x = points[previous][0] + (points[next][0] - points[previous][0]) * share;
+  const z = points[previous][1] + (points[next][1] - points[previous][1]) * share;
+  return setGroundPose(into, x, z, yaws[previous] + wrapAngle(yaws[next] - yaws[previous]) * share);
+}
+
+/** Binary search in ascending distances. Returns at least 1, and at most the last index. */
+function firstIndexAtOrAfter(metres: number, distances: readonly number[]): number {
   let low = 1;
-  let high = points.length - 1;
+  let high = distances.length - 1;
   while (low < high) {
     const middle = (low + high) >> 1;
-    if (cumulative[middle] < along) low = middle + 1;
+    if (distances[middle] < metres) low = middle + 1;
     else high = middle;
   }
-  const piece = cumulative[low] - cumulative[low - 1];
-  const share = piece > 0 ? (along - cumulative[low - 1]) / piece : 1;
-  const from = points[low - 1];
-  const x = from[0] + (points[low][0] - from[0]) * share;
-  const z = from[1] + (points[low][1] - from[1]) * share;
-  return setGroundPose(into, x, z, yaws[low - 1] + wrapAngle(yaws[low] - yaws[low - 1]) * share);
+  return low;
 }
