@@ -10,20 +10,20 @@ const NOTICED = { withinM: 160, cellM: 2, stepRad: 0.01 };
 type ObstacleVersionOptions = {
   aircraft: readonly { object: Object3D }[];
   actors: readonly { object: Object3D }[];
-  isPresent(object: Object3D): boolean;
+  isOnApron(object: Object3D): boolean;
 };
 
 /**
  * Creates a function that returns a version of everything near a point. The version changes when something there has
  * moved. Failed path searches are repeated only after such a change.
  */
-export function createObstacleVersion({ aircraft, actors, isPresent }: ObstacleVersionOptions) {
+export function createObstacleVersion({ aircraft, actors, isOnApron }: ObstacleVersionOptions) {
   return ([x, z]: PlanPoint): string => {
     const isNear = ({ position }: Object3D) =>
       Math.abs(position.x - x) < NOTICED.withinM && Math.abs(position.z - z) < NOTICED.withinM;
     let hash = 0;
     for (const { object } of aircraft) if (isNear(object)) hash = addPoseToHash(hash, object);
-    for (const { object } of actors) if (isNear(object) && isPresent(object)) hash = addPoseToHash(hash, object);
+    for (const { object } of actors) if (isNear(object) && isOnApron(object)) hash = addPoseToHash(hash, object);
     return String(hash);
   };
 }

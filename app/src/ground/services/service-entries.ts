@@ -90,7 +90,7 @@ export type Apron = {
   pavement: PavementMap;
   canPlace: PlacementTest;
   /** Whether a small part of a vehicle fits at a point. Used by path searches. */
-  canPoint(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D | null, aircraft: Object3D | null): boolean;
+  isPointFree(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D | null, aircraft: Object3D | null): boolean;
   aircraftPaths: AircraftPaths;
   actors: ApronActors;
   fleet: ServiceFleet | null;

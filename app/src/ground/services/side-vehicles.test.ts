@@ -15,7 +15,7 @@ test('a fuel truck without a path away from an aircraft serves the next one, and
   const apron = {
     pavement: { available: true, point: () => true },
     canPlace: isFree,
-    canPoint: isFree,
+    isPointFree: isFree,
     vehiclePools: { fuel: createServicePool({ ...truck, parent: new Group() }) },
     retirement: { records: new Set(), resume() {}, retire() {} },
     fleet: null,

@@ -212,7 +212,7 @@ function hasExitPathOrStartsSearch(apron: Apron, entry: AircraftServiceEntry, ki
     ...spot!,
     direction: lane!.exitDirection,
     reverseTurns: kind !== 'baggage',
-    canPoint: (point) => apron.canPoint(point, kind, slot.object, aircraft),
+    canPoint: (point) => apron.isPointFree(point, kind, slot.object, aircraft),
     canMove: (point, yaw) => apron.canPlace(point, yaw, kind, slot.object, aircraft, FOR_SEARCHES),
     clearance: (point) => distanceToAircraft(point, aircraft, profile) - STANCE[kind].extent,
     clock: apron.clock,
