@@ -22,6 +22,7 @@ import { createPlacementTest, EVADING, type Neighbourhood, type PlacementOptions
 import type { AircraftServiceEntry, Apron } from './service-entries';
 import { createServicePlans } from './service-plans';
 import { distinctServicedAircraft, type ServicedAircraft } from './serviced-aircraft';
+import { advanceExitSearch, isSearchingExit } from './side-vehicles';
 
 export type GroundServices = ReturnType<typeof createGroundServices>;
 
@@ -60,8 +61,6 @@ function placementOptionsFor(isSearch = false, isEvading = false): PlacementOpti
   if (isSearch) return STRICT;
   return isEvading ? EVADING : undefined;
 }
-
-const isPending = (search: { status: string } | null | undefined) => search?.status === 'pending';
 
 /** Shows the vehicles and people that serve parked aircraft. Their work is estimated from the schedule. */
 export function createGroundServices({ group, fleetEnabled = true, ...options }: GroundServicesOptions) {
@@ -217,10 +216,10 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
 
   // ── One frame ──
 
-  const nextDispatch = createRoundRobin<AircraftServiceEntry>(({ dispatchRouting }) => isPending(dispatchRouting));
-  const nextExit = createRoundRobin<AircraftServiceEntry>(
-    ({ fuel, baggage }) => isPending(fuel.exit?.search) || isPending(baggage.exit?.search),
+  const nextDispatch = createRoundRobin<AircraftServiceEntry>(
+    ({ dispatchRouting }) => dispatchRouting?.status === 'pending',
   );
+  const nextExit = createRoundRobin<AircraftServiceEntry>(isSearchingExit);
   const optionsForLeavingVehicles = { time: 0, enabled: true, routingBudget: MAX_ITERATIONS.leavingVehicles };
   const forFleet = { now: 0, routingBudget: 0, lighting: true, isAfterPause: true };
   let lastTime: number | undefined;
@@ -248,9 +247,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     const unused = iterationsPerFrame - usedForDispatch;
     const entry = vehiclePools && unused > 0 ? nextExit(entries) : undefined;
     if (!entry) return unused;
-    const slot = isPending(entry.baggage.exit?.search) ? entry.baggage : entry.fuel;
-    const exitSearchStatus = slot.exit!.search.step(unused);
-    slot.hasFreeSpot = exitSearchStatus === 'ready';
+    advanceExitSearch(entry, unused);
     const iterationsLeft = 0;
     return iterationsLeft;
   }

@@ -223,6 +223,23 @@ function hasExitPathOrStartsSearch(apron: Apron, entry: AircraftServiceEntry, ki
 }
 
 /**
+ * Continues the search for a path on which the baggage train or the fuel truck can leave. Call only while
+ * `isSearchingExit` is true.
+ */
+export function advanceExitSearch({ fuel, baggage }: AircraftServiceEntry, maxIterations: number): void {
+  const slot = isSearchPending(baggage) ? baggage : fuel;
+  const status = slot.exit!.search.step(maxIterations);
+  const hasSpot = slot.lane !== undefined; // something may have stopped there during the search
+  slot.hasFreeSpot = hasSpot && status === 'ready';
+}
+
+/** Whether a search for a path away from the aircraft is running. */
+export const isSearchingExit = ({ fuel, baggage }: AircraftServiceEntry): boolean =>
+  isSearchPending(fuel) || isSearchPending(baggage);
+
+const isSearchPending = ({ exit }: AircraftServiceEntry[SideKind]): boolean => exit?.search.status === 'pending';
+
+/**
  * Whether something has moved since the last search for a path away from the aircraft. A new search may then succeed.
  */
 function hasAnythingMovedSinceSearch(
