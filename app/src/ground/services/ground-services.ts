@@ -265,7 +265,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     }
     groundedAircraft.length = count;
     aircraftPaths.update(time);
-    servicing.followReplacedAircraft(groundedAircraft);
+    servicing.relinkLeavingActors(groundedAircraft);
     const dt = Math.max(0, time - (lastTime ?? time));
     lastTime = optionsForLeavingVehicles.time = forFleet.now = time;
     optionsForLeavingVehicles.enabled = forFleet.lighting = isLightingEnabled();
