@@ -82,15 +82,15 @@ export function tagOwner(root: Object3D, tags: OwnerTags): void {
 }
 
 /**
- * Whether a vehicle or person serves the aircraft with this key. The key is "parked:" or "flight:", followed by the
- * aircraft's id.
+ * Whether a vehicle or person serves an aircraft. `aircraftKey` is "parked:" and the key of its flight, or "flight:" and
+ * the id of its position reports.
  */
-export function isOwnedBy({ userData: { boardingKey, flightId } }: Object3D, owner: string): boolean {
-  const id: string | undefined = boardingKey ?? flightId;
-  const prefix = boardingKey === undefined ? 'flight:' : 'parked:';
-  return id !== undefined && isJoinedFrom(owner, prefix, id);
+export function isOwnedBy({ userData }: Object3D, aircraftKey: string): boolean {
+  const { boardingKey, flightId } = userData as { boardingKey?: string; flightId?: string };
+  if (boardingKey !== undefined) return consistsOf(aircraftKey, 'parked:', boardingKey);
+  return flightId !== undefined && consistsOf(aircraftKey, 'flight:', flightId);
 }
 
 /** Whether `text` is `start` followed by `end`. Creates no new text, because it is called very often. */
-const isJoinedFrom = (text: string, start: string, end: string): boolean =>
+const consistsOf = (text: string, start: string, end: string): boolean =>
   text.length === start.length + end.length && text.startsWith(start) && text.endsWith(end);
