@@ -55,8 +55,11 @@ const FLAGS = [
   'serviceDispatchOptions',
   'serviceFleetDispatchStart',
 ] as const satisfies readonly (keyof ServiceDispatchFlags)[];
+/** An aircraft that is farther than this from its last position has jumped there. It has not taxied. */
 const JUMP_M = 6;
+/** Minimum distance between an aircraft that moves and the vehicles that have served it. */
 const SIDES_CLEAR_M = 2;
+/** Distance from the middle of a tug to its front. */
 const TUG_EXTENT_M = 2.5;
 
 const flagsOf = ({ aircraft }: AircraftServiceEntry) => aircraft.userData as ServiceDispatchFlags;
@@ -130,7 +133,10 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   function removeEntry(entry: AircraftServiceEntry): void {
     withdrawAll(entry);
     detachFromAircraft(entry);
-    for (const kind of WORKING_KINDS) if (entry[kind].object) apron.actors.forget(entry[kind].object);
+    for (const kind of WORKING_KINDS) {
+      const ownModel = entry[kind].object; // only at airports with a fleet
+      if (ownModel) apron.actors.forget(ownModel);
+    }
     entry.root.removeFromParent();
     entries.delete(entry.key);
   }

@@ -155,7 +155,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   });
   const fleet = sites && createFleet(sites);
   const fleetUnits = new Map(fleet?.units.map((unit) => [unit.object, unit]));
-  const pool = (kind: WorkingKind) =>
+  const createVehiclePool = (kind: WorkingKind) =>
     createServicePool({
       parent: layer,
       createModel,
@@ -163,7 +163,9 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       kind,
       capacity: POOL_SIZES[kind],
     });
-  const vehiclePools = fleet ? null : { fuel: pool('fuel'), baggage: pool('baggage'), tug: pool('tug') };
+  const vehiclePools = fleet
+    ? null
+    : { fuel: createVehiclePool('fuel'), baggage: createVehiclePool('baggage'), tug: createVehiclePool('tug') };
   const crew = createCrewPool(
     fleet ? CREW_A_TUG * fleet.units.filter(({ kind }) => kind === 'tug').length : POOL_SIZES.crew,
   );

@@ -30,7 +30,7 @@ import {
   withdrawServiceActor,
 } from './service-entries';
 import { serviceSpotsOf, TOW_BAR_M } from './service-spots';
-import { blocksOthers, findServiceLane } from './side-vehicles';
+import { blocksOthers, findServiceLane, MIN_STEP_S } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
 // Moves the tug, the marshaller and the wing walker of an aircraft from their arrival until the end of the pushback.
@@ -45,7 +45,6 @@ export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
 /** Angle between the tug and its tow bar. */
 const TUG_FACING_OFFSET = 0;
-const SHORTEST_STEP_S = 1e-9;
 
 const noseGearPose = createGroundPose();
 
@@ -55,7 +54,7 @@ const noseGearPoseOf = (entry: AircraftServiceEntry, aircraftPose = entry.ownerP
 
 // ── The tug ──
 
-/** Returns the pose of the coupled tug when the aircraft is at the pose `aircraftPose`. */
+/** Returns where the coupled tug stands when the aircraft is at `aircraftPose`. */
 export const coupledTugPoseAt = (entry: AircraftServiceEntry, aircraftPose: GroundPose, into?: TowPose): TowPose =>
   followTowPose(
     entry.tugPose,
@@ -108,14 +107,15 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, plan: Servic
     return false;
   }
   const pose = updateTugPose(apron, entry, tug);
-  const appearsAtNose = !apron.fleet && !tug.visible;
-  tug.visible = appearsAtNose
-    ? apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) && !blocksOthers(apron, entry, 'tug', pose)
-    : requestVehicle(apron, entry, 'tug', pose, dueInS);
+  if (apron.fleet) tug.visible = requestVehicle(apron, entry, 'tug', pose, dueInS);
+  else if (!tug.visible) tug.visible = canTugAppearAt(apron, entry, tug, pose);
   applyGroundPose(tug, pose);
   showTowBar(entry, true);
   return tug.visible;
 }
+
+const canTugAppearAt = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D, pose: GroundPose): boolean =>
+  apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) && !blocksOthers(apron, entry, 'tug', pose);
 
 /** Returns the pose of the tug at the nose. It follows the aircraft, and changes if the tug finds no path to it. */
 function updateTugPose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): TowPose {
@@ -154,7 +154,7 @@ function startDrivingAway(apron: Apron, entry: AircraftServiceEntry, tug: Object
 /** Moves the tug away from the nose for one frame, in short steps. */
 function driveAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const { tug } = entry;
-  for (let remainingS = clampTimeStep(dt, 1); tug.motion && remainingS > SHORTEST_STEP_S; remainingS -= MAX_STEP_S) {
+  for (let remainingS = clampTimeStep(dt, 1); tug.motion && remainingS > MIN_STEP_S; remainingS -= MAX_STEP_S) {
     const { point, yaw } = tug.motion;
     const next = stepServiceLane(tug.motion, point, yaw, false, Math.min(remainingS, MAX_STEP_S));
     const isOnLane = next !== null && next.opacity === 1;

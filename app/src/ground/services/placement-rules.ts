@@ -212,6 +212,7 @@ export function createPlacementTest({
     if (hasAmpleRoomNow) return false;
     const hasUsualRoomNow = !isTooCloseNow(actor, aircraft, DEFAULT_MARGIN_M);
     if (hasUsualRoomNow) {
+      // It must keep the usual room, but needs no more.
       const boxWithUsualRoom = shrinkBox(nextBox, actor.margin - DEFAULT_MARGIN_M, innerBox);
       return isClearOfObstacle(boxWithUsualRoom, actor, aircraft);
     }

@@ -40,7 +40,7 @@ import type { ServicePlan } from './turnaround';
 // Moves the fuel truck and the baggage train to their spots beside an aircraft. They arrive on a straight lane. When
 // they leave, they follow a path of their own.
 
-export const SIDE_KINDS = ['fuel', 'baggage'] as const;
+const SIDE_KINDS = ['fuel', 'baggage'] as const;
 type SideKind = (typeof SIDE_KINDS)[number];
 type SideSlot = AircraftServiceEntry[SideKind];
 
@@ -55,17 +55,20 @@ const SHIFTS_BACK_M = [0, 3, 6, 9, 12];
 const LANE_HALF_LENGTHS_M = [12, 8, 4, 2, 1, 0.5];
 const FORWARDS = 1;
 const IN_REVERSE = -1;
+/** Distances behind a lane at which the ground must be free for a baggage train of a fleet. */
 const RUN_UPS_M = [8, 16];
 const LANE_STEP_M = 2;
-/** How often a vehicle that has no spot looks for one again. */
+/** Time after which another spot is searched for a vehicle that has none. */
 const LOOK_AGAIN_S = 2;
+/** Minimum time between two searches for a path away from the aircraft. */
 const EXIT_RETRY_S = 5;
 /** A vehicle at its spot makes room for another one that has been blocked for this long. */
 const MAX_WAIT_S = 15;
 const ROOM_TO_PASS_M = 1;
 /** Number of poses on a path that is as long as a baggage train. */
 const POSES_IN_TRAIN_LENGTH = 26;
-const SHORTEST_STEP_S = 1e-9;
+/** Rest of a frame that is too short for another step. Only left over because of rounding. */
+export const MIN_STEP_S = 1e-9;
 const WHEN_APPEARING: PlacementOptions = { nearbyWithdrawal: true, fresh: true };
 const WHEN_TAKING_OVER: PlacementOptions = { nearbyWithdrawal: true };
 const FOR_SEARCHES: PlacementOptions = { nearbyWithdrawal: true, strict: true };
@@ -139,7 +142,12 @@ export function blocksOthers(
  * Whether a vehicle must leave its spot for a while: because another vehicle cannot get past it, or because another
  * aircraft will roll over the spot.
  */
-const mustMakeRoom = (apron: Apron, { aircraft }: AircraftServiceEntry, kind: SideKind, place: GroundPose): boolean =>
+const mustLeaveForOthers = (
+  apron: Apron,
+  { aircraft }: AircraftServiceEntry,
+  kind: SideKind,
+  place: GroundPose,
+): boolean =>
   isOnExitPath(apron, boxWithRoomToPass(kind, place), MAX_WAIT_S) ||
   apron.aircraftPaths.isInPath(place, kind, aircraft);
 
@@ -152,7 +160,10 @@ function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: Worki
   );
 }
 
-/** Returns the pose of a vehicle at a spot beside the aircraft, or up to 12 m behind it. Undefined without room. */
+/**
+ * Returns the pose of a vehicle at a spot beside the aircraft, or up to 12 m behind the spot. Returns undefined if there
+ * is no room.
+ */
 function findPoseBesideAircraft(
   apron: Apron,
   entry: AircraftServiceEntry,
@@ -165,9 +176,9 @@ function findPoseBesideAircraft(
     apron.canPlace(pose.point, pose.yaw, kind, entry[kind].object, entry.aircraft, WHEN_APPEARING) &&
     (canDriveAwayInTime || !apron.aircraftPaths.isInPath(pose, kind, entry.aircraft)) &&
     !blocksOthers(apron, entry, kind, pose);
-  return SHIFTS_BACK_M.map((shift) => offsetPose(entry.ownerPose, ahead - shift, right, STANCE[kind].turn)).find(
-    isFree,
-  );
+  const { turn } = STANCE[kind];
+  const poses = SHIFTS_BACK_M.map((shift) => offsetPose(entry.ownerPose, ahead - shift, right, turn));
+  return poses.find(isFree);
 }
 
 /**
@@ -209,7 +220,7 @@ function findObstacleInLane(
   return undefined;
 }
 
-/** Whether the ground is also free behind the lane. Baggage trains of a fleet need this room to drive into the lane. */
+/** Whether there is room behind a lane for a baggage train to drive into it. */
 const hasRunUp = ({ canPlace }: Apron, { baggage, aircraft }: AircraftServiceEntry, lane: ServiceLane) =>
   RUN_UPS_M.map((metres) => offsetPose(lane.spot, -lane.distance - metres)).every(({ point, yaw }) =>
     canPlace(point, yaw, 'baggage', baggage.object, aircraft, FOR_SEARCHES),
@@ -339,13 +350,13 @@ function serveSideVehicle(
   dt: number,
 ): void {
   const slot = entry[kind];
-  if (slot.exit?.search.status === 'blocked') {
-    const canServeOtherAircraft = slot.object !== null;
-    if (canServeOtherAircraft) {
-      withdrawServiceActor(apron, entry, kind);
-      return;
-    }
-    if (!mayChooseLane || !isExitSearchWorthRepeating(apron, entry, slot.exit, time)) return;
+  const hasNoExitPath = slot.exit?.search.status === 'blocked';
+  if (hasNoExitPath && slot.object) {
+    withdrawServiceActor(apron, entry, kind); // the vehicle can serve other aircraft now
+    return;
+  }
+  if (hasNoExitPath) {
+    if (!mayChooseLane || !isExitSearchWorthRepeating(apron, entry, slot.exit!, time)) return;
     slot.exit = undefined;
   }
   const vehicle = acquireServiceVehicle(apron, entry, kind);
@@ -354,7 +365,7 @@ function serveSideVehicle(
     return;
   }
   if (mayChooseLane && !slot.motion && !isPreparing(apron, entry, kind, vehicle)) chooseLane(apron, entry, kind, time);
-  const mustLeave = slot.motion !== null && !apron.fleet && mustMakeRoom(apron, entry, kind, slot.motion);
+  const mustLeave = slot.motion !== null && !apron.fleet && mustLeaveForOthers(apron, entry, kind, slot.motion);
   const canWork = slot.hasFreeSpot && !mustLeave && requestAtSpot(apron, entry, kind);
   if (canWork) driveToSpot(apron, entry, kind, vehicle, dt);
   else if (slot.motion) withdrawServiceActor(apron, entry, kind);
@@ -389,7 +400,7 @@ function driveToSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, 
   const slot = entry[kind];
   slot.motion ??= enterLane(apron, entry, kind, vehicle);
   if (!slot.motion) return;
-  for (let remainingS = clampTimeStep(dt, 1); remainingS > SHORTEST_STEP_S; remainingS -= MAX_STEP_S) {
+  for (let remainingS = clampTimeStep(dt, 1); remainingS > MIN_STEP_S; remainingS -= MAX_STEP_S) {
     const motion: LaneMotion = slot.motion;
     const next = stepServiceLane(motion, motion.point, motion.yaw, true, Math.min(remainingS, MAX_STEP_S))!;
     const hasArrived = next === motion;
