@@ -237,21 +237,21 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     showTowBar(entry, pushback.coupled);
   }
 
-  /** Whether an aircraft that is being pushed has its tug. After a pause of the page, the tug may appear coupled. */
-  const hasOrMayGetTug = ({ object }: ServicedAircraft): boolean =>
+  /** Whether a tug is coupled to an aircraft, or may appear there, because the page was hidden until now. */
+  const canHaveTug = ({ object }: ServicedAircraft): boolean =>
     byModel.get(object)?.tow.visible === true || apron.isAfterPause();
 
   function serve(aircraft: ServicedAircraft, plan: ServicePlan, time: number): void {
     const { object } = aircraft;
     const isBeingPushed = plan === PUSHBACK_PLAN;
-    if (isBeingPushed && !hasOrMayGetTug(aircraft)) return;
+    if (isBeingPushed && !canHaveTug(aircraft)) return;
     const entry = entryFor(aircraft);
     // After a pause without frames, the aircraft may be at another place. Its vehicles and crew are then sent away.
     if (!isBeingPushed && isNewOrHasJumped(entry, object)) {
       withdrawAll(entry);
-      groundPoseOf(object, entry.standPose);
+      entry.standPose = groundPoseOf(object, entry.standPose);
     }
-    groundPoseOf(object, entry.ownerPose);
+    entry.ownerPose = groundPoseOf(object, entry.ownerPose);
     entry.serviceRow = serviceRowOf(aircraft);
     entry.root.visible = !camera || camera.position.distanceTo(object.position) < SERVICES_SEEN_M;
     entry.lastServedFrame = frame;

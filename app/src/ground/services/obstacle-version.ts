@@ -33,9 +33,8 @@ export const addToHash = (hash: number, value: number): number =>
   (Math.imul(hash, 1_000_003) + Math.round(value)) & 0x3fffffff;
 
 function addPoseToHash(hash: number, { id, position, rotation }: Object3D): number {
-  const withPosition = addToHash(
-    addToHash(addToHash(hash, id), position.x / NOTICED.cellM),
-    position.z / NOTICED.cellM,
-  );
-  return addToHash(withPosition, rotation.y / NOTICED.stepRad);
+  const hashWithId = addToHash(hash, id);
+  const hashWithX = addToHash(hashWithId, position.x / NOTICED.cellM);
+  const hashWithPoint = addToHash(hashWithX, position.z / NOTICED.cellM);
+  return addToHash(hashWithPoint, rotation.y / NOTICED.stepRad);
 }

@@ -218,14 +218,15 @@ export function createPlacementTest({
     }
     shrinkBox(nextBox, actor.margin, nextOutline);
     return (
-      !getsUnderBody(nextOutline, actor, aircraft.model) && !getsDeeperUnderAircraft(nextOutline, actor, aircraft.model)
+      !getsUnderFuselage(nextOutline, actor, aircraft.model) &&
+      !getsDeeperUnderAircraft(nextOutline, actor, aircraft.model)
     );
   }
 
-  function getsUnderBody(nextBox: OrientedBox, { object, realKind }: ActorOnApron, aircraft: Object3D): boolean {
-    if (!isUnderBody(nextBox, aircraft)) return false;
-    const isUnderBodyNow = isUnderBody(currentBox(object, realKind, 0), aircraft);
-    return !isUnderBodyNow;
+  function getsUnderFuselage(nextBox: OrientedBox, { object, realKind }: ActorOnApron, aircraft: Object3D): boolean {
+    if (!isUnderFuselage(nextBox, aircraft)) return false;
+    const isUnderFuselageNow = isUnderFuselage(currentBox(object, realKind, 0), aircraft);
+    return !isUnderFuselageNow;
   }
 
   function getsDeeperUnderAircraft(nextBox: OrientedBox, actor: ActorOnApron, aircraft: Object3D): boolean {
@@ -248,13 +249,10 @@ export function createPlacementTest({
     // Path searches test a train as one straight box. So does the test for aircraft whose whole rectangle must be free.
     const isTestedAsOneBox = !isTrain || aircraft.moving || margin > DEFAULT_MARGIN_M;
     if (isTestedAsOneBox && !isClearOfObstacle(currentBox(object, realKind, margin), actor, aircraft)) return true;
-    return isTrain && isTrainPartTooClose(actor, aircraft, Math.min(margin, DEFAULT_MARGIN_M));
+    if (!isTrain) return false;
+    const boxesOfParts = serviceBoxesOf(object, realKind, Math.min(margin, DEFAULT_MARGIN_M), trainBoxes);
+    return boxesOfParts.some((box) => !isClearOfObstacle(box, actor, aircraft));
   }
-
-  const isTrainPartTooClose = (actor: ActorOnApron, aircraft: AircraftObstacle, margin: number): boolean =>
-    serviceBoxesOf(actor.object, actor.realKind, margin, trainBoxes).some(
-      (box) => !isClearOfObstacle(box, actor, aircraft),
-    );
 
   // ── Other vehicles and people ──
 
@@ -364,7 +362,8 @@ export function createPlacementTest({
   function canStandAt(point: PlanPoint, yaw: number, actor: TestedActor): boolean {
     const { kind, margin, options } = actor;
     if (!isClear(serviceFootprint(point, yaw, kind, margin, outline), actor)) return false;
-    if (!pavement.pose(point, yaw, kind, options.strict ? strictMarginsOf(kind).paving : 0)) return false;
+    const pavingMargin = options.strict ? strictMarginsOf(kind).paving : 0;
+    if (!pavement.pose(point, yaw, kind, pavingMargin)) return false;
     // `pavement.pose` only tests some points along the outline, and may miss the corner of a wall. So the walls are
     // tested separately. That is not necessary for the small box of a single point.
     const isSinglePoint = options.aircraftKind !== undefined;
@@ -409,13 +408,13 @@ const distanceBetween = (one: OrientedBox, other: OrientedBox): number => distan
 const isWithinReach = ({ center }: OrientedBox, x: number, z: number, reach: number): boolean =>
   Math.abs(center[0] - x) <= reach && Math.abs(center[1] - z) <= reach;
 
-const bodyBox = createOrientedBox();
-const bodyPose = createGroundPose();
+const fuselageBox = createOrientedBox();
+const fuselagePose = createGroundPose();
 
-function isUnderBody(box: OrientedBox, aircraft: Object3D): boolean {
+function isUnderFuselage(box: OrientedBox, aircraft: Object3D): boolean {
   const { length, width }: AircraftProfile = aircraft.userData.profile;
-  const { point, yaw } = groundPoseOf(aircraft, bodyPose);
-  return orientedBoxesOverlap(box, setOrientedBox(bodyBox, point, yaw, length / 2, width / 2));
+  const { point, yaw } = groundPoseOf(aircraft, fuselagePose);
+  return orientedBoxesOverlap(box, setOrientedBox(fuselageBox, point, yaw, length / 2, width / 2));
 }
 
 /**

@@ -31,8 +31,10 @@ const ROOM_M = { underWing: 4, behindWing: 4, frontHold: 2 };
 const known = new WeakMap<AircraftProfile, ServiceSpots>();
 
 export function serviceSpotsOf(profile: AircraftProfile): ServiceSpots {
-  let spots = known.get(profile);
-  if (!spots) known.set(profile, (spots = listSpots(profile)));
+  const knownSpots = known.get(profile);
+  if (knownSpots) return knownSpots;
+  const spots = listSpots(profile);
+  known.set(profile, spots);
   return spots;
 }
 

@@ -46,8 +46,10 @@ const NO_IDENTITY: readonly string[] = [];
  */
 function identitiesOf(row: ScheduleRow | null | undefined): readonly string[] {
   if (!row?.date) return NO_IDENTITY;
-  let names = identities.get(row);
-  if (!names) identities.set(row, (names = listIdentities(row)));
+  const knownNames = identities.get(row);
+  if (knownNames) return knownNames;
+  const names = listIdentities(row);
+  identities.set(row, names);
   return names;
 }
 

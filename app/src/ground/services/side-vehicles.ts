@@ -312,12 +312,14 @@ function isExitSearchWorthRepeating(
 // ── One frame ──
 
 function placementKeyOf({ ownerPose: { point, yaw }, profile }: AircraftServiceEntry, plan: ServicePlan): number {
-  const neededServices = (plan.fuel ? 1 : 0) + (plan.baggage ? 2 : 0);
   // `addToHash` rounds to integers, so the yaw and the length need smaller units.
   const yawMilliradians = yaw * 1000;
   const lengthCm = profile.length * 100;
-  const placeKey = addToHash(addToHash(neededServices, point[0]), point[1]);
-  return addToHash(addToHash(placeKey, yawMilliradians), lengthCm);
+  const neededServices = (plan.fuel ? 1 : 0) + (plan.baggage ? 2 : 0);
+  const hashWithX = addToHash(neededServices, point[0]);
+  const hashWithPoint = addToHash(hashWithX, point[1]);
+  const hashWithPose = addToHash(hashWithPoint, yawMilliradians);
+  return addToHash(hashWithPose, lengthCm);
 }
 
 /** Moves the fuel truck and the baggage train of an aircraft by one frame. */
@@ -329,8 +331,11 @@ export function serveSideVehicles(
   dt: number,
 ): void {
   const key = placementKeyOf(entry, plan);
-  const isWaitingForVehicle = SIDE_KINDS.some((kind) => plan[kind] && !entry[kind].motion);
-  const mayChooseLanes = key !== entry.placementKey || (isWaitingForVehicle && time - entry.placementAt > LOOK_AGAIN_S);
+  const hasChanged = key !== entry.placementKey;
+  const isTruckMissing = plan.fuel === true && entry.fuel.motion === null;
+  const isTrainMissing = plan.baggage === true && entry.baggage.motion === null;
+  const mustLookAgain = (isTruckMissing || isTrainMissing) && time - entry.placementAt > LOOK_AGAIN_S;
+  const mayChooseLanes = hasChanged || mustLookAgain;
   if (mayChooseLanes) {
     entry.placementKey = key;
     entry.placementAt = time;
