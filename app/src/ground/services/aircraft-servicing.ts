@@ -55,7 +55,7 @@ const FLAGS = [
   'serviceDispatchOptions',
   'serviceFleetDispatchStart',
 ] as const satisfies readonly (keyof ServiceDispatchFlags)[];
-/** An aircraft that is farther than this from its last position has jumped there. It has not taxied. */
+/** An aircraft that moves farther than this between two frames has jumped, instead of taxiing. */
 const JUMP_M = 6;
 /** Minimum distance between an aircraft that moves and the vehicles that have served it. */
 const SIDES_CLEAR_M = 2;

@@ -254,7 +254,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
 
   /**
    * Continues path searches for pushback crews, and for vehicles beside aircraft. `budget` is the number of iterations
-   * in a usual frame. Returns how many of them are left for the fleet.
+   * in a usual frame, and a slow frame counts as several. Returns how many iterations are left for the fleet in each of
+   * them.
    */
   function advanceSearches(dt: number, budget: number): number {
     let fleetBudget = budget;

@@ -39,7 +39,7 @@ import type { ServicePlan } from './turnaround';
 const TUG_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 6);
 /** Length of the straight line on which a tug approaches its place at the nose. */
 const RUN_UP_M = { long: 9, short: 3 };
-/** The line must be free at these shares of its length. */
+/** Where that line is tested, as shares of its length. */
 const TESTED_SHARES = [0, 1 / 3, 2 / 3, 1];
 export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
@@ -73,7 +73,8 @@ export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void 
 
 /**
  * Chooses the pose of the coupled tug: as straight ahead of the aircraft as possible, with room to drive there in a
- * straight line. Returns null if the tug does not fit anywhere.
+ * straight line. Without such room, the tug stands as far to the side as possible. Returns null if it does not fit
+ * anywhere.
  */
 function chooseTugPoseAtNose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): TowPose | null {
   const { point: noseGear, yaw } = noseGearPoseOf(entry);
@@ -82,11 +83,12 @@ function chooseTugPoseAtNose(apron: Apron, entry: AircraftServiceEntry, tug: Obj
   const hasRoomAhead = (pose: GroundPose, metres: number) =>
     TESTED_SHARES.every((share) => canStand(offsetPose(pose, share * metres)));
   const hasRoomBehind = (pose: GroundPose, metres: number) => hasRoomAhead(pose, -metres);
+  const findFarthestToSide = () => poses.findLast(canStand);
   return (
     poses.find((pose) => hasRoomAhead(pose, RUN_UP_M.long)) ??
     poses.find((pose) => hasRoomBehind(pose, RUN_UP_M.long)) ??
     poses.find((pose) => hasRoomAhead(pose, RUN_UP_M.short)) ??
-    poses.findLast(canStand) ?? // no line is free, so the tug stands as far to the side as possible
+    findFarthestToSide() ??
     null
   );
 }
@@ -122,7 +124,8 @@ function updateTugPose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D)
   const { fleet } = apron;
   if (fleet) {
     const failures = fleet.comingTo(tug)?.failures ?? 0;
-    const needsNewPose = fleet.jobs.has(tug) ? failures > entry.tugFailures : !entry.tugPose;
+    const hasFailedAgain = failures > entry.tugFailures;
+    const needsNewPose = fleet.jobs.has(tug) ? hasFailedAgain : !entry.tugPose;
     if (needsNewPose) entry.tugPose = chooseTugPoseAtNose(apron, entry, tug);
     entry.tugFailures = failures;
   }
@@ -154,9 +157,10 @@ function startDrivingAway(apron: Apron, entry: AircraftServiceEntry, tug: Object
 /** Moves the tug away from the nose for one frame, in short steps. */
 function driveAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const { tug } = entry;
+  const isNeeded = false;
   for (let remainingS = clampTimeStep(dt, 1); tug.motion && remainingS > MIN_STEP_S; remainingS -= MAX_STEP_S) {
     const { point, yaw } = tug.motion;
-    const next = stepServiceLane(tug.motion, point, yaw, false, Math.min(remainingS, MAX_STEP_S));
+    const next = stepServiceLane(tug.motion, point, yaw, isNeeded, Math.min(remainingS, MAX_STEP_S));
     const isOnLane = next !== null && next.opacity === 1;
     if (isOnLane && apron.canPlace(next.point, next.yaw, 'tug', tug.object, entry.aircraft)) {
       tug.motion = next;

@@ -209,17 +209,16 @@ export function createPlacementTest({
    */
   function isAllowedThoughTooClose(nextBox: OrientedBox, actor: ActorOnApron, aircraft: AircraftObstacle): boolean {
     const hasAmpleRoomNow = !isTooCloseNow(actor, aircraft, strictMarginsOf(actor.realKind).box);
-    if (hasAmpleRoomNow) return false;
+    if (hasAmpleRoomNow) return false; // it has no reason to come this close
     const hasUsualRoomNow = !isTooCloseNow(actor, aircraft, DEFAULT_MARGIN_M);
     if (hasUsualRoomNow) {
-      // It must keep the usual room, but needs no more.
-      const boxWithUsualRoom = shrinkBox(nextBox, actor.margin - DEFAULT_MARGIN_M, innerBox);
-      return isClearOfObstacle(boxWithUsualRoom, actor, aircraft);
+      const nextBoxWithUsualRoom = shrinkBox(nextBox, actor.margin - DEFAULT_MARGIN_M, innerBox);
+      return isClearOfObstacle(nextBoxWithUsualRoom, actor, aircraft);
     }
-    shrinkBox(nextBox, actor.margin, nextOutline);
+    const nextBoxWithoutRoom = shrinkBox(nextBox, actor.margin, nextOutline);
     return (
-      !getsUnderFuselage(nextOutline, actor, aircraft.model) &&
-      !getsDeeperUnderAircraft(nextOutline, actor, aircraft.model)
+      !getsUnderFuselage(nextBoxWithoutRoom, actor, aircraft.model) &&
+      !getsDeeperUnderAircraft(nextBoxWithoutRoom, actor, aircraft.model)
     );
   }
 

@@ -174,10 +174,10 @@ export function acquireServiceVehicle(apron: Apron, entry: AircraftServiceEntry,
   const { object, poolKey } = entry[kind];
   if (object) return object;
   if (apron.vehiclePools) return assignModel(entry, kind, apron.vehiclePools[kind].acquire(poolKey, entry.root));
-  const own = apron.actors.createModel(SERVICE_KINDS[kind].model);
-  own.visible = false;
-  entry.root.add(own);
-  return assignModel(entry, kind, own);
+  const ownModel = apron.actors.createModel(SERVICE_KINDS[kind].model);
+  ownModel.visible = false;
+  entry.root.add(ownModel);
+  return assignModel(entry, kind, ownModel);
 }
 
 export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, role: CrewRole): Object3D | null =>

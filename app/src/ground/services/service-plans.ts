@@ -35,7 +35,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     return isDomestic ? 'domestic' : 'international';
   }
 
-  /** Returns the parking position at the nearest of some stands. Ignores stands that do not suit the aircraft. */
+  /** Returns the parking position at the nearest stand that suits the aircraft. */
   function nearestServiceStand(
     object: Object3D,
     row: ScheduleRow,
@@ -85,7 +85,8 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     // being pushed back.
     const hasTug = hasBegun || (renderState?.reanchored && known.get(object)?.plan?.tug);
     const isReversing = renderState?.reverse ?? hasTug;
-    if (isReversing && speedKmh > (hasBegun ? PUSH_KMH.to : PUSH_KMH.from)) {
+    const minSpeedKmh = hasBegun ? PUSH_KMH.to : PUSH_KMH.from;
+    if (isReversing && speedKmh > minSpeedKmh) {
       pushedBack.add(object);
       return 'under way';
     }

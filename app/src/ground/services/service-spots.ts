@@ -6,7 +6,7 @@ import { aircraftFamilyOfProfile } from '../routing/aircraft-clearance';
 /** A place at an aircraft: metres ahead of the aircraft's middle, and metres to its right. */
 export type AircraftSpot = readonly [ahead: number, right: number];
 
-/** The places for vehicles and people at an aircraft of one type. The first one that is free is used. */
+/** Where vehicles and people stand around an aircraft of one type. The first free place is used. */
 type ServiceSpots = {
   /** Position of the nose gear, metres ahead of the aircraft's middle. */
   noseGear: number;
@@ -42,8 +42,9 @@ export function serviceSpotsOf(profile: AircraftProfile): ServiceSpots {
 export function clearOfEnginesOffset(profile: AircraftProfile): number {
   const family = aircraftFamilyOfProfile(profile);
   const engines = family ? aircraftPlanforms[family].engines : [];
-  const outside = engines.map(([, lateral]) => lateral + profile.engine + BESIDE_M.engine);
-  return Math.max(profile.width / 2 + BESIDE_M.fuselage, ...outside);
+  const offsetsPastEngines = engines.map(([, lateral]) => lateral + profile.engine + BESIDE_M.engine);
+  const offsetPastFuselage = profile.width / 2 + BESIDE_M.fuselage;
+  return Math.max(offsetPastFuselage, ...offsetsPastEngines);
 }
 
 function listSpots(profile: AircraftProfile): ServiceSpots {

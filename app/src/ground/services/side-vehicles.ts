@@ -62,7 +62,7 @@ const LANE_STEP_M = 2;
 const LOOK_AGAIN_S = 2;
 /** Minimum time between two searches for a path away from the aircraft. */
 const EXIT_RETRY_S = 5;
-/** A vehicle at its spot makes room for another one that has been blocked for this long. */
+/** A vehicle leaves its spot if it has blocked another one for this long. */
 const MAX_WAIT_S = 15;
 const ROOM_TO_PASS_M = 1;
 /** Number of poses on a path that is as long as a baggage train. */
@@ -405,9 +405,10 @@ function driveToSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, 
   const slot = entry[kind];
   slot.motion ??= enterLane(apron, entry, kind, vehicle);
   if (!slot.motion) return;
+  const isNeeded = true;
   for (let remainingS = clampTimeStep(dt, 1); remainingS > MIN_STEP_S; remainingS -= MAX_STEP_S) {
     const motion: LaneMotion = slot.motion;
-    const next = stepServiceLane(motion, motion.point, motion.yaw, true, Math.min(remainingS, MAX_STEP_S))!;
+    const next = stepServiceLane(motion, motion.point, motion.yaw, isNeeded, Math.min(remainingS, MAX_STEP_S))!;
     const hasArrived = next === motion;
     if (hasArrived) return;
     if (apron.canPlace(next.point, next.yaw, kind, vehicle, entry.aircraft)) {
