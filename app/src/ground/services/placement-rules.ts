@@ -231,7 +231,8 @@ export function createPlacementTest({
   function getsDeeperUnderAircraft(nextBox: OrientedBox, actor: ActorOnApron, aircraft: Object3D): boolean {
     for (const depthM of COMPARED_DEPTHS_M) {
       const wouldBeThisDeep = touchesAircraft(shrinkBox(nextBox, depthM, innerBox), actor.realKind, aircraft);
-      if (wouldBeThisDeep && !isThisDeepNow(depthM, actor, aircraft)) return true;
+      if (!wouldBeThisDeep) return false; // so it would not be any deeper either
+      if (!isThisDeepNow(depthM, actor, aircraft)) return true;
     }
     return false;
   }
@@ -317,8 +318,8 @@ export function createPlacementTest({
       if (isWithinReach(box, x, z, REACH_M.aircraft) && !isClearOfAircraft(box, actor, aircraft)) return false;
     }
     for (const support of bridgeSupports) {
-      const [x, z] = support.center;
-      if (isWithinReach(box, x, z, REACH_M.support) && orientedBoxesOverlap(box, support)) return false;
+      const { center } = support;
+      if (isWithinReach(box, center[0], center[1], REACH_M.support) && orientedBoxesOverlap(box, support)) return false;
     }
     for (const other of nearby.actors) {
       const { object } = other;
