@@ -57,7 +57,7 @@ const FLAGS = [
 ] as const satisfies readonly (keyof ServiceDispatchFlags)[];
 /** An aircraft that moves farther than this between two frames has jumped, instead of taxiing. */
 const JUMP_M = 6;
-/** Minimum distance between an aircraft that moves and the vehicles that have served it. */
+/** An aircraft may only move when the vehicles that have served it are at least this far away. */
 const SIDES_CLEAR_M = 2;
 /** Distance from the middle of a tug to its front. */
 const TUG_EXTENT_M = 2.5;
@@ -125,7 +125,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   function withdrawAll(entry: AircraftServiceEntry): void {
     for (const role of SERVICE_ROLES) withdrawServiceActor(apron, entry, role);
     for (const kind of WORKING_KINDS) entry[kind].exit = undefined;
-    entry.tugPose = entry.dispatchRouting = null;
+    entry.tugPose = null;
+    entry.dispatchRouting = null;
     entry.placementKey = undefined;
     entry.tow.visible = false;
   }
@@ -224,7 +225,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
       flags.dispatchServiceClear = false;
       return;
     }
-    entry.tugPose = entry.tug.motion = null;
+    entry.tugPose = null;
+    entry.tug.motion = null;
     dismissSideVehicles(apron, entry);
     const isTugInPlace = followDispatch(apron, entry, 'tug', pushback, time);
     const hasMarshal = followDispatch(apron, entry, 'marshal', pushback, time);

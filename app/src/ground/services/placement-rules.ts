@@ -95,7 +95,7 @@ type TestedActor = {
   partIndex: number | undefined;
   options: PlacementOptions;
 };
-type ActorOnApron = TestedActor & { object: Object3D };
+type ActorWithModel = TestedActor & { object: Object3D };
 
 /** An aircraft that may be in the way. `own` and `moving` are options of `serviceClearOfAircraft`. */
 type AircraftObstacle = {
@@ -165,7 +165,7 @@ export function createPlacementTest({
   const innerBox = createOrientedBox();
   const otherInnerBox = createOrientedBox();
 
-  const isAlreadyOnApron = (actor: TestedActor): actor is ActorOnApron =>
+  const isAlreadyOnApron = (actor: TestedActor): actor is ActorWithModel =>
     actor.object !== null && isOnApron(actor.object);
 
   /** Returns the box that a vehicle or person covers now. A baggage train is taken as straight. */
@@ -207,7 +207,7 @@ export function createPlacementTest({
    * has stopped right beside or above it. It may leave with less distance than usual, but not through the fuselage, and
    * not farther under the aircraft.
    */
-  function isAllowedThoughTooClose(nextBox: OrientedBox, actor: ActorOnApron, aircraft: AircraftObstacle): boolean {
+  function isAllowedThoughTooClose(nextBox: OrientedBox, actor: ActorWithModel, aircraft: AircraftObstacle): boolean {
     const hasAmpleRoomNow = !isTooCloseNow(actor, aircraft, strictMarginsOf(actor.realKind).box);
     if (hasAmpleRoomNow) return false; // it has no reason to come this close
     const hasUsualRoomNow = !isTooCloseNow(actor, aircraft, DEFAULT_MARGIN_M);
@@ -222,13 +222,13 @@ export function createPlacementTest({
     );
   }
 
-  function getsUnderFuselage(nextBox: OrientedBox, { object, realKind }: ActorOnApron, aircraft: Object3D): boolean {
+  function getsUnderFuselage(nextBox: OrientedBox, { object, realKind }: ActorWithModel, aircraft: Object3D): boolean {
     if (!isUnderFuselage(nextBox, aircraft)) return false;
     const isUnderFuselageNow = isUnderFuselage(currentBox(object, realKind, 0), aircraft);
     return !isUnderFuselageNow;
   }
 
-  function getsDeeperUnderAircraft(nextBox: OrientedBox, actor: ActorOnApron, aircraft: Object3D): boolean {
+  function getsDeeperUnderAircraft(nextBox: OrientedBox, actor: ActorWithModel, aircraft: Object3D): boolean {
     for (const depthM of COMPARED_DEPTHS_M) {
       const wouldBeThisDeep = touchesAircraft(shrinkBox(nextBox, depthM, innerBox), actor.realKind, aircraft);
       if (!wouldBeThisDeep) return false; // so it would not be any deeper either
@@ -237,13 +237,13 @@ export function createPlacementTest({
     return false;
   }
 
-  function isThisDeepNow(depthM: number, { object, realKind }: ActorOnApron, aircraft: Object3D): boolean {
+  function isThisDeepNow(depthM: number, { object, realKind }: ActorWithModel, aircraft: Object3D): boolean {
     const boxes = serviceBoxesOf(object, realKind, -depthM, baggageTrainOf(object) ? trainBoxes : singleBox);
     return boxes.some((box) => touchesAircraft(box, realKind, aircraft));
   }
 
   /** Whether a vehicle or person has less than `margin` metres of room beside an aircraft. */
-  function isTooCloseNow(actor: ActorOnApron, aircraft: AircraftObstacle, margin: number): boolean {
+  function isTooCloseNow(actor: ActorWithModel, aircraft: AircraftObstacle, margin: number): boolean {
     const { object, realKind } = actor;
     const isTrain = baggageTrainOf(object) !== null;
     // Path searches test a train as one straight box. So does the test for aircraft whose whole rectangle must be free.
@@ -289,7 +289,7 @@ export function createPlacementTest({
     return !wouldTouch;
   }
 
-  const currentBoxOfTestedPart = ({ object, kind, margin, partIndex }: ActorOnApron): OrientedBox =>
+  const currentBoxOfTestedPart = ({ object, kind, margin, partIndex }: ActorWithModel): OrientedBox =>
     partIndex === undefined
       ? currentBox(object, kind, margin)
       : serviceBoxesOf(object, kind, margin, trainBoxes)[partIndex];
@@ -341,9 +341,17 @@ export function createPlacementTest({
     return neighbourhood;
   }
 
+  /** Whether a baggage train drives to the pose, so that its carts follow the tractor in bends. */
+  const isDrivingTrain = (actor: TestedActor): actor is ActorWithModel =>
+    actor.kind === 'baggage' &&
+    !actor.options.strict &&
+    !actor.options.fresh &&
+    actor.object !== null &&
+    baggageTrainOf(actor.object) !== null;
+
   /** Whether a baggage train can drive to a pose from where it is. Tests the tractor and each cart on their way. */
-  function canTrainDriveTo(point: PlanPoint, yaw: number, train: Object3D): boolean {
-    const move = previewBaggageTrain(train, point, yaw);
+  function canTrainDriveTo(point: PlanPoint, yaw: number, train: ActorWithModel): boolean {
+    const move = previewBaggageTrain(train.object, point, yaw);
     if (!move) return false;
     for (const state of move.swept) {
       trainUnitBoxes(state, DEFAULT_MARGIN_M, nextTrainBoxes);
@@ -352,8 +360,8 @@ export function createPlacementTest({
         // Carts cut corners, so they may come right up to walls and to the edge of the paving. With the usual margin,
         // the train would get stuck in bends.
         if (!pavement.rectangle(shrinkBox(box, DEFAULT_MARGIN_M, innerBox))) return false;
-        tested.partIndex = partIndex;
-        if (!isClear(box, tested)) return false;
+        train.partIndex = partIndex;
+        if (!isClear(box, train)) return false;
       }
     }
     return true;
@@ -371,18 +379,16 @@ export function createPlacementTest({
   }
 
   return function canPlaceServiceActor(point, yaw, kind, actor, aircraft, options = PLAIN) {
-    const { strict, fresh, among } = options;
-    nearby = among ? updateNeighbourhood(point, among) : apron;
+    nearby = options.among ? updateNeighbourhood(point, options.among) : apron;
     tested.object = actor;
     tested.kind = kind;
     tested.realKind = options.aircraftKind ?? kind;
     tested.servedAircraft = aircraft;
-    tested.margin = strict ? strictMarginsOf(kind).box : DEFAULT_MARGIN_M;
+    tested.margin = options.strict ? strictMarginsOf(kind).box : DEFAULT_MARGIN_M;
     tested.partIndex = undefined;
     tested.options = options;
     if (options.nearbyWithdrawal && areServicesLeavingNearby(tested)) return false;
-    const isDrivingTrain = kind === 'baggage' && !strict && !fresh && actor !== null && baggageTrainOf(actor) !== null;
-    return isDrivingTrain ? canTrainDriveTo(point, yaw, actor) : canStandAt(point, yaw, tested);
+    return isDrivingTrain(tested) ? canTrainDriveTo(point, yaw, tested) : canStandAt(point, yaw, tested);
   };
 }
 

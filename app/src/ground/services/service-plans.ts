@@ -19,7 +19,7 @@ const SONGSHAN_INTERNATIONAL_TERMINAL = 'T1';
 const SECONDS_WHEN_READY = 1;
 export const PUSHBACK_PLAN: ServicePlan = { phase: '後推推估', tug: true, marshal: true };
 
-/** The last plan for an aircraft, and for what it was computed. */
+/** The last plan for an aircraft, with the time, the row and the position for which it was computed. */
 type Known = { second: number; row: ScheduleRow; x: number; z: number; plan: ServicePlan | null };
 
 /** Creates a function that returns the services that an aircraft needs now, or null if it needs none. */
