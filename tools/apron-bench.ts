@@ -26,11 +26,11 @@ export function benchApron(): [title: string, value: string][] {
   const { profile } = servedAircraft.userData;
   const isPlaceFree = createPlacementTest({
     pavement,
-    supports: sites.supports,
+    bridgeSupports: sites.supports,
     aircraft,
     actors: [],
-    isPresent: () => false,
-    leaving: () => new Set(),
+    isOnApron: () => false,
+    getLeavingActors: () => new Set(),
   });
   const createMoveTest =
     (kind: ServiceVehicleKind): MoveTest =>

@@ -24,11 +24,11 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
   const pavement = createPavementMap(data);
   const canPlace = createPlacementTest({
     pavement,
-    supports: [],
+    bridgeSupports: [],
     aircraft: [{ object: aircraft }],
     actors: [],
-    isPresent: () => false,
-    leaving: () => new Set(),
+    isOnApron: () => false,
+    getLeavingActors: () => new Set(),
   });
   const canStand = ({ point, yaw }: GroundPose, role: DispatchRole) =>
     canPlace(point, yaw, role, null, aircraft, STRICT);

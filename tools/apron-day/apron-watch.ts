@@ -191,7 +191,7 @@ export function createApronWatch({
 
   function listVehicles(): PresentVehicle[] {
     return services
-      .present()
+      .actorsOnApron()
       .filter(({ kind }) => kind !== 'stairs')
       .map(({ object, kind }) => {
         const { point, yaw } = groundPoseOf(object);

@@ -87,11 +87,11 @@ test('a bridge is a portal for the kinds of vehicles that fit under it', () => {
 function openWithdrawal(kind: ServiceVehicleKind, aircraft: { object: Object3D }[], served: Object3D) {
   const canPlace = createPlacementTest({
     pavement,
-    supports: sites.supports,
+    bridgeSupports: sites.supports,
     aircraft,
     actors: [],
-    isPresent: () => false,
-    leaving: () => new Set(),
+    isOnApron: () => false,
+    getLeavingActors: () => new Set(),
   });
   return createWithdrawalManager(new Group(), {
     clock,

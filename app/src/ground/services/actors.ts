@@ -15,7 +15,7 @@ export type Actor = {
   object: Object3D;
   kind: ServiceVehicleKind;
   measured: { x: number; z: number; yaw: number; train: BaggageTrainState | null };
-  boxes: OrientedBox[];
+  boxes: OrientedBox[] | null;
   footprint: Footprint | null;
 };
 
@@ -37,8 +37,8 @@ export function createApronActors() {
       const object = createServiceModel(name);
       skipMatricesWhileHidden(object);
       const kind = kinds.find((one) => SERVICE_KINDS[one].model === name)!;
-      const measured = { x: Number.NaN, z: 0, yaw: 0, train: null };
-      all.push({ object, kind, measured, boxes: [], footprint: null });
+      const measured = { x: 0, z: 0, yaw: 0, train: null };
+      all.push({ object, kind, measured, boxes: null, footprint: null });
       return object;
     },
     forget(object: Object3D): void {
@@ -50,17 +50,18 @@ export function createApronActors() {
 
 /** Returns the boxes that a vehicle or person covers on the ground. Computes them again only after it has moved. */
 export function boxesOf(actor: Actor): readonly OrientedBox[] {
-  const { object, measured } = actor;
+  const { object, measured, boxes } = actor;
   const { x, z } = object.position;
+  const yaw = object.rotation.y;
   const train = actor.kind === 'baggage' ? baggageTrainState(object) : null;
-  if (x !== measured.x || z !== measured.z || object.rotation.y !== measured.yaw || train !== measured.train) {
-    measured.x = x;
-    measured.z = z;
-    measured.yaw = object.rotation.y;
-    measured.train = train;
-    actor.boxes = serviceBoxesOf(object, actor.kind, undefined, actor.boxes.length ? actor.boxes : undefined);
-    actor.footprint = null;
-  }
+  const hasMoved = x !== measured.x || z !== measured.z || yaw !== measured.yaw || train !== measured.train;
+  if (boxes && !hasMoved) return boxes;
+  measured.x = x;
+  measured.z = z;
+  measured.yaw = yaw;
+  measured.train = train;
+  actor.footprint = null;
+  actor.boxes = serviceBoxesOf(object, actor.kind, undefined, boxes ?? undefined);
   return actor.boxes;
 }
 
@@ -82,15 +83,15 @@ export function tagOwner(root: Object3D, tags: OwnerTags): void {
 }
 
 /**
- * Whether a vehicle or person serves the aircraft with this key. The key is "parked:" or "flight:", followed by the
- * aircraft's id.
+ * Whether a vehicle or person serves an aircraft. `aircraftKey` is "parked:" and the key of its flight, or "flight:" and
+ * the id of its position reports.
  */
-export function isOwnedBy({ userData: { boardingKey, flightId } }: Object3D, owner: string): boolean {
-  const id: string | undefined = boardingKey ?? flightId;
-  const prefix = boardingKey === undefined ? 'flight:' : 'parked:';
-  return id !== undefined && isJoinedFrom(owner, prefix, id);
+export function isOwnedBy({ userData }: Object3D, aircraftKey: string): boolean {
+  const { boardingKey, flightId } = userData as { boardingKey?: string; flightId?: string };
+  if (boardingKey !== undefined) return consistsOf(aircraftKey, 'parked:', boardingKey);
+  return flightId !== undefined && consistsOf(aircraftKey, 'flight:', flightId);
 }
 
 /** Whether `text` is `start` followed by `end`. Creates no new text, because it is called very often. */
-const isJoinedFrom = (text: string, start: string, end: string): boolean =>
+const consistsOf = (text: string, start: string, end: string): boolean =>
   text.length === start.length + end.length && text.startsWith(start) && text.endsWith(end);

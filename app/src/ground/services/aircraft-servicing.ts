@@ -3,14 +3,15 @@ import type { PendingDispatchOptions } from '../../aircraft/motion/ground/depart
 import type { GroundDispatchState, GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance } from '../../core/plan';
 import { isWaiting } from '../fleet/fleet-unit';
+import type { ServiceFleet } from '../fleet/service-fleet';
 import { WORKING_KINDS } from '../fleet/sites';
 import { CLEAR_M, withdrawalClearance } from '../fleet/withdrawal-moves';
 import { distanceToAircraft } from '../routing/aircraft-clearance';
 import { SERVICES_SEEN_M } from '../vehicles/kinds';
-import { copyGroundPose, createGroundPose, groundPoseOf } from '../vehicles/motion';
+import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { tagOwner } from './actors';
 import { coupledTugPoseAt, retreatTug, serveCrewMember, serveTug, showTowBar } from './nose-crew';
-import { dismissSideVehicles, dispatchOptionsFor, followDispatch, standByForDispatch } from './pushback-dispatch';
+import { dispatchOptionsFor, followDispatch, waitForDispatchRouting } from './pushback-dispatch';
 import {
   type AircraftServiceEntry,
   type Apron,
@@ -26,7 +27,7 @@ import {
   serviceKeyOf,
   serviceRowOf,
 } from './serviced-aircraft';
-import { serveSideVehicles } from './side-vehicles';
+import { dismissSideVehicles, serveSideVehicles } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
 /**
@@ -54,8 +55,11 @@ const FLAGS = [
   'serviceDispatchOptions',
   'serviceFleetDispatchStart',
 ] as const satisfies readonly (keyof ServiceDispatchFlags)[];
+/** An aircraft that moves farther than this between two frames has jumped, instead of taxiing. */
 const JUMP_M = 6;
+/** An aircraft may only move when the vehicles that have served it are at least this far away. */
 const SIDES_CLEAR_M = 2;
+/** Distance from the middle of a tug to its front. */
 const TUG_EXTENT_M = 2.5;
 
 const flagsOf = ({ aircraft }: AircraftServiceEntry) => aircraft.userData as ServiceDispatchFlags;
@@ -65,44 +69,42 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   const entries = new Map<string, AircraftServiceEntry>();
   const byModel = new WeakMap<Object3D, AircraftServiceEntry>();
   const pose = createGroundPose();
-  const place = createGroundPose();
+  const previousPose = createGroundPose();
   let frame = 0;
 
   // ── Entries ──
 
+  /** Returns the service entry of the flight. Creates it if the flight has none yet. */
   function entryFor(aircraft: ServicedAircraft): AircraftServiceEntry {
-    const known = byModel.get(aircraft.object);
     const row = serviceRowOf(aircraft);
-    const isSame = known && (known.serviceRow === row || isSameServiceFlight(known.serviceRow, row));
-    return isSame ? known : assignEntry(aircraft, known);
-  }
-
-  /**
-   * Finds the service entry of a flight, or creates it. Connects the entry to the model that now shows the aircraft.
-   */
-  function assignEntry(
-    aircraft: ServicedAircraft,
-    previousEntry: AircraftServiceEntry | undefined,
-  ): AircraftServiceEntry {
-    const { object } = aircraft;
-    const row = serviceRowOf(aircraft);
+    const attachedEntry = byModel.get(aircraft.object);
+    if (attachedEntry) {
+      const { serviceRow } = attachedEntry;
+      if (serviceRow === row || isSameServiceFlight(serviceRow, row)) return attachedEntry;
+      detachFromAircraft(attachedEntry);
+    }
     const key = serviceKeyOf(aircraft);
     const entry =
       [...entries.values()].find(({ serviceRow }) => isSameServiceFlight(serviceRow, row)) ??
       entries.get(key) ??
-      createServiceEntry(key, object, ownerTagsOf(aircraft));
-    if (previousEntry && previousEntry !== entry) detachFromAircraft(previousEntry);
-    detachFromAircraft(entry);
+      createServiceEntry(key, aircraft.object, ownerTagsOf(aircraft));
     entries.set(entry.key, entry);
-    byModel.set(object, entry);
     layer.add(entry.root);
+    attachToAircraft(entry, aircraft);
+    return entry;
+  }
+
+  /** Connects an entry to the model that now shows its aircraft. */
+  function attachToAircraft(entry: AircraftServiceEntry, aircraft: ServicedAircraft): void {
+    const { object } = aircraft;
+    detachFromAircraft(entry);
+    byModel.set(object, entry);
     if (isNewOrHasJumped(entry, object)) withdrawAll(entry);
     entry.aircraft = object;
     entry.profile = object.userData.profile;
     entry.owner = ownerTagsOf(aircraft);
     tagOwner(entry.root, entry.owner);
     installDispatchCallbacks(entry);
-    return entry;
   }
 
   function installDispatchCallbacks(entry: AircraftServiceEntry): void {
@@ -123,7 +125,8 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   function withdrawAll(entry: AircraftServiceEntry): void {
     for (const role of SERVICE_ROLES) withdrawServiceActor(apron, entry, role);
     for (const kind of WORKING_KINDS) entry[kind].exit = undefined;
-    entry.tugPose = entry.dispatchRouting = null;
+    entry.tugPose = null;
+    entry.dispatchRouting = null;
     entry.placementKey = undefined;
     entry.tow.visible = false;
   }
@@ -131,54 +134,68 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   function removeEntry(entry: AircraftServiceEntry): void {
     withdrawAll(entry);
     detachFromAircraft(entry);
-    for (const kind of WORKING_KINDS) if (entry[kind].object) apron.actors.forget(entry[kind].object);
+    for (const kind of WORKING_KINDS) {
+      const ownModel = entry[kind].object; // only at airports with a fleet
+      if (ownModel) apron.actors.forget(ownModel);
+    }
     entry.root.removeFromParent();
     entries.delete(entry.key);
   }
 
   /** If an aircraft is no longer listed, returns the one that stands in its place now. */
-  function findReplacement(present: readonly ServicedAircraft[], servedAircraft: Object3D): Object3D | undefined {
-    for (const { object } of present) if (object === servedAircraft) return undefined;
-    const { point: formerPoint } = groundPoseOf(servedAircraft, place);
-    for (const { object } of present) {
-      if (distance(groundPoseOf(object, pose).point, formerPoint) < JUMP_M) return object;
+  function findReplacement(allAircraft: readonly ServicedAircraft[], previousAircraft: Object3D): Object3D | undefined {
+    for (const { object } of allAircraft) if (object === previousAircraft) return undefined;
+    const { point: previousPoint } = groundPoseOf(previousAircraft, previousPose);
+    for (const { object } of allAircraft) {
+      if (distance(groundPoseOf(object, pose).point, previousPoint) < JUMP_M) return object;
     }
     return undefined;
   }
 
   /**
    * Vehicles and people that are leaving an aircraft keep clear of its model. If another model has taken its place at
-   * the stand, they must keep clear of that one.
+   * the stand, this function makes them keep clear of that one.
    */
-  function followReplacedAircraft(present: readonly ServicedAircraft[]): void {
-    for (const record of apron.retirement.records) {
-      const servedAircraft = record.reference as Object3D;
-      const replacement = findReplacement(present, servedAircraft);
+  function relinkLeavingActors(allAircraft: readonly ServicedAircraft[]): void {
+    for (const leaving of apron.retirement.records) {
+      const replacement = findReplacement(allAircraft, leaving.reference as Object3D);
       if (!replacement) continue;
-      record.reference = replacement;
-      record.profile = replacement.userData.profile;
+      leaving.reference = replacement;
+      leaving.profile = replacement.userData.profile;
     }
   }
 
   // ── Whether the aircraft may move ──
 
+  /** Whether all vehicles except the tug have left enough room for the aircraft to move. */
   function isServiceAreaClear({ aircraft, fuel, baggage }: AircraftServiceEntry): boolean {
-    if (fuel.motion || baggage.motion || apron.fleet?.clearFor(aircraft) === false) return false;
-    for (const record of apron.retirement.records) {
-      const isSideVehicleOfAircraft = record.reference === aircraft && !record.person && record.kind !== 'tug';
-      if (isSideVehicleOfAircraft && withdrawalClearance(record) < SIDES_CLEAR_M) return false;
+    const isVehicleAtWork = fuel.motion !== null || baggage.motion !== null;
+    if (isVehicleAtWork || apron.fleet?.clearFor(aircraft) === false) return false;
+    for (const leaving of apron.retirement.records) {
+      const isInWay = leaving.reference === aircraft && !leaving.person && leaving.kind !== 'tug';
+      if (isInWay && withdrawalClearance(leaving) < SIDES_CLEAR_M) return false;
     }
     return true;
   }
 
-  function isTugWithdrawn({ aircraft, profile }: AircraftServiceEntry): boolean {
-    for (const unit of apron.fleet?.units ?? []) {
-      if (unit.kind !== 'tug' || unit.reference !== aircraft || isWaiting(unit)) continue;
-      if (distanceToAircraft(groundPoseOf(unit.actor, pose).point, aircraft, profile) - TUG_EXTENT_M < CLEAR_M)
-        return false;
+  function isTugWithdrawn(entry: AircraftServiceEntry): boolean {
+    return apron.fleet ? isFleetTugWithdrawn(apron.fleet, entry) : isPooledTugWithdrawn(entry);
+  }
+
+  function isFleetTugWithdrawn(fleet: ServiceFleet, { aircraft, profile }: AircraftServiceEntry): boolean {
+    for (const unit of fleet.units) {
+      const isTugOfAircraft = unit.kind === 'tug' && unit.reference === aircraft && !isWaiting(unit);
+      if (!isTugOfAircraft) continue;
+      const { point } = groundPoseOf(unit.actor, pose);
+      if (distanceToAircraft(point, aircraft, profile) - TUG_EXTENT_M < CLEAR_M) return false;
     }
-    for (const record of apron.retirement.records) {
-      if (record.kind === 'tug' && record.reference === aircraft && withdrawalClearance(record) < CLEAR_M) return false;
+    return true;
+  }
+
+  function isPooledTugWithdrawn({ aircraft }: AircraftServiceEntry): boolean {
+    for (const leaving of apron.retirement.records) {
+      const isTugOfAircraft = leaving.kind === 'tug' && leaving.reference === aircraft;
+      if (isTugOfAircraft && withdrawalClearance(leaving) < CLEAR_M) return false;
     }
     return true;
   }
@@ -189,56 +206,60 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     // The marshaller and the wing walker come first, because the tug must drive around them.
     const hasMarshal = serveCrewMember(apron, entry, 'marshal', plan, time, dt);
     const hasWingWalker = serveCrewMember(apron, entry, 'wing', plan, time, dt);
-    const secondsUntilTugIsNeeded = plan.tug ? 0 : plan.secondsUntilTugIsNeeded;
-    const isCoupled = serveTug(apron, entry, secondsUntilTugIsNeeded, dt);
+    const isTugCoupled = serveTug(apron, entry, plan, dt);
     serveSideVehicles(apron, entry, plan, time, dt);
+    const isCrewReady = hasMarshal && hasWingWalker;
+    const isAreaClear = isServiceAreaClear(entry);
+    const isReadyForPushback = isTugCoupled && isCrewReady && isAreaClear;
     const flags = flagsOf(entry);
-    flags.dispatchServiceClear = isServiceAreaClear(entry);
-    flags.serviceCrewReady = hasMarshal && hasWingWalker;
-    flags.serviceFleetPushReady = !plan.tug || (isCoupled && flags.dispatchServiceClear && flags.serviceCrewReady);
+    flags.serviceCrewReady = isCrewReady;
+    flags.dispatchServiceClear = isAreaClear;
+    flags.serviceFleetPushReady = !plan.tug || isReadyForPushback;
   }
 
-  function servePushback(entry: AircraftServiceEntry, dispatch: GroundDispatchState, time: number, dt: number): void {
+  /** Serves an aircraft that has been pushed back, until it may taxi. */
+  function servePushback(entry: AircraftServiceEntry, pushback: GroundDispatchState, time: number): void {
     const flags = flagsOf(entry);
-    if (dispatch.phase === 'planning') {
-      standByForDispatch(apron, entry, time);
+    if (pushback.phase === 'planning') {
+      waitForDispatchRouting(apron, entry, time);
       flags.dispatchServiceClear = false;
       return;
     }
-    entry.tugPose = entry.tug.motion = null;
-    dismissSideVehicles(apron, entry, dt);
-    const isTugInPlace = followDispatch(apron, entry, 'tug', dispatch, time);
-    const hasMarshal = followDispatch(apron, entry, 'marshal', dispatch, time);
-    const hasWingWalker = followDispatch(apron, entry, 'wing', dispatch, time);
-    flags.serviceCrewReady = hasMarshal && hasWingWalker;
-    const isTugLeaving = dispatch.actors.tug?.retiring;
-    flags.dispatchServiceClear =
-      flags.serviceCrewReady && isServiceAreaClear(entry) && (isTugLeaving ? isTugWithdrawn(entry) : isTugInPlace);
-    showTowBar(entry, dispatch.coupled);
+    entry.tugPose = null;
+    entry.tug.motion = null;
+    dismissSideVehicles(apron, entry);
+    const isTugInPlace = followDispatch(apron, entry, 'tug', pushback, time);
+    const hasMarshal = followDispatch(apron, entry, 'marshal', pushback, time);
+    const hasWingWalker = followDispatch(apron, entry, 'wing', pushback, time);
+    const isCrewReady = hasMarshal && hasWingWalker;
+    const isTugLeaving = pushback.actors.tug?.retiring === true;
+    const isTugDone = isTugLeaving ? isTugWithdrawn(entry) : isTugInPlace;
+    flags.serviceCrewReady = isCrewReady;
+    flags.dispatchServiceClear = isCrewReady && isTugDone && isServiceAreaClear(entry);
+    showTowBar(entry, pushback.coupled);
   }
+
+  /** Whether a tug is coupled to an aircraft, or may appear there, because the page was hidden until now. */
+  const canHaveTug = ({ object }: ServicedAircraft): boolean =>
+    byModel.get(object)?.tow.visible === true || apron.isAfterPause();
 
   function serve(aircraft: ServicedAircraft, plan: ServicePlan, time: number): void {
     const { object } = aircraft;
     const isBeingPushed = plan === PUSHBACK_PLAN;
-    const isTugCoupled = byModel.get(object)?.tow.visible === true;
-    const mayAppearCoupled = apron.isAfterPause();
-    const isTooLateForTug = isBeingPushed && !isTugCoupled && !mayAppearCoupled;
-    if (isTooLateForTug) return;
+    if (isBeingPushed && !canHaveTug(aircraft)) return;
     const entry = entryFor(aircraft);
     // After a pause without frames, the aircraft may be at another place. Its vehicles and crew are then sent away.
     if (!isBeingPushed && isNewOrHasJumped(entry, object)) {
       withdrawAll(entry);
-      groundPoseOf(object, entry.standPose);
+      entry.standPose = groundPoseOf(object, entry.standPose);
     }
-    copyGroundPose(groundPoseOf(object, pose), entry.ownerPose);
+    entry.ownerPose = groundPoseOf(object, entry.ownerPose);
     entry.serviceRow = serviceRowOf(aircraft);
+    entry.root.visible = !camera || camera.position.distanceTo(object.position) < SERVICES_SEEN_M;
     entry.lastServedFrame = frame;
-    const isNear = !camera || camera.position.distanceTo(object.position) < SERVICES_SEEN_M;
-    const isParkedLayerHidden = Boolean(aircraft.flight) && object.parent?.visible === false;
-    entry.root.visible = isNear && !isParkedLayerHidden;
     const dt = time - (entry.lastTime ?? time);
     entry.lastTime = time;
-    if (plan.groundDispatch) servePushback(entry, plan.groundDispatch, time, dt);
+    if (plan.groundDispatch) servePushback(entry, plan.groundDispatch, time);
     else serveTurnaround(entry, plan, time, dt);
   }
 
@@ -252,7 +273,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
       entry.lastTime = time;
       entry.tow.visible = false;
       retreatTug(apron, entry, dt);
-      dismissSideVehicles(apron, entry, dt);
+      dismissSideVehicles(apron, entry);
       withdrawServiceActor(apron, entry, 'marshal');
       withdrawServiceActor(apron, entry, 'wing');
       const hasTimeJumpedBack = dt < 0;
@@ -263,7 +284,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   return {
     entries,
-    followReplacedAircraft,
+    relinkLeavingActors,
     serve,
     dismissUnservedEntries,
     dispose(): void {

@@ -22,31 +22,28 @@ export function arrivedServicePlan(secondsToArrival: number): ServicePlan {
 }
 
 const STANDING_WITHIN_M = 0.35;
+/** The marshaller guides an aircraft on the last metres of its way. */
 const GUIDED_M = 85;
 
+/** How far an aircraft has come on its way to its stand. */
+type ArrivalProgress = Partial<Pick<ArrivalPlan, 'length' | 'distance' | 'parkedAt'>> & { layout?: Partial<StandFit> };
+
 /**
- * Returns the services for an aircraft that is taxiing to its stand in the simulation. Null while its route is not
- * complete. `now` is the page clock, in seconds.
+ * Returns the services for an aircraft that taxies to its stand in the simulation. Returns null until the route to the
+ * stand has been computed. `now` is the page clock, in seconds.
  */
 export function arrivingServicePlan(
-  {
-    layout,
-    length,
-    distance,
-    parkedAt,
-  }: Partial<Pick<ArrivalPlan, 'length' | 'distance' | 'parkedAt'>> & {
-    layout?: Partial<StandFit>;
-  },
+  { layout, length, distance, parkedAt }: ArrivalProgress,
   now: number,
 ): ServicePlan | null {
   if (!layout?.u || !Number.isFinite(length) || !Number.isFinite(distance)) return null;
   const remaining = length! - distance!;
-  const secondsSinceParked = typeof parkedAt === 'number' ? now - OBSERVATION_DISPLAY_DELAY - parkedAt : null;
+  const secondsParked = typeof parkedAt === 'number' ? now - OBSERVATION_DISPLAY_DELAY - parkedAt : 0;
   return {
     phase: remaining > STANDING_WITHIN_M ? '進位引導推估' : '到站地勤推估',
-    marshal: remaining < GUIDED_M && (secondsSinceParked === null || secondsSinceParked < AFTER_PARKING_S.marshalUntil),
-    baggage: secondsSinceParked !== null && secondsSinceParked > AFTER_PARKING_S.baggageFrom,
-    fuel: secondsSinceParked !== null && secondsSinceParked > AFTER_PARKING_S.fuelFrom,
+    marshal: remaining < GUIDED_M && secondsParked < AFTER_PARKING_S.marshalUntil,
+    baggage: secondsParked > AFTER_PARKING_S.baggageFrom,
+    fuel: secondsParked > AFTER_PARKING_S.fuelFrom,
     layout: layout as StandFit,
   };
 }

@@ -227,17 +227,17 @@ test('those who were leaving an aircraft when the page was hidden, or are not ne
   const parked = { object: parkAt(featureOf('C4')), flight: { ...rowOf({}), key: 'K' } };
   const served = { ...parked, groundPlan: { phase: '', marshal: true } };
   playUntil([], () => true);
-  const inBays = services.present().length;
+  const inBays = services.actorsOnApron().length;
   playUntil([served], () => true);
   playUntil([], () => true);
-  expect(services.present().length).toBeGreaterThan(inBays);
+  expect(services.actorsOnApron().length).toBeGreaterThan(inBays);
   services.resume(600);
-  expect(services.present().length).toBe(inBays);
+  expect(services.actorsOnApron().length).toBe(inBays);
 
   playUntil([served], () => true);
   services.resume(600);
   playUntil([], () => true);
-  expect(services.present().length).toBe(inBays);
+  expect(services.actorsOnApron().length).toBe(inBays);
 });
 
 test('no vehicle or crew member serves an estimated aircraft whose group the user has hidden', () => {
@@ -266,7 +266,7 @@ test('a tug that has left the nose after a pushback never jumps back to it', () 
     matchedService: rowOf({ scheduled: '2026-03-20T12:03:00+08:00' }),
     serviceGate: featureOf('C4'),
   };
-  const tugs = () => services.present().filter(({ kind }) => kind === 'tug');
+  const tugs = () => services.actorsOnApron().filter(({ kind }) => kind === 'tug');
   const places = new Map<Object3D, readonly [number, number]>();
   let longest = 0;
   const watch = () => {
@@ -306,7 +306,7 @@ test('a truck leaves the path of a reported aircraft that comes to the place whe
   const { services, playUntil } = open({ fleetEnabled: false });
   const estimate = parkAt(featureOf('C4'), 'A321');
   const parked = { object: estimate, flight: { ...rowOf({}), key: 'K' }, groundPlan: { phase: '', fuel: true } };
-  const trucks = () => services.present().filter(({ kind }) => kind === 'fuel');
+  const trucks = () => services.actorsOnApron().filter(({ kind }) => kind === 'fuel');
   playUntil([parked], () => false, 60);
   expect(trucks()).toHaveLength(1);
 

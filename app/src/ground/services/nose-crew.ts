@@ -1,5 +1,8 @@
 import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { clampTimeStep } from '../../aircraft/motion/motion-units';
+import type { StandFit } from '../../aircraft/placement/stand-placement';
+import { MAX_STEP_S } from '../../runtime/page/frame-time';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import {
   applyGroundPose,
@@ -12,6 +15,7 @@ import {
   offsetPose,
   setGroundPose,
   stepCrewWalk,
+  stepServiceLane,
   type TowPose,
 } from '../vehicles/motion';
 import { placeTowBar } from '../vehicles/service-models';
@@ -23,33 +27,34 @@ import {
   acquireServiceVehicle,
   type CrewRole,
   requestVehicle,
-  type ServiceLane,
   withdrawServiceActor,
 } from './service-entries';
 import { serviceSpotsOf, TOW_BAR_M } from './service-spots';
-import { blocksOthers, findServiceLane, moveInLane } from './side-vehicles';
+import { blocksOthers, findServiceLane, MIN_STEP_S } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
 // Moves the tug, the marshaller and the wing walker of an aircraft from their arrival until the end of the pushback.
 
+/** Possible directions from the nose gear to the tug, relative to the aircraft. The straightest ones come first. */
 const TUG_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 6);
-/** The straight line on which a tug approaches the nose. The line must be free at these shares of its length. */
-const RUN_UP = { longM: 9, shortM: 3, testedShares: [0, 1 / 3, 2 / 3, 1] };
+/** Length of the straight line on which a tug approaches its place at the nose. */
+const RUN_UP_M = { long: 9, short: 3 };
+/** Where that line is tested, as shares of its length. */
+const TESTED_SHARES = [0, 1 / 3, 2 / 3, 1];
 export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
 /** Angle between the tug and its tow bar. */
 const TUG_FACING_OFFSET = 0;
-const NO_LANE: ServiceLane = { distance: 0, exitDirection: 1 };
 
 const noseGearPose = createGroundPose();
-const post = createGroundPose();
-const walk = newCrewMotion();
 
 /** Returns the position of the nose gear, with the aircraft's heading. The next call overwrites the result. */
-const noseGearPoseOf = (entry: AircraftServiceEntry, at = entry.ownerPose): GroundPose =>
-  offsetPose(at, serviceSpotsOf(entry.profile).noseGear, 0, 0, noseGearPose);
+const noseGearPoseOf = (entry: AircraftServiceEntry, aircraftPose = entry.ownerPose): GroundPose =>
+  offsetPose(aircraftPose, serviceSpotsOf(entry.profile).noseGear, 0, 0, noseGearPose);
 
-/** Returns the pose of the coupled tug when the aircraft is at the pose `at`. */
+// ── The tug ──
+
+/** Returns where the coupled tug stands when the aircraft is at `aircraftPose`. */
 export const coupledTugPoseAt = (entry: AircraftServiceEntry, aircraftPose: GroundPose, into?: TowPose): TowPose =>
   followTowPose(
     entry.tugPose,
@@ -67,78 +72,107 @@ export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void 
 }
 
 /**
- * Chooses the pose of the coupled tug: as straight ahead of the aircraft as possible, with a free line to drive there.
- * If no line is free, returns any pose with room for the tug.
+ * Chooses the pose of the coupled tug: as straight ahead of the aircraft as possible, with room to drive there in a
+ * straight line. Without such room, the tug stands as far to the side as possible. Returns null if it does not fit
+ * anywhere.
  */
-function chooseTugPoseAtNose(noseGear: GroundPose, canStand: (pose: GroundPose) => boolean): TowPose | null {
-  const poses = TUG_TURNS.map((turn) => followTowPose(null, noseGear.point, noseGear.yaw + turn, TOW_BAR_M));
-  const findWithFreeLine = (metresAhead: number) =>
-    poses.find((pose) => RUN_UP.testedShares.every((share) => canStand(offsetPose(pose, share * metresAhead))));
+function chooseTugPoseAtNose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): TowPose | null {
+  const { point: noseGear, yaw } = noseGearPoseOf(entry);
+  const poses = TUG_TURNS.map((turn) => followTowPose(null, noseGear, yaw + turn, TOW_BAR_M));
+  const canStand = (pose: GroundPose) => apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft, STRICT);
+  const hasRoomAhead = (pose: GroundPose, metres: number) =>
+    TESTED_SHARES.every((share) => canStand(offsetPose(pose, share * metres)));
+  const hasRoomBehind = (pose: GroundPose, metres: number) => hasRoomAhead(pose, -metres);
+  const findFarthestToSide = () => poses.findLast(canStand);
   return (
-    findWithFreeLine(RUN_UP.longM) ??
-    findWithFreeLine(-RUN_UP.longM) ??
-    findWithFreeLine(RUN_UP.shortM) ??
-    poses.findLast(canStand) ??
+    poses.find((pose) => hasRoomAhead(pose, RUN_UP_M.long)) ??
+    poses.find((pose) => hasRoomBehind(pose, RUN_UP_M.long)) ??
+    poses.find((pose) => hasRoomAhead(pose, RUN_UP_M.short)) ??
+    findFarthestToSide() ??
     null
   );
 }
 
 /**
- * Brings the tug to the aircraft's nose. Returns true when it is coupled there. `dueInS` is the number of seconds until
- * it is needed.
+ * Brings the tug to the aircraft's nose. Returns true when it is coupled there. The tug of a fleet sets out before the
+ * plan needs it.
  */
-export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: number | undefined, dt: number): boolean {
+export function serveTug(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, dt: number): boolean {
   // the previous tug is already leaving, so another one must come
   if (entry.tug.motion) withdrawServiceActor(apron, entry, 'tug');
-  const isDueNow = dueInS === 0;
-  const mustSetOutEarlier = dueInS !== undefined && apron.fleet !== null;
-  const tug = isDueNow || mustSetOutEarlier ? acquireServiceVehicle(apron, entry, 'tug') : null;
+  const dueInS = plan.tug ? 0 : plan.secondsUntilTugIsNeeded;
+  const mustSetOutEarlier = apron.fleet !== null && dueInS !== undefined;
+  const tug = plan.tug || mustSetOutEarlier ? acquireServiceVehicle(apron, entry, 'tug') : null;
   if (!tug) {
     entry.tow.visible = false;
     retreatTug(apron, entry, dt);
     return false;
   }
-  const { fleet } = apron;
-  const failures = fleet?.comingTo(tug)?.failures ?? 0;
-  // If the tug has found no path to its place at the nose, it gets another place there.
-  const hasFailedAgain = failures > entry.tugFailures;
-  const needsCouplingPose = fleet?.jobs.has(tug) ? hasFailedAgain : !entry.tugPose;
-  if (fleet && needsCouplingPose) entry.tugPose = findTugPoseAtNose(apron, entry, tug);
-  entry.tugFailures = failures;
-  const pose = coupledTugPoseAt(entry, entry.ownerPose, entry.tugPose ?? undefined);
-  entry.tugPose = pose;
-  const appearsAtNose = !fleet && !tug.visible;
-  tug.visible = appearsAtNose
-    ? apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) && !blocksOthers(apron, entry, 'tug', pose)
-    : requestVehicle(apron, entry, 'tug', pose, dueInS);
+  const pose = updateTugPose(apron, entry, tug);
+  if (apron.fleet) tug.visible = requestVehicle(apron, entry, 'tug', pose, dueInS);
+  else if (!tug.visible) tug.visible = canTugAppearAt(apron, entry, tug, pose);
   applyGroundPose(tug, pose);
   showTowBar(entry, true);
   return tug.visible;
 }
 
-const findTugPoseAtNose = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D) =>
-  chooseTugPoseAtNose(copyGroundPose(noseGearPoseOf(entry)), ({ point, yaw }) =>
-    apron.canPlace(point, yaw, 'tug', tug, entry.aircraft, STRICT),
-  );
+const canTugAppearAt = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D, pose: GroundPose): boolean =>
+  apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) && !blocksOthers(apron, entry, 'tug', pose);
+
+/** Returns the pose of the tug at the nose. It follows the aircraft, and changes if the tug finds no path to it. */
+function updateTugPose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): TowPose {
+  const { fleet } = apron;
+  if (fleet) {
+    const failures = fleet.comingTo(tug)?.failures ?? 0;
+    const hasFailedAgain = failures > entry.tugFailures;
+    const needsNewPose = fleet.jobs.has(tug) ? hasFailedAgain : !entry.tugPose;
+    if (needsNewPose) entry.tugPose = chooseTugPoseAtNose(apron, entry, tug);
+    entry.tugFailures = failures;
+  }
+  entry.tugPose = coupledTugPoseAt(entry, entry.ownerPose, entry.tugPose ?? undefined);
+  return entry.tugPose;
+}
 
 /**
- * Drives the tug straight away from the nose. Afterwards it finds its own way. Only used at airports without a fleet.
+ * Sends the tug away from the nose. The tug of a fleet drives home. At other airports, it first drives away in a
+ * straight line, and then follows a path of its own.
  */
 export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
-  const slot = entry.tug;
-  const tug = slot.object;
-  const isTugAtNose = entry.tugPose !== null && tug?.visible === true;
-  const mustStartDrivingAway = !apron.fleet && !slot.motion && isTugAtNose;
-  if (mustStartDrivingAway) {
-    const pose = groundPoseOf(tug);
-    slot.lane = findServiceLane(apron, entry, 'tug', pose);
-    const { distance, exitDirection } = slot.lane ?? NO_LANE;
-    slot.motion = createLaneMotion(pose, 0, distance, exitDirection);
-  }
+  const { object: tug, motion } = entry.tug;
+  const isAtNose = entry.tugPose !== null && tug?.visible === true;
+  if (!apron.fleet && isAtNose && !motion) startDrivingAway(apron, entry, tug);
   entry.tugPose = null;
-  if (slot.motion) moveInLane(apron, entry, 'tug', 'leave', dt);
+  if (entry.tug.motion) driveAwayInLane(apron, entry, dt);
   else withdrawServiceActor(apron, entry, 'tug');
 }
+
+function startDrivingAway(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void {
+  const pose = groundPoseOf(tug);
+  const lane = findServiceLane(apron, entry, 'tug', pose);
+  const distance = lane?.distance ?? 0; // without a free lane, the tug waits at the nose for a path of its own
+  entry.tug.lane = lane;
+  entry.tug.motion = createLaneMotion(pose, 0, distance, lane?.exitDirection ?? 1);
+}
+
+/** Moves the tug away from the nose for one frame, in short steps. */
+function driveAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
+  const { tug } = entry;
+  const isNeeded = false;
+  for (let remainingS = clampTimeStep(dt, 1); tug.motion && remainingS > MIN_STEP_S; remainingS -= MAX_STEP_S) {
+    const { point, yaw } = tug.motion;
+    const next = stepServiceLane(tug.motion, point, yaw, isNeeded, Math.min(remainingS, MAX_STEP_S));
+    const isOnLane = next !== null && next.opacity === 1;
+    if (isOnLane && apron.canPlace(next.point, next.yaw, 'tug', tug.object, entry.aircraft)) {
+      tug.motion = next;
+      applyGroundPose(tug.object!, next);
+    } else withdrawServiceActor(apron, entry, 'tug');
+  }
+}
+
+// ── The marshaller and the wing walker ──
+
+const spotPose = createGroundPose();
+const nextStep = newCrewMotion();
 
 /**
  * Moves the marshaller or the wing walker to the aircraft. Returns true if this person is in place, or is not needed.
@@ -151,40 +185,79 @@ export function serveCrewMember(
   time: number,
   dt: number,
 ): boolean {
-  const { layout } = plan;
-  if (!plan.marshal || (layout && role === 'wing')) {
+  const isAircraftArriving = plan.layout !== undefined;
+  const isNeeded = plan.marshal && !(role === 'wing' && isAircraftArriving);
+  if (!isNeeded) {
     withdrawServiceActor(apron, entry, role);
     return true;
   }
   const figure = acquireCrewMember(apron, entry, role);
   if (!figure) return false;
+  const isInPlace = figure.visible
+    ? walkToSpot(apron, entry, role, figure, plan.layout, dt)
+    : appearAtFreeSpot(apron, entry, role, figure, plan.layout);
+  const { motion } = entry[role];
+  if (figure.visible && motion) animateCrewFigure(figure, motion, time);
+  return isInPlace;
+}
+
+/**
+ * Returns where a crew member stands. `layout` is the parking position of an aircraft that is still taxiing to it. The
+ * next call overwrites the result.
+ */
+function spotPoseOf(entry: AircraftServiceEntry, role: CrewRole, index: number, layout?: StandFit): GroundPose {
+  const [ahead, right] = serviceSpotsOf(entry.profile)[role][index];
+  const aircraftPose = layout
+    ? setGroundPose(spotPose, layout.center[0], layout.center[1], layout.yaw)
+    : entry.ownerPose;
+  return offsetPose(aircraftPose, ahead, right, Math.PI, spotPose);
+}
+
+function appearAtFreeSpot(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  role: CrewRole,
+  figure: Object3D,
+  layout?: StandFit,
+): boolean {
   const slot = entry[role];
-  const spots = serviceSpotsOf(entry.profile)[role];
-  // A crew member that appears is placed at the first free spot. One that is visible already stays at its spot.
-  for (let index = figure.visible ? slot.spotIndex : 0; index < spots.length; index++) {
-    const aircraft = layout ? setGroundPose(post, layout.center[0], layout.center[1], layout.yaw) : entry.ownerPose;
-    offsetPose(aircraft, spots[index][0], spots[index][1], Math.PI, post);
-    stepCrewWalk(figure.visible ? slot.motion : null, post.point, post.yaw, dt, walk);
-    const isFree = figure.visible
-      ? apron.canPlace(walk.point, walk.yaw, role, figure, entry.aircraft)
-      : apron.canPlace(walk.point, walk.yaw, role, figure, entry.aircraft, CREW_APPEARS) &&
-        !blocksOthers(apron, entry, role, walk);
-    if (isFree) {
-      const motion = copyGroundPose(walk, (slot.motion ??= newCrewMotion())) as typeof walk;
-      motion.speed = walk.speed;
-      motion.walkingSpeed = walk.walkingSpeed;
-      motion.distance = walk.distance;
-      slot.spotIndex = index;
-      figure.visible = true;
-      applyGroundPose(figure, motion);
-      animateCrewFigure(figure, motion, time);
-      return true;
-    }
-    if (figure.visible) break;
-  }
-  if (figure.visible && slot.motion) {
-    slot.motion.speed = slot.motion.walkingSpeed = 0;
-    animateCrewFigure(figure, slot.motion, time);
+  const spotCount = serviceSpotsOf(entry.profile)[role].length;
+  for (let index = 0; index < spotCount; index++) {
+    const spot = spotPoseOf(entry, role, index, layout);
+    const isFree =
+      apron.canPlace(spot.point, spot.yaw, role, figure, entry.aircraft, CREW_APPEARS) &&
+      !blocksOthers(apron, entry, role, spot);
+    if (!isFree) continue;
+    slot.spotIndex = index;
+    slot.motion = { ...newCrewMotion(), ...copyGroundPose(spot) };
+    figure.visible = true;
+    applyGroundPose(figure, spot);
+    return true;
   }
   return false;
+}
+
+/** Moves a crew member towards its spot. Returns false if something is in the way. */
+function walkToSpot(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  role: CrewRole,
+  figure: Object3D,
+  layout: StandFit | undefined,
+  dt: number,
+): boolean {
+  const slot = entry[role];
+  const spot = spotPoseOf(entry, role, slot.spotIndex, layout);
+  stepCrewWalk(slot.motion, spot.point, spot.yaw, dt, nextStep);
+  if (!apron.canPlace(nextStep.point, nextStep.yaw, role, figure, entry.aircraft)) {
+    if (slot.motion) slot.motion.speed = slot.motion.walkingSpeed = 0;
+    return false;
+  }
+  slot.motion ??= newCrewMotion();
+  copyGroundPose(nextStep, slot.motion);
+  slot.motion.speed = nextStep.speed;
+  slot.motion.walkingSpeed = nextStep.walkingSpeed;
+  slot.motion.distance = nextStep.distance;
+  applyGroundPose(figure, nextStep);
+  return true;
 }

@@ -2,7 +2,7 @@ import type { GroundPlanner } from '../../aircraft/motion/ground/planner';
 import type { BoardingStands } from '../../traffic/stands/boarding-stands';
 import type { GroundServices } from './ground-services';
 
-/** Replaces the ground operations at airports without any. */
+/** Stand-in that does nothing, for airports without ground operations. */
 type NullGroundOperations = {
   services: Pick<GroundServices, 'update'>;
   arrivals: Pick<GroundPlanner, 'retain' | 'retainCandidate' | 'prepare' | 'sample'>;

@@ -2,28 +2,28 @@ import type { Object3D } from 'three';
 import type { PlanPoint } from '../../core/plan';
 
 /**
- * Which movements change the version: those by more than `cellM` metres or `stepRad` radians, up to `withinM` metres
- * away from the point.
+ * An obstacle counts if it is less than `withinM` metres away. It counts as moved after `cellM` metres, or a turn of
+ * `stepRad` radians.
  */
 const NOTICED = { withinM: 160, cellM: 2, stepRad: 0.01 };
 
 type ObstacleVersionOptions = {
   aircraft: readonly { object: Object3D }[];
   actors: readonly { object: Object3D }[];
-  isPresent(object: Object3D): boolean;
+  isOnApron(object: Object3D): boolean;
 };
 
 /**
- * Creates a function that returns a version of everything near a point. The version changes when something there has
- * moved. Failed path searches are repeated only after such a change.
+ * Creates a function that returns a version of the obstacles near a point: a text that changes when an aircraft, a
+ * vehicle or a person there has moved. Failed path searches are repeated only after such a change.
  */
-export function createObstacleVersion({ aircraft, actors, isPresent }: ObstacleVersionOptions) {
+export function createObstacleVersion({ aircraft, actors, isOnApron }: ObstacleVersionOptions) {
   return ([x, z]: PlanPoint): string => {
     const isNear = ({ position }: Object3D) =>
       Math.abs(position.x - x) < NOTICED.withinM && Math.abs(position.z - z) < NOTICED.withinM;
     let hash = 0;
     for (const { object } of aircraft) if (isNear(object)) hash = addPoseToHash(hash, object);
-    for (const { object } of actors) if (isNear(object) && isPresent(object)) hash = addPoseToHash(hash, object);
+    for (const { object } of actors) if (isNear(object) && isOnApron(object)) hash = addPoseToHash(hash, object);
     return String(hash);
   };
 }
@@ -32,8 +32,9 @@ export function createObstacleVersion({ aircraft, actors, isPresent }: ObstacleV
 export const addToHash = (hash: number, value: number): number =>
   (Math.imul(hash, 1_000_003) + Math.round(value)) & 0x3fffffff;
 
-const addPoseToHash = (hash: number, { id, position, rotation }: Object3D): number =>
-  addToHash(
-    addToHash(addToHash(addToHash(hash, id), position.x / NOTICED.cellM), position.z / NOTICED.cellM),
-    rotation.y / NOTICED.stepRad,
-  );
+function addPoseToHash(hash: number, { id, position, rotation }: Object3D): number {
+  const hashWithId = addToHash(hash, id);
+  const hashWithX = addToHash(hashWithId, position.x / NOTICED.cellM);
+  const hashWithPoint = addToHash(hashWithX, position.z / NOTICED.cellM);
+  return addToHash(hashWithPoint, rotation.y / NOTICED.stepRad);
+}

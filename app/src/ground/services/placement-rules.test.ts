@@ -17,11 +17,11 @@ const testBeside = (
 ) =>
   createPlacementTest({
     pavement: createPavementMap({}),
-    supports: [],
+    bridgeSupports: [],
     aircraft: aircraft ? [aircraft] : [],
     actors,
-    isPresent: () => true,
-    leaving: () => new Set(),
+    isOnApron: () => true,
+    getLeavingActors: () => new Set(),
     ...options,
   });
 
@@ -67,7 +67,9 @@ test('no vehicle drives under an aircraft that waits to taxi, but a vehicle that
 });
 
 test('a bus in whose way an aircraft has parked leaves sideways, and not through the fuselage', () => {
-  const canPlace = testBeside({ object: createTestAircraft('AT76', [0, 0]), on_ground: true }, [], { coarse: true });
+  const canPlace = testBeside({ object: createTestAircraft('AT76', [0, 0]), on_ground: true }, [], {
+    simplifiesAircraft: true,
+  });
   const bus = createServiceModel('機坪接駁車');
   bus.rotation.y = Math.PI / 2;
   bus.position.set(0, 0, 8);

@@ -1,8 +1,13 @@
 import type { Object3D } from 'three';
 import type { PendingDispatchOptions } from '../../aircraft/motion/ground/departure-motion';
-import type { GroundDispatchState, GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import type { DispatchActorState, GroundDispatchState, GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
-import { createDispatchRouting, DISPATCH_ROLES, type DispatchRole } from '../routing/dispatch-routing';
+import {
+  createDispatchRouting,
+  DISPATCH_ROLES,
+  type DispatchRole,
+  type DispatchRouting,
+} from '../routing/dispatch-routing';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, offsetPose } from '../vehicles/motion';
 import { CREW_APPEARS, coupledTugPoseAt, showTowBar } from './nose-crew';
@@ -17,7 +22,6 @@ import {
   withdrawServiceActor,
 } from './service-entries';
 import { serviceSpotsOf } from './service-spots';
-import { moveInLane, SIDE_KINDS } from './side-vehicles';
 
 // Moves the tug, the marshaller and the wing walker of an aircraft from the end of its pushback until it may taxi.
 
@@ -33,47 +37,56 @@ const BAY_M = 5;
 const pose = createGroundPose();
 
 /**
- * Plans the paths on which the tug, the marshaller and the wing walker leave an aircraft after its pushback.
- * `reference` is the aircraft's pose. The result is pending until all paths are known.
+ * Returns the paths on which the tug, the marshaller and the wing walker leave an aircraft after its pushback. The
+ * result is pending until all paths are known.
  */
 export function dispatchOptionsFor(
   apron: Apron,
   entry: AircraftServiceEntry,
-  reference: GroundPose,
+  aircraftPose: GroundPose,
 ): PendingDispatchOptions {
-  if (entry.dispatchRouting?.failed && entry.dispatchVersion !== apron.getObstacleVersion(reference.point))
-    entry.dispatchRouting = null;
-  if (!entry.dispatchRouting) {
-    const [tug, marshal, wing] = DISPATCH_ROLES.map((role) => entry[role].object);
-    if (!tug?.visible || !marshal?.visible || !wing?.visible) return { pending: true };
-    const starts = { tug: groundPoseOf(tug), marshal: groundPoseOf(marshal), wing: groundPoseOf(wing) };
-    const entersBay = (bay: PlanPoint, point: PlanPoint, from: PlanPoint) =>
-      distance(bay, point) < BAY_M && distance(bay, from) >= BAY_M;
-    const wouldEnterVehicleBay = (point: PlanPoint, kind: DispatchRole) =>
-      kind !== 'tug' && apron.fleet?.units.some(({ home }) => entersBay(home.point, point, starts[kind].point));
-    // The paths are planned in the order tug, marshaller, wing walker. Those who have already left are no obstacles to
-    // the next.
-    const placementOptions: Record<DispatchRole, PlacementOptions> = {
-      tug: { strict: true },
-      marshal: { strict: true, exclude: [tug] },
-      wing: { strict: true, exclude: [tug, marshal] },
-    };
-    entry.dispatchVersion = apron.getObstacleVersion(reference.point);
-    entry.dispatchRouting = createDispatchRouting({
-      starts,
-      reference: copyGroundPose(reference),
-      profile: entry.profile,
-      pointBesideLane: entry.standPose.point,
-      canMove: (point, yaw, kind) =>
-        !wouldEnterVehicleBay(point, kind) &&
-        apron.canPlace(point, yaw, kind, entry[kind].object, entry.aircraft, placementOptions[kind]),
-      clock: apron.clock,
-    });
-  }
+  const hasFailed = entry.dispatchRouting?.failed === true;
+  if (hasFailed && entry.dispatchVersion !== apron.getObstacleVersion(aircraftPose.point)) entry.dispatchRouting = null;
+  entry.dispatchRouting ??= startDispatchRouting(apron, entry, aircraftPose);
+  if (!entry.dispatchRouting) return { pending: true };
   const { status, routes, starts } = entry.dispatchRouting;
   if (status === 'ready') return { actorRoutes: routes, tugStart: starts.tug };
   return { pending: true, label: WAITING_LABELS[status], actors: starts };
 }
+
+/** Starts the search for these paths. Returns null while the tug or a crew member is missing. */
+function startDispatchRouting(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  aircraftPose: GroundPose,
+): DispatchRouting | null {
+  const [tug, marshal, wing] = DISPATCH_ROLES.map((role) => entry[role].object);
+  if (!tug?.visible || !marshal?.visible || !wing?.visible) return null;
+  const starts = { tug: groundPoseOf(tug), marshal: groundPoseOf(marshal), wing: groundPoseOf(wing) };
+  // The paths are planned in the order tug, marshaller, wing walker. Those who have already left are no obstacles to
+  // the next.
+  const placementOptions: Record<DispatchRole, PlacementOptions> = {
+    tug: { strict: true },
+    marshal: { strict: true, exclude: [tug] },
+    wing: { strict: true, exclude: [tug, marshal] },
+  };
+  entry.dispatchVersion = apron.getObstacleVersion(aircraftPose.point);
+  return createDispatchRouting({
+    starts,
+    reference: copyGroundPose(aircraftPose),
+    profile: entry.profile,
+    pointBesideLane: entry.standPose.point,
+    canMove: (point, yaw, role) =>
+      (role === 'tug' || !entersVehicleBay(apron, point, starts[role].point)) &&
+      apron.canPlace(point, yaw, role, entry[role].object, entry.aircraft, placementOptions[role]),
+    clock: apron.clock,
+  });
+}
+
+/** Whether a point is in the bay of a vehicle. The bay in which a person already stands at the start does not count. */
+const entersVehicleBay = ({ fleet }: Apron, point: PlanPoint, start: PlanPoint): boolean =>
+  fleet?.units.some(({ home: bay }) => distance(bay.point, point) < BAY_M && distance(bay.point, start) >= BAY_M) ??
+  false;
 
 /**
  * Whether another aircraft will roll over a member of the crew. This can happen, because the pushed aircraft stands on
@@ -86,23 +99,29 @@ const isInAircraftPath = (
   place: GroundPose,
 ): boolean => aircraftPaths.isInPath(place, role, aircraft);
 
+// ── While the paths are being planned ──
+
 /**
  * Lets the tug, the marshaller and the wing walker wait while their paths are planned. Brings those that are missing.
  */
-export function standByForDispatch(apron: Apron, entry: AircraftServiceEntry, time: number): void {
-  const isRoutingStarted = entry.dispatchRouting !== null;
+export function waitForDispatchRouting(apron: Apron, entry: AircraftServiceEntry, time: number): void {
+  const mayStillCome = entry.dispatchRouting === null;
   for (const role of CREW_ROLES) {
-    if (!isRoutingStarted && !entry[role].object?.visible) bringCrewMember(apron, entry, role);
+    if (mayStillCome && !entry[role].object?.visible) bringCrewMember(apron, entry, role);
     const figure = entry[role].object;
     if (!figure?.visible) continue;
     if (isInAircraftPath(apron, entry, role, groundPoseOf(figure, pose))) withdrawServiceActor(apron, entry, role);
     else animateCrewFigure(figure, STANDING_BY, time);
   }
   const tug = acquireServiceVehicle(apron, entry, 'tug');
-  if (tug?.visible)
-    requestVehicle(apron, entry, 'tug', groundPoseOf(tug, pose)); // without this request, the tug would drive home
-  else if (tug && !isRoutingStarted) bringTug(apron, entry, tug);
+  if (tug?.visible) keepTug(apron, entry, tug);
+  else if (tug && mayStillCome) bringTug(apron, entry, tug);
   showTowBar(entry, true);
+}
+
+/** Requests the tug where it already stands. Without this request, the tug of a fleet would drive home. */
+function keepTug(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void {
+  requestVehicle(apron, entry, 'tug', groundPoseOf(tug, pose));
 }
 
 /** Requests a tug. Shows it at the aircraft's nose when it has arrived. */
@@ -115,19 +134,22 @@ function bringTug(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): voi
   applyGroundPose(tug, coupledPose);
 }
 
+/** Shows a crew member at the first free spot. */
 function bringCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRole): void {
   const figure = acquireCrewMember(apron, entry, role);
   if (!figure) return;
   for (const [ahead, right] of serviceSpotsOf(entry.profile)[role]) {
     offsetPose(entry.ownerPose, ahead, right, Math.PI, pose);
-    figure.visible =
+    const isFree =
       apron.canPlace(pose.point, pose.yaw, role, figure, entry.aircraft) && !isInAircraftPath(apron, entry, role, pose);
-    if (figure.visible) {
-      applyGroundPose(figure, pose);
-      return;
-    }
+    if (!isFree) continue;
+    figure.visible = true;
+    applyGroundPose(figure, pose);
+    return;
   }
 }
+
+// ── On these paths ──
 
 /**
  * Moves the tug, the marshaller or the wing walker to the pose in the aircraft's departure plan. Returns false while
@@ -137,32 +159,44 @@ export function followDispatch(
   apron: Apron,
   entry: AircraftServiceEntry,
   role: DispatchRole,
-  dispatch: GroundDispatchState,
+  pushback: GroundDispatchState,
   time: number,
 ): boolean {
-  const actor = dispatch.actors[role];
-  if (actor) entry[role].exitRoute = actor.exitRoute as GroundPose[] | undefined;
-  if (!actor || actor.retiring) {
+  const planned = pushback.actors[role];
+  if (planned) entry[role].exitRoute = planned.exitRoute as GroundPose[] | undefined;
+  if (!planned || planned.retiring) {
     withdrawServiceActor(apron, entry, role);
     return true;
   }
-  if (role !== 'tug' && isInAircraftPath(apron, entry, role, actor)) {
-    withdrawServiceActor(apron, entry, role);
-    return false;
-  }
-  const object = role === 'tug' ? acquireServiceVehicle(apron, entry, role) : acquireCrewMember(apron, entry, role);
-  if (!object) return false;
-  const isThere =
-    role === 'tug'
-      ? requestVehicle(apron, entry, role, actor)
-      : apron.canPlace(actor.point, actor.yaw, role, object, entry.aircraft, object.visible ? undefined : CREW_APPEARS);
-  if (!isThere) return false;
-  object.visible = true;
-  applyGroundPose(object, actor);
-  if (role !== 'tug') animateCrewFigure(object, dispatch.blocked ? { ...actor, walkingSpeed: 0 } : actor, time);
+  if (role === 'tug') return moveTug(apron, entry, planned);
+  return moveCrewMember(apron, entry, role, pushback.blocked ? { ...planned, walkingSpeed: 0 } : planned, time);
+}
+
+function moveTug(apron: Apron, entry: AircraftServiceEntry, planned: DispatchActorState): boolean {
+  const tug = acquireServiceVehicle(apron, entry, 'tug');
+  if (!tug || !requestVehicle(apron, entry, 'tug', planned)) return false;
+  tug.visible = true;
+  applyGroundPose(tug, planned);
   return true;
 }
 
-export function dismissSideVehicles(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
-  for (const kind of SIDE_KINDS) moveInLane(apron, entry, kind, 'leave', dt);
+function moveCrewMember(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  role: CrewRole,
+  planned: DispatchActorState,
+  time: number,
+): boolean {
+  if (isInAircraftPath(apron, entry, role, planned)) {
+    withdrawServiceActor(apron, entry, role);
+    return false;
+  }
+  const figure = acquireCrewMember(apron, entry, role);
+  if (!figure) return false;
+  const options = figure.visible ? undefined : CREW_APPEARS;
+  if (!apron.canPlace(planned.point, planned.yaw, role, figure, entry.aircraft, options)) return false;
+  figure.visible = true;
+  applyGroundPose(figure, planned);
+  animateCrewFigure(figure, planned, time);
+  return true;
 }

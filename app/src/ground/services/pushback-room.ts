@@ -5,8 +5,9 @@ import type { PlanPoint, Polyline } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 
 const STEP_M = 2;
-const FARTHEST = { m: 35, ofLength: 0.65 };
-const WORTH_IT_M = 12;
+/** Maximum length of a pushback: in metres, and as a share of the aircraft's length. */
+const MAX_PUSHBACK = { m: 35, ofLength: 0.65 };
+const MIN_PUSHBACK_M = 12;
 
 type PushbackRoomOptions = {
   layout: Pick<StandFit, 'center' | 'u'>;
@@ -34,12 +35,13 @@ export function pushbackRoom({
   inside,
 }: PushbackRoomOptions): number {
   const onApron = ([x, z]: PlanPoint) => aprons.some(({ points }) => inside(points, x, z));
-  const limit = Math.min(FARTHEST.m, FARTHEST.ofLength * length);
+  const maxMetres = Math.min(MAX_PUSHBACK.m, MAX_PUSHBACK.ofLength * length);
   let room = 0;
-  for (let back = STEP_M; back <= limit; back += STEP_M) {
-    const pushed = footprint(model, [center[0] - u[0] * back, center[1] - u[1] * back], u);
-    if (!standLayout.clear(pushed, occupied) || !pushed.wheels.every(onApron)) break;
-    room = back;
+  for (let metres = STEP_M; metres <= maxMetres; metres += STEP_M) {
+    const pushed = footprint(model, [center[0] - u[0] * metres, center[1] - u[1] * metres], u);
+    const hasRoom = standLayout.clear(pushed, occupied) && pushed.wheels.every(onApron);
+    if (!hasRoom) break;
+    room = metres;
   }
-  return room >= WORTH_IT_M ? room : 0;
+  return room >= MIN_PUSHBACK_M ? room : 0;
 }

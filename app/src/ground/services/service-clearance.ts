@@ -20,7 +20,8 @@ export type KaohsiungServiceKind = keyof typeof kaohsiungServiceExtents;
 
 export function kaohsiungServiceFootprint([x, z]: PlanPoint, yaw: number, kind: KaohsiungServiceKind): Footprint {
   const { rear, front, halfWidth, height } = kaohsiungServiceExtents[kind];
-  const [cos, sin] = [Math.cos(yaw), Math.sin(yaw)];
+  const cos = Math.cos(yaw);
+  const sin = Math.sin(yaw);
   // biome-ignore format: four corners
   const corners: PlanPoint[] = [[rear, -halfWidth], [front, -halfWidth], [front, halfWidth], [rear, halfWidth]];
   const part = footprintPart(corners, { minY: UNDERSIDE_M, maxY: height }, ([along, across]) => [

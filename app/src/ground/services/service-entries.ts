@@ -22,33 +22,43 @@ export const SERVICE_ROLES = ['tug', 'fuel', 'baggage', 'marshal', 'wing'] as co
 export type ServiceRole = (typeof SERVICE_ROLES)[number];
 export type CrewRole = 'marshal' | 'wing';
 
-/**
- * The straight lane through a vehicle's spot at an aircraft. It begins and ends `distance` metres from the spot.
- * `exitDirection` is 1 if the vehicle leaves forwards, and −1 if it leaves in reverse.
- */
-export type ServiceLane = { distance: number; exitDirection: number };
+/** The straight lane on which a vehicle drives to its spot at an aircraft. */
+export type ServiceLane = {
+  /** The pose in which the vehicle works, in the middle of the lane. */
+  spot: GroundPose;
+  /** Metres from the spot to each end of the lane. */
+  distance: number;
+  /** Direction in which the vehicle leaves its spot: 1 forwards, −1 in reverse. */
+  exitDirection: number;
+};
+
+/** A search for the path on which a vehicle will leave its aircraft, and for what it was started. */
+export type ExitSearch = {
+  search: PathSearch;
+  spot: GroundPose;
+  /** The entry's `placementKey` at the start of the search. */
+  placementKey: number | undefined;
+  obstacleVersion: string;
+  /** Time from which a failed search may be repeated. */
+  retryAt: number;
+};
 
 type Slot = {
   /** Null while no vehicle or person is assigned. */
   object: Object3D | null;
-  /** The key for which the model is taken from the pool. */
+  /** Identifies this slot in the pool that lends the model. */
   poolKey: string;
   /** The path on which the vehicle or person leaves after a pushback, from the place where it waits. */
   exitRoute?: readonly GroundPose[];
 };
 type VehicleSlot = Slot & {
   motion: LaneMotion | null;
-  /** The pose in which the vehicle works. It arrives and leaves on a straight line through this pose, the `lane`. */
-  spot?: GroundPose;
   lane?: ServiceLane;
   hasFreeSpot: boolean;
-  /**
-   * The search for a path away from the aircraft. Only used at airports without a fleet, where the vehicle does not
-   * appear before this search has succeeded.
-   */
-  exit?: { search: PathSearch; poseKey: string; placement: number; version: string; retryAt: number };
+  /** Only used at airports without a fleet. A vehicle does not appear there before this search has succeeded. */
+  exit?: ExitSearch;
 };
-/** `spot` is the index of the person's spot in the list of possible spots. */
+/** `spotIndex` is the position of the person's spot in the list of possible spots. */
 type CrewSlot = Slot & { motion: CrewMotion | null; spotIndex: number };
 
 /**
@@ -58,27 +68,36 @@ type CrewSlot = Slot & { motion: CrewMotion | null; spotIndex: number };
 export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
   Record<CrewRole, CrewSlot> & {
     key: string;
+    /** Identifies the aircraft that a tap on a vehicle selects. */
     owner: OwnerTags;
+    /** The group that holds the models of vehicles and people. */
     root: Group;
+    /** The tow bar. */
     tow: Mesh;
+    /** The model of the aircraft. */
     aircraft: Object3D;
     profile: AircraftProfile;
     serviceRow: ScheduleRow | undefined;
-    /** `ownerPose` is the aircraft's last pose, and `standPose` its pose at the stand. */
+    /** Pose of the aircraft when it was last served. */
     ownerPose: GroundPose;
+    /** Pose of the aircraft on its stand, before its pushback. */
     standPose: GroundPose;
+    /** When the aircraft was last served. */
     lastTime: number | undefined;
     lastServedFrame: number;
     tugPose: TowPose | null;
     /** Number of failed path searches of the tug at the time when `tugPose` was chosen. */
     tugFailures: number;
     /**
-     * Hash of the aircraft's pose, its size and the services that it needs. When it changes, the vehicles get new
-     * spots.
+     * Hash of the aircraft's pose, its size and the services that it needs. When it changes, the fuel truck and the
+     * baggage train get new spots.
      */
     placementKey: number | undefined;
+    /** When spots for the fuel truck and the baggage train were last chosen. */
     placementAt: number;
+    /** The search for the paths on which the tug and the crew leave after the pushback. */
     dispatchRouting: DispatchRouting | null;
+    /** Version of the obstacles at the start of that search. */
     dispatchVersion?: string;
   };
 
@@ -89,8 +108,11 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
 export type Apron = {
   pavement: PavementMap;
   canPlace: PlacementTest;
-  /** Whether a small part of a vehicle fits at a point. Used by path searches. */
-  canPoint(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D | null, aircraft: Object3D | null): boolean;
+  /**
+   * Whether there is room for a person-sized box at a point. Path searches use this quick test first: where it fails,
+   * no vehicle fits either.
+   */
+  isPointFree(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D | null, aircraft: Object3D | null): boolean;
   aircraftPaths: AircraftPaths;
   actors: ApronActors;
   fleet: ServiceFleet | null;
@@ -152,10 +174,10 @@ export function acquireServiceVehicle(apron: Apron, entry: AircraftServiceEntry,
   const { object, poolKey } = entry[kind];
   if (object) return object;
   if (apron.vehiclePools) return assignModel(entry, kind, apron.vehiclePools[kind].acquire(poolKey, entry.root));
-  const own = apron.actors.createModel(SERVICE_KINDS[kind].model);
-  own.visible = false;
-  entry.root.add(own);
-  return assignModel(entry, kind, own);
+  const ownModel = apron.actors.createModel(SERVICE_KINDS[kind].model);
+  ownModel.visible = false;
+  entry.root.add(ownModel);
+  return assignModel(entry, kind, ownModel);
 }
 
 export const acquireCrewMember = ({ crew }: Apron, entry: AircraftServiceEntry, role: CrewRole): Object3D | null =>
@@ -184,27 +206,38 @@ export function requestVehicle(
   return isWorkingThere;
 }
 
-/**
- * Sends a vehicle or person away from its aircraft. Vehicles of a fleet drive home. All others drive or walk away, and
- * then fade.
- */
+/** Sends a vehicle or person away from its aircraft. */
 export function withdrawServiceActor(apron: Apron, entry: AircraftServiceEntry, role: ServiceRole): void {
   const slot = entry[role];
-  const { object, poolKey, exitRoute } = slot;
   slot.motion = null;
-  slot.exitRoute = undefined;
-  if (!object) return;
-  if (isCrew(role)) {
-    apron.crew.withdraw(poolKey, apron.retirement, entry.aircraft, entry.profile, { route: exitRoute });
-  } else if (apron.vehiclePools) {
-    const { lane, exit } = entry[role];
-    const wayToLeave = { exitDirection: lane?.exitDirection, route: exitRoute ?? exit?.search.path };
-    apron.vehiclePools[role].withdraw(poolKey, apron.retirement, entry.aircraft, entry.profile, wayToLeave);
-    entry[role].hasFreeSpot = false;
-  } else {
-    apron.fleet?.release(object);
-    object.visible = false;
-    return;
+  if (slot.object) {
+    if (isCrew(role)) withdrawCrewMember(apron, entry, role);
+    else if (apron.vehiclePools) withdrawPooledVehicle(apron, apron.vehiclePools[role], entry, entry[role]);
+    else sendFleetVehicleHome(apron, slot.object);
   }
+  slot.exitRoute = undefined;
+}
+
+function withdrawCrewMember({ crew, retirement }: Apron, entry: AircraftServiceEntry, role: CrewRole): void {
+  const slot = entry[role];
+  crew.withdraw(slot.poolKey, retirement, entry.aircraft, entry.profile, { route: slot.exitRoute });
   slot.object = null;
+}
+
+function withdrawPooledVehicle(
+  { retirement }: Apron,
+  pool: ServicePool,
+  { aircraft, profile }: AircraftServiceEntry,
+  slot: VehicleSlot,
+): void {
+  const route = slot.exitRoute ?? slot.exit?.search.path;
+  pool.withdraw(slot.poolKey, retirement, aircraft, profile, { exitDirection: slot.lane?.exitDirection, route });
+  slot.object = null;
+  slot.hasFreeSpot = false;
+}
+
+/** The entry keeps its model of the vehicle. The fleet shows its own model again, which drives home. */
+function sendFleetVehicleHome({ fleet }: Apron, entryModel: Object3D): void {
+  fleet?.release(entryModel);
+  entryModel.visible = false;
 }

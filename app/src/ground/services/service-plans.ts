@@ -19,14 +19,12 @@ const SONGSHAN_INTERNATIONAL_TERMINAL = 'T1';
 const SECONDS_WHEN_READY = 1;
 export const PUSHBACK_PLAN: ServicePlan = { phase: '後推推估', tug: true, marshal: true };
 
-/**
- * The last plan for an aircraft. It is computed again after a second, or when the aircraft has another row or position.
- */
+/** The last plan for an aircraft, with the time, the row and the position for which it was computed. */
 type Known = { second: number; row: ScheduleRow; x: number; z: number; plan: ServicePlan | null };
 
 /** Creates a function that returns the services that an aircraft needs now, or null if it needs none. */
 export function createServicePlans(icao: string | undefined, features: readonly SceneFeature[]) {
-  const stands = features.filter(({ kind, stand_heading }) => kind === 'stand' && stand_heading);
+  const allStands = features.filter(({ kind, stand_heading }) => kind === 'stand' && stand_heading);
   const known = new WeakMap<Object3D, Known>();
   const pushedBack = new WeakSet<Object3D>();
 
@@ -37,20 +35,16 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     return isDomestic ? 'domestic' : 'international';
   }
 
-  /**
-   * Returns the parking position at the nearest stand that suits the aircraft. `refs` limits the choice to these
-   * stands.
-   */
+  /** Returns the parking position at the nearest stand that suits the aircraft. */
   function nearestServiceStand(
     object: Object3D,
-    { length, span }: AircraftProfile,
     row: ScheduleRow,
-    refs?: readonly string[],
+    stands: readonly SceneFeature[],
   ): PlanPoint | undefined {
+    const { length, span }: AircraftProfile = object.userData.profile;
     const { point } = groundPoseOf(object);
     let nearest: PlanPoint | undefined;
-    for (const { ref, max_span = Infinity, max_length = Infinity, route_types, center, stand_heading: u } of stands) {
-      if (refs && !refs.includes(ref!)) continue;
+    for (const { max_span = Infinity, max_length = Infinity, route_types, center, stand_heading: u } of stands) {
       const isTooSmall = span > max_span || length > max_length;
       const isForOtherRoutes = row.terminal && route_types?.includes(routeTypeOf(row)) === false;
       if (isTooSmall || isForOtherRoutes) continue;
@@ -60,22 +54,58 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     return nearest;
   }
 
-  function planForObservedAircraft(aircraft: ServicedAircraft, row: ScheduleRow, time: number): ServicePlan | null {
-    const { object, renderState, arrivalPlan, arrivalCandidate, serviceGate } = aircraft;
-    if (renderState?.inferredArrival) return arrivalPlan ? arrivingServicePlan(arrivalPlan, time) : null;
+  /** Whether an aircraft is at its gate. If its gate is not known, it may be at any stand. */
+  function isParkedAtStand({ object, arrivalCandidate, serviceGate }: ServicedAircraft, row: ScheduleRow): boolean {
+    const isNear = (place: PlanPoint | undefined) =>
+      place !== undefined && distance(place, groundPoseOf(object).point) <= STANDS.withinM;
     const gate = arrivalCandidate?.gate?.stand ? arrivalCandidate.gate : serviceGate;
-    // If the aircraft's gate is known, only the stands of this gate are allowed.
-    const allowedStandRefs = gate?.stand && (gate.candidate_stands ?? []);
-    const isAt = (place: PlanPoint | null | undefined) =>
-      Boolean(place && distance(place, groundPoseOf(object).point) <= STANDS.withinM);
-    const isParked =
-      isAt(gate?.stand) || isAt(nearestServiceStand(object, object.userData.profile, row, allowedStandRefs));
-    if (!isParked) return null;
+    if (!gate?.stand) return isNear(nearestServiceStand(object, row, allStands));
+    const standsOfGate = allStands.filter(({ ref }) => gate.candidate_stands?.includes(ref!));
+    return isNear(gate.stand) || isNear(nearestServiceStand(object, row, standsOfGate));
+  }
+
+  /** Returns the services for a parked aircraft by the time of its flight. */
+  function planByTime(row: ScheduleRow, time: number): ServicePlan {
     const seconds = expectedTimeMs(row) / 1000 - time;
     if (row.kind !== 'departure') return arrivedServicePlan(seconds);
     // A late aircraft stays ready for its pushback.
-    const secondsLeft = isOverdue(row, seconds * 1000) ? SECONDS_WHEN_READY : seconds;
-    return turnaroundPhase(secondsLeft);
+    return turnaroundPhase(isOverdue(row, seconds * 1000) ? SECONDS_WHEN_READY : seconds);
+  }
+
+  function planForObservedAircraft(aircraft: ServicedAircraft, row: ScheduleRow, time: number): ServicePlan | null {
+    const { renderState, arrivalPlan } = aircraft;
+    if (renderState?.inferredArrival) return arrivalPlan ? arrivingServicePlan(arrivalPlan, time) : null;
+    return isParkedAtStand(aircraft, row) ? planByTime(row, time) : null;
+  }
+
+  /** Returns whether an aircraft is being pushed back, has been pushed back, or neither. */
+  function updatePushback({ object, renderState }: ServicedAircraft, speedKmh: number): 'under way' | 'done' | 'none' {
+    const hasBegun = pushedBack.has(object);
+    // In the first frame after a pause, it is unknown in which direction an aircraft moves. An aircraft with a tug is
+    // being pushed back.
+    const hasTug = hasBegun || (renderState?.reanchored && known.get(object)?.plan?.tug);
+    const isReversing = renderState?.reverse ?? hasTug;
+    const minSpeedKmh = hasBegun ? PUSH_KMH.to : PUSH_KMH.from;
+    if (isReversing && speedKmh > minSpeedKmh) {
+      pushedBack.add(object);
+      return 'under way';
+    }
+    const hasTaxiedAway = renderState?.reverse === false && speedKmh > TAXIES_KMH;
+    if (hasTaxiedAway) pushedBack.delete(object); // it may park again later, and be pushed back once more
+    return hasBegun && !hasTaxiedAway ? 'done' : 'none';
+  }
+
+  /** Returns the plan for an aircraft on its stand. Computes it once a second, and when its row or position changes. */
+  function cachedPlanFor(aircraft: ServicedAircraft, row: ScheduleRow, time: number): ServicePlan | null {
+    const { object } = aircraft;
+    const second = Math.floor(time);
+    const x = Math.round(object.position.x);
+    const z = Math.round(object.position.z);
+    const last = known.get(object);
+    if (last?.second === second && last.row === row && last.x === x && last.z === z) return last.plan;
+    const plan = planForObservedAircraft(aircraft, row, time);
+    known.set(object, { second, row, x, z, plan });
+    return plan;
   }
 
   return function planFor(aircraft: ServicedAircraft, time: number): ServicePlan | null {
@@ -86,27 +116,12 @@ export function createServicePlans(icao: string | undefined, features: readonly 
       return { phase: renderState.phase ?? '', groundDispatch: renderState.groundDispatch };
     const row = serviceRowOf(aircraft);
     if (!row || renderState?.modelLanding) return null;
-    const speed = groundSpeedOf(aircraft);
-    // In the first frame after a pause, it is unknown in which direction an aircraft moves. An aircraft with a tug is
-    // being pushed back.
-    const hasTug = pushedBack.has(object) || (renderState?.reanchored && known.get(object)?.plan?.tug);
-    const isReversing = renderState?.reverse ?? hasTug;
-    if (isReversing && speed > (pushedBack.has(object) ? PUSH_KMH.to : PUSH_KMH.from)) {
-      pushedBack.add(object);
-      return PUSHBACK_PLAN;
-    }
-    // The aircraft has taxied away from its pushback. It may park again later, and be pushed back once more.
-    if (renderState?.reverse === false && speed > TAXIES_KMH) pushedBack.delete(object);
-    // An aircraft that has been pushed back needs no more services.
-    if (pushedBack.has(object)) return null;
-    if (!renderState?.inferredArrival && speed > STANDS.slowerThanKmh) return null;
 
-    const second = Math.floor(time);
-    const [x, z] = [Math.round(object.position.x), Math.round(object.position.z)];
-    let last = known.get(object);
-    if (last?.second !== second || last.row !== row || last.x !== x || last.z !== z) {
-      known.set(object, (last = { second, row, x, z, plan: planForObservedAircraft(aircraft, row, time) }));
-    }
-    return last.plan;
+    const speedKmh = groundSpeedOf(aircraft);
+    const pushback = updatePushback(aircraft, speedKmh);
+    if (pushback === 'under way') return PUSHBACK_PLAN;
+    const isMoving = speedKmh > STANDS.slowerThanKmh && !renderState?.inferredArrival;
+    const needsNoMoreServices = pushback === 'done';
+    return needsNoMoreServices || isMoving ? null : cachedPlanFor(aircraft, row, time);
   };
 }

@@ -6,7 +6,7 @@ import { aircraftFamilyOfProfile } from '../routing/aircraft-clearance';
 /** A place at an aircraft: metres ahead of the aircraft's middle, and metres to its right. */
 export type AircraftSpot = readonly [ahead: number, right: number];
 
-/** The places for vehicles and people at an aircraft of one type. The first one that is free is used. */
+/** Where vehicles and people stand around an aircraft of one type. The first free place is used. */
 type ServiceSpots = {
   /** Position of the nose gear, metres ahead of the aircraft's middle. */
   noseGear: number;
@@ -31,8 +31,10 @@ const ROOM_M = { underWing: 4, behindWing: 4, frontHold: 2 };
 const known = new WeakMap<AircraftProfile, ServiceSpots>();
 
 export function serviceSpotsOf(profile: AircraftProfile): ServiceSpots {
-  let spots = known.get(profile);
-  if (!spots) known.set(profile, (spots = listSpots(profile)));
+  const knownSpots = known.get(profile);
+  if (knownSpots) return knownSpots;
+  const spots = listSpots(profile);
+  known.set(profile, spots);
   return spots;
 }
 
@@ -40,8 +42,9 @@ export function serviceSpotsOf(profile: AircraftProfile): ServiceSpots {
 export function clearOfEnginesOffset(profile: AircraftProfile): number {
   const family = aircraftFamilyOfProfile(profile);
   const engines = family ? aircraftPlanforms[family].engines : [];
-  const outside = engines.map(([, lateral]) => lateral + profile.engine + BESIDE_M.engine);
-  return Math.max(profile.width / 2 + BESIDE_M.fuselage, ...outside);
+  const offsetsPastEngines = engines.map(([, lateral]) => lateral + profile.engine + BESIDE_M.engine);
+  const offsetPastFuselage = profile.width / 2 + BESIDE_M.fuselage;
+  return Math.max(offsetPastFuselage, ...offsetsPastEngines);
 }
 
 function listSpots(profile: AircraftProfile): ServiceSpots {

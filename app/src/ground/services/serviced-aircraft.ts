@@ -46,8 +46,10 @@ const NO_IDENTITY: readonly string[] = [];
  */
 function identitiesOf(row: ScheduleRow | null | undefined): readonly string[] {
   if (!row?.date) return NO_IDENTITY;
-  let names = identities.get(row);
-  if (!names) identities.set(row, (names = listIdentities(row)));
+  const knownNames = identities.get(row);
+  if (knownNames) return knownNames;
+  const names = listIdentities(row);
+  identities.set(row, names);
   return names;
 }
 
@@ -75,53 +77,58 @@ export const ownerTagsOf = ({ flight: parkedFlight, id: observedId = '' }: Servi
 export const serviceKeyOf = ({ flight: parkedFlight, id: observedId }: ServicedAircraft): string =>
   parkedFlight ? `parked:${parkedFlight.key}` : `observed:${observedId}`;
 
-/** For each flight, the number of the last call of `distinctServicedAircraft` that has listed it. */
-const lastListedInCall = new Map<string, number>();
-const MAX_REMEMBERED = 4096;
-let callCount = 0;
+/** The flights that the current call of `distinctServicedAircraft` has listed already. */
+const listedFlights = createReusableSet();
 
 /**
- * Lists all visible aircraft, but each flight only once. An aircraft with position reports is preferred to one from the
- * schedule.
+ * Lists all visible aircraft, but each flight only once. An aircraft with position reports is preferred to one that is
+ * only known from the schedule.
  */
 export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
   allAircraft: readonly Aircraft[],
   into: Aircraft[] = [],
 ): Aircraft[] {
-  if (lastListedInCall.size > MAX_REMEMBERED) lastListedInCall.clear();
-  callCount++;
-  const reportedCount = listNewFlights(allAircraft, 'reported', into, 0);
-  into.length = listNewFlights(allAircraft, 'parked', into, reportedCount);
+  listedFlights.clear();
+  into.length = 0;
+  for (const aircraft of allAircraft) if (!isParked(aircraft)) addUnlisted(aircraft, into);
+  for (const aircraft of allAircraft) if (isParked(aircraft)) addUnlisted(aircraft, into);
   return into;
 }
 
-/**
- * Writes the reported or the parked aircraft to a list, from `index` on. Skips hidden ones, and flights that are listed
- * already. Returns the index after the last one.
- */
-function listNewFlights<Aircraft extends ServicedAircraft>(
-  allAircraft: readonly Aircraft[],
-  group: 'reported' | 'parked',
-  into: Aircraft[],
-  index: number,
-): number {
-  let nextIndex = index;
-  for (const aircraft of allAircraft) {
-    const isInGroup = Boolean(aircraft.flight) === (group === 'parked');
-    if (isInGroup && isShown(aircraft) && markFlightAsListed(aircraft)) into[nextIndex++] = aircraft;
-  }
-  return nextIndex;
+/** Whether an aircraft is only known from the schedule. */
+const isParked = ({ flight }: ServicedAircraft): boolean => flight !== undefined;
+
+/** Adds an aircraft to a list, unless it is hidden or its flight is listed already. */
+function addUnlisted<Aircraft extends ServicedAircraft>(aircraft: Aircraft, into: Aircraft[]): void {
+  if (!isShown(aircraft)) return;
+  const names = identitiesOf(serviceRowOf(aircraft));
+  for (const name of names) if (listedFlights.has(name)) return;
+  for (const name of names) listedFlights.add(name);
+  into.push(aircraft);
 }
 
-function isShown({ object, flight: parkedFlight, modelOccluded }: ServicedAircraft): boolean {
-  const isHiddenByUser = parkedFlight !== undefined && object.parent?.visible === false;
+function isShown(aircraft: ServicedAircraft): boolean {
+  const { object, modelOccluded } = aircraft;
+  const isHiddenByUser = isParked(aircraft) && object.parent?.visible === false;
   return object.visible && !modelOccluded && !isHiddenByUser;
 }
 
-/** Remembers that a flight has been listed in this call. Returns false if it was already listed. */
-function markFlightAsListed(aircraft: ServicedAircraft): boolean {
-  const names = identitiesOf(serviceRowOf(aircraft));
-  for (const name of names) if (lastListedInCall.get(name) === callCount) return false;
-  for (const name of names) lastListedInCall.set(name, callCount);
-  return true;
+/**
+ * Creates a set of texts that can be cleared and filled again in every frame. Unlike a `Set`, it then allocates no
+ * memory, because it keeps the texts and only remembers in which round they were added.
+ */
+function createReusableSet() {
+  const roundOf = new Map<string, number>();
+  const maxSize = 4096;
+  let round = 0;
+  return {
+    clear(): void {
+      round++;
+      if (roundOf.size > maxSize) roundOf.clear();
+    },
+    has: (text: string): boolean => roundOf.get(text) === round,
+    add(text: string): void {
+      roundOf.set(text, round);
+    },
+  };
 }

@@ -5,7 +5,7 @@ import type { PlanPoint } from '../../core/plan';
 import { createServicePool } from '../fleet/service-pool';
 import { createServiceModel } from '../vehicles/service-models';
 import { type Apron, createServiceEntry } from './service-entries';
-import { serveSideVehicles } from './side-vehicles';
+import { advanceExitSearch, isSearchingExit, serveSideVehicles } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
 test('a fuel truck without a path away from an aircraft serves the next one, and returns when there may be a path', () => {
@@ -15,7 +15,7 @@ test('a fuel truck without a path away from an aircraft serves the next one, and
   const apron = {
     pavement: { available: true, point: () => true },
     canPlace: isFree,
-    canPoint: isFree,
+    isPointFree: isFree,
     vehiclePools: { fuel: createServicePool({ ...truck, parent: new Group() }) },
     retirement: { records: new Set(), resume() {}, retire() {} },
     fleet: null,
@@ -43,4 +43,35 @@ test('a fuel truck without a path away from an aircraft serves the next one, and
   expect(servedAfter(60, [walled, other])).toEqual([false, true]);
   hasGate = true;
   expect(servedAfter(60, [walled])).toEqual([true, false]);
+});
+
+test('a fuel truck waits if its spot gets occupied while its path away from the aircraft is being searched', () => {
+  let isSpotOccupied = false;
+  const truck = { modelName: '燃油車', kind: 'fuel', createModel: createServiceModel } as const;
+  const apron = {
+    pavement: { available: true, point: () => true },
+    canPlace: (...[, , , , , options]: Parameters<Apron['canPlace']>) => options?.strict || !isSpotOccupied,
+    isPointFree: () => true,
+    vehiclePools: { fuel: createServicePool({ ...truck, parent: new Group() }) },
+    retirement: { records: new Set() },
+    fleet: null,
+    aircraftPaths: { isInPath: () => false },
+    getObstacleVersion: () => '',
+    clock: () => 0,
+  } as unknown as Apron;
+  const entry = createServiceEntry('K', buildAircraftModel('A320', 0), { flightId: '' });
+  const isTruckThereAt = (time: number) => {
+    serveSideVehicles(apron, entry, { phase: '', fuel: true }, time, 0.1);
+    return entry.fuel.object?.visible;
+  };
+  expect(isTruckThereAt(0)).toBe(false);
+  isSpotOccupied = true;
+  entry.ownerPose = { point: [3, 0], yaw: 0 };
+  expect(isTruckThereAt(0.1)).toBe(false);
+  while (isSearchingExit(entry)) advanceExitSearch(entry, 500);
+  expect(isTruckThereAt(0.2)).toBe(false);
+  isSpotOccupied = false;
+  expect(isTruckThereAt(3)).toBe(false);
+  while (isSearchingExit(entry)) advanceExitSearch(entry, 500);
+  expect(isTruckThereAt(3.1)).toBe(true);
 });

@@ -15,13 +15,21 @@ import {
 import { createExitSearch } from '../routing/exit-search';
 import { moveBaggageTrain, resetBaggageTrain } from '../vehicles/baggage-train';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
-import { applyGroundPose, createGroundPose, type LaneMotion, offsetPose, stepServiceLane } from '../vehicles/motion';
+import {
+  applyGroundPose,
+  createGroundPose,
+  createLaneMotion,
+  type LaneMotion,
+  offsetPose,
+  stepServiceLane,
+} from '../vehicles/motion';
 import { addToHash } from './obstacle-version';
 import type { PlacementOptions } from './placement-rules';
 import {
   type AircraftServiceEntry,
   type Apron,
   acquireServiceVehicle,
+  type ExitSearch,
   requestVehicle,
   type ServiceLane,
   withdrawServiceActor,
@@ -29,39 +37,43 @@ import {
 import { type AircraftSpot, serviceSpotsOf } from './service-spots';
 import type { ServicePlan } from './turnaround';
 
-// Moves the fuel truck and the baggage train beside an aircraft. They arrive and leave on a straight lane through their
-// spot.
+// Moves the fuel truck and the baggage train to their spots beside an aircraft. They arrive on a straight lane. When
+// they leave, they follow a path of their own.
 
-export const SIDE_KINDS = ['fuel', 'baggage'] as const;
+const SIDE_KINDS = ['fuel', 'baggage'] as const;
 type SideKind = (typeof SIDE_KINDS)[number];
+type SideSlot = AircraftServiceEntry[SideKind];
 
 /**
  * `turn`: direction of the vehicle, relative to the aircraft. `extent`: distance from the vehicle's reference point to
  * its farthest end, metres.
  */
 const STANCE = { fuel: { turn: Math.PI, extent: 5 }, baggage: { turn: 0, extent: 12 } };
+/** If a spot is not free, the vehicle may stand this many metres farther back. */
 const SHIFTS_BACK_M = [0, 3, 6, 9, 12];
-const LANES_M = [12, 8, 4, 2, 1, 0.5];
+/** Possible distances from a spot to each end of its lane. The longest free lane is used. */
+const LANE_HALF_LENGTHS_M = [12, 8, 4, 2, 1, 0.5];
+const FORWARDS = 1;
+const IN_REVERSE = -1;
+/** Distances behind a lane at which the ground must be free for a baggage train of a fleet. */
 const RUN_UPS_M = [8, 16];
 const LANE_STEP_M = 2;
+/** Time after which another spot is searched for a vehicle that has none. */
 const LOOK_AGAIN_S = 2;
+/** Minimum time between two searches for a path away from the aircraft. */
 const EXIT_RETRY_S = 5;
-const MAKES_ROOM_S = 15;
+/** A vehicle leaves its spot if it has blocked another one for this long. */
+const MAX_WAIT_S = 15;
 const ROOM_TO_PASS_M = 1;
 /** Number of poses on a path that is as long as a baggage train. */
 const POSES_IN_TRAIN_LENGTH = 26;
+/** Rest of a frame that is too short for another step. Only left over because of rounding. */
+export const MIN_STEP_S = 1e-9;
 const WHEN_APPEARING: PlacementOptions = { nearbyWithdrawal: true, fresh: true };
 const WHEN_TAKING_OVER: PlacementOptions = { nearbyWithdrawal: true };
 const FOR_SEARCHES: PlacementOptions = { nearbyWithdrawal: true, strict: true };
 
-const laneStart = createGroundPose();
-
-function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: WorkingKind): boolean {
-  const box = serviceFootprint(point, yaw, kind, 0);
-  return [-1, 0, 1].every(
-    (along) => pavement.point(boxPoint(box, along, -1)) && pavement.point(boxPoint(box, along, 1)),
-  );
-}
+// ── Room for other vehicles ──
 
 const standingBox = createOrientedBox();
 const passingBox = createOrientedBox();
@@ -70,15 +82,16 @@ const passingBox = createOrientedBox();
 const boxWithRoomToPass = (kind: ServiceVehicleKind, { point, yaw }: GroundPose): OrientedBox =>
   serviceFootprint(point, yaw, kind, ROOM_TO_PASS_M, standingBox);
 
-/** Whether a vehicle would touch a box while it drives a route. */
-function routeTouchesBox(
-  route: readonly GroundPose[] | null | undefined,
+/** Whether a vehicle would touch a box while it drives along a path. */
+function pathTouchesBox(
+  path: readonly GroundPose[] | null | undefined,
   kind: ServiceVehicleKind,
   box: OrientedBox,
   fromIndex = 0,
 ): boolean {
-  for (let index = fromIndex; route && index < route.length; index++) {
-    const { point, yaw } = route[index];
+  if (!path) return false;
+  for (let index = fromIndex; index < path.length; index++) {
+    const { point, yaw } = path[index];
     if (orientedBoxesOverlap(box, serviceFootprint(point, yaw, kind, DEFAULT_MARGIN_M, passingBox))) return true;
   }
   return false;
@@ -89,21 +102,25 @@ function routeTouchesBox(
  * `minStandingS` seconds count.
  */
 function isOnExitPath({ retirement }: Apron, box: OrientedBox, minStandingS = 0): boolean {
-  for (const { person, route, routeIndex, knownPath, kind, travel: elapsedS, movedAt } of retirement.records) {
-    const standingS = elapsedS - movedAt;
-    if (person || standingS < minStandingS) continue;
-    const tractorIndex = route ? routeIndex : (knownPath?.index ?? 0);
-    // the carts are still behind the tractor, so the last part of the path must stay free, too
-    const lastCartIndex = Math.max(0, tractorIndex - POSES_IN_TRAIN_LENGTH);
-    const exitPath = route ?? knownPath?.route;
-    if (routeTouchesBox(exitPath, kind, box, lastCartIndex)) return true;
+  for (const leaving of retirement.records) {
+    const standingS = leaving.travel - leaving.movedAt;
+    if (leaving.person || standingS < minStandingS) continue;
+    const path = leaving.route ?? leaving.knownPath?.route;
+    const index = leaving.route ? leaving.routeIndex : (leaving.knownPath?.index ?? 0);
+    // The carts of a baggage train are still on the last part of the path, so that must stay free, too.
+    const firstOccupiedIndex = Math.max(0, index - POSES_IN_TRAIN_LENGTH);
+    if (pathTouchesBox(path, leaving.kind, box, firstOccupiedIndex)) return true;
   }
   return false;
 }
 
+/** Whether a box blocks the path on which the fuel truck or the baggage train of an aircraft will leave. */
+const isOnPathFromSpot = ({ motion, exit }: SideSlot, kind: SideKind, box: OrientedBox): boolean =>
+  motion !== null && pathTouchesBox(exit?.search.path, kind, box);
+
 /**
- * Whether a vehicle or person at `place` would block others: vehicles that are leaving, or the tug that is coming to
- * this aircraft.
+ * Whether a vehicle or person at `place` would block others: vehicles that are leaving or will leave, or the tug that
+ * is coming to this aircraft.
  */
 export function blocksOthers(
   apron: Apron,
@@ -115,38 +132,53 @@ export function blocksOthers(
   const comingTug = tug.object && apron.fleet?.comingTo(tug.object);
   return (
     isOnExitPath(apron, box) ||
-    routeTouchesBox(comingTug?.route, 'tug', box, comingTug?.routeIndex) ||
-    (fuel.motion !== null && routeTouchesBox(fuel.exit?.search.path, 'fuel', box)) ||
-    (baggage.motion !== null && routeTouchesBox(baggage.exit?.search.path, 'baggage', box))
+    pathTouchesBox(comingTug?.route, 'tug', box, comingTug?.routeIndex) ||
+    isOnPathFromSpot(fuel, 'fuel', box) ||
+    isOnPathFromSpot(baggage, 'baggage', box)
   );
 }
 
 /**
- * Whether a vehicle must leave its spot for a while: because it blocks a vehicle that is leaving, or because another
+ * Whether a vehicle must leave its spot for a while: because another vehicle cannot get past it, or because another
  * aircraft will roll over the spot.
  */
-const mustMakeRoom = (apron: Apron, { aircraft }: AircraftServiceEntry, kind: SideKind, place: GroundPose): boolean =>
-  isOnExitPath(apron, boxWithRoomToPass(kind, place), MAKES_ROOM_S) ||
+const mustLeaveForOthers = (
+  apron: Apron,
+  { aircraft }: AircraftServiceEntry,
+  kind: SideKind,
+  place: GroundPose,
+): boolean =>
+  isOnExitPath(apron, boxWithRoomToPass(kind, place), MAX_WAIT_S) ||
   apron.aircraftPaths.isInPath(place, kind, aircraft);
 
+// ── The spot beside the aircraft, and the lane through it ──
+
+function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: WorkingKind): boolean {
+  const box = serviceFootprint(point, yaw, kind, 0);
+  return [-1, 0, 1].every(
+    (along) => pavement.point(boxPoint(box, along, -1)) && pavement.point(boxPoint(box, along, 1)),
+  );
+}
+
 /**
- * Places a vehicle at a spot beside the aircraft, or up to 12 m behind the spot. Returns its pose. Returns undefined if
- * there is no room.
+ * Returns the pose of a vehicle at a spot beside the aircraft, or up to 12 m behind the spot. Returns undefined if there
+ * is no room.
  */
-function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, [ahead, right]: AircraftSpot) {
-  const vehicle = entry[kind].object!;
+function findPoseBesideAircraft(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  kind: SideKind,
+  [ahead, right]: AircraftSpot,
+): GroundPose | undefined {
   const canDriveAwayInTime = apron.fleet !== null;
-  const isFreePlace = (place: GroundPose) =>
-    isOnPaving(apron, place, kind) &&
-    apron.canPlace(place.point, place.yaw, kind, vehicle, entry.aircraft, WHEN_APPEARING) &&
-    (canDriveAwayInTime || !apron.aircraftPaths.isInPath(place, kind, entry.aircraft)) &&
-    !blocksOthers(apron, entry, kind, place);
-  const places = SHIFTS_BACK_M.map((shift) => offsetPose(entry.ownerPose, ahead - shift, right, STANCE[kind].turn));
-  const pose = places.find(isFreePlace);
-  if (!pose) return undefined;
-  applyGroundPose(vehicle, pose);
-  resetBaggageTrain(vehicle);
-  return pose;
+  const isFree = (pose: GroundPose) =>
+    isOnPaving(apron, pose, kind) &&
+    apron.canPlace(pose.point, pose.yaw, kind, entry[kind].object, entry.aircraft, WHEN_APPEARING) &&
+    (canDriveAwayInTime || !apron.aircraftPaths.isInPath(pose, kind, entry.aircraft)) &&
+    !blocksOthers(apron, entry, kind, pose);
+  const { turn } = STANCE[kind];
+  const poses = SHIFTS_BACK_M.map((shift) => offsetPose(entry.ownerPose, ahead - shift, right, turn));
+  return poses.find(isFree);
 }
 
 /**
@@ -159,89 +191,135 @@ export function findServiceLane(
   kind: WorkingKind,
   spot: GroundPose,
 ): ServiceLane | undefined {
-  if (!apron.pavement.available) return { distance: LANES_M[0], exitDirection: 1 };
+  if (!apron.pavement.available) return { spot, distance: LANE_HALF_LENGTHS_M[0], exitDirection: FORWARDS };
   const isFree = (pose: GroundPose) =>
     isOnPaving(apron, pose, kind) &&
     (!apron.fleet || apron.canPlace(pose.point, pose.yaw, kind, entry[kind].object, entry.aircraft, FOR_SEARCHES));
-  for (const distance of LANES_M) {
-    const step = Math.min(LANE_STEP_M, distance);
-    let freeUpToM = -distance; // metres ahead of the spot
-    while (freeUpToM <= distance && isFree(offsetPose(spot, freeUpToM))) freeUpToM += step;
-    const isFreeBehindSpot = freeUpToM > 0;
-    const isFreeAhead = freeUpToM > distance;
-    if (isFreeBehindSpot) return { distance, exitDirection: isFreeAhead ? 1 : -1 };
+  for (const distance of LANE_HALF_LENGTHS_M) {
+    const blockedAtM = findObstacleInLane(spot, distance, isFree);
+    if (blockedAtM === undefined) return { spot, distance, exitDirection: FORWARDS };
+    const isFreeUpToSpot = blockedAtM > 0;
+    if (isFreeUpToSpot) return { spot, distance, exitDirection: IN_REVERSE };
   }
   return undefined;
 }
 
-/** Whether the ground is also free behind the lane. Baggage trains of a fleet need this room to drive into the lane. */
-const hasRunUp = (
-  { canPlace }: Apron,
-  { baggage, aircraft }: AircraftServiceEntry,
+/**
+ * Returns where a lane is blocked first, in metres ahead of the spot. Negative behind the spot, and undefined if the
+ * whole lane is free.
+ */
+function findObstacleInLane(
   spot: GroundPose,
-  lane: ServiceLane,
-) =>
-  RUN_UPS_M.map((metres) => offsetPose(spot, -lane.distance - metres)).every(({ point, yaw }) =>
+  halfLength: number,
+  isFree: (pose: GroundPose) => boolean,
+): number | undefined {
+  const step = Math.min(LANE_STEP_M, halfLength);
+  for (let ahead = -halfLength; ahead <= halfLength; ahead += step) {
+    if (!isFree(offsetPose(spot, ahead))) return ahead;
+  }
+  return undefined;
+}
+
+/** Whether there is room behind a lane for a baggage train to drive into it. */
+const hasRunUp = ({ canPlace }: Apron, { baggage, aircraft }: AircraftServiceEntry, lane: ServiceLane) =>
+  RUN_UPS_M.map((metres) => offsetPose(lane.spot, -lane.distance - metres)).every(({ point, yaw }) =>
     canPlace(point, yaw, 'baggage', baggage.object, aircraft, FOR_SEARCHES),
   );
 
-function findSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): void {
-  const slot = entry[kind];
+/** Returns the lane through the first spot that the vehicle can reach and leave. */
+function findLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): ServiceLane | undefined {
   const needsRunUp = apron.fleet !== null && kind === 'baggage';
-  slot.hasFreeSpot = false;
-  for (const candidate of serviceSpotsOf(entry.profile)[apron.fleet ? 'fleet' : 'pools'][kind]) {
-    const spot = placeBesideAircraft(apron, entry, kind, candidate);
-    const lane = spot && findServiceLane(apron, entry, kind, spot);
-    slot.spot = spot;
-    slot.lane = lane;
-    slot.hasFreeSpot = lane !== undefined && (!needsRunUp || hasRunUp(apron, entry, spot!, lane));
-    if (slot.hasFreeSpot) break;
+  for (const aircraftSpot of serviceSpotsOf(entry.profile)[apron.fleet ? 'fleet' : 'pools'][kind]) {
+    const pose = findPoseBesideAircraft(apron, entry, kind, aircraftSpot);
+    const lane = pose && findServiceLane(apron, entry, kind, pose);
+    if (lane && (!needsRunUp || hasRunUp(apron, entry, lane))) return lane;
   }
-  const needsKnownExitPath = !apron.fleet && apron.pavement.available;
-  if (slot.hasFreeSpot && needsKnownExitPath) slot.hasFreeSpot = hasExitPathOrStartsSearch(apron, entry, kind, time);
-}
-
-/** Whether a path away from the aircraft is known. Starts the search for it, if necessary. */
-function hasExitPathOrStartsSearch(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): boolean {
-  const { aircraft, profile, placementKey: placement = 0 } = entry;
-  const slot = entry[kind];
-  const { exit, spot, lane } = slot;
-  const poseKey = [placement, ...spot!.point, spot!.yaw].join('|');
-  if (exit?.poseKey === poseKey) return exit.search.status === 'ready';
-  const search = createExitSearch({
-    ...spot!,
-    direction: lane!.exitDirection,
-    reverseTurns: kind !== 'baggage',
-    canPoint: (point) => apron.canPoint(point, kind, slot.object, aircraft),
-    canMove: (point, yaw) => apron.canPlace(point, yaw, kind, slot.object, aircraft, FOR_SEARCHES),
-    clearance: (point) => distanceToAircraft(point, aircraft, profile) - STANCE[kind].extent,
-    clock: apron.clock,
-  });
-  const version = apron.getObstacleVersion(spot!.point);
-  slot.exit = { search, poseKey, placement, version, retryAt: time + EXIT_RETRY_S };
-  return false;
+  return undefined;
 }
 
 /**
- * Whether something has moved since the last search for a path away from the aircraft. A new search may then succeed.
+ * Chooses the vehicle's lane. At airports without a fleet, the vehicle must also know a path away from the aircraft
+ * before it may appear.
  */
-function hasAnythingMovedSinceSearch(
-  apron: Apron,
-  { placementKey }: AircraftServiceEntry,
-  { exit, spot }: AircraftServiceEntry[SideKind],
-  time: number,
-): boolean {
-  const hasAircraftMoved = exit!.placement !== placementKey;
-  return hasAircraftMoved || (time >= exit!.retryAt && exit!.version !== apron.getObstacleVersion(spot!.point));
+function chooseLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): void {
+  const slot = entry[kind];
+  const lane = findLane(apron, entry, kind);
+  slot.lane = lane;
+  slot.hasFreeSpot = lane !== undefined;
+  const needsExitPath = !apron.fleet && apron.pavement.available;
+  if (!lane || !needsExitPath) return;
+  const hasMoved = slot.exit?.placementKey !== entry.placementKey;
+  if (!slot.exit || hasMoved || !isSamePose(slot.exit.spot, lane.spot))
+    slot.exit = startExitSearch(apron, entry, kind, lane, time);
+  slot.hasFreeSpot = slot.exit.search.status === 'ready';
 }
 
+const isSamePose = (a: GroundPose, b: GroundPose): boolean =>
+  a.point[0] === b.point[0] && a.point[1] === b.point[1] && a.yaw === b.yaw;
+
+// ── The path away from the aircraft ──
+
+function startExitSearch(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  kind: SideKind,
+  { spot, exitDirection }: ServiceLane,
+  time: number,
+): ExitSearch {
+  const { aircraft, profile, placementKey } = entry;
+  const vehicle = entry[kind].object;
+  const search = createExitSearch({
+    ...spot,
+    direction: exitDirection,
+    reverseTurns: kind !== 'baggage',
+    canPoint: (point) => apron.isPointFree(point, kind, vehicle, aircraft),
+    canMove: (point, yaw) => apron.canPlace(point, yaw, kind, vehicle, aircraft, FOR_SEARCHES),
+    clearance: (point) => distanceToAircraft(point, aircraft, profile) - STANCE[kind].extent,
+    clock: apron.clock,
+  });
+  const obstacleVersion = apron.getObstacleVersion(spot.point);
+  return { search, spot, placementKey, obstacleVersion, retryAt: time + EXIT_RETRY_S };
+}
+
+const isSearchPending = ({ exit }: SideSlot): boolean => exit?.search.status === 'pending';
+
+/** Whether a search for a path away from the aircraft is running. */
+export const isSearchingExit = ({ fuel, baggage }: AircraftServiceEntry): boolean =>
+  isSearchPending(fuel) || isSearchPending(baggage);
+
+/**
+ * Continues the search for a path on which the baggage train or the fuel truck can leave. Call only while
+ * `isSearchingExit` is true.
+ */
+export function advanceExitSearch({ fuel, baggage }: AircraftServiceEntry, maxIterations: number): void {
+  const slot = isSearchPending(baggage) ? baggage : fuel;
+  const status = slot.exit!.search.step(maxIterations);
+  const hasSpot = slot.lane !== undefined; // something may have stopped there during the search
+  slot.hasFreeSpot = hasSpot && status === 'ready';
+}
+
+/** Whether a failed search for a path away from the aircraft may succeed now, because something has moved. */
+function isExitSearchWorthRepeating(
+  apron: Apron,
+  { placementKey }: AircraftServiceEntry,
+  { spot, placementKey: searchedKey, obstacleVersion, retryAt }: ExitSearch,
+  time: number,
+): boolean {
+  const hasAircraftMoved = searchedKey !== placementKey;
+  return hasAircraftMoved || (time >= retryAt && obstacleVersion !== apron.getObstacleVersion(spot.point));
+}
+
+// ── One frame ──
+
 function placementKeyOf({ ownerPose: { point, yaw }, profile }: AircraftServiceEntry, plan: ServicePlan): number {
-  const neededServices = (plan.fuel ? 1 : 0) + (plan.baggage ? 2 : 0);
   // `addToHash` rounds to integers, so the yaw and the length need smaller units.
   const yawMilliradians = yaw * 1000;
   const lengthCm = profile.length * 100;
-  const placeKey = addToHash(addToHash(neededServices, point[0]), point[1]);
-  return addToHash(addToHash(placeKey, yawMilliradians), lengthCm);
+  const neededServices = (plan.fuel ? 1 : 0) + (plan.baggage ? 2 : 0);
+  const hashWithX = addToHash(neededServices, point[0]);
+  const hashWithPoint = addToHash(hashWithX, point[1]);
+  const hashWithPose = addToHash(hashWithPoint, yawMilliradians);
+  return addToHash(hashWithPose, lengthCm);
 }
 
 /** Moves the fuel truck and the baggage train of an aircraft by one frame. */
@@ -253,97 +331,111 @@ export function serveSideVehicles(
   dt: number,
 ): void {
   const key = placementKeyOf(entry, plan);
-  const isWaitingForVehicle = (plan.fuel && !entry.fuel.motion) || (plan.baggage && !entry.baggage.motion);
-  const updatesPlacement =
-    key !== entry.placementKey || (isWaitingForVehicle && time - entry.placementAt > LOOK_AGAIN_S);
-  if (updatesPlacement) {
+  const hasChanged = key !== entry.placementKey;
+  const isTruckMissing = plan.fuel === true && entry.fuel.motion === null;
+  const isTrainMissing = plan.baggage === true && entry.baggage.motion === null;
+  const mustLookAgain = (isTruckMissing || isTrainMissing) && time - entry.placementAt > LOOK_AGAIN_S;
+  const mayChooseLanes = hasChanged || mustLookAgain;
+  if (mayChooseLanes) {
     entry.placementKey = key;
     entry.placementAt = time;
   }
   for (const kind of SIDE_KINDS) {
-    const slot = entry[kind];
-    const hasNoExitPath = slot.exit?.search.status === 'blocked';
-    if (plan[kind] && hasNoExitPath) {
-      const mayRetry = !slot.object && updatesPlacement && hasAnythingMovedSinceSearch(apron, entry, slot, time);
-      if (slot.object) withdrawServiceActor(apron, entry, kind); // the vehicle can serve other aircraft now
-      if (!mayRetry) continue;
-      slot.exit = undefined;
-    }
-    const vehicle = plan[kind] ? acquireServiceVehicle(apron, entry, kind) : null;
-    if (!vehicle && !slot.motion) {
-      slot.hasFreeSpot = false;
-      slot.exit = undefined;
-      // the vehicle is still on its way, and can serve other aircraft instead
-      if (slot.object) withdrawServiceActor(apron, entry, kind);
-      continue;
-    }
-    if (updatesPlacement && vehicle && !slot.motion && !isBusy(apron, entry, kind, vehicle))
-      findSpot(apron, entry, kind, time);
-    const { spot, lane } = slot;
-    if (slot.motion && !apron.fleet && mustMakeRoom(apron, entry, kind, slot.motion)) slot.hasFreeSpot = false;
-    const canWork =
-      vehicle !== null &&
-      slot.hasFreeSpot &&
-      requestVehicle(apron, entry, kind, slot.motion ?? offsetPose(spot!, -lane!.distance, 0, 0, laneStart));
-    moveInLane(apron, entry, kind, canWork ? 'serve' : 'leave', dt);
+    if (plan[kind]) serveSideVehicle(apron, entry, kind, mayChooseLanes, time, dt);
+    else dismissSideVehicle(apron, entry, kind);
   }
 }
 
-function isBusy({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideKind, vehicle: Object3D): boolean {
-  const { exit } = entry[kind];
-  return fleet ? fleet.jobs.has(vehicle) : exit?.search.status === 'pending' && exit.placement === entry.placementKey;
-}
-
-/** Moves a vehicle along its lane for one frame, in short steps. */
-export function moveInLane(
+function serveSideVehicle(
   apron: Apron,
   entry: AircraftServiceEntry,
-  kind: WorkingKind,
-  goal: 'serve' | 'leave',
+  kind: SideKind,
+  mayChooseLane: boolean,
+  time: number,
   dt: number,
 ): void {
   const slot = entry[kind];
-  let remainingS = clampTimeStep(dt, 1);
-  do {
-    const { motion, spot, lane } = slot;
-    if (!motion && goal === 'leave') return;
-    const { point, yaw } = motion ?? spot!;
-    const step = motion ? Math.min(remainingS, MAX_STEP_S) : 0; // a new vehicle appears at the start of its lane
-    const next = stepServiceLane(motion, point, yaw, goal === 'serve', step, lane?.distance, lane?.exitDirection);
-    const hasNotMoved = next === motion;
-    if (hasNotMoved) return;
-    applyLaneMotion(apron, entry, kind, next);
-    remainingS -= step;
-  } while (remainingS > 1e-9 && slot.motion);
+  const hasNoExitPath = slot.exit?.search.status === 'blocked';
+  if (hasNoExitPath && slot.object) {
+    withdrawServiceActor(apron, entry, kind); // the vehicle can serve other aircraft now
+    return;
+  }
+  if (hasNoExitPath) {
+    if (!mayChooseLane || !isExitSearchWorthRepeating(apron, entry, slot.exit!, time)) return;
+    slot.exit = undefined;
+  }
+  const vehicle = acquireServiceVehicle(apron, entry, kind);
+  if (!vehicle) {
+    dismissSideVehicle(apron, entry, kind);
+    return;
+  }
+  if (mayChooseLane && !slot.motion && !isPreparing(apron, entry, kind, vehicle)) chooseLane(apron, entry, kind, time);
+  const mustLeave = slot.motion !== null && !apron.fleet && mustLeaveForOthers(apron, entry, kind, slot.motion);
+  const canWork = slot.hasFreeSpot && !mustLeave && requestAtSpot(apron, entry, kind);
+  if (canWork) driveToSpot(apron, entry, kind, vehicle, dt);
+  else if (slot.motion) withdrawServiceActor(apron, entry, kind);
 }
 
-function applyLaneMotion(
-  apron: Apron,
-  entry: AircraftServiceEntry,
-  kind: WorkingKind,
-  motion: LaneMotion | null,
-): void {
+/** Whether a vehicle is already driving to the aircraft, or its path away from there is being searched. */
+function isPreparing({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideKind, vehicle: Object3D): boolean {
+  if (fleet) return fleet.jobs.has(vehicle);
+  return isSearchPending(entry[kind]) && entry[kind].exit!.placementKey === entry.placementKey;
+}
+
+/** Requests a vehicle where it stands, or at the start of its lane. Returns true when it is there. */
+function requestAtSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): boolean {
+  const { motion, lane } = entry[kind];
+  return requestVehicle(apron, entry, kind, motion ?? offsetPose(lane!.spot, -lane!.distance, 0, 0, laneStart));
+}
+
+const laneStart = createGroundPose();
+
+function dismissSideVehicle(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): void {
+  withdrawServiceActor(apron, entry, kind);
+  entry[kind].hasFreeSpot = false;
+  entry[kind].exit = undefined;
+}
+
+export function dismissSideVehicles(apron: Apron, entry: AircraftServiceEntry): void {
+  for (const kind of SIDE_KINDS) dismissSideVehicle(apron, entry, kind);
+}
+
+/** Moves a vehicle along its lane to its spot for one frame, in short steps. */
+function driveToSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, vehicle: Object3D, dt: number): void {
   const slot = entry[kind];
-  const { object: vehicle, motion: previousMotion } = slot;
-  const isDrivingOut = motion?.phase === 'out';
-  // Vehicles leave the lane as soon as they drive off, and follow a path of their own. Only a tug stays on its lane
-  // until it begins to fade.
-  if (!vehicle || !motion || (isDrivingOut && (kind !== 'tug' || motion.opacity < 1))) {
-    withdrawServiceActor(apron, entry, kind);
-    return;
+  slot.motion ??= enterLane(apron, entry, kind, vehicle);
+  if (!slot.motion) return;
+  const isNeeded = true;
+  for (let remainingS = clampTimeStep(dt, 1); remainingS > MIN_STEP_S; remainingS -= MAX_STEP_S) {
+    const motion: LaneMotion = slot.motion;
+    const next = stepServiceLane(motion, motion.point, motion.yaw, isNeeded, Math.min(remainingS, MAX_STEP_S))!;
+    const hasArrived = next === motion;
+    if (hasArrived) return;
+    if (apron.canPlace(next.point, next.yaw, kind, vehicle, entry.aircraft)) {
+      moveVehicle(vehicle, next);
+      slot.motion = next;
+    } else motion.speed = 0;
   }
-  const isFirstMotion = !previousMotion;
-  const appears = isFirstMotion && !apron.fleet; // vehicles of a fleet do not appear, because they have driven here
-  const firstOptions = appears ? WHEN_APPEARING : WHEN_TAKING_OVER;
-  const { point, yaw } = motion;
-  if (!apron.canPlace(point, yaw, kind, vehicle, entry.aircraft, isFirstMotion ? firstOptions : undefined)) {
-    if (isDrivingOut) withdrawServiceActor(apron, entry, kind);
-    else if (previousMotion) previousMotion.speed = 0;
-    return;
+}
+
+/** Places a vehicle at the start of its lane. Returns null if something is in the way. */
+function enterLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, vehicle: Object3D): LaneMotion | null {
+  const { spot, distance, exitDirection } = entry[kind].lane!;
+  const start = createLaneMotion(spot, -distance, distance, exitDirection);
+  const hasDrivenHere = apron.fleet !== null;
+  const options = hasDrivenHere ? WHEN_TAKING_OVER : WHEN_APPEARING;
+  if (!apron.canPlace(start.point, start.yaw, kind, vehicle, entry.aircraft, options)) return null;
+  if (hasDrivenHere) moveVehicle(vehicle, start);
+  else {
+    applyGroundPose(vehicle, start);
+    resetBaggageTrain(vehicle);
   }
-  if (!appears && !moveBaggageTrain(vehicle, point, yaw)) throw new Error('Baggage pose changed after clearance');
-  slot.motion = motion;
   vehicle.visible = true;
-  applyGroundPose(vehicle, motion);
-  if (appears) resetBaggageTrain(vehicle);
+  return start;
+}
+
+/** Moves a vehicle to a pose that `canPlace` has just allowed. */
+function moveVehicle(vehicle: Object3D, pose: GroundPose): void {
+  if (!moveBaggageTrain(vehicle, pose.point, pose.yaw)) throw new Error('Baggage pose changed after clearance');
+  applyGroundPose(vehicle, pose);
 }

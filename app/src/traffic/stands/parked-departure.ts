@@ -277,7 +277,7 @@ export function createParkedDepartures({
    * Whether the aircraft has not reached the runway yet, but still can: it is neither stuck nor too late to leave its
    * stand.
    */
-  function isBeforeRunway(aircraft: ParkedAircraft, now: number): boolean {
+  function isOnWayToRunway(aircraft: ParkedAircraft, now: number): boolean {
     const { groundHold, departurePlan, departureAttempted, groundPlan, pushedBackAt = now } = aircraft;
     if (groundHold) return false;
     if (departurePlan) return !groundPlan?.holding && now - pushedBackAt < STUCK_AFTER_S;
@@ -469,7 +469,7 @@ export function createParkedDepartures({
     reserveStand,
     canStayVisible,
     isBeingPushed,
-    isBeforeRunway,
+    isOnWayToRunway,
     hasVacatedStand,
     fadeOut,
     footprintOf,
