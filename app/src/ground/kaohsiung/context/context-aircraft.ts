@@ -28,7 +28,7 @@ export const entryLabel = (entry: PlacedCandidate): string =>
   `${entryName(entry)} · ${entry.row ? '情境推估' : '機坪示意'}`;
 
 const isSameService = (one: ScheduleRow | undefined, other: ScheduleRow | null | undefined): boolean =>
-  (['service_id', 'code'] as const).some((name) => Boolean(one?.[name]) && one?.[name] === other?.[name]);
+  (['service_id', 'code'] as const).some((field) => Boolean(one?.[field]) && one?.[field] === other?.[field]);
 
 /** Parks model aircraft on the apron. Some of them represent the next departures. The others only fill the stands. */
 export function createContextAircraft(scene: ApronScene, root: Object3D) {
@@ -46,25 +46,26 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
     entries.delete(entry.key);
   }
 
-  function find(id: string): SceneEntity | undefined {
-    const entry = entries.get(id);
-    if (!entry?.object.visible || !root.visible) return undefined;
-    let lastEntry = entry;
-    const latestEntry = () => {
-      lastEntry = entries.get(id) ?? lastEntry;
-      return lastEntry;
-    };
-    const { profile } = entry.object.userData;
+  function findParkedAircraft(id: string): SceneEntity | undefined {
+    const found = entries.get(id);
+    if (!found?.object.visible || !root.visible) return undefined;
+    const currentEntry = () => entries.get(id); // `refresh` replaces and removes entries
     return {
       kind: 'context-aircraft',
       id,
-      viewDistanceM: Math.max(CAMERA.nearestM, CAMERA.ofLength * profile.length),
-      followName: () => `${entryName(latestEntry())} · 推估模型`,
-      position: () =>
-        entries.has(id) && latestEntry().object.visible && scene.group.visible ? latestEntry().object.position : null,
-      isGone: () => !entries.has(id),
-      aircraft: () => entries.get(id)?.object ?? null,
-      card: () => (entries.has(id) ? contextCard(entryCard(latestEntry(), getSchedule()?.status === 'stale')) : null),
+      viewDistanceM: Math.max(CAMERA.nearestM, CAMERA.ofLength * found.object.userData.profile.length),
+      followName: () => `${entryName(currentEntry() ?? found)} · 推估模型`,
+      position() {
+        const object = currentEntry()?.object;
+        return object?.visible && scene.group.visible ? object.position : null;
+      },
+      isGone: () => !currentEntry(),
+      aircraft: () => currentEntry()?.object ?? null,
+      card() {
+        const entry = currentEntry();
+        const isScheduleStale = getSchedule()?.status === 'stale';
+        return entry ? contextCard(entryCard(entry, isScheduleStale)) : null;
+      },
     };
   }
 
@@ -83,17 +84,14 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
 
   return {
     entries,
-    find,
+    find: findParkedAircraft,
     shown: () => [...entries.values()].filter(({ object }) => object.visible),
-    /**
-     * Parks the aircraft again, for the current schedule. `flown` is the flight that is shown on the runway. It is not
-     * parked.
-     */
-    refresh(reserved: readonly Footprint[], flown: ScheduleRow | null | undefined): void {
+    /** Parks the aircraft again, for the current schedule. Leaves out the flight that is shown on the runway. */
+    refresh(reserved: readonly Footprint[], flightOnRunway: ScheduleRow | null | undefined): void {
       const observed = getObserved().filter(({ object }) => object.visible);
       const departures = pickContextDepartures(getSchedule(), scene.now(), observed);
       const placed = placeContextAircraft({
-        departures: departures.filter(({ row }) => !isSameService(row, flown)),
+        departures: departures.filter(({ row }) => !isSameService(row, flightOnRunway)),
         layout,
         bridges: data.bridges,
         occupied: [...getOccupied(), ...reserved],
@@ -111,7 +109,9 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
      */
     giveWay(): void {
       const occupied = getOccupied();
-      for (const { object, pose } of entries.values()) object.visible &&= layout.clear(pose, occupied);
+      for (const { object, pose } of entries.values()) {
+        if (object.visible) object.visible = layout.clear(pose, occupied);
+      }
     },
     light(): void {
       lights.enabled = scene.isLightingEnabled();

@@ -6,8 +6,7 @@ import { distancesAlong } from '../../../core/plan';
 import { lerpGroundPose } from '../../vehicles/motion';
 import { type KaohsiungGroundCycle, type ServiceLane, standFramePoint } from './cycle-file';
 
-type ServicePath = { stations: (GroundPose & { distance: number })[]; length: number };
-export type CyclePaths = ReturnType<typeof cyclePathsOf>;
+export type ServicePath = { stations: (GroundPose & { distance: number })[]; length: number };
 
 const JOINS_PATH_WITHIN_M = 12;
 
