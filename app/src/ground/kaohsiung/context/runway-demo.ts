@@ -22,7 +22,7 @@ import {
   placeAircraft,
   removeEstimate,
 } from '../estimate-aircraft';
-import { createReusedFootprintPlacer } from '../layout/turboprop-envelope';
+import { createSharedFootprintMover } from '../layout/turboprop-envelope';
 import { contextCard, demoCard } from './context-cards';
 import type { ApronScene, ObservedFlight } from './context-options';
 import type { ContextSection } from './context-section';
@@ -60,7 +60,7 @@ export function createRunwayDemo(
   const status = section.part('demo-status');
   const stopButton = section.part('demo-stop');
   const automatic = section.part('auto-flights');
-  const sharedFootprintAt = createReusedFootprintPlacer();
+  const moveSharedFootprint = createSharedFootprintMover();
   const place = new Vector3();
   let demo: RunwayDemo | null = null;
   let previousDemo: RunwayDemo | null = null;
@@ -99,7 +99,7 @@ export function createRunwayDemo(
     const isNear = ({ object }: ObservedFlight) => object.visible && object.position.distanceTo(place) <= GIVES_WAY_M;
     if (getObserved().some(isNear)) return true;
     if (!ground) return false;
-    const footprint = sharedFootprintAt(model, place.x, place.z, Math.cos(yaw), -Math.sin(yaw));
+    const footprint = moveSharedFootprint(model, place.x, place.z, Math.cos(yaw), -Math.sin(yaw));
     return !layout.clear(footprint, getOccupied());
   }
 
