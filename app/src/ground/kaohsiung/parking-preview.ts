@@ -78,8 +78,9 @@ const MOVEMENT_NAMES: Record<ParkingPlay, string> = { play: '進位', taxi: '滑
  */
 export function createKaohsiungParkingPreview(options: KaohsiungParkingPreviewOptions): KaohsiungParkingPreview {
   const { data, layout, container } = options;
-  const { observed_only, preview } = data.capabilities;
-  if (data.meta.icao !== 'RCKH' || observed_only || preview !== true || !layout || !container) return { update() {} };
+  const { observed_only: showsOnlyReportedAircraft, preview: isPreviewPage } = data.capabilities;
+  const needsTool = data.meta.icao === 'RCKH' && isPreviewPage === true && !showsOnlyReportedAircraft;
+  if (!needsTool || !layout || !container) return { update() {} };
   return bindParkingPreview(options, layout, container);
 }
 
@@ -229,6 +230,7 @@ function bindParkingPreview(
     if (!playing) return;
     const { object, sampler, route, footprintsAhead, standRef } = playing;
     const occupied = getOccupied();
+    // Buildings need no test while there is no other aircraft, because the route keeps clear of them.
     const isFree = (footprint: Footprint) => !occupied.length || layout.clear(footprint, occupied);
     object.visible = isFree(aircraftFootprintOf(object));
     if (!object.visible) {

@@ -82,6 +82,9 @@ export function isStraight(model: Object3D): boolean {
 
 export const baggageTrainRevision = (model: Object3D): number => baggageTrainState(model)?.revision ?? 0;
 
+const isSamePose = (pose: GroundPose, point: PlanPoint, yaw: number): boolean =>
+  pose.yaw === yaw && pose.point[0] === point[0] && pose.point[1] === point[1];
+
 /**
  * Calculates how the carts would follow their tractor to a pose. Moves nothing. Returns null if they cannot follow, or if
  * the model is not a baggage train.
@@ -89,11 +92,11 @@ export const baggageTrainRevision = (model: Object3D): number => baggageTrainSta
 export function previewBaggageTrain(model: Object3D, point: PlanPoint, yaw: number): TrainMove | null {
   const train = baggageTrainOf(model);
   if (!train) return null;
-  const known = train.preview?.pose;
-  if (known?.yaw !== yaw || known.point[0] !== point[0] || known.point[1] !== point[1]) {
-    train.preview = { pose: copyGroundPose({ point, yaw }), move: advanceBaggageTrain(train.state, point, yaw) };
-  }
-  return train.preview!.move;
+  const { preview } = train;
+  if (preview && isSamePose(preview.pose, point, yaw)) return preview.move;
+  const move = advanceBaggageTrain(train.state, point, yaw);
+  train.preview = { pose: copyGroundPose({ point, yaw }), move };
+  return move;
 }
 
 /**

@@ -12,13 +12,16 @@ import { serviceFadeOut } from './material-fade';
 
 export const WALK = { speedMps: 1.65, turnRadS: 2.4, accelerationMps2: 2, brakingMps2: 4 };
 
+/** Share of a step by which all steps may be longer, so that rounding errors do not cause one more step. */
+const STEP_TOLERANCE = 0.001;
+
 /**
  * Returns the number of steps into which the time since the last frame is divided. All steps must be equally long. A
  * shorter last step can pass the collision test where a full step fails, and a blocked vehicle would then creep ahead in
  * every frame.
  */
 export const stepCountIn = (seconds: number): number =>
-  seconds > 0 ? Math.max(1, Math.ceil(seconds / MAX_STEP_S - 0.001)) : 0;
+  seconds > 0 ? Math.max(1, Math.ceil(seconds / MAX_STEP_S - STEP_TOLERANCE)) : 0;
 
 export const createGroundPose = (): GroundPose => ({ point: [0, 0], yaw: 0 });
 

@@ -63,9 +63,10 @@ export function createRunwayDemo(
   const moveSharedFootprint = createSharedFootprintMover();
   const place = new Vector3();
   let demo: RunwayDemo | null = null;
-  let previousDemo: RunwayDemo | null = null;
+  /** The running demonstration, or the previous one while none is running. */
+  let latestDemo: RunwayDemo | null = null;
   let nextKind: MovementKind = 'departure';
-  let pause = 0;
+  let remainingPauseS = 0;
   stopButton.hidden = true;
 
   function startDemo(kind: MovementKind, { focus = true } = {}): void {
@@ -75,19 +76,19 @@ export function createRunwayDemo(
     const model = row ? resolveAircraftType(row.model, row) : NEUTRAL_MODEL;
     const object = buildEstimatedAircraft(model, estimatedAircraftUserData(RUNWAY_DEMO));
     root.add(object);
-    const label = createEstimateLabel(`${row?.code || model} · ${kind === 'arrival' ? '降落' : '起飛'}模擬`, open);
+    const label = createEstimateLabel(`${row?.code || model} · ${kind === 'arrival' ? '降落' : '起飛'}模擬`, select);
     demo = { object, label, kind, model, row, elapsed: 0, pose: demoRunwayMovement(runway, kind, 0) };
+    latestDemo = demo;
     nextKind = kind === 'arrival' ? 'departure' : 'arrival';
     stopButton.hidden = false;
     switchOn();
-    step(0);
-    if (focus) open();
+    advanceDemo(0);
+    if (focus) select();
   }
 
   function stopDemo(): void {
     if (!demo) return;
     removeEstimate(demo);
-    previousDemo = demo;
     demo = null;
     stopButton.hidden = true;
   }
@@ -103,7 +104,7 @@ export function createRunwayDemo(
     return !layout.clear(footprint, getOccupied());
   }
 
-  function step(dt: number): void {
+  function advanceDemo(dt: number): void {
     if (!demo) return;
     const { object, kind, model, row } = demo;
     if (row && flightSeenInObservations(row, getObserved())) {
@@ -128,10 +129,10 @@ export function createRunwayDemo(
     demo.elapsed += clampTimeStep(dt);
     if (!finished) return;
     stopDemo();
-    pause = PAUSE_S;
+    remainingPauseS = PAUSE_S;
   }
 
-  const open = () => selectEntity('runway-demo', RUNWAY_DEMO);
+  const select = () => selectEntity('runway-demo', RUNWAY_DEMO);
 
   /**
    * Returns the model on the runway, so that the user can select it. Between two demonstrations the selection stays: the
@@ -139,20 +140,18 @@ export function createRunwayDemo(
    */
   function findRunwayDemo(): SceneEntity | undefined {
     if (!demo) return undefined;
-    const found = demo;
-    const latestDemo = () => demo ?? previousDemo ?? found;
     return {
       kind: 'runway-demo',
       id: RUNWAY_DEMO,
       viewDistanceM: CAMERA_M,
-      followName: () => `${runwayDemoName(latestDemo())} · 起降模擬`,
+      followName: () => `${runwayDemoName(latestDemo!)} · 起降模擬`,
       position: () => (demo?.object.visible && scene.group.visible ? demo.object.position : null),
       isGone: () => !demo && !isBetweenDemos(),
       aircraft: () => demo?.object ?? null,
       card() {
         const isWaitingForNextAircraft = isBetweenDemos();
         if (!demo && !isWaitingForNextAircraft) return null;
-        return contextCard(demoCard(latestDemo()), isWaitingForNextAircraft);
+        return contextCard(demoCard(latestDemo!), isWaitingForNextAircraft);
       },
     };
   }
@@ -161,23 +160,23 @@ export function createRunwayDemo(
     if (!demo) startDemo(nextKind, { focus: false });
   }
 
-  function onDemoStop(): void {
+  function stopAutomaticDemos(): void {
     automatic.checked = false;
     stopDemo();
     setText(status, '自動起降模擬已暫停');
   }
 
   section.onChange('auto-flights', ({ checked }) => {
-    if (!checked) onDemoStop();
+    if (!checked) stopAutomaticDemos();
     else if (root.visible) startNextDemo();
   });
   section.onPress('demo-locate', () => {
     startNextDemo();
-    open();
+    select();
   });
   section.onPress('demo-arrival', () => startDemo('arrival'));
   section.onPress('demo-departure', () => startDemo('departure'));
-  section.onPress('demo-stop', onDemoStop);
+  section.onPress('demo-stop', stopAutomaticDemos);
 
   return {
     start: startDemo,
@@ -190,9 +189,9 @@ export function createRunwayDemo(
       return !automatic.checked && !demo;
     },
     update(dt: number): void {
-      pause = Math.max(0, pause - clampTimeStep(dt));
-      if (automatic.checked && pause === 0) startNextDemo();
-      step(dt);
+      remainingPauseS = Math.max(0, remainingPauseS - clampTimeStep(dt));
+      if (automatic.checked && remainingPauseS === 0) startNextDemo();
+      advanceDemo(dt);
     },
   };
 }

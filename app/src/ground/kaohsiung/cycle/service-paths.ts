@@ -23,8 +23,8 @@ function tugExitPath({ tugRelease }: KaohsiungGroundCycle): ServicePath {
 
 export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
   const { arrival, services, tugArrival } = cycle;
-  const laneBetween = ({ lateral, yaw }: ServiceLane, ...places: number[]) =>
-    measurePath(places.map((place) => ({ point: standFramePoint(arrival.layout, place, lateral), yaw })));
+  const laneBetween = ({ lateral, yaw }: ServiceLane, from: number, to: number) =>
+    measurePath([from, to].map((along) => ({ point: standFramePoint(arrival.layout, along, lateral), yaw })));
   const { fuel, baggage } = services;
   return {
     fuelIn: laneBetween(fuel, fuel.start, fuel.stop),

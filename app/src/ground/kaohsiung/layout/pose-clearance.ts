@@ -92,8 +92,8 @@ export function overlapsRunwayArea({ minX, maxX, minZ, maxZ }: Readonly<PlanBox>
 const scratchBounds: PlanBox = { minX: 0, maxX: 0, minZ: 0, maxZ: 0 };
 
 /**
- * Whether a shape touches the runway area. The first test is fast, but may be wrong, because the bounds of a moving
- * shape are a little too large.
+ * Whether a shape touches the runway area. The first test is fast, but may return true by mistake, because the bounds of
+ * a moving shape are a little too large.
  */
 const reachesRunway = (shape: Footprint): boolean =>
   overlapsRunwayArea(shape.bounds) && overlapsRunwayArea(boundsOfParts(shape.parts, scratchBounds));

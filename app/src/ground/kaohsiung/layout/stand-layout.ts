@@ -107,7 +107,7 @@ export function* createKaohsiungStandLayoutInSlices(
 
   const fitsStandByFit = new WeakMap<StandFit, boolean>();
 
-  /** Whether an aircraft stays at its stand and touches no building. The result is cached: each fit has one stand. */
+  /** Whether an aircraft stays at its stand and touches no building. Cached by `fit`, which belongs to one stand only. */
   function fitsStand(fit: StandFit, stand: SceneFeature): boolean {
     const cachedResult = fitsStandByFit.get(fit);
     if (cachedResult !== undefined) return cachedResult;
@@ -116,7 +116,7 @@ export function* createKaohsiungStandLayoutInSlices(
     return result;
   }
 
-  function search(
+  function findParkingPose(
     model: string,
     { id }: SceneFeature,
     occupied: readonly Footprint[],
@@ -163,9 +163,10 @@ export function* createKaohsiungStandLayoutInSlices(
 
   return {
     place: (model, stand, occupied = NO_FOOTPRINTS, accept = () => true) =>
-      search(model, stand, occupied, true, accept),
+      findParkingPose(model, stand, occupied, true, accept),
     docking(model, stand, occupied = NO_FOOTPRINTS) {
-      const pose = search(model, stand, occupied, false, (fit) => findRunIn(fit, occupied) !== undefined);
+      const hasFreeRunIn = (fit: StandFit) => findRunIn(fit, occupied) !== undefined;
+      const pose = findParkingPose(model, stand, occupied, false, hasFreeRunIn);
       const approach = pose && findRunIn(pose, occupied);
       return approach ? { pose, approach } : null;
     },
