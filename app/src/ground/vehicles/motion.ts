@@ -223,7 +223,9 @@ export function stepCrewWalk(
   into = newCrewMotion(),
 ): CrewMotion {
   if (!state) {
-    into.speed = into.walkingSpeed = into.distance = 0;
+    into.speed = 0;
+    into.walkingSpeed = 0;
+    into.distance = 0;
     return setGroundPose(into, target[0], target[1], yaw);
   }
   const step = clampTimeStep(dt);

@@ -24,9 +24,10 @@ const airlineMarkup = (row: ScheduleRow | null | undefined, neutral: string) =>
   `<p class="flight-airline">${tailBadgeMarkup(row ?? {})}<span>${escapeHtml(row?.airline || neutral)}</span></p>`;
 
 function boardText({ scheduled_clock, estimated_clock, remark, date }: ScheduleRow): string {
-  const [scheduled, estimated, state, day] = [scheduled_clock, estimated_clock, remark, date].map(
-    (text) => text || NOT_PROVIDED,
-  );
+  const scheduled = scheduled_clock || NOT_PROVIDED;
+  const estimated = estimated_clock || NOT_PROVIDED;
+  const state = remark || NOT_PROVIDED;
+  const day = date || NOT_PROVIDED;
   return `來源表訂 ${scheduled}／預計 ${estimated}，來源狀態 ${state}。服務日期 ${day}；目前僅依當地時分安排場景，不代表此機正在機場。`;
 }
 

@@ -89,7 +89,7 @@ function orderStandsForContext(
   ];
 }
 
-/** Finds a stand for each aircraft, as long as there are free ones. Departures come before illustrations. */
+/** Finds stands for the departures first, and then for aircraft that only fill the stands. */
 export function placeContextAircraft({
   departures,
   layout,

@@ -28,7 +28,7 @@ export type KaohsiungGroundCycle = {
   departure: Pick<DeparturePlan, 'stations' | 'length' | 'pushLength' | 'segments'>;
   services: Record<'fuel' | 'baggage', ServiceLane>;
   tugArrival: { stations: GroundPose[] };
-  /** The path on which the tug leaves the aircraft, in reverse order: it begins where the tug arrives. */
+  /** The path on which the tug leaves the aircraft, in reverse order: the tug starts at the last station. */
   tugRelease: { stations: GroundPose[] };
 };
 

@@ -54,7 +54,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
   const { length } = aircraft.userData.profile;
   const { vehicles, towBar } = crew;
   const paths = cyclePathsOf(cycle);
-  const parked: GroundPose = {
+  const parkedPose: GroundPose = {
     point: [cycle.arrival.layout.center[0], cycle.arrival.layout.center[1]],
     yaw: cycle.arrival.layout.yaw,
   };
@@ -166,7 +166,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
     enterNextStage();
   }
 
-  /** Returns whether a stage of fixed duration is over. */
+  /** Lets time pass in a stage of fixed duration. Returns whether the stage is over. */
   function advanceClock(stage: keyof typeof STAGE_S, dt: number): boolean {
     setWaiting(null);
     clock += dt;
@@ -180,11 +180,11 @@ export function createCycleLaps(options: CycleLapsOptions) {
 
   const WORK: Record<Exclude<GroundCycleStage, 'gap' | 'recycle'>, (dt: number) => void> = {
     arrival(dt) {
-      const { remaining, parked: isParked } = moveAircraft(arrival, dt, WAITS.arrival);
-      const marshalPose = marshalPoseFor(parked);
+      const { remaining, parked } = moveAircraft(arrival, dt, WAITS.arrival);
+      const marshalPose = marshalPoseFor(parkedPose);
       const isGuiding = remaining < MARSHAL.guidesFromM && crew.fitsAt('marshal', marshalPose, getOthers());
       crew.placeAt('marshal', marshalPose, isGuiding);
-      if (!isParked) return;
+      if (!parked) return;
       crew.withdraw('marshal');
       enterNextStage();
     },

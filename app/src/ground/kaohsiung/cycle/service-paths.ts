@@ -43,7 +43,8 @@ export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
 export function sampleServicePath({ stations, length }: ServicePath, share: number): GroundPose {
   const distance = length * MathUtils.smoothstep(share, 0, 1);
   const index = stationAfter(stations, distance);
-  const [from, to] = [stations[index - 1], stations[index]];
+  const from = stations[index - 1];
+  const to = stations[index];
   return lerpGroundPose(from, to, (distance - from.distance) / (to.distance - from.distance || 1));
 }
 
@@ -54,7 +55,8 @@ export function sampleServicePath({ stations, length }: ServicePath, share: numb
 export function tugExitPathFrom(cycle: KaohsiungGroundCycle, tug: GroundPose): ServicePath {
   const { stations } = tugExitPath(cycle);
   const [first] = stations;
-  const [dx, dz] = [tug.point[0] - first.point[0], tug.point[1] - first.point[1]];
+  const dx = tug.point[0] - first.point[0];
+  const dz = tug.point[1] - first.point[1];
   const turn = wrapAngle(tug.yaw - first.yaw);
   return measurePath(
     stations.map(({ point: [x, z], yaw, distance }) => {

@@ -66,8 +66,10 @@ export function planArrival(
 type Request = { model: string; refs: readonly string[] };
 /** The result of evaluating an aircraft's last report as if no further one came. */
 type EarlyEvaluation = {
-  observedAt: number;
-  reportedType: ReportedType;
+  /** Time of that report. */
+  stamp: number;
+  /** What that report says about the type of the aircraft. */
+  signature: ReportedType;
   /** The movement that the simulation would continue. Null if that is not a departure. */
   departure: EligibleGround | null;
 };
@@ -119,8 +121,8 @@ export function createDeparturePlanning(
     const evaluation = evaluateObservedGround({ flight, now: simulationMayStartAt, bearing });
     const isDeparture = evaluation.eligible && evaluation.mode === 'departure';
     return {
-      observedAt: flight.observed_at,
-      reportedType: reportedTypeOf(flight),
+      stamp: flight.observed_at,
+      signature: reportedTypeOf(flight),
       departure: isDeparture ? evaluation : null,
     };
   }
@@ -145,18 +147,17 @@ export function createDeparturePlanning(
      */
     lookAhead(aircraftId: string, flight: GroundObservation, now: number, suspended: boolean): void {
       let evaluation = earlyEvaluations.get(aircraftId);
-      const isOlderReport = evaluation !== undefined && flight.observed_at < evaluation.observedAt;
+      const isOlderReport = evaluation !== undefined && flight.observed_at < evaluation.stamp;
       if (isOlderReport) return;
-      const isEvaluated =
-        evaluation?.observedAt === flight.observed_at && isSameReportedType(evaluation.reportedType, flight);
+      const isEvaluated = evaluation?.stamp === flight.observed_at && isSameReportedType(evaluation.signature, flight);
       if (!evaluation || !isEvaluated) {
         forget(aircraftId);
         evaluation = evaluateEarly(flight, now);
         earlyEvaluations.set(aircraftId, evaluation);
       }
 
-      const { departure, observedAt } = evaluation;
-      const isTooOld = now - observedAt > observedGroundLimits.startMaxAge;
+      const { departure, stamp } = evaluation;
+      const isTooOld = now - stamp > observedGroundLimits.startMaxAge;
       if (!departure || isTooOld || suspended || simulatedAircraft.has(aircraftId)) {
         requestsByAircraft.delete(aircraftId);
         return;
@@ -195,8 +196,8 @@ export function createDeparturePlanning(
       cancelUnneeded();
     },
     prune(now: number): void {
-      for (const [aircraftId, { observedAt }] of earlyEvaluations) {
-        if (now - observedAt >= observedGroundLimits.estimateMaxAge) forget(aircraftId);
+      for (const [aircraftId, { stamp }] of earlyEvaluations) {
+        if (now - stamp >= observedGroundLimits.estimateMaxAge) forget(aircraftId);
       }
       cancelUnneeded();
     },

@@ -81,12 +81,15 @@ type GroundObservationSnapshot = GroundObservation;
 
 type ContinuationEntry = {
   source: GroundObservationSnapshot;
-  updatedAt: number;
+  /** Time of the last update. */
+  lastNow: number;
   attempts: number;
-  nextAttemptAt: number;
-  activePlan: ContinuationPlan | null;
+  /** Earliest time of the next attempt to find a plan. */
+  nextAttempt: number;
+  /** The plan that the aircraft follows. */
+  active: ContinuationPlan | null;
   /** Where the aircraft waits while its departure is being prepared. */
-  waitingAt: GroundState | null;
+  pending: GroundState | null;
   lastFailure: ContinuationReason | null;
   /** A copy of the last sample, because each step overwrites the original. */
   lastSample: { point: WritablePoint; speed: number; reverse: boolean };
@@ -121,11 +124,11 @@ function snapshotGroundObservation(flight: GroundObservation): GroundObservation
 
 const createEntry = (source: GroundObservationSnapshot, now: number): ContinuationEntry => ({
   source,
-  updatedAt: now,
+  lastNow: now,
   attempts: 0,
-  nextAttemptAt: 0,
-  activePlan: null,
-  waitingAt: null,
+  nextAttempt: 0,
+  active: null,
+  pending: null,
   lastFailure: null,
   lastSample: { point: [0, 0], speed: 0, reverse: false },
   pose: { ...createAircraftPose(), ground: true, inferredGround: true },
@@ -185,12 +188,12 @@ export function createGroundContinuation({
    * departure plans are still being prepared.
    */
   function startPlan(entry: ContinuationEntry, { now, renderStart, occupied = NO_FOOTPRINTS }: ContinuationStep) {
-    const { waitingAt } = entry;
-    entry.waitingAt = null;
+    const { pending: waitingAt } = entry;
+    entry.pending = null;
     const movement = evaluateObservedGround({ flight: entry.source, now, bearing });
     if (!movement.eligible) return observedState(entry, now, movement.reason);
     if (suspended) return observedState(entry, now, 'preparation-suspended');
-    if (entry.attempts >= limits.maxAttempts || now < entry.nextAttemptAt) {
+    if (entry.attempts >= limits.maxAttempts || now < entry.nextAttempt) {
       return observedState(entry, now, entry.lastFailure ?? 'route-unavailable');
     }
 
@@ -208,7 +211,7 @@ export function createGroundContinuation({
         return failAttempt(entry, now, 'route-start-mismatch');
       }
       countAttempt(entry, now);
-      entry.activePlan = plan;
+      entry.active = plan;
       return simulatedState(entry, now, plan, firstSample);
     } catch (cause) {
       console.warn('No way over the ground could be planned', cause);
@@ -259,13 +262,13 @@ export function createGroundContinuation({
 
   function advanceEntry(entry: ContinuationEntry, frame: ContinuationStep): GroundContinuationState {
     const { now, dt = 0 } = frame;
-    const elapsedS = now - entry.updatedAt;
-    entry.updatedAt = now;
+    const elapsedS = now - entry.lastNow;
+    entry.lastNow = now;
     if (elapsedS < -CLOCK_BACK_S) return giveUp(entry, now, 'clock-rollback');
     if (now - entry.source.observed_at >= limits.estimateMaxAge) return giveUp(entry, now, 'estimate-expired');
-    if (!entry.activePlan) return startPlan(entry, frame);
+    if (!entry.active) return startPlan(entry, frame);
     const stepS = clampTimeStep(Math.min(isNumber(dt) ? dt : 0, elapsedS));
-    return continuePlan(entry, entry.activePlan, stepS, frame);
+    return continuePlan(entry, entry.active, stepS, frame);
   }
 
   return {
@@ -350,7 +353,7 @@ function isPlausibleNextSample(
 
 function countAttempt(entry: ContinuationEntry, now: number): void {
   entry.attempts++;
-  entry.nextAttemptAt = now + limits.retrySeconds;
+  entry.nextAttempt = now + limits.retrySeconds;
 }
 
 function failAttempt(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
@@ -361,15 +364,15 @@ function failAttempt(entry: ContinuationEntry, now: number, reason: Continuation
 
 /** Ends the estimate of an aircraft. A new one starts only after a new report. */
 function giveUp(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
-  entry.activePlan = null;
-  entry.waitingAt = null;
+  entry.active = null;
+  entry.pending = null;
   entry.attempts = limits.maxAttempts;
   return observedState(entry, now, reason);
 }
 
 /** Lets the aircraft stand at a pose until the next update. */
 function waitForDeparturePlan(entry: ContinuationEntry, now: number, pose: GroundState): GroundContinuationState {
-  entry.waitingAt = pose;
+  entry.pending = pose;
   const standingSample = { point: pointOf(pose), yaw: pose.yaw, speed: 0, phase: WAITING };
   return createEstimatedState(entry, now, 'preparing', { mode: 'departure', standRef: null }, standingSample);
 }

@@ -185,8 +185,10 @@ export function evaluateObservedGround({
     return refuse('insufficient-ground-movement');
   }
 
-  const [dx, dz] = [position[0] - previous.position[0], position[2] - previous.position[2]];
-  const mode = movementKindOf(flight, history, speed, (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / moved);
+  const dx = position[0] - previous.position[0];
+  const dz = position[2] - previous.position[2];
+  const movementAlongNose = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / moved;
+  const mode = movementKindOf(flight, history, speed, movementAlongNose);
   if (!mode) return refuse('ambiguous-ground-intent');
   const sourceState: GroundState = { position: [...position], yaw, speed, ground: true };
   return { eligible: true, reason: null, id, model, mode, age, observedAt, sourceState };

@@ -53,9 +53,13 @@ export function createPreparationQueue({
       const next = job.steps!.next();
       if (!next.done) return;
       const { plan, reason } = next.value;
-      const isRight = plan?.model === job.model && plan.standRef === job.ref && isModelEstimate(plan);
-      if (isRight) job.plan = plan;
-      end(job, isRight ? 'ready' : 'rejected', isRight ? null : (reason ?? 'invalid-prepared-plan'));
+      const isForThisJob = plan?.model === job.model && plan.standRef === job.ref && isModelEstimate(plan);
+      if (!isForThisJob) {
+        end(job, 'rejected', reason ?? 'invalid-prepared-plan');
+        return;
+      }
+      job.plan = plan;
+      end(job, 'ready', null);
     } catch (cause) {
       console.warn('A departure could not be prepared', cause);
       end(job, 'failed', 'preparation-error');

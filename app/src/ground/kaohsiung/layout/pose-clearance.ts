@@ -103,7 +103,7 @@ const reachesRunway = (shape: Footprint): boolean =>
 type PavedTriangle = PlanBox & { ax: number; az: number; bx: number; bz: number; cx: number; cz: number };
 
 const PAVING = { minHeightM: -0.01, levelM: 1e-5, minDoubleAreaM2: 1e-7 };
-/** A point may lie outside an edge of a triangle, as long as the parallelogram between edge and point is this small. */
+/** A point outside a triangle counts as inside if it spans a parallelogram of at most this area with the nearest edge. */
 const EDGE_TOLERANCE_M2 = 1e-7;
 const ROUNDING_M = 1e-8;
 

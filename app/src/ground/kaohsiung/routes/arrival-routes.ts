@@ -9,7 +9,7 @@ import type { GroundState } from '../hand-over/observed-ground';
 import { createKaohsiungPoseClearance } from '../layout/pose-clearance';
 import { type KaohsiungStand, type KaohsiungStandLayout, NO_FOOTPRINTS } from '../layout/stand-layout';
 import { kaohsiungExtraStandJoins, kaohsiungStandJoins, type StandJoin } from './stand-joins';
-import { CLEARANCE_STEP_M, createTypePlanners, standsOffered } from './type-planners';
+import { CLEARANCE_STEP_M, createStandLookup, createTypePlanners } from './type-planners';
 
 /** A node of the airport's taxiways. */
 export type SourceNode = Pick<StandJoin, 'taxiway' | 'index' | 'point'>;
@@ -80,7 +80,7 @@ export function createKaohsiungArrivalRoutes({
     return { ...found, sourceStart: { taxiway, index, point: [...point] }, estimatedConnection: true };
   }
 
-  return { paved, clear, route, demonstration: planDemoArrival, locate: locateOnRoute, ...standsOffered(JOINS) };
+  return { paved, clear, route, demonstration: planDemoArrival, locate: locateOnRoute, ...createStandLookup(JOINS) };
 }
 
 const isSamePoint = ([x, z]: PlanPoint, other: PlanPoint): boolean => x === other[0] && z === other[1];

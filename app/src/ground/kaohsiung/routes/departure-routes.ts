@@ -15,7 +15,7 @@ import { observedGroundModels } from '../hand-over/observed-ground';
 import { type KaohsiungStandFit, type KaohsiungStandLayout, NO_FOOTPRINTS } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes, SourceNode } from './arrival-routes';
 import { kaohsiungDepartureStands } from './stand-joins';
-import { CLEARANCE_STEP_M, createTypePlanners, kaohsiungTaxiwaysFor, standsOffered } from './type-planners';
+import { CLEARANCE_STEP_M, createStandLookup, createTypePlanners, kaohsiungTaxiwaysFor } from './type-planners';
 
 /**
  * A departure from a stand to a holding point. The holding point is estimated, and air traffic control has not cleared
@@ -86,7 +86,7 @@ export function createKaohsiungDepartureRoutes({
   approaches: Pick<KaohsiungArrivalRoutes, 'clear'>;
 }) {
   const plannerFor = createTypePlanners(data, clear, { keepsResults: true });
-  const { available, availableRefs } = standsOffered(kaohsiungDepartureStands);
+  const { available, availableRefs } = createStandLookup(kaohsiungDepartureStands);
 
   function* planInSlices(model: string, standRef: string, occupied = NO_FOOTPRINTS): SlicedDeparturePlan {
     if (!observedGroundModels.includes(model)) return refuse('unreviewed-model');

@@ -55,7 +55,7 @@ export function createTypePlanners(
 }
 
 /** Returns functions that look up a table of aircraft types and stands. */
-export function standsOffered(pairs: readonly Pick<StandJoin, 'model' | 'stand'>[]) {
+export function createStandLookup(pairs: readonly Pick<StandJoin, 'model' | 'stand'>[]) {
   const availableRefs = (type: string): string[] => [
     ...new Set(pairs.filter(({ model }) => model === type).map(({ stand }) => stand)),
   ];
