@@ -9,7 +9,7 @@ import { searchClock } from '../../routing/search';
 import { createKaohsiungGroundWorkflow, type KaohsiungGroundWorkflow, TURNAROUND_DEMO } from '../cycle/ground-workflow';
 import { type GroundCycleStage, stageName } from '../cycle/stages';
 import { needsSimulatedApron } from '../needs-simulation';
-import { type ContextAircraftEntry, createContextAircraft, entryLabel, entryName } from './context-aircraft';
+import { type ContextAircraftEntry, createContextAircraft, parkedLabel, parkedName } from './context-aircraft';
 import { contextCard, DEMO_RUNWAY, turnaroundCard } from './context-cards';
 import type { ApronScene, KaohsiungApronContextOptions } from './context-options';
 import { bindContextSection } from './context-section';
@@ -229,7 +229,7 @@ const turnaroundOperation = ({ blocked, stage, speed, cycle }: KaohsiungGroundWo
 
 const parkedOperation = (entry: ContextAircraftEntry): OperationsEntry => ({
   key: entry.key,
-  code: entryName(entry),
+  code: parkedName(entry),
   model: entry.model,
   row: entry.row,
   state: entry.row ? '班表機坪情境' : '機坪停靠示意',
@@ -255,7 +255,7 @@ const commonCandidateFields = ({ visible, position }: Object3D) => ({
 const parkedCandidate = (entry: ContextAircraftEntry): FollowCandidate => ({
   ...commonCandidateFields(entry.object),
   id: entry.key,
-  label: entryLabel(entry),
+  label: parkedLabel(entry),
   state: 'parked',
   speed: 0,
 });

@@ -13,7 +13,7 @@ import {
   placeAircraft,
   removeEstimate,
 } from '../estimate-aircraft';
-import { contextCard, entryCard } from './context-cards';
+import { contextCard, parkedCard } from './context-cards';
 import { type PlacedCandidate, pickContextDepartures, placeContextAircraft } from './context-choice';
 import type { ApronScene, ObservedFlight } from './context-options';
 
@@ -23,9 +23,9 @@ const AT_STAND_M = 150;
 const CAMERA = { nearestM: 180, ofLength: 3 };
 const PARKED_ENGINES = { ground: true, onApron: true, inferredParked: true, speed: 0, dt: 0.1 };
 
-export const entryName = ({ row, model }: PlacedCandidate): string => row?.code || model;
-export const entryLabel = (entry: PlacedCandidate): string =>
-  `${entryName(entry)} · ${entry.row ? '情境推估' : '機坪示意'}`;
+export const parkedName = ({ row, model }: PlacedCandidate): string => row?.code || model;
+export const parkedLabel = (entry: PlacedCandidate): string =>
+  `${parkedName(entry)} · ${entry.row ? '情境推估' : '機坪示意'}`;
 
 const isSameService = (one: ScheduleRow | undefined, other: ScheduleRow | null | undefined): boolean =>
   (['service_id', 'code'] as const).some((field) => Boolean(one?.[field]) && one?.[field] === other?.[field]);
@@ -54,7 +54,7 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
       kind: 'context-aircraft',
       id,
       viewDistanceM: Math.max(CAMERA.nearestM, CAMERA.ofLength * found.object.userData.profile.length),
-      followName: () => `${entryName(currentEntry() ?? found)} · 推估模型`,
+      followName: () => `${parkedName(currentEntry() ?? found)} · 推估模型`,
       position() {
         const object = currentEntry()?.object;
         return object?.visible && scene.group.visible ? object.position : null;
@@ -64,7 +64,7 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
       card() {
         const entry = currentEntry();
         const isScheduleStale = getSchedule()?.status === 'stale';
-        return entry ? contextCard(entryCard(entry, isScheduleStale)) : null;
+        return entry ? contextCard(parkedCard(entry, isScheduleStale)) : null;
       },
     };
   }
@@ -73,7 +73,7 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
     const { key, model, pose } = placed;
     const { object, label } = entries.get(key) ?? {
       object: buildEstimatedAircraft(model, estimatedAircraftUserData(key)),
-      label: createEstimateLabel(entryLabel(placed), () => scene.selectEntity('context-aircraft', key)),
+      label: createEstimateLabel(parkedLabel(placed), () => scene.selectEntity('context-aircraft', key)),
     };
     entries.set(key, { ...placed, object, label });
     if (!object.parent) root.add(object);

@@ -31,7 +31,7 @@ function boardText({ scheduled_clock, estimated_clock, remark, date }: ScheduleR
   return `來源表訂 ${scheduled}／預計 ${estimated}，來源狀態 ${state}。服務日期 ${day}；目前僅依當地時分安排場景，不代表此機正在機場。`;
 }
 
-export const entryCard = ({ row, model, stand }: PlacedCandidate, isStale: boolean): string =>
+export const parkedCard = ({ row, model, stand }: PlacedCandidate, isStale: boolean): string =>
   [
     cardHeader(row?.code || `${model} 機坪示意`, row ? '班表情境推估' : '機坪示意'),
     airlineMarkup(row, '中性示意機體'),

@@ -158,7 +158,8 @@ function containsPoint(triangle: PavedTriangle, x: number, z: number): boolean {
 // ── The wheels ──
 
 const TOUCHING_M = 0.01;
-const contactPoints = new Map<string, Polyline>(); // for the life of the page
+/** The contact points of each aircraft type, kept while the page is open. */
+const contactPoints = new Map<string, Polyline>();
 
 /** Returns where the tyres of an aircraft type touch the ground: [ahead, to the right]. */
 function gearContactPoints(model: string): Polyline {
