@@ -29,10 +29,15 @@ const MARKUP = `<h3>地面移動示意（模型估算）</h3>
   <p class="note" data-role="approach-note">藍線為模型估算路徑；可用組合依目前模型空間檢查提供。</p>
   <p class="note" data-role="status" role="status" aria-live="polite"></p>`;
 
-function optionMarkup({ ref, play: canDock, taxi: canTaxiIn, depart: canDepart }: StandOffer): string {
-  const room = canDock ? (canTaxiIn ? ' · 完整滑行' : ' · 最後進位') : ' · 空間待調整';
-  const text = `${ref}${room}${canDepart ? ' · 可推出' : ''}`;
-  return `<option value="${escapeHtml(ref)}"${canDock ? '' : ' disabled'}>${escapeHtml(text)}</option>`;
+function arrivalText({ play: canRollIn, taxi: canTaxiIn }: StandOffer): string {
+  if (!canRollIn) return '空間待調整';
+  return canTaxiIn ? '完整滑行' : '最後進位';
+}
+
+function optionMarkup(offer: StandOffer): string {
+  const { ref, play: canRollIn, depart: canDepart } = offer;
+  const text = [ref, arrivalText(offer), ...(canDepart ? ['可推出'] : [])].join(' · ');
+  return `<option value="${escapeHtml(ref)}"${canRollIn ? '' : ' disabled'}>${escapeHtml(text)}</option>`;
 }
 
 /** The parking tool's section of the environment panel. */
@@ -61,9 +66,9 @@ export function bindParkingPanel(
     model: () => types.value,
     standRef: () => stands.value,
     say: (text: string) => setText(status, text),
-    listStands(offers: readonly StandOffer[], chosen: string): void {
+    listStands(offers: readonly StandOffer[], selectedRef: string | undefined): void {
       stands.innerHTML = offers.map(optionMarkup).join('');
-      stands.value = chosen;
+      stands.value = selectedRef ?? '';
     },
     showOffer(offers: readonly StandOffer[]): void {
       const chosen = offers.find(({ ref }) => ref === stands.value);

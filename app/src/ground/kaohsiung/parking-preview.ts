@@ -70,7 +70,7 @@ type RouteLine = Line<BufferGeometry, LineBasicMaterial>;
 const FIN_COLOR = 0x587e9e;
 const LINE = { heightM: 0.3, color: 0x1686c4, opacity: 0.8 };
 const FRAME = { nearestM: 155, distancePerSize: 2, visibleSizePerDistance: 0.6 };
-const PLAY_NAMES: Record<ParkingPlay, string> = { play: '進位', taxi: '滑行', depart: '推出' };
+const MOVEMENT_NAMES: Record<ParkingPlay, string> = { play: '進位', taxi: '滑行', depart: '推出' };
 
 /**
  * Tool for preview pages. Shows one model aircraft that rolls the last metres into a stand, taxies to the stand, or is
@@ -78,8 +78,9 @@ const PLAY_NAMES: Record<ParkingPlay, string> = { play: '進位', taxi: '滑行'
  */
 export function createKaohsiungParkingPreview(options: KaohsiungParkingPreviewOptions): KaohsiungParkingPreview {
   const { data, layout, container } = options;
-  const { observed_only, preview } = data.capabilities;
-  if (data.meta.icao !== 'RCKH' || observed_only || preview !== true || !layout || !container) return { update() {} };
+  const { observed_only: showsOnlyReportedAircraft, preview: isPreviewPage } = data.capabilities;
+  const needsTool = data.meta.icao === 'RCKH' && isPreviewPage === true && !showsOnlyReportedAircraft;
+  if (!needsTool || !layout || !container) return { update() {} };
   return bindParkingPreview(options, layout, container);
 }
 
@@ -99,7 +100,11 @@ function bindParkingPreview(
   root.name = 'KHH estimated stand docking preview';
   root.userData['modelEstimated'] = true;
   group.add(root);
-  const panel = bindParkingPanel(container, { type: chooseType, stand: chooseStand, action: handleAction });
+  const panel = bindParkingPanel(container, {
+    type: handleTypeChange,
+    stand: handleStandChange,
+    action: handleAction,
+  });
   let offers: StandOffer[] = [];
   let playing: Playing | null = null;
 
@@ -149,7 +154,15 @@ function bindParkingPreview(
     playing = null;
   }
 
-  function chooseType(): void {
+  /** Returns the stand that is selected first for an aircraft type. `refsWithRoom` are the stands that have room for it. */
+  function pickInitialStand(model: string, refsWithRoom: readonly string[]): string | undefined {
+    const demoRef = kaohsiungExtraStandJoins.find((join) => join.model === model)?.stand;
+    const preferredRef = demoRef ?? approaches?.availableRefs(model)[0];
+    const currentRef = panel.standRef();
+    return [preferredRef, currentRef].find((ref) => ref && refsWithRoom.includes(ref)) ?? refsWithRoom[0];
+  }
+
+  function handleTypeChange(): void {
     clear();
     const model = panel.model();
     offers = layout.stands.map((stand) => ({
@@ -159,14 +172,12 @@ function bindParkingPreview(
       depart: departures?.available(model, stand.ref) ?? false,
     }));
     const refsWithRoom = offers.filter(({ play }) => play).map(({ ref }) => ref);
-    const demoStandRef = kaohsiungExtraStandJoins.find((join) => join.model === model)?.stand;
-    const preferredRefs = [demoStandRef ?? approaches?.availableRefs(model)[0], panel.standRef()];
-    panel.listStands(offers, preferredRefs.find((ref) => ref && refsWithRoom.includes(ref)) ?? refsWithRoom[0] ?? '');
+    panel.listStands(offers, pickInitialStand(model, refsWithRoom));
     panel.showOffer(offers);
     panel.say(`${refsWithRoom.length}／${offers.length} 個機位可播放最後進位；其餘保留空間限制。`);
   }
 
-  function chooseStand(): void {
+  function handleStandChange(): void {
     clear();
     panel.showOffer(offers);
     panel.say(`${panel.standRef()} · 模型停點已選取，按播放進位查看。`);
@@ -195,7 +206,7 @@ function bindParkingPreview(
     const line = movement.route ? buildRouteLine(movement.route.name, movement.route.stations) : null;
     root.add(object, ...(line ? [line] : []));
     playing = { ...movement, object, standRef, line, hasReachedEnd: false };
-    panel.say(`${standRef} · ${PLAY_NAMES[action]}（模型估算）`);
+    panel.say(`${standRef} · ${MOVEMENT_NAMES[action]}（模型估算）`);
     moveCameraToFit();
   }
 
@@ -219,6 +230,7 @@ function bindParkingPreview(
     if (!playing) return;
     const { object, sampler, route, footprintsAhead, standRef } = playing;
     const occupied = getOccupied();
+    // Buildings need no test while there is no other aircraft, because the route keeps clear of them.
     const isFree = (footprint: Footprint) => !occupied.length || layout.clear(footprint, occupied);
     object.visible = isFree(aircraftFootprintOf(object));
     if (!object.visible) {
@@ -243,7 +255,7 @@ function bindParkingPreview(
     panel.say(`${standRef} · ${phase}${route && !hasEnded ? ` · 剩餘 ${Math.ceil(remaining)} m` : ''}`);
   }
 
-  chooseType();
+  handleTypeChange();
   return { root, section: panel.section, update, clear };
 }
 

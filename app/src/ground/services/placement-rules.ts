@@ -4,7 +4,7 @@ import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
 import { distance, type PlanPoint } from '../../core/plan';
 import type { WithdrawalManager } from '../fleet/withdrawal';
-import { serviceClearOfAircraft } from '../routing/aircraft-clearance';
+import { aircraftPoseOf, serviceClearOfAircraft } from '../routing/aircraft-clearance';
 import {
   createOrientedBox,
   DEFAULT_MARGIN_M,

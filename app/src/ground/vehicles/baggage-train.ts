@@ -32,8 +32,10 @@ const trains = new WeakMap<Object3D, BaggageTrain>();
 /** Returns null if the model is not a baggage train. */
 export function baggageTrainOf(model: Object3D): BaggageTrain | null {
   if (!model.userData.baggageTrain) return null;
-  let train = trains.get(model);
-  if (!train) trains.set(model, (train = readTrain(model)));
+  const knownTrain = trains.get(model);
+  if (knownTrain) return knownTrain;
+  const train = readTrain(model);
+  trains.set(model, train);
   return train;
 }
 
@@ -60,8 +62,9 @@ function toTractorFrame(tractor: GroundPose, { point, yaw }: GroundPose): Ground
 function applyState(train: BaggageTrain, state: BaggageTrainState): void {
   train.state = state;
   train.preview = null;
-  for (const [index, part] of train.parts.entries())
+  for (const [index, part] of train.parts.entries()) {
     applyGroundPose(part, toTractorFrame(state.tractor, state.carts[index]));
+  }
 }
 
 export function resetBaggageTrain(model: Object3D): void {
@@ -79,32 +82,39 @@ export function isStraight(model: Object3D): boolean {
 
 export const baggageTrainRevision = (model: Object3D): number => baggageTrainState(model)?.revision ?? 0;
 
+const isSamePose = (pose: GroundPose, point: PlanPoint, yaw: number): boolean =>
+  pose.yaw === yaw && pose.point[0] === point[0] && pose.point[1] === point[1];
+
+/**
+ * Calculates how the carts would follow their tractor to a pose. Moves nothing. Returns null if they cannot follow, or if
+ * the model is not a baggage train.
+ */
 export function previewBaggageTrain(model: Object3D, point: PlanPoint, yaw: number): TrainMove | null {
   const train = baggageTrainOf(model);
   if (!train) return null;
-  const known = train.preview?.pose;
-  if (known?.yaw !== yaw || known.point[0] !== point[0] || known.point[1] !== point[1]) {
-    train.preview = { pose: copyGroundPose({ point, yaw }), move: advanceBaggageTrain(train.state, point, yaw) };
-  }
-  return train.preview!.move;
+  const { preview } = train;
+  if (preview && isSamePose(preview.pose, point, yaw)) return preview.move;
+  const move = advanceBaggageTrain(train.state, point, yaw);
+  train.preview = { pose: copyGroundPose({ point, yaw }), move };
+  return move;
 }
 
 /**
- * Previews a move along a recorded path. Returns false if the carts cannot follow. To make the move, call
- * `moveBaggageTrain` with the same pose.
+ * Prepares a move back along the path on which a train has come. `recordedState` is the state that the train had when it
+ * was at this pose before. Returns whether the carts can follow. If so, `moveBaggageTrain` with the same pose makes the
+ * move. Always returns true for other vehicles.
  */
 export function previewBaggageTrainPath(
   model: Object3D,
-  recordedTrain: BaggageTrainState | null | undefined,
+  recordedState: BaggageTrainState | null | undefined,
   point: PlanPoint,
   yaw: number,
 ): boolean {
   const train = baggageTrainOf(model);
   if (!train) return true;
-  const move = followBaggageTrainPath(train.state, recordedTrain, point, yaw);
+  const move = followBaggageTrainPath(train.state, recordedState, point, yaw);
   train.preview = { pose: copyGroundPose({ point, yaw }), move };
-  const canFollow = move !== null;
-  return canFollow;
+  return move !== null;
 }
 
 /**

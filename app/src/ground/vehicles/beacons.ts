@@ -53,7 +53,8 @@ export function addServiceBeacons(
     lens.name = 'Illuminated amber lens';
     lens.position.set(...position);
     lens.userData = { serviceWarningCapSide: side, runtimeLighting: true };
-    sprite.visible = lens.visible = false;
+    sprite.visible = false;
+    lens.visible = false;
     object.add(sprite, lens);
   }
 }

@@ -11,25 +11,24 @@ const TRACTOR_CORNERS = [
 ] as const;
 
 const TRAIN_LENGTH_M = -SERVICE_KINDS.baggage.rear;
-/** Returned for poses at which the search must use its usual test. */
-const USUAL_TEST_DECIDES = undefined;
-
-const tractor = createGroundPose();
+/** Result of the test below for poses that it does not judge. The path search then uses its own test. */
+const UNDECIDED = undefined;
 
 /**
- * Creates a test for the first metres of a baggage train's path. Path searches assume that the train is straight, but a
- * bent train only becomes straight after it has driven its own length. Until then, only the tractor is tested. Farther
- * on, the test returns undefined, and the search uses its usual test.
+ * Creates a test of whether a baggage train can be at a pose on the first metres of its path. Path searches assume that
+ * the train is straight, but a bent train only becomes straight after it has driven its own length. Until then, only
+ * the tractor is tested. Farther on, and for trains that are straight, the test returns undefined.
  */
 export function createTestWhileTrainStraightens(
   baggageTrain: Object3D,
   isPointFree: ((point: PlanPoint) => boolean) | undefined,
 ): (point: PlanPoint, yaw: number) => boolean | undefined {
+  if (isStraight(baggageTrain) || !isPointFree) return () => UNDECIDED;
   const start = groundPoseOf(baggageTrain);
-  if (isStraight(baggageTrain) || !isPointFree) return () => USUAL_TEST_DECIDES;
+  const tractor = createGroundPose();
   return (point, yaw) => {
     const distanceM = distance(point, start.point);
-    if (distanceM >= TRAIN_LENGTH_M) return USUAL_TEST_DECIDES;
+    if (distanceM >= TRAIN_LENGTH_M) return UNDECIDED;
     const isBehindStart = distanceM > 0 && Math.cos(yawTowards(start.point, point) - start.yaw) <= 0;
     if (isBehindStart) return false;
     setGroundPose(tractor, point[0], point[1], yaw);

@@ -104,7 +104,10 @@ const place = new Vector3();
 export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GESTURE, time = 0): void {
   const { x, z } = figure.getWorldPosition(place);
   let memory = memories.get(figure);
-  if (!memory) memories.set(figure, (memory = { x, z, time, distance: 0 }));
+  if (!memory) {
+    memory = { x, z, time, distance: 0 };
+    memories.set(figure, memory);
+  }
   const jump = Math.hypot(x - memory.x, z - memory.z);
   const moved = jump < LONGEST_STEP.m ? jump : 0;
   const elapsed = time - memory.time;

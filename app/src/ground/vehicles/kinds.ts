@@ -27,7 +27,10 @@ export const serviceSizeOf = (kind: ServiceVehicleKind): ServiceSize => SERVICE_
 
 export const isCrew = (kind: ServiceVehicleKind): kind is 'marshal' | 'wing' => kind === 'marshal' || kind === 'wing';
 
-/** Height of the ground under vehicles and people. It is above all paving and markings. */
+/**
+ * Height at which vehicles and people stand. It is slightly above every layer of paving and markings, so that these do
+ * not cover wheels and feet.
+ */
 export const APRON_SURFACE_M = 0.27;
 /** Vehicles and people are hidden if they are farther away from the camera. */
 export const SERVICES_SEEN_M = 1100;

@@ -12,12 +12,16 @@ import { serviceFadeOut } from './material-fade';
 
 export const WALK = { speedMps: 1.65, turnRadS: 2.4, accelerationMps2: 2, brakingMps2: 4 };
 
+/** Share of a step by which all steps may be longer, so that rounding errors do not cause one more step. */
+const STEP_TOLERANCE = 0.001;
+
 /**
- * Returns the number of equal steps into which a frame is divided. With steps of full length and a short last one, a
- * blocked vehicle would creep ahead by the short step in every frame.
+ * Returns the number of steps into which the time since the last frame is divided. All steps must be equally long. A
+ * shorter last step can pass the collision test where a full step fails, and a blocked vehicle would then creep ahead in
+ * every frame.
  */
 export const stepCountIn = (seconds: number): number =>
-  seconds > 0 ? Math.max(1, Math.ceil(seconds / MAX_STEP_S - 0.001)) : 0;
+  seconds > 0 ? Math.max(1, Math.ceil(seconds / MAX_STEP_S - STEP_TOLERANCE)) : 0;
 
 export const createGroundPose = (): GroundPose => ({ point: [0, 0], yaw: 0 });
 
@@ -115,10 +119,14 @@ export function followTowPose(
   return setGroundPose(into, x, anchor[1] - barLength * Math.sin(heading), heading + yawOffset);
 }
 
-// ── Driving to the spot beside an aircraft, and away from it ──
+// ── Driving to an aircraft, and away from it ──
 
+/**
+ * The state of a vehicle on its lane: a straight line beside an aircraft. In the middle of the lane is the spot at which
+ * the vehicle works.
+ */
 export type LaneMotion = GroundPose & {
-  /** Position of the spot beside the aircraft. */
+  /** Position of the spot. */
   anchor: PlanPoint;
   /** Position of the vehicle on its lane, in metres ahead of its spot. Negative behind the spot. */
   offset: number;
@@ -215,7 +223,9 @@ export function stepCrewWalk(
   into = newCrewMotion(),
 ): CrewMotion {
   if (!state) {
-    into.speed = into.walkingSpeed = into.distance = 0;
+    into.speed = 0;
+    into.walkingSpeed = 0;
+    into.distance = 0;
     return setGroundPose(into, target[0], target[1], yaw);
   }
   const step = clampTimeStep(dt);

@@ -10,7 +10,8 @@ import { SERVICE_MATERIALS } from './materials';
 import { createPatrolCarModel } from './patrol-car-model';
 import { buildBaggageTrain, buildFuelTruck, buildTug } from './vehicle-shapes';
 
-const PARTS: Partial<Record<ServiceModelName, (model: Group) => void>> = {
+/** Functions that add the shapes of a vehicle to its empty model. */
+const ADD_SHAPES: Partial<Record<ServiceModelName, (model: Group) => void>> = {
   牽引車: buildTug,
   燃油車: buildFuelTruck,
   行李拖車: buildBaggageTrain,
@@ -25,9 +26,7 @@ const templates = new Map<ServiceModelName, Object3D>();
  * Creates the model of a vehicle or person. It faces +x. Models with the same name share their geometry and materials.
  */
 export function createServiceModel(name: ServiceModelName): Object3D {
-  let template = templates.get(name);
-  if (!template) templates.set(name, (template = buildServiceTemplate(name)));
-  const model = copyServiceModel(template);
+  const model = copyServiceModel(templates.get(name) ?? addTemplate(name));
   // Each cart needs its own simplified model for large distances, because the carts turn independently.
   for (const part of model.children) {
     if (part.userData.baggageCart === undefined) continue;
@@ -36,19 +35,29 @@ export function createServiceModel(name: ServiceModelName): Object3D {
   return registerVisualLod(model, { kind: 'service', key: name, extent: EXTENT_M[name] ?? USUAL_EXTENT_M });
 }
 
+function addTemplate(name: ServiceModelName): Object3D {
+  const template = buildServiceTemplate(name);
+  templates.set(name, template);
+  return template;
+}
+
 /** Builds a model from its parts. Also called by the script that writes the vehicle models to files. */
 export function buildServiceTemplate(name: ServiceModelName): Object3D {
+  const geometryKey = `ground:${name}`;
   if (name === '機坪接駁車') return createApronBusModel();
-  if (name === '巡場引導車') return useBundledGeometry(createPatrolCarModel(), `ground:${name}`);
+  if (name === '巡場引導車') return useBundledGeometry(createPatrolCarModel(), geometryKey);
   const model = new Group();
   model.name = `${name} · 班表推估`;
-  if (name === '引導人員') {
-    const isWritingModelFiles = globalThis.airportVehicleAssetCapture !== undefined;
-    buildCrewFigure(model, isWritingModelFiles);
-    if (!isWritingModelFiles) return model;
-  }
-  PARTS[name]?.(model);
-  return useBundledGeometry(model, `ground:${name}`);
+  if (name === '引導人員') return buildCrewTemplate(model, geometryKey);
+  ADD_SHAPES[name]?.(model);
+  return useBundledGeometry(model, geometryKey);
+}
+
+/** The model files contain a simplified figure. The page always builds the detailed one itself. */
+function buildCrewTemplate(figure: Group, geometryKey: string): Object3D {
+  const isWritingModelFiles = globalThis.airportVehicleAssetCapture !== undefined;
+  buildCrewFigure(figure, isWritingModelFiles);
+  return isWritingModelFiles ? useBundledGeometry(figure, geometryKey) : figure;
 }
 
 /** Copies a model in full detail. The copy can fade independently. */

@@ -2,7 +2,7 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint } from '../../core/plan';
 import { createOrientedBox, type OrientedBox, orientedBoxesOverlap, setOrientedBox } from '../routing/boxes';
-import { copyGroundPose, createGroundPose, lerpGroundPose, offsetPose } from './motion';
+import { copyGroundPose, createGroundPose, lerpGroundPose, offsetPose, setGroundPose } from './motion';
 
 /** The poses of the tractor and the carts of a baggage train. A move creates a new state. */
 export type BaggageTrainState = {
@@ -31,6 +31,7 @@ const ROUNDING_RAD = 0.002;
 const JUMP_TOLERANCE = { m: 0.005, rad: 0.003 };
 const NEGLIGIBLE = 1e-9;
 
+// A train has four units: unit 0 is the tractor, and unit 1 is the first cart.
 const unitSize = (index: number) => (index === 0 ? TRACTOR : CART);
 const unitOf = ({ tractor, carts }: BaggageTrainState, index: number) => (index === 0 ? tractor : carts[index - 1]);
 export const newTrainBoxes = (): OrientedBox[] => Array.from({ length: CARTS + 1 }, createOrientedBox);
@@ -98,16 +99,16 @@ function stateAfterMove(state: BaggageTrainState, { point, yaw }: GroundPose): B
 }
 
 /**
- * Moves a train along a path that it has driven before. The carts take their recorded poses, so that the train can also
- * reverse. `reference` is the recorded state at the end of the move.
+ * Moves a train back along the path on which it has come, so that it can also reverse while it is bent. `recordedState`
+ * is the state that the train had when it was at this pose before.
  */
 export function followBaggageTrainPath(
   state: BaggageTrainState,
-  reference: BaggageTrainState | null | undefined,
+  recordedState: BaggageTrainState | null | undefined,
   point: PlanPoint,
   yaw: number,
 ): TrainMove | null {
-  const move = reference && planMove(state, point, yaw);
+  const move = recordedState && planMove(state, point, yaw);
   if (!move) return null;
   if (move.isNegligible) return { state, swept: [state] };
   const steps = Math.max(1, Math.ceil(move.distance / SUB_STEP.m));
@@ -118,7 +119,7 @@ export function followBaggageTrainPath(
   let last = state;
   for (let step = 1; step <= steps; step++) {
     const tractor = lerpGroundPose(state.tractor, move.to, step / steps);
-    const next = stateAfterMove(reference, tractor);
+    const next = stateAfterMove(recordedState, tractor);
     const before = last.carts;
     const hasJumped = (cart: GroundPose, index: number) =>
       distance(cart.point, before[index].point) > maxCartStepM ||
@@ -148,19 +149,23 @@ function planMove({ tractor }: BaggageTrainState, point: PlanPoint, yaw: number)
 const stepCountOf = ({ distance, turn }: { distance: number; turn: number }): number =>
   Math.max(1, Math.ceil(distance / SUB_STEP.m), Math.ceil(turn / SUB_STEP.rad));
 
-const hitchBefore = createGroundPose();
-const hitchNow = createGroundPose();
-
-/** Returns the yaw of a cart after its hitch has moved by `dx` and `dz` metres. */
+/**
+ * Returns the yaw of a cart after the front end of its drawbar has moved by `dx` and `dz` metres. The wheels do not slip
+ * sideways, so the cart turns by as much as the drawbar's end moves across it.
+ */
 function yawAfterPull(oldYaw: number, dx: number, dz: number): number {
-  // The cart's new yaw depends on itself, so it is approximated in a few rounds.
+  // The movement across the cart depends on the new yaw, so both are approximated in a few rounds.
   let yaw = oldYaw;
   for (let round = 0; round < SOLVER_ROUNDS; round++) {
     const middleYaw = (oldYaw + yaw) / 2;
-    yaw = oldYaw - (dx * Math.sin(middleYaw) + dz * Math.cos(middleYaw)) / DRAWBAR_M;
+    const metresAcross = dx * Math.sin(middleYaw) + dz * Math.cos(middleYaw);
+    yaw = oldYaw - metresAcross / DRAWBAR_M;
   }
   return yaw;
 }
+
+const hitchBefore = createGroundPose();
+const hitchNow = createGroundPose();
 
 /**
  * Lets the carts follow the tractor. `from` is the state before the step. The new poses of the carts are written to
@@ -168,22 +173,26 @@ function yawAfterPull(oldYaw: number, dx: number, dz: number): number {
  */
 function pullCarts(from: BaggageTrainState, into: BaggageTrainState): boolean {
   for (let index = 0; index < CARTS; index++) {
-    const leader = unitOf(into, index);
+    // The leader of a cart is the unit with the same index: carts are counted without the tractor.
+    const leaderBefore = unitOf(from, index);
+    const leaderNow = unitOf(into, index);
     const { hitch: hitchAheadM } = unitSize(index);
-    offsetPose(leader, hitchAheadM, 0, 0, hitchNow);
-    offsetPose(unitOf(from, index), hitchAheadM, 0, 0, hitchBefore);
+    offsetPose(leaderBefore, hitchAheadM, 0, 0, hitchBefore);
+    offsetPose(leaderNow, hitchAheadM, 0, 0, hitchNow);
     const dx = hitchNow.point[0] - hitchBefore.point[0];
     const dz = hitchNow.point[1] - hitchBefore.point[1];
-    const oldYaw = from.carts[index].yaw;
-    const yaw = yawAfterPull(oldYaw, dx, dz);
-    const jointAngle = Math.abs(wrapAngle(yaw - leader.yaw));
+    const yaw = yawAfterPull(from.carts[index].yaw, dx, dz);
+    const jointAngle = Math.abs(wrapAngle(yaw - leaderNow.yaw));
     if (jointAngle > WIDEST_JOINT_RAD) return false;
     // Tiny angles are set to 0. Otherwise rounding errors would grow while a straight train reverses.
-    hitchNow.yaw = jointAngle < NEGLIGIBLE ? leader.yaw : yaw;
-    offsetPose(hitchNow, -DRAWBAR_M, 0, 0, into.carts[index]);
+    const cartYaw = jointAngle < NEGLIGIBLE ? leaderNow.yaw : yaw;
+    placeCartBehindHitch(into.carts[index], hitchNow.point, cartYaw);
   }
   return !foldsIntoItself(into);
 }
+
+const placeCartBehindHitch = (cart: GroundPose, [hitchX, hitchZ]: PlanPoint, yaw: number): GroundPose =>
+  setGroundPose(cart, hitchX - DRAWBAR_M * Math.cos(yaw), hitchZ + DRAWBAR_M * Math.sin(yaw), yaw);
 
 const cores = newTrainBoxes();
 

@@ -13,7 +13,7 @@ import {
   placeAircraft,
   removeEstimate,
 } from '../estimate-aircraft';
-import { contextCard, entryCard } from './context-cards';
+import { contextCard, parkedCard } from './context-cards';
 import { type PlacedCandidate, pickContextDepartures, placeContextAircraft } from './context-choice';
 import type { ApronScene, ObservedFlight } from './context-options';
 
@@ -23,12 +23,12 @@ const AT_STAND_M = 150;
 const CAMERA = { nearestM: 180, ofLength: 3 };
 const PARKED_ENGINES = { ground: true, onApron: true, inferredParked: true, speed: 0, dt: 0.1 };
 
-export const entryName = ({ row, model }: PlacedCandidate): string => row?.code || model;
-export const entryLabel = (entry: PlacedCandidate): string =>
-  `${entryName(entry)} · ${entry.row ? '情境推估' : '機坪示意'}`;
+export const parkedName = ({ row, model }: PlacedCandidate): string => row?.code || model;
+export const parkedLabel = (entry: PlacedCandidate): string =>
+  `${parkedName(entry)} · ${entry.row ? '情境推估' : '機坪示意'}`;
 
 const isSameService = (one: ScheduleRow | undefined, other: ScheduleRow | null | undefined): boolean =>
-  (['service_id', 'code'] as const).some((name) => Boolean(one?.[name]) && one?.[name] === other?.[name]);
+  (['service_id', 'code'] as const).some((field) => Boolean(one?.[field]) && one?.[field] === other?.[field]);
 
 /** Parks model aircraft on the apron. Some of them represent the next departures. The others only fill the stands. */
 export function createContextAircraft(scene: ApronScene, root: Object3D) {
@@ -46,25 +46,26 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
     entries.delete(entry.key);
   }
 
-  function find(id: string): SceneEntity | undefined {
-    const entry = entries.get(id);
-    if (!entry?.object.visible || !root.visible) return undefined;
-    let lastEntry = entry;
-    const latestEntry = () => {
-      lastEntry = entries.get(id) ?? lastEntry;
-      return lastEntry;
-    };
-    const { profile } = entry.object.userData;
+  function findParkedAircraft(id: string): SceneEntity | undefined {
+    const found = entries.get(id);
+    if (!found?.object.visible || !root.visible) return undefined;
+    const currentEntry = () => entries.get(id); // `refresh` replaces and removes entries
     return {
       kind: 'context-aircraft',
       id,
-      viewDistanceM: Math.max(CAMERA.nearestM, CAMERA.ofLength * profile.length),
-      followName: () => `${entryName(latestEntry())} · 推估模型`,
-      position: () =>
-        entries.has(id) && latestEntry().object.visible && scene.group.visible ? latestEntry().object.position : null,
-      isGone: () => !entries.has(id),
-      aircraft: () => entries.get(id)?.object ?? null,
-      card: () => (entries.has(id) ? contextCard(entryCard(latestEntry(), getSchedule()?.status === 'stale')) : null),
+      viewDistanceM: Math.max(CAMERA.nearestM, CAMERA.ofLength * found.object.userData.profile.length),
+      followName: () => `${parkedName(currentEntry() ?? found)} · 推估模型`,
+      position() {
+        const object = currentEntry()?.object;
+        return object?.visible && scene.group.visible ? object.position : null;
+      },
+      isGone: () => !currentEntry(),
+      aircraft: () => currentEntry()?.object ?? null,
+      card() {
+        const entry = currentEntry();
+        const isScheduleStale = getSchedule()?.status === 'stale';
+        return entry ? contextCard(parkedCard(entry, isScheduleStale)) : null;
+      },
     };
   }
 
@@ -72,7 +73,7 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
     const { key, model, pose } = placed;
     const { object, label } = entries.get(key) ?? {
       object: buildEstimatedAircraft(model, estimatedAircraftUserData(key)),
-      label: createEstimateLabel(entryLabel(placed), () => scene.selectEntity('context-aircraft', key)),
+      label: createEstimateLabel(parkedLabel(placed), () => scene.selectEntity('context-aircraft', key)),
     };
     entries.set(key, { ...placed, object, label });
     if (!object.parent) root.add(object);
@@ -83,17 +84,14 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
 
   return {
     entries,
-    find,
+    find: findParkedAircraft,
     shown: () => [...entries.values()].filter(({ object }) => object.visible),
-    /**
-     * Parks the aircraft again, for the current schedule. `flown` is the flight that is shown on the runway. It is not
-     * parked.
-     */
-    refresh(reserved: readonly Footprint[], flown: ScheduleRow | null | undefined): void {
+    /** Parks the aircraft again, for the current schedule. Leaves out the flight that is shown on the runway. */
+    refresh(reserved: readonly Footprint[], flightOnRunway: ScheduleRow | null | undefined): void {
       const observed = getObserved().filter(({ object }) => object.visible);
       const departures = pickContextDepartures(getSchedule(), scene.now(), observed);
       const placed = placeContextAircraft({
-        departures: departures.filter(({ row }) => !isSameService(row, flown)),
+        departures: departures.filter(({ row }) => !isSameService(row, flightOnRunway)),
         layout,
         bridges: data.bridges,
         occupied: [...getOccupied(), ...reserved],
@@ -111,7 +109,9 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
      */
     giveWay(): void {
       const occupied = getOccupied();
-      for (const { object, pose } of entries.values()) object.visible &&= layout.clear(pose, occupied);
+      for (const { object, pose } of entries.values()) {
+        if (object.visible) object.visible = layout.clear(pose, occupied);
+      }
     },
     light(): void {
       lights.enabled = scene.isLightingEnabled();

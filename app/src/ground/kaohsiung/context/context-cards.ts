@@ -24,13 +24,14 @@ const airlineMarkup = (row: ScheduleRow | null | undefined, neutral: string) =>
   `<p class="flight-airline">${tailBadgeMarkup(row ?? {})}<span>${escapeHtml(row?.airline || neutral)}</span></p>`;
 
 function boardText({ scheduled_clock, estimated_clock, remark, date }: ScheduleRow): string {
-  const [scheduled, estimated, state, day] = [scheduled_clock, estimated_clock, remark, date].map(
-    (text) => text || NOT_PROVIDED,
-  );
+  const scheduled = scheduled_clock || NOT_PROVIDED;
+  const estimated = estimated_clock || NOT_PROVIDED;
+  const state = remark || NOT_PROVIDED;
+  const day = date || NOT_PROVIDED;
   return `來源表訂 ${scheduled}／預計 ${estimated}，來源狀態 ${state}。服務日期 ${day}；目前僅依當地時分安排場景，不代表此機正在機場。`;
 }
 
-export const entryCard = ({ row, model, stand }: PlacedCandidate, isStale: boolean): string =>
+export const parkedCard = ({ row, model, stand }: PlacedCandidate, isStale: boolean): string =>
   [
     cardHeader(row?.code || `${model} 機坪示意`, row ? '班表情境推估' : '機坪示意'),
     airlineMarkup(row, '中性示意機體'),
@@ -42,7 +43,7 @@ export const entryCard = ({ row, model, stand }: PlacedCandidate, isStale: boole
     ),
   ].join('');
 
-export const cycleCard = ({ phase, cycle }: KaohsiungGroundWorkflow): string =>
+export const turnaroundCard = ({ phase, cycle }: KaohsiungGroundWorkflow): string =>
   [
     cardHeader('A320 · 地面流程', '地面作業模擬'),
     airlineMarkup(null, NEUTRAL),
@@ -60,21 +61,21 @@ export const cycleCard = ({ phase, cycle }: KaohsiungGroundWorkflow): string =>
   ].join('');
 
 export function demoCard({ row, model, kind }: { row: ScheduleRow | null; model: string; kind: MovementKind }): string {
-  const lands = kind === 'arrival';
-  const origin = row
+  const isLanding = kind === 'arrival';
+  const dataSourceNote = row
     ? '班號與機型參考當日官方班表；播放時間、位置、速度與跑道方向均為模擬，不代表此班正在起降。'
     : '班表不可用或目前沒有適合班次，以中性機體循環模擬。';
   return [
     cardHeader(row?.code || `${model} 模擬`, row ? '班表情境模擬' : '起降模擬'),
     airlineMarkup(row, NEUTRAL),
-    paragraphMarkup(row ? `${lands ? '來自 ' : '前往 '}${otherAirportOf(row)}` : '沒有對應實際航班或航空公司。'),
+    paragraphMarkup(row ? `${isLanding ? '來自 ' : '前往 '}${otherAirportOf(row)}` : '沒有對應實際航班或航空公司。'),
     detailGrid([
-      ['模擬動作', lands ? '降落進場／減速' : '起飛滑跑／爬升'],
+      ['模擬動作', isLanding ? '降落進場／減速' : '起飛滑跑／爬升'],
       ['模型跑道方向', DEMO_RUNWAY],
       ['模型機型', model],
       ['班表時間', row?.estimated_clock || row?.scheduled_clock || '無班表 · 循環模擬'],
     ]),
-    noteMarkup(`${origin}未確認航管許可或機身；不計入即時觀測架數。實際航機優先，結束後接續下一個起降情境。`),
+    noteMarkup(`${dataSourceNote}未確認航管許可或機身；不計入即時觀測架數。實際航機優先，結束後接續下一個起降情境。`),
   ].join('');
 }
 

@@ -53,13 +53,9 @@ export function pickContextDepartures(
   return (schedule.services ?? schedule.flights ?? [])
     .flatMap((row) => {
       const { kind, airport = 'RCKH', date } = row;
-      if (
-        kind !== 'departure' ||
-        airport !== 'RCKH' ||
-        (date && !belongsToToday(row, now * 1000)) ||
-        !isStillToFly(row)
-      )
-        return [];
+      const isDepartureFromHere = kind === 'departure' && airport === 'RCKH';
+      const isForToday = !date || belongsToToday(row, now * 1000);
+      if (!isDepartureFromHere || !isForToday || !isStillToFly(row)) return [];
       const clock = row.estimated_clock || row.scheduled_clock;
       if (!isClockText(clock)) return [];
       const delta = minutesUntil(row, clock, now);
@@ -83,12 +79,17 @@ function orderStandsForContext(
 ): KaohsiungStand[] {
   const hasBridge = ({ center }: KaohsiungStand) =>
     bridges.some(({ points }) => distance(center, points[points.length - 1]) <= BRIDGE_REACH_M);
-  return stands
-    .map((stand) => ({ stand, rank: (hasBridge(stand) ? 0 : 2) + (stand.id === previousStandId ? 0 : 1) }))
-    .sort((one, other) => one.rank - other.rank)
-    .map(({ stand }) => stand);
+  const previousStandFirst = [
+    ...stands.filter(({ id }) => id === previousStandId),
+    ...stands.filter(({ id }) => id !== previousStandId),
+  ];
+  return [
+    ...previousStandFirst.filter((stand) => hasBridge(stand)),
+    ...previousStandFirst.filter((stand) => !hasBridge(stand)),
+  ];
 }
 
+/** Finds stands for the departures first, and then for aircraft that only fill the stands. */
 export function placeContextAircraft({
   departures,
   layout,
@@ -109,14 +110,16 @@ export function placeContextAircraft({
   const taken = [...occupied];
   for (const candidate of [...departures, ...ILLUSTRATIONS]) {
     const { key, row, model, domestic } = candidate;
-    if (placed.length >= (row ? MAX.placed : ILLUSTRATIONS.length - observedAtStands)) break;
-    const alike = placed.filter((other) => other.domestic === domestic).length;
-    if (row && alike >= (domestic ? MAX.domestic : MAX.international)) continue;
+    const maxPlaced = row ? MAX.placed : ILLUSTRATIONS.length - observedAtStands;
+    if (placed.length >= maxPlaced) break;
+    const maxAlike = domestic ? MAX.domestic : MAX.international;
+    const alikeCount = placed.filter((other) => other.domestic === domestic).length;
+    if (row && alikeCount >= maxAlike) continue;
     if (placed.some((other) => other.key === key)) continue;
-    const free = layout.stands.filter(
+    const freeStands = layout.stands.filter(
       (stand) => isStandFor(stand, domestic) && placed.every((other) => other.stand !== stand),
     );
-    for (const stand of orderStandsForContext(free, bridges, standOf(key))) {
+    for (const stand of orderStandsForContext(freeStands, bridges, standOf(key))) {
       // `place` must not know the parked aircraft. Otherwise it would look for room behind them, in the taxi lane.
       const pose = layout.place(model, stand);
       if (!pose || !layout.clear(pose, taken)) continue;

@@ -5,13 +5,13 @@ import { checkRow } from '../../../runtime/page/markup';
 import { morphHTML } from '../../../runtime/page/morph-html';
 import { setText } from '../../../runtime/page/page-utilities';
 import '../controls.css';
-import { CYCLE_SPEEDS, FIRST_CYCLE_SPEED } from '../cycle/ground-workflow';
+import { FIRST_TURNAROUND_SPEED, TURNAROUND_SPEEDS } from '../cycle/ground-workflow';
 import { sourceLink } from './context-cards';
 import type { PlacedCandidate } from './context-choice';
 
 const toggleMarkup = (id: string, label: string) => checkRow({ label, attributes: `id="${id}"` });
 const buttonMarkup = (id: string, text: string) => `<button type="button" id="${id}" class="button">${text}</button>`;
-const speeds = CYCLE_SPEEDS.map((speed) => `<option value="${speed}">${speed}×</option>`).join('');
+const speeds = TURNAROUND_SPEEDS.map((speed) => `<option value="${speed}">${speed}×</option>`).join('');
 
 const MARKUP = `${toggleMarkup('khh-presence-enabled', '顯示班表情境／機坪示意')}
   <p id="khh-presence-count" class="note"></p>
@@ -40,9 +40,21 @@ const MARKUP = `${toggleMarkup('khh-presence-enabled', '顯示班表情境／機
   </details>`;
 
 function rowMarkup({ key, row, model, stand }: PlacedCandidate): string {
-  const origin = row ? (row.date ? `班表情境／${row.date}` : '班表情境／日期未確認') : '中性機坪示意';
-  const airline = row?.airline ? `<small>${escapeHtml(row.airline)}</small>` : '';
-  return `<button type="button" class="flight-row" data-khh-presence="${escapeHtml(key)}">${tailBadgeMarkup(row ?? {})}<span class="flight-row-main"><strong>${escapeHtml(row?.code || `${model} 示意`)}</strong>${airline}<small>${escapeHtml(`${model} · ${origin}`)}</small></span><span class="flight-state">模型位置 ${escapeHtml(stand.ref)}</span></button>`;
+  const title = row?.code || `${model} 示意`;
+  const scheduleLabel = row ? `班表情境／${row.date || '日期未確認'}` : '中性機坪示意';
+  return [
+    `<button type="button" class="flight-row" data-khh-presence="${escapeHtml(key)}">`,
+    tailBadgeMarkup(row ?? {}),
+    `<span class="flight-row-main"><strong>${escapeHtml(title)}</strong>`,
+    row?.airline ? `<small>${escapeHtml(row.airline)}</small>` : '',
+    `<small>${escapeHtml(`${model} · ${scheduleLabel}`)}</small></span>`,
+    `<span class="flight-state">模型位置 ${escapeHtml(stand.ref)}</span></button>`,
+  ].join('');
+}
+
+function countText(shown: readonly PlacedCandidate[]): string {
+  const flightCount = shown.filter(({ row }) => row).length;
+  return `${flightCount} 架班表情境推估 · ${shown.length - flightCount} 架機坪示意（非即時位置）`;
 }
 
 export type ContextSection = ReturnType<typeof bindContextSection>;
@@ -61,7 +73,7 @@ export function bindContextSection(container: HTMLElement, onRow: (key: string) 
   else container.prepend(element);
   const part = <Part extends HTMLElement = HTMLInputElement>(name: string) =>
     element.querySelector<Part>(`#khh-${name}`)!;
-  part('ground-speed').value = String(FIRST_CYCLE_SPEED);
+  part('ground-speed').value = String(FIRST_TURNAROUND_SPEED);
   part('presence-rows').addEventListener('click', ({ target }) => {
     const key = (target as Element).closest<HTMLElement>('[data-khh-presence]')?.dataset['khhPresence'];
     if (key !== undefined) onRow(key);
@@ -75,9 +87,7 @@ export function bindContextSection(container: HTMLElement, onRow: (key: string) 
       part(name).addEventListener('change', () => change(part(name))),
     /** Lists the parked aircraft. Null means that the simulated apron is switched off. */
     list(shown: readonly PlacedCandidate[] | null): void {
-      const flights = shown?.filter(({ row }) => row).length ?? 0;
-      const count = shown && `${flights} 架班表情境推估 · ${shown.length - flights} 架機坪示意（非即時位置）`;
-      setText(part('presence-count'), count ?? '情境機體已關閉');
+      setText(part('presence-count'), shown ? countText(shown) : '情境機體已關閉');
       morphHTML(part('presence-rows'), (shown ?? []).map(rowMarkup).join(''));
     },
   };

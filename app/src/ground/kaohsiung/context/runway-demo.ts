@@ -15,8 +15,6 @@ import { flightSeenInObservations } from '../../../flights/boards';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
 import { setText } from '../../../runtime/page/page-utilities';
 import type { SceneEntity } from '../../../scene/contracts/entity';
-import type { FollowCandidate } from '../../../scene/contracts/follow-candidate';
-import type { OperationsEntry } from '../../../traffic/panels/operations-bar';
 import {
   buildEstimatedAircraft,
   createEstimateLabel,
@@ -24,9 +22,9 @@ import {
   placeAircraft,
   removeEstimate,
 } from '../estimate-aircraft';
-import { createReusedFootprintPlacer } from '../layout/turboprop-envelope';
-import { contextCard, DEMO_RUNWAY, demoCard } from './context-cards';
-import type { ApronScene } from './context-options';
+import { createSharedFootprintMover } from '../layout/turboprop-envelope';
+import { contextCard, demoCard } from './context-cards';
+import type { ApronScene, ObservedFlight } from './context-options';
 import type { ContextSection } from './context-section';
 
 export const RUNWAY_DEMO = 'RUNWAY-DEMO';
@@ -39,8 +37,10 @@ export type RunwayDemo = {
   /** The scheduled flight whose code the model shows. */
   row: ScheduleRow | null;
   elapsed: number;
-  pose?: RunwayDemoPose;
+  pose: RunwayDemoPose;
 };
+
+export const runwayDemoName = ({ row, model }: RunwayDemo): string => row?.code || model;
 
 const NEUTRAL_MODEL = 'A320';
 const GIVES_WAY_M = 180;
@@ -60,14 +60,14 @@ export function createRunwayDemo(
   const status = section.part('demo-status');
   const stopButton = section.part('demo-stop');
   const automatic = section.part('auto-flights');
-  const sharedFootprintAt = createReusedFootprintPlacer();
+  const moveSharedFootprint = createSharedFootprintMover();
   const place = new Vector3();
   let demo: RunwayDemo | null = null;
+  /** The running demonstration, or the previous one while none is running. */
+  let latestDemo: RunwayDemo | null = null;
   let nextKind: MovementKind = 'departure';
-  let pause = 0;
+  let remainingPauseS = 0;
   stopButton.hidden = true;
-
-  const nameOf = ({ row, model }: RunwayDemo) => row?.code || model;
 
   function startDemo(kind: MovementKind, { focus = true } = {}): void {
     stopDemo();
@@ -76,13 +76,14 @@ export function createRunwayDemo(
     const model = row ? resolveAircraftType(row.model, row) : NEUTRAL_MODEL;
     const object = buildEstimatedAircraft(model, estimatedAircraftUserData(RUNWAY_DEMO));
     root.add(object);
-    const label = createEstimateLabel(`${row?.code || model} · ${kind === 'arrival' ? '降落' : '起飛'}模擬`, open);
-    demo = { object, label, kind, model, row, elapsed: 0 };
+    const label = createEstimateLabel(`${row?.code || model} · ${kind === 'arrival' ? '降落' : '起飛'}模擬`, select);
+    demo = { object, label, kind, model, row, elapsed: 0, pose: demoRunwayMovement(runway, kind, 0) };
+    latestDemo = demo;
     nextKind = kind === 'arrival' ? 'departure' : 'arrival';
     stopButton.hidden = false;
     switchOn();
-    step(0);
-    if (focus) open();
+    advanceDemo(0);
+    if (focus) select();
   }
 
   function stopDemo(): void {
@@ -92,19 +93,18 @@ export function createRunwayDemo(
     stopButton.hidden = true;
   }
 
-  const willStartNextDemo = () => !demo && automatic.checked && root.visible;
+  const isBetweenDemos = () => !demo && automatic.checked && root.visible;
 
   function isBlocked(model: string, { position, yaw, ground }: RunwayDemoPose): boolean {
     place.set(...position);
-    if (getObserved().some(({ object }) => object.visible && object.position.distanceTo(place) <= GIVES_WAY_M)) {
-      return true;
-    }
-    return (
-      ground && !layout.clear(sharedFootprintAt(model, place.x, place.z, Math.cos(yaw), -Math.sin(yaw)), getOccupied())
-    );
+    const isNear = ({ object }: ObservedFlight) => object.visible && object.position.distanceTo(place) <= GIVES_WAY_M;
+    if (getObserved().some(isNear)) return true;
+    if (!ground) return false;
+    const footprint = moveSharedFootprint(model, place.x, place.z, Math.cos(yaw), -Math.sin(yaw));
+    return !layout.clear(footprint, getOccupied());
   }
 
-  function step(dt: number): void {
+  function advanceDemo(dt: number): void {
     if (!demo) return;
     const { object, kind, model, row } = demo;
     if (row && flightSeenInObservations(row, getObserved())) {
@@ -129,31 +129,30 @@ export function createRunwayDemo(
     demo.elapsed += clampTimeStep(dt);
     if (!finished) return;
     stopDemo();
-    pause = PAUSE_S;
+    remainingPauseS = PAUSE_S;
   }
 
-  const open = () => selectEntity('runway-demo', RUNWAY_DEMO);
+  const select = () => selectEntity('runway-demo', RUNWAY_DEMO);
 
   /**
-   * Returns the model on the runway, so that the user can select it. A camera that follows it continues with the next
-   * model.
+   * Returns the model on the runway, so that the user can select it. Between two demonstrations the selection stays: the
+   * card then shows the previous model, and the camera waits for the next one.
    */
-  function find(): SceneEntity | undefined {
+  function findRunwayDemo(): SceneEntity | undefined {
     if (!demo) return undefined;
-    let lastShownDemo = demo;
-    const currentOrLastDemo = () => {
-      if (demo) lastShownDemo = demo;
-      return lastShownDemo;
-    };
     return {
       kind: 'runway-demo',
       id: RUNWAY_DEMO,
       viewDistanceM: CAMERA_M,
-      followName: () => `${nameOf(currentOrLastDemo())} · 起降模擬`,
+      followName: () => `${runwayDemoName(latestDemo!)} · 起降模擬`,
       position: () => (demo?.object.visible && scene.group.visible ? demo.object.position : null),
-      isGone: () => !demo && !willStartNextDemo(),
+      isGone: () => !demo && !isBetweenDemos(),
       aircraft: () => demo?.object ?? null,
-      card: () => (demo || willStartNextDemo() ? contextCard(demoCard(currentOrLastDemo()), !demo) : null),
+      card() {
+        const isWaitingForNextAircraft = isBetweenDemos();
+        if (!demo && !isWaitingForNextAircraft) return null;
+        return contextCard(demoCard(latestDemo!), isWaitingForNextAircraft);
+      },
     };
   }
 
@@ -161,28 +160,28 @@ export function createRunwayDemo(
     if (!demo) startDemo(nextKind, { focus: false });
   }
 
-  function onDemoStop(): void {
+  function stopAutomaticDemos(): void {
     automatic.checked = false;
     stopDemo();
     setText(status, '自動起降模擬已暫停');
   }
 
   section.onChange('auto-flights', ({ checked }) => {
-    if (!checked) onDemoStop();
+    if (!checked) stopAutomaticDemos();
     else if (root.visible) startNextDemo();
   });
   section.onPress('demo-locate', () => {
     startNextDemo();
-    open();
+    select();
   });
   section.onPress('demo-arrival', () => startDemo('arrival'));
   section.onPress('demo-departure', () => startDemo('departure'));
-  section.onPress('demo-stop', onDemoStop);
+  section.onPress('demo-stop', stopAutomaticDemos);
 
   return {
     start: startDemo,
     stop: stopDemo,
-    find,
+    find: findRunwayDemo,
     get demo() {
       return demo;
     },
@@ -190,24 +189,9 @@ export function createRunwayDemo(
       return !automatic.checked && !demo;
     },
     update(dt: number): void {
-      pause = Math.max(0, pause - clampTimeStep(dt));
-      if (automatic.checked && pause === 0) startNextDemo();
-      step(dt);
-    },
-    operationsEntry(): OperationsEntry | null {
-      if (!demo?.pose || !demo.object.visible) return null;
-      const { model, row, pose } = demo;
-      const state = pose.phase.replace('示意', '');
-      return { key: RUNWAY_DEMO, code: nameOf(demo), model, row: row ?? undefined, state, location: DEMO_RUNWAY };
-    },
-    followCandidates(): FollowCandidate[] {
-      if (!demo?.pose) return [];
-      const { object, kind: state } = demo;
-      const { ground, speed, phase, finished } = demo.pose;
-      const label = `${nameOf(demo)} · 起降模擬`;
-      const order = Math.hypot(object.position.x, object.position.z);
-      const available = object.visible && !finished;
-      return [{ kind: 'runway-demo', id: RUNWAY_DEMO, label, available, state, ground, speed, phase, order }];
+      remainingPauseS = Math.max(0, remainingPauseS - clampTimeStep(dt));
+      if (automatic.checked && remainingPauseS === 0) startNextDemo();
+      advanceDemo(dt);
     },
   };
 }

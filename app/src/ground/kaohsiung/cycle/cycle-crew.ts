@@ -53,7 +53,8 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
   const fitsAt = (kind: KaohsiungServiceKind, { point, yaw }: GroundPose, occupied: readonly Footprint[]) =>
     isServicePoseClear({ data, layout, point, yaw, kind, occupied });
 
-  const retirement = createWithdrawalManager(root, {
+  /** Drives the vehicles away from the aircraft. `reroute` lets them search for a new route when theirs is blocked. */
+  const withdrawals = createWithdrawalManager(root, {
     clock,
     reroute: true,
     canMove(point, yaw, { kind, person }) {
@@ -62,13 +63,14 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
       const footprintYaw = person ? 0 : yaw;
       return fitsAt(kind as KaohsiungServiceKind, { point: [point[0], point[1]], yaw: footprintYaw }, occupied);
     },
+    /** Changes when an obstacle has moved by about a metre. A search that has failed is then repeated. */
     getObstacleVersion: () =>
       getOthers()
         .map(({ center }) => center.map(Math.round))
         .join(),
   });
 
-  const isLeaving = (kind: KaohsiungServiceKind) => retirement.isRetiring(vehicles[kind]);
+  const isLeaving = (kind: KaohsiungServiceKind) => withdrawals.isRetiring(vehicles[kind]);
 
   function footprintOf(kind: KaohsiungServiceKind): Footprint {
     const { position, rotation } = vehicles[kind];
@@ -77,7 +79,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
 
   function placeAt(kind: KaohsiungServiceKind, pose: GroundPose, visible = true): void {
     const vehicle = vehicles[kind];
-    retirement.resume(vehicle);
+    withdrawals.resume(vehicle);
     applyGroundPose(vehicle, pose);
     resetBaggageTrain(vehicle);
     vehicle.visible = visible;
@@ -86,7 +88,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
   function withdraw(kind: KaohsiungServiceKind): void {
     const vehicle = vehicles[kind];
     if (isLeaving(kind) || !vehicle.visible) return;
-    retirement.retire(vehicle, aircraft, aircraft.userData.profile, {
+    withdrawals.retire(vehicle, aircraft, aircraft.userData.profile, {
       kind,
       person: kind === 'marshal',
       reuseSource: true,
@@ -100,9 +102,10 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
   return {
     vehicles,
     towBar,
-    retirement,
+    withdrawals,
     fitsAt,
     isLeaving,
+    isAnyLeaving: () => withdrawals.records.size > 0,
     footprintOf,
     placeAt,
     withdraw,
@@ -126,7 +129,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
       towBar.visible = false;
     },
     dispose(): void {
-      retirement.dispose();
+      withdrawals.dispose();
       towBar.geometry.dispose();
       towBar.material.dispose();
     },

@@ -2,7 +2,12 @@ import type { DeparturePlan } from '../../../aircraft/motion/ground/departure-se
 import type { GroundPose } from '../../../aircraft/motion/ground/pushback-crew';
 import type { TaxiMotionRoute } from '../../../aircraft/motion/ground/taxi-motion';
 import { isNumber } from '../../../aircraft/motion/motion-units';
-import { boundsOfParts, type Footprint, footprintPart } from '../../../aircraft/placement/footprints';
+import {
+  boundsOfParts,
+  type Footprint,
+  type FootprintPart,
+  footprintPart,
+} from '../../../aircraft/placement/footprints';
 import type { PlanPoint } from '../../../core/plan';
 import { asRecord } from '../../../core/readers';
 import { offsetPose } from '../../vehicles/motion';
@@ -23,7 +28,7 @@ export type KaohsiungGroundCycle = {
   departure: Pick<DeparturePlan, 'stations' | 'length' | 'pushLength' | 'segments'>;
   services: Record<'fuel' | 'baggage', ServiceLane>;
   tugArrival: { stations: GroundPose[] };
-  /** The path on which the tug leaves the aircraft. Its last station comes first. */
+  /** The path on which the tug leaves the aircraft, in reverse order: the tug starts at the last station. */
   tugRelease: { stations: GroundPose[] };
 };
 
@@ -75,21 +80,35 @@ export function readGroundCycle(file: unknown): KaohsiungGroundCycle | null {
 
 const RESERVED = { everyStations: 12, squareHalfM: 55, heights: { minY: 0, maxY: 25 } };
 
-/** Returns the area that must stay free for the aircraft and the vehicles of the simulated turnaround. */
+/**
+ * Returns the area that must stay free for the aircraft and the vehicles of the simulated turnaround: squares around
+ * points of their routes.
+ */
 export function groundCycleReservations({ arrival, departure, services }: KaohsiungGroundCycle): Footprint[] {
   const { layout } = arrival;
-  const { everyStations, squareHalfM: half, heights } = RESERVED;
-  const placesOnRoutes = [...arrival.stations, ...departure.stations]
-    .filter((_, index) => index % everyStations === 0)
+  const pointsOfRoutes = [...arrival.stations, ...departure.stations]
+    .filter((_, index) => index % RESERVED.everyStations === 0)
     .map(({ point }) => point);
-  const placesBesideAircraft = Object.values(services).flatMap(({ start, stop, end, lateral }) =>
+  const pointsOfLanes = Object.values(services).flatMap(({ start, stop, end, lateral }) =>
     [start, stop, end].map((along) => standFramePoint(layout, along, lateral)),
   );
-  // biome-ignore format: four corners
-  const square: PlanPoint[] = [[-half, -half], [half, -half], [half, half], [-half, half]];
-  const reservedSquares = [...placesOnRoutes, layout.center, ...placesBesideAircraft].map(([x, z]) =>
-    footprintPart(square, heights, ([dx, dz]) => [x + dx, z + dz]),
-  );
-  const bounds = boundsOfParts(reservedSquares);
-  return [{ model: 'SERVICE', center: layout.center, u: [1, 0], bounds, wheels: [], parts: reservedSquares }];
+  const squares = [...pointsOfRoutes, layout.center, ...pointsOfLanes].map(reservedSquareAround);
+  return [footprintOfArea(layout.center, squares)];
 }
+
+function reservedSquareAround([x, z]: PlanPoint): FootprintPart {
+  const { squareHalfM: half, heights } = RESERVED;
+  // biome-ignore format: four corners
+  const corners: PlanPoint[] = [[-half, -half], [half, -half], [half, half], [-half, half]];
+  return footprintPart(corners, heights, ([dx, dz]) => [x + dx, z + dz]);
+}
+
+/** Makes an area look like a vehicle's footprint, because aircraft only avoid footprints. The direction `u` is unused. */
+const footprintOfArea = (center: PlanPoint, parts: FootprintPart[]): Footprint => ({
+  model: 'SERVICE',
+  center,
+  u: [1, 0],
+  bounds: boundsOfParts(parts),
+  wheels: [],
+  parts,
+});

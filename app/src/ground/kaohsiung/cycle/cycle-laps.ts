@@ -7,6 +7,7 @@ import { createTaxiMotion } from '../../../aircraft/motion/ground/taxi-motion';
 import { aircraftFootprint, type Footprint } from '../../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../../aircraft/placement/model-placement';
 import type { PlanPoint } from '../../../core/plan';
+import type { KaohsiungServiceKind } from '../../services/service-clearance';
 import { followTowPose, groundPoseOf, offsetPose, type TowPose } from '../../vehicles/motion';
 import { placeAircraft } from '../estimate-aircraft';
 import type { GroundMotionSample, GroundSampler } from '../hand-over/continuation-planning';
@@ -15,7 +16,7 @@ import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
 import type { createCycleCrew } from './cycle-crew';
 import { type KaohsiungGroundCycle, TOWING } from './cycle-file';
-import { type CyclePaths, cyclePathsOf, sampleServicePath, tugExitPathFrom } from './service-paths';
+import { cyclePathsOf, type ServicePath, sampleServicePath, tugExitPathFrom } from './service-paths';
 import { type GroundCycleStage, STAGE_S, STAGE_VEHICLE, stageAfter, WAITS } from './stages';
 
 export type CycleGround = {
@@ -32,13 +33,16 @@ type CycleLapsOptions = CycleGround & {
   getOthers(): readonly Footprint[];
 };
 
-const MARSHAL = { beforeNoseM: 9, guidesFromM: 85 };
+/** The marshaller stands `aheadOfNoseM` metres ahead of the nose, and appears when the aircraft is `guidesFromM` away. */
+const MARSHAL = { aheadOfNoseM: 9, guidesFromM: 85 };
 const TRIP = { speedMps: 1.2, minDurationS: 4 };
 /**
- * When a departing vehicle begins to search for its way out: at least `earliest` seconds after it set out, and
- * `beforeEnd` seconds before it reaches the end of its lane.
+ * A vehicle that drives away along its lane starts to search for a way out `beforeEnd` seconds before the end of the
+ * lane, but never in the first `earliest` seconds of the drive.
  */
-const WITHDRAWS_S = { earliest: 5, beforeEnd: 3 };
+const SEARCHES_WAY_OUT_S = { earliest: 5, beforeEnd: 3 };
+
+const tripDurationS = ({ length }: ServicePath): number => Math.max(TRIP.minDurationS, length / TRIP.speedMps);
 
 /**
  * Plays the simulated turnaround of one aircraft again and again, stage by stage. A stage waits while something is in
@@ -50,7 +54,7 @@ export function createCycleLaps(options: CycleLapsOptions) {
   const { length } = aircraft.userData.profile;
   const { vehicles, towBar } = crew;
   const paths = cyclePathsOf(cycle);
-  const parked: GroundPose = {
+  const parkedPose: GroundPose = {
     point: [cycle.arrival.layout.center[0], cycle.arrival.layout.center[1]],
     yaw: cycle.arrival.layout.yaw,
   };
@@ -68,15 +72,19 @@ export function createCycleLaps(options: CycleLapsOptions) {
   let tow: TowPose | null = null;
 
   const noseGearOf = (pose: GroundPose): PlanPoint => offsetPose(pose, TOWING.noseGear * length).point;
-  const marshalPoseAheadOfNose = (pose: GroundPose) => offsetPose(pose, length / 2 + MARSHAL.beforeNoseM, 0, Math.PI);
-  const tugFor = (pose: GroundPose) =>
-    followTowPose(tow, noseGearOf(pose), pose.yaw, TOWING.tugDistance, TOWING.tugFacingOffset);
+  const marshalPoseFor = (aircraftPose: GroundPose) =>
+    offsetPose(aircraftPose, length / 2 + MARSHAL.aheadOfNoseM, 0, Math.PI);
+  /** Returns the pose to which the tug, now at `tow`, comes when the aircraft moves to a pose. */
+  const tugPoseFor = (aircraftPose: GroundPose) =>
+    followTowPose(tow, noseGearOf(aircraftPose), aircraftPose.yaw, TOWING.tugDistance, TOWING.tugFacingOffset);
 
-  function enterStage(stage: GroundCycleStage = stageAfter(state.stage)): void {
+  function enterStage(stage: GroundCycleStage): void {
     state.stage = stage;
     clock = 0;
     setWaiting(null);
   }
+
+  const enterNextStage = () => enterStage(stageAfter(state.stage));
 
   function setWaiting(status: string | null): void {
     state.blocked = status !== null;
@@ -88,13 +96,12 @@ export function createCycleLaps(options: CycleLapsOptions) {
     if (!departures.clear(type, point, yaw, occupied)) return false;
     if (state.stage !== 'pushback') return true;
     const own = aircraftFootprint(type, point, [Math.cos(yaw), -Math.sin(yaw)]);
-    return crew.fitsAt('tug', tugFor({ point, yaw }), [...occupied, own]);
+    return crew.fitsAt('tug', tugPoseFor({ point, yaw }), [...occupied, own]);
   }
 
   function startLap(): void {
     state.sample = null;
-    const isCrewStillLeaving = crew.retirement.records.size > 0;
-    if (isCrewStillLeaving) {
+    if (crew.isAnyLeaving()) {
       aircraft.visible = false;
       crew.hide();
       enterStage('recycle');
@@ -129,15 +136,13 @@ export function createCycleLaps(options: CycleLapsOptions) {
     return sample;
   }
 
-  function driveTrip(stage: keyof CyclePaths, dt: number): void {
-    const kind = STAGE_VEHICLE[stage]!;
+  /** Moves a vehicle by one step along its path. The vehicle waits while something is in its way. */
+  function moveVehicle(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
     if (crew.isLeaving(kind)) {
       setWaiting(WAITS.crewReturning);
       return;
     }
-    const path = paths[stage];
-    const seconds = Math.max(TRIP.minDurationS, path.length / TRIP.speedMps);
-    const pose = sampleServicePath(path, (clock + dt) / seconds);
+    const pose = sampleServicePath(path, (clock + dt) / tripDurationS(path));
     const occupied = [...getOthers(), aircraftFootprintOf(aircraft), ...crew.footprints((other) => other !== kind)];
     if (!crew.fitsAt(kind, pose, occupied)) {
       setWaiting(WAITS.vehicle);
@@ -146,74 +151,87 @@ export function createCycleLaps(options: CycleLapsOptions) {
     setWaiting(null);
     clock += dt;
     crew.placeAt(kind, pose);
-    const isLeavingAircraft = stage.endsWith('Out');
-    const withdrawsAfterS = Math.max(WITHDRAWS_S.earliest, seconds - WITHDRAWS_S.beforeEnd);
-    const stageEndsAfterS = isLeavingAircraft ? withdrawsAfterS : seconds;
-    if (clock < stageEndsAfterS) return;
-    if (isLeavingAircraft) crew.withdraw(kind);
-    enterStage();
   }
 
+  function driveToAircraft(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
+    moveVehicle(kind, path, dt);
+    if (clock >= tripDurationS(path)) enterNextStage();
+  }
+
+  function driveAway(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
+    moveVehicle(kind, path, dt);
+    const { earliest, beforeEnd } = SEARCHES_WAY_OUT_S;
+    if (clock < Math.max(earliest, tripDurationS(path) - beforeEnd)) return;
+    crew.withdraw(kind);
+    enterNextStage();
+  }
+
+  /** Lets time pass in a stage of fixed duration. Returns whether the stage is over. */
   function advanceClock(stage: keyof typeof STAGE_S, dt: number): boolean {
     setWaiting(null);
     clock += dt;
     return clock >= STAGE_S[stage];
   }
 
+  function workBesideAircraft(stage: keyof typeof STAGE_S, dt: number): void {
+    const isOver = advanceClock(stage, dt);
+    if (isOver) enterNextStage();
+  }
+
   const WORK: Record<Exclude<GroundCycleStage, 'gap' | 'recycle'>, (dt: number) => void> = {
     arrival(dt) {
-      const sample = moveAircraft(arrival, dt, WAITS.arrival);
-      const place = marshalPoseAheadOfNose(parked);
-      crew.placeAt(
-        'marshal',
-        place,
-        sample.remaining < MARSHAL.guidesFromM && crew.fitsAt('marshal', place, getOthers()),
-      );
-      if (!sample.parked) return;
+      const { remaining, parked } = moveAircraft(arrival, dt, WAITS.arrival);
+      const marshalPose = marshalPoseFor(parkedPose);
+      const isGuiding = remaining < MARSHAL.guidesFromM && crew.fitsAt('marshal', marshalPose, getOthers());
+      crew.placeAt('marshal', marshalPose, isGuiding);
+      if (!parked) return;
       crew.withdraw('marshal');
-      enterStage();
+      enterNextStage();
     },
-    fuelIn: (dt) => driveTrip('fuelIn', dt),
-    fuelWork: (dt) => advanceClock('fuelWork', dt) && enterStage(),
-    fuelOut: (dt) => driveTrip('fuelOut', dt),
-    baggageIn: (dt) => driveTrip('baggageIn', dt),
-    baggageWork: (dt) => advanceClock('baggageWork', dt) && enterStage(),
-    baggageOut: (dt) => driveTrip('baggageOut', dt),
-    tugIn: (dt) => driveTrip('tugIn', dt),
+    fuelIn: (dt) => driveToAircraft('fuel', paths.fuelIn, dt),
+    fuelWork: (dt) => workBesideAircraft('fuelWork', dt),
+    fuelOut: (dt) => driveAway('fuel', paths.fuelOut, dt),
+    baggageIn: (dt) => driveToAircraft('baggage', paths.baggageIn, dt),
+    baggageWork: (dt) => workBesideAircraft('baggageWork', dt),
+    baggageOut: (dt) => driveAway('baggage', paths.baggageOut, dt),
+    tugIn: (dt) => driveToAircraft('tug', paths.tugIn, dt),
     hook(dt) {
       towBar.visible = true;
-      if (advanceClock('hook', dt)) enterStage();
+      workBesideAircraft('hook', dt);
     },
     pushback(dt) {
       const { pushStopped } = moveAircraft(departure, dt, WAITS.departure);
       const pose = groundPoseOf(aircraft);
-      tow = tugFor(pose);
-      crew.placeAt('marshal', marshalPoseAheadOfNose(pose));
+      tow = tugPoseFor(pose);
+      crew.placeAt('marshal', marshalPoseFor(pose));
       crew.placeAt('tug', tow);
       towBar.visible = true;
       if (!pushStopped) return;
       paths.tugOut = tugExitPathFrom(cycle, tow);
-      enterStage();
+      enterNextStage();
     },
     tugOut(dt) {
       const { groundDispatch, reverse } = moveAircraft(departure, dt, WAITS.dispatch);
       state.status = groundDispatch?.label ?? WAITS.dispatch;
       towBar.visible = groundDispatch?.coupled ?? false;
-      if (!reverse && groundDispatch?.cleared) enterStage();
+      if (!reverse && groundDispatch?.cleared) enterNextStage();
     },
-    taxi: (dt) => moveAircraft(departure, dt, WAITS.departure).finished && enterStage(),
+    taxi(dt) {
+      const { finished } = moveAircraft(departure, dt, WAITS.departure);
+      if (finished) enterNextStage();
+    },
     hold(dt) {
-      if (!advanceClock('hold', dt)) return;
+      const isOver = advanceClock('hold', dt);
+      if (!isOver) return;
       aircraft.visible = false;
-      enterStage();
+      enterNextStage();
     },
   };
 
   function step(dt: number): void {
     const { stage } = state;
     if (stage === 'recycle') {
-      const haveAllVehiclesLeft = crew.retirement.records.size === 0;
-      if (haveAllVehiclesLeft) startLap();
+      if (!crew.isAnyLeaving()) startLap();
       return;
     }
     if (stage === 'gap') {

@@ -20,11 +20,12 @@ import { NO_FOOTPRINTS } from '../layout/stand-layout';
 import { createCycleCrew } from './cycle-crew';
 import { groundCycleReservations, readGroundCycle } from './cycle-file';
 import { type CycleGround, createCycleLaps } from './cycle-laps';
-import { MOVING_STAGES, RUNNING_STAGES, stageName } from './stages';
+import { ENGINE_STAGES, MOVING_STAGES, stageName } from './stages';
 
-export const GROUND_CYCLE = 'GROUND-CYCLE';
-export const CYCLE_SPEEDS = [1, 3, 6];
-export const FIRST_CYCLE_SPEED = 3;
+/** Key of the simulated turnaround and its aircraft. */
+export const TURNAROUND_DEMO = 'GROUND-CYCLE';
+export const TURNAROUND_SPEEDS = [1, 3, 6];
+export const FIRST_TURNAROUND_SPEED = 3;
 const HITCH_M = 2.2; // distance from the tug's middle to its front, where the tow bar is attached
 
 type KaohsiungGroundWorkflowOptions = { [Part in keyof CycleGround]: CycleGround[Part] | null } & {
@@ -63,7 +64,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
   const root = new Group();
   root.name = 'KHH continuous apron workflow · simulated';
   root.userData['runtimeOverlay'] = true;
-  const tags = estimatedAircraftUserData(GROUND_CYCLE);
+  const tags = estimatedAircraftUserData(TURNAROUND_DEMO);
   const object = buildEstimatedAircraft(cycle.model, tags);
   root.add(object);
   group.add(root);
@@ -75,36 +76,39 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
   const serviceLayout = { clear: layout.clear, servicePaved: approaches.paved };
   const crew = createCycleCrew({ data, layout: serviceLayout, root, aircraft: object, tags, getOthers, clock });
   const laps = createCycleLaps({ cycle, aircraft: object, crew, root, layout, approaches, departures, getOthers });
-  const { state: lap } = laps;
-  let speed = FIRST_CYCLE_SPEED;
+  const currentLap = laps.state;
+  let speed = FIRST_TURNAROUND_SPEED;
   let enabled = true;
   let destroyed = false;
   let shownText = '';
 
-  function animate(dt: number, lighting: boolean): void {
-    const time = Date.now() / 1000;
+  function animateCrew(time: number, isLightingEnabled: boolean): void {
     const { vehicles, towBar } = crew;
     if (towBar.visible) placeTowBar(towBar, laps.noseGear(), vehicles.tug, HITCH_M);
-    if (!crew.isLeaving('marshal'))
-      animateCrewFigure(vehicles.marshal, lap.sample?.groundDispatch?.actors.marshal, time);
-    flashServiceBeacons(vehicles.tug, time, { enabled: lighting });
+    if (!crew.isLeaving('marshal')) {
+      const gesture = currentLap.sample?.groundDispatch?.actors.marshal;
+      animateCrewFigure(vehicles.marshal, gesture, time);
+    }
+    flashServiceBeacons(vehicles.tug, time, { enabled: isLightingEnabled });
+  }
 
-    const moves = MOVING_STAGES.includes(lap.stage);
+  function animateAircraft(dt: number, time: number, isLightingEnabled: boolean): void {
+    const isMoving = MOVING_STAGES.includes(currentLap.stage);
     const state = {
       ground: true,
-      speed: moves ? (lap.sample?.speed ?? 0) * KMH_PER_MPS : 0,
-      engineRunning: RUNNING_STAGES.includes(lap.stage),
+      speed: isMoving ? (currentLap.sample?.speed ?? 0) * KMH_PER_MPS : 0,
+      engineRunning: ENGINE_STAGES.includes(currentLap.stage),
     };
-    updateAircraftEngines(object, { ...state, onApron: true, inferredParked: !moves, dt });
-    updateAircraftLights(object, { ...state, enabled: lighting, night: options.isNight(), time });
+    updateAircraftEngines(object, { ...state, onApron: true, inferredParked: !isMoving, dt });
+    updateAircraftLights(object, { ...state, enabled: isLightingEnabled, night: options.isNight(), time });
   }
 
   function updateText(): void {
-    const doing = lap.status ?? stageName(lap.stage);
-    const text = `第 ${lap.round} 輪 · ${doing} · ${speed}× 模擬`;
+    const activity = currentLap.status ?? stageName(currentLap.stage);
+    const text = `第 ${currentLap.round} 輪 · ${activity} · ${speed}× 模擬`;
     if (text === shownText) return;
     shownText = text;
-    setText(label, `A320 · ${doing}模擬`);
+    setText(label, `A320 · ${activity}模擬`);
     onPhase(text);
   }
 
@@ -115,23 +119,23 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     label,
     cycle,
     vehicles: crew.vehicles,
-    retirement: crew.retirement,
+    retirement: crew.withdrawals,
     paths: laps.paths,
     get stage() {
-      return lap.stage;
+      return currentLap.stage;
     },
     get state() {
-      return lap.sample;
+      return currentLap.sample;
     },
     /** The text that is shown for the current stage. */
     get phase() {
       return shownText;
     },
     get blocked() {
-      return lap.blocked;
+      return currentLap.blocked;
     },
     get round() {
-      return lap.round;
+      return currentLap.round;
     },
     get speed() {
       return speed;
@@ -147,25 +151,28 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
       return [...(object.visible ? [aircraftFootprintOf(object)] : []), ...crew.footprints()];
     },
     setSpeed(value: number | string): void {
-      if (CYCLE_SPEEDS.includes(Number(value))) speed = Number(value);
+      if (TURNAROUND_SPEEDS.includes(Number(value))) speed = Number(value);
     },
     setEnabled(on: boolean): void {
       if (destroyed || on === enabled) return;
-      root.visible = enabled = on;
+      enabled = on;
+      root.visible = on;
       shownText = '';
       if (on) laps.startLap();
     },
     /** Moves everything by one frame. At a higher speed, a frame has more steps of the same length. */
     update(dt: number): void {
       if (destroyed || !enabled) return;
-      const step = clampTimeStep(dt);
-      const lighting = options.isLightingEnabled();
+      const stepS = clampTimeStep(dt);
+      const time = Date.now() / 1000;
+      const isLightingEnabled = options.isLightingEnabled();
       others = getOccupied();
-      for (let turn = 0; turn < speed; turn++) {
-        crew.retirement.update(step, { enabled: lighting });
-        laps.step(step);
+      for (let step = 0; step < speed; step++) {
+        crew.withdrawals.update(stepS, { enabled: isLightingEnabled });
+        laps.step(stepS);
       }
-      animate(step, lighting);
+      animateCrew(time, isLightingEnabled);
+      animateAircraft(stepS, time, isLightingEnabled);
       updateText();
     },
     destroy(): void {

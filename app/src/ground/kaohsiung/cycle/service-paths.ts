@@ -6,8 +6,7 @@ import { distancesAlong } from '../../../core/plan';
 import { lerpGroundPose } from '../../vehicles/motion';
 import { type KaohsiungGroundCycle, type ServiceLane, standFramePoint } from './cycle-file';
 
-type ServicePath = { stations: (GroundPose & { distance: number })[]; length: number };
-export type CyclePaths = ReturnType<typeof cyclePathsOf>;
+export type ServicePath = { stations: (GroundPose & { distance: number })[]; length: number };
 
 const JOINS_PATH_WITHIN_M = 12;
 
@@ -24,8 +23,8 @@ function tugExitPath({ tugRelease }: KaohsiungGroundCycle): ServicePath {
 
 export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
   const { arrival, services, tugArrival } = cycle;
-  const laneBetween = ({ lateral, yaw }: ServiceLane, ...places: number[]) =>
-    measurePath(places.map((place) => ({ point: standFramePoint(arrival.layout, place, lateral), yaw })));
+  const laneBetween = ({ lateral, yaw }: ServiceLane, from: number, to: number) =>
+    measurePath([from, to].map((along) => ({ point: standFramePoint(arrival.layout, along, lateral), yaw })));
   const { fuel, baggage } = services;
   return {
     fuelIn: laneBetween(fuel, fuel.start, fuel.stop),
@@ -44,7 +43,8 @@ export function cyclePathsOf(cycle: KaohsiungGroundCycle) {
 export function sampleServicePath({ stations, length }: ServicePath, share: number): GroundPose {
   const distance = length * MathUtils.smoothstep(share, 0, 1);
   const index = stationAfter(stations, distance);
-  const [from, to] = [stations[index - 1], stations[index]];
+  const from = stations[index - 1];
+  const to = stations[index];
   return lerpGroundPose(from, to, (distance - from.distance) / (to.distance - from.distance || 1));
 }
 
@@ -55,7 +55,8 @@ export function sampleServicePath({ stations, length }: ServicePath, share: numb
 export function tugExitPathFrom(cycle: KaohsiungGroundCycle, tug: GroundPose): ServicePath {
   const { stations } = tugExitPath(cycle);
   const [first] = stations;
-  const [dx, dz] = [tug.point[0] - first.point[0], tug.point[1] - first.point[1]];
+  const dx = tug.point[0] - first.point[0];
+  const dz = tug.point[1] - first.point[1];
   const turn = wrapAngle(tug.yaw - first.yaw);
   return measurePath(
     stations.map(({ point: [x, z], yaw, distance }) => {

@@ -18,20 +18,24 @@ export const groundCycleStageNames = {
   gap: '準備下一輪',
 } as const;
 
-type LapStage = keyof typeof groundCycleStageNames;
-/** "recycle" is a pause before the next turnaround. It lasts until all vehicles have left. */
-export type GroundCycleStage = LapStage | 'recycle';
+type NamedStage = keyof typeof groundCycleStageNames;
+/** In "recycle", the last stage, the next turnaround waits until all vehicles of this one have left. */
+export type GroundCycleStage = NamedStage | 'recycle';
 
-const LAP = Object.keys(groundCycleStageNames) as LapStage[];
+const STAGE_ORDER: readonly GroundCycleStage[] = [...(Object.keys(groundCycleStageNames) as NamedStage[]), 'recycle'];
 
-export const stageName = (stage: GroundCycleStage): string =>
-  groundCycleStageNames[stage === 'recycle' ? 'gap' : stage];
-export const stageAfter = (stage: GroundCycleStage): LapStage =>
-  stage === 'recycle' ? LAP[0] : LAP[LAP.indexOf(stage) + 1];
+export function stageName(stage: GroundCycleStage): string {
+  if (stage === 'recycle') return groundCycleStageNames.gap;
+  return groundCycleStageNames[stage];
+}
+
+export const stageAfter = (stage: GroundCycleStage): GroundCycleStage =>
+  STAGE_ORDER[(STAGE_ORDER.indexOf(stage) + 1) % STAGE_ORDER.length];
 
 /** Seconds of the stages in which nothing moves. A real turnaround takes a hundred times as long. */
 export const STAGE_S = { fuelWork: 15, baggageWork: 18, hook: 3, hold: 10, gap: 5 };
 
+/** The vehicle that is on its way or at work in a stage. */
 export const STAGE_VEHICLE: Partial<Record<GroundCycleStage, KaohsiungServiceKind>> = {
   fuelIn: 'fuel',
   fuelWork: 'fuel',
@@ -43,8 +47,10 @@ export const STAGE_VEHICLE: Partial<Record<GroundCycleStage, KaohsiungServiceKin
   hook: 'tug',
 };
 
+/** The stages in which the aircraft moves. */
 export const MOVING_STAGES: readonly GroundCycleStage[] = ['arrival', 'pushback', 'taxi'];
-export const RUNNING_STAGES: readonly GroundCycleStage[] = [...MOVING_STAGES, 'tugOut', 'hold'];
+/** The stages in which the aircraft's engines run. */
+export const ENGINE_STAGES: readonly GroundCycleStage[] = [...MOVING_STAGES, 'tugOut', 'hold'];
 
 /** Texts that explain why a stage waits. */
 export const WAITS = {

@@ -12,9 +12,12 @@ import {
   evaluateObservedGround,
   type GroundObservation,
   type GroundState,
+  isSameReportedType,
   observedGroundLimits,
+  type ReportedType,
+  reportedTypeOf,
 } from './observed-ground';
-import { createPreparationQueue, LARGEST_BUDGET, MAX_STANDS, pairKey } from './preparation-queue';
+import { createPreparationQueue, LARGEST_BUDGET, MAX_STANDS } from './preparation-queue';
 import { joinPushbackByCurve, joinPushbackInPlace, pointOf } from './pushback-joins';
 import { isSameYaw } from './render-handoff';
 
@@ -27,7 +30,8 @@ type Estimate = { mode: MovementKind; model: string; gate: null; positionKind: '
 export type ContinuationPlan = Estimate & { standRef: string | null; sampler: GroundSampler };
 /** Returned while the departure plans for the aircraft are still being prepared. */
 type PendingPlan = Estimate & { pending: true };
-export type StartedGround = EligibleGround & { modelStartState: GroundState };
+/** A reported movement with the pose from which the simulation continues it. */
+export type MovementToContinue = EligibleGround & { modelStartState: GroundState };
 
 type Stands = Pick<KaohsiungStandLayout, 'stands'>;
 const ESTIMATE = { gate: null, positionKind: 'model_estimated', atcClearance: false } as const;
@@ -44,7 +48,7 @@ function nearestStands({ stands }: Stands, refs: readonly string[], state: Groun
 export function planArrival(
   layout: Stands,
   approaches: KaohsiungArrivalRoutes,
-  { model, modelStartState: start }: StartedGround,
+  { model, modelStartState: start }: MovementToContinue,
   occupied: readonly Footprint[],
 ): ContinuationPlan | null {
   for (const stand of nearestStands(layout, approaches.availableRefs(model), start)) {
@@ -55,20 +59,24 @@ export function planArrival(
   return null;
 }
 
-const typeSignature = ({ model, source_model, model_source }: GroundObservation): string =>
-  `${model}:${source_model}:${model_source}`;
-
-/** The departure plans that an aircraft needs: one for each stand in `refs`. */
-type Request = { model: string; refs: readonly string[] };
 /**
- * Tells in advance whether an aircraft could continue as a simulated departure when its reports end. `departure` is
- * null if not. `stamp` is the time of the aircraft's last report.
+ * The stands near an aircraft. One departure plan is prepared for each of them, because the aircraft may join any of
+ * these plans.
  */
-type EarlyEvaluation = { stamp: number; signature: string; departure: EligibleGround | null };
+type Request = { model: string; refs: readonly string[] };
+/** The result of evaluating an aircraft's last report as if no further one came. */
+type EarlyEvaluation = {
+  /** Time of that report. */
+  stamp: number;
+  /** What that report says about the type of the aircraft. */
+  signature: ReportedType;
+  /** The movement that the simulation would continue. Null if that is not a departure. */
+  departure: EligibleGround | null;
+};
 
 /**
- * Prepares departure plans for aircraft whose reports may end soon. Cancels plans that are no longer needed. Keys are
- * aircraft ids in lower case.
+ * Prepares departure plans for aircraft whose reports may end soon. Cancels plans that are no longer needed. Aircraft
+ * ids are in lower case.
  */
 export function createDeparturePlanning(
   layout: Stands,
@@ -80,49 +88,43 @@ export function createDeparturePlanning(
   const prepared = { ...departures, route: queue.take };
   const requestsByAircraft = new Map<string, Request>();
   const earlyEvaluations = new Map<string, EarlyEvaluation>();
-  const committed = new Set<string>();
-  const requestedPlans = new Map<string, { model: string; ref: string }>();
+  /** Aircraft whose movement is already simulated. They need no other plans. */
+  const simulatedAircraft = new Set<string>();
   const stats = { advances: 0, steps: 0, pending: 0, maxElapsed: 0 };
 
   const isPending = (model: string, ref: string) => queue.state(model, ref)?.status === 'pending';
 
-  function requestNearestPlans(key: string, model: string, from: GroundState): readonly string[] {
+  /** Requests plans for departures from the stands near an aircraft. Returns these stands. */
+  function requestDeparturePlans(aircraftId: string, model: string, from: GroundState): readonly string[] {
     const nearest = nearestStands(layout, departures.availableRefs(model), from).map(({ ref }) => ref);
     const refs = queue.request(model, nearest);
-    requestsByAircraft.set(key, { model, refs });
-    for (const ref of refs) requestedPlans.set(pairKey(model, ref), { model, ref });
+    requestsByAircraft.set(aircraftId, { model, refs });
     return refs;
   }
 
   const isRequestedByAnyAircraft = (model: string, ref: string) =>
     [...requestsByAircraft.values()].some((request) => request.model === model && request.refs.includes(ref));
 
-  /** Cancels the plans that no aircraft needs any more. */
   function cancelUnneeded(): void {
-    stats.pending = 0;
-    if (!requestedPlans.size) return;
-    for (const [pair, { model, ref }] of requestedPlans) {
-      const pending = isPending(model, ref);
-      if (pending && isRequestedByAnyAircraft(model, ref)) {
-        stats.pending++;
-        continue;
-      }
-      if (pending) queue.cancel(model, ref);
-      requestedPlans.delete(pair);
-    }
+    stats.pending = queue.cancelUnneeded(isRequestedByAnyAircraft);
   }
 
-  function forget(key: string): void {
-    earlyEvaluations.delete(key);
-    committed.delete(key);
-    requestsByAircraft.delete(key);
+  function forget(aircraftId: string): void {
+    earlyEvaluations.delete(aircraftId);
+    simulatedAircraft.delete(aircraftId);
+    requestsByAircraft.delete(aircraftId);
   }
 
-  function evaluateAsIfReportsEnded(flight: GroundObservation, signature: string, now: number): EarlyEvaluation {
+  /** Evaluates a report for the first moment at which the simulation may take over from it. */
+  function evaluateEarly(flight: GroundObservation, now: number): EarlyEvaluation {
     const simulationMayStartAt = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
     const evaluation = evaluateObservedGround({ flight, now: simulationMayStartAt, bearing });
     const isDeparture = evaluation.eligible && evaluation.mode === 'departure';
-    return { stamp: flight.observed_at, signature, departure: isDeparture ? evaluation : null };
+    return {
+      stamp: flight.observed_at,
+      signature: reportedTypeOf(flight),
+      departure: isDeparture ? evaluation : null,
+    };
   }
 
   return {
@@ -143,33 +145,42 @@ export function createDeparturePlanning(
     /**
      * Requests departure plans for an aircraft that is still reported. When the reports end, the plans are then ready.
      */
-    lookAhead(key: string, flight: GroundObservation, now: number, suspended: boolean): void {
-      let known = earlyEvaluations.get(key);
-      if (known && !(flight.observed_at >= known.stamp)) return;
-      const signature = typeSignature(flight);
-      if (known?.stamp !== flight.observed_at || known.signature !== signature) {
-        forget(key);
-        earlyEvaluations.set(key, (known = evaluateAsIfReportsEnded(flight, signature, now)));
+    lookAhead(aircraftId: string, flight: GroundObservation, now: number, suspended: boolean): void {
+      let evaluation = earlyEvaluations.get(aircraftId);
+      const isOlderReport = evaluation !== undefined && flight.observed_at < evaluation.stamp;
+      if (isOlderReport) return;
+      const isEvaluated = evaluation?.stamp === flight.observed_at && isSameReportedType(evaluation.signature, flight);
+      if (!evaluation || !isEvaluated) {
+        forget(aircraftId);
+        evaluation = evaluateEarly(flight, now);
+        earlyEvaluations.set(aircraftId, evaluation);
       }
-      const { departure, stamp } = known;
+
+      const { departure, stamp } = evaluation;
       const isTooOld = now - stamp > observedGroundLimits.startMaxAge;
-      if (suspended || committed.has(key) || !departure || isTooOld) requestsByAircraft.delete(key);
-      else if (!requestsByAircraft.has(key)) requestNearestPlans(key, departure.model, departure.sourceState);
+      if (!departure || isTooOld || suspended || simulatedAircraft.has(aircraftId)) {
+        requestsByAircraft.delete(aircraftId);
+        return;
+      }
+      const hasRequested = requestsByAircraft.has(aircraftId);
+      if (!hasRequested) requestDeparturePlans(aircraftId, departure.model, departure.sourceState);
     },
 
-    answered(key: string, { status, override }: { status: string; override: boolean }): void {
-      if (override && status !== 'preparing') committed.add(key);
-      if (status !== 'observed' && status !== 'preparing') requestsByAircraft.delete(key);
+    /** Must be called with the new state of an aircraft after each update. Drops its request if it needs no plan. */
+    handleState(aircraftId: string, { status, override }: { status: string; override: boolean }): void {
+      const mayNeedPlan = status === 'observed' || status === 'preparing';
+      if (override && status !== 'preparing') simulatedAircraft.add(aircraftId);
+      if (!mayNeedPlan) requestsByAircraft.delete(aircraftId);
       cancelUnneeded();
     },
 
     /** Returns a plan for the aircraft, or a pending one while the departure plans are still being prepared. */
-    plan(eligibility: StartedGround, occupied: readonly Footprint[]): ContinuationPlan | PendingPlan | null {
-      const { id, model, modelStartState: state } = eligibility;
-      const refs = requestNearestPlans(id, model, state);
+    plan(movement: MovementToContinue, occupied: readonly Footprint[]): ContinuationPlan | PendingPlan | null {
+      const { id, model, modelStartState: state } = movement;
+      const refs = requestDeparturePlans(id, model, state);
       if (refs.some((ref) => isPending(model, ref))) return { ...ESTIMATE, mode: 'departure', model, pending: true };
       for (const standRef of refs) {
-        const join = joinPushbackInPlace(eligibility, { departures: prepared, standRef, occupied });
+        const join = joinPushbackInPlace(movement, { departures: prepared, standRef, occupied });
         if (join) return join;
       }
       for (const standRef of refs) {
@@ -180,13 +191,14 @@ export function createDeparturePlanning(
       return null;
     },
 
-    reset(key: string): void {
-      forget(key);
+    reset(aircraftId: string): void {
+      forget(aircraftId);
       cancelUnneeded();
     },
     prune(now: number): void {
-      for (const [key, { stamp }] of earlyEvaluations)
-        if (now - stamp >= observedGroundLimits.estimateMaxAge) forget(key);
+      for (const [aircraftId, { stamp }] of earlyEvaluations) {
+        if (now - stamp >= observedGroundLimits.estimateMaxAge) forget(aircraftId);
+      }
       cancelUnneeded();
     },
   };

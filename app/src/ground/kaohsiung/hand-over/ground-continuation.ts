@@ -11,19 +11,22 @@ import {
   type ContinuationPlan,
   createDeparturePlanning,
   type GroundMotionSample,
+  type MovementToContinue,
   planArrival,
-  type StartedGround,
 } from './continuation-planning';
 import {
+  type EligibleGround,
   evaluateObservedGround,
   type GroundObservation,
   type GroundRefusal,
   type GroundSample,
   type GroundState,
   isKaohsiungObservedGroundEnabled,
+  isSameReportedType,
   isScenePoint,
   observedGroundLimits as limits,
   MAX_SPEED_MPS,
+  reportedTypeOf,
   STANDING_KMH,
   validateGroundObservation,
 } from './observed-ground';
@@ -64,7 +67,7 @@ export type GroundContinuationState = {
 
 type ContinuationStep = {
   flight: GroundObservation;
-  /** Page clock, seconds. */
+  /** Time of the page clock, in Unix seconds. */
   now: number;
   dt?: number;
   /** The other aircraft on the ground. */
@@ -78,9 +81,12 @@ type GroundObservationSnapshot = GroundObservation;
 
 type ContinuationEntry = {
   source: GroundObservationSnapshot;
+  /** Time of the last update. */
   lastNow: number;
   attempts: number;
+  /** Earliest time of the next attempt to find a plan. */
   nextAttempt: number;
+  /** The plan that the aircraft follows. */
   active: ContinuationPlan | null;
   /** Where the aircraft waits while its departure is being prepared. */
   pending: GroundState | null;
@@ -105,13 +111,11 @@ function copyGroundSample(sample: GroundSample): GroundSample {
 }
 
 function snapshotGroundObservation(flight: GroundObservation): GroundObservationSnapshot {
-  const { id, model, source_model, model_source, lastAirborne } = flight;
+  const { id, lastAirborne } = flight;
   const history = (flight.history ?? []).filter(({ position }) => isScenePoint(position)).slice(-SAMPLES_KEPT);
   return {
     id: id.toLowerCase(),
-    model,
-    source_model,
-    model_source,
+    ...reportedTypeOf(flight),
     lastAirborne,
     ...copyGroundSample(flight),
     history: history.map(copyGroundSample),
@@ -129,9 +133,6 @@ const createEntry = (source: GroundObservationSnapshot, now: number): Continuati
   lastSample: { point: [0, 0], speed: 0, reverse: false },
   pose: { ...createAircraftPose(), ground: true, inferredGround: true },
 });
-
-const isSameType = (one: GroundObservation, other: GroundObservation): boolean =>
-  one.model === other.model && one.source_model === other.source_model && one.model_source === other.model_source;
 
 /**
  * Moves aircraft at Kaohsiung whose reports have ended on the ground: arrivals taxi to a stand, and departures finish
@@ -155,31 +156,31 @@ export function createGroundContinuation({
   if (!isKaohsiungObservedGroundEnabled(data, preview) || !layout || !approaches) return null;
   const { bearing } = data.meta;
   const { clear } = approaches;
-  const preparation = departures && createDeparturePlanning(layout, departures, bearing, clock);
+  const departurePlanning = departures && createDeparturePlanning(layout, departures, bearing, clock);
   const entries = new Map<string, ContinuationEntry>();
   let suspended = false;
 
-  const planFor = (eligibility: StartedGround, occupied: readonly Footprint[]) =>
-    eligibility.mode === 'arrival'
-      ? planArrival(layout, approaches, eligibility, occupied)
-      : preparation?.plan(eligibility, occupied);
+  const planMovement = (movement: MovementToContinue, occupied: readonly Footprint[]) =>
+    movement.mode === 'arrival'
+      ? planArrival(layout, approaches, movement, occupied)
+      : departurePlanning?.plan(movement, occupied);
 
   const isKnownStand = (standRef: string | null) =>
     standRef === null || layout.stands.some(({ ref }) => ref === standRef);
 
-  function isPlausibleAndClear(
-    { mode, model }: ContinuationPlan,
-    sample: GroundMotionSample,
+  const isPlausibleAndClear = (plan: ContinuationPlan, sample: GroundMotionSample, occupied: readonly Footprint[]) =>
+    isPlausibleSample(plan.mode, sample) && isSurelyClear(clear, plan.model, sample.point, sample.yaw, occupied);
+
+  /** Returns the pose at which a plan must begin. Null if the aircraft cannot be there. */
+  function findPlanStart(
+    movement: EligibleGround,
+    waitingAt: GroundState | null,
+    renderStart: AircraftPose | null | undefined,
     occupied: readonly Footprint[],
-  ) {
-    const { point, yaw, speed, reverse, parked, finished } = sample;
-    const limit = mode === 'arrival' ? MAX_SPEED_MPS.arrival : reverse ? MAX_SPEED_MPS.pushback : MAX_SPEED_MPS.taxiOut;
-    if (!isNumber(point?.[0]) || !isNumber(point[1]) || !isNumber(yaw)) return false;
-    const isSpeedPossible = speed >= 0 && speed <= limit + TOLERANCE.limit;
-    const arrivesInReverse = mode === 'arrival' && reverse;
-    const movesAfterItsEnd = (parked || finished) && speed !== 0;
-    if (!isSpeedPossible || arrivesInReverse || movesAfterItsEnd) return false;
-    return isSurelyClear(clear, model, point, yaw, occupied);
+  ): GroundState | null {
+    if (!waitingAt) return resolveRenderHandoff(movement, renderStart, clear, occupied);
+    const isStillClear = isSurelyClear(clear, movement.model, pointOf(waitingAt), waitingAt.yaw, occupied);
+    return isStillClear ? waitingAt : null;
   }
 
   /**
@@ -187,120 +188,116 @@ export function createGroundContinuation({
    * departure plans are still being prepared.
    */
   function startPlan(entry: ContinuationEntry, { now, renderStart, occupied = NO_FOOTPRINTS }: ContinuationStep) {
-    const found = evaluateObservedGround({ flight: entry.source, now, bearing });
-    const pendingPose = entry.pending;
+    const { pending: waitingAt } = entry;
     entry.pending = null;
-    if (!found.eligible) return observedState(entry, now, found.reason);
+    const movement = evaluateObservedGround({ flight: entry.source, now, bearing });
+    if (!movement.eligible) return observedState(entry, now, movement.reason);
     if (suspended) return observedState(entry, now, 'preparation-suspended');
     if (entry.attempts >= limits.maxAttempts || now < entry.nextAttempt) {
       return observedState(entry, now, entry.lastFailure ?? 'route-unavailable');
     }
-    const countAttempt = () => {
-      entry.attempts++;
-      entry.nextAttempt = now + limits.retrySeconds;
-    };
-    const fail = (reason: ContinuationReason) => {
-      countAttempt();
-      return observedState(entry, now, (entry.lastFailure = reason));
-    };
 
-    const start = pendingPose ?? resolveRenderHandoff(found, renderStart, clear, occupied);
-    if (
-      !start ||
-      (pendingPose && !isSurelyClear(clear, found.model, pointOf(pendingPose), pendingPose.yaw, occupied))
-    ) {
-      return fail('unsafe-render-handoff');
-    }
+    const start = findPlanStart(movement, waitingAt, renderStart, occupied);
+    if (!start) return failAttempt(entry, now, 'unsafe-render-handoff');
     try {
-      const plan = planFor({ ...found, modelStartState: start }, occupied);
-      if (!plan) return fail('route-unavailable');
-      if (plan.model !== found.model || plan.mode !== found.mode || !isModelEstimate(plan)) {
-        return fail('invalid-model-plan');
+      const plan = planMovement({ ...movement, modelStartState: start }, occupied);
+      if (!plan) return failAttempt(entry, now, 'route-unavailable');
+      const isForThisMovement = plan.model === movement.model && plan.mode === movement.mode && isModelEstimate(plan);
+      if (!isForThisMovement) return failAttempt(entry, now, 'invalid-model-plan');
+      if ('pending' in plan) return waitForDeparturePlan(entry, now, start);
+      if (!isKnownStand(plan.standRef)) return failAttempt(entry, now, 'invalid-model-plan');
+      const firstSample = plan.sampler.sample(0, occupied);
+      if (!isPlausibleAndClear(plan, firstSample, occupied) || !beginsAt(firstSample, start)) {
+        return failAttempt(entry, now, 'route-start-mismatch');
       }
-      if ('pending' in plan) return preparingState(entry, now, start);
-      if (!isKnownStand(plan.standRef)) return fail('invalid-model-plan');
-      const first = plan.sampler.sample(0, occupied);
-      if (!isPlausibleAndClear(plan, first, occupied) || !beginsAt(first, start)) return fail('route-start-mismatch');
-      countAttempt();
+      countAttempt(entry, now);
       entry.active = plan;
-      return plannedState(entry, now, plan, first);
+      return simulatedState(entry, now, plan, firstSample);
     } catch (cause) {
       console.warn('No way over the ground could be planned', cause);
-      return fail('planner-error');
+      return failAttempt(entry, now, 'planner-error');
     }
   }
 
-  function continuePlan(entry: ContinuationEntry, plan: ContinuationPlan, step: number, frame: ContinuationStep) {
+  function continuePlan(entry: ContinuationEntry, plan: ContinuationPlan, stepS: number, frame: ContinuationStep) {
     const { now, occupied = NO_FOOTPRINTS } = frame;
     try {
-      const sample = plan.sampler.sample(step, occupied);
-      if (
+      const sample = plan.sampler.sample(stepS, occupied);
+      const isValid =
         isPlausibleAndClear(plan, sample, occupied) &&
-        isPlausibleNextSample(entry.lastSample, sample, plan.mode, step)
-      ) {
-        return plannedState(entry, now, plan, sample);
-      }
-      return giveUp(entry, now, 'invalid-sampled-motion');
+        isPlausibleNextSample(entry.lastSample, sample, plan.mode, stepS);
+      return isValid ? simulatedState(entry, now, plan, sample) : giveUp(entry, now, 'invalid-sampled-motion');
     } catch (cause) {
       console.warn('A movement over the ground failed', cause);
       return giveUp(entry, now, 'sampler-error');
     }
   }
 
-  function stateOf(key: string, frame: ContinuationStep): GroundContinuationState {
-    const { flight, now, dt = 0 } = frame;
-    const known = entries.get(key);
+  function startEntry(aircraftId: string, source: GroundObservationSnapshot, now: number): ContinuationEntry {
+    const entry = createEntry(source, now);
+    entries.set(aircraftId, entry);
+    return entry;
+  }
+
+  function updateAircraft(aircraftId: string, frame: ContinuationStep): GroundContinuationState {
+    const { flight, now } = frame;
+    const known = entries.get(aircraftId);
     const fault = validateGroundObservation(flight, now);
     if (fault) {
       return known ? giveUp(known, now, fault) : { id: flight?.id, status: 'invalid', reason: fault, override: false };
     }
-    preparation?.lookAhead(key, flight, now, suspended);
+    departurePlanning?.lookAhead(aircraftId, flight, now, suspended);
 
-    let entry = known;
-    if (!entry || flight.observed_at > entry.source.observed_at) {
-      entries.set(key, (entry = createEntry(snapshotGroundObservation(flight), now)));
-      if (known) return observedState(entry, now, 'new-observation');
-    } else if (flight.observed_at === entry.source.observed_at && !isSameType(flight, entry.source)) {
-      const { model, source_model, model_source } = flight;
-      entry = createEntry({ ...entry.source, model, source_model, model_source }, now);
-      entries.set(key, entry);
+    if (!known) return advanceEntry(startEntry(aircraftId, snapshotGroundObservation(flight), now), frame);
+    if (flight.observed_at > known.source.observed_at) {
+      const entry = startEntry(aircraftId, snapshotGroundObservation(flight), now);
+      return observedState(entry, now, 'new-observation');
+    }
+    if (flight.observed_at === known.source.observed_at && !isSameReportedType(flight, known.source)) {
+      const entry = startEntry(aircraftId, { ...known.source, ...reportedTypeOf(flight) }, now);
       return giveUp(entry, now, 'model-provenance-changed');
     }
+    return advanceEntry(known, frame);
+  }
 
-    const passed = now - entry.lastNow;
+  function advanceEntry(entry: ContinuationEntry, frame: ContinuationStep): GroundContinuationState {
+    const { now, dt = 0 } = frame;
+    const elapsedS = now - entry.lastNow;
     entry.lastNow = now;
-    if (passed < -CLOCK_BACK_S) return giveUp(entry, now, 'clock-rollback');
+    if (elapsedS < -CLOCK_BACK_S) return giveUp(entry, now, 'clock-rollback');
     if (now - entry.source.observed_at >= limits.estimateMaxAge) return giveUp(entry, now, 'estimate-expired');
     if (!entry.active) return startPlan(entry, frame);
-    return continuePlan(entry, entry.active, clampTimeStep(Math.min(isNumber(dt) ? dt : 0, passed)), frame);
+    const stepS = clampTimeStep(Math.min(isNumber(dt) ? dt : 0, elapsedS));
+    return continuePlan(entry, entry.active, stepS, frame);
   }
 
   return {
     /** Must be called in each frame before `update`. While the page is hidden, no plans are prepared. */
     beginFrame({ visible = true }: { visible?: boolean } = {}): void {
-      suspended = preparation !== null && !visible;
-      preparation?.beginFrame(suspended);
+      suspended = departurePlanning !== null && !visible;
+      departurePlanning?.beginFrame(suspended);
     },
     update(frame: ContinuationStep): GroundContinuationState {
-      const key = typeof frame.flight?.id === 'string' ? frame.flight.id.toLowerCase() : '';
-      const state = stateOf(key, frame);
-      preparation?.answered(key, state);
+      const aircraftId = typeof frame.flight?.id === 'string' ? frame.flight.id.toLowerCase() : '';
+      const state = updateAircraft(aircraftId, frame);
+      departurePlanning?.handleState(aircraftId, state);
       return state;
     },
     reset(id: string): void {
       entries.delete(id.toLowerCase());
-      preparation?.reset(id.toLowerCase());
+      departurePlanning?.reset(id.toLowerCase());
     },
     prune(now: number): void {
-      for (const [key, { source }] of entries)
-        if (now - source.observed_at >= limits.estimateMaxAge) entries.delete(key);
-      preparation?.prune(now);
+      for (const [aircraftId, { source }] of entries) {
+        if (now - source.observed_at >= limits.estimateMaxAge) entries.delete(aircraftId);
+      }
+      departurePlanning?.prune(now);
     },
     get preparationStats() {
-      return preparation && { ...preparation.stats };
+      return departurePlanning && { ...departurePlanning.stats };
     },
     get preparationPending() {
-      return preparation?.stats.pending ?? 0;
+      return departurePlanning?.stats.pending ?? 0;
     },
     get size() {
       return entries.size;
@@ -309,6 +306,19 @@ export function createGroundContinuation({
 }
 
 // ── Checks of a sample ──
+
+function isPlausibleSample(mode: MovementKind, sample: GroundMotionSample): boolean {
+  const { point, yaw, speed, reverse, parked, finished } = sample;
+  if (!isNumber(point?.[0]) || !isNumber(point[1]) || !isNumber(yaw)) return false;
+  const isArrivingInReverse = mode === 'arrival' && reverse;
+  const isMovingAfterItsEnd = (parked || finished) && speed !== 0;
+  if (isArrivingInReverse || isMovingAfterItsEnd) return false;
+  const maxSpeedMps = reverse ? MAX_SPEED_MPS.pushback : maxForwardSpeedMps(mode);
+  return speed >= 0 && speed <= maxSpeedMps + TOLERANCE.limit;
+}
+
+const maxForwardSpeedMps = (mode: MovementKind): number =>
+  mode === 'arrival' ? MAX_SPEED_MPS.arrival : MAX_SPEED_MPS.taxiOut;
 
 const beginsAt = ({ point, yaw, speed }: GroundMotionSample, start: GroundState): boolean =>
   distance(point, pointOf(start)) <= SAME_POSE.placeM &&
@@ -323,18 +333,48 @@ function isPlausibleNextSample(
   last: ContinuationEntry['lastSample'],
   sample: GroundMotionSample,
   mode: MovementKind,
-  step: number,
-) {
+  stepS: number,
+): boolean {
   const { point, yaw, reverse = false } = sample;
   const dx = point[0] - last.point[0];
   const dz = point[1] - last.point[1];
-  const maxSpeedMps = mode === 'arrival' ? MAX_SPEED_MPS.arrival : MAX_SPEED_MPS.taxiOut;
-  const metresInDrivingDirection = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) * (reverse ? -1 : 1);
+  const maxMoveM = maxForwardSpeedMps(mode) * stepS + TOLERANCE.moveM;
+  const metresAlongNose = dx * Math.cos(yaw) - dz * Math.sin(yaw);
+  const metresInDrivingDirection = reverse ? -metresAlongNose : metresAlongNose;
+  const mayChangeDirection = last.speed <= TOLERANCE.maxSpeedToChangeGear;
   return (
-    Math.hypot(dx, dz) <= maxSpeedMps * step + TOLERANCE.moveM &&
+    Math.hypot(dx, dz) <= maxMoveM &&
     metresInDrivingDirection >= -TOLERANCE.backwardsM &&
-    (reverse === last.reverse || last.speed <= TOLERANCE.maxSpeedToChangeGear)
+    (reverse === last.reverse || mayChangeDirection)
   );
+}
+
+// ── Attempts to find a plan ──
+
+function countAttempt(entry: ContinuationEntry, now: number): void {
+  entry.attempts++;
+  entry.nextAttempt = now + limits.retrySeconds;
+}
+
+function failAttempt(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
+  countAttempt(entry, now);
+  entry.lastFailure = reason;
+  return observedState(entry, now, reason);
+}
+
+/** Ends the estimate of an aircraft. A new one starts only after a new report. */
+function giveUp(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
+  entry.active = null;
+  entry.pending = null;
+  entry.attempts = limits.maxAttempts;
+  return observedState(entry, now, reason);
+}
+
+/** Lets the aircraft stand at a pose until the next update. */
+function waitForDeparturePlan(entry: ContinuationEntry, now: number, pose: GroundState): GroundContinuationState {
+  entry.pending = pose;
+  const standingSample = { point: pointOf(pose), yaw: pose.yaw, speed: 0, phase: WAITING };
+  return createEstimatedState(entry, now, 'preparing', { mode: 'departure', standRef: null }, standingSample);
 }
 
 // ── Results ──
@@ -351,28 +391,20 @@ function observedState(
   return { id, status: isFresh ? 'observed' : 'last-observed', reason, override: false, positionKind, observedAt };
 }
 
-/** Ends the estimate of an aircraft. A new one starts only after a new report. */
-function giveUp(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
-  entry.active = entry.pending = null;
-  entry.attempts = limits.maxAttempts;
-  return observedState(entry, now, reason);
-}
-
-function preparingState(entry: ContinuationEntry, now: number, start: GroundState): GroundContinuationState {
-  entry.pending = start;
-  const waits = { point: pointOf(start), yaw: start.yaw, speed: 0, phase: WAITING };
-  return createEstimatedState(entry, now, 'preparing', { mode: 'departure', standRef: null }, waits);
-}
-
-function plannedState(entry: ContinuationEntry, now: number, plan: ContinuationPlan, sample: GroundMotionSample) {
+/** Returns the state of an aircraft that follows its plan. Remembers the sample for the check of the next one. */
+function simulatedState(entry: ContinuationEntry, now: number, plan: ContinuationPlan, sample: GroundMotionSample) {
   const { lastSample } = entry;
-  const { point, speed, reverse = false, parked, finished, blocked } = sample;
-  lastSample.point[0] = point[0];
-  lastSample.point[1] = point[1];
-  lastSample.speed = speed;
-  lastSample.reverse = reverse;
-  const status = parked ? 'parked' : finished ? 'holding' : blocked ? 'blocked' : 'estimated';
-  return createEstimatedState(entry, now, status, plan, sample);
+  lastSample.point[0] = sample.point[0];
+  lastSample.point[1] = sample.point[1];
+  lastSample.speed = sample.speed;
+  lastSample.reverse = sample.reverse ?? false;
+  return createEstimatedState(entry, now, statusOf(sample), plan, sample);
+}
+
+function statusOf({ parked, finished, blocked }: GroundMotionSample): GroundContinuationState['status'] {
+  if (parked) return 'parked';
+  if (finished) return 'holding';
+  return blocked ? 'blocked' : 'estimated';
 }
 
 function createEstimatedState(

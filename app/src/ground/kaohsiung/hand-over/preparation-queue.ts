@@ -21,7 +21,7 @@ type PreparationQueueOptions = {
 export const MAX_STANDS = 3;
 export const LARGEST_BUDGET = { steps: 128, millis: 16 };
 
-export const pairKey = (model: string, ref: string): string => `${model}:${ref}`;
+const pairKey = (model: string, ref: string): string => `${model}:${ref}`;
 
 /** Whether a plan is marked as an estimate: it has no announced gate and no clearance by air traffic control. */
 export const isModelEstimate = (plan: { gate: unknown; atcClearance: unknown; positionKind: unknown }): boolean =>
@@ -53,9 +53,13 @@ export function createPreparationQueue({
       const next = job.steps!.next();
       if (!next.done) return;
       const { plan, reason } = next.value;
-      const isRight = plan?.model === job.model && plan.standRef === job.ref && isModelEstimate(plan);
-      if (isRight) job.plan = plan;
-      end(job, isRight ? 'ready' : 'rejected', isRight ? null : (reason ?? 'invalid-prepared-plan'));
+      const isForThisJob = plan?.model === job.model && plan.standRef === job.ref && isModelEstimate(plan);
+      if (!isForThisJob) {
+        end(job, 'rejected', reason ?? 'invalid-prepared-plan');
+        return;
+      }
+      job.plan = plan;
+      end(job, 'ready', null);
     } catch (cause) {
       console.warn('A departure could not be prepared', cause);
       end(job, 'failed', 'preparation-error');
@@ -98,6 +102,12 @@ export function createPreparationQueue({
     },
     take: (model: string, ref: string) => jobs.get(pairKey(model, ref))?.plan ?? null,
     cancel,
+    /** Cancels all unfinished plans that are not needed. Returns the number of plans that are still being prepared. */
+    cancelUnneeded(isNeeded: (model: string, ref: string) => boolean): number {
+      if (!pending.length) return 0;
+      for (const { model, ref } of [...pending]) if (!isNeeded(model, ref)) cancel(model, ref);
+      return pending.length;
+    },
     clear(): void {
       for (const { model, ref } of [...jobs.values()]) cancel(model, ref);
       turn = 0;

@@ -8,6 +8,7 @@ import type { LocatedStation } from '../../../aircraft/motion/ground/taxi-motion
 import { isNumber, KMH_PER_MPS, wrapAngle } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import { distance, type PlanPoint, projectOntoSegment } from '../../../core/plan';
+import { offsetPose } from '../../vehicles/motion';
 import { NO_FOOTPRINTS } from '../layout/stand-layout';
 import type { KaohsiungDeparturePlan, KaohsiungDepartureRoutes } from '../routes/departure-routes';
 import { CLEARANCE_STEP_M } from '../routes/type-planners';
@@ -76,6 +77,8 @@ const TESTED_BEYOND_CURVE_M = 1;
 const STOPPING = { brakeMps2: 0.8, marginM: 3 };
 const ON_PATH = { offsetM: 1e-6, yaw: 1e-6, distanceM: 1e-5 };
 const ROUNDING = 1e-8;
+/** Where the derivative of a curve is shorter than this, the curve has no clear direction. */
+const MIN_DIRECTION = 1e-6;
 
 export const pointOf = ({ position }: Pick<GroundState, 'position'>): PlanPoint => [position[0], position[2]];
 const turnBetween = (from: number, to: number): number => Math.abs(wrapAngle(to - from));
@@ -177,6 +180,24 @@ export function joinPushbackInPlace(
   return { ...startDuringPushback(plan, departures, distance, speed), initialDistance: distance, initialSpeed: speed };
 }
 
+/** The start, the two control points and the end of a cubic Bézier curve. */
+type BezierCurve = readonly [PlanPoint, PlanPoint, PlanPoint, PlanPoint];
+
+/** Returns a point of a curve. `t` is 0 at the start and 1 at the end. */
+function pointOnCurve([a, b, c, d]: BezierCurve, t: number): PlanPoint {
+  const s = 1 - t;
+  const at = (axis: 0 | 1) => s ** 3 * a[axis] + 3 * s * s * t * b[axis] + 3 * s * t * t * c[axis] + t ** 3 * d[axis];
+  return [at(0), at(1)];
+}
+
+/** Returns the derivative of a curve: a vector in the direction in which the curve leads at `t`. */
+function directionOfCurve([a, b, c, d]: BezierCurve, t: number): PlanPoint {
+  const s = 1 - t;
+  const along = (axis: 0 | 1) =>
+    3 * (s * s * (b[axis] - a[axis]) + 2 * s * t * (c[axis] - b[axis]) + t * t * (d[axis] - c[axis]));
+  return [along(0), along(1)];
+}
+
 /** Returns a curve on which an aircraft can reverse to a pose. Null if the curve would be too tight or too long. */
 function buildPushbackConnector(state: GroundState, target: LocatedStation, ratio: number): RouteStation[] | null {
   const { maxChord, curveStep, maxSamples, maxCurvature, maxLength } = pushbackJoinPolicy;
@@ -184,28 +205,24 @@ function buildPushbackConnector(state: GroundState, target: LocatedStation, rati
   const chord = distance(start, target.point);
   if (chord < MIN_CHORD_M || chord > maxChord) return null;
   const handle = Math.min(HANDLE_M.max, Math.max(HANDLE_M.min, chord * ratio));
-  const movePoint = ([x, z]: PlanPoint, yaw: number, by: number): PlanPoint => [
-    x + by * Math.cos(yaw),
-    z - by * Math.sin(yaw),
-  ];
-  const [a, b, c, d] = [
-    start,
-    movePoint(start, state.yaw, -handle),
-    movePoint(target.point, target.yaw, handle),
-    target.point,
-  ];
-  const steps = Math.ceil((3 * Math.max(distance(a, b), distance(b, c), distance(c, d))) / curveStep);
+  const behindStart = offsetPose({ point: start, yaw: state.yaw }, -handle).point;
+  const aheadOfTarget = offsetPose(target, handle).point;
+  const curve: BezierCurve = [start, behindStart, aheadOfTarget, target.point];
+  const longestSide = Math.max(
+    distance(start, behindStart),
+    distance(behindStart, aheadOfTarget),
+    distance(aheadOfTarget, target.point),
+  );
+  const steps = Math.ceil((3 * longestSide) / curveStep);
   if (steps > maxSamples) return null;
 
   const stations: RouteStation[] = [{ point: start, yaw: state.yaw, distance: 0, limit: MAX_SPEED_MPS.pushback }];
   for (let step = 1; step <= steps; step++) {
-    const t = step / steps;
-    const s = 1 - t;
-    const at = (i: number) => s ** 3 * a[i] + 3 * s * s * t * b[i] + 3 * s * t * t * c[i] + t ** 3 * d[i];
-    const slope = (i: number) => 3 * (s * s * (b[i] - a[i]) + 2 * s * t * (c[i] - b[i]) + t * t * (d[i] - c[i]));
-    if (Math.hypot(slope(0), slope(1)) < 1e-6) return null;
-    const point: PlanPoint = step === steps ? [...d] : [at(0), at(1)];
-    const yaw = step === steps ? target.yaw : Math.atan2(slope(1), -slope(0));
+    const isLast = step === steps;
+    const [dx, dz] = directionOfCurve(curve, step / steps);
+    if (Math.hypot(dx, dz) < MIN_DIRECTION) return null;
+    const point: PlanPoint = isLast ? [...target.point] : pointOnCurve(curve, step / steps);
+    const yaw = isLast ? target.yaw : Math.atan2(dz, -dx); // the aircraft faces backwards along the curve
     const before = stations[step - 1];
     const gap = distance(before.point, point);
     const along = before.distance + gap;
@@ -265,8 +282,8 @@ export function joinPushbackByCurve({
   const policy = pushbackJoinPolicy;
   const [pushback] = plan.segments;
   const nearest = nearestRoutePoint(pushback, pointOf(state), geometry);
-  if (!nearest || nearest.offset > policy.maxOffset || nearest.distance >= pushback.length - LEFT_M.nearest)
-    return null;
+  if (!nearest || nearest.offset > policy.maxOffset) return null;
+  if (nearest.distance >= pushback.length - LEFT_M.nearest) return null;
   if (turnBetween(state.yaw, nearest.pose.yaw) > policy.maxHeadingDifference) return null;
   if (!geometry.clear(plan.model, pointOf(state), state.yaw, occupied)) return null;
 

@@ -33,43 +33,57 @@ export function isSurelyClear(clear: Clear, ...pose: Parameters<Clear>): boolean
  * aircraft cannot have come there since its last report.
  */
 export function resolveRenderHandoff(
-  { model, mode, observedAt, sourceState: reported }: EligibleGround,
+  movement: EligibleGround,
   drawn: AircraftPose | null | undefined,
   clear: Clear,
   occupied: readonly Footprint[],
 ): GroundState | null {
+  const { model, observedAt, sourceState: reported } = movement;
   if (!drawn?.ground || !isScenePoint(drawn.position) || !isNumber(drawn.yaw) || !isNumber(drawn.speed)) return null;
   if (Math.abs(drawn.position[1] - reported.position[1]) > SAME_POSE.placeM) return null;
-  const drawnStart: GroundState = { position: [...drawn.position], yaw: drawn.yaw, speed: 0, ground: true };
-  const away = planDistance(reported.position, drawnStart.position);
-  const maxPredictedM = (reported.speed / KMH_PER_MPS) * PREDICTED_S;
-  const facesAsReported = isSameYaw(drawnStart.yaw, reported.yaw);
+
+  const start: GroundState = { position: [...drawn.position], yaw: drawn.yaw, speed: 0, ground: true };
   const isFrozen = drawn.lastObserved && drawn.time === observedAt && drawn.speed === 0;
+  const metresFromReport = planDistance(reported.position, start.position);
+  const isAtReport = isFrozen && metresFromReport <= SAME_POSE.placeM && isSameYaw(start.yaw, reported.yaw);
+  // The page keeps aircraft on the centre lines of the taxiways, which may be beside their reported positions.
+  const isOnCentreLine =
+    isFrozen && drawn.groundGuided && metresFromReport <= maxPredictedMetres(reported) + BESIDE_TRACK_M;
+  const isPredicted = drawn.waiting && drawn.predicted && Math.abs(drawn.speed) <= STOPPED_KMH;
+  const canHaveComeThere =
+    isAtReport || isOnCentreLine || (isPredicted && isReachedOnFreeLine(movement, start, clear, occupied));
+  if (!canHaveComeThere) return null;
+  return isSurelyClear(clear, model, pointOf(start), start.yaw, occupied) ? start : null;
+}
 
-  /** Whether the aircraft waits straight ahead of its reported position, with free ground in between. */
-  function isDrawnStraightAheadOfReportedPose(): boolean {
-    const waitsAtPredictedPlace = drawn?.waiting && drawn.predicted && Math.abs(drawn.speed) <= STOPPED_KMH;
-    if (!waitsAtPredictedPlace || !facesAsReported) return false;
-    const driveDirection = mode === 'departure' ? -1 : 1; // departures are pushed back
-    const [reportedX, reportedZ] = pointOf(reported);
-    const [ux, uz] = [driveDirection * Math.cos(reported.yaw), -driveDirection * Math.sin(reported.yaw)];
-    const [dx, dz] = [drawnStart.position[0] - reportedX, drawnStart.position[2] - reportedZ];
-    const metresAhead = dx * ux + dz * uz;
-    const metresAside = Math.abs(dx * uz - dz * ux);
-    const isWithinReach = metresAhead >= -SAME_POSE.placeM && metresAhead <= maxPredictedM + OFF_LINE_M;
-    const isOnLine = metresAside <= OFF_LINE_M;
-    if (!isWithinReach || !isOnLine) return false;
-    for (let metres = 0; metres < metresAhead; metres += CLEARANCE_STEP_M) {
-      const pointOnLine = [reportedX + ux * metres, reportedZ + uz * metres] as const;
-      if (!isSurelyClear(clear, model, pointOnLine, reported.yaw, occupied)) return false;
-    }
-    return true;
+/** Returns how far the page may have moved the aircraft after its last report. */
+const maxPredictedMetres = (reported: GroundState): number => (reported.speed / KMH_PER_MPS) * PREDICTED_S;
+
+/**
+ * Whether the aircraft can have come to a pose on a straight line, in the direction in which it was moving when last
+ * reported (backwards for a pushback). The ground in between must be free.
+ */
+function isReachedOnFreeLine(
+  { model, mode, sourceState: reported }: EligibleGround,
+  pose: GroundState,
+  clear: Clear,
+  occupied: readonly Footprint[],
+): boolean {
+  if (!isSameYaw(pose.yaw, reported.yaw)) return false;
+  const direction = mode === 'departure' ? -1 : 1;
+  const directionX = direction * Math.cos(reported.yaw);
+  const directionZ = -direction * Math.sin(reported.yaw);
+  const [reportedX, reportedZ] = pointOf(reported);
+  const dx = pose.position[0] - reportedX;
+  const dz = pose.position[2] - reportedZ;
+  const metresAlong = dx * directionX + dz * directionZ;
+  const metresAside = Math.abs(dx * directionZ - dz * directionX);
+  const isWithinReach = metresAlong >= -SAME_POSE.placeM && metresAlong <= maxPredictedMetres(reported) + OFF_LINE_M;
+  if (!isWithinReach || metresAside > OFF_LINE_M) return false;
+
+  for (let metres = 0; metres < metresAlong; metres += CLEARANCE_STEP_M) {
+    const pointOnLine = [reportedX + directionX * metres, reportedZ + directionZ * metres] as const;
+    if (!isSurelyClear(clear, model, pointOnLine, reported.yaw, occupied)) return false;
   }
-
-  const isAtReport = isFrozen && away <= SAME_POSE.placeM && facesAsReported;
-  // The aircraft may be drawn beside its reported position, because the page keeps aircraft on the centre lines of the
-  // taxiways.
-  const wasGuided = isFrozen && drawn.groundGuided && away <= maxPredictedM + BESIDE_TRACK_M;
-  if (!isAtReport && !wasGuided && !isDrawnStraightAheadOfReportedPose()) return null;
-  return isSurelyClear(clear, model, pointOf(drawnStart), drawnStart.yaw, occupied) ? drawnStart : null;
+  return true;
 }

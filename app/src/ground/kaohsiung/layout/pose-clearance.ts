@@ -8,7 +8,7 @@ import { createPlanCells } from '../../routing/plan-cells';
 import { forEachTriangle } from '../../routing/static-collision';
 import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './stand-layout';
 import { CELL_M, PAVING_TOP_M } from './structure-boxes';
-import { createReusedFootprintPlacer } from './turboprop-envelope';
+import { createSharedFootprintMover } from './turboprop-envelope';
 
 export type KaohsiungPoseClearance = {
   paved(point: Readonly<PlanPoint>): boolean;
@@ -40,7 +40,7 @@ export function createKaohsiungPoseClearance({
   model: Pick<SceneModel, 'groups'>;
 }): KaohsiungPoseClearance {
   const isPaved = createPavingTest(groups.airfield);
-  const sharedFootprintAt = createReusedFootprintPlacer();
+  const moveSharedFootprint = createSharedFootprintMover();
   return {
     paved: (point) => isPaved(point[0], point[1]),
     clear(model, point, yaw, occupied = NO_FOOTPRINTS) {
@@ -48,7 +48,7 @@ export function createKaohsiungPoseClearance({
       const z = point[1];
       const ux = Math.cos(yaw);
       const uz = -Math.sin(yaw);
-      const shape = sharedFootprintAt(model, x, z, ux, uz);
+      const shape = moveSharedFootprint(model, x, z, ux, uz);
       if (!layout.clear(shape, occupied) || reachesRunway(shape)) return false;
       for (const contact of gearContactPoints(model)) {
         for (const ahead of PROBES_M) {
@@ -89,20 +89,21 @@ export function overlapsRunwayArea({ minX, maxX, minZ, maxZ }: Readonly<PlanBox>
   return true;
 }
 
-const exactBounds: PlanBox = { minX: 0, maxX: 0, minZ: 0, maxZ: 0 };
+const scratchBounds: PlanBox = { minX: 0, maxX: 0, minZ: 0, maxZ: 0 };
 
 /**
- * Whether a shape touches the runway area. The first test is fast, but may be wrong, because the bounds of a moving
- * shape are a little too large.
+ * Whether a shape touches the runway area. The first test is fast, but may return true by mistake, because the bounds of
+ * a moving shape are a little too large.
  */
 const reachesRunway = (shape: Footprint): boolean =>
-  overlapsRunwayArea(shape.bounds) && overlapsRunwayArea(boundsOfParts(shape.parts, exactBounds));
+  overlapsRunwayArea(shape.bounds) && overlapsRunwayArea(boundsOfParts(shape.parts, scratchBounds));
 
 // ── The paving ──
 
 type PavedTriangle = PlanBox & { ax: number; az: number; bx: number; bz: number; cx: number; cz: number };
 
 const PAVING = { minHeightM: -0.01, levelM: 1e-5, minDoubleAreaM2: 1e-7 };
+/** A point outside a triangle counts as inside if it spans a parallelogram of at most this area with the nearest edge. */
 const EDGE_TOLERANCE_M2 = 1e-7;
 const ROUNDING_M = 1e-8;
 
@@ -117,13 +118,10 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
     const doubleArea = Math.abs((b.x - a.x) * (c.z - a.z) - (b.z - a.z) * (c.x - a.x));
     if (doubleArea < PAVING.minDoubleAreaM2) return;
     const corners = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
-    const bounds = boundsOf(corners);
-    // Points slightly outside a triangle also count as paved. So its bounds must be a little larger, too.
-    const longerSide = Math.max(bounds[1] - bounds[0], bounds[3] - bounds[2]);
-    const toleranceM = ((2 * EDGE_TOLERANCE_M2) / doubleArea) * longerSide + ROUNDING_M;
-    const [minX, maxX, minZ, maxZ] = boundsOf(corners, toleranceM);
+    const exactBounds = boundsOf(corners);
+    const [minX, maxX, minZ, maxZ] = boundsOf(corners, edgeToleranceM(doubleArea, exactBounds));
     const triangle = { minX, maxX, minZ, maxZ, ax: a.x, az: a.z, bx: b.x, bz: b.z, cx: c.x, cz: c.z };
-    for (const cell of cells.overlapping(bounds)) cell.push(triangle);
+    for (const cell of cells.overlapping(exactBounds)) cell.push(triangle);
   };
   for (const child of airfield.children) if (!child.userData['drawnTogether']) forEachTriangle(child, addPavedTriangle);
 
@@ -142,6 +140,12 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
   };
 }
 
+/** Returns the maximum distance of a point outside a triangle for which `containsPoint` still returns true. */
+function edgeToleranceM(doubleArea: number, [minX, maxX, minZ, maxZ]: ReturnType<typeof boundsOf>): number {
+  const longerSideM = Math.max(maxX - minX, maxZ - minZ);
+  return ((2 * EDGE_TOLERANCE_M2) / doubleArea) * longerSideM + ROUNDING_M;
+}
+
 function containsPoint(triangle: PavedTriangle, x: number, z: number): boolean {
   if (x < triangle.minX || x > triangle.maxX || z < triangle.minZ || z > triangle.maxZ) return false;
   const { ax, az, bx, bz, cx, cz } = triangle;
@@ -154,12 +158,15 @@ function containsPoint(triangle: PavedTriangle, x: number, z: number): boolean {
 // ── The wheels ──
 
 const TOUCHING_M = 0.01;
-const contactPoints = new Map<string, Polyline>(); // for the life of the page
+/** The contact points of each aircraft type, kept while the page is open. */
+const contactPoints = new Map<string, Polyline>();
 
 /** Returns where the tyres of an aircraft type touch the ground: [ahead, to the right]. */
 function gearContactPoints(model: string): Polyline {
-  let points = contactPoints.get(model);
-  if (!points) contactPoints.set(model, (points = measureGear(model)));
+  const knownPoints = contactPoints.get(model);
+  if (knownPoints) return knownPoints;
+  const points = measureGear(model);
+  contactPoints.set(model, points);
   return points;
 }
 

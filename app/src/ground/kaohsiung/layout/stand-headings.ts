@@ -20,17 +20,20 @@ const BUILDING_KINDS = ['terminal', 'facility', 'hangar', 'building'];
 const PLAN_AXES: PlanPoint[] = [[0, 1], [0, -1], [1, 0], [-1, 0]];
 const SAME_HEADING = 0.03;
 
-function unitVector([x, z]: Readonly<PlanPoint>, sign = 1): PlanPoint {
-  const length = sign * Math.hypot(x, z);
+function unitVector([x, z]: Readonly<PlanPoint>): PlanPoint {
+  const length = Math.hypot(x, z);
   return [x / length, z / length];
 }
+
+const opposite = ([x, z]: PlanPoint): PlanPoint => [-x, -z];
 
 /** Direction in which aircraft face at a stand of the piers. Null for other stands. */
 export function parkedDirectionAtPier({ features }: KaohsiungSceneData, { ref = '' }: SceneFeature): PlanPoint | null {
   const terminalAxis = features.find(({ id }) => id === 'INT')?.concourse_detail?.frame.u_axis;
   if (!terminalAxis) return null;
-  if (PIER_STANDS.againstTerminalAxis.includes(ref)) return unitVector(terminalAxis, -1);
-  return PIER_STANDS.alongTerminalAxis.includes(ref) ? unitVector(terminalAxis) : null;
+  if (PIER_STANDS.alongTerminalAxis.includes(ref)) return unitVector(terminalAxis);
+  if (PIER_STANDS.againstTerminalAxis.includes(ref)) return opposite(unitVector(terminalAxis));
+  return null;
 }
 
 /**
@@ -38,19 +41,22 @@ export function parkedDirectionAtPier({ features }: KaohsiungSceneData, { ref = 
  * boarding bridges, towards the nearest wall, and along the axes of the scene.
  */
 export function headingCandidates(data: KaohsiungSceneData, { center, stand_heading }: SceneFeature): PlanPoint[] {
-  const towards = ([x, z]: PlanPoint, sign = 1) => unitVector([x - center[0], z - center[1]], sign);
+  const directionTo = ([x, z]: PlanPoint) => unitVector([x - center[0], z - center[1]]);
   const bridgeEnds = data.bridges
     .flatMap(({ points }) => [points[0], points[points.length - 1]])
     .filter((end) => distance(center, end) <= BRIDGE_ENDS.reachM)
     .sort((one, other) => distance(center, one) - distance(center, other))
     .slice(0, BRIDGE_ENDS.max);
+  const candidates = bridgeEnds.map(directionTo);
+  if (stand_heading) candidates.unshift(unitVector(stand_heading));
   const wall = nearestWall(data, center);
-  const candidates = [
-    ...(stand_heading ? [unitVector(stand_heading)] : []),
-    ...bridgeEnds.map((end) => towards(end)),
-    ...(wall ? [towards(wall.point, pointInPolygon(wall.outline, ...center) ? -1 : 1)] : []),
-    ...PLAN_AXES,
-  ];
+  if (wall) {
+    const isInsideBuilding = pointInPolygon(wall.outline, ...center);
+    const towardsWall = directionTo(wall.point);
+    candidates.push(isInsideBuilding ? opposite(towardsWall) : towardsWall);
+  }
+  candidates.push(...PLAN_AXES);
+
   const kept: PlanPoint[] = [];
   for (const heading of candidates) {
     if (heading.every(Number.isFinite) && kept.every((other) => distance(other, heading) >= SAME_HEADING)) {

@@ -41,7 +41,8 @@ export type KaohsiungStandLayout = Pick<StandPlacer, 'clear'> & {
 
 const REMOTE_STAND_PLACEMENT = 'ins';
 const REFERENCE_SHIFTS_M = [0, 8, 16, 24, 32, 48];
-const NEARER_TO_NEIGHBOUR_M = 0.5;
+/** An aircraft may be nearer to a neighbouring stand than to its own by up to this distance. */
+const NEIGHBOUR_TOLERANCE_M = 0.5;
 const RUN_INS_M = [12, 9, 6, 3];
 const ESTIMATE_METHOD = 'TSA/TPE shared INS placement with current KHH rendered clearance';
 const DESIGNATORS: Record<string, string | undefined> = { 'B777-300ER': 'B77W', A321NEO: 'A321' };
@@ -49,8 +50,11 @@ export const NO_FOOTPRINTS: readonly Footprint[] = [];
 
 export const normalizeMaxAircraft = (name = ''): string => DESIGNATORS[name] ?? name;
 
-/** A parking position to try at a stand. `shiftBackM` is its distance behind the stand's reference point. */
-type ParkingPoseToTry = { standRecord: SceneFeature; shiftBackM: number; isSquareToConcourse: boolean };
+/**
+ * A parking position to try at a stand. `shiftedStand` is a copy of the stand that lies `shiftBackM` metres behind its
+ * reference point and has one heading.
+ */
+type ParkingPoseToTry = { shiftedStand: SceneFeature; shiftBackM: number; isSquareToConcourse: boolean };
 
 export const createKaohsiungStandLayout = withoutPauses(createKaohsiungStandLayoutInSlices);
 
@@ -70,56 +74,61 @@ export function* createKaohsiungStandLayoutInSlices(
   const ownShape = createTurbopropEnvelopeAdder();
   const otherShape = createTurbopropEnvelopeAdder();
 
-  function isClearOf(shape: Footprint, others: readonly Footprint[]): boolean {
-    for (const other of others) if (footprintsOverlap(shape, otherShape(other))) return false;
-    return true;
+  function overlapsAny(shape: Footprint, others: readonly Footprint[]): boolean {
+    for (const other of others) if (footprintsOverlap(shape, otherShape(other))) return true;
+    return false;
   }
 
   function clear(footprint: Footprint, others = NO_FOOTPRINTS): boolean {
     const shape = ownShape(footprint);
-    return isClearOf(shape, others) && !meetsStructure(shape);
+    return !overlapsAny(shape, others) && !meetsStructure(shape);
   }
 
   // The poses to try at each stand. They are created once, because the stand placer caches its results by object.
-  const posesFacingPier = new Map<SceneFeature, ParkingPoseToTry[]>();
-  const posesInAllDirections = new Map<SceneFeature, ParkingPoseToTry[]>();
-  const hasRoomByFit = new WeakMap<StandFit, boolean>();
+  const posesWithPierHeading = new Map<SceneFeature, ParkingPoseToTry[]>();
+  const posesWithAllHeadings = new Map<SceneFeature, ParkingPoseToTry[]>();
 
-  function cachedPosesToTry(stand: SceneFeature, facingPier: boolean): ParkingPoseToTry[] {
-    const known = facingPier ? posesFacingPier : posesInAllDirections;
-    let poses = known.get(stand);
-    if (!poses) {
-      const normal = facingPier ? parkedDirectionAtPier(data, stand) : null;
-      const headings = normal ? [normal] : headingCandidates(data, stand);
-      known.set(stand, (poses = listPosesToTry(stand, headings, normal !== null)));
-    }
+  /** With `prefersPierHeading`, aircraft at the piers face only along the terminal's axis, or against it. */
+  function posesToTry(stand: SceneFeature, prefersPierHeading: boolean): ParkingPoseToTry[] {
+    const cache = prefersPierHeading ? posesWithPierHeading : posesWithAllHeadings;
+    const cachedPoses = cache.get(stand);
+    if (cachedPoses) return cachedPoses;
+    const pierHeading = prefersPierHeading ? parkedDirectionAtPier(data, stand) : null;
+    const headings = pierHeading ? [pierHeading] : headingCandidates(data, stand);
+    const poses = listPosesToTry(stand, headings, pierHeading !== null);
+    cache.set(stand, poses);
     return poses;
   }
 
-  function hasRoom(fit: StandFit, stand: SceneFeature): boolean {
-    let isFree = hasRoomByFit.get(fit);
-    if (isFree === undefined) {
-      const minDistanceM = distance(fit.center, stand.center) - NEARER_TO_NEIGHBOUR_M;
-      const isNearestToOwnStand = stands.every(({ center }) => distance(fit.center, center) >= minDistanceM);
-      isFree = isNearestToOwnStand && clear(fit);
-      hasRoomByFit.set(fit, isFree);
-    }
-    return isFree;
+  function isNearestStand({ center }: StandFit, stand: SceneFeature): boolean {
+    const minDistanceM = distance(center, stand.center) - NEIGHBOUR_TOLERANCE_M;
+    return stands.every((other) => distance(center, other.center) >= minDistanceM);
   }
 
-  function search(
+  const fitsStandByFit = new WeakMap<StandFit, boolean>();
+
+  /** Whether an aircraft stays at its stand and touches no building. Cached by `fit`, which belongs to one stand only. */
+  function fitsStand(fit: StandFit, stand: SceneFeature): boolean {
+    const cachedResult = fitsStandByFit.get(fit);
+    if (cachedResult !== undefined) return cachedResult;
+    const result = isNearestStand(fit, stand) && clear(fit);
+    fitsStandByFit.set(fit, result);
+    return result;
+  }
+
+  function findParkingPose(
     model: string,
     { id }: SceneFeature,
     occupied: readonly Footprint[],
-    facingPier: boolean,
+    prefersPierHeading: boolean,
     accept: (fit: StandFit) => boolean,
   ): KaohsiungStandFit | null {
     const stand = stands.find((own) => own.id === id);
     if (!stand || aircraftFamilyOf(model) === 'Unknown') return null;
     if (occupied.some((other) => 'stand_id' in other && other.stand_id === id)) return null;
-    const canStandAt = (fit: StandFit) => hasRoom(fit, stand) && isClearOf(ownShape(fit), occupied) && accept(fit);
-    for (const { standRecord, shiftBackM, isSquareToConcourse } of cachedPosesToTry(stand, facingPier)) {
-      const fit = placer.place(model, standRecord, NO_FOOTPRINTS, canStandAt);
+    const canStandAt = (fit: StandFit) => fitsStand(fit, stand) && !overlapsAny(ownShape(fit), occupied) && accept(fit);
+    for (const { shiftedStand, shiftBackM, isSquareToConcourse } of posesToTry(stand, prefersPierHeading)) {
+      const fit = placer.place(model, shiftedStand, NO_FOOTPRINTS, canStandAt);
       if (!fit) continue;
       return {
         ...fit,
@@ -154,15 +163,12 @@ export function* createKaohsiungStandLayoutInSlices(
 
   return {
     place: (model, stand, occupied = NO_FOOTPRINTS, accept = () => true) =>
-      search(model, stand, occupied, true, accept),
+      findParkingPose(model, stand, occupied, true, accept),
     docking(model, stand, occupied = NO_FOOTPRINTS) {
-      let approach = undefined as DockingApproach | undefined;
-      const hasFreeApproach = (fit: StandFit) => {
-        approach = findRunIn(fit, occupied);
-        return approach !== undefined;
-      };
-      const pose = search(model, stand, occupied, false, hasFreeApproach);
-      return pose && approach ? { pose, approach } : null;
+      const hasFreeRunIn = (fit: StandFit) => findRunIn(fit, occupied) !== undefined;
+      const pose = findParkingPose(model, stand, occupied, false, hasFreeRunIn);
+      const approach = pose && findRunIn(pose, occupied);
+      return approach ? { pose, approach } : null;
     },
     clear,
     stands,
@@ -180,7 +186,7 @@ function listPosesToTry(stand: SceneFeature, headings: Polyline, isSquareToConco
     REFERENCE_SHIFTS_M.map((shiftBackM): ParkingPoseToTry => {
       const center: PlanPoint = [x - heading[0] * shiftBackM, z - heading[1] * shiftBackM];
       return {
-        standRecord: {
+        shiftedStand: {
           ...stand,
           placement: REMOTE_STAND_PLACEMENT,
           stand_heading: heading,

@@ -1,4 +1,5 @@
-// Adds the high wing and the propellers of turboprops to aircraft footprints, which are made for jets.
+// Aircraft footprints are made for jets. This file adds the parts that turboprops have elsewhere: the high wing, the
+// tailplane, the engines and the propellers. Together they are called the turboprop's envelope.
 
 import {
   boundsOfParts,
@@ -11,7 +12,7 @@ import {
 import { type AircraftProfile, aircraftProfileFor } from '../../../aircraft/types/profiles';
 import type { PlanPoint } from '../../../core/plan';
 
-type EnvelopedFootprint = Footprint & { turbopropEnvelope?: true };
+type MarkedFootprint = Footprint & { hasTurbopropEnvelope?: true };
 type Parts = FootprintTemplate['parts'];
 
 const MARGIN_M = { plan: 0.2, height: 0.3 };
@@ -24,7 +25,8 @@ const PROPELLER_HALF_DEPTH_M = 0.12;
 
 /**
  * Returns the outlines of a turboprop's wing, tailplane, engines and propellers, with a margin. The numbers are shares
- * of the aircraft's length, span or fuselage radius. The wing has the same outline as in the common footprint.
+ * of the aircraft's length, span or fuselage radius. The wing has the same outline as in `footprintTemplate`, but is
+ * higher.
  */
 function envelopeParts(profile: AircraftProfile): Parts {
   const { length, span, height, cg, engine, cargo, tTail, propellerRadius = USUAL_PROPELLER_M } = profile;
@@ -87,20 +89,21 @@ function envelopeParts(profile: AircraftProfile): Parts {
 
 const envelopes = new Map<string, Parts | null>();
 
-/** Returns the wing, tail and propellers of a turboprop. Null for jets and vehicles. */
-function turbopropPartsOf(model: string): Parts | null {
-  let parts = envelopes.get(model);
-  if (parts === undefined) {
+/** Returns the envelope of a turboprop. Null for jets and vehicles. */
+function turbopropEnvelopeOf(model: string): Parts | null {
+  let envelope = envelopes.get(model);
+  if (envelope === undefined) {
     const profile = aircraftProfileFor(model);
-    envelopes.set(model, (parts = profile.turboprop ? envelopeParts(profile) : null));
+    envelope = profile.turboprop ? envelopeParts(profile) : null;
+    envelopes.set(model, envelope);
   }
-  return parts;
+  return envelope;
 }
 
-/** Adds the wing, tail and propellers to the footprint of a turboprop. Returns all other footprints unchanged. */
-export function addTurbopropEnvelope(footprint: EnvelopedFootprint): EnvelopedFootprint {
-  const envelope = turbopropPartsOf(footprint.model);
-  if (!envelope || footprint.turbopropEnvelope) return footprint;
+/** Returns the footprint of a turboprop with its envelope. Returns all other footprints unchanged. */
+export function addTurbopropEnvelope(footprint: MarkedFootprint): MarkedFootprint {
+  const envelope = turbopropEnvelopeOf(footprint.model);
+  if (!envelope || footprint.hasTurbopropEnvelope) return footprint;
   const [x, z] = footprint.center;
   const [ux, uz] = footprint.u;
   const toScene = ([along, across]: PlanPoint): PlanPoint => [
@@ -108,37 +111,42 @@ export function addTurbopropEnvelope(footprint: EnvelopedFootprint): EnvelopedFo
     z + along * uz + across * ux,
   ];
   const parts = [...footprint.parts, ...envelope.map((part) => footprintPart(part.polygon, part, toScene))];
-  return { ...footprint, parts, bounds: boundsOfParts(parts), turbopropEnvelope: true };
+  return { ...footprint, parts, bounds: boundsOfParts(parts), hasTurbopropEnvelope: true };
 }
 
+type FootprintMover = ReturnType<typeof createMovingFootprint>;
+
 /**
- * Creates a function that returns the complete footprint of an aircraft type at a pose. Each call overwrites the last
- * result, so that nothing is allocated.
+ * Creates a function that moves the footprint of an aircraft type to a pose and returns it, for turboprops with their
+ * envelope. There is only one footprint for each type, so a result is valid only until the next call. Nothing is
+ * allocated.
  */
-export function createReusedFootprintPlacer() {
-  const moveFootprintOf = new Map<string, ReturnType<typeof createMovingFootprint>>();
-  return (model: string, x: number, z: number, ux: number, uz: number): EnvelopedFootprint => {
-    let moveFootprint = moveFootprintOf.get(model);
-    if (!moveFootprint) {
-      const { parts, wheels } = footprintTemplate(model);
-      const turbopropParts = turbopropPartsOf(model) ?? [];
-      moveFootprint = createMovingFootprint(model, { wheels, parts: [...parts, ...turbopropParts] });
-      moveFootprintOf.set(model, moveFootprint);
-    }
-    const footprint: EnvelopedFootprint = moveFootprint(x, z, ux, uz);
-    // marks the footprint as complete, so that `addTurbopropEnvelope` does not change it
-    footprint.turbopropEnvelope = true;
+export function createSharedFootprintMover() {
+  const movers = new Map<string, FootprintMover>();
+
+  function createMover(model: string): FootprintMover {
+    const { parts, wheels } = footprintTemplate(model);
+    const envelope = turbopropEnvelopeOf(model) ?? [];
+    const mover = createMovingFootprint(model, { wheels, parts: [...parts, ...envelope] });
+    movers.set(model, mover);
+    return mover;
+  }
+
+  return (model: string, x: number, z: number, ux: number, uz: number): MarkedFootprint => {
+    const moveFootprint = movers.get(model) ?? createMover(model);
+    const footprint: MarkedFootprint = moveFootprint(x, z, ux, uz);
+    footprint.hasTurbopropEnvelope = true;
     return footprint;
   };
 }
 
 /** Like `addTurbopropEnvelope`, but each call overwrites the last result, so that nothing is allocated. */
-export function createTurbopropEnvelopeAdder(): (footprint: EnvelopedFootprint) => Footprint {
-  const envelopedFootprintAt = createReusedFootprintPlacer();
+export function createTurbopropEnvelopeAdder(): (footprint: MarkedFootprint) => Footprint {
+  const moveSharedFootprint = createSharedFootprintMover();
   return (footprint) => {
-    const { model, center, u: direction, turbopropEnvelope: hasEnvelope } = footprint;
-    const isTurboprop = turbopropPartsOf(model) !== null;
-    if (hasEnvelope || !isTurboprop) return footprint;
-    return envelopedFootprintAt(model, center[0], center[1], direction[0], direction[1]);
+    const { model, center, u: direction, hasTurbopropEnvelope } = footprint;
+    const isTurboprop = turbopropEnvelopeOf(model) !== null;
+    if (hasTurbopropEnvelope || !isTurboprop) return footprint;
+    return moveSharedFootprint(model, center[0], center[1], direction[0], direction[1]);
   };
 }

@@ -9,7 +9,7 @@ import type { GroundState } from '../hand-over/observed-ground';
 import { createKaohsiungPoseClearance } from '../layout/pose-clearance';
 import { type KaohsiungStand, type KaohsiungStandLayout, NO_FOOTPRINTS } from '../layout/stand-layout';
 import { kaohsiungExtraStandJoins, kaohsiungStandJoins, type StandJoin } from './stand-joins';
-import { CLEARANCE_STEP_M, createTypePlanners, standsOffered } from './type-planners';
+import { CLEARANCE_STEP_M, createStandLookup, createTypePlanners } from './type-planners';
 
 /** A node of the airport's taxiways. */
 export type SourceNode = Pick<StandJoin, 'taxiway' | 'index' | 'point'>;
@@ -29,7 +29,10 @@ export type KaohsiungArrivalRoutes = ReturnType<typeof createKaohsiungArrivalRou
 const MIN_LENGTH_M = 50;
 const JOINS = [...kaohsiungExtraStandJoins, ...kaohsiungStandJoins];
 
-/** Plans taxi routes to Kaohsiung's stands. The whole route is tested for collisions of this aircraft type. */
+/**
+ * Plans taxi routes to Kaohsiung's stands. Each route is tested over its whole length for collisions, with the size of
+ * the aircraft that will use it.
+ */
 export function createKaohsiungArrivalRoutes({
   data,
   layout,
@@ -50,8 +53,9 @@ export function createKaohsiungArrivalRoutes({
   ): KaohsiungArrivalRoute | null {
     if (aircraftFamilyOf(model) === 'Unknown' || !state.ground) return null;
     const pose = layout.docking(model, stand, occupied)?.pose;
-    const found = pose && plannerFor(model).estimatedRoute(model, { ...createAircraftPose(), ...state }, pose);
-    if (!pose || !found || found.length < MIN_LENGTH_M) return null;
+    if (!pose) return null;
+    const found = plannerFor(model).estimatedRoute(model, { ...createAircraftPose(), ...state }, pose);
+    if (!found || found.length < MIN_LENGTH_M) return null;
     for (let distance = 0; distance < found.length; distance += CLEARANCE_STEP_M) {
       const { point, yaw } = locateOnRoute(found, distance);
       if (!clear(model, point, yaw, occupied)) return null;
@@ -66,19 +70,20 @@ export function createKaohsiungArrivalRoutes({
    * stand.
    */
   function planDemoArrival(model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungArrivalRoute | null {
-    const startNode = JOINS.find((row) => row.model === model && row.stand === standRef);
+    const join = JOINS.find((row) => row.model === model && row.stand === standRef);
     const stand = layout.stands.find(({ ref }) => ref === standRef);
-    const start = startNode && startPoseOnTaxiway(data, startNode);
-    const found = stand && start && route(model, stand, start, occupied);
-    if (!startNode || !found) return null;
-    const { taxiway, index, point } = startNode;
+    if (!join || !stand) return null;
+    const start = startPoseOnTaxiway(data, join);
+    const found = start && route(model, stand, start, occupied);
+    if (!found) return null;
+    const { taxiway, index, point } = join;
     return { ...found, sourceStart: { taxiway, index, point: [...point] }, estimatedConnection: true };
   }
 
-  return { paved, clear, route, demonstration: planDemoArrival, locate: locateOnRoute, ...standsOffered(JOINS) };
+  return { paved, clear, route, demonstration: planDemoArrival, locate: locateOnRoute, ...createStandLookup(JOINS) };
 }
 
-const isAt = (node: PlanPoint | undefined, [x, z]: PlanPoint): boolean => node?.[0] === x && node[1] === z;
+const isSamePoint = ([x, z]: PlanPoint, other: PlanPoint): boolean => x === other[0] && z === other[1];
 
 /**
  * Returns the pose at which a demonstration begins. Null if the taxiway's nodes are no longer where the table expects
@@ -86,14 +91,16 @@ const isAt = (node: PlanPoint | undefined, [x, z]: PlanPoint): boolean => node?.
  */
 export function startPoseOnTaxiway(
   { taxiways }: Pick<AirportSceneData, 'taxiways'>,
-  { taxiway, index, next, reverse: facesAwayFromNext, point: expectedNode, nextPoint: expectedNextNode }: StandJoin,
+  join: StandJoin,
 ): GroundState | null {
-  const nodes = taxiways.find(({ id }) => id === taxiway)?.points ?? [];
-  const nextNode: PlanPoint | undefined = nodes[next];
-  const isUnmoved = isAt(nodes[index], expectedNode) && (!expectedNextNode || isAt(nextNode, expectedNextNode));
-  if (!nextNode || !isUnmoved) return null;
-  const [x, z] = expectedNode;
+  const nodes = taxiways.find(({ id }) => id === join.taxiway)?.points;
+  const node = nodes?.[join.index];
+  const nextNode = nodes?.[join.next];
+  if (!node || !nextNode) return null;
+  if (!isSamePoint(node, join.point)) return null;
+  if (join.nextPoint && !isSamePoint(nextNode, join.nextPoint)) return null;
+  const [x, z] = node;
   const yawToNext = yawOfDirection([nextNode[0] - x, nextNode[1] - z]);
-  const yaw = facesAwayFromNext ? yawToNext + Math.PI : yawToNext;
+  const yaw = join.reverse ? yawToNext + Math.PI : yawToNext;
   return { position: [x, POSE_GROUND_Y, z], yaw, speed: 0, ground: true };
 }

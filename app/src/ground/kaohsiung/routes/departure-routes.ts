@@ -15,7 +15,7 @@ import { observedGroundModels } from '../hand-over/observed-ground';
 import { type KaohsiungStandFit, type KaohsiungStandLayout, NO_FOOTPRINTS } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes, SourceNode } from './arrival-routes';
 import { kaohsiungDepartureStands } from './stand-joins';
-import { CLEARANCE_STEP_M, createTypePlanners, kaohsiungTaxiwaysFor, standsOffered } from './type-planners';
+import { CLEARANCE_STEP_M, createStandLookup, createTypePlanners, kaohsiungTaxiwaysFor } from './type-planners';
 
 /**
  * A departure from a stand to a holding point. The holding point is estimated, and air traffic control has not cleared
@@ -85,8 +85,8 @@ export function createKaohsiungDepartureRoutes({
   layout: KaohsiungStandLayout;
   approaches: Pick<KaohsiungArrivalRoutes, 'clear'>;
 }) {
-  const plannerFor = createTypePlanners(data, clear, { staticPreparation: true });
-  const { available, availableRefs } = standsOffered(kaohsiungDepartureStands);
+  const plannerFor = createTypePlanners(data, clear, { keepsResults: true });
+  const { available, availableRefs } = createStandLookup(kaohsiungDepartureStands);
 
   function* planInSlices(model: string, standRef: string, occupied = NO_FOOTPRINTS): SlicedDeparturePlan {
     if (!observedGroundModels.includes(model)) return refuse('unreviewed-model');
@@ -149,18 +149,22 @@ export function createKaohsiungDepartureRoutes({
       .filter(({ point }) => Math.abs(point[0] - x) <= SAME_NODE_M && Math.abs(point[1] - z) <= SAME_NODE_M);
   }
 
-  const planWithoutAvailabilityCheck = (model: string, standRef: string, occupied = NO_FOOTPRINTS) =>
+  /** Plans a departure at once, also from a stand that is not in the table. */
+  const planUnchecked = (model: string, standRef: string, occupied = NO_FOOTPRINTS) =>
     runToEnd(planInSlices(model, standRef, occupied));
 
   return {
+    /** Plans a departure in time slices. Returns null if the table has no departure from this stand. */
     routeSteps: (model: string, standRef: string) =>
       available(model, standRef) ? planInSlices(model, standRef) : null,
-    candidate: planWithoutAvailabilityCheck,
+    candidate: planUnchecked,
+    /** Plans a departure at once. Returns null if there is none. */
     route: (model: string, standRef: string, occupied = NO_FOOTPRINTS) =>
-      available(model, standRef) ? planWithoutAvailabilityCheck(model, standRef, occupied).plan : null,
+      available(model, standRef) ? planUnchecked(model, standRef, occupied).plan : null,
     available,
     availableRefs,
     clear,
+    /** Whether a vehicle or person of the pushback crew touches nothing. */
     serviceClear: (actor: DispatchActorState, occupied: readonly Footprint[]) =>
       layout.clear(serviceActorFootprint(actor), occupied),
     locate: locateOnRoute,

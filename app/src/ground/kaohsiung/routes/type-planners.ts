@@ -1,4 +1,6 @@
 import { createGroundPlanner, type GroundPlanner } from '../../../aircraft/motion/ground/planner';
+import { yawOfDirection } from '../../../aircraft/motion/ground/route-stations';
+import type { StandPlacer } from '../../../aircraft/placement/stand-placement';
 import { aircraftFamilyOf } from '../../../aircraft/types/families';
 import { isPaved } from '../../../airports/kaohsiung/airfield/paved-taxiways';
 import type { AirportSceneData, Taxiway } from '../../../scene/contracts/scene-data';
@@ -22,30 +24,38 @@ export function kaohsiungTaxiwaysFor({ taxiways }: Pick<AirportSceneData, 'taxiw
   });
 }
 
-/** Creates one route planner for each aircraft type, which knows the taxiways for that type and the buildings. */
+/**
+ * Returns a function that returns the route planner of an aircraft type. It uses only the taxiways on which the type
+ * fits. `keepsResults` stores results for later searches.
+ */
 export function createTypePlanners(
   data: AirportSceneData,
   clear: KaohsiungPoseClearance['clear'],
-  { staticPreparation = false } = {},
+  { keepsResults = false } = {},
 ): (model: string) => GroundPlanner {
   const planners = new Map<string, GroundPlanner>();
-  return (model) => {
-    let planner = planners.get(model);
-    if (!planner) {
-      planner = createGroundPlanner({
-        data: { ...data, taxiways: kaohsiungTaxiwaysFor(data, model) },
-        standLayout: { place: () => null, clear: ({ center, u }) => clear(model, center, Math.atan2(-u[1], u[0])) },
-        modelFor: () => model,
-        staticPreparation,
-      });
-      planners.set(model, planner);
-    }
+
+  function createPlanner(model: string): GroundPlanner {
+    // A route planner only tests poses. It never looks for a parking position at a stand.
+    const layoutWithoutStands: StandPlacer = {
+      place: () => null,
+      clear: ({ center, u }) => clear(model, center, yawOfDirection(u)),
+    };
+    const planner = createGroundPlanner({
+      data: { ...data, taxiways: kaohsiungTaxiwaysFor(data, model) },
+      standLayout: layoutWithoutStands,
+      modelFor: () => model,
+      staticPreparation: keepsResults,
+    });
+    planners.set(model, planner);
     return planner;
-  };
+  }
+
+  return (model) => planners.get(model) ?? createPlanner(model);
 }
 
 /** Returns functions that look up a table of aircraft types and stands. */
-export function standsOffered(pairs: readonly Pick<StandJoin, 'model' | 'stand'>[]) {
+export function createStandLookup(pairs: readonly Pick<StandJoin, 'model' | 'stand'>[]) {
   const availableRefs = (type: string): string[] => [
     ...new Set(pairs.filter(({ model }) => model === type).map(({ stand }) => stand)),
   ];
