@@ -27,8 +27,11 @@ const TITLES = {
 type View = keyof typeof TITLES;
 type PickKind = 'pick-airport' | 'pick-terminal' | 'pick-mode' | 'pick-method';
 
-/** A button that opens another view, or picks `value`. */
 type Option = {
+  /**
+   * What the option's button does. A `View` opens that view: 'airport' opens the list of airports. A `PickKind` chooses
+   * `value`: 'pick-airport' chooses an airport from that list.
+   */
   kind: View | PickKind;
   title: string;
   subtitle?: string;
@@ -37,9 +40,13 @@ type Option = {
   selected?: boolean;
 };
 
-const optionMarkup = ({ kind, title, subtitle, value = '', icon = 'chevron', selected }: Option): string =>
-  `<button type="button" class="app-dropdown-option app-transport-choice-option${selected ? ' is-selected' : ''}" data-transport-choice="${kind}" data-value="${escapeHtml(value)}">` +
-  `${kind === 'pick-airport' ? '' : transportIcon(icon)}<span><strong>${escapeHtml(title)}</strong>${subtitle ? `<small>${escapeHtml(subtitle)}</small>` : ''}</span>${transportIcon(selected ? 'check' : 'chevron')}</button>`;
+function optionMarkup({ kind, title, subtitle, value = '', icon = 'chevron', selected }: Option): string {
+  const selectedClass = selected ? ' is-selected' : '';
+  const frontIcon = kind === 'pick-airport' ? '' : transportIcon(icon); // the list of airports has no icons in front
+  const endIcon = transportIcon(selected ? 'check' : 'chevron');
+  const text = `<strong>${escapeHtml(title)}</strong>${subtitle ? `<small>${escapeHtml(subtitle)}</small>` : ''}`;
+  return `<button type="button" class="app-dropdown-option app-transport-choice-option${selectedClass}" data-transport-choice="${kind}" data-value="${escapeHtml(value)}">${frontIcon}<span>${text}</span>${endIcon}</button>`;
+}
 
 const terminalName = (icao: string, terminal: string): string =>
   guideTerminal(icao, terminal)?.name ?? TERMINAL_UNKNOWN;
