@@ -64,7 +64,7 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
   function showRoute({ sections, stops, scope }: BusRoute): void {
     const hasLine = sections.length > 0;
     const source = `交通部 TDX · ${hasLine ? '官方完整公車線形' : '僅顯示官方站點，未提供完整線形'}`;
-    // This must come first, because the map fits the route into its part above the sheet.
+    // Reveal the map before drawing the route, because the map fits the route into the area that the sheet leaves free.
     revealMap({ scrollSheetTo: statusLine });
     isRouteOnMap = true;
     const hasOnlyAirportStop = scope === 'airport_stops';
@@ -107,7 +107,8 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
     }
     request = undefined;
     render();
-    // Scroll to the new list, which may be out of sight. Wait a moment, because the list gets its button later.
+    // Scroll to the status line, which may be out of sight. Wait until the select above it has got its menu button,
+    // because the button changes the layout.
     queueMicrotask(() => statusLine.scrollIntoView({ block: 'nearest' }));
   }
 
@@ -143,10 +144,10 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
     chosenIndex = '';
   }
 
-  /** Cancels the request. If a route was loading, the user can choose it again. */
   function pause(): void {
     cancelRequest();
-    if (!isRouteOnMap) unselectRoute();
+    const wasRouteLoading = chosenIndex !== '' && !isRouteOnMap;
+    if (wasRouteLoading) unselectRoute(); // so that the user can choose it again
     render();
   }
 
