@@ -349,8 +349,8 @@ export function createTransportBasemap(
   function resume(): void {
     if (!paused) return;
     paused = false;
-    map.invalidateSize(WITHOUT_ANIMATION);
-    if (isViewOutdated) showUserOrRoute();
+    if (isViewOutdated) resize();
+    else map.invalidateSize(WITHOUT_ANIMATION);
     isViewOutdated = false;
     tiles.addTo(map); // last, so that no tiles of the previous view are requested
   }
