@@ -127,7 +127,7 @@ export function createTransportBasemap(
   let lastCentre: GeoPoint | undefined; // the user's position on which the map was last centred
   let heading: number | null = null;
 
-  /** Whether the map still shows what it showed at the start: no user has moved it, and no position. */
+  /** Whether the map still shows its first view: neither the user nor a new position has moved it. */
   const isStillAtStartView = () => !hasShownUser && !hasUserMovedMap;
 
   const readCssVariable = (name: string) =>

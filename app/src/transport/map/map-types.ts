@@ -47,7 +47,7 @@ export type TransportMapUpdate = { airport: string; sections: readonly RouteSect
  */
 export type FollowState = { following: boolean; shouldZoomIn: boolean };
 
-/** The map of the transport page. There is a web version and a native one. Only the native map has optional functions. */
+/** The map of the transport page: a web version or a native one. The optional functions exist only in the native map. */
 export type TransportRouteMap = {
   /** Returns the user's position. Null if there is no recent and accurate one. */
   currentPosition(): PositionFix | null;

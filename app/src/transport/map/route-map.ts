@@ -39,7 +39,7 @@ export function createTransportRouteMap(
   const canvas = findPart('canvas');
   const drawingHost = findPart('drawing');
   const noteLine = findPart('empty');
-  const locate = element.querySelector<HTMLElement>('[data-map-action="locate"]')!;
+  const locateButton = element.querySelector<HTMLElement>('[data-map-action="locate"]')!;
   const basemapElement = canvas.firstElementChild as HTMLElement;
   const credit = elementFromMarkup(
     `<a class="app-transport-basemap-credit" href="${EXTERNAL_PAGES.openStreetMap}" target="_blank" rel="noopener">© OpenStreetMap contributors</a>`,
@@ -54,7 +54,7 @@ export function createTransportRouteMap(
   let preview: RouteMapPreview | null = null;
   let mapContent: TransportMapUpdate | undefined;
   let onPointPicked: ((point: GeoPoint) => void) | null = null;
-  let user: { fix: PositionFix; follow: FollowState } | undefined;
+  let user: { fix: PositionFix; followState: FollowState } | undefined;
   let positionExpiryTimer: ReturnType<typeof setTimeout> | undefined;
   let basemap: TransportBasemap | undefined;
   let isBasemapLoading = false;
@@ -107,14 +107,14 @@ export function createTransportRouteMap(
 
   function onPositionExpired(): void {
     forgetUser();
-    locate.setAttribute('aria-label', '等待可靠位置');
+    locateButton.setAttribute('aria-label', '等待可靠位置');
     setPositionNote('等待可靠位置');
   }
 
-  function onFix(fix: PositionFix, follow: FollowState): void {
-    user = { fix, follow };
-    if (basemap) basemap.position(fix, follow);
-    else if (follow.shouldZoomIn) shouldZoomInOnceLoaded = true;
+  function onFix(fix: PositionFix, followState: FollowState): void {
+    user = { fix, followState };
+    if (basemap) basemap.position(fix, followState);
+    else if (followState.shouldZoomIn) shouldZoomInOnceLoaded = true;
     compass.sync(fix);
     clearTimeout(positionExpiryTimer);
     positionExpiryTimer = setTimeout(onPositionExpired, Math.max(0, fix.timestamp + FIX_AGE_MS.max - Date.now()));
@@ -129,9 +129,9 @@ export function createTransportRouteMap(
   function onFollowerReport({ following, status, isLocationOff }: FollowerReport): void {
     if (isLocationOff) forgetUser();
     isFollowing = following;
-    locate.setAttribute('aria-pressed', String(following));
-    locate.setAttribute('aria-label', status || (following ? '正在跟隨目前位置' : FOLLOW_LABEL));
-    locate.title = status;
+    locateButton.setAttribute('aria-pressed', String(following));
+    locateButton.setAttribute('aria-label', status || (following ? '正在跟隨目前位置' : FOLLOW_LABEL));
+    locateButton.title = status;
     const isPositionNeeded = following || status !== '';
     if (isPositionNeeded) setPositionNote(describeLocationProblem(status));
     else stopExplainingPosition();
@@ -178,7 +178,7 @@ export function createTransportRouteMap(
     if (mapContent) basemap.update(mapContent);
     basemap.resize();
     if (user && currentPosition())
-      basemap.position(user.fix, { following: user.follow.following, shouldZoomIn: shouldZoomInOnceLoaded });
+      basemap.position(user.fix, { ...user.followState, shouldZoomIn: shouldZoomInOnceLoaded });
     drawingHost.hidden = true;
     setMapNote('');
   }
@@ -226,7 +226,9 @@ export function createTransportRouteMap(
   }
 
   function onContextChange(): void {
-    follower.guidance(element.closest<HTMLElement>('.app-transport-drawer-page')?.dataset.transportGuidance === 'true');
+    const page = element.closest<HTMLElement>('.app-transport-drawer-page');
+    const isGuidanceShown = page?.dataset.transportGuidance === 'true';
+    follower.guidance(isGuidanceShown);
     startOrPauseUpdates();
   }
 

@@ -18,8 +18,9 @@ export type RoutePicture = {
   mapContent: TransportMapUpdate;
   /** An SVG that is shown without the street map. Empty if there is nothing to draw. */
   fallbackDrawing: string;
-  /** Texts that tell what the map shows, and where the data comes from. */
+  /** Tells the user what the map shows, such as a rail route or the stations of an airport. */
   kind: string;
+  /** Tells the user where the data comes from. */
   source: string;
   /** Why the map shows no route. Empty if it shows one. */
   note: string;
@@ -65,7 +66,10 @@ function describeEmptyMap(
   return '目前沒有可用的官方路線座標，請查看下方交通指南。';
 }
 
-/** A route or the stations of the airport, with texts about them. `endIds`: the stops that are drawn larger, with a name. */
+/**
+ * A route or the stations of the airport, with texts about them. `endIds`: ids of the stops at the ends, which the drawing
+ * shows with their names.
+ */
 type ShownContent = Omit<TransportMapUpdate, 'airport'> &
   Pick<RoutePicture, 'kind' | 'source'> & { endIds: readonly (string | undefined)[] };
 

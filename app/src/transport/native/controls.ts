@@ -76,7 +76,8 @@ function enterValue(control: HTMLInputElement | HTMLSelectElement, { value, chec
     control.value = text.slice(0, maxLength);
   }
   control.dispatchEvent(new Event('input', { bubbles: true }));
-  if (commit !== false) control.dispatchEvent(new Event('change', { bubbles: true }));
+  const isStillTyping = commit === false;
+  if (!isStillTyping) control.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
 function clickOrSubmit(control: HTMLButtonElement): void {

@@ -32,19 +32,19 @@ const THEME_VARIABLES = {
 };
 /** Attributes that tell whether the web page shows its fields, routes or the guidance. */
 const VIEW_ATTRIBUTES = ['data-transport-immersive', 'data-transport-guidance', 'data-transport-guidance-phase'];
+/** When one of these attributes changes in the web page, the native page must be updated. */
 const PAGE_ATTRIBUTES = [
-  ...[
-    'hidden',
-    'inert',
-    'disabled',
-    'aria-disabled',
-    'aria-selected',
-    'aria-pressed',
-    'open',
-    'data-transport-awaiting-flight',
-  ],
+  'hidden',
+  'inert',
+  'disabled',
+  'aria-disabled',
+  'aria-selected',
+  'aria-pressed',
+  'open',
+  'data-transport-awaiting-flight',
   ...VIEW_ATTRIBUTES,
 ];
+/** Events of the web page after which the native page must be updated. */
 const PAGE_EVENTS = [
   'airport-guidance-road-route',
   'airport-context-page-visibility',
@@ -100,7 +100,7 @@ export function createNativeTransportMap(
   let onPointPicked: ((point: GeoPoint) => void) | null = null;
   let notice = '';
   let noticeTimer: ReturnType<typeof setTimeout> | undefined;
-  let lastSent = ''; // the last page that was sent, as JSON; empty if it must be sent again
+  let lastSentJson: string | undefined; // the last page that was sent; undefined if it must be sent again
   let isNativePageOpen = false; // the native app has received a page, and was not told to close it
   let isSyncQueued = false;
 
@@ -130,8 +130,8 @@ export function createNativeTransportMap(
   async function sendPage(): Promise<void> {
     const content = readPageContent();
     const contentJson = JSON.stringify(content);
-    if (contentJson === lastSent) return;
-    lastSent = contentJson;
+    if (contentJson === lastSentJson) return;
+    lastSentJson = contentJson;
     isNativePageOpen = true;
     try {
       const answer = await api.renderTransportPage({ ...content, ...nextDocumentStamp() });
@@ -139,18 +139,18 @@ export function createNativeTransportMap(
       if (wasRefused && isActive()) {
         // Send the page again until the native app accepts it. Wait for the next frame, because the app may refuse it many
         // times in a row.
-        lastSent = '';
+        lastSentJson = undefined;
         requestAnimationFrame(sync);
       }
     } catch (error) {
-      lastSent = '';
+      lastSentJson = undefined;
       console.warn('Native transport presentation', (error as Error).message);
     }
   }
 
   function close(): void {
     isNativePageOpen = false;
-    lastSent = '';
+    lastSentJson = undefined;
     api.closeTransportPage({ session, ...nextDocumentStamp() }).catch(ignoreError);
   }
 

@@ -185,7 +185,8 @@ export function createOriginPicker({
      * the user has asked for the position, and it replaces that origin.
      */
     beginLocation({ explicit = false } = {}): boolean {
-      if (!explicit && (state.query.trim() || state.origin?.kind === 'place')) return false;
+      const hasEnteredOrigin = state.query.trim() !== '' || state.origin?.kind === 'place';
+      if (hasEnteredOrigin && !explicit) return false;
       state = { ...EMPTY, locating: true };
       removeOldRoutes();
       redraw();
@@ -193,12 +194,9 @@ export function createOriginPicker({
     },
     locationFailed(message: string): void {
       const origin = state.origin?.kind === 'gps' ? null : state.origin;
-      state = {
-        ...state,
-        origin,
-        locating: false,
-        message: message.startsWith('定位訊號不足') ? '定位訊號較弱，請重試或搜尋地點' : message,
-      };
+      const isSignalWeak = message.startsWith('定位訊號不足');
+      const shownMessage = isSignalWeak ? '定位訊號較弱，請重試或搜尋地點' : message;
+      state = { ...state, origin, locating: false, message: shownMessage };
     },
     /**
      * Uses the position as origin. Returns false if the position is not good enough, or if the user has entered another

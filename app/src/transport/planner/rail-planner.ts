@@ -34,7 +34,6 @@ import { createPlannerView } from './planner-view';
 import { createStationCard } from './station-card';
 import {
   airportStationIdOf,
-  areDeparturesOfUse,
   contextKeyOf,
   destinationStationIdOf,
   findPlanningObstacle,
@@ -44,6 +43,7 @@ import {
   isTripToAirport,
   messageOf,
   savedInputKeyOf,
+  usesCurrentDepartures,
   withAvailability,
 } from './trip';
 
@@ -105,7 +105,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   });
   const departureBoard = createDepartureBoard({
     client,
-    getRequest: () => (isVisible() && !mixedTripPlanner?.hasPreview ? getDeparturesRequest() : null),
+    getRequest: () => (areDeparturesNeeded() ? getDeparturesRequest() : null),
     onChange: render,
   });
   const card = createStationCard(state, originPicker, options.terminalSelect);
@@ -142,6 +142,11 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     return currentContext !== undefined && isTripToAirport(currentContext);
   }
 
+  /** Whether departures must be loaded. They are not shown while there is a planned mixed trip. */
+  function areDeparturesNeeded(): boolean {
+    return isVisible() && !mixedTripPlanner?.hasPreview;
+  }
+
   /** Whether the planner plans a mixed trip at the moment, and not a rail trip. */
   function isMixedTrip(): boolean {
     return mixedTripPlanner?.isInUse === true;
@@ -156,7 +161,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function getDeparturesRequest(): DeparturesRequest | null {
     const { catalog, boarding } = state;
     if (!currentContext || !catalog || !boarding) return null;
-    if (!areDeparturesOfUse(currentContext)) return null;
+    if (!usesCurrentDepartures(currentContext)) return null;
     const startsAtAnyPlace = isMixedTrip() && originPicker.enabled;
     if (startsAtAnyPlace) return null;
     const destinationStationId = destinationStationIdOf(currentContext, state);
@@ -279,7 +284,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     render();
   }
 
-  function onSelect({ target }: Event): void {
+  function onStationSelected({ target }: Event): void {
     const { value: stationId } = target as HTMLSelectElement;
     if (target === card.selects.boarding) onBoardingStationSelected(stationId);
     else if (target === card.selects.destination) onDestinationSelected(stationId);
@@ -290,8 +295,9 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
    * the airport's station.
    */
   function locateIfAllowed(): void {
+    const needsOrigin = isGoingToAirport() && originPicker.value === null;
     const isLocationAllowed = currentRuntime()?.location?.state.enabled === true;
-    if (isGoingToAirport() && isLocationAllowed && !originPicker.value && isPageVisible()) void locator.locate();
+    if (needsOrigin && isLocationAllowed && isPageVisible()) void locator.locate();
   }
 
   async function searchOrigin(): Promise<void> {
@@ -460,7 +466,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   const isOriginField = (target: EventTarget | null): target is HTMLInputElement =>
     (target as Element).matches('[data-rail-origin-query]');
-  view.element.addEventListener('change', onSelect);
+  view.element.addEventListener('change', onStationSelected);
   view.element.addEventListener('input', ({ target }) => {
     if (isOriginField(target)) originPicker.input(target.value);
   });
@@ -507,8 +513,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   /** Applies a change after which the stations and the planned routes are still valid. */
   function updateContext(newContext: RailPlannerContext, wasPaused: boolean): void {
-    const wereDeparturesOfUse = currentContext !== undefined && areDeparturesOfUse(currentContext);
-    const isBoardOutdated = wasPaused || areDeparturesOfUse(newContext) !== wereDeparturesOfUse;
+    const hadDepartures = currentContext !== undefined && usesCurrentDepartures(currentContext);
+    const isBoardOutdated = wasPaused || usesCurrentDepartures(newContext) !== hadDepartures;
     currentContext = newContext;
     if (wasPaused && !state.catalog) void loadCatalog(newContext);
     else if (isBoardOutdated) departureBoard.reload();

@@ -23,8 +23,8 @@ export const savedInputKeyOf = ({ airport, mode, simplifyStations, flight }: Rai
 
 export const isTripToAirport = (context: RailPlannerContext): boolean => context.mode === 'to';
 
-/** Whether the current departures apply to the trip. Trips at another time are planned without them. */
-export const areDeparturesOfUse = ({ referenceOnly }: RailPlannerContext): boolean => !referenceOnly;
+/** Whether the trip is so near in time that the current departures apply to it. */
+export const usesCurrentDepartures = ({ referenceOnly }: RailPlannerContext): boolean => !referenceOnly;
 
 /**
  * Whether the server can plan the trip with several means of public transport. It only plans trips that go to the

@@ -89,6 +89,7 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
   ): Promise<void> {
     cancelRequest();
     const thisRequest = new AbortController();
+    const isCancelled = () => request !== thisRequest;
     request = thisRequest;
     status = '';
     render();
@@ -98,10 +99,10 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
       });
       if (!response.ok) throw new Error('公車路線資料尚未就緒。', { cause: response.status });
       const body: unknown = await response.json();
-      if (request !== thisRequest) return;
+      if (isCancelled()) return;
       status = processResponse(body);
     } catch (error) {
-      if (request !== thisRequest) return;
+      if (isCancelled()) return;
       status = isAbortError(error) ? '查詢已停止。' : (error as Error).message;
       if (!isRouteOnMap) chosenIndex = ''; // the user can then choose the failed route again
     }
