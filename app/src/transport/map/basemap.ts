@@ -15,13 +15,13 @@ const MARGIN_PX = { left: 30, right: 40, belowControls: 24, aboveSheet: 24 };
 /** Height of the controls at the top of the map before the page has measured them. */
 const DEFAULT_CONTROLS_PX = 100;
 /**
- * When the map shows the whole route, it keeps space free for the sheet at its bottom: at least 48 % of the map's height
- * or 330 px, whichever is less, and at most 62 %.
+ * When the map shows the whole route, it keeps space free for the sheet at its bottom: at least 48 % of the map's
+ * height or 330 px, whichever is less, and at most 62 %.
  */
 const SHEET_SPACE = { minShare: 0.48, minPx: 330, maxShare: 0.62 };
 /**
- * How far above the map's centre a followed user is shown, because the sheet covers the lower half. A share of the map's
- * height.
+ * How far above the map's centre a followed user is shown, because the sheet covers the lower half. A share of the
+ * map's height.
  */
 const USER_OFFSET_SHARE = 0.18;
 const MIN_RECENTRE_M = 5;
@@ -329,8 +329,8 @@ export function createTransportBasemap(
 
   /**
    * Prevents the user from moving the map away from Taiwan. The sheet at the bottom covers more of the map than the
-   * controls at the top. The bounds reach farther south than the island by this difference, so that the user can move the
-   * island's southern end out from under the sheet.
+   * controls at the top. The bounds reach farther south than the island by this difference, so that the user can move
+   * the island's southern end out from under the sheet.
    */
   function limitPanningToTaiwan(): void {
     const { top, bottom } = getPadding();

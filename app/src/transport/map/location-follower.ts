@@ -52,8 +52,8 @@ export function createLocationFollower({
   const report = (status: string) => onState?.({ following, status, isLocationOff: false });
   const clearStatus = () => report('');
   /**
-   * Whether the guidance is active and has no position yet. The guidance then asks the user to switch location on, so the
-   * map must not stop following them.
+   * Whether the guidance is active and has no position yet. The guidance then asks the user to switch location on, so
+   * the map must not stop following them.
    */
   const isGuidanceAwaitingFix = () => isGuidanceActive && awaitsFirstFix;
 
@@ -73,8 +73,8 @@ export function createLocationFollower({
     const isOlderThanLastFix = lastFix !== undefined && fix.timestamp < lastFix.timestamp;
     if (isOlderThanLastFix) return;
     if (!isPositionFixUsable(fix, now())) {
-      // The position is too old or too inaccurate. The location watch does not count this as an error, so the user is told
-      // here, unless the map can still show the last position.
+      // The position is too old or too inaccurate. The location watch does not count this as an error, so the user is
+      // told here, unless the map can still show the last position.
       const isLastFixShown = isPositionFixUsable(lastFix, now());
       if (!isLastFixShown) report(fix.coords.accuracyAuthorization === 'reduced' ? NOT_PRECISE_TEXT : UNRELIABLE_TEXT);
       return;

@@ -47,7 +47,9 @@ export type TransportMapUpdate = { airport: string; sections: readonly RouteSect
  */
 export type FollowState = { following: boolean; shouldZoomIn: boolean };
 
-/** The map of the transport page: a web version or a native one. The optional functions exist only in the native map. */
+/**
+ * The map of the transport page: a web version or a native one. The optional functions exist only in the native map.
+ */
 export type TransportRouteMap = {
   /** Returns the user's position. Null if there is no recent and accurate one. */
   currentPosition(): PositionFix | null;
@@ -58,8 +60,8 @@ export type TransportRouteMap = {
   clear(airport?: string): void;
   dispose(): void;
   /**
-   * Tells the map which trip the page shows. `key` identifies the trip. If it has changed, the map removes the bus or road
-   * route.
+   * Tells the map which trip the page shows. `key` identifies the trip. If it has changed, the map removes the bus or
+   * road route.
    */
   context?(key: string): void;
   /** Makes the native map show the current content of the page. */

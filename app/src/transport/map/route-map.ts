@@ -61,7 +61,7 @@ export function createTransportRouteMap(
   let hasBasemapFailed = false;
   let shouldZoomInOnceLoaded = false; // the basemap must zoom in on the user as soon as it is loaded
   let mapNote = NO_AIRPORT_TEXT;
-  let shouldExplainPosition = false; // the user has pressed the location button, so a note tells why there is no position
+  let shouldExplainPosition = false; // a note tells why there is no position, after a press of the location button
   let positionNote = '';
   let isFollowing = false;
 

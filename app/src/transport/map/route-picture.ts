@@ -67,8 +67,8 @@ function describeEmptyMap(
 }
 
 /**
- * A route or the stations of the airport, with texts about them. `endIds`: ids of the stops at the ends, which the drawing
- * shows with their names.
+ * A route or the stations of the airport, with texts about them. `endIds`: ids of the stops at the ends, which the
+ * drawing shows with their names.
  */
 type ShownContent = Omit<TransportMapUpdate, 'airport'> &
   Pick<RoutePicture, 'kind' | 'source'> & { endIds: readonly (string | undefined)[] };

@@ -19,8 +19,8 @@ export type RequestedMapState = {
 };
 
 /**
- * Returns the streets of the walk that the guidance shows now. Empty if the guidance shows no walk, or if the walk has no
- * known route.
+ * Returns the streets of the walk that the guidance shows now. Empty if the guidance shows no walk, or if the walk has
+ * no known route.
  */
 function findWalkingSections(): readonly RouteSection[] {
   const { transportGuidance, guidanceWalkingRoute: walk } = currentRuntime() ?? {};
@@ -81,7 +81,9 @@ function journeyMapState(
   };
 }
 
-/** Returns what the native map must show: a bus or road route, nothing until a flight is entered, or the planned trip. */
+/**
+ * Returns what the native map must show: a bus or road route, nothing until a flight is entered, or the planned trip.
+ */
 export function createNativeMapState(
   page: HTMLElement,
   { route, preview, tripKey, isPickingPoint }: RequestedMapState,

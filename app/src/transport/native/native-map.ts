@@ -137,8 +137,8 @@ export function createNativeTransportMap(
       const answer = await api.renderTransportPage({ ...content, ...nextDocumentStamp() });
       const wasRefused = answer?.presented === false;
       if (wasRefused && isActive()) {
-        // Send the page again until the native app accepts it. Wait for the next frame, because the app may refuse it many
-        // times in a row.
+        // Send the page again until the native app accepts it. Wait for the next frame, because the app may refuse it
+        // many times in a row.
         lastSentJson = undefined;
         requestAnimationFrame(sync);
       }

@@ -85,8 +85,8 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
   }
 
   /**
-   * Shows the user's position, or the reason why there is none. If location is off, the app first asks the user whether to
-   * switch it on, and then the device asks for its permission.
+   * Shows the user's position, or the reason why there is none. If location is off, the app first asks the user whether
+   * to switch it on, and then the device asks for its permission.
    */
   async function requestPosition(): Promise<void> {
     sendToMap({ status: LOCATING_TEXT });

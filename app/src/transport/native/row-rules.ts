@@ -5,8 +5,8 @@ import { ariaLabelOf, jsonIn, type RowReader, textIn, textOf } from './reading';
 import type { NativeTransportRow } from './records';
 
 /**
- * Rules that convert the elements of the web page's bottom sheet, which is the panel in front of the map, to rows of the
- * native page.
+ * Rules that convert the elements of the web page's bottom sheet, which is the panel in front of the map, to rows of
+ * the native page.
  */
 
 export const FIELD_SELECTOR = 'select, input, textarea';

@@ -68,8 +68,8 @@ export function createStationLocator(options: StationLocatorOptions) {
   }
 
   /**
-   * Returns the station nearest to the user. If the current boarding station is about as near, returns that one, so that
-   * the suggestion does not alternate between two stations. Undefined if the position is inaccurate.
+   * Returns the station nearest to the user. If the current boarding station is about as near, returns that one, so
+   * that the suggestion does not alternate between two stations. Undefined if the position is inaccurate.
    */
   function findStationToSuggest<Station extends TransitStation>(stations: readonly Station[], position: PositionFix) {
     const now = Date.now();

@@ -209,8 +209,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function render(): void {
     if (!currentContext || !isActive) return;
     options.onMap?.(createMapState(currentContext));
-    // Without station data, there must be no plan button. `card.draw` only removes it from the card, so it is first moved
-    // back there from the page's footer.
+    // Without station data, there must be no plan button. `card.draw` only removes it from the card, so it is first
+    // moved back there from the page's footer.
     const canPlan = state.catalog !== null || isMixedTrip();
     if (!canPlan) view.detachFooter();
     card.draw(currentContext, {
