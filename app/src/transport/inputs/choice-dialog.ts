@@ -27,8 +27,11 @@ const TITLES = {
 type View = keyof typeof TITLES;
 type PickKind = 'pick-airport' | 'pick-terminal' | 'pick-mode' | 'pick-method';
 
-/** A button that opens another view, or picks `value`. */
 type Option = {
+  /**
+   * What the option's button does. A `View` opens that view: 'airport' opens the list of airports. A `PickKind` chooses
+   * `value`: 'pick-airport' chooses an airport from that list.
+   */
   kind: View | PickKind;
   title: string;
   subtitle?: string;
@@ -37,9 +40,13 @@ type Option = {
   selected?: boolean;
 };
 
-const optionMarkup = ({ kind, title, subtitle, value = '', icon = 'chevron', selected }: Option): string =>
-  `<button type="button" class="app-dropdown-option app-transport-choice-option${selected ? ' is-selected' : ''}" data-transport-choice="${kind}" data-value="${escapeHtml(value)}">` +
-  `${kind === 'pick-airport' ? '' : transportIcon(icon)}<span><strong>${escapeHtml(title)}</strong>${subtitle ? `<small>${escapeHtml(subtitle)}</small>` : ''}</span>${transportIcon(selected ? 'check' : 'chevron')}</button>`;
+function optionMarkup({ kind, title, subtitle, value = '', icon = 'chevron', selected }: Option): string {
+  const selectedClass = selected ? ' is-selected' : '';
+  const frontIcon = kind === 'pick-airport' ? '' : transportIcon(icon); // the list of airports has no icons in front
+  const endIcon = transportIcon(selected ? 'check' : 'chevron');
+  const text = `<strong>${escapeHtml(title)}</strong>${subtitle ? `<small>${escapeHtml(subtitle)}</small>` : ''}`;
+  return `<button type="button" class="app-dropdown-option app-transport-choice-option${selectedClass}" data-transport-choice="${kind}" data-value="${escapeHtml(value)}">${frontIcon}<span>${text}</span>${endIcon}</button>`;
+}
 
 const terminalName = (icao: string, terminal: string): string =>
   guideTerminal(icao, terminal)?.name ?? TERMINAL_UNKNOWN;
@@ -137,12 +144,15 @@ function draftAfterPick(draft: TransportState, kind: PickKind, value: string): T
 
 type ApplyDraft = (draft: TransportState) => void;
 type OpenDialog = {
+  /** The choices that the user has made in the dialog. They are only applied when the dialog closes. */
   draft: TransportState;
   selectableAirports: string[];
   applyDraft: ApplyDraft;
+  /** Whether the first choice is applied at once. */
   closesOnPick: boolean;
   isConfirmed: boolean;
-  returnFocus: Element | null;
+  /** The element that had the focus before the dialog was opened. */
+  previousFocus: Element | null;
 };
 
 export type TransportChoiceDialog = ReturnType<typeof createTransportChoiceDialog>;
@@ -162,7 +172,11 @@ export function createTransportChoiceDialog() {
     if (dialog.open) panel.querySelector('h2')!.focus({ preventScroll: true });
   }
 
-  function open(state: TransportState, applyDraft: ApplyDraft, view: View, closesOnPick: boolean): void {
+  function open(
+    state: TransportState,
+    applyDraft: ApplyDraft,
+    { view, closesOnPick }: { view: View; closesOnPick: boolean },
+  ): void {
     if (dialog.open) return;
     const flight = state.item?.flight;
     const isAirportOfFlight = (icao: string) =>
@@ -174,7 +188,7 @@ export function createTransportChoiceDialog() {
       applyDraft,
       closesOnPick,
       isConfirmed: false,
-      returnFocus: document.activeElement,
+      previousFocus: document.activeElement,
     };
     draw(openDialog, view);
     dialog.showModal();
@@ -221,11 +235,15 @@ export function createTransportChoiceDialog() {
 
   function onClose(): void {
     if (!openDialog || dialog.open) return;
-    const { draft, applyDraft, isConfirmed, returnFocus } = openDialog;
+    const { draft, applyDraft, isConfirmed, previousFocus } = openDialog;
     openDialog = undefined;
-    if (isConfirmed) applyDraft(draft);
-    else if (returnFocus instanceof HTMLElement && returnFocus.isConnected && !returnFocus.closest('[inert]'))
-      returnFocus.focus({ preventScroll: true });
+    if (isConfirmed) {
+      applyDraft(draft);
+      return;
+    }
+    const canTakeFocus =
+      previousFocus instanceof HTMLElement && previousFocus.isConnected && !previousFocus.closest('[inert]');
+    if (canTakeFocus) previousFocus.focus({ preventScroll: true });
   }
 
   dialog.addEventListener('click', onClick, { signal });
@@ -236,8 +254,14 @@ export function createTransportChoiceDialog() {
 
   return {
     /** Opens the list of all airports. The chosen airport is applied at once. */
-    airports: (state: TransportState, answer: ApplyDraft) => open({ ...state, item: null }, answer, 'airport', true),
-    edit: (state: TransportState, answer: ApplyDraft, view: View = 'settings') => open(state, answer, view, false),
+    airports(state: TransportState, applyDraft: ApplyDraft): void {
+      const stateWithoutFlight = { ...state, item: null }; // with a flight, only its own airports could be chosen
+      open(stateWithoutFlight, applyDraft, { view: 'airport', closesOnPick: true });
+    },
+    /** Opens the dialog in which the user can change all choices before applying them. */
+    edit(state: TransportState, applyDraft: ApplyDraft, view: View = 'settings'): void {
+      open(state, applyDraft, { view, closesOnPick: false });
+    },
     cancel: close,
     dispose: sheet.dispose,
   };

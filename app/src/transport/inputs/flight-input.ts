@@ -108,7 +108,11 @@ export function createFlightInput(
   }
 
   /** Shows the flights of all responses that have arrived. */
-  function showResults(payloads: readonly FlightLookupResult[], query: FlightQuery, isFinished: boolean): void {
+  function showResults(
+    payloads: readonly FlightLookupResult[],
+    query: FlightQuery,
+    { isFinished }: { isFinished: boolean },
+  ): void {
     const merged = mergeFlightLookups(payloads, { requestedAirportCount: AIRPORTS.length, isFinished });
     foundFlights = merged.items;
     morphHTML(results, foundFlights.map((item, index) => resultMarkup(item, index, query)).join(''));
@@ -138,10 +142,10 @@ export function createFlightInput(
         signal: request.signal,
         onResult({ payload }) {
           if (payload) payloads.push(payload);
-          showResults(payloads, query, false);
+          showResults(payloads, query, { isFinished: false });
         },
       });
-      if (isCurrent()) showResults(payloads, query, true);
+      if (isCurrent()) showResults(payloads, query, { isFinished: true });
     } catch (cause) {
       console.error('The flight lookup failed', cause);
       if (isCurrent()) resetResults('班表暫時無法取得，請稍後重試或改用手動選擇。');
@@ -193,13 +197,14 @@ export function createFlightInput(
   return {
     sync(state: TransportState & { guidanceVisible?: boolean }): void {
       if (!isCalendarDate(dateField.value)) setDate(undefined);
-      const isShown = state.homeEntry && !(state.entry && state.guidanceVisible);
-      const isFlightTabShown = isShown && state.inputMode === 'flight';
+      const isGuidanceShown = Boolean(state.entry && state.guidanceVisible);
+      const areInputsShown = state.homeEntry && !isGuidanceShown;
+      const isFlightTabShown = areInputsShown && state.inputMode === 'flight';
       const hasFlight = Boolean(state.item);
       const selectedTab = tabs.find((tab) => tab.dataset.transportInputMode === state.inputMode)!;
       if (selectedTab.getAttribute('aria-selected') !== 'true') showTab(selectedTab);
       if (!isFlightTabShown) calendar.cancel();
-      tabList.hidden = !isShown;
+      tabList.hidden = !areInputsShown;
       panel.hidden = !isFlightTabShown || hasFlight;
       results.hidden = hasFlight;
       if (hasFlight) setText(status, '已帶入航班，交通資訊依下方卡片顯示。');

@@ -21,7 +21,8 @@ const EXPECTED_FIELDS = {
   boarding_eligible: false,
 };
 const LOOKUP_STATUSES: readonly unknown[] = ['matches', 'no_match', 'date_not_in_snapshot', 'source_unavailable'];
-const TIME_FIELDS = ['scheduled', 'estimated', 'actual', 'source_actual', 'destination_scheduled_arrival'];
+/** Times at which the flight departs or arrives. */
+const EVENT_TIME_FIELDS = ['scheduled', 'estimated', 'actual', 'source_actual', 'destination_scheduled_arrival'];
 
 /** A flight number, as `normalizeFlightCode` returns it, and a day. */
 export type FlightQuery = { code: string; date: string };
@@ -29,7 +30,7 @@ export type FlightQuery = { code: string; date: string };
 const hasFlightCode = (row: ScheduleRow, code: string): boolean =>
   flightCodes(row).some((codeOfRow) => normalizeFlightCode(codeOfRow) === code);
 const hasDirection = ({ kind }: ScheduleRow): boolean => kind === 'arrival' || kind === 'departure';
-const hasAnyTime = (row: Fields): boolean => TIME_FIELDS.some((field) => row[field]);
+const hasEventTime = (row: Fields): boolean => EVENT_TIME_FIELDS.some((field) => row[field]);
 
 /** Whether the response is about the requested airport, flight number and day. */
 function isResponseToQuery(response: Fields, airport: string, { code, date }: FlightQuery): boolean {
@@ -55,7 +56,8 @@ function validateFlightLookup(payload: unknown, airport: string, query: FlightQu
     throw new Error('航班查詢資料與搜尋條件不符');
   const flights = services.map(asRecord);
   if (!flights.every((flight) => isRequestedFlight(flight, airport, query))) throw new Error('航班查詢結果不符');
-  if (isForDisplayOnly === true && flights.some(hasAnyTime)) throw new Error('顯示班表含未確認事件時間');
+  // The times of display-only timetables are not confirmed, but the app would treat them as if they were.
+  if (isForDisplayOnly === true && flights.some(hasEventTime)) throw new Error('顯示班表含未確認事件時間');
   return response as FlightLookupResult;
 }
 

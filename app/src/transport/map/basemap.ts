@@ -15,13 +15,13 @@ const MARGIN_PX = { left: 30, right: 40, belowControls: 24, aboveSheet: 24 };
 /** Height of the controls at the top of the map before the page has measured them. */
 const DEFAULT_CONTROLS_PX = 100;
 /**
- * Limits for the space that the fitted route leaves free for the sheet, as shares of the map's height. On high maps, the
- * minimum is `maxMinPx`.
+ * When the map shows the whole route, it keeps space free for the sheet at its bottom: at least 48 % of the map's
+ * height or 330 px, whichever is less, and at most 62 %.
  */
-const SHEET_SPACE = { minShare: 0.48, maxMinPx: 330, maxShare: 0.62 };
+const SHEET_SPACE = { minShare: 0.48, minPx: 330, maxShare: 0.62 };
 /**
- * How far above the map's centre a followed user is shown, because the sheet covers the lower half. A share of the map's
- * height.
+ * How far above the map's centre a followed user is shown, because the sheet covers the lower half. A share of the
+ * map's height.
  */
 const USER_OFFSET_SHARE = 0.18;
 const MIN_RECENTRE_M = 5;
@@ -117,18 +117,18 @@ export function createTransportBasemap(
   let routeKey = '';
   let paused = false;
   let disposed = false;
-  let isResetPending = false; // the view must be reset when the map is resumed
+  let isViewOutdated = false; // the route or the map's size has changed while the map was paused
   let isFollowing = false;
   let isZoomInPending = false; // zoom in on the followed user when their next position is shown
   let hasUserMovedMap = false;
-  let hasShownUser = false; // without an airport, the map moves to the user's first position by itself, but only once
+  let hasShownUser = false; // whether the map has moved to the user's first position, as it does if there is no airport
   let userFix: PositionFix | undefined;
   let userMark: ReturnType<typeof addUserMark> | undefined;
-  let lastCentredAt: GeoPoint | undefined; // the user's position at which the map was last centred
+  let lastCentre: GeoPoint | undefined; // the user's position on which the map was last centred
   let heading: number | null = null;
 
-  /** Whether neither the user nor their position has moved the map yet. */
-  const hasStartView = () => !hasShownUser && !hasUserMovedMap;
+  /** Whether the map still shows its first view: neither the user nor a new position has moved it. */
+  const isStillAtStartView = () => !hasShownUser && !hasUserMovedMap;
 
   const readCssVariable = (name: string) =>
     getComputedStyle(element.closest('.app-transport-content') ?? element)
@@ -149,12 +149,12 @@ export function createTransportBasemap(
   /** Returns how many pixels the fitted route leaves free for the controls at the top and the sheet at the bottom. */
   function getPadding(): { top: number; bottom: number } {
     const { top, bottom, height } = getVisibleRange();
-    const sheetHeight = height - bottom;
-    const minSheetSpace = Math.min(height * SHEET_SPACE.minShare, SHEET_SPACE.maxMinPx);
+    const wantedSheetSpace = height - bottom + MARGIN_PX.aboveSheet;
+    const minSheetSpace = Math.min(height * SHEET_SPACE.minShare, SHEET_SPACE.minPx);
     const maxSheetSpace = height * SHEET_SPACE.maxShare;
     return {
       top: top + MARGIN_PX.belowControls,
-      bottom: Math.min(Math.max(sheetHeight + MARGIN_PX.aboveSheet, minSheetSpace), maxSheetSpace),
+      bottom: Math.min(Math.max(wantedSheetSpace, minSheetSpace), maxSheetSpace),
     };
   }
 
@@ -180,9 +180,9 @@ export function createTransportBasemap(
     });
   }
 
-  function showUser({ coords }: PositionFix, zoom: number): void {
+  function centreOnUser({ coords }: PositionFix, zoom: number): void {
     if (paused) return;
-    lastCentredAt = coords;
+    lastCentre = coords;
     isZoomInPending = false;
     const userOffsetPx = Math.round((element.clientHeight || 500) * USER_OFFSET_SHARE);
     const pointBelowUser = map.project(toLatLng(coords), zoom).add([0, userOffsetPx]);
@@ -190,26 +190,24 @@ export function createTransportBasemap(
   }
 
   /** Moves the map to the user's new position. Small movements are ignored, so that the map stays calm. */
-  function followUser(fix: PositionFix): void {
-    const hasMoved = !lastCentredAt || Math.hypot(...flatOffset(lastCentredAt, fix.coords)) >= MIN_RECENTRE_M;
-    if (isZoomInPending) showUser(fix, ZOOM.user);
-    else if (hasMoved) showUser(fix, map.getZoom());
+  function keepUserCentred(fix: PositionFix): void {
+    const hasMoved = !lastCentre || Math.hypot(...flatOffset(lastCentre, fix.coords)) >= MIN_RECENTRE_M;
+    if (isZoomInPending) centreOnUser(fix, ZOOM.user);
+    else if (hasMoved) centreOnUser(fix, map.getZoom());
   }
 
-  /** Shows the followed user. If the map follows no user, it shows the route or, without an airport, Taiwan. */
-  function resetView(): void {
-    if (!pointsToShow.length) return;
-    if (paused) {
-      isResetPending = true;
-      return;
-    }
+  /** Shows the followed user or, if the map follows no user, the route. Without an airport, there is no route. */
+  function showUserOrRoute(): void {
+    const hasContent = pointsToShow.length > 0;
+    if (!hasContent) return;
     if (isFollowing && userFix) {
-      followUser(userFix);
+      keepUserCentred(userFix);
       return;
     }
-    if (isFollowing && !userFix) isZoomInPending = true;
+    const isWaitingForUser = isFollowing;
+    if (isWaitingForUser) isZoomInPending = true;
     if (airport) showRoute();
-    else if (hasStartView()) showTaiwan();
+    else if (isStillAtStartView()) showTaiwan();
   }
 
   function drawRoute({ sections, stops }: TransportMapUpdate): void {
@@ -237,7 +235,8 @@ export function createTransportBasemap(
     const key = JSON.stringify([airport, sections.map(({ id }) => id), pointsToShow[0], pointsToShow.at(-1)]);
     if (key === routeKey) return;
     routeKey = key;
-    resetView();
+    if (paused) isViewOutdated = true;
+    else showUserOrRoute();
   }
 
   /** Turns the user's marker into an arrow in the direction of the heading, or into a dot if the heading is unknown. */
@@ -264,10 +263,10 @@ export function createTransportBasemap(
     isFollowing = state.following;
     if (isFollowing) {
       if (state.shouldZoomIn) isZoomInPending = true;
-      followUser(fix);
-    } else if (!airport && hasStartView()) {
+      keepUserCentred(fix);
+    } else if (!airport && isStillAtStartView()) {
       hasShownUser = true;
-      showUser(fix, ZOOM.user);
+      centreOnUser(fix, ZOOM.user);
     }
   }
 
@@ -276,7 +275,7 @@ export function createTransportBasemap(
     userMark?.marker.remove();
     userMark = undefined;
     userFix = undefined;
-    lastCentredAt = undefined;
+    lastCentre = undefined;
   }
 
   /**
@@ -311,13 +310,13 @@ export function createTransportBasemap(
 
   function resize(): void {
     if (paused) {
-      isResetPending = true;
+      isViewOutdated = true;
       return;
     }
-    map.setMaxBounds(); // otherwise Leaflet animates the map back into the bounds after the fit
+    removePanningLimit(); // otherwise Leaflet would animate the map back into the old bounds
     map.invalidateSize(WITHOUT_ANIMATION);
     limitZoomToTaiwan();
-    resetView();
+    showUserOrRoute();
     limitPanningToTaiwan();
   }
 
@@ -326,14 +325,17 @@ export function createTransportBasemap(
     map.setMinZoom(Math.max(ZOOM.min, map.getBoundsZoom(taiwan)));
   }
 
+  const removePanningLimit = () => map.setMaxBounds();
+
   /**
-   * Prevents the user from moving the map away from Taiwan. The bounds reach farther south than the island, so that the
-   * user can move its southern end out from under the sheet.
+   * Prevents the user from moving the map away from Taiwan. The sheet at the bottom covers more of the map than the
+   * controls at the top. The bounds reach farther south than the island by this difference, so that the user can move
+   * the island's southern end out from under the sheet.
    */
   function limitPanningToTaiwan(): void {
     const { top, bottom } = getPadding();
-    const southExtensionPx = bottom - top; // the centre of the bounds is then where showTaiwan() centres the map
-    const southWest = shiftSouth(taiwan.getSouthWest(), southExtensionPx);
+    const extraCoveredPx = bottom - top;
+    const southWest = shiftSouth(taiwan.getSouthWest(), extraCoveredPx);
     map.setMaxBounds(L.latLngBounds(southWest, taiwan.getNorthEast()));
   }
 
@@ -347,9 +349,9 @@ export function createTransportBasemap(
   function resume(): void {
     if (!paused) return;
     paused = false;
-    map.invalidateSize(WITHOUT_ANIMATION);
-    if (isResetPending) resetView();
-    isResetPending = false;
+    if (isViewOutdated) resize();
+    else map.invalidateSize(WITHOUT_ANIMATION);
+    isViewOutdated = false;
     tiles.addTo(map); // last, so that no tiles of the previous view are requested
   }
 

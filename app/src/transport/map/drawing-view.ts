@@ -7,6 +7,9 @@ export type ZoomAction = 'in' | 'out' | 'fit';
 /** Lets the user zoom and move the simple drawing. It is shown while the street map is not available. */
 export function createDrawingView(canvas: HTMLElement, host: HTMLElement, signal: AbortSignal) {
   let view = { x: 0, y: 0, zoom: 1 };
+  /**
+   * The pointer that moves the drawing. `clientX`, `clientY`, `x` and `y`: where the pointer and the view were first.
+   */
   let pan: { pointer: number; clientX: number; clientY: number; x: number; y: number } | undefined;
 
   function applyView(): void {
@@ -26,7 +29,9 @@ export function createDrawingView(canvas: HTMLElement, host: HTMLElement, signal
   }
 
   function startPan({ isPrimary, target, pointerId, clientX, clientY }: PointerEvent): void {
-    if (!isPrimary || host.hidden || !host.firstChild || (target as Element).closest('button')) return;
+    const isDrawingShown = !host.hidden && host.firstChild !== null;
+    const isOnButton = (target as Element).closest('button') !== null;
+    if (!isPrimary || !isDrawingShown || isOnButton) return;
     pan = { pointer: pointerId, clientX, clientY, x: view.x, y: view.y };
     canvas.setPointerCapture?.(pointerId);
   }

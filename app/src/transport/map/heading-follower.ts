@@ -30,7 +30,7 @@ export function createHeadingFollower({
 }: HeadingFollowerOptions) {
   let enabled = false;
   let disposed = false;
-  let latestRequest = 0; // earlier requests to switch the compass on or off are outdated
+  let latestRequest = 0; // number of the latest request to switch the compass on or off; earlier ones are outdated
   let expiryTimer: ReturnType<typeof setTimeout> | undefined;
 
   function clear(): void {
@@ -64,7 +64,7 @@ export function createHeadingFollower({
   }
 
   return {
-    /** Call this when the user's position or the visibility of the map changes. Null if the position is unknown. */
+    /** Call this when the user's position or the visibility of the map changes. `fix` is null if it is unknown. */
     sync(fix: PositionFix | null | undefined): void {
       const isCompassNeeded = !disposed && isPositionFixUsable(fix, now()) && isActive();
       if (fix && isCompassNeeded) native.reference({ ...fix.coords, timestamp: fix.timestamp }).catch(ignoreError);

@@ -13,11 +13,14 @@ const LOCATING_TEXT = '正在取得位置';
 const UNRELIABLE_TEXT = '暫時無法取得可靠位置';
 const NOT_PRECISE_TEXT = '地圖定位需要精確位置，請在 Android 設定開啟精確位置。';
 
-/**
- * `following`: whether the map follows the user. `status`: why it has no position yet, or an empty string.
- * `clear`: location is switched off, so the map must remove the user's position.
- */
-export type FollowerReport = { following: boolean; status: string; clear?: boolean };
+export type FollowerReport = {
+  /** Whether the map follows the user. */
+  following: boolean;
+  /** Why the map has no position of the user yet. Empty if it has one or needs none. */
+  status: string;
+  /** Whether location is switched off, so that the map must remove the user's position. */
+  isLocationOff: boolean;
+};
 
 export type LocationFollowerOptions = {
   /** Whether the map is shown. */
@@ -46,11 +49,11 @@ export function createLocationFollower({
   let isAskingUser = false;
   let disposed = false;
 
-  const report = (status: string) => onState?.({ following, status });
+  const report = (status: string) => onState?.({ following, status, isLocationOff: false });
   const clearStatus = () => report('');
   /**
-   * Whether the guidance has just started. The guidance then asks the user to switch location on, so the map does not
-   * ask, too.
+   * Whether the guidance is active and has no position yet. The guidance then asks the user to switch location on, so
+   * the map must not stop following them.
    */
   const isGuidanceAwaitingFix = () => isGuidanceActive && awaitsFirstFix;
 
@@ -67,11 +70,13 @@ export function createLocationFollower({
   }
 
   function onNewFix(fix: PositionFix): void {
-    if (lastFix && fix.timestamp < lastFix.timestamp) return;
+    const isOlderThanLastFix = lastFix !== undefined && fix.timestamp < lastFix.timestamp;
+    if (isOlderThanLastFix) return;
     if (!isPositionFixUsable(fix, now())) {
-      // The location watch reports no error in this case. The last position is shown as long as it is usable.
-      const isPositionShown = isPositionFixUsable(lastFix, now());
-      if (!isPositionShown) report(fix.coords.accuracyAuthorization === 'reduced' ? NOT_PRECISE_TEXT : UNRELIABLE_TEXT);
+      // The position is too old or too inaccurate. The location watch does not count this as an error, so the user is
+      // told here, unless the map can still show the last position.
+      const isLastFixShown = isPositionFixUsable(lastFix, now());
+      if (!isLastFixShown) report(fix.coords.accuracyAuthorization === 'reduced' ? NOT_PRECISE_TEXT : UNRELIABLE_TEXT);
       return;
     }
     if (!isInTaiwan(fix.coords)) {
@@ -106,9 +111,9 @@ export function createLocationFollower({
   function onLocationOff(): void {
     stopWatch();
     lastFix = undefined;
-    const maySoonBeSwitchedOn = isAskingUser || isGuidanceAwaitingFix();
-    if (!maySoonBeSwitchedOn) following = false;
-    onState?.({ following, status: '定位未開啟', clear: true });
+    const isUserBeingAsked = isAskingUser || isGuidanceAwaitingFix(); // they may soon switch location on
+    if (!isUserBeingAsked) following = false;
+    onState?.({ following, status: '定位未開啟', isLocationOff: true });
   }
 
   function startOrStopWatch(): void {

@@ -26,8 +26,9 @@ export type RouteMapState = {
     airport: string;
     terminal: string;
     mode: string;
-    /** Start and end of the walk to the first station. Only the native map uses them. */
+    /** The first station, to which the user walks. Only for the native map. */
     accessStation?: RouteStop;
+    /** Where the user starts to walk to the first station. Only for the native map. */
     accessOrigin?: GeoPoint & { kind: string };
   };
 };
@@ -46,7 +47,9 @@ export type TransportMapUpdate = { airport: string; sections: readonly RouteSect
  */
 export type FollowState = { following: boolean; shouldZoomIn: boolean };
 
-/** The functions that both the web map and the native map have. */
+/**
+ * The map of the transport page: a web version or a native one. The optional functions exist only in the native map.
+ */
 export type TransportRouteMap = {
   /** Returns the user's position. Null if there is no recent and accurate one. */
   currentPosition(): PositionFix | null;
@@ -56,7 +59,11 @@ export type TransportRouteMap = {
   update(state: RouteMapState): void;
   clear(airport?: string): void;
   dispose(): void;
-  /** Removes a bus or road route when `key` changes. Only the native map has this function. */
+  /**
+   * Tells the map which trip the page shows. `key` identifies the trip. If it has changed, the map removes the bus or
+   * road route.
+   */
   context?(key: string): void;
+  /** Makes the native map show the current content of the page. */
   sync?(): void;
 };

@@ -161,6 +161,27 @@ test('shows the whole island by the "fit" button while there is no airport, and 
   expect(view()).toEqual(island);
 });
 
+test('shows the whole island after the map was resized while it was hidden', async () => {
+  await start(async () => basemap);
+  const element = all('section')[0]!;
+  const dispatch = (name: string) => document.dispatchEvent(new Event(name));
+  const zoomOfIsland = () => {
+    all('[data-map-action="fit"]')[0]!.click();
+    return /^\/tiles\/(\d+)/.exec(all('.leaflet-tile')[0]!.getAttribute('src')!)![1];
+  };
+  map.clear();
+  expect(zoomOfIsland()).toBe('7');
+
+  element.setAttribute('inert', '');
+  dispatch('airport-transport-sheet-change');
+  vi.spyOn(HTMLElement.prototype, 'clientWidth', 'get').mockReturnValue(800);
+  vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(400);
+  dispatch('airport-context-page-visibility');
+  element.removeAttribute('inert');
+  dispatch('airport-transport-sheet-change');
+  expect(zoomOfIsland()).toBe('6');
+});
+
 test('zooms around the centre of the visible part, or around the followed user', async () => {
   const device = await start(async () => basemap);
   all('.app-transport-basemap')[0]!.style.setProperty('--transport-map-visible-bottom', '380px');

@@ -10,7 +10,7 @@ import { createDrawingView, type ZoomAction } from './drawing-view';
 import { createHeadingFollower } from './heading-follower';
 import { createLocationFollower, type FollowerReport } from './location-follower';
 import type { FollowState, RouteMapPreview, RouteMapState, TransportMapUpdate, TransportRouteMap } from './map-types';
-import { createRoutePicture, NO_AIRPORT_TEXT, NOT_LIVE_TEXT, updateKeyOf } from './route-picture';
+import { contentKeyOf, createRoutePicture, NO_AIRPORT_TEXT, NOT_LIVE_TEXT } from './route-picture';
 import './map.css';
 
 const FOLLOW_LABEL = '跟隨目前位置';
@@ -39,7 +39,7 @@ export function createTransportRouteMap(
   const canvas = findPart('canvas');
   const drawingHost = findPart('drawing');
   const noteLine = findPart('empty');
-  const locate = element.querySelector<HTMLElement>('[data-map-action="locate"]')!;
+  const locateButton = element.querySelector<HTMLElement>('[data-map-action="locate"]')!;
   const basemapElement = canvas.firstElementChild as HTMLElement;
   const credit = elementFromMarkup(
     `<a class="app-transport-basemap-credit" href="${EXTERNAL_PAGES.openStreetMap}" target="_blank" rel="noopener">© OpenStreetMap contributors</a>`,
@@ -50,18 +50,18 @@ export function createTransportRouteMap(
   const { signal } = listeners;
   const drawing = createDrawingView(canvas, drawingHost, signal);
   let state: RouteMapState | undefined;
-  let updateKey = '';
+  let drawnContentKey: string | undefined; // undefined if the map must be redrawn
   let preview: RouteMapPreview | null = null;
   let mapContent: TransportMapUpdate | undefined;
   let onPointPicked: ((point: GeoPoint) => void) | null = null;
-  let user: { fix: PositionFix; follow: FollowState } | undefined;
+  let user: { fix: PositionFix; followState: FollowState } | undefined;
   let positionExpiryTimer: ReturnType<typeof setTimeout> | undefined;
   let basemap: TransportBasemap | undefined;
   let isBasemapLoading = false;
   let hasBasemapFailed = false;
   let shouldZoomInOnceLoaded = false; // the basemap must zoom in on the user as soon as it is loaded
   let mapNote = NO_AIRPORT_TEXT;
-  let isPositionRequested = false; // the user has pressed the location button, so the map tells why it shows no position
+  let shouldExplainPosition = false; // a note tells why there is no position, after a press of the location button
   let positionNote = '';
   let isFollowing = false;
 
@@ -85,13 +85,13 @@ export function createTransportRouteMap(
   }
 
   function setPositionNote(text: string): void {
-    positionNote = isPositionRequested ? text : '';
+    positionNote = shouldExplainPosition ? text : '';
     showNote();
   }
 
-  /** From now on, the map no longer explains why the position is missing, until the user presses the button again. */
-  function endPositionRequest(): void {
-    isPositionRequested = false;
+  /** Removes the note about the missing position. There is none until the user presses the location button again. */
+  function stopExplainingPosition(): void {
+    shouldExplainPosition = false;
     setPositionNote('');
   }
 
@@ -107,33 +107,34 @@ export function createTransportRouteMap(
 
   function onPositionExpired(): void {
     forgetUser();
-    locate.setAttribute('aria-label', '等待可靠位置');
+    locateButton.setAttribute('aria-label', '等待可靠位置');
     setPositionNote('等待可靠位置');
   }
 
-  function onFix(fix: PositionFix, follow: FollowState): void {
-    user = { fix, follow };
-    if (basemap) basemap.position(fix, follow);
-    else if (follow.shouldZoomIn) shouldZoomInOnceLoaded = true;
+  function onFix(fix: PositionFix, followState: FollowState): void {
+    user = { fix, followState };
+    if (basemap) basemap.position(fix, followState);
+    else if (followState.shouldZoomIn) shouldZoomInOnceLoaded = true;
     compass.sync(fix);
     clearTimeout(positionExpiryTimer);
     positionExpiryTimer = setTimeout(onPositionExpired, Math.max(0, fix.timestamp + FIX_AGE_MS.max - Date.now()));
   }
 
-  function onFollowerReport({ following, status, clear: isLocationOff }: FollowerReport): void {
+  /** Returns the error of the location service. If there is none, returns the follower's status. */
+  function describeLocationProblem(status: string): string {
+    const { enabled, error } = currentRuntime()?.location?.state ?? {};
+    return enabled || !error ? status : error;
+  }
+
+  function onFollowerReport({ following, status, isLocationOff }: FollowerReport): void {
     if (isLocationOff) forgetUser();
     isFollowing = following;
-    locate.setAttribute('aria-pressed', String(following));
-    locate.setAttribute('aria-label', status || (following ? '正在跟隨目前位置' : FOLLOW_LABEL));
-    locate.title = status;
-    const isRequestOver = !following && !status;
-    if (isRequestOver) {
-      endPositionRequest();
-      return;
-    }
-    const settings = currentRuntime()?.location?.state;
-    const locationError = settings?.enabled ? '' : settings?.error;
-    setPositionNote(locationError || status);
+    locateButton.setAttribute('aria-pressed', String(following));
+    locateButton.setAttribute('aria-label', status || (following ? '正在跟隨目前位置' : FOLLOW_LABEL));
+    locateButton.title = status;
+    const isPositionNeeded = following || status !== '';
+    if (isPositionNeeded) setPositionNote(describeLocationProblem(status));
+    else stopExplainingPosition();
   }
 
   const compass = createHeadingFollower({ isActive, onHeading: (heading) => basemap?.heading(heading) });
@@ -177,7 +178,7 @@ export function createTransportRouteMap(
     if (mapContent) basemap.update(mapContent);
     basemap.resize();
     if (user && currentPosition())
-      basemap.position(user.fix, { following: user.follow.following, shouldZoomIn: shouldZoomInOnceLoaded });
+      basemap.position(user.fix, { ...user.followState, shouldZoomIn: shouldZoomInOnceLoaded });
     drawingHost.hidden = true;
     setMapNote('');
   }
@@ -192,22 +193,23 @@ export function createTransportRouteMap(
   function redraw(): void {
     if (signal.aborted || !state) return;
     const picture = createRoutePicture(state, preview);
-    mapContent = picture.update;
+    mapContent = picture.mapContent;
     setText(findPart('kind'), picture.kind);
     setText(findPart('source'), picture.source);
     basemap?.update(mapContent);
     startOrPauseBasemap();
-    if (basemap) return;
-    drawing.show(picture.drawing);
-    setMapNote(picture.note);
+    if (!basemap) {
+      drawing.show(picture.fallbackDrawing);
+      setMapNote(picture.note);
+    }
   }
 
   function showState(next: RouteMapState): void {
     state = next;
-    const key = updateKeyOf(next);
-    if (key === updateKey) return;
-    updateKey = key;
-    if (!isFollowing) endPositionRequest();
+    const contentKey = contentKeyOf(next);
+    if (contentKey === drawnContentKey) return;
+    drawnContentKey = contentKey;
+    if (!isFollowing) stopExplainingPosition(); // the user now looks at another trip
     drawing.zoom('fit');
     redraw();
   }
@@ -224,7 +226,9 @@ export function createTransportRouteMap(
   }
 
   function onContextChange(): void {
-    follower.guidance(element.closest<HTMLElement>('.app-transport-drawer-page')?.dataset.transportGuidance === 'true');
+    const page = element.closest<HTMLElement>('.app-transport-drawer-page');
+    const isGuidanceShown = page?.dataset.transportGuidance === 'true';
+    follower.guidance(isGuidanceShown);
     startOrPauseUpdates();
   }
 
@@ -233,7 +237,7 @@ export function createTransportRouteMap(
     const action = button?.dataset.mapAction as ZoomAction | 'locate' | undefined;
     if (!action) return;
     if (action === 'locate') {
-      isPositionRequested = true;
+      shouldExplainPosition = true;
       void follower.follow();
       return;
     }
@@ -262,7 +266,7 @@ export function createTransportRouteMap(
     clear(airport = '') {
       preview = null;
       onPointPicked = null;
-      updateKey = '';
+      drawnContentKey = undefined;
       showState({ airport });
     },
     dispose() {

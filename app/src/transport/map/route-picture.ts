@@ -2,6 +2,7 @@ import { escapeHtml } from '../../core/text';
 import { isValidCoordinate } from '../../flights/geo-helpers';
 import type { JourneyMapView } from '../../journeys/routes/journey-cards';
 import { fitMercatorViewport, type RouteStop, verifiedRailSections } from '../../journeys/routes/sections';
+import type { TransitCatalog, TransitItinerary } from '../../journeys/transit/responses';
 import { airportStationForTerminal } from '../../journeys/transit/stations';
 import type { Availability, RouteMapPreview, RouteMapState, TransportMapUpdate } from './map-types';
 
@@ -12,14 +13,24 @@ export const NO_AIRPORT_TEXT = '帶入航班或選擇機場，開始規劃交通
 export const NOT_LIVE_TEXT = '路線與車站位置不代表列車即時位置。';
 const AGE_NOTES: Record<Availability, string> = { available: '', offline: ' · 離線路線參考', stale: ' · 資料待更新' };
 
-/**
- * What the map shows. The street map draws `update`. Without the street map, the SVG `drawing` is shown. `note` tells
- * why the map shows no route.
- */
-export type RoutePicture = { update: TransportMapUpdate; drawing: string; kind: string; source: string; note: string };
+export type RoutePicture = {
+  /** What the street map shows. */
+  mapContent: TransportMapUpdate;
+  /** An SVG that is shown without the street map. Empty if there is nothing to draw. */
+  fallbackDrawing: string;
+  /** Tells the user what the map shows, such as a rail route or the stations of an airport. */
+  kind: string;
+  /** Tells the user where the data comes from. */
+  source: string;
+  /** Why the map shows no route. Empty if it shows one. */
+  note: string;
+};
 
-/** Returns a key for the content of the map. The map is redrawn when the key changes. */
-export function updateKeyOf({
+/**
+ * Returns a key for the content of the map. The map must be redrawn when the key changes. Stations, plans and journeys
+ * are only replaced as a whole, so a few of their values identify them.
+ */
+export function contentKeyOf({
   airport,
   terminal,
   catalog,
@@ -27,11 +38,11 @@ export function updateKeyOf({
   error,
   plans,
   selected = 0,
-  mixed: mixedJourney,
+  mixed: journey,
 }: RouteMapState): string {
   const catalogKey = [catalog?.data.snapshot_id, catalog?.data.stations.length];
   const plansKey = [plans?.availability, plans?.data.snapshot_id, plans?.data.itineraries[selected]?.id];
-  const { sections: journeySections, target: journeyTarget } = mixedJourney ?? {};
+  const { sections: journeySections, target: journeyTarget } = journey ?? {};
   const journeyKey = [journeySections?.[0]?.id, journeyTarget?.latitude, journeyTarget?.longitude];
   return JSON.stringify([airport, terminal, catalogKey, loading, error, plansKey, selected, journeyKey]);
 }
@@ -42,60 +53,94 @@ const createJourneyPreview = ({ sections }: JourneyMapView): RouteMapPreview => 
   source: '交通部 TDX MaaS · 僅顯示方案地點，未提供交通路線形狀',
 });
 
+/** Tells the user why the map shows neither a route nor stations. */
 function describeEmptyMap(
   { airport, supportsJourneys, loading }: RouteMapState,
-  hasCatalog: boolean,
-  hasItinerary: boolean,
+  { hasStationList, hasChosenRoute }: { hasStationList: boolean; hasChosenRoute: boolean },
 ): string {
   if (!airport) return NO_AIRPORT_TEXT;
-  if (hasCatalog)
-    return hasItinerary
-      ? '此方案尚無可用的官方路線座標，請依文字路線與站內指標。'
-      : '選擇起訖站並規劃行程後，在此顯示官方路線。';
+  if (hasStationList && hasChosenRoute) return '此方案尚無可用的官方路線座標，請依文字路線與站內指標。';
+  if (hasStationList) return '選擇起訖站並規劃行程後，在此顯示官方路線。';
   if (supportsJourneys) return '選定出發地並規劃後，在此顯示方案地點。';
-  return loading ? '正在準備路線地圖；可先選擇交通方式。' : '目前沒有可用的官方路線座標，請查看下方交通指南。';
+  if (loading) return '正在準備路線地圖；可先選擇交通方式。';
+  return '目前沒有可用的官方路線座標，請查看下方交通指南。';
+}
+
+/**
+ * A route or the stations of the airport, with texts about them. `endIds`: ids of the stops at the ends, which the
+ * drawing shows with their names.
+ */
+type ShownContent = Omit<TransportMapUpdate, 'airport'> &
+  Pick<RoutePicture, 'kind' | 'source'> & { endIds: readonly (string | undefined)[] };
+
+const contentOfPreview = ({ sections, stops, source }: RouteMapPreview, kind: string): ShownContent => ({
+  sections,
+  stops,
+  endIds: [stops[0]?.id, stops.at(-1)?.id],
+  kind,
+  source,
+});
+
+/** Returns the stations of the airport. If the chosen terminal has a station of its own, returns only that one. */
+function findAirportStops({ airport, airport_stations, stations }: TransitCatalog, terminal: string): RouteStop[] {
+  const terminalStation = airportStationForTerminal(airport, terminal);
+  const shownIds = airport_stations.map(({ id }) => id).filter((id) => !terminalStation || id === terminalStation);
+  return stations.filter((station) => shownIds.includes(station.id) && isValidCoordinate(station)) as RouteStop[];
+}
+
+/** Returns the chosen rail route. If it can't be drawn, returns the stations of the airport. */
+function contentOfRailTrip(
+  itinerary: TransitItinerary | undefined,
+  availability: Availability,
+  airportStops: readonly RouteStop[],
+): ShownContent {
+  const sections = verifiedRailSections(itinerary);
+  const tripEndIds = itinerary && [itinerary.legs[0]!.boarding_station, itinerary.legs.at(-1)!.alighting_station];
+  if (tripEndIds && sections.length > 0)
+    return {
+      sections,
+      stops: sections.flatMap(({ stops }) => stops),
+      endIds: tripEndIds,
+      kind: '所選路線 · 官方座標',
+      source: `TDX Metro Shape／車站資料 · 非列車定位或步行導航${AGE_NOTES[availability]}`,
+    };
+  return {
+    sections: [],
+    stops: airportStops,
+    endIds: tripEndIds ?? airportStops.map(({ id }) => id),
+    kind: '機場車站位置',
+    source: 'TDX 車站位置 · 規劃後顯示可用路線',
+  };
 }
 
 /** Returns what the map should show. `cardPreview` is a bus or road route, which replaces the planned route. */
 export function createRoutePicture(state: RouteMapState, cardPreview: RouteMapPreview | null): RoutePicture {
-  const { airport, terminal = '', selected = 0, mixed: mixedJourney } = state;
-  const preview = cardPreview ?? (mixedJourney && createJourneyPreview(mixedJourney));
+  const { airport, terminal = '', selected = 0, mixed: journey } = state;
   const catalog = state.catalog?.data.airport === airport ? state.catalog.data : undefined;
   const plans = state.plans?.data.airport === airport ? state.plans : undefined;
   const itinerary = plans?.data.itineraries[selected];
-  const sections = preview?.sections ?? verifiedRailSections(itinerary);
 
-  const terminalStation = airportStationForTerminal(airport, terminal);
-  const airportIds = (catalog?.airport_stations ?? [])
-    .map(({ id }) => id)
-    .filter((id) => !terminalStation || id === terminalStation);
-  const findAirportStops = () =>
-    (catalog?.stations ?? []).filter((one) => airportIds.includes(one.id) && isValidCoordinate(one)) as RouteStop[];
-  const shownStops =
-    preview?.stops ?? (sections.length ? sections.flatMap((section) => section.stops) : findAirportStops());
-  const update = { airport, sections, stops: [...new Map(shownStops.map((stop) => [stop.id, stop])).values()] };
+  function chooseContent(): ShownContent {
+    if (cardPreview) return contentOfPreview(cardPreview, '道路路線預覽');
+    if (journey) return contentOfPreview(createJourneyPreview(journey), '混乘方案地點');
+    const airportStops = catalog ? findAirportStops(catalog, terminal) : [];
+    return contentOfRailTrip(itinerary, plans?.availability ?? 'available', airportStops);
+  }
 
-  const planEnds = itinerary
-    ? [itinerary.legs[0]!.boarding_station, itinerary.legs.at(-1)!.alighting_station]
-    : airportIds;
-  const drawing = routeDrawingMarkup(update, preview ? [shownStops[0]?.id, shownStops.at(-1)?.id] : planEnds);
-  if (!drawing)
-    return {
-      update,
-      drawing,
-      kind: '交通路線參考',
-      source: NOT_LIVE_TEXT,
-      note: describeEmptyMap(state, Boolean(catalog), Boolean(itinerary)),
-    };
-  if (preview)
-    return { update, drawing, kind: cardPreview ? '道路路線預覽' : '混乘方案地點', source: preview.source, note: '' };
-  if (!sections.length)
-    return { update, drawing, kind: '機場車站位置', source: 'TDX 車站位置 · 規劃後顯示可用路線', note: '' };
-  const source = `TDX Metro Shape／車站資料 · 非列車定位或步行導航${AGE_NOTES[plans!.availability]}`;
-  return { update, drawing, kind: '所選路線 · 官方座標', source, note: '' };
+  const { sections, stops, endIds, kind, source } = chooseContent();
+  const uniqueStops = [...new Map(stops.map((stop) => [stop.id, stop])).values()];
+  const mapContent = { airport, sections, stops: uniqueStops };
+  const fallbackDrawing = routeDrawingMarkup(mapContent, endIds);
+  if (fallbackDrawing) return { mapContent, fallbackDrawing, kind, source, note: '' };
+  const note = describeEmptyMap(state, {
+    hasStationList: catalog !== undefined,
+    hasChosenRoute: itinerary !== undefined,
+  });
+  return { mapContent, fallbackDrawing, kind: '交通路線參考', source: NOT_LIVE_TEXT, note };
 }
 
-function routeDrawingMarkup({ sections, stops }: TransportMapUpdate, ends: readonly (string | undefined)[]): string {
+/** Returns an SVG with the sections and stops. Empty if there are none, or if a coordinate is invalid. */
+function routeDrawingMarkup({ sections, stops }: TransportMapUpdate, endIds: ShownContent['endIds']): string {
   const viewport = fitMercatorViewport(
     [...sections.flatMap(({ points }) => points), ...stops],
     DRAWING.width,
@@ -114,7 +159,7 @@ function routeDrawingMarkup({ sections, stops }: TransportMapUpdate, ends: reado
   const marks = stops.map((stop) => {
     const [x, y] = viewport.point(stop);
     const name = [...String(stop.name || stop.id)];
-    const isEnd = ends.includes(stop.id);
+    const isEnd = endIds.includes(stop.id);
     const circle = `<circle ${isEnd ? 'class="is-endpoint" r="5"' : 'r="2.6"'} cx="${x.toFixed(2)}" cy="${y.toFixed(2)}"><title>${escapeHtml(name.join(''))}</title></circle>`;
     if (!isEnd) return circle;
     const label = name.length <= LABEL.maxLength ? name : [...name.slice(0, LABEL.maxLength - 1), '…'];

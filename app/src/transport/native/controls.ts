@@ -54,6 +54,7 @@ export function createControlRegistry(page: Element) {
       return id;
     },
     elementOf: (id: string) => elements.get(id),
+    /** Call this before all controls of the page are registered again. Their ids stay the same. */
     forgetElements: () => elements.clear(),
   };
 }
@@ -75,7 +76,8 @@ function enterValue(control: HTMLInputElement | HTMLSelectElement, { value, chec
     control.value = text.slice(0, maxLength);
   }
   control.dispatchEvent(new Event('input', { bubbles: true }));
-  if (commit !== false) control.dispatchEvent(new Event('change', { bubbles: true }));
+  const isStillTyping = commit === false;
+  if (!isStillTyping) control.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
 function clickOrSubmit(control: HTMLButtonElement): void {
@@ -85,19 +87,18 @@ function clickOrSubmit(control: HTMLButtonElement): void {
   else form.dispatchEvent(new Event('submit', { bubbles: true, cancelable: true }));
 }
 
-/**
- * Whether an action may be repeated on the control. Hidden inputs are allowed, because date and time pickers store their
- * values in them.
- */
-function isUsable(control: Element): boolean {
-  const isHidden = control.closest('[hidden]') !== null;
-  const isPickerValue = control.matches('input[type="hidden"]');
-  return control.isConnected && !isDisabled(control) && (!isHidden || isPickerValue);
+/** Whether an action from the native page may be replayed on this control of the web page. */
+function canReplayActionOn(control: Element): boolean {
+  if (!control.isConnected || isDisabled(control)) return false;
+  // Date and time pickers store their values in hidden inputs. The native page changes these directly.
+  const isValueOfPicker = control.matches('input[type="hidden"]');
+  const isInHiddenPart = control.closest('[hidden]') !== null;
+  return isValueOfPicker || !isInHiddenPart;
 }
 
-/** Repeats a user's action from the native page on the control of the web page. */
+/** Replays a user's action from the native page on the control of the web page. */
 export function replayAction(control: Element | undefined, action: TransportAction): void {
-  if (!control || !isUsable(control)) return;
+  if (!control || !canReplayActionOn(control)) return;
   switch (action.kind) {
     case 'value':
       enterValue(control as HTMLInputElement, action);

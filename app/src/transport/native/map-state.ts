@@ -4,55 +4,62 @@ import { type RouteSection, type RouteStop, verifiedRailSections } from '../../j
 import type { TransitItinerary } from '../../journeys/transit/responses';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { RouteMapPreview, RouteMapState } from '../map/map-types';
-import { guidancePhaseOf, isGuidanceShown, mustEnterFlight } from './page-state';
+import { guidancePhaseOf, mustEnterFlight, shownViewOf } from './page-state';
 import type { NativeTransportMapState } from './records';
 
 /** What the transport page wants the native map to show. */
 export type RequestedMapState = {
   route: RouteMapState;
+  /** A bus or road route that the map shows instead of the planned trip. */
   preview: RouteMapPreview | null;
-  context: string;
-  selectingPoint: boolean;
+  /** Identifies the trip that the page shows. */
+  tripKey: string;
+  /** Whether the user is asked to choose a point on the map. */
+  isPickingPoint: boolean;
 };
 
-/** Returns the streets of the walk that the guidance shows now. Empty if it shows none, or if no route is known for it. */
+/**
+ * Returns the streets of the walk that the guidance shows now. Empty if the guidance shows no walk, or if the walk has
+ * no known route.
+ */
 function findWalkingSections(): readonly RouteSection[] {
-  const runtime = currentRuntime();
-  const currentLegKey = runtime?.transportGuidance?.summary?.noticeKey;
-  const walk = runtime?.guidanceWalkingRoute;
-  return walk && walk.key === currentLegKey ? walk.route.sections : [];
+  const { transportGuidance, guidanceWalkingRoute: walk } = currentRuntime() ?? {};
+  if (!walk) return [];
+  const shownLegKey = transportGuidance?.summary?.noticeKey;
+  const isWalkShown = walk.key === shownLegKey;
+  return isWalkShown ? walk.route.sections : [];
 }
 
 /** Returns the station where the user's first ride begins. Null if the ride has begun or the station is not known. */
 function findWalkTarget(
   itinerary: TransitItinerary | undefined,
-  accessStation: RouteStop | undefined,
+  firstStation: RouteStop | undefined,
   guidancePhase: string,
 ): NativeTransportMapState['target'] {
   const isBeforeFirstRide = guidancePhase === '' || guidancePhase === 'approach';
   if (!isBeforeFirstRide) return null;
   const ride = itinerary?.legs.find(({ mode }) => mode === 'rail');
   const boardingStop = ride?.stops?.find(({ id }) => id === ride.boarding_station);
-  const station = boardingStop ?? accessStation;
+  const station = boardingStop ?? firstStation;
   if (!isValidCoordinate(station)) return null;
   const { latitude, longitude } = station;
   return { mode: 'walking', latitude, longitude, name: ride?.boarding_name || station.name || '上車站' };
 }
 
-function railMapState(page: HTMLElement, route: RouteMapState, contextKey: string): NativeTransportMapState {
+function railMapState(page: HTMLElement, route: RouteMapState, tripKey: string): NativeTransportMapState {
   const { airport, plans, selected = 0 } = route;
-  const { accessStation, accessOrigin } = route.context ?? {};
+  const { accessStation: firstStation, accessOrigin: walkStart } = route.context ?? {};
   const itinerary = plans?.data.airport === airport ? plans.data.itineraries[selected] : undefined;
   const rides = verifiedRailSections(itinerary).map(({ id, points, stops }) => ({ id, points, stops }));
-  const isGuided = isGuidanceShown(page);
+  const isGuided = shownViewOf(page) === 'guidance';
   const phase = isGuided ? guidancePhaseOf(page) : '';
   return {
     airport,
     sections: [...rides, ...findWalkingSections()],
-    target: findWalkTarget(itinerary, accessStation, phase),
-    origin: accessOrigin?.kind === 'place' ? accessOrigin : null,
+    target: findWalkTarget(itinerary, firstStation, phase),
+    origin: walkStart?.kind === 'place' ? walkStart : null,
     following: isGuided,
-    context: contextKey,
+    context: tripKey,
     phase,
   };
 }
@@ -61,7 +68,7 @@ function journeyMapState(
   page: HTMLElement,
   airport: string,
   { sections, target, origin, following }: JourneyMapView,
-  contextKey: string,
+  tripKey: string,
 ): NativeTransportMapState {
   return {
     airport,
@@ -69,18 +76,24 @@ function journeyMapState(
     target,
     origin,
     following,
-    context: contextKey,
+    context: tripKey,
     phase: guidancePhaseOf(page),
   };
 }
 
+/**
+ * Returns what the native map must show: a bus or road route, nothing until a flight is entered, or the planned trip.
+ */
 export function createNativeMapState(
   page: HTMLElement,
-  { route, preview, context, selectingPoint }: RequestedMapState,
+  { route, preview, tripKey, isPickingPoint }: RequestedMapState,
 ): NativeTransportMapState {
-  const withoutGuidance = { following: false, context, phase: '', selectingPoint };
-  if (preview) return { airport: route.airport, sections: preview.sections, ...withoutGuidance };
-  if (mustEnterFlight(page)) return { airport: '', sections: [], target: null, origin: null, ...withoutGuidance };
-  if (route.mixed) return journeyMapState(page, route.airport, route.mixed, context);
-  return railMapState(page, route, context);
+  const { airport, mixed: journey } = route;
+  const noGuidance = { following: false, phase: '' };
+  const pageState = { context: tripKey, selectingPoint: isPickingPoint };
+  if (preview) return { airport, sections: preview.sections, ...noGuidance, ...pageState };
+  if (mustEnterFlight(page))
+    return { airport: '', sections: [], target: null, origin: null, ...noGuidance, ...pageState };
+  if (journey) return journeyMapState(page, airport, journey, tripKey);
+  return railMapState(page, route, tripKey);
 }

@@ -31,32 +31,33 @@ const THEME_VARIABLES = {
   'tab-selected': '--accent-soft',
 };
 /** Attributes that tell whether the web page shows its fields, routes or the guidance. */
-const STAGE_ATTRIBUTES = ['data-transport-immersive', 'data-transport-guidance', 'data-transport-guidance-phase'];
+const VIEW_ATTRIBUTES = ['data-transport-immersive', 'data-transport-guidance', 'data-transport-guidance-phase'];
+/** When one of these attributes changes in the web page, the native page must be updated. */
 const PAGE_ATTRIBUTES = [
-  ...[
-    'hidden',
-    'inert',
-    'disabled',
-    'aria-disabled',
-    'aria-selected',
-    'aria-pressed',
-    'open',
-    'data-transport-awaiting-flight',
-  ],
-  ...STAGE_ATTRIBUTES,
+  'hidden',
+  'inert',
+  'disabled',
+  'aria-disabled',
+  'aria-selected',
+  'aria-pressed',
+  'open',
+  'data-transport-awaiting-flight',
+  ...VIEW_ATTRIBUTES,
 ];
+/** Events of the web page after which the native page must be updated. */
 const PAGE_EVENTS = [
   'airport-guidance-road-route',
   'airport-context-page-visibility',
   'airport-transport-context-change',
 ];
 
-// The native page stays open when the web page is reloaded. With this id and the sequence number, it can ignore old
-// messages.
+// The native page stays open when the web page is reloaded. With this id and the number of the message, it can ignore
+// messages that arrive too late.
 const pageLoadId = crypto.randomUUID?.() ?? `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`;
 let sequence = 0;
 let nativePageCount = 0;
 
+/** Returns the fields that identify the next message. */
 const nextDocumentStamp = (): DocumentStamp => ({ document: pageLoadId, sequence: ++sequence });
 const ignoreError = () => undefined;
 
@@ -94,21 +95,23 @@ export function createNativeTransportMap(
   const listeners = new AbortController();
   const { signal } = listeners;
   let route: RouteMapState = { airport: '' };
-  let context = '';
+  let tripKey = ''; // identifies the trip that the page shows
   let preview: RouteMapPreview | null = null;
   let onPointPicked: ((point: GeoPoint) => void) | null = null;
   let notice = '';
   let noticeTimer: ReturnType<typeof setTimeout> | undefined;
-  let lastSent = ''; // the last page that was sent, as JSON; empty if it must be sent again
-  let mustClose = false; // the native app has received a page and was not told to close it
+  let lastSentJson: string | undefined; // the last page that was sent; undefined if it must be sent again
+  let isNativePageOpen = false; // the native app has received a page, and was not told to close it
   let isSyncQueued = false;
 
   const isActive = () => !signal.aborted && !page.hidden && !page.inert && root.dataset.contextPage === PAGE_NAME;
   const positionForwarding = createPositionForwarding({ api, session, settings, geolocation, isActive });
 
-  function readPage(): Omit<NativeTransportPage, keyof DocumentStamp> {
+  /** Returns what the native page must show: the current content of the web page. */
+  function readPageContent(): Omit<NativeTransportPage, keyof DocumentStamp> {
+    controls.forgetElements(); // the reader registers the controls that the page has now
     const reader = createRowReader(controls);
-    const stage = [context, ...STAGE_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '')];
+    const viewKey = [tripKey, ...VIEW_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '')].join('|');
     return {
       session,
       headerTitle: getTitle(),
@@ -116,36 +119,38 @@ export function createNativeTransportMap(
       theme: readTheme(page),
       rows: sheetRows(page, reader, { hasAirport: Boolean(route.airport), notice }),
       modal: readOpenDialog(reader),
-      map: createNativeMapState(page, { route, preview, context, selectingPoint: onPointPicked !== null }),
+      map: createNativeMapState(page, { route, preview, tripKey, isPickingPoint: onPointPicked !== null }),
       immersive: true,
-      stage: stage.join('|'),
+      stage: viewKey,
       foreground: isPageVisible(),
     };
   }
 
+  /** Sends the page to the native app, unless the app already has the same content. */
   async function sendPage(): Promise<void> {
-    controls.forgetElements(); // readPage() registers the controls that the page has now
-    const content = readPage();
-    const fingerprint = JSON.stringify(content);
-    if (fingerprint === lastSent) return;
-    lastSent = fingerprint;
-    mustClose = true;
+    const content = readPageContent();
+    const contentJson = JSON.stringify(content);
+    if (contentJson === lastSentJson) return;
+    lastSentJson = contentJson;
+    isNativePageOpen = true;
     try {
       const answer = await api.renderTransportPage({ ...content, ...nextDocumentStamp() });
       const wasRefused = answer?.presented === false;
       if (wasRefused && isActive()) {
-        lastSent = '';
-        requestAnimationFrame(sync); // not at once, because the native app may refuse the page many times in a row
+        // Send the page again until the native app accepts it. Wait for the next frame, because the app may refuse it
+        // many times in a row.
+        lastSentJson = undefined;
+        requestAnimationFrame(sync);
       }
     } catch (error) {
-      lastSent = '';
+      lastSentJson = undefined;
       console.warn('Native transport presentation', (error as Error).message);
     }
   }
 
   function close(): void {
-    mustClose = false;
-    lastSent = '';
+    isNativePageOpen = false;
+    lastSentJson = undefined;
     api.closeTransportPage({ session, ...nextDocumentStamp() }).catch(ignoreError);
   }
 
@@ -158,7 +163,7 @@ export function createNativeTransportMap(
       return;
     }
     positionForwarding.stop();
-    if (mustClose) close();
+    if (isNativePageOpen) close();
   }
 
   /** Sends the page's content to the native app. Waits a moment, so that several changes are sent together. */
@@ -238,8 +243,8 @@ export function createNativeTransportMap(
       sync();
     },
     context(key) {
-      if (key === context) return;
-      context = key;
+      if (key === tripKey) return;
+      tripKey = key;
       preview = null;
       onPointPicked = null;
       saveRoadSummary(null);

@@ -1,17 +1,18 @@
-/** Reads from the attributes of the web page what it shows. */
+/** Functions that tell what the web page currently shows. They read this from the page's attributes. */
 
-/** Whether the page shows the guidance on a trip that has begun. */
-export const isGuidanceShown = (page: HTMLElement): boolean => page.dataset.transportGuidance === 'true';
+/** Returns whether the page shows the fields for the trip, the planned routes, or the guidance on the way. */
+export function shownViewOf(page: HTMLElement): 'inputs' | 'routes' | 'guidance' {
+  const { transportGuidance: isGuidanceShown, transportImmersive: areInputsHidden } = page.dataset;
+  if (isGuidanceShown === 'true') return 'guidance';
+  return areInputsHidden === 'true' ? 'routes' : 'inputs';
+}
 
 export const guidancePhaseOf = (page: HTMLElement): string => page.dataset.transportGuidancePhase ?? '';
 
-/** Whether the page shows the fields for the trip. They are hidden while it shows routes or the guidance. */
-export const areInputsShown = (page: HTMLElement): boolean =>
-  !isGuidanceShown(page) && page.dataset.transportImmersive !== 'true';
-
 /** Whether the user must enter a flight before the page can show how to reach an airport. */
 export function mustEnterFlight(page: HTMLElement): boolean {
-  const isFlightMissing = page.dataset.transportAwaitingFlight === 'true';
-  const flightInput = page.querySelector('#app-transport-flight-input:not([hidden])');
-  return isFlightMissing || (areInputsShown(page) && flightInput !== null);
+  if (page.dataset.transportAwaitingFlight === 'true') return true;
+  if (shownViewOf(page) !== 'inputs') return false;
+  // the flight search is visible until the user has chosen a flight
+  return page.querySelector('#app-transport-flight-input:not([hidden])') !== null;
 }

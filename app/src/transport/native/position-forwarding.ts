@@ -7,6 +7,7 @@ import type { NativeTransportMapPlugin, TransportMapPosition } from './records';
 
 const LOCATING_TEXT = '正在取得目前位置…';
 const LOCATION_OFF_TEXT = '定位未開啟';
+const DEVICE_PERMISSION_TEXT = '請允許使用位置';
 
 export type PositionForwardingOptions = {
   api: NativeTransportMapPlugin;
@@ -83,14 +84,19 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
     showNoPosition(whyNotWatching());
   }
 
-  /** Asks the user to switch location on, and shows their position or the reason why there is none. */
+  /**
+   * Shows the user's position, or the reason why there is none. If location is off, the app first asks the user whether
+   * to switch it on, and then the device asks for its permission.
+   */
   async function requestPosition(): Promise<void> {
     sendToMap({ status: LOCATING_TEXT });
-    const { enabled: wasSwitchedOn, confirmed: hasUserAgreed } = await settings.requestTracking();
+    const { confirmed: hasAgreedInApp, enabled: isAllowedByDevice } = await settings.requestTracking();
     if (!isInUse()) return;
     const { enabled: isStillOn, error } = settings.state;
-    if (!wasSwitchedOn || !isStillOn) {
-      showNoPosition(error || (hasUserAgreed ? '請允許使用位置' : LOCATION_OFF_TEXT));
+    const isLocationAvailable = isAllowedByDevice && isStillOn;
+    if (!isLocationAvailable) {
+      const missingStep = hasAgreedInApp ? DEVICE_PERMISSION_TEXT : LOCATION_OFF_TEXT;
+      showNoPosition(error || missingStep);
       return;
     }
     startOrStopWatch();

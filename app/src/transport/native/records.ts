@@ -34,8 +34,11 @@ export type NativeTransportMapState = {
   target?: (GeoPoint & { mode: 'walking'; name: string }) | null;
   origin?: GeoPoint | null;
   following: boolean;
+  /** Identifies the trip that the page shows. */
   context: string;
+  /** Phase of the guidance. Empty if there is none. */
   phase: string;
+  /** Whether the user is asked to choose a point on the map. Left out while the map shows a planned trip. */
   selectingPoint?: boolean;
 };
 
@@ -53,8 +56,11 @@ export type NativeTransportPage = DocumentStamp & {
   rows: NativeTransportRow[];
   modal: NativeTransportModal | null;
   map: NativeTransportMapState;
+  /** Whether the native page fills the screen. */
   immersive: true;
+  /** Changes when the web page shows another trip, or another view: the fields, the routes or the guidance. */
   stage: string;
+  /** Whether the app is in the foreground. */
   foreground: boolean;
 };
 

@@ -4,7 +4,10 @@ import { encodeFlightImage } from './pictures';
 import { ariaLabelOf, jsonIn, type RowReader, textIn, textOf } from './reading';
 import type { NativeTransportRow } from './records';
 
-/** Rules that convert the elements of the sheet to rows of the native page. */
+/**
+ * Rules that convert the elements of the web page's bottom sheet, which is the panel in front of the map, to rows of
+ * the native page.
+ */
 
 export const FIELD_SELECTOR = 'select, input, textarea';
 export const FLIGHT_SUBMIT = '#app-transport-flight-input [type="submit"]';
@@ -26,10 +29,11 @@ const INFO_CONTROL = '[data-rail-action="route-info"], [data-transport-action="r
 const EDIT_CONTROL = '[data-rail-action="edit-stations"], [data-transport-action="road-terminal"]';
 const LOOKUP_HINT = /^(輸入班號與日期|已帶入航班|請搜尋您輸入的班號)/;
 
+/** Creates one row, several rows or, with null, no row for the element. */
 type CreateRow = (element: Element, reader: RowReader) => NativeTransportRow | NativeTransportRow[] | null;
 
-/** Converts all elements that match `selector`. If `applies` is given, it must also return true for the element. */
-type Rule = { selector: string; toRows: CreateRow; applies?: (element: Element) => boolean };
+/** Converts the elements that match `selector` and, if there is one, meet the `condition`. */
+type Rule = { selector: string; toRows: CreateRow; condition?: (element: Element) => boolean };
 
 const skipElement: CreateRow = () => null;
 const createGroupRow =
@@ -105,7 +109,7 @@ export const ROW_RULES: readonly Rule[] = [
   {
     selector: '#app-transport-lookup-status',
     toRows: skipElement,
-    applies: (element) => LOOKUP_HINT.test(textOf(element)),
+    condition: (element) => LOOKUP_HINT.test(textOf(element)),
   },
   { selector: '.app-rail-direction > h4', toRows: skipElement },
   {
@@ -126,7 +130,7 @@ export const ROW_RULES: readonly Rule[] = [
   {
     selector: 'label',
     toRows: (label, reader) => fieldRowOf(label.querySelector(FIELD_SELECTOR), reader),
-    applies: (label) => label.querySelector(FIELD_SELECTOR) !== null,
+    condition: (label) => label.querySelector(FIELD_SELECTOR) !== null,
   },
   { selector: FIELD_SELECTOR, toRows: fieldRowOf },
   {
@@ -152,7 +156,7 @@ export const ROW_RULES: readonly Rule[] = [
   {
     selector: '.app-transport-map-routes-heading',
     toRows: createRouteHeadingRow,
-    applies: (element) => element.querySelector(INFO_CONTROL) !== null,
+    condition: (element) => element.querySelector(INFO_CONTROL) !== null,
   },
   {
     selector: '.app-transport-map-routes-heading, .app-transport-map-context-heading, .app-transport-flight-route',
@@ -214,7 +218,7 @@ export const ROW_RULES: readonly Rule[] = [
         ? { type: 'emphasis', text, style: styleOf(element, { fontSize: 16 }) }
         : { type: 'note', text, style: styleOf(element) },
     ),
-    applies: (element) => !element.querySelector(`button, a, ${FIELD_SELECTOR}`),
+    condition: (element) => !element.querySelector(`button, a, ${FIELD_SELECTOR}`),
   },
 ];
 
@@ -228,7 +232,7 @@ function containerTypeOf(element: Element): 'card' | 'list' | 'stack' {
 
 /**
  * Creates the row for an element that matches none of the `ROW_RULES`: a card, list or stack with the rows of its
- * children.
+ * children or, without children, a note with its text.
  */
 export const containerRowOf: CreateRow = (element, { childRows, styleOf }) => {
   const children = childRows(element);

@@ -1,6 +1,6 @@
 import { isWaitingToRetry } from './control-rows';
 import { type ControlRegistry, isDisabled } from './controls';
-import { areInputsShown, isGuidanceShown, mustEnterFlight } from './page-state';
+import { mustEnterFlight, shownViewOf } from './page-state';
 import { type RowReader, rowStyleOf, textIn, textOf } from './reading';
 import type { NativeTransportModal, NativeTransportRow } from './records';
 import {
@@ -35,16 +35,19 @@ export function createRowReader({ idOf }: Pick<ControlRegistry, 'idOf'>): RowRea
     return styles.get(element)!;
   }
 
-  /** Fields never count as hidden: where a style hides one, the web page shows a button that opens its menu instead. */
-  const isHiddenByStyle = (element: Element): boolean =>
-    !element.matches(FIELD_SELECTOR) && getCachedStyle(element).display === 'none';
+  function needsRow(element: Element): boolean {
+    if (element.matches(EXCLUDED_SELECTOR)) return false;
+    // The web page hides some fields by a style, and shows a button instead that opens the field's menu or calendar.
+    const isField = element.matches(FIELD_SELECTOR);
+    return isField || getCachedStyle(element).display !== 'none';
+  }
 
   const reader: RowReader = {
     idOf,
     rowsOf(element) {
-      if (!element || element.matches(EXCLUDED_SELECTOR) || isHiddenByStyle(element)) return [];
+      if (!element || !needsRow(element)) return [];
       const rule = ROW_RULES.find(
-        ({ selector, applies }) => element.matches(selector) && (!applies || applies(element)),
+        ({ selector, condition = () => true }) => element.matches(selector) && condition(element),
       );
       const toRows = rule?.toRows ?? containerRowOf;
       const rows = toRows(element, reader);
@@ -82,7 +85,7 @@ function applyButtonRoles(rows: NativeTransportRow[], parentType = ''): void {
 }
 
 function tabRows(page: HTMLElement, { rowsOf }: RowReader): NativeTransportRow[] {
-  if (!areInputsShown(page)) return [];
+  if (shownViewOf(page) !== 'inputs') return [];
   const tabBars = ['.app-transport-input-tabs', '.app-transport-airport-tabs'];
   return tabBars.flatMap((selector) => rowsOf(page.querySelector(selector)));
 }
@@ -113,7 +116,7 @@ export function sheetRows(
 
   const mainButton = findMainButton(page, isBodyShown);
   if (mainButton) rows.push(footerRowOf(mainButton, reader));
-  if (notice && isGuidanceShown(page)) rows.unshift({ type: 'note', text: notice, style: { fontSize: 16 } });
+  if (notice && shownViewOf(page) === 'guidance') rows.unshift({ type: 'note', text: notice, style: { fontSize: 16 } });
   applyButtonRoles(rows);
   return rows;
 }

@@ -1,3 +1,4 @@
+import { groupBy } from '../../core/group-by';
 import { escapeHtml } from '../../core/text';
 import type { TransitClient } from '../../journeys/transit/client';
 import { nextTrainCountdown, type TrainCountdown, trainRowMarkup } from '../../journeys/transit/next-train';
@@ -13,6 +14,7 @@ import { pageNow } from '../../runtime/requests/page-clock';
 const REFRESH_MS = 90_000;
 
 export type DepartureBoardEntry = {
+  /** A train service: the stops of a line in one direction, with the stations where the user boards and alights. */
   pattern: BoardedPattern<TransitPattern>;
   /** True until the first response has arrived. */
   loading: boolean;
@@ -100,9 +102,11 @@ export function createDepartureBoard({ client, getRequest, onChange }: Departure
     const { signal } = currentRequests;
     entries = findPatternsToShow(request).map(createEntry);
     onChange();
-    // The requests are sent later, so that only the last of several calls in a row sends any.
+    // One choice of the user can reload the board several times in a row. Each reload aborts the signal of the previous
+    // one, so that only the last reload sends requests.
     queueMicrotask(() => {
-      if (!signal.aborted) void requestAllDepartures(request.catalog.airport, signal);
+      const isLastReload = !signal.aborted;
+      if (isLastReload) void requestAllDepartures(request.catalog.airport, signal);
     });
   }
 
@@ -135,31 +139,35 @@ function countdownOf({ pattern, payload, offline }: DepartureBoardEntry, now: nu
 const isEarlier = (a: TrainCountdown, b: TrainCountdown): boolean => (a.at ?? Infinity) < (b.at ?? Infinity);
 
 type NextTrain = { entry: DepartureBoardEntry; countdown: TrainCountdown };
-type Direction = { longestPattern: TransitPattern; nextTrains: Map<string, NextTrain> };
 
-/** Returns the directions in which trains run, each with the next train of each service type. */
-function groupByDirection(entries: readonly DepartureBoardEntry[], now: number): Direction[] {
-  const directions = new Map<string, Direction>();
+/** Returns the next train of each service type. */
+function findNextTrains(entries: readonly DepartureBoardEntry[], now: number): NextTrain[] {
+  const nextTrains = new Map<string, NextTrain>();
   for (const entry of entries) {
-    const { pattern } = entry;
-    const key = JSON.stringify([pattern.system, pattern.line, pattern.direction]);
-    const direction = directions.get(key) ?? { longestPattern: pattern, nextTrains: new Map<string, NextTrain>() };
-    directions.set(key, direction);
-    if (pattern.stations.length > direction.longestPattern.stations.length) direction.longestPattern = pattern;
-
+    const serviceType = entry.pattern.service_type ?? 'metro';
     const countdown = countdownOf(entry, now);
-    const serviceType = pattern.service_type ?? 'metro';
-    const earliest = direction.nextTrains.get(serviceType);
-    if (!earliest || isEarlier(countdown, earliest.countdown))
-      direction.nextTrains.set(serviceType, { entry, countdown });
+    const earliest = nextTrains.get(serviceType);
+    if (!earliest || isEarlier(countdown, earliest.countdown)) nextTrains.set(serviceType, { entry, countdown });
   }
-  return [...directions.values()];
+  return [...nextTrains.values()];
 }
 
-function directionMarkup({ longestPattern, nextTrains }: Direction): string {
-  const rows = [...nextTrains.values()].map(({ entry, countdown }) => trainRowMarkup(entry.pattern, countdown, entry));
-  return `<section class="app-rail-direction"><h4>往 ${escapeHtml(longestPattern.destination)}方向</h4>${rows.join('')}</section>`;
+function findPatternWithMostStops(entries: readonly DepartureBoardEntry[]): TransitPattern {
+  const patterns = entries.map(({ pattern }) => pattern);
+  return patterns.reduce((longest, pattern) => (pattern.stations.length > longest.stations.length ? pattern : longest));
 }
+
+/** Returns the markup for all train services in one direction. The heading says where the longest of them ends. */
+function directionMarkup(entries: readonly DepartureBoardEntry[], now: number): string {
+  const { destination } = findPatternWithMostStops(entries);
+  const rows = findNextTrains(entries, now).map(({ entry, countdown }) =>
+    trainRowMarkup(entry.pattern, countdown, entry),
+  );
+  return `<section class="app-rail-direction"><h4>往 ${escapeHtml(destination)}方向</h4>${rows.join('')}</section>`;
+}
+
+const directionKeyOf = ({ pattern: { system, line, direction } }: DepartureBoardEntry): string =>
+  JSON.stringify([system, line, direction]);
 
 /** Returns the markup of the departure board. It has a section for each direction. */
 export function departureBoardMarkup(
@@ -169,5 +177,6 @@ export function departureBoardMarkup(
 ): string {
   if (!boarding) return '<p class="app-setting-note">選擇上車站，即可查看各方向下一班車。</p>';
   if (!entries.length) return '<p class="app-setting-note">目前車站尚無可提供的下一班車資訊。</p>';
-  return groupByDirection(entries, now).map(directionMarkup).join('');
+  const entriesByDirection = groupBy(entries, directionKeyOf);
+  return [...entriesByDirection.values()].map((group) => directionMarkup(group, now)).join('');
 }

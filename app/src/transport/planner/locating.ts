@@ -37,6 +37,7 @@ export type StationLocator = ReturnType<typeof createStationLocator>;
 /** Selects the station that is nearest to the user as boarding station. Updates it when the user moves. */
 export function createStationLocator(options: StationLocatorOptions) {
   const { state, originPicker, showsOriginPicker, onStation, render } = options;
+  const { fix: useAsOriginIfSuitable, beginLocation: prepareOriginForPosition } = originPicker;
   let currentWatch: AbortController | undefined;
 
   function stop(): void {
@@ -60,28 +61,31 @@ export function createStationLocator(options: StationLocatorOptions) {
   }
 
   function onPosition(position: PositionFix): void {
-    const isUsedAsOrigin = originPicker.fix(position);
+    const isUsedAsOrigin = useAsOriginIfSuitable(position);
     if (state.isPlanning) return; // the stations must not change while a plan is requested
     if (showsOriginPicker() && !isUsedAsOrigin) showFailure(explainRejectedPosition(position));
     else suggestStation(position, isUsedAsOrigin);
   }
 
   /**
-   * Returns the station nearest to the user, or the current boarding station if that is about as near. Undefined if the
-   * position is inaccurate.
+   * Returns the station nearest to the user. If the current boarding station is about as near, returns that one, so
+   * that the suggestion does not alternate between two stations. Undefined if the position is inaccurate.
    */
-  function chooseStation<Station extends TransitStation>(stations: readonly Station[], position: PositionFix) {
+  function findStationToSuggest<Station extends TransitStation>(stations: readonly Station[], position: PositionFix) {
     const now = Date.now();
-    const [nearest] = nearbyStations(stations, position, now, NEARBY.radiusM);
-    if (!nearest) return undefined;
-    return currentStation(stations, position, now, state.boarding, NEARBY.radiusM) ?? nearest;
+    const [nearestStation] = nearbyStations(stations, position, now, NEARBY.radiusM);
+    if (!nearestStation) return undefined;
+    const preferredStationId = state.boarding;
+    // null if two stations are about equally near, and neither is the preferred one
+    const clearlyBestStation = currentStation(stations, position, now, preferredStationId, NEARBY.radiusM);
+    return clearlyBestStation ?? nearestStation;
   }
 
   function suggestStation(position: PositionFix, isUsedAsOrigin: boolean): void {
     const stations = stationsByDistance(state.catalog?.stations ?? [], position.coords).filter(
       ({ distance }) => distance <= NEARBY.radiusM,
     );
-    const suggestion = chooseStation(stations, position);
+    const suggestion = findStationToSuggest(stations, position);
     if (!suggestion) {
       showStatus(
         isUsedAsOrigin
@@ -123,11 +127,14 @@ export function createStationLocator(options: StationLocatorOptions) {
     });
   }
 
-  /** Switches the location service on and watches the position. `explicit`: whether the user has asked for it. */
-  async function locate({ explicit = false } = {}): Promise<void> {
+  /**
+   * Switches the location service on and watches the position. Only if the user has requested it, the position replaces
+   * a place that they have entered as the start of the trip.
+   */
+  async function locate({ isRequestedByUser = false } = {}): Promise<void> {
     if (showsOriginPicker()) {
-      const canReplaceOrigin = originPicker.beginLocation({ explicit });
-      if (!canReplaceOrigin) return;
+      const mayReplaceOrigin = prepareOriginForPosition({ explicit: isRequestedByUser });
+      if (!mayReplaceOrigin) return;
     }
     stop();
     const { location, geolocation } = currentRuntime() ?? {};
@@ -160,7 +167,7 @@ export function createStationLocator(options: StationLocatorOptions) {
       // The watch has a timeout of its own, but each position restarts it, even if the position is too inaccurate.
       const timeout = setTimeout(stopWatching, POSITION_TIMEOUT_MS);
       const watchId = geolocation.watchPosition((position) => {
-        const isUsedAsOrigin = originPicker.fix(position);
+        const isUsedAsOrigin = useAsOriginIfSuitable(position);
         if (isUsedAsOrigin) stopWatching();
       }, stopWatching);
       signal.addEventListener('abort', stopWatching);

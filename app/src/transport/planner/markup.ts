@@ -50,7 +50,7 @@ function departureAtOf({ estimated_arrival_at: arrivalAt, travel_seconds: rideS 
 }
 
 type TimingOptions = {
-  /** Whether the trip is at another time than the departures in the plan. No times are shown then. */
+  /** Whether the trip is so far from now that the current departures don't apply to it. No times are shown then. */
   referenceOnly: boolean;
   /** Whether the departures in the plan are outdated. */
   stale: boolean;
@@ -94,7 +94,7 @@ function startButtonLabel(canResume: boolean, referenceOnly: boolean): string {
 
 export type ItineraryOptions = {
   selectedIndex?: number;
-  /** As in `RailPlannerContext`. */
+  /** Whether the trip is so far from now that its routes are shown without times. */
   referenceOnly?: boolean | undefined;
   /** Whether the user is already guided along this route. */
   canResume?(itinerary: TransitItinerary): boolean;

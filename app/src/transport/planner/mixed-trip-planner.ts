@@ -17,15 +17,25 @@ const isExpired = ({ expires_at }: JourneyPreview): boolean => !(parseTransitTim
 
 const describeError = (error: unknown): string => messageOf(error, journeyErrorMessage(0));
 
+/** Returns how many seconds the server wants to wait until the next request. Returns 0 if the error does not say so. */
+function retryIntervalOf(error: unknown): number {
+  const { retryAfter } = asRecord(error);
+  return isFiniteNumber(retryAfter) ? retryAfter : 0;
+}
+
 const switchButton = (action: string, label: string): string =>
   `<button type="button" class="button" data-rail-action="${action}">${label}</button>`;
 
-/** Counts the automatic attempts since the user last planned. `nextAt` is the earliest time for the next one. */
-const createAttempts = () => ({ count: 0, nextAt: 0, hasSucceeded: false });
+/**
+ * The automatic attempts to replace an expired trip since the user last planned one. `nextAt` is the earliest time for
+ * the next attempt.
+ */
+const noAttemptsYet = () => ({ count: 0, nextAt: 0, hasSucceeded: false });
 
 /**
- * Plans trips to the terminal by several means of public transport. The user must agree before the start is sent to the
- * server. The server's response is called a preview. It has several alternatives, of which one is selected.
+ * Plans trips to the terminal by several means of public transport. The user must agree before the place where the trip
+ * starts is sent to the server. The server's response is called a preview. It has several alternatives, of which one is
+ * selected.
  */
 export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPlanner {
   const { options, journeyProvider, state, originPicker, locator, departureBoard, render } = host;
@@ -34,16 +44,22 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
   let selectedIndex = 0;
   let isRailChosen = false;
   let hasUserApproved = false;
-  let attempts = createAttempts();
+  let automaticAttempts = noAttemptsYet();
 
-  function isAvailable(): boolean {
+  /** Whether the server can plan the current trip with several means of transport. */
+  function isMixedTripPossible(): boolean {
     const context = host.getContext();
     return context !== undefined && canPlanMixedTrip(context, options.getJourneyCapabilities?.());
   }
 
-  const isInUse = () => isAvailable() && !isRailChosen;
-  /** Returns for how many seconds the server accepts no further request. */
-  const getCooldownS = () => (isInUse() ? journeyProvider.remaining : 0);
+  const isMixedPlanningOn = () => isMixedTripPossible() && !isRailChosen;
+
+  /** Returns for how many seconds the user must wait until the server accepts the next request. */
+  function getCooldownS(): number {
+    const { remaining: cooldownS } = journeyProvider;
+    return isMixedPlanningOn() ? cooldownS : 0;
+  }
+
   const isBusy = () => state.isPlanning || journeyProvider.inFlight;
 
   function showValidation(message: string): void {
@@ -53,21 +69,22 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
 
   // ── Planning ──
 
-  /** Removes the previous routes. The returned signal is aborted when this planning is cancelled. */
-  function beginPlanning(): AbortSignal {
+  /** Begins a new planning. The returned signal is aborted when this planning is cancelled. */
+  function removeRoutesAndBeginPlanning(): AbortSignal {
     const signal = host.beginPlanning();
     preview = null;
     state.plan = null;
-    // The location watch continues, so that the position is still recent when the user has agreed.
+    // Only the departure board is stopped. The location watch continues while the user is asked for consent, so that
+    // the position stays recent.
     departureBoard.stop();
     render();
     return signal;
   }
 
-  /** Sends the trip to the server. Rejects if the planning is cancelled. */
+  /** Asks the server for trips from the chosen origin. Rejects if the planning is cancelled. */
   async function requestPreview(signal: AbortSignal): Promise<JourneyPreview> {
     if (originPicker.isPositionExpired) await locator.renewOrigin(signal);
-    signal.throwIfAborted(); // the locator may already work for another trip
+    signal.throwIfAborted(); // after that, the locator may be in use for the next planning and must not be stopped
     locator.stop();
     const origin = originPicker.value;
     if (!origin) throw new Error('目前位置已過期，請更新位置後重新規劃。');
@@ -101,9 +118,12 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
       host.showMessage();
       return;
     }
-    if (isBusy() || getCooldownS() > 0) return render();
-    attempts = createAttempts();
-    const signal = beginPlanning();
+    if (isBusy() || getCooldownS() > 0) {
+      render();
+      return;
+    }
+    automaticAttempts = noAttemptsYet();
+    const signal = removeRoutesAndBeginPlanning();
     try {
       const newPreview = await requestPreviewWithConsent(signal);
       if (newPreview) acceptPreview(newPreview);
@@ -113,41 +133,45 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
     }
     state.isPlanning = false;
     render();
-    if (preview?.alternatives.length) options.onPlan?.(preview, false);
+    if (preview?.alternatives.length) options.onPlan?.(preview);
     else host.showMessage();
   }
 
   // ── Expired trips ──
 
   function canPlanAutomatically(): boolean {
-    const hasAttemptsLeft = !attempts.hasSucceeded && attempts.count < AUTOMATIC_PLANNING.maxAttempts;
-    if (!hasAttemptsLeft || pageNow() < attempts.nextAt) return false;
+    const { count, nextAt, hasSucceeded } = automaticAttempts;
+    const hasAttemptsLeft = !hasSucceeded && count < AUTOMATIC_PLANNING.maxAttempts;
+    if (!hasAttemptsLeft || pageNow() < nextAt) return false;
     if (isBusy() || getCooldownS() > 0) return false;
     return hasUserApproved && originPicker.hasOrigin && host.getView() === 'routes';
   }
 
+  function postponeNextAttempt(intervalS: number): void {
+    automaticAttempts.nextAt = pageNow() + Math.max(AUTOMATIC_PLANNING.minIntervalS, intervalS) * 1000;
+  }
+
   /** Plans an expired trip again. If that fails, shows the expired trip again. */
   async function replaceExpiredPreview(expiredPreview: JourneyPreview, expiredIndex: number): Promise<void> {
-    attempts.count += 1;
-    attempts.nextAt = pageNow() + AUTOMATIC_PLANNING.minIntervalS * 1000;
-    const signal = beginPlanning();
+    automaticAttempts.count += 1;
+    postponeNextAttempt(AUTOMATIC_PLANNING.minIntervalS);
+    const signal = removeRoutesAndBeginPlanning();
     try {
       const newPreview = await requestPreview(signal);
       acceptPreview(newPreview);
-      attempts.hasSucceeded = !isExpired(newPreview);
+      automaticAttempts.hasSucceeded = !isExpired(newPreview);
     } catch (error) {
       if (signal.aborted) return;
       state.validation = { message: describeError(error) };
       preview = expiredPreview;
       selectedIndex = expiredIndex;
-      const { retryAfter } = asRecord(error);
-      const serverIntervalS = isFiniteNumber(retryAfter) ? retryAfter : 0;
-      attempts.nextAt = pageNow() + Math.max(AUTOMATIC_PLANNING.minIntervalS, serverIntervalS) * 1000;
+      postponeNextAttempt(retryIntervalOf(error));
     }
     state.isPlanning = false;
     render();
-    // The page may have left its list of routes while there were none, so it is asked to show them again.
-    if (preview?.alternatives.length) options.onPlan?.(preview, true);
+    // While there were no routes, the page may have gone back to the input fields. This makes it show the routes again.
+    const isAutomatic = true;
+    if (preview?.alternatives.length) options.onPlan?.(preview, isAutomatic);
   }
 
   function handleExpiry(): void {
@@ -182,7 +206,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
 
   return {
     get isInUse() {
-      return isInUse();
+      return isMixedPlanningOn();
     },
     get hasPreview() {
       return preview !== null;
@@ -193,7 +217,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
       return createPlanButton(isBusy());
     },
     switchMarkup() {
-      if (!isAvailable()) return '';
+      if (!isMixedTripPossible()) return '';
       return isRailChosen
         ? switchButton('use-public', '查詢混合大眾運輸')
         : switchButton('use-rail', '改用捷運站到站規劃');
@@ -226,7 +250,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
       preview = null;
       isRailChosen = wasRailChosen;
       hasUserApproved = false;
-      attempts = createAttempts();
+      automaticAttempts = noAttemptsYet();
     },
     async replanJourney({ signal, hasConsent = false, ...wish }) {
       const context = host.getContext();

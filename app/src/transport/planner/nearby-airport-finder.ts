@@ -47,19 +47,19 @@ export function createNearbyAirportFinder({ runtime, onMatch, onStatus }: Nearby
   }
 
   /**
-   * Starts the search, unless it was started before. With `force`, the user has asked for it: it starts again, and
-   * switches the location service on.
+   * Starts the search, unless it was started before. If the user has requested it, the search starts again and switches
+   * the location service on.
    */
-  async function start(force = false): Promise<void> {
-    if (started && !force) return;
+  async function start(isRequestedByUser = false): Promise<void> {
+    if (started && !isRequestedByUser) return;
     started = true;
     stop();
     currentSearch = new AbortController();
     const { signal } = currentSearch;
     const { location, geolocation } = runtime;
     if (runtime.centralTransitReady !== true || !location || !geolocation) return onStatus('請手動選擇機場與航廈。');
-    if (!location.state.enabled && !force) return onStatus('可使用 GPS 帶入附近機場與航廈。');
-    if (force) {
+    if (!location.state.enabled && !isRequestedByUser) return onStatus('可使用 GPS 帶入附近機場與航廈。');
+    if (isRequestedByUser) {
       const isEnabled = await location.setEnabled(true);
       if (!isEnabled) return;
     }

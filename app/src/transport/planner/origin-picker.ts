@@ -1,6 +1,12 @@
 import { asRecord } from '../../core/readers';
 import { escapeHtml } from '../../core/text';
-import { gpsOrigin, type JourneyOrigin, type PlaceResult, sanitizePlaces } from '../../journeys/routes/places';
+import {
+  type GpsOrigin,
+  gpsOrigin,
+  type JourneyOrigin,
+  type PlaceResult,
+  sanitizePlaces,
+} from '../../journeys/routes/places';
 import type { TransitStation } from '../../journeys/transit/responses';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { ctaIcon } from '../../runtime/page/page-utilities';
@@ -38,6 +44,9 @@ export type ChosenOrigin = Partial<Pick<State, 'origin' | 'query'>>;
 
 const EMPTY: State = { query: '', origin: null, results: [], currentSearch: null, locating: false, message: '' };
 
+/** Whether the position is too old to start a trip there. `gpsOrigin` creates no origin from such a position. */
+const isExpired = (origin: GpsOrigin): boolean => gpsOrigin({ coords: origin, timestamp: origin.timestamp }) === null;
+
 let pickerCount = 0;
 
 /**
@@ -60,8 +69,7 @@ export function createOriginPicker({
   /** Returns the chosen origin. Returns null if it is a position that is too old. */
   function getValidOrigin(): JourneyOrigin | null {
     const { origin } = state;
-    if (origin?.kind !== 'gps') return origin;
-    return gpsOrigin({ coords: origin, timestamp: origin.timestamp }); // null if the position is too old
+    return origin?.kind === 'gps' && isExpired(origin) ? null : origin;
   }
 
   function describeStatus(): string {
@@ -116,8 +124,8 @@ export function createOriginPicker({
   }
 
   /**
-   * Returns the markup of the origin picker. The text field always has the same place in it, so that the user can
-   * continue typing after a redraw.
+   * Returns the markup of the origin picker. The text field is always at the same position in the markup, so that a
+   * redraw keeps the element and the user can continue typing.
    */
   function markup({ locating: isWatchingPosition = false } = {}): string {
     const enabled = isEnabled();
@@ -177,7 +185,8 @@ export function createOriginPicker({
      * the user has asked for the position, and it replaces that origin.
      */
     beginLocation({ explicit = false } = {}): boolean {
-      if (!explicit && (state.query.trim() || state.origin?.kind === 'place')) return false;
+      const hasEnteredOrigin = state.query.trim() !== '' || state.origin?.kind === 'place';
+      if (hasEnteredOrigin && !explicit) return false;
       state = { ...EMPTY, locating: true };
       removeOldRoutes();
       redraw();
@@ -185,12 +194,9 @@ export function createOriginPicker({
     },
     locationFailed(message: string): void {
       const origin = state.origin?.kind === 'gps' ? null : state.origin;
-      state = {
-        ...state,
-        origin,
-        locating: false,
-        message: message.startsWith('定位訊號不足') ? '定位訊號較弱，請重試或搜尋地點' : message,
-      };
+      const isSignalWeak = message.startsWith('定位訊號不足');
+      const shownMessage = isSignalWeak ? '定位訊號較弱，請重試或搜尋地點' : message;
+      state = { ...state, origin, locating: false, message: shownMessage };
     },
     /**
      * Uses the position as origin. Returns false if the position is not good enough, or if the user has entered another

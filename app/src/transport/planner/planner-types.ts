@@ -23,8 +23,8 @@ export type RailPlannerContext = {
   timeMode?: 'depart' | 'arrive';
   immediateDeparture?: boolean;
   /**
-   * Whether the trip is so far from now that the current departures are no help. Its routes are then shown without
-   * times.
+   * Whether the trip is so far from now that the current departures don't apply to it. Its routes are then shown
+   * without times.
    */
   referenceOnly?: boolean;
   journeyDestination?: JourneyDestination | null;
@@ -66,7 +66,7 @@ export type PlannerState = {
   destination: string;
   /** Ids of the stations near the user, nearest first. */
   nearby: readonly string[];
-  /** Whether the boarding station follows the user's position. */
+  /** Whether the user's position is being watched, to suggest the nearest boarding station. */
   isWatchingPosition: boolean;
   locationStatus: string;
   plan: TransitPlan | null;
@@ -133,8 +133,8 @@ export type MixedTripPlanner = {
   /** Call this when the airport, the flight or another part of `RailPlannerContext` changes. */
   reset(isRailChosen?: boolean): void;
   /**
-   * Plans another trip during the guidance. `hasConsent`: whether the user had agreed to the planning before the page
-   * was reloaded.
+   * Plans another trip during the guidance. `hasConsent`: true if the user agreed to the planning before a page reload,
+   * so that they are not asked again.
    */
   replanJourney(wish: JourneyRequestOptions & { signal?: AbortSignal; hasConsent?: boolean }): Promise<JourneyPreview>;
   /** Shows the trip to which the guidance has switched. */

@@ -43,6 +43,7 @@ import {
   isTripToAirport,
   messageOf,
   savedInputKeyOf,
+  usesCurrentDepartures,
   withAvailability,
 } from './trip';
 
@@ -57,7 +58,7 @@ type ButtonPress = { button: HTMLElement; index: number; context: RailPlannerCon
 /** What the planner restores when the user returns to an airport, direction and flight. */
 type SavedInput = {
   /** The airport's station data, and the stations that the user has chosen. */
-  stations: Partial<PlannerState>;
+  plannerState: Partial<PlannerState>;
   origin: ChosenOrigin;
   isRailChosen: boolean;
 };
@@ -88,18 +89,10 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   let planRequest: AbortController | undefined;
   let infoDialog: RouteInfoDialog | undefined;
 
-  const isVisible = () => isActive && isPageVisible();
-  const isGoingToAirport = () => currentContext !== undefined && isTripToAirport(currentContext);
-  const isMixedTrip = () => mixedTripPlanner?.isInUse === true;
-  const showsOriginPicker = () => isGoingToAirport() && (originPicker.enabled || isMixedTrip());
-
   const originPicker = createOriginPicker({
     searchPlace: options.searchPlace,
     isActive: isVisible,
-    onInvalidate() {
-      discardPlan();
-      if (isGoingToAirport()) changeBoardingStation('');
-    },
+    onInvalidate: removeRoutesFromOldOrigin,
     onChange: onOriginChange,
     onRender: render,
   });
@@ -112,7 +105,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   });
   const departureBoard = createDepartureBoard({
     client,
-    getRequest: () => (isVisible() && !mixedTripPlanner?.hasPreview ? getDeparturesRequest() : null),
+    getRequest: () => (areDeparturesNeeded() ? getDeparturesRequest() : null),
     onChange: render,
   });
   const card = createStationCard(state, originPicker, options.terminalSelect);
@@ -139,18 +132,43 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     });
   }
 
-  // ── Drawing ──
+  // ── What the planner shows ──
+
+  function isVisible(): boolean {
+    return isActive && isPageVisible();
+  }
+
+  function isGoingToAirport(): boolean {
+    return currentContext !== undefined && isTripToAirport(currentContext);
+  }
+
+  /** Whether departures must be loaded. They are not shown while there is a planned mixed trip. */
+  function areDeparturesNeeded(): boolean {
+    return isVisible() && !mixedTripPlanner?.hasPreview;
+  }
+
+  /** Whether the planner plans a mixed trip at the moment, and not a rail trip. */
+  function isMixedTrip(): boolean {
+    return mixedTripPlanner?.isInUse === true;
+  }
+
+  /** Whether the user can choose any place as the start of the trip, not only a station. */
+  function showsOriginPicker(): boolean {
+    return isGoingToAirport() && (originPicker.enabled || isMixedTrip());
+  }
 
   /** Returns the stations whose departures are shown. Null if the departure board is hidden. */
   function getDeparturesRequest(): DeparturesRequest | null {
     const { catalog, boarding } = state;
     if (!currentContext || !catalog || !boarding) return null;
-    if (currentContext.referenceOnly) return null; // the current departures are no help for a trip at another time
-    const needsNoStation = isMixedTrip() && originPicker.enabled; // the trip starts at a place instead
-    if (needsNoStation) return null;
+    if (!usesCurrentDepartures(currentContext)) return null;
+    const startsAtAnyPlace = isMixedTrip() && originPicker.enabled;
+    if (startsAtAnyPlace) return null;
     const destinationStationId = destinationStationIdOf(currentContext, state);
     return { catalog, boardingStationId: boarding, destinationStationId };
   }
+
+  // ── Drawing ──
 
   function resultsMarkup(context: RailPlannerContext): string {
     if (mixedTripPlanner?.hasPreview) return mixedTripPlanner.resultsMarkup();
@@ -191,9 +209,10 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function render(): void {
     if (!currentContext || !isActive) return;
     options.onMap?.(createMapState(currentContext));
-    // Without station data, `card.draw` removes the plan button from the card. The button may be in the page's footer, so
-    // it is moved back into the card first.
-    if (!state.catalog && !isMixedTrip()) view.detachFooter();
+    // Without station data, there must be no plan button. `card.draw` only removes it from the card, so it is first
+    // moved back there from the page's footer.
+    const canPlan = state.catalog !== null || isMixedTrip();
+    if (!canPlan) view.detachFooter();
     card.draw(currentContext, {
       showsOriginPicker: showsOriginPicker(),
       isMixedTrip: isMixedTrip(),
@@ -225,6 +244,13 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     onStationsChanged();
   }
 
+  /** Called when the previous origin is no longer valid. The new one may not be known yet. */
+  function removeRoutesFromOldOrigin(): void {
+    discardPlan();
+    if (isGoingToAirport()) changeBoardingStation('');
+  }
+
+  /** Called when the user has chosen an origin, or has removed it by typing another text. */
   function onOriginChange(origin: JourneyOrigin | null): void {
     if (!isGoingToAirport()) return;
     locator.stop();
@@ -258,7 +284,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     render();
   }
 
-  function onSelect({ target }: Event): void {
+  function onStationSelected({ target }: Event): void {
     const { value: stationId } = target as HTMLSelectElement;
     if (target === card.selects.boarding) onBoardingStationSelected(stationId);
     else if (target === card.selects.destination) onDestinationSelected(stationId);
@@ -269,8 +295,9 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
    * the airport's station.
    */
   function locateIfAllowed(): void {
+    const needsOrigin = isGoingToAirport() && originPicker.value === null;
     const isLocationAllowed = currentRuntime()?.location?.state.enabled === true;
-    if (isGoingToAirport() && isLocationAllowed && !originPicker.value && isPageVisible()) void locator.locate();
+    if (needsOrigin && isLocationAllowed && isPageVisible()) void locator.locate();
   }
 
   async function searchOrigin(): Promise<void> {
@@ -411,7 +438,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   }
 
   async function locateOrigin(): Promise<void> {
-    await locator.locate({ explicit: true });
+    await locator.locate({ isRequestedByUser: true });
     card.showOrigin();
   }
 
@@ -439,7 +466,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   const isOriginField = (target: EventTarget | null): target is HTMLInputElement =>
     (target as Element).matches('[data-rail-origin-query]');
-  view.element.addEventListener('change', onSelect);
+  view.element.addEventListener('change', onStationSelected);
   view.element.addEventListener('input', ({ target }) => {
     if (isOriginField(target)) originPicker.input(target.value);
   });
@@ -486,11 +513,11 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   /** Applies a change after which the stations and the planned routes are still valid. */
   function updateContext(newContext: RailPlannerContext, wasPaused: boolean): void {
-    // The departure board is hidden while `referenceOnly` is true.
-    const isBoardToggled = currentContext?.referenceOnly !== newContext.referenceOnly;
+    const hadDepartures = currentContext !== undefined && usesCurrentDepartures(currentContext);
+    const isBoardOutdated = wasPaused || usesCurrentDepartures(newContext) !== hadDepartures;
     currentContext = newContext;
     if (wasPaused && !state.catalog) void loadCatalog(newContext);
-    else if (wasPaused || isBoardToggled) departureBoard.reload();
+    else if (isBoardOutdated) departureBoard.reload();
     render();
   }
 
@@ -513,13 +540,13 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function saveInput(): void {
     if (!currentContext || !contextKey) return;
     const { catalog, offline, destination, boarding, isBoardingStationFixed } = state;
-    const stations: Partial<PlannerState> = { catalog, offline, destination };
-    // Trips from the airport start at the airport's station, unless the user chooses another one.
-    const startsAtOtherStation = !isGoingToAirport() && boarding !== airportStationIdOf(currentContext, state);
-    const isChosenByUser = isBoardingStationFixed || startsAtOtherStation;
-    if (isChosenByUser) Object.assign(stations, { boarding, isBoardingStationFixed: true });
+    const plannerState: Partial<PlannerState> = { catalog, offline, destination };
+    // For trips from the airport, the planner suggests the airport's station. If it is another one, the user chose it.
+    const differsFromSuggestion = !isGoingToAirport() && boarding !== airportStationIdOf(currentContext, state);
+    const isChosenByUser = isBoardingStationFixed || differsFromSuggestion;
+    if (isChosenByUser) Object.assign(plannerState, { boarding, isBoardingStationFixed: true });
     savedInputs.set(savedInputKeyOf(currentContext), {
-      stations,
+      plannerState,
       origin: originPicker.chosen,
       isRailChosen: mixedTripPlanner?.isRailChosen === true,
     });
@@ -531,7 +558,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     originPicker.reset(savedInput?.origin);
     departureBoard.clear();
     mixedTripPlanner?.reset(savedInput?.isRailChosen);
-    Object.assign(state, createPlannerState(), savedInput?.stations);
+    Object.assign(state, createPlannerState(), savedInput?.plannerState);
   }
 
   function pause(): void {

@@ -110,7 +110,8 @@ export function createStationCard(state: PlannerState, originPicker: OriginPicke
 
   function drawBoardingSelect(context: RailPlannerContext, catalog: TransitCatalog): Element {
     const isToAirport = isTripToAirport(context);
-    // `data-rail-station` marks the station that is not at the airport. For trips from there, this is the destination.
+    // `data-rail-station` marks the select for the station that is not at the airport: the boarding station of trips to
+    // the airport, the destination of trips from the airport.
     selects.boarding.toggleAttribute('data-rail-station', isToAirport);
     selects.boarding.toggleAttribute('data-rail-boarding', !isToAirport);
     drawSelect('boarding', catalog, '請選擇上車站');

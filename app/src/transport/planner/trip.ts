@@ -23,6 +23,9 @@ export const savedInputKeyOf = ({ airport, mode, simplifyStations, flight }: Rai
 
 export const isTripToAirport = (context: RailPlannerContext): boolean => context.mode === 'to';
 
+/** Whether the trip is so near in time that the current departures apply to it. */
+export const usesCurrentDepartures = ({ referenceOnly }: RailPlannerContext): boolean => !referenceOnly;
+
 /**
  * Whether the server can plan the trip with several means of public transport. It only plans trips that go to the
  * airport and start now.
@@ -93,7 +96,7 @@ export function findPlanningObstacle(
 
 type TimingFields = { transport_meta?: TransportMeta; server_time?: number };
 
-/** Adds whether the server's data was loaded without a network, is outdated, or neither. */
+/** Adds the availability of the server's data: 'offline' if it came from the cache, 'stale' if it is outdated. */
 export function withAvailability<Data extends object>(
   data: Data & TimingFields,
   { offline }: PlannerState,
@@ -110,10 +113,11 @@ export function guidanceContextOf(
   itinerary: TransitItinerary,
 ): GuidanceContext {
   const { origin, destination, context_kind, server_time, transport_meta, snapshot_id } = state.plan!;
+  const startsAwayFromAirport = context_kind === 'current_leg';
   const stationName = (id: string) => findStation(state, id)?.name ?? stripStationSystem(id);
   return {
     ...context,
-    currentLeg: context_kind === 'current_leg',
+    currentLeg: startsAwayFromAirport,
     origin,
     destination,
     originName: stationName(origin),

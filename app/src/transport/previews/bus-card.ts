@@ -64,7 +64,7 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
   function showRoute({ sections, stops, scope }: BusRoute): void {
     const hasLine = sections.length > 0;
     const source = `交通部 TDX · ${hasLine ? '官方完整公車線形' : '僅顯示官方站點，未提供完整線形'}`;
-    // This must come first, because the map fits the route into its part above the sheet.
+    // Reveal the map before drawing the route, because the map fits the route into the area that the sheet leaves free.
     revealMap({ scrollSheetTo: statusLine });
     isRouteOnMap = true;
     const hasOnlyAirportStop = scope === 'airport_stops';
@@ -89,6 +89,7 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
   ): Promise<void> {
     cancelRequest();
     const thisRequest = new AbortController();
+    const isCancelled = () => request !== thisRequest;
     request = thisRequest;
     status = '';
     render();
@@ -98,16 +99,17 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
       });
       if (!response.ok) throw new Error('公車路線資料尚未就緒。', { cause: response.status });
       const body: unknown = await response.json();
-      if (request !== thisRequest) return;
+      if (isCancelled()) return;
       status = processResponse(body);
     } catch (error) {
-      if (request !== thisRequest) return;
+      if (isCancelled()) return;
       status = isAbortError(error) ? '查詢已停止。' : (error as Error).message;
       if (!isRouteOnMap) chosenIndex = ''; // the user can then choose the failed route again
     }
     request = undefined;
     render();
-    // Scroll to the new list, which may be out of sight. Wait a moment, because the list gets its button later.
+    // Scroll to the status line, which may be out of sight. Wait until the select above it has got its menu button,
+    // because the button changes the layout.
     queueMicrotask(() => statusLine.scrollIntoView({ block: 'nearest' }));
   }
 
@@ -143,10 +145,10 @@ export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusC
     chosenIndex = '';
   }
 
-  /** Cancels the request. If a route was loading, the user can choose it again. */
   function pause(): void {
     cancelRequest();
-    if (!isRouteOnMap) unselectRoute();
+    const wasRouteLoading = chosenIndex !== '' && !isRouteOnMap;
+    if (wasRouteLoading) unselectRoute(); // so that the user can choose it again
     render();
   }
 
