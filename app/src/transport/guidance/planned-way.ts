@@ -81,8 +81,8 @@ export function createMappedRide(
     // If the route through the point is too long, the vehicle must turn back before it. Turning back one metre earlier
     // shortens the route by two metres: one on the way to the point, and one on the way back.
     const excessM = routeThroughPointM - longestRouteM;
-    const minDistanceM = excessM / 2;
-    return Math.max(0, minDistanceM - MAP_TOLERANCE_M);
+    const turnsBackBeforePointM = excessM / 2;
+    return Math.max(0, turnsBackBeforePointM - MAP_TOLERANCE_M);
   }
 
   /** Returns how far along the route a point is, counted from the boarding stop. Negative before it. */

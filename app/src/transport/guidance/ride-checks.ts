@@ -12,9 +12,7 @@ import type { StopVisits } from './stop-visits';
 /** Checks whether the traveller is on a certain ride, has got off, or has not boarded after all. */
 
 const MAX_ROUTE_DISTANCE_M = 60; // a traveller farther away from the vehicle's route is not on the vehicle
-/**
- * A passenger may move at an angle to the planned route. At least this share of the distance must lead along the route.
- */
+/** The vehicle may drive at an angle to the planned route. At least this share of its movement must lead forward. */
 const MIN_PROGRESS_RATIO = 0.3;
 
 const isOnRoute = (ride: MappedRide, { point, accuracyM }: Position): boolean =>
@@ -112,7 +110,7 @@ export function isWronglyShownOnBoard(
 ): boolean {
   const isAtBoardingStop = distanceBetweenM(ride.boardingStop, movement.latest.point) < STOP_RADIUS_M;
   if (isAtBoardingStop) return hasStayedAtBoardingStop(ride, movement);
-  const mayHaveGotOff = mayHaveGotOffSince !== undefined;
-  if (mayHaveGotOff) return false; // they were probably on board, and `hasGotOff` detects when they leave the vehicle
-  return hasLeftRoute(ride, movement);
+  // A traveller who has come to the exit stop was probably on board. There, `hasGotOff` detects that they get off.
+  const wasProbablyOnBoard = mayHaveGotOffSince !== undefined;
+  return !wasProbablyOnBoard && hasLeftRoute(ride, movement);
 }

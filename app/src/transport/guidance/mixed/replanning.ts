@@ -81,7 +81,7 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
     pendingRequest = undefined;
   }
 
-  /** Keeps the current route for at least this long. */
+  /** Keeps the current route for at least `delayMs`. */
   function postpone(trip: MixedTrip, delayMs: number): void {
     trip.nextReplanAt = Math.max(trip.nextReplanAt, pageNow() + delayMs);
   }

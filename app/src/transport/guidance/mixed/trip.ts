@@ -117,12 +117,9 @@ export function isOnFoot(trip: MixedTrip): boolean {
   return mode === 'walk' || mode === 'transfer';
 }
 
-// the track between two metro stations is rarely longer than this multiple of their straight-line distance
+/** The track between two metro stations is at most about this many times as long as the straight line. */
 const METRO_DETOUR_RATIO = 1.5;
-/**
- * Average speed of a fast bus, including stops. Multiplied by the planned duration of a ride, it gives the greatest
- * length that the bus route may have.
- */
+/** Average speed of a fast bus, including stops. A bus route can't be longer than the bus drives in the planned time. */
 const FAST_BUS_MPS = 6.5;
 
 export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
@@ -153,12 +150,12 @@ function findBoardableRideIndex(trip: MixedTrip): number | undefined {
   const ride = legs[rideIndex];
   if (!ride) return undefined;
   const legsBeforeRide = legs.slice(trip.legIndex, rideIndex);
-  const isBoardableHere = legsBeforeRide.every((leg, index) => {
-    const isCurrentWalk = index === 0 && leg.mode === 'walk';
+  const isRideFromHere = legsBeforeRide.every((leg, index) => {
+    const isCurrentWalk = index === 0 && leg.mode === 'walk'; // it may start anywhere
     const startsAtStop = isCurrentWalk || isSameStop(leg.from, ride.from);
     return startsAtStop && isSameStop(leg.to, ride.from);
   });
-  return isBoardableHere ? rideIndex : undefined;
+  return isRideFromHere ? rideIndex : undefined;
 }
 
 /** Returns the index of the leg to which the guidance changes when the traveller boards a vehicle now. */
