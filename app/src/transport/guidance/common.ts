@@ -24,8 +24,9 @@ export const pageGeolocation = () => currentRuntime()?.geolocation ?? createGeol
  * Later ones report that the user has signed in or out.
  */
 export function readUserChange(event: Event): { userId: string; isInitialUser: boolean } {
-  const { owner: userId, scope: sameUserId, initial } = asRecord((event as CustomEvent).detail);
-  return { userId: String(userId || sameUserId || GUEST_ID), isInitialUser: initial === true };
+  const { owner, scope, initial } = asRecord((event as CustomEvent).detail);
+  const userId = owner || scope || GUEST_ID; // some senders set only one of the two fields
+  return { userId: String(userId), isInitialUser: initial === true };
 }
 
 /**

@@ -13,13 +13,13 @@ export type PlannedRide = {
   isBus?: boolean;
 };
 
-/** A point on a flat map. Its origin is the same for all rides and positions of a journey. */
+/** A point in metres east and north of an origin, which is the same for all rides and positions of a journey. */
 export type FlatPoint = [eastM: number, northM: number];
 
-/** A planned ride on the flat map. */
+/** A planned ride with its route as `FlatPoint`s. */
 export type MappedRide = ReturnType<typeof createMappedRide>;
 
-/** The straight line between two neighbouring points of a route. */
+/** The straight line between two neighbouring points of a ride's `line`. */
 type Segment = {
   start: FlatPoint;
   end: FlatPoint;
@@ -30,7 +30,7 @@ type Segment = {
 
 export const STOP_RADIUS_M = 100; // a traveller within this distance counts as being at the stop
 const MAP_TOLERANCE_M = 25; // width of tracks and streets, plus errors in the map data
-const MIN_UNKNOWN_DETOUR_M = 400; // if the vehicle may make a longer detour, its route counts as unknown
+const MAX_KNOWN_DETOUR_M = 400; // if the vehicle may make a longer detour, its route counts as unknown
 
 export const distanceBetweenM = ([east, north]: FlatPoint, [otherEast, otherNorth]: FlatPoint): number =>
   Math.hypot(otherEast - east, otherNorth - north);
@@ -62,25 +62,27 @@ function findNearestSegment(segments: readonly Segment[], point: FlatPoint): Seg
 
 export function createMappedRide(
   { legIndex, line, detourRatio, durationS, isBus = false }: PlannedRide,
-  mapOrigin: GeoPoint,
+  origin: GeoPoint,
 ) {
-  const points = line.map((point) => flatOffset(point, mapOrigin));
+  const points = line.map((point) => flatOffset(point, origin));
   const segments = createSegments(points);
   const boardingStop = points[0]!;
   const exitStop = points.at(-1)!;
   const lengthM = segments.at(-1)!.endAlongRouteM;
+  const averageMps = lengthM / durationS;
   const maxDetourM = (detourRatio - 1) * lengthM;
-  const isRouteKnown = points.length > 2 || maxDetourM <= MIN_UNKNOWN_DETOUR_M;
+  const isRouteKnown = points.length > 2 || maxDetourM <= MAX_KNOWN_DETOUR_M;
 
-  /** Returns the distance from a point to the vehicle's route. 0 if the vehicle may drive through the point. */
+  /** Returns the minimum distance between a point and the vehicle's route. 0 if the vehicle may pass the point. */
   function distanceFromRouteM(point: FlatPoint): number {
     const { start, end, lengthM: straightM } = findNearestSegment(segments, point);
-    const maxDrivenM = detourRatio * straightM;
-    const detourThroughPointM = distanceBetweenM(start, point) + distanceBetweenM(point, end);
-    // A vehicle that can't drive so far turns back before the point, and so saves the way there and back.
-    const savedThereAndBackM = detourThroughPointM - maxDrivenM;
-    const distanceFromDetourM = savedThereAndBackM / 2;
-    return Math.max(0, distanceFromDetourM - MAP_TOLERANCE_M);
+    const longestRouteM = detourRatio * straightM;
+    const routeThroughPointM = distanceBetweenM(start, point) + distanceBetweenM(point, end);
+    // If the route through the point is too long, the vehicle must turn back before it. Turning back one metre earlier
+    // shortens the route by two metres: one on the way to the point, and one on the way back.
+    const excessM = routeThroughPointM - longestRouteM;
+    const turnsBackBeforePointM = excessM / 2;
+    return Math.max(0, turnsBackBeforePointM - MAP_TOLERANCE_M);
   }
 
   /** Returns how far along the route a point is, counted from the boarding stop. Negative before it. */
@@ -89,16 +91,16 @@ export function createMappedRide(
     return endAlongRouteM - distanceBetweenM(point, end);
   }
 
-  /** Whether the vehicle may drive through the point in any direction, because it has just left the boarding stop. */
+  /**
+   * Whether the vehicle may pass a point in any direction. This is the case near the boarding stop if the route is
+   * unknown: the vehicle may first drive away from its exit stop.
+   */
   function isDirectionUnknownAt(point: FlatPoint): boolean {
     return !isRouteKnown && distanceBetweenM(boardingStop, point) < maxDetourM / 2;
   }
 
-  /** Returns the planned time in ms for a part of the ride that is `distanceM` long. */
-  function plannedMs(distanceM: number): number {
-    const mps = lengthM / durationS;
-    return (1000 * distanceM) / mps;
-  }
+  /** Returns how long the vehicle takes for a part of the ride, according to the plan. */
+  const plannedMsFor = (distanceM: number): number => (1000 * distanceM) / averageMps;
 
   return {
     legIndex,
@@ -110,6 +112,7 @@ export function createMappedRide(
     distanceFromRouteM,
     distanceAlongRouteM,
     isDirectionUnknownAt,
-    plannedMs,
+    plannedMsFor,
+    durationMs: plannedMsFor(lengthM),
   };
 }

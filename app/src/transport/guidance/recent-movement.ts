@@ -16,15 +16,15 @@ export type Position = {
   /** Undefined if the phone reports no speed. */
   speedMps?: number;
   /**
-   * The traveller is assumed to have arrived here at this time. It is earlier than `at` if they may have got off a
-   * vehicle here while the phone sent no positions.
+   * When the traveller is assumed to have reached `point`. It is earlier than `at` if they may have got off a vehicle
+   * there while the phone sent no positions.
    */
-  arrivedAt: number;
+  pointReachedAt: number;
 };
 
 export type Movement = {
   latest: Position;
-  /** The positions of the last minute before `latest`, and one older position. The newest is the last one. */
+  /** The positions of the last minute before `latest`, and the one before them. Sorted by time, the oldest first. */
   earlier: readonly Position[];
 };
 
@@ -33,15 +33,16 @@ export type Movement = {
  * vehicles, and a much higher one would miss slow buses.
  */
 const MAX_BICYCLE_MPS = 5.3;
-const DEPARTING_BUS_MPS = 4; // speed of a bus that leaves the boarding stop in dense traffic
+/** Speed of a bus that leaves a stop in dense traffic. At bus stops, faster movement counts as a ride. */
+const DEPARTING_BUS_MPS = 4;
 const MAX_WALK_MPS = 2.5;
-/** Lowest average speed of a vehicle near the exit stop. Nine in ten recorded buses are faster. */
+/** Lowest average speed of a vehicle near a stop. Nine in ten recorded buses are faster. */
 const SLOWEST_VEHICLE_MPS = 1;
 /**
- * The traveller is not in a vehicle if even the slowest vehicle would be this far ahead of them. A bus that waits at a
- * stop does not fall so far behind.
+ * A traveller who falls behind the slowest vehicle by more than this is not in a vehicle. The limit is high enough for
+ * passengers of a bus that waits at a stop.
  */
-const MIN_LAG_M = 35;
+const MAX_LAG_M = 35;
 /**
  * The guidance changes only after positions have shown the same movement for this long. A shorter time is enough to
  * detect the start of a ride when no more positions arrive.
@@ -54,15 +55,15 @@ export const MIN_EVIDENCE_MS = { usual: 16_000, afterLastFix: 5000 };
 export const MIN_GAP_MS = 60_000;
 const MAX_GPS_ERROR_M = 150; // some GPS positions are this far off, although they claim to be accurate
 
-export function createPosition({ coords, timestamp: at }: PositionFix, mapOrigin: GeoPoint): Position {
+export function createPosition({ coords, timestamp: at }: PositionFix, origin: GeoPoint): Position {
   const { speed } = coords;
   const isSpeedKnown = typeof speed === 'number' && speed >= 0;
   return {
     at,
-    point: flatOffset(coords, mapOrigin),
+    point: flatOffset(coords, origin),
     accuracyM: coords.accuracy,
     speedMps: isSpeedKnown ? speed : undefined,
-    arrivedAt: at,
+    pointReachedAt: at,
   };
 }
 
@@ -70,8 +71,10 @@ export function createPosition({ coords, timestamp: at }: PositionFix, mapOrigin
 export function addPosition(movement: Movement | undefined, latest: Position): Movement {
   if (!movement) return { latest, earlier: [] };
   const earlier = [...movement.earlier, movement.latest];
-  const newestOldIndex = earlier.findLastIndex(({ at }) => latest.at - at > MIN_GAP_MS);
-  return { latest, earlier: earlier.slice(Math.max(0, newestOldIndex)) };
+  // The last position that is older than a minute is kept, because there may be a gap after it.
+  const lastOldIndex = earlier.findLastIndex(({ at }) => latest.at - at > MIN_GAP_MS);
+  const firstKeptIndex = Math.max(0, lastOldIndex);
+  return { latest, earlier: earlier.slice(firstKeptIndex) };
 }
 
 const distanceAtSpeedM = (mps: number, ms: number): number => (mps * ms) / 1000;
@@ -90,23 +93,27 @@ const isGapBetween = (previous: Position, next: Position): boolean => next.at - 
 const wasTooFastToWalk = (from: Position, to: Position): boolean =>
   wasFasterThan(MAX_WALK_MPS, from, to, from.accuracyM + to.accuracyM);
 
-/** Returns how many metres farther the phone's position has jumped than the traveller can have moved. */
-function gpsErrorM(previous: Position, next: Position): number {
+/**
+ * Returns by how much the phone's position has jumped because of a GPS error. That is the part of the distance that the
+ * traveller can't have covered in the time. 0 if it is within the accuracy that the phone reports.
+ */
+function estimateJumpErrorM(previous: Position, next: Position): number {
   const maxMps = Math.max(MAX_BICYCLE_MPS, next.speedMps ?? 0);
   const maxDistanceM = distanceAtSpeedM(maxMps, next.at - previous.at);
-  const excessM = distanceBetweenM(previous.point, next.point) - maxDistanceM;
-  return excessM > next.accuracyM ? Math.min(excessM, MAX_GPS_ERROR_M) : 0;
+  const unexplainedM = distanceBetweenM(previous.point, next.point) - maxDistanceM;
+  const isWithinAccuracy = unexplainedM <= next.accuracyM;
+  return isWithinAccuracy ? 0 : Math.min(unexplainedM, MAX_GPS_ERROR_M);
 }
 
 /**
- * Whether the traveller has moved faster than a bicycle since the position `from`. At the stop where they await a bus, a
- * lower speed is enough.
+ * Whether the traveller has moved so fast since the position `from` that they must have been in a vehicle. A lower speed
+ * is enough if they started at the stop where they await a bus.
  */
-function hasUsedVehicle(from: Position, latest: Position, maxGpsErrorM: number, awaitedBusStop?: FlatPoint): boolean {
+function hasUsedVehicle(from: Position, latest: Position, maxJumpErrorM: number, awaitedBusStop?: FlatPoint): boolean {
   const wasAtBusStop = awaitedBusStop !== undefined && distanceBetweenM(awaitedBusStop, from.point) < STOP_RADIUS_M;
-  const maxMpsWithoutVehicle = wasAtBusStop ? DEPARTING_BUS_MPS : MAX_BICYCLE_MPS;
-  const errorM = maxGpsErrorM + Math.max(from.accuracyM, latest.accuracyM);
-  return wasFasterThan(maxMpsWithoutVehicle, from, latest, errorM);
+  const minVehicleMps = wasAtBusStop ? DEPARTING_BUS_MPS : MAX_BICYCLE_MPS;
+  const errorM = maxJumpErrorM + Math.max(from.accuracyM, latest.accuracyM);
+  return wasFasterThan(minVehicleMps, from, latest, errorM);
 }
 
 /**
@@ -119,35 +126,38 @@ export function findLastPositionBeforeVehicle(
   awaitedBusStop?: FlatPoint,
 ): Position | undefined {
   let next = latest;
-  let maxGpsErrorM = 0;
+  let maxJumpErrorM = 0;
+  // Go back in time until the movement since then is too fast for a bicycle.
   for (const from of earlier.toReversed()) {
+    // A ride during a gap may include waiting times, so any speed above walking counts. Older positions don't matter.
     if (isGapBetween(from, next)) return wasTooFastToWalk(from, next) ? from : undefined;
-    maxGpsErrorM = Math.max(maxGpsErrorM, gpsErrorM(from, next));
+    maxJumpErrorM = Math.max(maxJumpErrorM, estimateJumpErrorM(from, next));
     const isLongEnough = latest.at - from.at >= minEvidenceMs;
-    if (isLongEnough && hasUsedVehicle(from, latest, maxGpsErrorM, awaitedBusStop)) return from;
+    if (isLongEnough && hasUsedVehicle(from, latest, maxJumpErrorM, awaitedBusStop)) return from;
     next = from;
   }
   return undefined;
 }
 
-/** Returns the earlier positions since which the traveller has moved no faster than a pedestrian. */
-export function findPositionsOnFoot({ latest, earlier }: Movement): readonly Position[] {
+/** Returns the last positions from which the traveller can have walked to the latest one. */
+function findPositionsOnFoot({ latest, earlier }: Movement): readonly Position[] {
   const isTooFastNow = latest.speedMps !== undefined && latest.speedMps > MAX_WALK_MPS;
   if (isTooFastNow) return [];
-  const lastInVehicleIndex = earlier.findLastIndex((from) =>
-    wasFasterThan(MAX_WALK_MPS, from, latest, latest.accuracyM),
-  );
-  return earlier.slice(lastInVehicleIndex + 1);
+  const lastTooFarIndex = earlier.findLastIndex((from) => wasFasterThan(MAX_WALK_MPS, from, latest, latest.accuracyM));
+  return earlier.slice(lastTooFarIndex + 1);
 }
 
 /**
- * Whether even a very slow vehicle would be well ahead of the traveller, if both had left the position `from` together.
- * The traveller has come `progressM` closer to where the vehicle goes. It is negative if they went back.
+ * Whether the traveller is on foot and moves more slowly than any vehicle. `progressSinceM` returns how many metres they
+ * have come forward on the vehicle's route since an earlier position. The result is negative if they went back.
  */
-export function isBehindSlowestVehicle(from: Position, latest: Position, progressM: number): boolean {
-  const vehicleProgressM = distanceAtSpeedM(SLOWEST_VEHICLE_MPS, latest.at - from.arrivedAt);
-  const maxWayBackM = vehicleProgressM; // a GPS error can look like a long way back, which must not count in full
-  const countedProgressM = Math.max(progressM, -maxWayBackM);
-  const lagM = vehicleProgressM - countedProgressM;
-  return lagM > MIN_LAG_M + latest.accuracyM;
+export function isSlowerThanAnyVehicle(movement: Movement, progressSinceM: (from: Position) => number): boolean {
+  const { latest } = movement;
+  return findPositionsOnFoot(movement).some((from) => {
+    const slowestVehicleM = distanceAtSpeedM(SLOWEST_VEHICLE_MPS, latest.at - from.pointReachedAt);
+    // Going back counts at most as much as the vehicle's progress, because a long way back may be a GPS error.
+    const progressM = Math.max(progressSinceM(from), -slowestVehicleM);
+    const lagM = slowestVehicleM - progressM;
+    return lagM > MAX_LAG_M + latest.accuracyM;
+  });
 }

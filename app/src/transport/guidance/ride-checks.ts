@@ -1,7 +1,6 @@
 import { distanceBetweenM, type FlatPoint, type MappedRide, STOP_RADIUS_M } from './planned-way';
 import {
-  findPositionsOnFoot,
-  isBehindSlowestVehicle,
+  isSlowerThanAnyVehicle,
   MIN_EVIDENCE_MS,
   MIN_GAP_MS,
   type Movement,
@@ -10,24 +9,25 @@ import {
 } from './recent-movement';
 import type { StopVisits } from './stop-visits';
 
-/** Checks whether the traveller is on a certain ride, has got off, or is not on board after all. */
+/** Checks whether the traveller is on a certain ride, has got off, or has not boarded after all. */
 
 const MAX_ROUTE_DISTANCE_M = 60; // a traveller farther away from the vehicle's route is not on the vehicle
-/**
- * A passenger may move at an angle to the planned route. At least this share of the distance must lead along the route.
- */
+/** The vehicle may drive at an angle to the planned route. At least this share of its movement must lead forward. */
 const MIN_PROGRESS_RATIO = 0.3;
 
 const isOnRoute = (ride: MappedRide, { point, accuracyM }: Position): boolean =>
   ride.distanceFromRouteM(point) < MAX_ROUTE_DISTANCE_M + accuracyM;
 
-/** Whether the traveller is in the vehicle on its way to the exit stop. They can't change to another ride there. */
-export const isBetweenStops = (ride: MappedRide, latest: Position, { reachedExitStopAfter }: StopVisits): boolean =>
-  reachedExitStopAfter === undefined && isOnRoute(ride, latest);
+/**
+ * Whether the traveller is still on the vehicle's route and can't have reached the exit stop yet. Until then, they can't
+ * change to another ride.
+ */
+export const isOnWayToExitStop = (ride: MappedRide, latest: Position, { mayHaveGotOffSince }: StopVisits): boolean =>
+  mayHaveGotOffSince === undefined && isOnRoute(ride, latest);
 
 // ── Moving along the ride ──
 
-/** Whether a movement that brought the traveller `progressM` metres forward on the ride led along it, not across it. */
+/** Whether the traveller has moved mostly along the ride, not across it. They have come `progressM` forward on it. */
 function isMostlyForward(progressM: number, fromPoint: FlatPoint, latest: Position): boolean {
   const minProgressM = MIN_PROGRESS_RATIO * distanceBetweenM(fromPoint, latest.point) - latest.accuracyM;
   return progressM > minProgressM;
@@ -40,7 +40,10 @@ export function hasMovedAlongRide(ride: MappedRide, fromPoint: FlatPoint, latest
   return isOnRoute(ride, latest) && isMostlyForward(reachedM - startM, fromPoint, latest);
 }
 
-/** Like `hasMovedAlongRide`, for the ride that the traveller awaits. Its vehicle may first drive in any direction. */
+/**
+ * Like `hasMovedAlongRide`, for the ride that the traveller awaits. Where its vehicle may drive in any direction, each
+ * movement away from the boarding stop counts.
+ */
 export function hasDepartedOnRide(ride: MappedRide, fromPoint: FlatPoint, latest: Position): boolean {
   if (!ride.isDirectionUnknownAt(latest.point)) return hasMovedAlongRide(ride, fromPoint, latest);
   const startM = distanceBetweenM(ride.boardingStop, fromPoint);
@@ -49,45 +52,40 @@ export function hasDepartedOnRide(ride: MappedRide, fromPoint: FlatPoint, latest
 }
 
 /**
- * Like `hasMovedAlongRide`, for a ride after the displayed one. The traveller may have taken the displayed ride first, so
- * only their way from the boarding stop counts.
+ * Like `hasMovedAlongRide`, for a ride after the displayed one. If the phone sent no positions for long, the traveller
+ * may have come to this ride's boarding stop by another vehicle. Then only their movement from that stop counts.
  */
-export function hasMovedAlongLaterRide(ride: MappedRide, from: Position, latest: Position): boolean {
+export function hasMovedAlongLaterRide(laterRide: MappedRide, from: Position, latest: Position): boolean {
+  const { boardingStop } = laterRide;
   const hadTimeForEarlierRide = latest.at - from.at > MIN_GAP_MS;
-  const wasBeforeBoardingStop = ride.distanceAlongRouteM(from.point) <= 0;
-  const hasLeftBoardingStop = distanceBetweenM(ride.boardingStop, latest.point) > STOP_RADIUS_M + latest.accuracyM;
-  const hasBoardedSince = hadTimeForEarlierRide && wasBeforeBoardingStop && hasLeftBoardingStop;
-  const rideStart = hasBoardedSince ? ride.boardingStop : from.point;
-  return hasMovedAlongRide(ride, rideStart, latest);
+  const wasBeforeBoardingStop = laterRide.distanceAlongRouteM(from.point) <= 0;
+  const hasLeftBoardingStop = distanceBetweenM(boardingStop, latest.point) > STOP_RADIUS_M + latest.accuracyM;
+  const mayHaveComeByEarlierRide = hadTimeForEarlierRide && wasBeforeBoardingStop && hasLeftBoardingStop;
+  const startPoint = mayHaveComeByEarlierRide ? boardingStop : from.point;
+  return hasMovedAlongRide(laterRide, startPoint, latest);
 }
 
 // ── Not on board ──
 
 /** Whether the traveller has got off at the exit stop. */
-export function hasGotOff(ride: MappedRide, movement: Movement, { reachedExitStopAfter }: StopVisits): boolean {
-  if (reachedExitStopAfter === undefined) return false;
+export function hasGotOff(ride: MappedRide, movement: Movement, { mayHaveGotOffSince }: StopVisits): boolean {
+  if (mayHaveGotOffSince === undefined) return false;
   const { latest } = movement;
   const distanceFromExitM = ({ point }: Position) => distanceBetweenM(ride.exitStop, point);
-  const maxDistanceOnFootM = STOP_RADIUS_M + maxWalkM(latest.at - reachedExitStopAfter);
-  const isStillInVehicle = isOnRoute(ride, latest) && distanceFromExitM(latest) >= maxDistanceOnFootM;
+  const maxDistanceOnFootM = STOP_RADIUS_M + maxWalkM(latest.at - mayHaveGotOffSince);
+  const isTooFarToWalk = distanceFromExitM(latest) >= maxDistanceOnFootM;
+  const isStillInVehicle = isTooFarToWalk && isOnRoute(ride, latest);
   if (isStillInVehicle) return false;
-  return findPositionsOnFoot(movement).some((from) => {
-    const progressM = distanceFromExitM(from) - distanceFromExitM(latest);
-    return isBehindSlowestVehicle(from, latest, progressM);
-  });
+  return isSlowerThanAnyVehicle(movement, (from) => distanceFromExitM(from) - distanceFromExitM(latest));
 }
 
 /** Whether the traveller, who is at the boarding stop, has stayed there for longer than any vehicle. */
 function hasStayedAtBoardingStop({ boardingStop }: MappedRide, movement: Movement): boolean {
-  const { latest } = movement;
   const distanceFromStopM = ({ point }: Position) => distanceBetweenM(boardingStop, point);
-  return findPositionsOnFoot(movement).some((from) => {
-    const progressM = distanceFromStopM(latest) - distanceFromStopM(from);
-    return isBehindSlowestVehicle(from, latest, progressM);
-  });
+  return isSlowerThanAnyVehicle(movement, (from) => distanceFromStopM(movement.latest) - distanceFromStopM(from));
 }
 
-/** Whether the traveller has been away from the vehicle's route for so long that it can't be a GPS error. */
+/** Whether the traveller has been away from the vehicle's route for so long that it can't be due to GPS errors. */
 function isAwayFromRoute(ride: MappedRide, { latest, earlier }: Movement): boolean {
   const positions = [...earlier, latest];
   const lastOnRoute = positions.findLast((position) => isOnRoute(ride, position));
@@ -98,17 +96,21 @@ function isAwayFromRoute(ride: MappedRide, { latest, earlier }: Movement): boole
 /** Whether the traveller is so far from the vehicle's route, and for so long, that they can't be in the vehicle. */
 function hasLeftRoute(ride: MappedRide, movement: Movement): boolean {
   if (!ride.isRouteKnown || !isAwayFromRoute(ride, movement)) return false;
-  const { latest } = movement;
-  const isBeforeBoardingStop = ride.distanceAlongRouteM(latest.point) < 0;
+  const isBeforeBoardingStop = ride.distanceAlongRouteM(movement.latest.point) < 0;
   if (isBeforeBoardingStop) return true;
-  const progressM = 0; // movement away from the vehicle's route is no progress
-  return findPositionsOnFoot(movement).some((from) => isBehindSlowestVehicle(from, latest, progressM));
+  const progressM = 0; // away from the vehicle's route, no movement counts as progress
+  return isSlowerThanAnyVehicle(movement, () => progressM);
 }
 
-/** Whether the traveller is not in the vehicle, although the guidance displays them on board. */
-export function isOutsideVehicle(ride: MappedRide, movement: Movement, { reachedExitStopAfter }: StopVisits): boolean {
+/** Whether the traveller has not boarded the vehicle after all, although the guidance displays them on board. */
+export function isWronglyShownOnBoard(
+  ride: MappedRide,
+  movement: Movement,
+  { mayHaveGotOffSince }: StopVisits,
+): boolean {
   const isAtBoardingStop = distanceBetweenM(ride.boardingStop, movement.latest.point) < STOP_RADIUS_M;
   if (isAtBoardingStop) return hasStayedAtBoardingStop(ride, movement);
-  const mayHaveReachedExitStop = reachedExitStopAfter !== undefined;
-  return !mayHaveReachedExitStop && hasLeftRoute(ride, movement);
+  // A traveller who has come to the exit stop was probably on board. There, `hasGotOff` detects that they get off.
+  const wasProbablyOnBoard = mayHaveGotOffSince !== undefined;
+  return !wasProbablyOnBoard && hasLeftRoute(ride, movement);
 }

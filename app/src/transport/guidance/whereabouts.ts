@@ -23,10 +23,10 @@ import {
   hasGotOff,
   hasMovedAlongLaterRide,
   hasMovedAlongRide,
-  isBetweenStops,
-  isOutsideVehicle,
+  isOnWayToExitStop,
+  isWronglyShownOnBoard,
 } from './ride-checks';
-import { estimateArrivedAt, type StopVisits, updateStopVisits } from './stop-visits';
+import { estimatePointReachedAt, type StopVisits, updateStopVisits } from './stop-visits';
 
 /**
  * Estimates from the phone's positions where on the planned journey the traveller is:
@@ -38,9 +38,10 @@ import { estimateArrivedAt, type StopVisits, updateStopVisits } from './stop-vis
 
 /** The journey that the guidance displays, and the leg that it shows as the current one. */
 export type DisplayedJourney = {
-  /** Each planned journey has its own object here, so that a new plan can be detected. */
-  planReference: object;
-  getRides(): PlannedRide[];
+  /** Each plan of the journey has its own object here. Another object than before means that there is a new plan. */
+  planIdentity: object;
+  /** Returns the rides whose stops have known coordinates. Only called for a new plan. */
+  getPlannedRides(): PlannedRide[];
   /** Index of the current leg. */
   legIndex: number;
   isRiding: boolean;
@@ -56,9 +57,9 @@ export type Whereabouts = {
   isInUnplannedVehicle: boolean;
 };
 
-/** The traveller is on board of `ride`, or on the way to it. */
+/** A part of the journey: either a ride, or the way to its boarding stop. */
 type JourneyStep = {
-  /** Undefined after the last ride. */
+  /** The ride that the traveller is on, or that comes next. Undefined after the last ride. */
   ride?: MappedRide;
   isOnBoard: boolean;
   previousRide?: MappedRide;
@@ -67,16 +68,19 @@ type JourneyStep = {
 
 /** The planned rides, and what is known about the traveller. */
 type State = {
-  planReference?: object;
-  /** Origin of the flat map. Undefined until a plan has rides. */
-  mapOrigin?: GeoPoint;
+  planIdentity?: object;
+  /** All `FlatPoint`s are measured from here. Undefined until a plan has rides. */
+  origin?: GeoPoint;
   rides: readonly MappedRide[];
   displayedStep: JourneyStep;
-  /** The step that the estimator last returned. If the guidance changes to another step, the user has corrected it. */
+  /**
+   * The step to which the guidance should change, according to the last estimate. If it changes to another step, the
+   * user has chosen that one by hand.
+   */
   suggestedStep?: JourneyStep;
   /**
-   * Where the traveller was when the user last corrected the guidance. The correction is kept until the traveller is
-   * 100 m away from there.
+   * Where the traveller was when the user last chose a step by hand. Until the traveller is 100 m away from there, the
+   * estimator does not suggest another step.
    */
   correctionPoint?: FlatPoint;
   /** When the traveller was at the stops of the displayed ride. */
@@ -90,8 +94,8 @@ const INITIAL_STATE: State = { rides: [], displayedStep: { isOnBoard: false, lat
 // ── Following the displayed journey ──
 
 /**
- * Returns the step that belongs to the leg `legIndex`. On a ride whose route is unknown, that is the way to the next ride
- * in `rides`.
+ * Returns the step that belongs to the leg `legIndex`. Rides without known coordinates are missing in `rides`, so
+ * they count as a part of the way to the next ride.
  */
 function findStep(rides: readonly MappedRide[], legIndex: number, isRiding: boolean): JourneyStep {
   const [ride, ...laterRides] = rides.filter((candidate) => candidate.legIndex >= legIndex);
@@ -103,29 +107,30 @@ const isSameStep = (one: JourneyStep, other: JourneyStep): boolean =>
   one.ride === other.ride && one.isOnBoard === other.isOnBoard;
 
 /**
- * Replaces the planned rides after a new planning. Keeps the traveller's latest positions, so that a ride in progress is
+ * Replaces the rides with those of a new plan. Keeps the traveller's latest positions, so that a ride in progress is
  * detected at once.
  */
-function adoptPlan({ mapOrigin: previousOrigin, movement }: State, journey: DisplayedJourney): State {
-  const { planReference } = journey;
-  const plannedRides = journey.getRides();
-  const mapOrigin = previousOrigin ?? plannedRides[0]?.line[0];
-  if (!mapOrigin) return { ...INITIAL_STATE, planReference };
-  const rides = plannedRides.map((ride) => createMappedRide(ride, mapOrigin));
+function adoptPlan({ origin: previousOrigin, movement }: State, journey: DisplayedJourney): State {
+  const { planIdentity } = journey;
+  const plannedRides = journey.getPlannedRides();
+  const origin = previousOrigin ?? plannedRides[0]?.line[0];
+  if (!origin) return { ...INITIAL_STATE, planIdentity };
+  const rides = plannedRides.map((ride) => createMappedRide(ride, origin));
   const firstStep = findStep(rides, 0, false);
-  return { ...INITIAL_STATE, planReference, mapOrigin, rides, displayedStep: firstStep, movement };
+  return { ...INITIAL_STATE, planIdentity, origin, rides, displayedStep: firstStep, movement };
 }
 
-/** Changes the displayed step, and discards what is known about the previous one. */
-function changeStep(state: State, displayedStep: JourneyStep): State {
-  const { suggestedStep, movement } = state;
-  const wasCorrectedByUser = !suggestedStep || !isSameStep(displayedStep, suggestedStep);
-  const isSameRide = displayedStep.ride === state.displayedStep.ride;
+/** Adopts the step that the guidance displays now, and discards what is known about the previous one. */
+function changeStep(state: State, newStep: JourneyStep): State {
+  const { displayedStep: previousStep, suggestedStep, movement } = state;
+  const wasSuggested = suggestedStep !== undefined && isSameStep(newStep, suggestedStep);
+  const isSameRide = newStep.ride === previousStep.ride;
   return {
     ...state,
-    displayedStep,
+    displayedStep: newStep,
     suggestedStep: undefined,
-    correctionPoint: wasCorrectedByUser ? movement?.latest.point : state.correctionPoint,
+    // A step that was not suggested was chosen by the user.
+    correctionPoint: wasSuggested ? state.correctionPoint : movement?.latest.point,
     stopVisits: isSameRide ? state.stopVisits : {},
     movement: movement ? { latest: movement.latest, earlier: [] } : undefined,
   };
@@ -133,7 +138,7 @@ function changeStep(state: State, displayedStep: JourneyStep): State {
 
 /** Updates the state with the plan and the step that the guidance displays. */
 function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney): State {
-  const isNewPlan = journey.planReference !== previousState.planReference;
+  const isNewPlan = journey.planIdentity !== previousState.planIdentity;
   const state = isNewPlan ? adoptPlan(previousState, journey) : previousState;
   const displayedStep = findStep(state.rides, journey.legIndex, journey.isRiding);
   return isSameStep(displayedStep, state.displayedStep) ? state : changeStep(state, displayedStep);
@@ -141,7 +146,7 @@ function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney):
 
 // ── Adding positions ──
 
-/** The user's correction is kept until the traveller has moved away from where they made it. */
+/** Allows new suggestions once the traveller has moved away from where the user chose a step by hand. */
 function dropOldCorrection(state: State, { point }: Position): State {
   const { correctionPoint } = state;
   const isStillThere = correctionPoint !== undefined && distanceBetweenM(correctionPoint, point) < STOP_RADIUS_M;
@@ -154,11 +159,11 @@ function addToMovement(state: State, position: Position): State {
   const { ride } = displayedStep;
   if (!ride) return { ...state, movement: addPosition(movement, position) };
   const previous = movement?.latest ?? position;
-  const arrivedAt = estimateArrivedAt(ride, previous, position);
+  const pointReachedAt = estimatePointReachedAt(ride, previous, position);
   return {
     ...state,
     stopVisits: updateStopVisits(stopVisits, ride, previous, position),
-    movement: addPosition(movement, { ...position, arrivedAt }),
+    movement: addPosition(movement, { ...position, pointReachedAt }),
   };
 }
 
@@ -171,101 +176,115 @@ function findAwaitedBusStop({ ride, isOnBoard }: JourneyStep): FlatPoint | undef
   return isProbablyBus ? ride.boardingStop : undefined;
 }
 
-/** Estimates the boarding time from the part of the ride that the traveller has covered. */
-function estimateBoardedAt(ride: MappedRide, latest: Position): number {
-  const riddenM = Math.max(0, Math.min(ride.lengthM, ride.distanceAlongRouteM(latest.point)));
-  return latest.at - ride.plannedMs(riddenM);
+/**
+ * Returns the planned ride along which the traveller has moved since the position `from`. The displayed ride comes first,
+ * then the later ones. Undefined if there is none.
+ */
+function findCurrentRide({ displayedStep, stopVisits }: State, from: Position, latest: Position) {
+  const { ride, isOnBoard, previousRide, laterRides } = displayedStep;
+  const hasMovedAlong = isOnBoard ? hasMovedAlongRide : hasDepartedOnRide;
+  if (ride && hasMovedAlong(ride, from.point, latest)) return ride;
+
+  const isBeforeExitStop = ride && isOnBoard && isOnWayToExitStop(ride, latest, stopVisits);
+  if (isBeforeExitStop) return undefined; // they can't have changed to another ride yet
+  const laterRide = laterRides.find((candidate) => hasMovedAlongLaterRide(candidate, from, latest));
+  if (laterRide || isOnBoard) return laterRide;
+
+  // The guidance displays the traveller before a ride, but they may still be on the previous one.
+  const isOnPreviousRide = previousRide !== undefined && hasMovedAlongRide(previousRide, from.point, latest);
+  return isOnPreviousRide ? previousRide : undefined;
 }
 
-const whereaboutsOnBoard = (ride: MappedRide, latest: Position): Whereabouts => ({
+/** Estimates the boarding time from the part of the ride that the traveller has covered. */
+function estimateBoardedAt(ride: MappedRide, latest: Position): number {
+  const coveredM = Math.max(0, Math.min(ride.lengthM, ride.distanceAlongRouteM(latest.point)));
+  return latest.at - ride.plannedMsFor(coveredM);
+}
+
+const createWhereabouts = (ride: MappedRide, stage: Whereabouts['stage'], latest: Position): Whereabouts => ({
   legIndex: ride.legIndex,
-  stage: 'onBoard',
-  boardedAt: estimateBoardedAt(ride, latest),
+  stage,
+  boardedAt: stage === 'gotOff' ? latest.at - ride.durationMs : estimateBoardedAt(ride, latest),
   isInUnplannedVehicle: false,
 });
 
-/** Returns the ride along which the traveller has moved since the position `from`. Undefined if there is none. */
-function findCurrentRide({ displayedStep, stopVisits }: State, from: Position, latest: Position) {
-  const { ride, isOnBoard, previousRide, laterRides } = displayedStep;
-  const findLaterRide = () => laterRides.find((later) => hasMovedAlongLaterRide(later, from, latest));
-  if (ride && isOnBoard) {
-    if (hasMovedAlongRide(ride, from.point, latest)) return ride;
-    return isBetweenStops(ride, latest, stopVisits) ? undefined : findLaterRide();
-  }
-
-  if (ride && hasDepartedOnRide(ride, from.point, latest)) return ride;
-  const laterRide = findLaterRide();
-  if (laterRide) return laterRide;
-  const isStillOnPreviousRide = previousRide && hasMovedAlongRide(previousRide, from.point, latest);
-  return isStillOnPreviousRide ? previousRide : undefined;
-}
-
-/** Returns the traveller's whereabouts. Null if the displayed ones are right, or if the positions are not clear. */
-function estimateWhereabouts(state: State): Whereabouts | null {
+/**
+ * Returns the traveller's whereabouts if their positions show that the guidance displays the wrong ones. Returns null if
+ * the displayed ones are right, or if the positions are not clear.
+ */
+function detectNewWhereabouts(state: State): Whereabouts | null {
   const { displayedStep, correctionPoint, stopVisits, movement } = state;
   if (!movement || correctionPoint) return null;
   const { ride, isOnBoard } = displayedStep;
   const { latest } = movement;
-
-  if (ride && hasGotOff(ride, movement, stopVisits)) {
-    const boardedAt = latest.at - ride.plannedMs(ride.lengthM);
-    return { legIndex: ride.legIndex, stage: 'gotOff', boardedAt, isInUnplannedVehicle: false };
-  }
+  if (ride && hasGotOff(ride, movement, stopVisits)) return createWhereabouts(ride, 'gotOff', latest);
 
   const awaitedBusStop = findAwaitedBusStop(displayedStep);
   const lastBeforeVehicle = findLastPositionBeforeVehicle(movement, MIN_EVIDENCE_MS.usual, awaitedBusStop);
   const currentRide = lastBeforeVehicle && findCurrentRide(state, lastBeforeVehicle, latest);
   if (currentRide) {
     const isDisplayed = isOnBoard && currentRide === ride;
-    return isDisplayed ? null : whereaboutsOnBoard(currentRide, latest);
+    return isDisplayed ? null : createWhereabouts(currentRide, 'onBoard', latest);
   }
 
-  if (ride && isOnBoard && isOutsideVehicle(ride, movement, stopVisits)) {
-    const isInUnplannedVehicle = lastBeforeVehicle !== undefined;
-    const boardedAt = estimateBoardedAt(ride, latest);
-    return { legIndex: ride.legIndex, stage: 'beforeBoarding', boardedAt, isInUnplannedVehicle };
-  }
-  return null;
+  const hasNotBoarded = ride && isOnBoard && isWronglyShownOnBoard(ride, movement, stopVisits);
+  if (!hasNotBoarded) return null;
+  const isInUnplannedVehicle = lastBeforeVehicle !== undefined;
+  return { ...createWhereabouts(ride, 'beforeBoarding', latest), isInUnplannedVehicle };
 }
 
 /**
- * Returns the traveller's whereabouts when no more positions arrive, for example in a tunnel. If they were just leaving
- * the boarding stop in a vehicle, they are assumed to be on board. Otherwise returns null.
+ * Returns the traveller's whereabouts on board if they were just leaving the boarding stop in a vehicle when the phone
+ * lost its signal, for example in a tunnel. Otherwise returns null.
  */
-function estimateAfterLastPosition({ displayedStep, movement }: State): Whereabouts | null {
+function detectDepartureBeforeSignalLoss({ displayedStep, movement }: State): Whereabouts | null {
   const { ride, isOnBoard } = displayedStep;
   if (!ride || isOnBoard || !movement) return null;
   const awaitedBusStop = findAwaitedBusStop(displayedStep);
   const lastBeforeVehicle = findLastPositionBeforeVehicle(movement, MIN_EVIDENCE_MS.afterLastFix, awaitedBusStop);
   if (!lastBeforeVehicle) return null;
-  const isLeavingStop = hasDepartedOnRide(ride, lastBeforeVehicle.point, movement.latest);
-  return isLeavingStop ? whereaboutsOnBoard(ride, movement.latest) : null;
+  const hasDeparted = hasDepartedOnRide(ride, lastBeforeVehicle.point, movement.latest);
+  return hasDeparted ? createWhereabouts(ride, 'onBoard', movement.latest) : null;
 }
 
 export function createWhereaboutsEstimator() {
   let state = INITIAL_STATE;
 
-  /** Whether the guidance displays the traveller on a ride whose route is unknown. There, nothing can be estimated. */
-  const isOnUnknownRoute = (journey: DisplayedJourney): boolean => journey.isRiding && !state.displayedStep.isOnBoard;
-
   const hasRecentPosition = (now: number): boolean =>
     state.movement !== undefined && now - state.movement.latest.at <= FIX_AGE_MS.max;
 
-  /** Remembers the step that the guidance will display next, unless the user corrects it. */
-  function rememberSuggestion({ legIndex, stage }: Whereabouts): void {
+  /** Returns the whereabouts that `detect` finds, and remembers to which step the guidance should now change. */
+  function suggestWhereabouts(
+    { isRiding }: DisplayedJourney,
+    detect: (state: State) => Whereabouts | null,
+  ): Whereabouts | null {
+    // The step of a ride without known coordinates is the way to the next one. Nothing can be detected during the ride.
+    const hasRideCoordinates = !isRiding || state.displayedStep.isOnBoard;
+    const whereabouts = hasRideCoordinates ? detect(state) : null;
+    if (!whereabouts) return null;
+    const { legIndex, stage } = whereabouts;
     const suggestedLegIndex = stage === 'gotOff' ? legIndex + 1 : legIndex;
     state = { ...state, suggestedStep: findStep(state.rides, suggestedLegIndex, stage === 'onBoard') };
+    return whereabouts;
   }
 
   /**
-   * Estimates where the traveller is when no more positions arrive. Returns their new whereabouts if they were just
-   * leaving the stop in a vehicle, otherwise null.
+   * Call this when no more positions arrive. Returns the traveller's new whereabouts if they were just leaving the stop
+   * in a vehicle, otherwise null.
    */
   function estimateAfterLastFix(journey: DisplayedJourney): Whereabouts | null {
     state = adoptDisplayedJourney(state, journey);
-    const whereabouts = isOnUnknownRoute(journey) ? null : estimateAfterLastPosition(state);
-    if (whereabouts) rememberSuggestion(whereabouts);
-    return whereabouts;
+    return suggestWhereabouts(journey, detectDepartureBeforeSignalLoss);
+  }
+
+  function estimateFromFix(journey: DisplayedJourney, fix: PositionFix): Whereabouts | null {
+    state = adoptDisplayedJourney(state, journey);
+    const { origin, rides, movement } = state;
+    const isOldFix = movement !== undefined && fix.timestamp <= movement.latest.at;
+    if (!origin || !rides.length || isOldFix) return null;
+    const position = createPosition(fix, origin);
+    state = addToMovement(dropOldCorrection(state, position), position);
+    return suggestWhereabouts(journey, detectNewWhereabouts);
   }
 
   /**
@@ -276,29 +295,22 @@ export function createWhereaboutsEstimator() {
     const wasClockSetBack = state.movement !== undefined && isFixInFuture(state.movement.latest.at, now);
     if (wasClockSetBack) forget();
     const isPreciseAndRecent = isGuidanceFix(fix, now);
-    if (!isPreciseAndRecent) return hasRecentPosition(now) ? null : estimateAfterLastFix(journey);
-
-    state = adoptDisplayedJourney(state, journey);
-    const { mapOrigin, rides, movement } = state;
-    const isOldFix = movement !== undefined && fix.timestamp <= movement.latest.at;
-    if (!mapOrigin || !rides.length || isOldFix) return null;
-    const position = createPosition(fix, mapOrigin);
-    state = addToMovement(dropOldCorrection(state, position), position);
-    const whereabouts = isOnUnknownRoute(journey) ? null : estimateWhereabouts(state);
-    if (whereabouts) rememberSuggestion(whereabouts);
-    return whereabouts;
+    if (isPreciseAndRecent) return estimateFromFix(journey, fix);
+    // A single bad position is ignored. Several of them in a row mean that the phone has lost its signal.
+    return hasRecentPosition(now) ? null : estimateAfterLastFix(journey);
   }
 
   /**
-   * Whether the traveller has missed the next ride. `departedAt` is the time at which its vehicle left the boarding
-   * stop.
+   * Whether the traveller may be on board of the current or next ride, if its vehicle left the boarding stop at
+   * `departedAt`.
    */
-  function hasMissedRide(journey: DisplayedJourney, departedAt: number, now: number): boolean {
+  function mayBeOnBoard(journey: DisplayedJourney, departedAt: number, now: number): boolean {
     state = adoptDisplayedJourney(state, journey);
     const { displayedStep, stopVisits, movement } = state;
-    if (displayedStep.isOnBoard) return false;
-    if (!displayedStep.ride || !movement) return true;
-    return !mayBeOnDepartedVehicle(displayedStep.ride, movement.latest, stopVisits, departedAt, now);
+    const { ride, isOnBoard } = displayedStep;
+    if (isOnBoard) return true;
+    if (!ride || !movement) return false; // nothing suggests that the traveller has boarded
+    return mayBeOnDepartedVehicle(ride, movement.latest, stopVisits, departedAt, now);
   }
 
   /** Deletes all data about the traveller's movement. Call this before another journey begins. */
@@ -306,5 +318,5 @@ export function createWhereaboutsEstimator() {
     state = INITIAL_STATE;
   }
 
-  return { observe, estimateAfterLastFix, hasMissedRide, forget };
+  return { observe, estimateAfterLastFix, mayBeOnBoard, forget };
 }

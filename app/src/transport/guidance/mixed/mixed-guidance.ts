@@ -25,7 +25,7 @@ import {
 } from '../common';
 import type { Whereabouts } from '../whereabouts';
 import { mixedTripCardMarkup } from './card';
-import { createReplanning, isOnPreviousRoute } from './replanning';
+import { createReplanning, hasCaughtMissedRide } from './replanning';
 import { createMixedTripStore } from './store';
 import { createTracking } from './tracking';
 import {
@@ -37,7 +37,6 @@ import {
   legKeyOf,
   legsOf,
   type MixedTrip,
-  nextRideIndexOf,
   phaseOf,
   serviceNameOf,
   summarizeMixedTrip,
@@ -208,13 +207,18 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     goToLeg(trip, trip.legIndex + 1);
   }
 
-  /** Continues on board of the ride `legIndex`, or of a late vehicle that the traveller seemed to have missed. */
+  /**
+   * Marks the ride at `legIndex` as boarded. If the traveller has in fact caught the ride that they seemed to have missed,
+   * returns to the route of that ride and marks it instead.
+   */
   function boardDetectedRide(trip: MixedTrip, legIndex: number, boardedAt: number): void {
     const detectedRide = legsOf(trip)[legIndex];
-    if (isOnPreviousRoute(trip, detectedRide, boardedAt)) {
-      replanning.restorePreviousRoute(trip);
-      goToLeg(trip, nextRideIndexOf(trip), boardedAt);
-    } else goToLeg(trip, legIndex, boardedAt);
+    if (!hasCaughtMissedRide(trip, detectedRide, boardedAt)) {
+      goToLeg(trip, legIndex, boardedAt);
+      return;
+    }
+    replanning.returnToMissedRide(trip);
+    goToLeg(trip, trip.legIndex, boardedAt);
   }
 
   function goToWhereabouts(trip: MixedTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
@@ -242,14 +246,14 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     return hasFinishedWalk;
   }
 
+  /** The native app only names the ride if it is not the expected one. */
   function adoptNativeBoarding(trip: MixedTrip, { ride: rideKey, at: boardedAt }: NativeGuidanceProgress): boolean {
-    const reportedIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === rideKey);
-    if (reportedIndex >= 0) {
-      boardDetectedRide(trip, reportedIndex, boardedAt);
-      return true;
-    }
-    if (phaseOf(trip) === 'riding') return false;
-    boardDetectedRide(trip, legIndexAfterBoarding(trip), boardedAt);
+    const namedRideIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === rideKey);
+    const isRideNamed = namedRideIndex >= 0;
+    const isAlreadyOnBoard = phaseOf(trip) === 'riding';
+    if (!isRideNamed && isAlreadyOnBoard) return false;
+    const rideIndex = isRideNamed ? namedRideIndex : legIndexAfterBoarding(trip);
+    boardDetectedRide(trip, rideIndex, boardedAt);
     return true;
   }
 
@@ -327,19 +331,24 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   // ── Buttons ──
 
-  /** Call this when the user takes a step by hand. Progress that the native app detected before is then ignored. */
+  /** Call this when the user changes the progress by hand. What the native app detected before is then outdated. */
   function ignoreEarlierNativeProgress(): void {
     trackingRevision += 1;
   }
 
-  /** The user confirms that the current leg is finished, or that they have boarded. */
-  function confirmStep(trip: MixedTrip): void {
+  /** The user confirms that they have boarded the awaited ride. */
+  function confirmBoarding(trip: MixedTrip): void {
+    trip.missedRide = null; // this also confirms the new route, so don't return to the one of the missed ride
+    goToLeg(trip, legIndexAfterBoarding(trip), pageNow());
+  }
+
+  /** The text of the button depends on the phase: the user confirms that they have boarded, got off or arrived. */
+  function onNextPressed(trip: MixedTrip): void {
     ignoreEarlierNativeProgress();
     const phase = phaseOf(trip);
-    if (phase === 'waiting') {
-      trip.previousRoute = null; // the user has confirmed the new route, so don't return to the previous one
-      goToLeg(trip, legIndexAfterBoarding(trip), pageNow());
-    } else if (phase !== 'complete') finishLeg(trip);
+    if (phase === 'complete') return;
+    if (phase === 'waiting') confirmBoarding(trip);
+    else finishLeg(trip);
   }
 
   function returnToPreviousLeg(trip: MixedTrip): void {
@@ -365,7 +374,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   const buttonActions: Readonly<Record<string, (trip: MixedTrip, stopIndex: number) => unknown>> = {
-    next: confirmStep,
+    next: onNextPressed,
     previous: returnToPreviousLeg,
     'correct-station': openStationDialog,
     'set-station': setStation,
@@ -383,12 +392,12 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   // ── Events ──
 
-  function onVisibility(): void {
+  function onPageShownOrHidden(): void {
     if (!activeTrip) return;
     if (isPageVisible()) replanning.postpone(activeTrip, REPLAN_DELAY_MS);
-    // The page is now hidden, and the native app watches the position instead. The native app can't detect a ride that
-    // has just begun, so the page checks for one here.
-    else tracking.boardIfLeavingStop(activeTrip);
+    // While the page is hidden, the native app watches the position instead. The native app can't detect a ride that has
+    // just begun, so the page checks for one now.
+    else tracking.boardIfLastSeenDeparting(activeTrip);
     applyTripChange();
   }
 
@@ -409,7 +418,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   const { signal } = dialog;
   for (const element of [root, dialog.dialog]) element.addEventListener('click', onClick, { signal });
-  onVisibilityChange(onVisibility, signal);
+  onVisibilityChange(onPageShownOrHidden, signal);
   for (const target of [window, document])
     target.addEventListener('airport-member-scope-changed', onUserChange, { signal });
   dialog.dialog.addEventListener('close', focusCorrectionButton, { signal });

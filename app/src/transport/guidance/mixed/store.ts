@@ -22,12 +22,16 @@ function requestOf(journey: Fields): JourneyRequest {
   return { request_id, airport, origin, destination, departure_time } as JourneyRequest;
 }
 
-/** Checks a saved journey in the same way as a response from the server. Returns null if it is invalid. */
+/**
+ * Checks that a saved journey is complete, in the same way as when the server sent it. It may have expired since then, so
+ * the check uses the time of the response. Returns null if the journey is invalid.
+ */
 function validateSavedJourney(saved: unknown): JourneyPreview | null {
   const savedJourney = asRecord(saved);
-  const receivedAtS = parseTransitTime(savedJourney.server_time) / 1000;
+  const originalRequest = requestOf(savedJourney);
+  const respondedAtS = parseTransitTime(savedJourney.server_time) / 1000;
   try {
-    return validateJourneyPreview(savedJourney, requestOf(savedJourney), receivedAtS);
+    return validateJourneyPreview(savedJourney, originalRequest, respondedAtS);
   } catch (cause) {
     console.warn('The guidance before the reload is lost', cause);
     return null;

@@ -24,8 +24,8 @@ type Options = {
 };
 
 const displayedJourneyOf = (trip: MixedTrip): DisplayedJourney => ({
-  planReference: legsOf(trip),
-  getRides: () => plannedRides(trip),
+  planIdentity: legsOf(trip),
+  getPlannedRides: () => plannedRides(trip),
   legIndex: trip.legIndex,
   isRiding: phaseOf(trip) === 'riding',
 });
@@ -43,7 +43,7 @@ export function createTracking({
   onWhereaboutsChange,
   refresh,
 }: Options) {
-  /** Detects the end of a walk, and rides past the stop where the traveller should get off. */
+  /** Detects that the traveller has finished a walk, or has missed the stop where they should get off. */
   const arrivalDetector = createProgressDetector();
   /** Detects which ride the traveller is on. */
   const whereaboutsEstimator = createWhereaboutsEstimator();
@@ -80,21 +80,12 @@ export function createTracking({
     });
   }
 
-  /**
-   * Goes to another leg if the new position shows that the traveller has finished a walk, boarded a vehicle or got off.
-   * Returns whether it did.
-   */
-  function goToDetectedLeg(trip: MixedTrip, { action, overshot }: ProgressObservation, fix: PositionFix): boolean {
+  /** Returns the part of the journey to which the guidance must change. Null if it shows the right one. */
+  function detectNewWhereabouts(trip: MixedTrip, fix: PositionFix): Whereabouts | null {
     const newWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
     // If the traveller has missed their stop, the guidance stays on this ride, and the card asks them to correct it.
-    const hasMissedStop = overshot && newWhereabouts?.stage === 'gotOff';
-    if (newWhereabouts && !hasMissedStop) {
-      onWhereaboutsChange(trip, newWhereabouts);
-      return true;
-    }
-    const hasFinishedWalk = action === 'arrive' && isOnFoot(trip);
-    if (hasFinishedWalk) onWalkFinished(trip);
-    return hasFinishedWalk;
+    const hasMissedStop = trip.overshot && newWhereabouts?.stage === 'gotOff';
+    return hasMissedStop ? null : newWhereabouts;
   }
 
   function onFix(trip: MixedTrip, fix: PositionFix): void {
@@ -105,27 +96,30 @@ export function createTracking({
       announceReliableFix();
     }
 
-    const { status, overshot } = legProgress;
+    const { status, overshot, action } = legProgress;
     const hasStatusChanged = status !== trip.gpsStatus || overshot !== trip.overshot;
     trip.gpsStatus = status;
     trip.overshot = overshot;
     notifyAboutProblems(trip);
 
-    const hasLegChanged = goToDetectedLeg(trip, legProgress, fix);
-    if (hasStatusChanged && !hasLegChanged) refresh();
+    const newWhereabouts = detectNewWhereabouts(trip, fix);
+    const hasFinishedWalk = action === 'arrive' && isOnFoot(trip);
+    if (newWhereabouts) onWhereaboutsChange(trip, newWhereabouts);
+    else if (hasFinishedWalk) onWalkFinished(trip);
+    else if (hasStatusChanged) refresh();
   }
 
   /**
-   * Marks the next ride as boarded if the last positions show that the traveller was leaving the stop in a vehicle. Call
-   * this when no more positions arrive.
+   * Call this when no more positions arrive. If the last ones show that the traveller was leaving the stop in a vehicle,
+   * the next ride is marked as boarded.
    */
-  function boardIfLeavingStop(trip: MixedTrip): void {
+  function boardIfLastSeenDeparting(trip: MixedTrip): void {
     const newWhereabouts = whereaboutsEstimator.estimateAfterLastFix(displayedJourneyOf(trip));
     if (newWhereabouts) onWhereaboutsChange(trip, newWhereabouts);
   }
 
   function onPositionError(trip: MixedTrip): void {
-    boardIfLeavingStop(trip);
+    boardIfLastSeenDeparting(trip);
     arrivalDetector.interrupt();
     trip.gpsStatus = 'weak';
     notifyAboutProblems(trip);
@@ -187,10 +181,10 @@ export function createTracking({
     startOrStopWatch,
     requestTracking,
     notifyAboutProblems,
-    boardIfLeavingStop,
-    /** Whether the traveller may be on the current or next ride. Its vehicle left the boarding stop at `departedAt`. */
+    boardIfLastSeenDeparting,
+    /** Whether the traveller may have caught the current or next ride, whose vehicle departed at `departedAt`. */
     mayBeOnBoard: (trip: MixedTrip, departedAt: number): boolean =>
-      !whereaboutsEstimator.hasMissedRide(displayedJourneyOf(trip), departedAt, pageNow()),
+      whereaboutsEstimator.mayBeOnBoard(displayedJourneyOf(trip), departedAt, pageNow()),
     resetLegState: () => arrivalDetector.reset(),
     forget: whereaboutsEstimator.forget,
     dispose: unsubscribe,

@@ -49,15 +49,18 @@ export type MixedTrip = {
   lastReliableFix: PositionFix | null;
   /** Tells the user what the guidance has just changed, for example the route. */
   message: string;
-  /** The route before the current one, if the traveller seemed to have missed its ride. */
-  previousRoute: ChosenRoute | null;
+  /**
+   * The ride that the traveller seemed to have missed, and its route. The guidance has changed to another route since.
+   * Null if the route has not changed, or if the user has confirmed the new one.
+   */
+  missedRide: ChosenRoute | null;
   dueReminder: DueReminder | null;
   replanCount: number;
   /** Earliest time in epoch ms at which the guidance may plan a new route. */
   nextReplanAt: number;
 };
 
-/** An alternative of a journey, and its current leg. */
+/** An alternative of a journey, and one of its legs. */
 export type ChosenRoute = Pick<MixedTrip, 'journey' | 'alternativeIndex' | 'legIndex'>;
 
 export const createMixedTrip = (
@@ -75,7 +78,7 @@ export const createMixedTrip = (
   overshot: false,
   lastReliableFix: null,
   message: '',
-  previousRoute: null,
+  missedRide: null,
   dueReminder: null,
   replanCount: 0,
   nextReplanAt: 0,
@@ -83,11 +86,14 @@ export const createMixedTrip = (
 
 export const legsOf = ({ journey, alternativeIndex }: ChosenRoute): readonly JourneyLeg[] =>
   journey.alternatives[alternativeIndex]!.legs;
-export const currentLegOf = (trip: MixedTrip): JourneyLeg | undefined => legsOf(trip)[trip.legIndex];
+export const currentLegOf = (route: ChosenRoute): JourneyLeg | undefined => legsOf(route)[route.legIndex];
 
-/** Returns the index of the ride that the traveller is on or will board next, or -1 after the last ride. */
-export const nextRideIndexOf = (route: ChosenRoute): number =>
-  legsOf(route).findIndex((leg, index) => index >= route.legIndex && isRideLeg(leg));
+/** Returns the index of the ride that the traveller is on or will board next. After the last ride, the number of legs. */
+export function nextRideIndexOf(route: ChosenRoute): number {
+  const legs = legsOf(route);
+  const rideIndex = legs.findIndex((leg, index) => index >= route.legIndex && isRideLeg(leg));
+  return rideIndex < 0 ? legs.length : rideIndex;
+}
 
 /** Returns the first ride at or after the leg `legIndex`. */
 export const findRideFrom = (route: ChosenRoute, legIndex: number): JourneyLeg | undefined =>
@@ -111,12 +117,9 @@ export function isOnFoot(trip: MixedTrip): boolean {
   return mode === 'walk' || mode === 'transfer';
 }
 
-// the track between two metro stations is rarely longer than this multiple of their straight-line distance
+/** The track between two metro stations is at most about this many times as long as the straight line. */
 const METRO_DETOUR_RATIO = 1.5;
-/**
- * Average speed of a fast bus, including stops. Multiplied by the planned duration of a ride, it gives the greatest
- * length that the bus route may have.
- */
+/** Average speed of a fast bus, including stops. A bus route can't be longer than the bus drives in the planned time. */
 const FAST_BUS_MPS = 6.5;
 
 export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
@@ -141,33 +144,35 @@ export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyL
  * Returns the index of the next ride if it departs from the stop where the traveller is, or to which they are walking.
  * Returns undefined if they must first walk to another stop.
  */
-function findRideFromCurrentStop(trip: MixedTrip): number | undefined {
+function findBoardableRideIndex(trip: MixedTrip): number | undefined {
   const legs = legsOf(trip);
   const rideIndex = nextRideIndexOf(trip);
   const ride = legs[rideIndex];
   if (!ride) return undefined;
-  const currentLeg = legs[trip.legIndex]!;
-  const isWalkingToRide = currentLeg.mode === 'walk' && isSameStop(currentLeg.to, ride.from);
-  const firstIndexAtStop = isWalkingToRide ? trip.legIndex + 1 : trip.legIndex;
-  const isAtBoardingStop = ({ from, to }: JourneyLeg) => isSameStop(from, ride.from) && isSameStop(to, ride.from);
-  return legs.slice(firstIndexAtStop, rideIndex).every(isAtBoardingStop) ? rideIndex : undefined;
+  const legsBeforeRide = legs.slice(trip.legIndex, rideIndex);
+  const isRideFromHere = legsBeforeRide.every((leg, index) => {
+    const isCurrentWalk = index === 0 && leg.mode === 'walk'; // it may start anywhere
+    const startsAtStop = isCurrentWalk || isSameStop(leg.from, ride.from);
+    return startsAtStop && isSameStop(leg.to, ride.from);
+  });
+  return isRideFromHere ? rideIndex : undefined;
 }
 
-/** Returns the index of the leg that begins when the traveller boards a vehicle now. */
+/** Returns the index of the leg to which the guidance changes when the traveller boards a vehicle now. */
 export function legIndexAfterBoarding(trip: MixedTrip): number {
-  const rideIndex = findRideFromCurrentStop(trip);
+  const rideIndex = findBoardableRideIndex(trip);
   if (rideIndex !== undefined) return rideIndex;
-  // The traveller has boarded, although the next ride of the plan departs from another stop.
-  const isWaitLeg = currentLegOf(trip)?.mode === 'wait';
-  const legIndexAfterWaiting = trip.legIndex + 1;
-  return isWaitLeg ? legIndexAfterWaiting : trip.legIndex;
+  // The next ride departs from another stop, so the traveller is in an unplanned vehicle. That ends only a wait.
+  const isWaiting = currentLegOf(trip)?.mode === 'wait';
+  return isWaiting ? trip.legIndex + 1 : trip.legIndex;
 }
 
 /**
- * Returns the reminder to get off the ride `rideIndex` and change to the next one. Returns null if no other ride
- * follows, or if the travel time between the stations is unknown.
+ * Returns the reminder to get off the ride `rideIndex` and change to the next one. The native app schedules it when it
+ * detects that the traveller has boarded. Returns null if no other ride follows, or if the travel time between the
+ * stations is unknown.
  */
-function transferReminderForRide(trip: MixedTrip, rideIndex: number): BoardingReminder | null {
+function createBoardingReminder(trip: MixedTrip, rideIndex: number): BoardingReminder | null {
   const ride = legsOf(trip)[rideIndex]!;
   const nextRide = findRideFrom(trip, rideIndex + 1);
   const segment = networkSegmentForLeg(ride);
@@ -192,19 +197,21 @@ function walkTargetOf(trip: MixedTrip): WalkTarget | null {
 const ridesFrom = (trip: MixedTrip, firstLegIndex: number): LaterRide[] =>
   legsOf(trip).flatMap((leg, index) => {
     if (index < firstLegIndex || !isRideLeg(leg)) return [];
-    return { key: legKeyOf(trip, index), from: leg.from, to: leg.to, reminder: transferReminderForRide(trip, index) };
+    return { key: legKeyOf(trip, index), from: leg.from, to: leg.to, reminder: createBoardingReminder(trip, index) };
   });
 
 /** Returns the part of the summary with which the native app detects that the traveller has boarded a vehicle. */
 function summarizeRides(trip: MixedTrip): Pick<GuidanceSummary, 'boardingTarget' | 'boardingReminder' | 'laterRides'> {
-  const noBoarding = { boardingTarget: null, boardingReminder: null };
-  if (trip.boarded) return { ...noBoarding, laterRides: ridesFrom(trip, trip.legIndex + 1) };
-  const rideIndex = findRideFromCurrentStop(trip);
-  if (rideIndex === undefined) return { ...noBoarding, laterRides: ridesFrom(trip, trip.legIndex) };
+  const { boarded: isOnBoard, legIndex } = trip;
+  const boardableRideIndex = isOnBoard ? undefined : findBoardableRideIndex(trip);
+  if (boardableRideIndex === undefined) {
+    const firstLaterIndex = isOnBoard ? legIndex + 1 : legIndex;
+    return { boardingTarget: null, boardingReminder: null, laterRides: ridesFrom(trip, firstLaterIndex) };
+  }
   return {
-    boardingTarget: { ...legsOf(trip)[rideIndex]!, key: legKeyOf(trip, rideIndex) },
-    boardingReminder: transferReminderForRide(trip, rideIndex),
-    laterRides: ridesFrom(trip, rideIndex + 1),
+    boardingTarget: { ...legsOf(trip)[boardableRideIndex]!, key: legKeyOf(trip, boardableRideIndex) },
+    boardingReminder: createBoardingReminder(trip, boardableRideIndex),
+    laterRides: ridesFrom(trip, boardableRideIndex + 1),
   };
 }
 

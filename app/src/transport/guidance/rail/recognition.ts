@@ -76,8 +76,8 @@ function canTrack({ state }: RailTrip): boolean {
 const canRecognizeProgress = (trip: RailTrip): boolean => currentWalkOf(trip) !== null || trackOf(trip) !== null;
 
 const displayedJourneyOf = (trip: RailTrip): DisplayedJourney => ({
-  planReference: trip,
-  getRides: () => plannedRides(trip),
+  planIdentity: trip,
+  getPlannedRides: () => plannedRides(trip),
   legIndex: trip.legIndex,
   isRiding: trip.state.phase === 'riding',
 });
