@@ -10,11 +10,15 @@ const MAX_OVERDUE_S = 1800;
 const totalTravelS = (legs: readonly GuidedLeg[]): number =>
   legs.reduce((total, { travel_seconds }) => total + (travel_seconds ?? 0), 0);
 
-/** Returns the planned arrival time, or the earliest and the latest one. Empty if the plan contains none. */
-function plannedTripArrivals(itinerary: TransitItinerary): number[] {
+/** When the traveller reaches the destination at the earliest and at the latest. Both may be the same time. */
+export type ArrivalWindow = { earliestAt: number; latestAt: number };
+
+/** Returns undefined if the plan contains no arrival time. */
+function plannedArrivalOf(itinerary: TransitItinerary): ArrivalWindow | undefined {
   const { estimated_arrival_at: arrivalAt, estimated_arrival_window: arrivalWindow } = itinerary;
-  if (isFiniteNumber(arrivalAt)) return [arrivalAt];
-  return (arrivalWindow ?? []).filter(isFiniteNumber);
+  if (isFiniteNumber(arrivalAt)) return { earliestAt: arrivalAt, latestAt: arrivalAt };
+  const arrivals = (arrivalWindow ?? []).filter(isFiniteNumber);
+  return arrivals.length ? { earliestAt: arrivals[0]!, latestAt: arrivals.at(-1)! } : undefined;
 }
 
 function plannedDepartureOf(trip: RailTrip, rideIndex: number, plannedTripArrivalAt: number): number {
@@ -25,27 +29,17 @@ function plannedDepartureOf(trip: RailTrip, rideIndex: number, plannedTripArriva
   return plannedTripArrivalAt - travelToDestinationS;
 }
 
-/**
- * Returns when the traveller will leave on a ride that they have not boarded yet. This is the planned departure or, if
- * they can't reach the station in time, the next one. Returns null if that one is unknown.
- */
-function expectedDepartureOf(
-  trip: RailTrip,
-  rideIndex: number,
-  plannedDepartureAt: number,
-  now: number,
-  isOffline: boolean,
-): number | null {
+/** Returns when the traveller reaches the boarding station of a ride if they go there without a break. */
+function arrivalAtStation(trip: RailTrip, rideIndex: number, now: number): number {
   const legsToStation = legsOf(trip).slice(trip.legIndex, rideIndex);
-  const reachesStationAt = now + totalTravelS(legsToStation);
-  const reachesPlannedTrain = reachesStationAt <= plannedDepartureAt;
-  if (reachesPlannedTrain) return plannedDepartureAt;
+  return now + totalTravelS(legsToStation);
+}
 
-  const departures = legsOf(trip)[rideIndex]!.next_departures ?? [];
-  const nextDeparture = departures.find((departure) => departure?.departure_at >= reachesStationAt);
-  if (nextDeparture) return nextDeparture.departure_at;
-  if (isOffline) return null;
-  return reachesStationAt; // metro trains are frequent, so one is assumed to leave at once
+/** Returns the first known departure that a traveller can catch who is at the station from `atStationAt` on. */
+function findDepartureToCatch(ride: GuidedLeg, plannedDepartureAt: number, atStationAt: number): number | undefined {
+  if (atStationAt <= plannedDepartureAt) return plannedDepartureAt;
+  const departures = ride.next_departures ?? [];
+  return departures.find((departure) => departure?.departure_at >= atStationAt)?.departure_at;
 }
 
 function findLastBoardedRideIndex(trip: RailTrip): number | undefined {
@@ -53,24 +47,11 @@ function findLastBoardedRideIndex(trip: RailTrip): number | undefined {
   return rideIndex < 0 ? undefined : rideIndex;
 }
 
-/**
- * Returns how much later than planned the traveller will arrive, in seconds. Negative if they will be early, null if the
- * next departure is unknown.
- */
-function arrivalDelayOf(
-  trip: RailTrip,
-  rideIndex: number,
-  plannedDepartureAt: number,
-  now: number,
-  isOffline: boolean,
-): number | null {
-  const departureAt =
-    legsOf(trip)[rideIndex]!.boardedAt ?? expectedDepartureOf(trip, rideIndex, plannedDepartureAt, now, isOffline);
-  if (departureAt === null) return null;
-  const departureDelayS = departureAt - plannedDepartureAt;
-  // An early train only helps on the last ride. Before other rides, the traveller just waits longer for the next train.
-  const mustWaitForNextRide = findNextRideIndex(trip) !== undefined;
-  return mustWaitForNextRide ? Math.max(0, departureDelayS) : departureDelayS;
+/** Returns how many seconds later than planned the trip ends if the ride `rideIndex` begins `departureDelayS` late. */
+function arrivalDelayOf(trip: RailTrip, rideIndex: number, departureDelayS: number): number {
+  const isLastRide = findNextRideIndex(trip, rideIndex) === undefined;
+  // An early train only helps on the last ride. After other rides, the traveller just waits longer for the next train.
+  return isLastRide ? departureDelayS : Math.max(0, departureDelayS);
 }
 
 function earliestPossibleArrival(trip: RailTrip, now: number): number {
@@ -79,20 +60,33 @@ function earliestPossibleArrival(trip: RailTrip, now: number): number {
 }
 
 /**
- * Returns when the traveller will arrive at the destination: one time, or the earliest and the latest one. Empty if the
- * plan contains no arrival time, and null if the next departure is unknown.
+ * Returns when the traveller will arrive at the destination. "unplanned" means that the plan contains no arrival time,
+ * and "unknown" that the next departure is unknown. If `canAssumeDeparture` is true, a train is then assumed to leave as
+ * soon as the traveller is at the station.
  */
-export function expectedTripArrivals(trip: RailTrip, now: number, isOffline: boolean): number[] | null {
-  const plannedArrivals = plannedTripArrivals(trip.state.context.itinerary);
+export function expectedTripArrival(
+  trip: RailTrip,
+  now: number,
+  canAssumeDeparture: boolean,
+): ArrivalWindow | 'unplanned' | 'unknown' {
+  const plannedArrival = plannedArrivalOf(trip.state.context.itinerary);
+  if (!plannedArrival) return 'unplanned';
   const rideIndex = findAwaitedRideIndex(trip) ?? findLastBoardedRideIndex(trip);
-  if (!plannedArrivals.length || rideIndex === undefined) return plannedArrivals;
+  if (rideIndex === undefined) return plannedArrival;
 
-  const plannedDepartureAt = plannedDepartureOf(trip, rideIndex, plannedArrivals[0]!);
-  const delayS = arrivalDelayOf(trip, rideIndex, plannedDepartureAt, now, isOffline);
-  if (delayS === null) return null;
-  const arrivals = plannedArrivals.map((plannedAt) => plannedAt + delayS);
-  const isOverdue = arrivals.at(-1)! <= now;
-  return isOverdue ? [earliestPossibleArrival(trip, now)] : arrivals;
+  const ride = legsOf(trip)[rideIndex]!;
+  const plannedDepartureAt = plannedDepartureOf(trip, rideIndex, plannedArrival.earliestAt);
+  const atStationAt = arrivalAtStation(trip, rideIndex, now);
+  const knownDepartureAt = ride.boardedAt ?? findDepartureToCatch(ride, plannedDepartureAt, atStationAt);
+  if (knownDepartureAt === undefined && !canAssumeDeparture) return 'unknown';
+
+  const departureDelayS = (knownDepartureAt ?? atStationAt) - plannedDepartureAt;
+  const delayS = arrivalDelayOf(trip, rideIndex, departureDelayS);
+  const latestAt = plannedArrival.latestAt + delayS;
+  if (latestAt > now) return { earliestAt: plannedArrival.earliestAt + delayS, latestAt };
+
+  const arrivalAt = earliestPossibleArrival(trip, now);
+  return { earliestAt: arrivalAt, latestAt: arrivalAt };
 }
 
 /** Whether the traveller should have reached the destination more than half an hour ago. */
