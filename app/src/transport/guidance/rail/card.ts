@@ -6,10 +6,10 @@ import { actionRow, alertLine, type DialogOption, joinMarkup, statusLine, stopLa
 import { isWalkSummaryUpToDate, stationAccessMarkup, walkingSummaryText } from './access';
 import { type RideProgress, rideCardMarkup } from './ride-progress';
 import { areDeparturesStale, isPlanUpToDate, itineraryEtaMarkup } from './timing';
-import { currentLegOf, guidancePhaseLabels, type RailTrip } from './trip';
+import { currentLegOf, guidancePhaseLabels, isTracking, type RailTrip } from './trip';
 
-// The sheet's footer and the native app find parts of this card by class names and attributes. If you rename one here,
-// rename it there, too.
+// `page/footer.ts` and `native/sheet-rows.ts` find parts of this card by class names and attributes. If you rename one
+// here, rename it there, too.
 
 /** The button with which the traveller confirms the end of each phase. */
 const MAIN_BUTTONS: Readonly<Record<GuidancePhase, { action: string; label: string } | null>> = {
@@ -58,8 +58,10 @@ function accessCardMarkup(trip: RailTrip, now: number): string {
 function walkCardMarkup(trip: RailTrip, now: number): string {
   const { phase } = trip.state;
   const leg = currentLegOf(trip);
-  const isWalkPlanned = leg.mode !== 'rail'; // otherwise the planned arrival is that of the last train
-  const showsArrival = isWalkPlanned && phase !== 'complete';
+  // The walk after the last train may have no leg of its own. Then the planned arrival time is the train's, not the
+  // traveller's, so it is not shown.
+  const isArrivalOfTrain = leg.mode === 'rail';
+  const showsArrival = phase !== 'complete' && !isArrivalOfTrain;
   return joinMarkup(
     '<section class="app-guidance-trip-card">',
     showsArrival && itineraryEtaMarkup(trip, now),
@@ -90,15 +92,15 @@ function describeLocationStatus(trip: RailTrip, locationError: string): string |
 }
 
 function actionButtonsMarkup(trip: RailTrip): string {
-  const { phase, automatic } = trip.state;
+  const { phase } = trip.state;
   const mainButton = MAIN_BUTTONS[phase];
-  const offersRecognition = !automatic && (phase === 'approach' || phase === 'waiting' || phase === 'riding');
+  const offersTracking = !isTracking(trip) && (phase === 'approach' || phase === 'waiting' || phase === 'riding');
   return actionRow(
     mainButton && button(mainButton.action, mainButton.label, 'primary'),
     phase === 'approach' && button('board-now', '我已在車上'),
     phase === 'riding' && currentLegOf(trip).mode === 'rail' && button('station', '選擇目前車站'),
     phase !== 'complete' && button('correct', '修正乘車狀態'),
-    offersRecognition && button('auto', trip.consentPending ? '正在取得定位…' : '啟用自動辨識'),
+    offersTracking && button('auto', trip.isAskingForConsent ? '正在取得定位…' : '啟用自動辨識'),
     phase === 'complete' ? button('end', '返回交通指南', 'primary') : button('end', '結束引導'),
   );
 }
@@ -133,7 +135,7 @@ export function guidanceCardMarkup(trip: RailTrip, progress: RideProgress, view:
     `<h2 id="app-guidance-heading" hidden>${title} · ${escapeHtml(context.method || '捷運')}</h2>`,
     legCardMarkup(trip, progress, now),
     statusLine(trip.dueReminder?.text, 'app-guidance-transfer-notice'),
-    trip.overshot && alertLine('疑似坐過下車站，請確認目前車站。'),
+    trip.hasPassedExitStop && alertLine('疑似坐過下車站，請確認目前車站。'),
     statusLine(describeLocationStatus(trip, view.locationError)),
     mayHaveBoarded &&
       `<section class="app-guidance-candidate"><strong>移動方向符合路線，您已上車嗎？</strong>${actionRow(button('board', '確認上車', 'primary'), button('notBoarded', '尚未上車'))}</section>`,
