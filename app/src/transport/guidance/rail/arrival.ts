@@ -1,6 +1,14 @@
 import { isFiniteNumber } from '../../../core/readers';
 import type { TransitItinerary } from '../../../journeys/transit/responses';
-import { findAwaitedRideIndex, findNextRideIndex, type GuidedLeg, legsOf, type RailTrip } from './trip';
+import {
+  currentLegOf,
+  findAwaitedRideIndex,
+  findNextRideIndex,
+  type GuidedLeg,
+  isOffline,
+  legsOf,
+  type RailTrip,
+} from './trip';
 
 /** Calculates when the traveller arrives at the destination. All times are Unix seconds. */
 
@@ -11,7 +19,7 @@ const totalTravelS = (legs: readonly GuidedLeg[]): number =>
   legs.reduce((total, { travel_seconds }) => total + (travel_seconds ?? 0), 0);
 
 /** When the traveller reaches the destination at the earliest and at the latest. Both may be the same time. */
-export type ArrivalWindow = { earliestAt: number; latestAt: number };
+type ArrivalWindow = { earliestAt: number; latestAt: number };
 
 /** Returns undefined if the plan contains no arrival time. */
 function plannedArrivalOf(itinerary: TransitItinerary): ArrivalWindow | undefined {
@@ -21,6 +29,7 @@ function plannedArrivalOf(itinerary: TransitItinerary): ArrivalWindow | undefine
   return arrivals.length ? { earliestAt: arrivals[0]!, latestAt: arrivals.at(-1)! } : undefined;
 }
 
+/** If the plan does not contain the time of the ride, it is counted back from the planned arrival at the destination. */
 function plannedDepartureOf(trip: RailTrip, rideIndex: number, plannedTripArrivalAt: number): number {
   const ride = legsOf(trip)[rideIndex]!;
   const rideArrivalAt = ride.estimated_arrival_at;
@@ -29,17 +38,35 @@ function plannedDepartureOf(trip: RailTrip, rideIndex: number, plannedTripArriva
   return plannedTripArrivalAt - travelToDestinationS;
 }
 
-/** Returns when the traveller reaches the boarding station of a ride if they go there without a break. */
-function arrivalAtStation(trip: RailTrip, rideIndex: number, now: number): number {
-  const legsToStation = legsOf(trip).slice(trip.legIndex, rideIndex);
-  return now + totalTravelS(legsToStation);
+/** Whether the list of departures can be loaded or has been loaded. It may still contain no suitable train. */
+function areDeparturesAvailable(trip: RailTrip): boolean {
+  const hasLoadedDepartures = Boolean(currentLegOf(trip).timingMeta);
+  return hasLoadedDepartures || !isOffline(trip);
 }
 
-/** Returns the first known departure that a traveller can catch who is at the station from `atStationAt` on. */
-function findDepartureToCatch(ride: GuidedLeg, plannedDepartureAt: number, atStationAt: number): number | undefined {
-  if (atStationAt <= plannedDepartureAt) return plannedDepartureAt;
+/**
+ * Returns when the traveller has left on a ride, or will leave on it: by the planned train or, if they can't reach the
+ * station in time, by the next one. Undefined if that one is unknown.
+ */
+function expectedDepartureOf(
+  trip: RailTrip,
+  rideIndex: number,
+  plannedDepartureAt: number,
+  now: number,
+): number | undefined {
+  const ride = legsOf(trip)[rideIndex]!;
+  if (ride.boardedAt !== undefined) return ride.boardedAt;
+
+  const legsToStation = legsOf(trip).slice(trip.legIndex, rideIndex);
+  const stationArrivalAt = now + totalTravelS(legsToStation);
+  const catchesPlannedTrain = stationArrivalAt <= plannedDepartureAt;
+  if (catchesPlannedTrain) return plannedDepartureAt;
+
   const departures = ride.next_departures ?? [];
-  return departures.find((departure) => departure?.departure_at >= atStationAt)?.departure_at;
+  const nextDeparture = departures.find((departure) => departure?.departure_at >= stationArrivalAt);
+  if (nextDeparture) return nextDeparture.departure_at;
+  // Metro trains are frequent, so one is assumed to leave as soon as the traveller is at the station.
+  return areDeparturesAvailable(trip) ? stationArrivalAt : undefined;
 }
 
 function findLastBoardedRideIndex(trip: RailTrip): number | undefined {
@@ -54,39 +81,29 @@ function arrivalDelayOf(trip: RailTrip, rideIndex: number, departureDelayS: numb
   return isLastRide ? departureDelayS : Math.max(0, departureDelayS);
 }
 
-function earliestPossibleArrival(trip: RailTrip, now: number): number {
+/** Returns the arrival of a traveller who gets to the end of the current leg in a minute. */
+function earliestPossibleArrival(trip: RailTrip, now: number): ArrivalWindow {
   const laterLegs = legsOf(trip).slice(trip.legIndex + 1);
-  return now + MIN_REMAINING_S + totalTravelS(laterLegs);
+  const arrivalAt = now + MIN_REMAINING_S + totalTravelS(laterLegs);
+  return { earliestAt: arrivalAt, latestAt: arrivalAt };
 }
 
-/**
- * Returns when the traveller will arrive at the destination. "unplanned" means that the plan contains no arrival time,
- * and "unknown" that the next departure is unknown. If `canAssumeDeparture` is true, a train is then assumed to leave as
- * soon as the traveller is at the station.
- */
-export function expectedTripArrival(
-  trip: RailTrip,
-  now: number,
-  canAssumeDeparture: boolean,
-): ArrivalWindow | 'unplanned' | 'unknown' {
+/** Returns when the traveller will arrive at the destination, or the reason why that is unknown. */
+export function expectedTripArrival(trip: RailTrip, now: number): ArrivalWindow | 'notPlanned' | 'departureUnknown' {
   const plannedArrival = plannedArrivalOf(trip.state.context.itinerary);
-  if (!plannedArrival) return 'unplanned';
+  if (!plannedArrival) return 'notPlanned';
   const rideIndex = findAwaitedRideIndex(trip) ?? findLastBoardedRideIndex(trip);
   if (rideIndex === undefined) return plannedArrival;
 
-  const ride = legsOf(trip)[rideIndex]!;
   const plannedDepartureAt = plannedDepartureOf(trip, rideIndex, plannedArrival.earliestAt);
-  const atStationAt = arrivalAtStation(trip, rideIndex, now);
-  const knownDepartureAt = ride.boardedAt ?? findDepartureToCatch(ride, plannedDepartureAt, atStationAt);
-  if (knownDepartureAt === undefined && !canAssumeDeparture) return 'unknown';
+  const departureAt = expectedDepartureOf(trip, rideIndex, plannedDepartureAt, now);
+  if (departureAt === undefined) return 'departureUnknown';
 
-  const departureDelayS = (knownDepartureAt ?? atStationAt) - plannedDepartureAt;
-  const delayS = arrivalDelayOf(trip, rideIndex, departureDelayS);
+  const delayS = arrivalDelayOf(trip, rideIndex, departureAt - plannedDepartureAt);
+  const earliestAt = plannedArrival.earliestAt + delayS;
   const latestAt = plannedArrival.latestAt + delayS;
-  if (latestAt > now) return { earliestAt: plannedArrival.earliestAt + delayS, latestAt };
-
-  const arrivalAt = earliestPossibleArrival(trip, now);
-  return { earliestAt: arrivalAt, latestAt: arrivalAt };
+  const isOverdue = latestAt <= now;
+  return isOverdue ? earliestPossibleArrival(trip, now) : { earliestAt, latestAt };
 }
 
 /** Whether the traveller should have reached the destination more than half an hour ago. */

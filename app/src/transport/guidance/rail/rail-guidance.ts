@@ -78,9 +78,9 @@ function restoreTrip(saved: SavedRailGuidance): RailTrip {
 /** If the last position on the track is too old, discards it and shows that the signal is weak. */
 function discardOutdatedPosition(trip: RailTrip): void {
   const { state } = trip;
-  const hasPosition = isTracking(trip) && state.locationStatus === 'available' && state.lastPosition !== null;
-  const isOutdated = hasPosition && pageNow() - state.lastPosition!.stamp > FIX_AGE_MS.max;
-  if (!isOutdated) return;
+  if (!isTracking(trip) || state.locationStatus !== 'available' || !state.lastPosition) return;
+  const ageMs = pageNow() - state.lastPosition.stamp;
+  if (ageMs <= FIX_AGE_MS.max) return;
   state.locationStatus = 'weak';
   discardPositionsOnTrack(state);
 }
@@ -274,8 +274,8 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   }
 
   /**
-   * Marks the ride as boarded that the native app reports. If the report names none, or one that is not in the plan, that
-   * is the next ride. Returns false if there is no next ride.
+   * Marks a ride as boarded: the one that the native app reports or, if that is not in the plan, the next one. Returns
+   * false if there is neither.
    */
   function adoptBoarding(trip: RailTrip, { ride: reportedLegKey, at: boardedAt }: NativeGuidanceProgress): boolean {
     const reportedLegIndex = legsOf(trip).findIndex((_leg, legIndex) => legKeyOf(trip, legIndex) === reportedLegKey);
@@ -295,8 +295,8 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
     if (!activeTrip || !isCurrentProgress(progress, legKeyOf(activeTrip), trackingRevision)) return false;
     if (progress.action === 'board') return adoptBoarding(activeTrip, progress);
-    const hasArrivedAtTrain = progress.action === 'arrive' && isWalkingToTrain(activeTrip);
-    if (!hasArrivedAtTrain) return false;
+    const hasArrivedAtStation = progress.action === 'arrive' && isWalkingToTrain(activeTrip);
+    if (!hasArrivedAtStation) return false;
     startWaitingAtStation();
     return true;
   }

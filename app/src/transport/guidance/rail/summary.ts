@@ -76,7 +76,7 @@ export function summarizeRailTrip(
   const { context, phase, locationStatus } = trip.state;
   const leg = currentLegOf(trip);
   const isRiding = phase === 'riding';
-  const isBeforeRide = phase === 'approach' || phase === 'waiting';
+  const isBoardingStationNext = phase === 'approach' || phase === 'waiting';
   // The native app needs the next ride even before the traveller boards, because the page may be in the background by
   // then.
   const awaitedRideIndex = findAwaitedRideIndex(trip);
@@ -97,7 +97,7 @@ export function summarizeRailTrip(
     paused: locationStatus === 'paused',
     originName: leg.boarding_name || context.originName || '',
     destinationName: leg.alighting_name || context.destinationName || '',
-    targetName: isBeforeRide ? leg.boarding_name : leg.alighting_name,
+    targetName: isBoardingStationNext ? leg.boarding_name : leg.alighting_name,
     transportSystem: leg.mode === 'rail' ? transitSystemIdentity(leg) : null,
     nextStationEstimated: isRiding && progress.estimated === true,
     nextStation: isRiding ? progress.nextName : null,

@@ -1,13 +1,12 @@
 import { isFiniteNumber } from '../../../core/readers';
 import { escapeHtml } from '../../../core/text';
-import type { GuidanceContext } from '../../../journeys/guidance/state';
 import { transitIdentityMarkup } from '../../../journeys/transit/identity';
 import { railServiceLabel } from '../../../journeys/transit/lines';
 import { arrivalWindowText, nextTrainCountdown } from '../../../journeys/transit/next-train';
 import { isTimingStale, type TransportMeta } from '../../../journeys/transit/responses';
 import { joinMarkup } from '../common';
 import { expectedTripArrival } from './arrival';
-import { currentLegOf, type GuidedLeg, isBeforeBoarding, type RailTrip } from './trip';
+import { currentLegOf, isBeforeBoarding, isOffline, type RailTrip } from './trip';
 
 /** The times on the guidance card. Checks whether they are recent enough to be shown. */
 
@@ -34,35 +33,40 @@ function isTimingFresh({ server_time, transport_meta }: TimedResponse, nowS: num
   return FRESH_STATUSES.includes(timing.source_status) && !isExpired;
 }
 
-const isOffline = (context: GuidanceContext): boolean => context.offline === true || !navigator.onLine;
-
 /** Whether the planned times can be trusted. `now` is in epoch ms. */
-export const isPlanUpToDate = (context: GuidanceContext, now: number): boolean =>
-  !isOffline(context) && !isTimingStale(context.transportMeta, context.sourceTime, now);
+export function isPlanUpToDate(trip: RailTrip, now: number): boolean {
+  const { transportMeta, sourceTime } = trip.state.context;
+  return !isOffline(trip) && !isTimingStale(transportMeta, sourceTime, now);
+}
 
-/** Whether the departures of a leg are outdated. Until they are requested, those of the plan are used. */
-export function areDeparturesStale(context: GuidanceContext, leg: GuidedLeg, now: number): boolean {
+/** Whether the departures of the current leg are outdated. Until they are requested, those of the plan are used. */
+export function areDeparturesStale(trip: RailTrip, now: number): boolean {
+  const { context } = trip.state;
+  const leg = currentLegOf(trip);
   if (context.offline) return true;
   const meta = leg.timingMeta ?? context.transportMeta;
   const serverTime = leg.timingSourceTime ?? context.sourceTime;
   return isTimingStale(meta, serverTime, now);
 }
 
-/** Whether the departures of a leg are recent enough for a countdown. `now` is in epoch ms. */
-function canCountDown(context: GuidanceContext, leg: GuidedLeg, now: number): boolean {
+/** Whether the departures of the current leg are recent enough for a countdown. `now` is in epoch ms. */
+function canCountDown(trip: RailTrip, now: number): boolean {
+  const { transportMeta, sourceTime } = trip.state.context;
+  const { timingMeta, timingSourceTime } = currentLegOf(trip);
   const nowS = now / 1000;
-  if (leg.timingMeta) {
-    const departures = { server_time: leg.timingSourceTime, transport_meta: leg.timingMeta };
-    return !areDeparturesStale(context, leg, now) && isTimingFresh(departures, nowS);
+  const hasLoadedDepartures = Boolean(timingMeta);
+  if (hasLoadedDepartures) {
+    const departures = { server_time: timingSourceTime, transport_meta: timingMeta };
+    return !areDeparturesStale(trip, now) && isTimingFresh(departures, nowS);
   }
-  const plan = { server_time: context.sourceTime, transport_meta: context.transportMeta };
-  return isPlanUpToDate(context, now) && isTimingFresh(plan, nowS);
+  const plan = { server_time: sourceTime, transport_meta: transportMeta };
+  return isPlanUpToDate(trip, now) && isTimingFresh(plan, nowS);
 }
 
 /** Returns the markup of the next train's departure. Empty if it is unknown, or if the traveller needs no train now. */
 function nextTrainMarkup(trip: RailTrip, now: number): string {
+  if (!isBeforeBoarding(trip) || !canCountDown(trip, now)) return '';
   const leg = currentLegOf(trip);
-  if (!isBeforeBoarding(trip) || !canCountDown(trip.state.context, leg, now)) return '';
   const countdown = nextTrainCountdown(leg, { now: now / 1000, system: leg.system });
   const isDepartureKnown = countdown.kind === 'live' || countdown.kind === 'scheduled';
   if (!isDepartureKnown) return '';
@@ -75,11 +79,9 @@ function nextTrainMarkup(trip: RailTrip, now: number): string {
 
 function arrivalText(trip: RailTrip, now: number): string {
   const nowS = now / 1000;
-  const hasLoadedDepartures = Boolean(currentLegOf(trip).timingMeta);
-  const canLoadDepartures = !isOffline(trip.state.context);
-  const arrival = expectedTripArrival(trip, nowS, hasLoadedDepartures || canLoadDepartures);
-  if (arrival === 'unknown') return arrivalWindowText({}, { now: nowS, stale: true });
-  const arrivalTimes = arrival === 'unplanned' ? [] : [arrival.earliestAt, arrival.latestAt];
+  const arrival = expectedTripArrival(trip, nowS);
+  if (arrival === 'departureUnknown') return arrivalWindowText({}, { now: nowS, stale: true });
+  const arrivalTimes = arrival === 'notPlanned' ? [] : [arrival.earliestAt, arrival.latestAt];
   return arrivalWindowText({ estimated_arrival_window: arrivalTimes }, { now: nowS });
 }
 

@@ -244,7 +244,7 @@ export function createTracking({
     const whereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
     if (!whereabouts) return null;
     const hasGotOffAtWrongStop = trip.hasPassedExitStop && whereabouts.stage === 'gotOff';
-    // The plan then no longer fits. The guidance stays on the planned ride, and the card shows a warning.
+    // In both cases, the plan no longer fits. The guidance stays on the planned ride, and the card shows a warning.
     if (hasGotOffAtWrongStop || whereabouts.isInUnplannedVehicle) return null;
     return whereabouts;
   }
@@ -277,7 +277,7 @@ export function createTracking({
     if (phase === 'riding') stationEstimator.observePosition(currentLegOf(trip), fix);
 
     const hasArrived = detectArrival(trip, fix);
-    const hasFinishedWalk = hasArrived && phase !== 'riding'; // the end of a ride is detected by the whereabouts
+    const hasFinishedWalk = hasArrived && phase !== 'riding'; // the whereabouts estimator detects the end of a ride
     if (hasFinishedWalk) notifyWalkFinished(trip);
 
     const newWhereabouts = detectNewWhereabouts(trip, fix);
@@ -320,6 +320,7 @@ export function createTracking({
 
   // ── Starting ──
 
+  /** Call this only with the user's consent. While the page is hidden, tracking is paused. */
   function startWatch(trip: RailTrip): void {
     trip.locationConsent = 'allowed';
     trip.shouldResumeTracking = true;

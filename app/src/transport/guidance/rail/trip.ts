@@ -84,6 +84,8 @@ export const createRailTrip = (context: GuidanceContext, userId: string): RailTr
 export const legsOf = ({ state }: RailTrip): readonly GuidedLeg[] => state.context.itinerary.legs;
 export const currentLegOf = (trip: RailTrip): GuidedLeg => legsOf(trip)[trip.legIndex]!;
 
+export const isOffline = ({ state }: RailTrip): boolean => state.context.offline === true || !navigator.onLine;
+
 /** Returns the leg index of the first ride after the leg `legIndex`. Undefined if no ride follows. */
 export function findNextRideIndex(trip: RailTrip, legIndex = trip.legIndex): number | undefined {
   const rideIndex = legsOf(trip).findIndex(({ mode }, index) => index > legIndex && mode === 'rail');
@@ -105,10 +107,10 @@ export function findAwaitedRideIndex(trip: RailTrip): number | undefined {
   return currentLegOf(trip).mode === 'rail' ? trip.legIndex : findNextRideIndex(trip);
 }
 
-/** Returns the name of the line that follows after the ride `legIndex`. Empty after the last ride. */
-export function nextLineNameOf(trip: RailTrip, legIndex = trip.legIndex): string {
+/** Returns the name of the line to which the traveller changes after the ride `legIndex`. Undefined after the last ride. */
+export function nextLineNameOf(trip: RailTrip, legIndex = trip.legIndex): string | undefined {
   const nextRideIndex = findNextRideIndex(trip, legIndex);
-  if (nextRideIndex === undefined) return '';
+  if (nextRideIndex === undefined) return undefined;
   const nextRide = legsOf(trip)[nextRideIndex]!;
   return nextRide.line_name || nextRide.route_label || railServiceLabel(nextRide);
 }
