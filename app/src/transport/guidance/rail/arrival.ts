@@ -92,6 +92,7 @@ function earliestPossibleArrival(trip: RailTrip, now: number): ArrivalWindow {
 export function expectedTripArrival(trip: RailTrip, now: number): ArrivalWindow | 'notPlanned' | 'departureUnknown' {
   const plannedArrival = plannedArrivalOf(trip.state.context.itinerary);
   if (!plannedArrival) return 'notPlanned';
+  // The trip's delay is that of the next ride or, once the traveller is on board, of the current one.
   const rideIndex = findAwaitedRideIndex(trip) ?? findLastBoardedRideIndex(trip);
   if (rideIndex === undefined) return plannedArrival;
 

@@ -98,7 +98,7 @@ export function createPhaseActions({
 }: Options) {
   function resetArrivalDetection(trip: RailTrip): void {
     arrivalDetector.reset();
-    trip.hasPassedExitStop = false;
+    trip.overshot = false;
   }
 
   function startRide(trip: RailTrip, boardedAt: number): void {
@@ -113,7 +113,7 @@ export function createPhaseActions({
     void departures.refreshIfDue();
   }
 
-  /** At the platform and on the train, positions are compared with the track. Without it, they are of no use. */
+  /** At the platform and on the train, tracking compares positions with the railway track, so it needs that track. */
   function stopTrackingWithoutTrack(trip: RailTrip): void {
     if (!trackOf(trip)) tracking.stopTracking(trip, 'route-unavailable');
   }

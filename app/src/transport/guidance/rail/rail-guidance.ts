@@ -69,7 +69,7 @@ function restoreTrip(saved: SavedRailGuidance): RailTrip {
   trip.state.progressBasis = saved.progressBasis;
   trip.state.locationStatus = 'paused';
   if (saved.automaticIntent) {
-    trip.locationConsent = 'allowed';
+    trip.consent = 'allowed';
     trip.shouldResumeTracking = true;
   }
   return trip;
@@ -132,7 +132,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   function save(trip: RailTrip): void {
     const { state, legIndex } = trip;
     if (state.phase === 'complete') store.clear();
-    else store.save({ ...state, legIndex, automaticIntent: isTrackingWanted(trip) }, trip.userId);
+    else store.save({ ...state, legIndex, automaticIntent: isTrackingWanted(trip) }, trip.owner);
   }
 
   /** Returns the reminder to get off and change trains, or null if the traveller does not have to change. */
@@ -190,7 +190,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   }
 
   const matchesRoute = (context: GuidanceContext): boolean =>
-    activeTrip?.userId === currentUserId() &&
+    activeTrip?.owner === currentUserId() &&
     activeTrip.state.phase !== 'complete' &&
     isSameRoute(activeTrip.state.context, context);
 

@@ -160,8 +160,7 @@ export function rideProgressOf(trip: RailTrip, stationEstimator: NextStationEsti
   const isReverse = lastKnownProgress.direction === 'reverse'; // the timetable only knows the planned direction
   const usesTimetable = timetableEstimate !== null && !lastKnownProgress.positionFresh && !isReverse;
   if (!usesTimetable) return lastKnownProgress;
-  // The estimate replaces the stops and the text that says how they were found. The timetable spells some station names
-  // differently, so the names of the leg are used.
+  // The timetable spells some station names differently, so the name from the leg is preferred.
   const nextName = stopNameOf(leg, timetableEstimate.nextId) ?? timetableEstimate.nextName;
   return { ...lastKnownProgress, ...timetableEstimate, nextName };
 }

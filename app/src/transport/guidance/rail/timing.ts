@@ -42,8 +42,8 @@ export function isPlanUpToDate(trip: RailTrip, now: number): boolean {
 /** Whether the departures of the current leg are outdated. Until they are requested, those of the plan are used. */
 export function areDeparturesStale(trip: RailTrip, now: number): boolean {
   const { context } = trip.state;
-  const leg = currentLegOf(trip);
   if (context.offline) return true;
+  const leg = currentLegOf(trip);
   const meta = leg.timingMeta ?? context.transportMeta;
   const serverTime = leg.timingSourceTime ?? context.sourceTime;
   return isTimingStale(meta, serverTime, now);

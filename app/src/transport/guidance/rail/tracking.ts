@@ -113,8 +113,8 @@ function savePositionOnWayToStation({ state }: RailTrip, leg: TransitLeg, fix: P
 /** Saves a position if it is on the track. Returns whether it is. */
 function savePositionOnTrack(trip: RailTrip, fix: PositionFix): boolean {
   observeRidingEvidence(trip.state, fix, trackOf(trip));
-  const savedAt = trip.state.lastPosition?.stamp;
-  return savedAt === fix.timestamp;
+  const isSaved = trip.state.lastPosition?.stamp === fix.timestamp;
+  return isSaved;
 }
 
 /** Clears the status "off-route" while the traveller waits at the station. Its entrance may be away from the track. */
@@ -146,7 +146,7 @@ function cardContentOf(trip: RailTrip): CardContent {
     locationStatus,
     direction,
     mayHaveBoarded,
-    hasPassedExitStop: trip.hasPassedExitStop,
+    hasPassedExitStop: trip.overshot,
     distanceToStationM: isOnWayToStation ? describeStationAccess(trip.state, currentLegOf(trip)).distance : null,
     distanceAlongTrackM: isOnTrain && lastPosition ? lastPosition.progress : null,
   };
@@ -201,7 +201,7 @@ export function createTracking({
   /** Stops tracking until the user switches it on again. */
   function switchOff(trip: RailTrip): void {
     latestConsentRequest += 1; // an answer to an earlier request must not start tracking again
-    trip.locationConsent = 'paused';
+    trip.consent = 'paused';
     trip.shouldResumeTracking = false;
     stopTracking(trip, 'off');
     refresh();
@@ -226,10 +226,11 @@ export function createTracking({
       trip.lastReliableFixAt = fix.timestamp;
       announceReliableFix();
     }
-    trip.hasPassedExitStop = observation.overshot;
-    if (trip.hasPassedExitStop)
+    const { action, overshot: hasPassedExitStop } = observation;
+    trip.overshot = hasPassedExitStop;
+    if (hasPassedExitStop)
       notices.emit('overshot', legKeyOf(trip), noticeTexts.overshot(currentLegOf(trip).alighting_name));
-    return observation.action === 'arrive';
+    return action === 'arrive';
   }
 
   function notifyWalkFinished(trip: RailTrip): void {
@@ -243,7 +244,7 @@ export function createTracking({
   function detectNewWhereabouts(trip: RailTrip, fix: PositionFix): Whereabouts | null {
     const whereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
     if (!whereabouts) return null;
-    const hasGotOffAtWrongStop = trip.hasPassedExitStop && whereabouts.stage === 'gotOff';
+    const hasGotOffAtWrongStop = trip.overshot && whereabouts.stage === 'gotOff';
     // In both cases, the plan no longer fits. The guidance stays on the planned ride, and the card shows a warning.
     if (hasGotOffAtWrongStop || whereabouts.isInUnplannedVehicle) return null;
     return whereabouts;
@@ -261,7 +262,7 @@ export function createTracking({
     clearOffRouteStatusAtStation(trip, leg, fix);
   }
 
-  /** `previousStatus` is the location status that the card shows now. */
+  /** Redraws the card if the latest position changes what it shows. `previousStatus` was valid before that position. */
   function redrawCardIfChanged(trip: RailTrip, previousStatus: LocationEvidenceStatus): void {
     const content = cardContentOf(trip);
     const hasStatusChanged = content.locationStatus !== previousStatus; // `lastContent` may have an older status
@@ -293,12 +294,12 @@ export function createTracking({
 
   function onFix(trip: RailTrip, fix: PositionFix): void {
     const obstacle = findTrackingObstacle(trip, fix);
-    if (!obstacle) {
-      followTraveller(trip, fix);
+    if (obstacle) {
+      stopTracking(trip, obstacle);
+      refresh();
       return;
     }
-    stopTracking(trip, obstacle);
-    refresh();
+    followTraveller(trip, fix);
   }
 
   /**
@@ -321,8 +322,8 @@ export function createTracking({
   // ── Starting ──
 
   /** Call this only with the user's consent. While the page is hidden, tracking is paused. */
-  function startWatch(trip: RailTrip): void {
-    trip.locationConsent = 'allowed';
+  function startTracking(trip: RailTrip): void {
+    trip.consent = 'allowed';
     trip.shouldResumeTracking = true;
     if (!canTrack(trip)) {
       showStatus(trip, 'paused');
@@ -346,10 +347,10 @@ export function createTracking({
 
   /** Starts the location watch again if the user has already agreed to it. */
   function restartIfAllowed(trip: RailTrip): void {
-    const isAllowed = trip.locationConsent === 'allowed' && settings.state.enabled;
+    const isAllowed = trip.consent === 'allowed' && settings.state.enabled;
     const isAlreadyStarting = isTracking(trip) || trip.isAskingForConsent;
     if (!isAllowed || isAlreadyStarting) return;
-    if (canDetectProgress(trip)) startWatch(trip);
+    if (canDetectProgress(trip)) startTracking(trip);
     else showStatus(trip, 'route-unavailable');
   }
 
@@ -369,9 +370,9 @@ export function createTracking({
     if (isOutdated) return;
     trip.isAskingForConsent = false;
     if (!isGranted) {
-      trip.locationConsent = 'declined';
+      trip.consent = 'declined';
       showStatus(trip, 'off');
-    } else if (!isTracking(trip)) startWatch(trip);
+    } else if (!isTracking(trip)) startTracking(trip);
   }
 
   /** Switches tracking on or off, as the user has asked with a button. */
@@ -387,7 +388,7 @@ export function createTracking({
     if (canResume) {
       trip.shouldResumeTracking = false;
       restartIfAllowed(trip);
-    } else if (requestConsent && trip.locationConsent === 'unasked') {
+    } else if (requestConsent && trip.consent === 'unasked') {
       void startWithConsent(trip);
     }
     refresh();

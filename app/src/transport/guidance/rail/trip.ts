@@ -37,14 +37,14 @@ export type Stop = TransitStation & GeoPoint;
 
 export type RailTrip = {
   /** The email address of the user, or "guest". */
-  userId: string;
+  owner: string;
   state: GuidanceState;
   legIndex: number;
   /**
    * Whether the user allows the guidance to track their position. Tracking may start without asking them only if this is
    * "allowed". After they have switched tracking off, it is "paused".
    */
-  locationConsent: 'unasked' | 'allowed' | 'declined' | 'paused';
+  consent: 'unasked' | 'allowed' | 'declined' | 'paused';
   /** Whether the question for this consent has been shown, but not answered yet. */
   isAskingForConsent: boolean;
   /** Whether tracking should start again as soon as possible, for example when the page becomes visible. */
@@ -52,7 +52,7 @@ export type RailTrip = {
   /** When the last reliable position was measured, in epoch ms. 0 if there was none. */
   lastReliableFixAt: number;
   /** Whether the train has probably taken the traveller past the stop where they should have got off. */
-  hasPassedExitStop: boolean;
+  overshot: boolean;
   dueReminder: DueReminder | null;
   /** The walk to the boarding station, as shown on the map. */
   walkSummary: RoadRouteSummary | null;
@@ -65,17 +65,17 @@ export type RailTrip = {
  * the originals.
  */
 export const createRailTrip = (context: GuidanceContext, userId: string): RailTrip => ({
-  userId,
+  owner: userId,
   state: createGuidanceState({
     ...context,
     itinerary: { ...context.itinerary, legs: context.itinerary.legs.map((leg) => ({ ...leg })) },
   }),
   legIndex: 0,
-  locationConsent: 'unasked',
+  consent: 'unasked',
   isAskingForConsent: false,
   shouldResumeTracking: false,
   lastReliableFixAt: 0,
-  hasPassedExitStop: false,
+  overshot: false,
   dueReminder: null,
   walkSummary: null,
   departuresRefreshedAt: 0,
@@ -197,7 +197,7 @@ export function legKeyOf(trip: RailTrip, legIndex = trip.legIndex): string {
 
 export function reminderKeyOf(trip: RailTrip, legIndex = trip.legIndex): string {
   const { boarding_station, alighting_station } = legsOf(trip)[legIndex]!;
-  return [trip.userId, trip.state.context.itinerary.id, legIndex, boarding_station, alighting_station].join('|');
+  return [trip.owner, trip.state.context.itinerary.id, legIndex, boarding_station, alighting_station].join('|');
 }
 
 /** Whether the guidance is watching the traveller's position. */
@@ -205,9 +205,9 @@ export const isTracking = ({ state }: RailTrip): boolean => state.automatic;
 
 /** Whether the guidance tracks the traveller's position, or will do so again as soon as it can. */
 export const isTrackingWanted = (trip: RailTrip): boolean =>
-  trip.locationConsent === 'allowed' && (isTracking(trip) || trip.shouldResumeTracking);
+  trip.consent === 'allowed' && (isTracking(trip) || trip.shouldResumeTracking);
 
-/** Deletes the traveller's recent positions along the track, and the guess from them that they may have boarded. */
+/** Deletes the traveller's recent positions along the track. Also withdraws the guess that they may have boarded. */
 export function discardPositionsOnTrack(state: GuidanceState): void {
   state.evidence = [];
   state.lastPosition = null;
