@@ -32,15 +32,20 @@ export type StationAccess = {
   suggestion: string;
 };
 
-/** Saves a position on the way to the boarding station. Returns false if it is unusable or older than the last one. */
+/**
+ * Saves where the traveller is on the way to the boarding station. Returns false if the position is not saved, because it
+ * is unusable or older than the last one.
+ */
 export function recordAccessPosition(state: GuidanceState, fix: PositionFix, leg: TransitLeg): boolean {
   const now = pageNow();
   const isOnWayToStation = state.phase === 'approach' && boardingStop(leg) !== null;
   if (!isOnWayToStation || !isPositionFixUsable(fix, now)) return false;
-  const previousAt = state.accessPosition?.timestamp ?? 0;
-  const wasClockSetBack = isFixInFuture(previousAt, now);
-  const isOutdated = fix.timestamp <= previousAt && !wasClockSetBack;
-  if (isOutdated) return false;
+
+  const previousFixAt = state.accessPosition?.timestamp ?? 0;
+  const wasClockSetBack = isFixInFuture(previousFixAt, now); // the previous time then says nothing about the order
+  const isOlderThanPrevious = fix.timestamp <= previousFixAt && !wasClockSetBack;
+  if (isOlderThanPrevious) return false;
+
   const { latitude, longitude, accuracy } = fix.coords;
   state.accessPosition = { coords: { latitude, longitude, accuracy }, timestamp: fix.timestamp };
   return true;

@@ -1,6 +1,14 @@
 import { isFiniteNumber } from '../../../core/readers';
 import type { TransitItinerary } from '../../../journeys/transit/responses';
-import { findAwaitedRideIndex, findNextRideIndex, type GuidedLeg, legsOf, type RailTrip } from './trip';
+import {
+  currentLegOf,
+  findAwaitedRideIndex,
+  findNextRideIndex,
+  type GuidedLeg,
+  isOffline,
+  legsOf,
+  type RailTrip,
+} from './trip';
 
 /** Calculates when the traveller arrives at the destination. All times are Unix seconds. */
 
@@ -10,13 +18,18 @@ const MAX_OVERDUE_S = 1800;
 const totalTravelS = (legs: readonly GuidedLeg[]): number =>
   legs.reduce((total, { travel_seconds }) => total + (travel_seconds ?? 0), 0);
 
-/** Returns the planned arrival time, or the earliest and the latest one. Empty if the plan contains none. */
-function plannedTripArrivals(itinerary: TransitItinerary): number[] {
+/** When the traveller reaches the destination at the earliest and at the latest. Both may be the same time. */
+type ArrivalWindow = { earliestAt: number; latestAt: number };
+
+/** Returns undefined if the plan contains no arrival time. */
+function plannedArrivalOf(itinerary: TransitItinerary): ArrivalWindow | undefined {
   const { estimated_arrival_at: arrivalAt, estimated_arrival_window: arrivalWindow } = itinerary;
-  if (isFiniteNumber(arrivalAt)) return [arrivalAt];
-  return (arrivalWindow ?? []).filter(isFiniteNumber);
+  if (isFiniteNumber(arrivalAt)) return { earliestAt: arrivalAt, latestAt: arrivalAt };
+  const arrivals = (arrivalWindow ?? []).filter(isFiniteNumber);
+  return arrivals.length ? { earliestAt: arrivals[0]!, latestAt: arrivals.at(-1)! } : undefined;
 }
 
+/** If the plan does not contain the time of the ride, it is counted back from the planned arrival at the destination. */
 function plannedDepartureOf(trip: RailTrip, rideIndex: number, plannedTripArrivalAt: number): number {
   const ride = legsOf(trip)[rideIndex]!;
   const rideArrivalAt = ride.estimated_arrival_at;
@@ -25,27 +38,35 @@ function plannedDepartureOf(trip: RailTrip, rideIndex: number, plannedTripArriva
   return plannedTripArrivalAt - travelToDestinationS;
 }
 
+/** Whether the list of departures can be loaded or has been loaded. It may still contain no suitable train. */
+function areDeparturesAvailable(trip: RailTrip): boolean {
+  const hasLoadedDepartures = Boolean(currentLegOf(trip).timingMeta);
+  return hasLoadedDepartures || !isOffline(trip);
+}
+
 /**
- * Returns when the traveller will leave on a ride that they have not boarded yet. This is the planned departure or, if
- * they can't reach the station in time, the next one. Returns null if that one is unknown.
+ * Returns when the traveller has left on a ride, or will leave on it: by the planned train or, if they can't reach the
+ * station in time, by the next one. Undefined if that one is unknown.
  */
 function expectedDepartureOf(
   trip: RailTrip,
   rideIndex: number,
   plannedDepartureAt: number,
   now: number,
-  isOffline: boolean,
-): number | null {
-  const legsToStation = legsOf(trip).slice(trip.legIndex, rideIndex);
-  const reachesStationAt = now + totalTravelS(legsToStation);
-  const reachesPlannedTrain = reachesStationAt <= plannedDepartureAt;
-  if (reachesPlannedTrain) return plannedDepartureAt;
+): number | undefined {
+  const ride = legsOf(trip)[rideIndex]!;
+  if (ride.boardedAt !== undefined) return ride.boardedAt;
 
-  const departures = legsOf(trip)[rideIndex]!.next_departures ?? [];
-  const nextDeparture = departures.find((departure) => departure?.departure_at >= reachesStationAt);
+  const legsToStation = legsOf(trip).slice(trip.legIndex, rideIndex);
+  const stationArrivalAt = now + totalTravelS(legsToStation);
+  const catchesPlannedTrain = stationArrivalAt <= plannedDepartureAt;
+  if (catchesPlannedTrain) return plannedDepartureAt;
+
+  const departures = ride.next_departures ?? [];
+  const nextDeparture = departures.find((departure) => departure?.departure_at >= stationArrivalAt);
   if (nextDeparture) return nextDeparture.departure_at;
-  if (isOffline) return null;
-  return reachesStationAt; // metro trains are frequent, so one is assumed to leave at once
+  // Metro trains are frequent, so one is assumed to leave as soon as the traveller is at the station.
+  return areDeparturesAvailable(trip) ? stationArrivalAt : undefined;
 }
 
 function findLastBoardedRideIndex(trip: RailTrip): number | undefined {
@@ -53,46 +74,37 @@ function findLastBoardedRideIndex(trip: RailTrip): number | undefined {
   return rideIndex < 0 ? undefined : rideIndex;
 }
 
-/**
- * Returns how much later than planned the traveller will arrive, in seconds. Negative if they will be early, null if the
- * next departure is unknown.
- */
-function arrivalDelayOf(
-  trip: RailTrip,
-  rideIndex: number,
-  plannedDepartureAt: number,
-  now: number,
-  isOffline: boolean,
-): number | null {
-  const departureAt =
-    legsOf(trip)[rideIndex]!.boardedAt ?? expectedDepartureOf(trip, rideIndex, plannedDepartureAt, now, isOffline);
-  if (departureAt === null) return null;
-  const departureDelayS = departureAt - plannedDepartureAt;
-  // An early train only helps on the last ride. Before other rides, the traveller just waits longer for the next train.
-  const mustWaitForNextRide = findNextRideIndex(trip) !== undefined;
-  return mustWaitForNextRide ? Math.max(0, departureDelayS) : departureDelayS;
+/** Returns how many seconds later than planned the trip ends if the ride `rideIndex` begins `departureDelayS` late. */
+function arrivalDelayOf(trip: RailTrip, rideIndex: number, departureDelayS: number): number {
+  const isLastRide = findNextRideIndex(trip, rideIndex) === undefined;
+  // An early train only helps on the last ride. After other rides, the traveller just waits longer for the next train.
+  return isLastRide ? departureDelayS : Math.max(0, departureDelayS);
 }
 
-function earliestPossibleArrival(trip: RailTrip, now: number): number {
+/** Returns the arrival of a traveller who gets to the end of the current leg in a minute. */
+function earliestPossibleArrival(trip: RailTrip, now: number): ArrivalWindow {
   const laterLegs = legsOf(trip).slice(trip.legIndex + 1);
-  return now + MIN_REMAINING_S + totalTravelS(laterLegs);
+  const arrivalAt = now + MIN_REMAINING_S + totalTravelS(laterLegs);
+  return { earliestAt: arrivalAt, latestAt: arrivalAt };
 }
 
-/**
- * Returns when the traveller will arrive at the destination: one time, or the earliest and the latest one. Empty if the
- * plan contains no arrival time, and null if the next departure is unknown.
- */
-export function expectedTripArrivals(trip: RailTrip, now: number, isOffline: boolean): number[] | null {
-  const plannedArrivals = plannedTripArrivals(trip.state.context.itinerary);
+/** Returns when the traveller will arrive at the destination, or the reason why that is unknown. */
+export function expectedTripArrival(trip: RailTrip, now: number): ArrivalWindow | 'notPlanned' | 'departureUnknown' {
+  const plannedArrival = plannedArrivalOf(trip.state.context.itinerary);
+  if (!plannedArrival) return 'notPlanned';
+  // The trip's delay is that of the next ride or, once the traveller is on board, of the current one.
   const rideIndex = findAwaitedRideIndex(trip) ?? findLastBoardedRideIndex(trip);
-  if (!plannedArrivals.length || rideIndex === undefined) return plannedArrivals;
+  if (rideIndex === undefined) return plannedArrival;
 
-  const plannedDepartureAt = plannedDepartureOf(trip, rideIndex, plannedArrivals[0]!);
-  const delayS = arrivalDelayOf(trip, rideIndex, plannedDepartureAt, now, isOffline);
-  if (delayS === null) return null;
-  const arrivals = plannedArrivals.map((plannedAt) => plannedAt + delayS);
-  const isOverdue = arrivals.at(-1)! <= now;
-  return isOverdue ? [earliestPossibleArrival(trip, now)] : arrivals;
+  const plannedDepartureAt = plannedDepartureOf(trip, rideIndex, plannedArrival.earliestAt);
+  const departureAt = expectedDepartureOf(trip, rideIndex, plannedDepartureAt, now);
+  if (departureAt === undefined) return 'departureUnknown';
+
+  const delayS = arrivalDelayOf(trip, rideIndex, departureAt - plannedDepartureAt);
+  const earliestAt = plannedArrival.earliestAt + delayS;
+  const latestAt = plannedArrival.latestAt + delayS;
+  const isOverdue = latestAt <= now;
+  return isOverdue ? earliestPossibleArrival(trip, now) : { earliestAt, latestAt };
 }
 
 /** Whether the traveller should have reached the destination more than half an hour ago. */

@@ -23,30 +23,38 @@ export function createGuidanceDepartures({ getTrip, isShown, refresh }: Options)
   const client = createTransitClient(appFetch);
   let pendingRequest: AbortController | undefined;
 
-  const isDue = (trip: RailTrip): boolean =>
-    (trip.state.phase === 'approach' || trip.state.phase === 'waiting') &&
-    currentLegOf(trip).mode === 'rail' &&
-    currentRuntime()?.centralTransitReady === true &&
-    pageNow() - trip.departuresRefreshedAt >= REFRESH_MS;
+  function isDue({ state, departuresRefreshedAt }: RailTrip, leg: GuidedLeg): boolean {
+    const isOnWayToTrain = state.phase === 'approach' || state.phase === 'waiting';
+    const isServerReachable = currentRuntime()?.centralTransitReady === true;
+    const ageMs = pageNow() - departuresRefreshedAt;
+    return isOnWayToTrain && leg.mode === 'rail' && isServerReachable && ageMs >= REFRESH_MS;
+  }
+
+  /** Returns null if the request fails, or if only the response to an earlier request is available. */
+  async function requestDepartures(airport: string, leg: GuidedLeg, signal: AbortSignal) {
+    const { pattern_id = '', boarding_station: station, alighting_station: alighting } = leg;
+    const parameters = { airport, pattern_id, station, alighting };
+    const response = await client.get('departures', parameters, { signal }).catch(() => null);
+    return response === null || response.offline ? null : response.payload;
+  }
 
   async function refreshIfDue(): Promise<void> {
     const trip = getTrip();
-    if (!trip || pendingRequest || !isShown() || !isDue(trip)) return;
-    const { context } = trip.state;
+    if (!trip || pendingRequest || !isShown()) return;
     const leg = currentLegOf(trip);
+    if (!isDue(trip, leg)) return;
+
+    const { context } = trip.state;
     const request = new AbortController();
     pendingRequest = request;
     trip.departuresRefreshedAt = pageNow();
-    const { pattern_id = '', boarding_station: station, alighting_station: alighting } = leg;
-    const parameters = { airport: context.airport, pattern_id, station, alighting };
-    const response = await client.get('departures', parameters, { signal: request.signal }).catch(() => null);
+    const departures = await requestDepartures(context.airport, leg, request.signal);
     if (pendingRequest === request) pendingRequest = undefined;
     const isOutdated = request.signal.aborted || getTrip() !== trip || currentLegOf(trip) !== leg;
     if (isOutdated) return;
 
-    const isOnline = response !== null && !response.offline; // a failed request counts as being offline
-    context.offline = !isOnline;
-    if (isOnline) saveDepartures(leg, response.payload);
+    context.offline = departures === null;
+    if (departures) saveDepartures(leg, departures);
     refresh();
   }
 

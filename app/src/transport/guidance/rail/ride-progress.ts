@@ -52,7 +52,7 @@ function headsignTextOf(leg: TransitLeg): string {
 
 /** `currentDirection` is "unknown" if the last known direction is too old. */
 function describeDirection(
-  { direction: lastDirection, automatic, locationStatus }: GuidanceState,
+  { direction: lastDirection, automatic: isTracking, locationStatus }: GuidanceState,
   currentDirection: GuidanceState['direction'],
   hasPosition: boolean,
   headsignText: string,
@@ -61,13 +61,16 @@ function describeDirection(
   if (!hasPosition && lastDirection === 'forward') return `上次方向：${headsignText}`;
   if (currentDirection === 'reverse') return '與所選路線方向相反';
   if (currentDirection === 'forward') return `${headsignText}方向`;
-  if (automatic) return '正在比對移動方向';
+  if (isTracking) return '正在比對移動方向';
   return locationStatus === 'paused' ? '定位已暫停' : '開啟定位可辨識方向';
 }
 
 type StopIndexes = { index: number; nextIndex: number };
 
-/** Finds the stops before and after a train that is `progressM` metres from its first stop. */
+/**
+ * Finds the stops before and after a train that is `progressM` metres from its first stop. `savedStopIndex` is the current
+ * stop if the train has not reached the first one yet.
+ */
 function findStopsAroundTrain(
   leg: TransitLeg,
   progressM: number,
@@ -75,18 +78,20 @@ function findStopsAroundTrain(
   isReverse: boolean,
 ): StopIndexes {
   const distancesM = stopDistancesOf(leg);
-  const reachedStopCount = distancesM.filter((stopM) => stopM <= progressM + STOP_TOLERANCE_M).length;
-  const index = reachedStopCount > 0 ? reachedStopCount - 1 : savedStopIndex;
-  const nextIndex = isReverse ? distancesM.findLastIndex((stopM) => stopM < progressM - STOP_TOLERANCE_M) : index + 1;
-  return { index, nextIndex };
+  const reachedStopIndex = distancesM.findLastIndex((stopM) => stopM <= progressM + STOP_TOLERANCE_M);
+  const index = reachedStopIndex < 0 ? savedStopIndex : reachedStopIndex;
+  if (!isReverse) return { index, nextIndex: index + 1 };
+  const nextIndexBackwards = distancesM.findLastIndex((stopM) => stopM < progressM - STOP_TOLERANCE_M);
+  return { index, nextIndex: nextIndexBackwards };
 }
 
 /** Returns the stop that the user chose or that GPS found last, and the one after it. */
-function findSavedStops(state: GuidanceState, isReverse: boolean): StopIndexes {
-  const index = state.manualStopIndex;
-  const neighbourIndex = isReverse ? index - 1 : index + 1;
-  const nextIndexByGps = state.progressBasis === 'gps' ? state.lastKnownNextIndex : null;
-  return { index, nextIndex: nextIndexByGps ?? neighbourIndex };
+function findSavedStops(
+  { manualStopIndex: savedIndex, lastKnownNextIndex: nextIndexByGps }: GuidanceState,
+  isReverse: boolean,
+): StopIndexes {
+  const neighbourIndex = isReverse ? savedIndex - 1 : savedIndex + 1;
+  return { index: savedIndex, nextIndex: nextIndexByGps ?? neighbourIndex };
 }
 
 /** Returns the current and the next stop, according to the traveller's position or to the stop that the user chose. */
@@ -153,15 +158,16 @@ export function rideProgressOf(trip: RailTrip, stationEstimator: NextStationEsti
 
   const timetableEstimate = stationEstimator.view(leg);
   const isReverse = lastKnownProgress.direction === 'reverse'; // the timetable only knows the planned direction
-  if (!timetableEstimate || lastKnownProgress.positionFresh || isReverse) return lastKnownProgress;
-  // The timetable spells some station names differently, so use the names of the leg.
+  const usesTimetable = timetableEstimate !== null && !lastKnownProgress.positionFresh && !isReverse;
+  if (!usesTimetable) return lastKnownProgress;
+  // The timetable spells some station names differently, so the name from the leg is preferred.
   const nextName = stopNameOf(leg, timetableEstimate.nextId) ?? timetableEstimate.nextName;
   return { ...lastKnownProgress, ...timetableEstimate, nextName };
 }
 
 const PHASE_TEXTS: Readonly<Partial<Record<GuidancePhase, string>>> = { riding: '乘車中', waiting: '候車中' };
 
-/** Returns the name of the station that the card shows, its code, and what it is for the traveller. */
+/** Returns the name and code of the station that the card shows, and a label for it such as 下一站 (next station). */
 function describeShownStation(phase: GuidancePhase, leg: TransitLeg, progress: RideProgress) {
   if (phase === 'riding') {
     const label = progress.atEnd ? '本段目的站' : '下一站';

@@ -7,16 +7,16 @@ import type { RideProgress } from './ride-progress';
 import {
   currentLegOf,
   currentWalkOf,
-  endStationOf,
+  exitStationOf,
   findAwaitedRideIndex,
   guidancePhaseLabels,
+  isTrackingWanted,
+  legEndsOf,
   legKeyOf,
   legsOf,
-  nextServiceOf,
+  nextLineNameOf,
   type RailTrip,
   reminderKeyOf,
-  sectionOf,
-  wantsAutomaticRecognition,
 } from './trip';
 
 const toGeoPoint = ({ latitude, longitude }: GeoPoint): GeoPoint => ({ latitude, longitude });
@@ -29,32 +29,33 @@ function walkTargetOf(trip: RailTrip): WalkTarget | null {
 }
 
 /**
- * Creates the reminder to get off the ride `legIndex` and change to the next one. The reminder's time is counted from
- * boarding. Returns null if no other ride follows, or if the train's running times are unknown.
+ * Returns the reminder to get off the ride `legIndex` and change to the next one. The native app shows it some time after
+ * the traveller has boarded. Null if no other ride follows, or if the train's running times are unknown.
  */
-function transferReminderAfterBoarding(trip: RailTrip, legIndex: number): BoardingReminder | null {
+function boardingReminderOf(trip: RailTrip, legIndex: number): BoardingReminder | null {
   const ride = legsOf(trip)[legIndex]!;
-  const timetable = networkSegmentForLeg(ride);
-  const nextService = nextServiceOf(trip, legIndex);
-  if (!timetable || !nextService) return null;
+  const segment = networkSegmentForLeg(ride);
+  const nextLineName = nextLineNameOf(trip, legIndex);
+  if (!segment || !nextLineName) return null;
   return {
     key: reminderKeyOf(trip, legIndex),
-    station: ride.alighting_name ?? timetable.stops.at(-1)!.name,
-    offsetSeconds: secondsToSecondLastStop(timetable),
-    nextService,
+    station: ride.alighting_name ?? segment.stops.at(-1)!.name,
+    offsetSeconds: secondsToSecondLastStop(segment),
+    nextService: nextLineName,
   };
 }
 
 function ridesAfterLeg(trip: RailTrip, currentLegIndex: number): LaterRide[] {
   const rides: LaterRide[] = [];
   for (const [legIndex, { mode }] of legsOf(trip).entries()) {
-    const section = sectionOf(trip, legIndex);
-    if (legIndex <= currentLegIndex || mode !== 'rail' || !section) continue;
+    if (legIndex <= currentLegIndex || mode !== 'rail') continue;
+    const ends = legEndsOf(trip, legIndex);
+    if (!ends) continue;
     rides.push({
       key: legKeyOf(trip, legIndex),
-      from: toGeoPoint(section.from),
-      to: toGeoPoint(section.to),
-      reminder: transferReminderAfterBoarding(trip, legIndex),
+      from: toGeoPoint(ends.from),
+      to: toGeoPoint(ends.to),
+      reminder: boardingReminderOf(trip, legIndex),
     });
   }
   return rides;
@@ -62,7 +63,7 @@ function ridesAfterLeg(trip: RailTrip, currentLegIndex: number): LaterRide[] {
 
 /** Returns the station where the traveller gets off the current train. Null if they are not on a train. */
 function rideTargetOf(trip: RailTrip): GuidanceSummary['rideTarget'] {
-  const station = endStationOf(trip, 'alighting_station');
+  const station = exitStationOf(trip);
   if (trip.state.phase !== 'riding' || !station) return null;
   return { ...station, key: legKeyOf(trip), name: currentLegOf(trip).alighting_name || '下車站' };
 }
@@ -75,20 +76,20 @@ export function summarizeRailTrip(
   const { context, phase, locationStatus } = trip.state;
   const leg = currentLegOf(trip);
   const isRiding = phase === 'riding';
-  const isBeforeRide = phase === 'approach' || phase === 'waiting';
+  const isBoardingStationNext = phase === 'approach' || phase === 'waiting';
   // The native app needs the next ride even before the traveller boards, because the page may be in the background by
   // then.
   const awaitedRideIndex = findAwaitedRideIndex(trip);
-  const awaitedSection = awaitedRideIndex === undefined ? null : sectionOf(trip, awaitedRideIndex);
+  const isRideAwaited = awaitedRideIndex !== undefined;
   return {
     ...context,
     noticeKey: legKeyOf(trip),
     trackingRevision,
     walkTarget: walkTargetOf(trip),
-    boardingTarget: awaitedSection,
-    boardingReminder: awaitedRideIndex === undefined ? null : transferReminderAfterBoarding(trip, awaitedRideIndex),
+    boardingTarget: isRideAwaited ? legEndsOf(trip, awaitedRideIndex) : null,
+    boardingReminder: isRideAwaited ? boardingReminderOf(trip, awaitedRideIndex) : null,
     laterRides: ridesAfterLeg(trip, awaitedRideIndex ?? trip.legIndex),
-    trackingApproved: phase !== 'complete' && locationEnabled && wantsAutomaticRecognition(trip),
+    trackingApproved: phase !== 'complete' && locationEnabled && isTrackingWanted(trip),
     lastReliableFixAt: trip.lastReliableFixAt,
     rideTarget: rideTargetOf(trip),
     phase,
@@ -96,7 +97,7 @@ export function summarizeRailTrip(
     paused: locationStatus === 'paused',
     originName: leg.boarding_name || context.originName || '',
     destinationName: leg.alighting_name || context.destinationName || '',
-    targetName: isBeforeRide ? leg.boarding_name : leg.alighting_name,
+    targetName: isBoardingStationNext ? leg.boarding_name : leg.alighting_name,
     transportSystem: leg.mode === 'rail' ? transitSystemIdentity(leg) : null,
     nextStationEstimated: isRiding && progress.estimated === true,
     nextStation: isRiding ? progress.nextName : null,

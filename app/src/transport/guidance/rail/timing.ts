@@ -1,13 +1,12 @@
 import { isFiniteNumber } from '../../../core/readers';
 import { escapeHtml } from '../../../core/text';
-import type { GuidanceContext } from '../../../journeys/guidance/state';
 import { transitIdentityMarkup } from '../../../journeys/transit/identity';
 import { railServiceLabel } from '../../../journeys/transit/lines';
 import { arrivalWindowText, nextTrainCountdown } from '../../../journeys/transit/next-train';
 import { isTimingStale, type TransportMeta } from '../../../journeys/transit/responses';
 import { joinMarkup } from '../common';
-import { expectedTripArrivals } from './arrival';
-import { currentLegOf, type GuidedLeg, isBeforeBoarding, type RailTrip } from './trip';
+import { expectedTripArrival } from './arrival';
+import { currentLegOf, isBeforeBoarding, isOffline, type RailTrip } from './trip';
 
 /** The times on the guidance card. Checks whether they are recent enough to be shown. */
 
@@ -16,8 +15,6 @@ const MAX_SERVER_TIME_AGE_S = 180;
 const MAX_CLOCK_DIFFERENCE_S = 60; // the server's time may be this far ahead of the page's
 
 type TimedResponse = { server_time?: number; transport_meta?: TransportMeta };
-/** A response with times, and whether these can be trusted. */
-type TimingEnvelope = { data: TimedResponse; availability: 'online' | 'stale' | 'offline' };
 
 function isServerTimeRecent(serverTime: number | undefined, nowS: number): boolean {
   if (!isFiniteNumber(serverTime)) return false;
@@ -36,61 +33,63 @@ function isTimingFresh({ server_time, transport_meta }: TimedResponse, nowS: num
   return FRESH_STATUSES.includes(timing.source_status) && !isExpired;
 }
 
-/** Returns the times of the plan, and how recent they are. */
-function planEnvelope({ sourceTime, transportMeta, offline }: GuidanceContext, now: number): TimingEnvelope {
-  const data = { server_time: sourceTime, transport_meta: transportMeta };
-  if (offline || !navigator.onLine) return { data, availability: 'offline' };
-  return { data, availability: isTimingStale(transportMeta, sourceTime, now) ? 'stale' : 'online' };
+/** Whether the planned times can be trusted. `now` is in epoch ms. */
+export function isPlanUpToDate(trip: RailTrip, now: number): boolean {
+  const { transportMeta, sourceTime } = trip.state.context;
+  return !isOffline(trip) && !isTimingStale(transportMeta, sourceTime, now);
 }
 
-/** Whether the planned times can be trusted. `now` is in epoch ms. */
-export const isPlanUpToDate = (context: GuidanceContext, now: number): boolean =>
-  planEnvelope(context, now).availability === 'online';
-
-/** Whether the departures of a leg are outdated. Until they are requested, those of the plan are used. */
-export function areDeparturesStale(context: GuidanceContext, leg: GuidedLeg, now: number): boolean {
+/** Whether the departures of the current leg are outdated. Until they are requested, those of the plan are used. */
+export function areDeparturesStale(trip: RailTrip, now: number): boolean {
+  const { context } = trip.state;
   if (context.offline) return true;
+  const leg = currentLegOf(trip);
   const meta = leg.timingMeta ?? context.transportMeta;
   const serverTime = leg.timingSourceTime ?? context.sourceTime;
   return isTimingStale(meta, serverTime, now);
 }
 
-/** Returns the times of a leg's departures, and how recent they are. */
-function departuresEnvelope(context: GuidanceContext, leg: GuidedLeg, now: number): TimingEnvelope {
-  if (!leg.timingMeta) return planEnvelope(context, now);
-  const data = { server_time: leg.timingSourceTime, transport_meta: leg.timingMeta };
-  return { data, availability: areDeparturesStale(context, leg, now) ? 'stale' : 'online' };
+/** Whether the departures of the current leg are recent enough for a countdown. `now` is in epoch ms. */
+function canCountDown(trip: RailTrip, now: number): boolean {
+  const { transportMeta, sourceTime } = trip.state.context;
+  const { timingMeta, timingSourceTime } = currentLegOf(trip);
+  const nowS = now / 1000;
+  const hasLoadedDepartures = Boolean(timingMeta);
+  if (hasLoadedDepartures) {
+    const departures = { server_time: timingSourceTime, transport_meta: timingMeta };
+    return !areDeparturesStale(trip, now) && isTimingFresh(departures, nowS);
+  }
+  const plan = { server_time: sourceTime, transport_meta: transportMeta };
+  return isPlanUpToDate(trip, now) && isTimingFresh(plan, nowS);
 }
 
 /** Returns the markup of the next train's departure. Empty if it is unknown, or if the traveller needs no train now. */
-function nextTrainMarkup(trip: RailTrip, { availability, data }: TimingEnvelope, nowS: number): string {
+function nextTrainMarkup(trip: RailTrip, now: number): string {
+  if (!isBeforeBoarding(trip) || !canCountDown(trip, now)) return '';
   const leg = currentLegOf(trip);
-  const countdown = nextTrainCountdown(leg, {
-    now: nowS,
-    offline: availability === 'offline',
-    stale: availability === 'stale' || !isTimingFresh(data, nowS),
-    system: leg.system,
-  });
+  const countdown = nextTrainCountdown(leg, { now: now / 1000, system: leg.system });
   const isDepartureKnown = countdown.kind === 'live' || countdown.kind === 'scheduled';
-  if (!isDepartureKnown || !isBeforeBoarding(trip)) return '';
-  const time = `下一班 ${countdown.main} · ${countdown.note}`;
-  return transitIdentityMarkup(leg, { route: railServiceLabel(leg), time });
+  if (!isDepartureKnown) return '';
+  const { main: departureText, note: sourceText } = countdown;
+  return transitIdentityMarkup(leg, {
+    route: railServiceLabel(leg),
+    time: `下一班 ${departureText} · ${sourceText}`,
+  });
 }
 
-function arrivalText(trip: RailTrip, nowS: number, isOffline: boolean): string {
-  const arrivals = expectedTripArrivals(trip, nowS, isOffline);
-  return arrivalWindowText({ estimated_arrival_window: arrivals }, { now: nowS, stale: arrivals === null });
+function arrivalText(trip: RailTrip, now: number): string {
+  const nowS = now / 1000;
+  const arrival = expectedTripArrival(trip, nowS);
+  if (arrival === 'departureUnknown') return arrivalWindowText({}, { now: nowS, stale: true });
+  const arrivalTimes = arrival === 'notPlanned' ? [] : [arrival.earliestAt, arrival.latestAt];
+  return arrivalWindowText({ estimated_arrival_window: arrivalTimes }, { now: nowS });
 }
 
 /** Returns the markup of the arrival time at the destination and of the next train's departure. */
-export function itineraryEtaMarkup(trip: RailTrip, now: number): string {
-  const timingEnvelope = departuresEnvelope(trip.state.context, currentLegOf(trip), now);
-  const nowS = now / 1000;
-  const arrival = arrivalText(trip, nowS, timingEnvelope.availability === 'offline');
-  return joinMarkup(
+export const itineraryEtaMarkup = (trip: RailTrip, now: number): string =>
+  joinMarkup(
     '<div class="app-guidance-eta" role="group" aria-label="行程時間">',
-    `<div class="app-guidance-eta-row"><strong>全程${escapeHtml(arrival)}</strong><small>班表參考</small></div>`,
-    nextTrainMarkup(trip, timingEnvelope, nowS),
+    `<div class="app-guidance-eta-row"><strong>全程${escapeHtml(arrivalText(trip, now))}</strong><small>班表參考</small></div>`,
+    nextTrainMarkup(trip, now),
     '</div>',
   );
-}

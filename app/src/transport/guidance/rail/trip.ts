@@ -36,19 +36,22 @@ export type GuidedLeg = TransitLeg &
 export type Stop = TransitStation & GeoPoint;
 
 export type RailTrip = {
+  /** The email address of the user, or "guest". */
   owner: string;
   state: GuidanceState;
   legIndex: number;
   /**
-   * Whether the user allows the guidance to track their position. Tracking starts without a question only after
-   * "allowed".
+   * Whether the user allows the guidance to track their position. Tracking may start without asking them only if this is
+   * "allowed". After they have switched tracking off, it is "paused".
    */
   consent: 'unasked' | 'allowed' | 'declined' | 'paused';
+  /** Whether the question for this consent has been shown, but not answered yet. */
+  isAskingForConsent: boolean;
   /** Whether tracking should start again as soon as possible, for example when the page becomes visible. */
-  shouldResumeRecognition: boolean;
-  consentPending: boolean;
+  shouldResumeTracking: boolean;
   /** When the last reliable position was measured, in epoch ms. 0 if there was none. */
   lastReliableFixAt: number;
+  /** Whether the train has probably taken the traveller past the stop where they should have got off. */
   overshot: boolean;
   dueReminder: DueReminder | null;
   /** The walk to the boarding station, as shown on the map. */
@@ -61,16 +64,16 @@ export type RailTrip = {
  * Creates the state of a new guidance. Copies the legs, because the guidance changes them and the planner still uses
  * the originals.
  */
-export const createRailTrip = (context: GuidanceContext, owner: string): RailTrip => ({
-  owner,
+export const createRailTrip = (context: GuidanceContext, userId: string): RailTrip => ({
+  owner: userId,
   state: createGuidanceState({
     ...context,
     itinerary: { ...context.itinerary, legs: context.itinerary.legs.map((leg) => ({ ...leg })) },
   }),
   legIndex: 0,
   consent: 'unasked',
-  shouldResumeRecognition: false,
-  consentPending: false,
+  isAskingForConsent: false,
+  shouldResumeTracking: false,
   lastReliableFixAt: 0,
   overshot: false,
   dueReminder: null,
@@ -81,15 +84,20 @@ export const createRailTrip = (context: GuidanceContext, owner: string): RailTri
 export const legsOf = ({ state }: RailTrip): readonly GuidedLeg[] => state.context.itinerary.legs;
 export const currentLegOf = (trip: RailTrip): GuidedLeg => legsOf(trip)[trip.legIndex]!;
 
+export const isOffline = ({ state }: RailTrip): boolean => state.context.offline === true || !navigator.onLine;
+
 /** Returns the leg index of the first ride after the leg `legIndex`. Undefined if no ride follows. */
 export function findNextRideIndex(trip: RailTrip, legIndex = trip.legIndex): number | undefined {
   const rideIndex = legsOf(trip).findIndex(({ mode }, index) => index > legIndex && mode === 'rail');
   return rideIndex < 0 ? undefined : rideIndex;
 }
 
+/** Whether the traveller is on the way to the first train, or from one train to the next. */
+export const isWalkingToTrain = ({ state: { phase } }: RailTrip): boolean =>
+  phase === 'approach' || phase === 'transfer';
+
 /** Whether the traveller is on the way to a train or waits for it. */
-export const isBeforeBoarding = ({ state: { phase } }: RailTrip): boolean =>
-  phase === 'approach' || phase === 'waiting' || phase === 'transfer';
+export const isBeforeBoarding = (trip: RailTrip): boolean => isWalkingToTrain(trip) || trip.state.phase === 'waiting';
 
 /**
  * Returns the leg index of the ride that the traveller will board next. Undefined during a ride and after the last one.
@@ -99,24 +107,30 @@ export function findAwaitedRideIndex(trip: RailTrip): number | undefined {
   return currentLegOf(trip).mode === 'rail' ? trip.legIndex : findNextRideIndex(trip);
 }
 
-/** Returns the name of the line that follows after the ride `legIndex`. Empty after the last ride. */
-export function nextServiceOf(trip: RailTrip, legIndex = trip.legIndex): string {
+/** Returns the name of the line to which the traveller changes after the ride `legIndex`. Undefined after the last ride. */
+export function nextLineNameOf(trip: RailTrip, legIndex = trip.legIndex): string | undefined {
   const nextRideIndex = findNextRideIndex(trip, legIndex);
-  if (nextRideIndex === undefined) return '';
+  if (nextRideIndex === undefined) return undefined;
   const nextRide = legsOf(trip)[nextRideIndex]!;
   return nextRide.line_name || nextRide.route_label || railServiceLabel(nextRide);
 }
 
-/** Returns the track of a leg if it is verified. Don't store the result, because the verification may expire. */
+/**
+ * Returns the exact course of the railway for a leg, or null if it has not been verified. Don't store the result, because
+ * the verification may expire.
+ */
 export const trackOf = (trip: RailTrip, legIndex = trip.legIndex): VerifiedTrack | null =>
   verifiedLegTrack(legsOf(trip)[legIndex], trip.state.context);
 
-/** The railway between two points is at most this many times as long as the straight line. */
+/**
+ * How many times as long as the straight line the railway between two neighbouring points can be. Stops are far apart,
+ * so there may be curves between them.
+ */
 const MAX_DETOUR_RATIO = { betweenTrackPoints: 1.05, betweenStops: 1.5 };
 
 const isStopWithPosition = (stop: TransitStation | null): stop is Stop => hasValidCoordinates(stop);
 
-/** Returns the train's route by the exact track. If the track is not verified, returns the stops. */
+/** Returns the line along which the train moves: the verified track or, without one, straight lines between the stops. */
 function plannedRouteOf(trip: RailTrip, legIndex: number): Pick<PlannedRide, 'line' | 'detourRatio'> {
   const track = trackOf(trip, legIndex);
   if (track) return { line: track.coordinates, detourRatio: MAX_DETOUR_RATIO.betweenTrackPoints };
@@ -140,44 +154,39 @@ function findStop(legs: readonly TransitLeg[], id: string): Stop | null {
   return stops.filter(isStopWithPosition).find((stop) => stop.id === id) ?? null;
 }
 
-/** Returns the leg's first station. Null if the leg itself lacks its coordinates. */
+/** Returns the station where the leg begins. Null if the leg's data do not contain the station's coordinates. */
 export const boardingStop = (leg: TransitLeg): Stop | null => findStop([leg], leg.boarding_station);
 
-/**
- * Returns the first or the last station of a leg. The data of a walk may lack its coordinates, so the other legs are
- * searched, too.
- */
-export function endStationOf(
-  trip: RailTrip,
-  end: 'boarding_station' | 'alighting_station',
-  legIndex = trip.legIndex,
-): Stop | null {
-  const leg = legsOf(trip)[legIndex]!;
-  return findStop([leg, ...legsOf(trip)], leg[end]);
+/** Searches the stops of the leg `legIndex` first, and then those of all legs, because a walk may have no stops. */
+function findStation(trip: RailTrip, legIndex: number, id: string): Stop | null {
+  const legs = legsOf(trip);
+  return findStop([legs[legIndex]!, ...legs], id);
 }
 
-/** A part of the trip: a ride or a walk between two stations. */
-type Section = { from: Stop; to: Stop };
+export const boardingStationOf = (trip: RailTrip, legIndex = trip.legIndex): Stop | null =>
+  findStation(trip, legIndex, legsOf(trip)[legIndex]!.boarding_station);
 
-/** Returns the first and the last station of a leg, or null unless the coordinates of both are known. */
-export function sectionOf(trip: RailTrip, legIndex = trip.legIndex): Section | null {
-  const from = endStationOf(trip, 'boarding_station', legIndex);
-  const to = endStationOf(trip, 'alighting_station', legIndex);
+export const exitStationOf = (trip: RailTrip, legIndex = trip.legIndex): Stop | null =>
+  findStation(trip, legIndex, legsOf(trip)[legIndex]!.alighting_station);
+
+/** The stations where a ride or a walk begins and ends. */
+type LegEnds = { from: Stop; to: Stop };
+
+/** Returns the first and the last station of a leg. Null if the coordinates of one of them are unknown. */
+export function legEndsOf(trip: RailTrip, legIndex = trip.legIndex): LegEnds | null {
+  const from = boardingStationOf(trip, legIndex);
+  const to = exitStationOf(trip, legIndex);
   return from && to && { from, to };
 }
 
 /** Returns the walk that the traveller is on. Null if they are not walking to a train, or if a station is unknown. */
-export function currentWalkOf(trip: RailTrip): Section | null {
-  const { phase } = trip.state;
-  const isWalkBetweenStations = phase === 'transfer' && currentLegOf(trip).mode !== 'rail';
-  if (isWalkBetweenStations) return sectionOf(trip);
-
-  const isWalkToTrain = phase === 'approach' || phase === 'transfer';
-  if (!isWalkToTrain) return null;
-  const station = endStationOf(trip, 'boarding_station');
-  if (!station) return null;
-  const start = station; // the real start is unknown
-  return { from: start, to: station };
+export function currentWalkOf(trip: RailTrip): LegEnds | null {
+  if (!isWalkingToTrain(trip)) return null;
+  const isWalkBetweenStations = trip.state.phase === 'transfer' && currentLegOf(trip).mode !== 'rail';
+  if (isWalkBetweenStations) return legEndsOf(trip);
+  // Other walks can begin anywhere. Only their end matters, so it also stands in for the unknown start.
+  const station = boardingStationOf(trip);
+  return station && { from: station, to: station };
 }
 
 /** Identifies a leg in notifications and in messages from the native app. */
@@ -191,10 +200,15 @@ export function reminderKeyOf(trip: RailTrip, legIndex = trip.legIndex): string 
   return [trip.owner, trip.state.context.itinerary.id, legIndex, boarding_station, alighting_station].join('|');
 }
 
-export const wantsAutomaticRecognition = ({ consent, state, shouldResumeRecognition }: RailTrip): boolean =>
-  consent === 'allowed' && (state.automatic || shouldResumeRecognition);
+/** Whether the guidance is watching the traveller's position. */
+export const isTracking = ({ state }: RailTrip): boolean => state.automatic;
 
-export function discardPositionEvidence(state: GuidanceState): void {
+/** Whether the guidance tracks the traveller's position, or will do so again as soon as it can. */
+export const isTrackingWanted = (trip: RailTrip): boolean =>
+  trip.consent === 'allowed' && (isTracking(trip) || trip.shouldResumeTracking);
+
+/** Deletes the traveller's recent positions along the track. Also withdraws the guess that they may have boarded. */
+export function discardPositionsOnTrack(state: GuidanceState): void {
   state.evidence = [];
   state.lastPosition = null;
   state.candidate = false;
@@ -211,8 +225,8 @@ export function setStopByGps(state: GuidanceState, stopIndex: number, nextStopIn
   state.lastKnownNextIndex = nextStopIndex;
 }
 
-/** Saves the current stop without a position. Discards the direction that GPS had detected. */
-export function setStopManually(state: GuidanceState, stopIndex: number): void {
+/** Saves a current stop that was not found by GPS. Discards the direction that GPS had detected before. */
+export function setStopWithoutGps(state: GuidanceState, stopIndex: number): void {
   setCurrentStop(state, stopIndex, 'manual');
   state.lastKnownNextIndex = null;
   state.direction = 'unknown';

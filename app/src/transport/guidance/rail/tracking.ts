@@ -1,0 +1,412 @@
+import { haversineMeters } from '../../../flights/geo-helpers';
+import type { NextStationEstimator } from '../../../journeys/guidance/next-station';
+import { type GuidanceNotices, noticeTexts } from '../../../journeys/guidance/notices';
+import {
+  isReliableObservation,
+  type ProgressDetector,
+  type ProgressTarget,
+} from '../../../journeys/guidance/progress-detector';
+import { observeRidingEvidence } from '../../../journeys/guidance/riding-evidence';
+import type { GuidancePhase, GuidanceState, LocationEvidenceStatus } from '../../../journeys/guidance/state';
+import type { TransitLeg } from '../../../journeys/transit/responses';
+import type {
+  AppGeolocation,
+  LocationSettings,
+  PositionFailure,
+  PositionFix,
+} from '../../../runtime/location/device-location';
+import { isPageVisible } from '../../../runtime/page/page-visibility';
+import { pageNow } from '../../../runtime/requests/page-clock';
+import { announceReliableFix, WATCH_OPTIONS, withPageClockTime } from '../common';
+import { createWhereaboutsEstimator, type DisplayedJourney, type Whereabouts } from '../whereabouts';
+import { describeStationAccess, recordAccessPosition } from './access';
+import { rememberProgressForGpsLoss } from './ride-progress';
+import {
+  boardingStop,
+  currentLegOf,
+  currentWalkOf,
+  discardPositionsOnTrack,
+  isTracking,
+  legEndsOf,
+  legKeyOf,
+  plannedRides,
+  type RailTrip,
+  trackOf,
+} from './trip';
+
+/** What the arrival detector looks for in each phase. If this is null, the position is not watched. */
+const DETECTOR_MODES: Readonly<Record<GuidancePhase, string | null>> = {
+  approach: 'walk',
+  waiting: 'wait',
+  riding: 'metro',
+  transfer: 'transfer',
+  walking: null,
+  complete: null,
+};
+const STOP_RADIUS_M = 100;
+/** The card is drawn again after the traveller has moved this far. */
+const MIN_REDRAW_M = { onWayToStation: 10, onTrain: 50 };
+const PERMISSION_DENIED = 1;
+
+export type TrackingOptions = {
+  settings: LocationSettings;
+  geolocation: AppGeolocation;
+  arrivalDetector: ProgressDetector;
+  stationEstimator: NextStationEstimator;
+  notices: GuidanceNotices;
+  getTrip(): RailTrip | null;
+  onWalkFinished(): void;
+  /** Called when positions show that the traveller is on another part of the trip than the guidance displays. */
+  onWhereaboutsChange(trip: RailTrip, newWhereabouts: Whereabouts): void;
+  refresh(): void;
+  onTrackingStopped(): void;
+};
+
+export type Tracking = ReturnType<typeof createTracking>;
+
+function canTrack({ state }: RailTrip): boolean {
+  const isPositionNeeded = DETECTOR_MODES[state.phase] !== null;
+  return isPositionNeeded && isPageVisible();
+}
+
+/**
+ * Whether the traveller's progress can be detected by GPS. This needs the stations of the current walk, or the track of
+ * the current ride.
+ */
+const canDetectProgress = (trip: RailTrip): boolean => currentWalkOf(trip) !== null || trackOf(trip) !== null;
+
+const displayedJourneyOf = (trip: RailTrip): DisplayedJourney => ({
+  planIdentity: trip,
+  getPlannedRides: () => plannedRides(trip),
+  legIndex: trip.legIndex,
+  isRiding: trip.state.phase === 'riding',
+});
+
+/** Returns what the arrival detector looks for, and between which stations. Null if these are unknown. */
+function detectorTargetOf(trip: RailTrip): ProgressTarget | null {
+  const { phase } = trip.state;
+  const mode = DETECTOR_MODES[phase];
+  const ends = currentWalkOf(trip) ?? legEndsOf(trip);
+  if (mode === null || ends === null) return null;
+  return { key: `${trip.legIndex}:${phase}`, mode, from: ends.from, to: ends.to };
+}
+
+/** Returns why the traveller can't be tracked with this position, or undefined if they can. */
+function findTrackingObstacle(trip: RailTrip, fix: PositionFix): LocationEvidenceStatus | undefined {
+  if (fix.coords.accuracyAuthorization === 'reduced') return 'approximate';
+  return canDetectProgress(trip) ? undefined : 'route-unavailable';
+}
+
+// ── Saving positions ──
+
+function discardPositions({ state }: RailTrip): void {
+  state.accessPosition = null;
+  discardPositionsOnTrack(state);
+}
+
+function savePositionOnWayToStation({ state }: RailTrip, leg: TransitLeg, fix: PositionFix): void {
+  recordAccessPosition(state, fix, leg);
+  const isDistanceKnown = describeStationAccess(state, leg).distance !== null;
+  state.locationStatus = isDistanceKnown ? 'available' : 'weak';
+}
+
+/** Saves a position if it is on the track. Returns whether it is. */
+function savePositionOnTrack(trip: RailTrip, fix: PositionFix): boolean {
+  observeRidingEvidence(trip.state, fix, trackOf(trip));
+  const isSaved = trip.state.lastPosition?.stamp === fix.timestamp;
+  return isSaved;
+}
+
+/** Clears the status "off-route" while the traveller waits at the station. Its entrance may be away from the track. */
+function clearOffRouteStatusAtStation({ state }: RailTrip, leg: TransitLeg, fix: PositionFix): void {
+  const isWaitingOffRoute = state.phase === 'waiting' && state.locationStatus === 'off-route';
+  const station = boardingStop(leg);
+  if (!isWaitingOffRoute || !station) return;
+  const isAtStation = haversineMeters(station, fix.coords) <= STOP_RADIUS_M;
+  if (isAtStation) state.locationStatus = 'available';
+}
+
+// ── Redrawing the card ──
+
+/** The part of the guidance card that depends on the traveller's position. Unknown distances are null. */
+type CardContent = Pick<GuidanceState, 'locationStatus' | 'direction'> & {
+  mayHaveBoarded: boolean;
+  hasPassedExitStop: boolean;
+  /** Only on the way to the first train. */
+  distanceToStationM: number | null;
+  /** Only on a train. */
+  distanceAlongTrackM: number | null;
+};
+
+function cardContentOf(trip: RailTrip): CardContent {
+  const { phase, locationStatus, direction, candidate: mayHaveBoarded, lastPosition } = trip.state;
+  const isOnWayToStation = phase === 'approach';
+  const isOnTrain = phase === 'riding';
+  return {
+    locationStatus,
+    direction,
+    mayHaveBoarded,
+    hasPassedExitStop: trip.overshot,
+    distanceToStationM: isOnWayToStation ? describeStationAccess(trip.state, currentLegOf(trip)).distance : null,
+    distanceAlongTrackM: isOnTrain && lastPosition ? lastPosition.progress : null,
+  };
+}
+
+function hasMoved(previousM: number | null, currentM: number | null, minMovementM: number): boolean {
+  if (previousM === null || currentM === null) return previousM !== currentM;
+  return Math.abs(currentM - previousM) >= minMovementM;
+}
+
+/** Whether the card must be drawn again. Small movements don't count, because they happen every second. */
+const hasVisibleChange = (previous: CardContent, current: CardContent): boolean =>
+  current.locationStatus !== previous.locationStatus ||
+  current.direction !== previous.direction ||
+  current.mayHaveBoarded !== previous.mayHaveBoarded ||
+  current.hasPassedExitStop !== previous.hasPassedExitStop ||
+  hasMoved(previous.distanceToStationM, current.distanceToStationM, MIN_REDRAW_M.onWayToStation) ||
+  hasMoved(previous.distanceAlongTrackM, current.distanceAlongTrackM, MIN_REDRAW_M.onTrain);
+
+/** Watches the traveller's position, if they allow it. Detects their progress on the trip and updates the guidance. */
+export function createTracking({
+  settings,
+  geolocation,
+  arrivalDetector,
+  stationEstimator,
+  notices,
+  getTrip,
+  onWalkFinished,
+  onWhereaboutsChange,
+  refresh,
+  onTrackingStopped,
+}: TrackingOptions) {
+  const whereaboutsEstimator = createWhereaboutsEstimator();
+  const notifyIfSignalStaysWeak = notices.weak;
+  /** The running location watch. Its `id` is unknown until `watchPosition()` has returned. */
+  let watch: { id?: number } | undefined;
+  let latestConsentRequest = 0;
+  /** What the card showed when a position last made it change. */
+  let lastContent: CardContent | undefined;
+
+  function stopTracking(trip: RailTrip, status: LocationEvidenceStatus): void {
+    if (watch?.id !== undefined) geolocation.clearWatch(watch.id);
+    watch = undefined;
+    arrivalDetector.interrupt();
+    onTrackingStopped();
+    discardPositions(trip);
+    trip.isAskingForConsent = false;
+    trip.state.automatic = false;
+    trip.state.locationStatus = status;
+  }
+
+  /** Stops tracking until the user switches it on again. */
+  function switchOff(trip: RailTrip): void {
+    latestConsentRequest += 1; // an answer to an earlier request must not start tracking again
+    trip.consent = 'paused';
+    trip.shouldResumeTracking = false;
+    stopTracking(trip, 'off');
+    refresh();
+  }
+
+  function showStatus({ state }: RailTrip, status: LocationEvidenceStatus): void {
+    state.locationStatus = status;
+    refresh();
+  }
+
+  // ── Positions ──
+
+  /**
+   * Checks whether the traveller has just arrived at the end of the current walk or ride. Warns them if they have missed
+   * their stop.
+   */
+  function detectArrival(trip: RailTrip, fix: PositionFix): boolean {
+    const target = detectorTargetOf(trip);
+    if (!target) return false;
+    const observation = arrivalDetector.observe(fix, target);
+    if (isReliableObservation(observation)) {
+      trip.lastReliableFixAt = fix.timestamp;
+      announceReliableFix();
+    }
+    const { action, overshot: hasPassedExitStop } = observation;
+    trip.overshot = hasPassedExitStop;
+    if (hasPassedExitStop)
+      notices.emit('overshot', legKeyOf(trip), noticeTexts.overshot(currentLegOf(trip).alighting_name));
+    return action === 'arrive';
+  }
+
+  function notifyWalkFinished(trip: RailTrip): void {
+    const key = legKeyOf(trip);
+    const stationName = currentLegOf(trip).boarding_name;
+    if (trip.state.phase === 'approach') notices.emit('walk-station', key, noticeTexts.nearStation(stationName));
+    else notices.emit('walk-transfer', key, noticeTexts.transferWalkFinished());
+  }
+
+  /** Returns the part of the trip to which the guidance must change. Null if it shows the right one. */
+  function detectNewWhereabouts(trip: RailTrip, fix: PositionFix): Whereabouts | null {
+    const whereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
+    if (!whereabouts) return null;
+    const hasGotOffAtWrongStop = trip.overshot && whereabouts.stage === 'gotOff';
+    // In both cases, the plan no longer fits. The guidance stays on the planned ride, and the card shows a warning.
+    if (hasGotOffAtWrongStop || whereabouts.isInUnplannedVehicle) return null;
+    return whereabouts;
+  }
+
+  /** Saves a position that does not move the trip to another phase. */
+  function savePosition(trip: RailTrip, fix: PositionFix): void {
+    const leg = currentLegOf(trip);
+    if (trip.state.phase === 'approach') {
+      savePositionOnWayToStation(trip, leg, fix);
+      return;
+    }
+    const isOnTrack = savePositionOnTrack(trip, fix);
+    if (isOnTrack) rememberProgressForGpsLoss(trip, stationEstimator);
+    clearOffRouteStatusAtStation(trip, leg, fix);
+  }
+
+  /** Redraws the card if the latest position changes what it shows. `previousStatus` was valid before that position. */
+  function redrawCardIfChanged(trip: RailTrip, previousStatus: LocationEvidenceStatus): void {
+    const content = cardContentOf(trip);
+    const hasStatusChanged = content.locationStatus !== previousStatus; // `lastContent` may have an older status
+    const mustRedraw = !lastContent || hasStatusChanged || hasVisibleChange(lastContent, content);
+    if (!mustRedraw) return;
+    lastContent = content;
+    refresh();
+  }
+
+  function followTraveller(trip: RailTrip, fix: PositionFix): void {
+    const { phase, locationStatus: previousStatus } = trip.state;
+    notifyIfSignalStaysWeak(previousStatus === 'weak', legKeyOf(trip));
+    if (phase === 'riding') stationEstimator.observePosition(currentLegOf(trip), fix);
+
+    const hasArrived = detectArrival(trip, fix);
+    const hasFinishedWalk = hasArrived && phase !== 'riding'; // the whereabouts estimator detects the end of a ride
+    if (hasFinishedWalk) notifyWalkFinished(trip);
+
+    const newWhereabouts = detectNewWhereabouts(trip, fix);
+    if (newWhereabouts) {
+      onWhereaboutsChange(trip, newWhereabouts);
+    } else if (hasFinishedWalk) {
+      onWalkFinished();
+    } else {
+      savePosition(trip, fix);
+      redrawCardIfChanged(trip, previousStatus);
+    }
+  }
+
+  function onFix(trip: RailTrip, fix: PositionFix): void {
+    const obstacle = findTrackingObstacle(trip, fix);
+    if (obstacle) {
+      stopTracking(trip, obstacle);
+      refresh();
+      return;
+    }
+    followTraveller(trip, fix);
+  }
+
+  /**
+   * Marks the next train as boarded if the last positions show that the traveller was leaving the station in it. Call
+   * this when no more positions arrive.
+   */
+  function boardIfLeavingStation(trip: RailTrip): void {
+    if (!isTracking(trip)) return;
+    const newWhereabouts = whereaboutsEstimator.estimateAfterLastFix(displayedJourneyOf(trip));
+    if (newWhereabouts) onWhereaboutsChange(trip, newWhereabouts);
+  }
+
+  /** Shows that there is no position. The location watch continues, because the signal may come back. */
+  function onPositionError(trip: RailTrip, { code }: PositionFailure): void {
+    boardIfLeavingStation(trip);
+    discardPositions(trip);
+    showStatus(trip, code === PERMISSION_DENIED ? 'denied' : 'weak');
+  }
+
+  // ── Starting ──
+
+  /** Call this only with the user's consent. While the page is hidden, tracking is paused. */
+  function startTracking(trip: RailTrip): void {
+    trip.consent = 'allowed';
+    trip.shouldResumeTracking = true;
+    if (!canTrack(trip)) {
+      showStatus(trip, 'paused');
+      return;
+    }
+    const thisWatch: { id?: number } = {};
+    watch = thisWatch;
+    trip.state.automatic = true;
+    trip.state.locationStatus = 'locating';
+    thisWatch.id = geolocation.watchPosition(
+      (fix) => {
+        if (watch === thisWatch) onFix(trip, withPageClockTime(fix));
+      },
+      (failure) => {
+        if (watch === thisWatch) onPositionError(trip, failure);
+      },
+      WATCH_OPTIONS,
+    );
+    refresh();
+  }
+
+  /** Starts the location watch again if the user has already agreed to it. */
+  function restartIfAllowed(trip: RailTrip): void {
+    const isAllowed = trip.consent === 'allowed' && settings.state.enabled;
+    const isAlreadyStarting = isTracking(trip) || trip.isAskingForConsent;
+    if (!isAllowed || isAlreadyStarting) return;
+    if (canDetectProgress(trip)) startTracking(trip);
+    else showStatus(trip, 'route-unavailable');
+  }
+
+  /** Asks the user for permission, and then starts the location watch. */
+  async function startWithConsent(trip: RailTrip): Promise<void> {
+    if (trip.isAskingForConsent) return;
+    if (!canDetectProgress(trip)) {
+      showStatus(trip, 'route-unavailable');
+      return;
+    }
+    latestConsentRequest += 1;
+    const thisRequest = latestConsentRequest;
+    trip.isAskingForConsent = true;
+    refresh();
+    const isGranted = await settings.requestGuidanceTracking().catch(() => false);
+    const isOutdated = getTrip() !== trip || thisRequest !== latestConsentRequest;
+    if (isOutdated) return;
+    trip.isAskingForConsent = false;
+    if (!isGranted) {
+      trip.consent = 'declined';
+      showStatus(trip, 'off');
+    } else if (!isTracking(trip)) startTracking(trip);
+  }
+
+  /** Switches tracking on or off, as the user has asked with a button. */
+  function toggleTracking(trip: RailTrip): void {
+    const isOn = isTracking(trip) && !trip.isAskingForConsent;
+    if (isOn) switchOff(trip);
+    else void startWithConsent(trip);
+  }
+
+  /** Starts tracking again after a pause. Asks for permission only if `requestConsent` is true. */
+  function resume(trip: RailTrip, requestConsent: boolean): void {
+    const canResume = trip.shouldResumeTracking && settings.state.enabled && canTrack(trip);
+    if (canResume) {
+      trip.shouldResumeTracking = false;
+      restartIfAllowed(trip);
+    } else if (requestConsent && trip.consent === 'unasked') {
+      void startWithConsent(trip);
+    }
+    refresh();
+  }
+
+  const unsubscribe = settings.subscribe(({ enabled }) => {
+    const trip = getTrip();
+    if (!enabled && trip && isTracking(trip)) switchOff(trip);
+  });
+
+  return {
+    stopTracking,
+    restartIfAllowed,
+    startWithConsent,
+    toggleTracking,
+    resume,
+    boardIfLeavingStation,
+    forget: whereaboutsEstimator.forget,
+    dispose: unsubscribe,
+  };
+}
