@@ -4,7 +4,7 @@ import { isCargoFlight } from '../../flights/flight-status-text';
 import type { JourneyFlightItem, JourneyTrack, TransportChoice } from '../../journeys/journey-state';
 import type { TravelDirection } from '../../journeys/transit/responses';
 import { pageNow } from '../../runtime/requests/page-clock';
-import type { TabState } from '../page/state';
+import type { TripChoices } from '../page/state';
 import { airportTransportGuide } from './guide-texts';
 import type {
   TransportCategory,
@@ -30,12 +30,12 @@ export const TERMINAL_UNKNOWN = '航廈尚未公告或查無資料';
 const SCHEDULE_AGE_LIMITS_MS = { min: -60_000, max: 1_800_000 };
 
 // These functions accept any value as id, because saved ids may be invalid.
-export const guideAirport = (icao: unknown): TransportGuideAirport | undefined =>
+export const findGuideAirport = (icao: unknown): TransportGuideAirport | undefined =>
   typeof icao === 'string' && Object.hasOwn(transportAirports, icao) ? transportAirports[icao] : undefined;
-export const guideTerminal = (icao: unknown, id: unknown): TransportTerminal | undefined =>
-  guideAirport(icao)?.terminals.find((terminal) => terminal.id === id);
-export const guideItem = (icao: unknown, id: unknown): TransportGuideItem | undefined =>
-  guideAirport(icao)?.items.find((item) => item.id === id);
+export const findGuideTerminal = (icao: unknown, id: unknown): TransportTerminal | undefined =>
+  findGuideAirport(icao)?.terminals.find((terminal) => terminal.id === id);
+export const findGuideMethod = (icao: unknown, id: unknown): TransportGuideItem | undefined =>
+  findGuideAirport(icao)?.items.find((item) => item.id === id);
 
 export const isPublicTransportId = (id: unknown): boolean => id === 'rail' || id === 'bus';
 
@@ -43,8 +43,8 @@ export const isPublicTransportId = (id: unknown): boolean => id === 'rail' || id
  * Returns the means of transport from which the user can choose. The bus is left out if there is a metro, because both
  * are shown together.
  */
-export function selectableItems(icao: string): readonly TransportGuideItem[] {
-  const items = guideAirport(icao)?.items ?? [];
+export function selectableMethods(icao: string): readonly TransportGuideItem[] {
+  const items = findGuideAirport(icao)?.items ?? [];
   const hasMetro = items.some(({ id }) => id === 'rail');
   return hasMetro ? items.filter(({ id }) => id !== 'bus') : items;
 }
@@ -69,7 +69,7 @@ type FlightItem = JourneyFlightItem | null | undefined;
  */
 export function transportAirportsForFlight(item: FlightItem): string[] {
   const flight = item?.flight;
-  if (!flight || isCargoFlight(flight) || !guideAirport(flight.airport)) return [];
+  if (!flight || isCargoFlight(flight) || !findGuideAirport(flight.airport)) return [];
   const { iata: otherEndIata } = routePlaceOf(flight);
   const otherAirport = Object.keys(transportAirports).find((icao) => transportAirports[icao]!.iata === otherEndIata);
   if (!otherAirport || otherAirport === flight.airport) return [flight.airport];
@@ -93,7 +93,7 @@ function travelDirectionForFlight(item: FlightItem, icao: string): TravelDirecti
 }
 
 /** Whether the user travels to the airport to pick up a passenger. */
-export const isPickUp = ({ mode: direction, item, airport }: Pick<TabState, 'mode' | 'item' | 'airport'>): boolean =>
+export const isPickUp = ({ mode: direction, item, airport }: Pick<TripChoices, 'mode' | 'item' | 'airport'>): boolean =>
   direction === 'to' && isArrivalAt(item, airport);
 
 /**
@@ -109,7 +109,7 @@ export function liveTerminalId(item: FlightItem, icao: string, now = pageNow()):
   const announcedName = String(item.flight.terminal ?? '')
     .trim()
     .toUpperCase();
-  const terminal = guideAirport(icao)?.terminals.find(({ aliases }) =>
+  const terminal = findGuideAirport(icao)?.terminals.find(({ aliases }) =>
     aliases.some((alias) => alias.toUpperCase() === announcedName),
   );
   return terminal?.id ?? '';
@@ -147,11 +147,11 @@ function mapSearchText(item: TransportGuideItem, terminal: string, carParkId = '
 export function transportChoiceSummary(choice: TransportChoice | null | undefined): string {
   if (!choice) return '尚未安排';
   const { airport, entry, terminal, place, mode } = choice;
-  const item = guideItem(airport, entry);
+  const item = findGuideMethod(airport, entry);
   if (!item) return '安排資料已變更，請重新選擇';
   return [
-    guideAirport(airport)!.iata,
-    guideTerminal(airport, terminal)?.name ?? TERMINAL_UNKNOWN,
+    findGuideAirport(airport)!.iata,
+    findGuideTerminal(airport, terminal)?.name ?? TERMINAL_UNKNOWN,
     transportModeLabels[toTravelDirection(mode)],
     findCarPark(item, terminal, place)?.name ?? item.title,
   ].join(' · ');

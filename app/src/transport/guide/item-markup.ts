@@ -5,10 +5,10 @@ import {
   transportRoleNote as carOrTaxiNote,
   categoriesFor,
   transportPlace as findCarPark,
-  guideAirport,
+  findGuideAirport,
   isPublicTransportId,
   transportMapQuery as mapSearchText,
-  selectableItems,
+  selectableMethods,
   transportCategoryLabels,
   transportGuideVerifiedAt,
 } from './access-guide';
@@ -49,12 +49,12 @@ export function transportItemsMarkup(state: TransportState): string {
     ];
     return noteMarkup('選擇航班後，帶入對應機場的交通資訊。') + groupMarkup('交通方式', kinds);
   }
-  if (!guideAirport(state.airport))
+  if (!findGuideAirport(state.airport))
     return `<div class="app-transport-empty"><h3>規劃機場交通</h3>${noteMarkup('選擇上方的機場、航廈與交通情境，即可查看對應的交通方式、接送與停車指南。')}</div>`;
   const groups = categoriesFor(state.mode).map((category) =>
     groupMarkup(
       transportCategoryLabels[category],
-      selectableItems(state.airport)
+      selectableMethods(state.airport)
         .filter((item) => item.category === category)
         .map((item) => itemButtonMarkup(item.id, item.icon, titleInItemList(item), item.summary)),
     ),

@@ -5,11 +5,11 @@ import { roundUpToMinutes } from '../../journeys/transit/clock';
 import { jsonAttribute } from '../../journeys/transit/identity';
 import { infoGlyph } from '../../journeys/transit/route-cards';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { transportPlaces as carParksAt, guideTerminal } from './access-guide';
+import { transportPlaces as carParksAt, findGuideTerminal } from './access-guide';
 import { destinationFieldMarkup, transportButton, transportIcon } from './controls';
 import type { TransportGuideItem, TransportTerminal } from './guide-types';
 import {
-  type AirportEndOfDrive,
+  type AirportStop,
   roadPoint as airportEndOfDrive,
   type DrivePurpose,
   drivePurpose,
@@ -117,7 +117,7 @@ function airportEndHeading(state: RoadState, item: TransportGuideItem): string {
 }
 
 /** Shows where the trip begins or ends at the airport. */
-const airportEndCard = (state: RoadState, item: TransportGuideItem, { title, location }: AirportEndOfDrive): string =>
+const airportEndCard = (state: RoadState, item: TransportGuideItem, { title, location }: AirportStop): string =>
   cardMarkup(`${airportEndHeading(state, item)}<strong>${escapeHtml(title)}</strong><p>${escapeHtml(location)}</p>`);
 
 function headingMarkup(item: TransportGuideItem, terminal: TransportTerminal | undefined): string {
@@ -138,7 +138,7 @@ export function roadTransportMarkup(
   item: TransportGuideItem,
   { parking, destination, route }: RoadMarkupOptions = {},
 ): string {
-  const terminal = guideTerminal(state.airport, state.terminal);
+  const terminal = findGuideTerminal(state.airport, state.terminal);
   const airportEnd = airportEndOfDrive(state, item);
   const choices = [
     headingMarkup(item, terminal),

@@ -4,8 +4,8 @@ import type { TransportState } from '../page/state';
 import {
   transportLocation as boardingPointText,
   transportPlace as findCarPark,
-  guideAirport,
-  guideTerminal,
+  findGuideAirport,
+  findGuideTerminal,
   isPickUp,
   transportMapQuery as mapSearchText,
 } from './access-guide';
@@ -24,7 +24,7 @@ export type RoadState = Pick<
  * Where a car or taxi trip begins or ends at the airport, for example a car park. `query` is the text with which a map
  * app finds the place.
  */
-export type AirportEndOfDrive = { title: string; location: string; query: string };
+export type AirportStop = { title: string; location: string; query: string };
 
 /** Number of free spaces in an airport's car parks. `updatedAt` is in epoch ms. No data source provides this yet. */
 export type ParkingAvailability = {
@@ -57,11 +57,7 @@ export const usesCarPark = (state: RoadState, item: TransportGuideItem): boolean
 /** Whether the car stops at the arrivals hall, because it takes passengers who have landed. */
 export const usesArrivalsHall = (state: RoadState): boolean => state.mode === 'from' || isPickUp(state);
 
-function taxiStand(
-  item: TransportGuideItem,
-  airport: TransportGuideAirport,
-  terminal: TransportTerminal,
-): AirportEndOfDrive {
+function taxiStand(item: TransportGuideItem, airport: TransportGuideAirport, terminal: TransportTerminal): AirportStop {
   return {
     title: TAXI_STAND,
     location: boardingPointText(item, terminal.id),
@@ -73,7 +69,7 @@ function terminalHall(
   hall: '入境大廳' | '出境大廳',
   airport: TransportGuideAirport,
   terminal: TransportTerminal,
-): AirportEndOfDrive {
+): AirportStop {
   return {
     title: hall,
     location: `${airport.name} · ${terminal.name}`,
@@ -85,9 +81,9 @@ function terminalHall(
  * Returns where the trip begins or ends at the airport. Null if the user has not yet chosen the terminal or the car
  * park.
  */
-function airportEndOfDrive(state: RoadState, item: TransportGuideItem): AirportEndOfDrive | null {
-  const airport = guideAirport(state.airport);
-  const terminal = guideTerminal(state.airport, state.terminal);
+function findAirportStop(state: RoadState, item: TransportGuideItem): AirportStop | null {
+  const airport = findGuideAirport(state.airport);
+  const terminal = findGuideTerminal(state.airport, state.terminal);
   if (!airport || !terminal) return null;
   if (usesCarPark(state, item)) {
     const carPark = findCarPark(item, terminal.id, state.place);
@@ -107,7 +103,7 @@ function driveDestination(
   item: TransportGuideItem,
   typedDestination: string,
 ): { name: string; query: string } | null {
-  const airportEnd = airportEndOfDrive(state, item);
+  const airportEnd = findAirportStop(state, item);
   if (!airportEnd) return null;
   if (state.mode === 'to') return { name: airportEnd.title, query: airportEnd.query };
   const typedPlace = typedDestination.trim();
@@ -173,4 +169,4 @@ export const roadInfo = (item: TransportGuideItem, state: RoadState): RouteInfo 
   sources: [item.source, ...(item.extra_sources ?? [])],
 });
 
-export { airportEndOfDrive as roadPoint };
+export { findAirportStop as roadPoint };

@@ -1,7 +1,7 @@
 import { MapPackages } from '../../runtime/packages/map-packages';
 import { openAirportScene } from '../../runtime/page/navigation-memory';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { guideItem, transportMapQuery as mapSearchText } from '../guide/access-guide';
+import { findGuideMethod, transportMapQuery as mapSearchText } from '../guide/access-guide';
 import { externalMapURL } from '../guide/controls';
 import type { TransportGuideItem } from '../guide/guide-types';
 import { roadInfo, roadNavigationURL } from '../guide/road';
@@ -98,7 +98,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     'road-preview': ({ method }) => openRoadCard({ travelMode: method.id === 'taxi' ? 'driving' : 'walking' }),
     'reselect-flight': () => parts.flightInput.reselect(),
     item({ state, button }) {
-      const pressedMethod = guideItem(state.airport, button.dataset.item);
+      const pressedMethod = findGuideMethod(state.airport, button.dataset.item);
       if (!pressedMethod || pressedMethod.id === state.entry) return;
       parts.roadInfoDialog.close();
       session.overviewScroll = parts.layout.scroll.scrollTop;

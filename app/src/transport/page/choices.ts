@@ -1,16 +1,21 @@
 import type { JourneyFlightItem } from '../../journeys/journey-state';
-import { guideAirport, guideTerminal, normalizeTransportMode, transportAirportsForFlight } from '../guide/access-guide';
+import {
+  findGuideAirport,
+  findGuideTerminal,
+  normalizeTransportMode,
+  transportAirportsForFlight,
+} from '../guide/access-guide';
 import { DESTINATION_FIELD_ID, MAX_DESTINATION_LENGTH } from '../guide/controls';
 import { resolvePlanningTime, type TimeChange, timeInputsAfterChange } from './planning-time';
 import { destinationDraftKey, type PageContext } from './session';
 import {
-  createEmptyTabState,
-  createTabState,
+  createChoices,
+  createInitialChoices,
   type InputMode,
   isOpenedFromFlight,
-  pickTabState,
-  type TabState,
+  pickChoices,
   type TransportState,
+  type TripChoices,
 } from './state';
 import { createTransportChoiceSaver } from './transport-choice-saver';
 import type { PageView } from './view';
@@ -24,7 +29,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     if (session.state) saveChoice(session.state);
   };
 
-  function applyChanges(changes: Partial<TabState>, scroll?: number): void {
+  function applyChanges(changes: Partial<TripChoices>, scroll?: number): void {
     if (!session.state) return;
     Object.assign(session.state, changes);
     elements.clearMessages();
@@ -32,7 +37,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
   }
 
   /** Applies the user's changes. If the user follows the flight, the changes are also saved with it. */
-  function applyAndSave(changes: Partial<TabState>, scroll?: number): void {
+  function applyAndSave(changes: Partial<TripChoices>, scroll?: number): void {
     applyChanges(changes, scroll);
     saveTransportChoice();
   }
@@ -45,18 +50,18 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
   /** `icao` is empty if the user has removed the airport. */
   function changeAirport(icao: string): void {
     const { state } = session;
-    const isSelectable = icao === '' || guideAirport(icao) !== undefined;
+    const isSelectable = icao === '' || findGuideAirport(icao) !== undefined;
     if (!state || !isSelectable || icao === state.airport) return;
     session.routesShown = false;
     session.overviewScroll = 0;
     parts.planner.cancel();
-    const changes = createTabState(flightItemAfterAirportChange(state, icao), icao);
+    const changes = createChoices(flightItemAfterAirportChange(state, icao), icao);
     const { mode, modeManual } = state;
     applyAndSave(modeManual ? { ...changes, mode, modeManual } : changes, 0);
   }
 
   /** Applies what the user has confirmed in the dialog for airport, terminal and means of transport. */
-  function applyDialogChoices(chosen: TabState): void {
+  function applyDialogChoices(chosen: TripChoices): void {
     const { airport, terminal, mode, modeManual, entry, place } = chosen;
     const flightItem = session.state?.item ?? null;
     const item = transportAirportsForFlight(flightItem).includes(airport) ? flightItem : null;
@@ -70,7 +75,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     else if (target === selects.mode) applyAndSave({ mode: normalizeTransportMode(value), modeManual: true });
     else if (target === selects.place) applyAndSave({ place: value });
     else if (target === selects.terminal) {
-      const terminal = guideTerminal(session.state?.airport, value)?.id ?? '';
+      const terminal = findGuideTerminal(session.state?.airport, value)?.id ?? '';
       applyAndSave({ terminal, manualTerminal: Boolean(terminal) });
     }
   }
@@ -105,19 +110,19 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     },
     switchTab(from: InputMode, to: InputMode): void {
       if (!session.state) return;
-      session.savedTabs.set(from, pickTabState(session.state));
-      Object.assign(session.state, session.savedTabs.get(to) ?? createEmptyTabState(to));
+      session.savedChoices.set(from, pickChoices(session.state));
+      Object.assign(session.state, session.savedChoices.get(to) ?? createInitialChoices(to));
       elements.clearMessages();
     },
     dropFlight(): void {
       const { state } = session;
       const isFlightFromSearch = state?.item && state.inputMode === 'flight' && !isOpenedFromFlight(state);
-      if (isFlightFromSearch) applyChanges(createTabState(null, ''));
+      if (isFlightFromSearch) applyChanges(createChoices(null, ''));
     },
     chooseFlight(item: JourneyFlightItem): void {
       if (!session.state || isOpenedFromFlight(session.state)) return;
-      // `pickTabState` adds undefined fields, which also remove the time that the user has set for the previous flight.
-      applyChanges(pickTabState(createTabState(item, item.flight.airport)));
+      // `pickChoices` adds undefined fields, which also remove the time that the user has set for the previous flight.
+      applyChanges(pickChoices(createChoices(item, item.flight.airport)));
     },
   };
 }

@@ -3,9 +3,9 @@ import type { JourneyFlight } from '../../journeys/journey-state';
 import { cancellationNote } from '../../journeys/setting-out';
 import { currentRuntime } from '../../runtime/runtime-object';
 import {
-  guideTerminal,
+  findGuideTerminal,
   isPublicTransportId,
-  selectableItems,
+  selectableMethods,
   transportAirports,
   transportModeLabels,
 } from '../guide/access-guide';
@@ -30,7 +30,7 @@ const methodTabContent = (method: TransportGuideItem): string =>
     : transportIcon(method.icon) + escapeHtml(titleInItemList(method));
 
 export function methodTabsMarkup({ airport, entry: chosenId }: TransportState): string {
-  const tabs = selectableItems(airport).map((method) => {
+  const tabs = selectableMethods(airport).map((method) => {
     const areBothPublicTransport = isPublicTransportId(method.id) && isPublicTransportId(chosenId);
     const isPressed = method.id === chosenId || areBothPublicTransport;
     return transportButton('item', methodTabContent(method), `data-item="${method.id}" aria-pressed="${isPressed}"`);
@@ -80,7 +80,7 @@ export function selectedFlightMarkup(state: TransportState, flight: JourneyFligh
     ? transportButton('reselect-flight', '更換航班', 'class="app-transport-location-link"')
     : '';
   const heading = `<div class="app-transport-map-context-heading">${flightIdentityMarkup(flight)}${changeButton}</div>`;
-  const terminalName = terminalSummary || guideTerminal(airport, terminal)?.name;
+  const terminalName = terminalSummary || findGuideTerminal(airport, terminal)?.name;
   const trip = [transportAirports[airport]!.iata, terminalName, transportModeLabels[mode]].filter(Boolean).join(' · ');
   const warning = cancellationNote(flight);
   const warningMarkup = warning ? `<p role="alert">${warning}</p>` : '';

@@ -1,6 +1,6 @@
 import { cancellationNote } from '../../journeys/setting-out';
 import { morphHTML } from '../../runtime/page/morph-html';
-import { guideAirport, guideItem } from '../guide/access-guide';
+import { findGuideAirport, findGuideMethod } from '../guide/access-guide';
 import { createBottomSheet, PEEK_PX, type SheetSnap } from './bottom-sheet';
 import { elementFromMarkup, type PageElements, setHidden } from './elements';
 import { airportTabsMarkup, methodTabsMarkup, selectedFlightMarkup } from './layout-markup';
@@ -59,7 +59,7 @@ export function createTransportLayout(options: LayoutOptions) {
   body.classList.add('app-transport-map-sheet-body');
   selectionCard.prepend(airportTabs);
   if (inputTabs) pinned.append(inputTabs);
-  const { terminalStatus, placeLabel, error, status } = options;
+  const { terminalStatus, carParkLabel, error, status } = options;
   const parts = [
     selectionCard,
     summary,
@@ -68,7 +68,7 @@ export function createTransportLayout(options: LayoutOptions) {
     controls,
     time.element,
     methodTabs,
-    placeLabel,
+    carParkLabel,
     error,
     status,
     body,
@@ -102,7 +102,7 @@ export function createTransportLayout(options: LayoutOptions) {
   function drawFlightSummary(): void {
     if (!lastDrawn) return;
     const { state, terminalSummary } = lastDrawn;
-    const flight = guideAirport(state.airport) ? state.item?.flight : undefined;
+    const flight = findGuideAirport(state.airport) ? state.item?.flight : undefined;
     morphHTML(summary, flight ? selectedFlightMarkup(state, flight, terminalSummary) : '');
   }
 
@@ -110,11 +110,11 @@ export function createTransportLayout(options: LayoutOptions) {
   function updateVisibleParts(state: TransportState, { guidanceVisible, routePreviewVisible }: LayoutView): void {
     const showsInputs = !guidanceVisible && !routePreviewVisible;
     const isAwaitingFlight = awaitsFlight(state);
-    const hasAirport = guideAirport(state.airport) !== undefined && !isAwaitingFlight;
+    const hasAirport = findGuideAirport(state.airport) !== undefined && !isAwaitingFlight;
     const isAirportChosenInTabs = state.inputMode === 'manual' && !isOpenedFromFlight(state);
     // At airports with a metro, the tabs for car and taxi are shown together with the planned routes. At all other
     // airports, they are always shown.
-    const offersMethods = routePreviewVisible || !guideItem(state.airport, 'rail');
+    const offersMethods = routePreviewVisible || !findGuideMethod(state.airport, 'rail');
     // The summary of a cancelled flight is always shown, because it contains the warning.
     const isSummaryNeeded = state.item !== null && (showsInputs || cancellationNote(state.item.flight) !== '');
 

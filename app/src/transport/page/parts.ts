@@ -58,7 +58,7 @@ export type MixedGuidanceOptions = {
   onRender(): void;
 };
 
-export type PreviewCard = {
+export type RouteCard = {
   element: HTMLElement;
   /** Removes the card's route from the map. The user's input in the card is kept. */
   removeRoute(): void;
@@ -66,36 +66,36 @@ export type PreviewCard = {
   pause(): void;
   dispose(): void;
 };
-export type PreviewCardOptions = { map: TransportRouteMap; fetcher: typeof fetch };
+export type RouteCardOptions = { map: TransportRouteMap; fetcher: typeof fetch };
 
-export type BusCardOptions = PreviewCardOptions & {
+export type BusCardOptions = RouteCardOptions & {
   airport(): string;
   /** Lowers the sheet, so that the map is visible. `scrollSheetTo` is the part of the card that stays visible. */
   revealMap(options: { scrollSheetTo: HTMLElement }): void;
 };
 /** `onShow` must add the card to the page and show the map. */
-export type RoadCardOptions = PreviewCardOptions & { onShow(card: HTMLElement): void; onExternal(url: string): void };
+export type RoadCardOptions = RouteCardOptions & { onShow(card: HTMLElement): void; onExternal(url: string): void };
 export type RoadCardRequest = { station?: GeoPoint | null; travelMode?: 'walking' | 'driving'; url?: string | null };
-export type RoadRoutePreview = PreviewCard & { open(wish: RoadCardRequest): void };
+export type RoadRouteCard = RouteCard & { open(wish: RoadCardRequest): void };
 
 /** Functions that create the optional parts of the page. A part is left out if its function is missing. */
 export type TransportPartFactories = {
   createRailGuidance?(options: RailGuidanceOptions): RailGuidance;
   createMixedGuidance?(options: MixedGuidanceOptions): MixedGuidanceSession;
   createMixedTripPlanner?(host: MixedTripPlannerHost): MixedTripPlanner;
-  createBusRoutePreview?(options: BusCardOptions): PreviewCard;
-  createRoadRoutePreview?(options: RoadCardOptions): RoadRoutePreview;
+  createBusRoutePreview?(options: BusCardOptions): RouteCard;
+  createRoadRoutePreview?(options: RoadCardOptions): RoadRouteCard;
   /** Creates the native map that replaces the web map on Android. */
   createNativeTransportMap?(page: HTMLElement, options: { onBack(): void; getTitle(): string }): TransportRouteMap;
 };
 
-export type CombinedGuidance = ReturnType<typeof combineGuidances>;
+export type PageGuidance = ReturnType<typeof createPageGuidance>;
 
 /**
  * Combines the guidance for metro trips with the one for journeys with several means of transport. Only one of them can
  * be active.
  */
-export function combineGuidances(
+export function createPageGuidance(
   railGuidance: RailGuidance | undefined,
   mixedGuidance: MixedGuidanceSession | undefined,
 ) {

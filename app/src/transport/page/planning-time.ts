@@ -2,7 +2,7 @@ import { isCalendarDate, isClockText, parseTaipeiTime, taipeiDate, taipeiTimeFor
 import { relevantFlightTime } from '../../journeys/setting-out';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isPickUp } from '../guide/access-guide';
-import type { TabState, TimeInputs } from './state';
+import type { TimeInputs, TripChoices } from './state';
 
 /** Labels for the buffer time in minutes. This is the time between the trip and the flight. */
 export const BUFFER_LABELS = new Map([
@@ -37,7 +37,7 @@ export type PlanningTime = {
  * with the buffer time, or else the current time.
  */
 export function resolvePlanningTime(
-  state: TimeInputs & Pick<TabState, 'mode' | 'item' | 'airport'>,
+  state: TimeInputs & Pick<TripChoices, 'mode' | 'item' | 'airport'>,
   now = pageNow(),
 ): PlanningTime {
   const { mode, item, travelDate, travelTime, manualTravelTime } = state;

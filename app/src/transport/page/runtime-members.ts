@@ -3,10 +3,10 @@ import { isCargoFlight } from '../../flights/flight-status-text';
 import type { FlightDetailCapture, JourneyFlightItem } from '../../journeys/journey-state';
 import type { AirportAppRuntime, Captured } from '../../runtime/runtime-object';
 import { readUserChange } from '../guidance/common';
-import { guideAirport, liveTerminalId, trackedFlightOf, transportModeForFlight } from '../guide/access-guide';
+import { findGuideAirport, liveTerminalId, trackedFlightOf, transportModeForFlight } from '../guide/access-guide';
 import { claimTransportButtonClick } from './entry-button';
 import type { PageContext } from './session';
-import { isOpenedFromFlight, type OpeningOptions, pickTabState, type TransportCapture } from './state';
+import { isOpenedFromFlight, type OpeningOptions, pickChoices, type TransportCapture } from './state';
 import type { PageView } from './view';
 
 function isSameFlight(a: JourneyFlightItem, b: JourneyFlightItem): boolean {
@@ -62,7 +62,7 @@ export function installRuntimeMembers(
   function capturePage(): TransportCapture | null {
     const { state } = session;
     if (!state) return null;
-    const { item: flightItem, ...choices } = pickTabState(state);
+    const { item: flightItem, ...choices } = pickChoices(state);
     const { inputMode, homeEntry, journeyEntry } = state;
     const openedFromFlight = isOpenedFromFlight(state);
     const flightFromSearch = openedFromFlight ? null : flightItem;
@@ -92,7 +92,7 @@ export function installRuntimeMembers(
   /** Returns the flight that the user had found with the flight search. */
   function flightFromSavedSearch(savedFlight: OpeningOptions['lookupFlight']): JourneyFlightItem | null {
     if (!savedFlight?.flight) return null;
-    const isUsable = guideAirport(savedFlight.flight.airport) && !isCargoFlight(savedFlight.flight);
+    const isUsable = findGuideAirport(savedFlight.flight.airport) && !isCargoFlight(savedFlight.flight);
     return isUsable ? withoutSavedTrip(savedFlight) : null;
   }
 
@@ -142,7 +142,7 @@ export function installRuntimeMembers(
     },
     captureTransport: capturePage,
     restoreTransport(captured: Captured) {
-      if (guideAirport(asRecord(captured).airport)) view.open(restoreFlightItem(captured), captured);
+      if (findGuideAirport(asRecord(captured).airport)) view.open(restoreFlightItem(captured), captured);
     },
     updateTransportFlight: updateFlight,
   } satisfies Partial<AirportAppRuntime>);

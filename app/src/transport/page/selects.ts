@@ -1,8 +1,8 @@
 import { setText } from '../../runtime/page/page-utilities';
 import {
   transportPlaces as carParksAt,
-  guideAirport,
-  guideTerminal,
+  findGuideAirport,
+  findGuideTerminal,
   liveTerminalId,
   TERMINAL_UNKNOWN,
   transportAirports,
@@ -26,7 +26,7 @@ const isTerminalUnannounced = ({ item, airport }: TransportState): boolean =>
  */
 export function describePlannedTerminal(state: TransportState): string {
   if (!isTerminalUnannounced(state)) return '';
-  const plannedTerminal = guideTerminal(state.airport, state.terminal);
+  const plannedTerminal = findGuideTerminal(state.airport, state.terminal);
   return plannedTerminal ? `規劃至${plannedTerminal.name}` : '航廈待公告';
 }
 
@@ -46,9 +46,9 @@ const airportOption = (icao: string): SelectOption => {
 
 /** Draws the selects for airport, terminal, direction and car park. */
 export function drawSelects(elements: PageElements, state: TransportState, allowedAirports: readonly string[]): void {
-  const { selects, terminalLabel, terminalStatus, placeLabel } = elements;
+  const { selects, terminalLabel, terminalStatus, carParkLabel } = elements;
   const { item: flightItem, terminal } = state;
-  const airport = guideAirport(state.airport);
+  const airport = findGuideAirport(state.airport);
   const method = chosenMethod(state);
 
   const canRemoveAirport = !isOpenedFromFlight(state) || !flightItem;
@@ -61,7 +61,7 @@ export function drawSelects(elements: PageElements, state: TransportState, allow
   fillSelect(selects.terminal, optionsMarkup(terminalOptions), terminal, !airport);
   fillSelect(selects.mode, optionsMarkup(Object.entries(transportModeLabels)), state.mode);
   fillSelect(selects.place, optionsMarkup(carParkOptions), state.place, !method?.places);
-  setHidden(placeLabel, isRoadTransport(method) || !method?.places);
+  setHidden(carParkLabel, isRoadTransport(method) || !method?.places);
 
   const warning = warnAboutTerminal(state);
   const isOnlyPlanned = isTerminalUnannounced(state) || state.manualTerminal;

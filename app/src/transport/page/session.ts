@@ -7,8 +7,8 @@ import type { TransportRouteMap } from '../map/map-types';
 import type { RailPlanner } from '../planner/rail-planner';
 import type { PageElements } from './elements';
 import type { TransportLayout } from './layout';
-import type { CombinedGuidance, MixedGuidanceSession, PreviewCard, RailGuidance, RoadRoutePreview } from './parts';
-import type { InputMode, TabState, TransportState } from './state';
+import type { MixedGuidanceSession, PageGuidance, RailGuidance, RoadRouteCard, RouteCard } from './parts';
+import type { InputMode, TransportState, TripChoices } from './state';
 
 export const PAGE_NAME = 'transport';
 
@@ -28,7 +28,7 @@ const createVisit = () => ({
   overviewScroll: 0,
   /** Destinations that the user has typed. The keys come from `destinationDraftKey`. */
   destinationDrafts: new Map<string, string>(),
-  savedTabs: new Map<InputMode, TabState>(),
+  savedChoices: new Map<InputMode, TripChoices>(),
 });
 
 /** Creates the page's values, which are kept when the page is redrawn. */
@@ -56,11 +56,11 @@ export type PageParts = {
   roadInfoDialog: RouteInfoDialog;
   planner: RailPlanner;
   map: TransportRouteMap;
-  guidance: CombinedGuidance;
+  guidance: PageGuidance;
   railGuidance: RailGuidance | undefined;
   mixedGuidance: MixedGuidanceSession | undefined;
-  busCard: PreviewCard | undefined;
-  roadCard: RoadRoutePreview | undefined;
+  busCard: RouteCard | undefined;
+  roadCard: RoadRouteCard | undefined;
 };
 
 export type PageContext = {

@@ -3,9 +3,9 @@ import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-
 import type { TravelDirection } from '../../journeys/transit/responses';
 import {
   transportPlace as findCarPark,
-  guideAirport,
-  guideItem,
-  guideTerminal,
+  findGuideAirport,
+  findGuideMethod,
+  findGuideTerminal,
   liveTerminalId,
   normalizeTransportMode,
   trackedFlightOf,
@@ -28,7 +28,7 @@ export type TimeInputs = {
 };
 
 /** The user's choices in one of the two input tabs. Each tab has its own. */
-export type TabState = TimeInputs & {
+export type TripChoices = TimeInputs & {
   item: JourneyFlightItem | null;
   airport: string;
   terminal: string;
@@ -43,7 +43,7 @@ export type TabState = TimeInputs & {
   roadDestination: string;
 };
 
-export type TransportState = TabState & {
+export type TransportState = TripChoices & {
   /** Whether the page was opened from a flight's detail page. */
   journeyEntry: boolean;
   /** Whether the page was opened from the home page. */
@@ -56,7 +56,7 @@ export type TransportState = TabState & {
 };
 
 /** The page's state, saved before the app leaves the home page. The transport page can then be restored. */
-export type TransportCapture = Omit<TabState, 'item'> &
+export type TransportCapture = Omit<TripChoices, 'item'> &
   Pick<TransportState, 'inputMode' | 'homeEntry' | 'journeyEntry'> & {
     guidanceVisible: boolean;
     routePreviewVisible: boolean;
@@ -85,13 +85,15 @@ export const awaitsFlight = (state: TransportState): boolean =>
   !isOpenedFromFlight(state) && state.inputMode === 'flight' && !state.item;
 
 /** Returns the chosen means of transport, such as the metro. This folder calls it the method. */
-export const chosenMethod = ({ airport, entry }: Pick<TabState, 'airport' | 'entry'>): TransportGuideItem | undefined =>
-  guideItem(airport, entry);
+export const chosenMethod = ({
+  airport,
+  entry,
+}: Pick<TripChoices, 'airport' | 'entry'>): TransportGuideItem | undefined => findGuideMethod(airport, entry);
 
 const NO_METHOD = { entry: null, place: '', drivePurpose: 'hall', roadDestination: '' } as const;
 
 /** Returns the initial choices for a flight and an airport. */
-export const createTabState = (flightItem: JourneyFlightItem | null, airport: string): TabState => ({
+export const createChoices = (flightItem: JourneyFlightItem | null, airport: string): TripChoices => ({
   item: flightItem,
   airport,
   terminal: liveTerminalId(flightItem, airport),
@@ -112,16 +114,16 @@ const TAB_KEYS = [
 const pickFields = <Source, Key extends keyof Source>(source: Source, keys: readonly Key[]) =>
   Object.fromEntries(keys.map((key) => [key, source[key]])) as Pick<Source, Key>;
 
-export const pickTabState = (state: TabState): TabState => pickFields(state, TAB_KEYS);
+export const pickChoices = (state: TripChoices): TripChoices => pickFields(state, TAB_KEYS);
 
-export const createEmptyTabState = (inputMode: InputMode): TabState =>
-  pickTabState(createTabState(null, inputMode === 'manual' ? DEFAULT_AIRPORT : NO_AIRPORT));
+export const createInitialChoices = (inputMode: InputMode): TripChoices =>
+  pickChoices(createChoices(null, inputMode === 'manual' ? DEFAULT_AIRPORT : NO_AIRPORT));
 
 /** Whether the transport guide still contains everything that the user saved with a flight. */
 function isChoiceStillOffered(choice: TransportChoice): boolean {
   const { airport, terminal, place: carParkId } = choice;
   const method = chosenMethod(choice);
-  const isTerminalKnown = !terminal || guideTerminal(airport, terminal) !== undefined;
+  const isTerminalKnown = !terminal || findGuideTerminal(airport, terminal) !== undefined;
   const isCarParkKnown = !carParkId || !method?.places || findCarPark(method, terminal, carParkId) !== undefined;
   return method !== undefined && isTerminalKnown && isCarParkKnown && SAVED_MODES.includes(choice.mode);
 }
@@ -130,7 +132,7 @@ function isChoiceStillOffered(choice: TransportChoice): boolean {
 function savedChoicesOf(
   flightItem: JourneyFlightItem | null,
   airportsOfFlight: readonly string[],
-): Partial<TabState> | undefined {
+): Partial<TripChoices> | undefined {
   const choice = trackedFlightOf(flightItem)?.transport;
   if (!choice || !airportsOfFlight.includes(choice.airport) || !isChoiceStillOffered(choice)) return undefined;
   const { airport, entry, place, terminal: savedTerminal, terminalAnnounced: isFromSchedule } = choice;
@@ -148,28 +150,31 @@ function savedChoicesOf(
 }
 
 /** With a flight, the user can only choose between the airports of that flight. */
-function restoreAirport(options: OpeningOptions, defaults: TabState, airportsOfFlight: readonly string[]): string {
+function restoreAirport(options: OpeningOptions, defaults: TripChoices, airportsOfFlight: readonly string[]): string {
   const { airport = NO_AIRPORT } = options;
-  const isOffered = defaults.item ? airportsOfFlight.includes(airport) : guideAirport(airport) !== undefined;
+  const isOffered = defaults.item ? airportsOfFlight.includes(airport) : findGuideAirport(airport) !== undefined;
   return isOffered ? airport : defaults.airport;
 }
 
 /** A terminal that the user has chosen is kept. Otherwise, the one in the current schedule is used. */
 function restoreTerminal(options: OpeningOptions, flightItem: JourneyFlightItem | null, airport: string) {
   const isManual = options.manualTerminal === true;
-  const savedTerminal = guideTerminal(airport, options.terminal)?.id ?? '';
+  const savedTerminal = findGuideTerminal(airport, options.terminal)?.id ?? '';
   const liveTerminal = liveTerminalId(flightItem, airport);
   const terminal = isManual ? savedTerminal || liveTerminal : liveTerminal || savedTerminal;
   return { terminal, manualTerminal: isManual && terminal !== '' };
 }
 
-function restoreMode({ mode, modeManual }: OpeningOptions, defaults: TabState): Pick<TabState, 'mode' | 'modeManual'> {
+function restoreMode(
+  { mode, modeManual }: OpeningOptions,
+  defaults: TripChoices,
+): Pick<TripChoices, 'mode' | 'modeManual'> {
   if (!SAVED_MODES.includes(mode)) return { mode: defaults.mode, modeManual: false };
   return { mode: normalizeTransportMode(mode), modeManual: modeManual === true };
 }
 
 function restoreMethod(options: OpeningOptions, airport: string, terminal: string) {
-  const method = guideItem(airport, options.entry);
+  const method = findGuideMethod(airport, options.entry);
   const carPark = findCarPark(method, terminal, options.place);
   const { drivePurpose: savedPurpose, roadDestination: savedDestination } = options;
   const isPurposeValid = savedPurpose === 'hall' || savedPurpose === 'parking';
@@ -186,7 +191,11 @@ function restoreMethod(options: OpeningOptions, airport: string, terminal: strin
  * Restores the choices of an input tab. Invalid ids are replaced, because the state may come from an older version of
  * the app.
  */
-function restoreTabState(options: OpeningOptions, defaults: TabState, airportsOfFlight: readonly string[]): TabState {
+function restoreTabState(
+  options: OpeningOptions,
+  defaults: TripChoices,
+  airportsOfFlight: readonly string[],
+): TripChoices {
   const { item } = defaults;
   const airport = restoreAirport(options, defaults, airportsOfFlight);
   const { terminal, manualTerminal } = restoreTerminal(options, item, airport);
@@ -209,7 +218,7 @@ export function createOpeningState(
   const airportsOfFlight = transportAirportsForFlight(flightItem);
   const [flightAirport] = airportsOfFlight;
   const inputMode = options?.inputMode === 'manual' ? 'manual' : 'flight';
-  const defaults = flightAirport ? createTabState(flightItem, flightAirport) : createEmptyTabState(inputMode);
+  const defaults = flightAirport ? createChoices(flightItem, flightAirport) : createInitialChoices(inputMode);
   const choices = options
     ? restoreTabState(options, defaults, airportsOfFlight)
     : { ...defaults, ...savedChoicesOf(flightItem, airportsOfFlight) };

@@ -7,7 +7,7 @@ import { appFetch } from '../../runtime/requests/app-fetch';
 import { startFeed } from '../../runtime/requests/feed';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { currentUserId } from '../guidance/common';
-import { guideAirport } from '../guide/access-guide';
+import { findGuideAirport } from '../guide/access-guide';
 import { ROAD_INFO_DIALOG_ID } from '../guide/road-markup';
 import { createTransportChoiceDialog } from '../inputs/choice-dialog';
 import { createFlightInput } from '../inputs/flight-input';
@@ -21,7 +21,7 @@ import { createPageActions, type PageActions } from './actions';
 import { createPageChoices, type PageChoices } from './choices';
 import { createPageElements } from './elements';
 import { createTransportLayout } from './layout';
-import { type AccessRoute, combineGuidances, type TransportPartFactories } from './parts';
+import { type AccessRoute, createPageGuidance, type TransportPartFactories } from './parts';
 import { installRuntimeMembers } from './runtime-members';
 import { createPageSession, type PageContext, type PageParts } from './session';
 import { awaitsFlight } from './state';
@@ -79,7 +79,7 @@ function createPlannerCallbacks(
       parts.planner.pause();
       const context = {
         ...getTripContext(),
-        airportName: guideAirport(session.state.airport)?.name,
+        airportName: findGuideAirport(session.state.airport)?.name,
         method: '大眾運輸',
       };
       beginGuidance(() => parts.mixedGuidance?.start(context, data, index));
@@ -145,7 +145,7 @@ function createGuidances(
     },
     onRender: redrawIfGuidanceShown,
   });
-  parts.guidance = combineGuidances(parts.railGuidance, parts.mixedGuidance);
+  parts.guidance = createPageGuidance(parts.railGuidance, parts.mixedGuidance);
 }
 
 /** Creates the native map on Android, and the web map everywhere else. */

@@ -4,10 +4,10 @@ import { metroGuidanceAirports } from '../../journeys/transit/stations';
 import { morphHTML } from '../../runtime/page/morph-html';
 import {
   transportPlace as findCarPark,
-  guideAirport,
-  guideTerminal,
+  findGuideAirport,
+  findGuideTerminal,
   isPublicTransportId,
-  selectableItems,
+  selectableMethods,
   transportAirports,
   transportAirportsForFlight,
 } from '../guide/access-guide';
@@ -44,9 +44,9 @@ function createPlannerContext(state: TransportState): RailPlannerContext {
   const chosenTime = isNow ? {} : { travelDate: date, travelTime: clock };
   return {
     airport,
-    airportName: guideAirport(airport)?.name,
+    airportName: findGuideAirport(airport)?.name,
     terminal,
-    terminalName: guideTerminal(airport, terminal)?.name,
+    terminalName: findGuideTerminal(airport, terminal)?.name,
     journeyDestination: journeyDestinations[`${airport}:${terminal}`] ?? null,
     mode,
     method: '大眾運輸',
@@ -61,14 +61,14 @@ function createPlannerContext(state: TransportState): RailPlannerContext {
 }
 
 const findPublicTransport = (airport: string): TransportGuideItem | undefined =>
-  selectableItems(airport).find(({ id }) => isPublicTransportId(id));
+  selectableMethods(airport).find(({ id }) => isPublicTransportId(id));
 
 /**
  * Selects a means of transport if there is none, and the terminal if the airport has only one. Removes a car park that
  * does not belong to the terminal.
  */
 function completeChoices(state: TransportState): void {
-  const airport = guideAirport(state.airport);
+  const airport = findGuideAirport(state.airport);
   if (!airport || awaitsFlight(state)) return;
   state.entry ??= (findPublicTransport(state.airport) ?? airport.items[0]!).id;
   const hasOneTerminal = airport.terminals.length === 1;

@@ -217,7 +217,7 @@ export function createChoiceMemory() {
       if (key === 'boarding' && value === chosen.get('destination')) chosen.delete('destination');
     },
     /** Returns a description of each choice that the page no longer shows. Each one is returned only once. */
-    takeLostChoices(): string[] {
+    reportLostChoices(): string[] {
       return [...chosen].flatMap(([key, wanted]) => {
         const now = CHOICES[key].shownValue();
         if (now === undefined || now === wanted) return [];
@@ -232,7 +232,7 @@ export function createChoiceMemory() {
  * Whether the map still shows a bus or road route, although the user has just requested or selected a planned route.
  * `pressedControl` is the control that the user has just pressed.
  */
-export function isRequestedPlanHidden(pressedControl: Element | undefined): boolean {
+export function isPlanCoveredByOtherRoute(pressedControl: Element | undefined): boolean {
   const isPlanRequested = pressedControl?.matches(PLAN_CONTROLS) === true;
   if (!isPlanRequested || !isShown(railActionSelector('select-route', 'select-journey'))) return false;
   return ['bus', 'stops', 'road'].includes(detectSheetContent().kind);
