@@ -11,7 +11,7 @@ import {
 } from '../guide/access-guide';
 import { transportButton, transportIcon } from '../guide/controls';
 import type { TransportGuideItem } from '../guide/guide-types';
-import { titleInItemList } from '../guide/item-markup';
+import { shortMethodTitle } from '../guide/item-markup';
 import { isOpenedFromFlight, type TransportState } from './state';
 
 const SHORT_NAMES: Readonly<Record<string, string>> = { RCTP: '桃園', RCSS: '松山', RCKH: '高雄', RCMQ: '臺中' };
@@ -27,7 +27,7 @@ export function airportTabsMarkup(allowed: readonly string[], chosen: string): s
 const methodTabContent = (method: TransportGuideItem): string =>
   method.id === 'drive'
     ? `${transportIcon('driving')}開車`
-    : transportIcon(method.icon) + escapeHtml(titleInItemList(method));
+    : transportIcon(method.icon) + escapeHtml(shortMethodTitle(method));
 
 export function methodTabsMarkup({ airport, entry: chosenId }: TransportState): string {
   const tabs = selectableMethods(airport).map((method) => {
