@@ -2,7 +2,7 @@ import type { JourneyFlightItem } from '../../journeys/journey-state';
 import {
   findGuideAirport,
   findGuideTerminal,
-  normalizeTransportMode,
+  normalizeTransportMode as toTravelDirection,
   transportAirportsForFlight,
 } from '../guide/access-guide';
 import { DESTINATION_FIELD_ID, MAX_DESTINATION_LENGTH } from '../guide/controls';
@@ -16,6 +16,7 @@ import {
   pickChoices,
   type TransportState,
   type TripChoices,
+  UNSET_TIME,
 } from './state';
 import { createTransportChoiceSaver } from './transport-choice-saver';
 import type { PageView } from './view';
@@ -42,6 +43,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     saveTransportChoice();
   }
 
+  /** If the user changes to an airport that does not belong to the flight, the page forgets the flight. */
   function flightItemAfterAirportChange(state: TransportState, icao: string): JourneyFlightItem | null {
     const isAirportOfFlight = isOpenedFromFlight(state) || icao === state.item?.flight.airport;
     return isAirportOfFlight ? state.item : null;
@@ -55,24 +57,25 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     session.routesShown = false;
     session.overviewScroll = 0;
     parts.planner.cancel();
-    const changes = createChoices(flightItemAfterAirportChange(state, icao), icao);
-    const { mode, modeManual } = state;
-    applyAndSave(modeManual ? { ...changes, mode, modeManual } : changes, 0);
+    const choices = createChoices(flightItemAfterAirportChange(state, icao), icao);
+    const isDirectionChosenByUser = state.modeManual;
+    if (isDirectionChosenByUser) Object.assign(choices, { mode: state.mode, modeManual: true });
+    applyAndSave(choices, 0);
   }
 
   /** Applies what the user has confirmed in the dialog for airport, terminal and means of transport. */
-  function applyDialogChoices(chosen: TripChoices): void {
-    const { airport, terminal, mode, modeManual, entry, place } = chosen;
+  function applyDialogChoices(confirmed: TransportState): void {
     const flightItem = session.state?.item ?? null;
-    const item = transportAirportsForFlight(flightItem).includes(airport) ? flightItem : null;
-    applyAndSave({ item, airport, terminal, manualTerminal: true, mode, modeManual, entry, place }, 0);
+    const isAirportOfFlight = transportAirportsForFlight(flightItem).includes(confirmed.airport);
+    const item = isAirportOfFlight ? flightItem : null;
+    applyAndSave({ ...pickChoices(confirmed), item, manualTerminal: true }, 0);
   }
 
   function onSelect({ target }: Event): void {
     const { selects } = elements;
     const { value } = target as HTMLSelectElement;
     if (target === selects.airport) changeAirport(value);
-    else if (target === selects.mode) applyAndSave({ mode: normalizeTransportMode(value), modeManual: true });
+    else if (target === selects.mode) applyAndSave({ mode: toTravelDirection(value), modeManual: true });
     else if (target === selects.place) applyAndSave({ place: value });
     else if (target === selects.terminal) {
       const terminal = findGuideTerminal(session.state?.airport, value)?.id ?? '';
@@ -95,10 +98,10 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     onSelect,
     onInput,
     chooseFromAllAirports(): void {
-      const { state } = session;
+      const { state, visitId } = session;
       if (!state) return;
       parts.choiceDialog.airports(state, ({ airport }) => {
-        if (session.state === state) changeAirport(airport);
+        if (session.visitId === visitId) changeAirport(airport);
       });
     },
     changeTime(kind: TimeChange, value: string): void {
@@ -121,8 +124,8 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     },
     chooseFlight(item: JourneyFlightItem): void {
       if (!session.state || isOpenedFromFlight(session.state)) return;
-      // `pickChoices` adds undefined fields, which also remove the time that the user has set for the previous flight.
-      applyChanges(pickChoices(createChoices(item, item.flight.airport)));
+      // The time that the user has set for the previous flight does not fit this one.
+      applyChanges({ ...createChoices(item, item.flight.airport), ...UNSET_TIME });
     },
   };
 }

@@ -7,47 +7,57 @@ import {
   findGuideMethod,
   findGuideTerminal,
   liveTerminalId,
-  normalizeTransportMode,
+  normalizeTransportMode as toTravelDirection,
   trackedFlightOf,
   transportAirportsForFlight,
-  transportModeForFlight,
+  transportModeForFlight as travelDirectionForFlight,
 } from '../guide/access-guide';
 import { MAX_DESTINATION_LENGTH } from '../guide/controls';
 import type { TransportGuideItem } from '../guide/guide-types';
 
 export type InputMode = 'flight' | 'manual';
 
-/** The time of the trip. Fields that the user has not set are missing. */
+/** The time of the trip. Fields that the user has not set are undefined. */
 export type TimeInputs = {
-  travelDate?: string;
-  travelTime?: string;
+  travelDate?: string | undefined;
+  travelTime?: string | undefined;
   /** Whether the user has set the date or the time. */
-  manualTravelTime?: boolean;
-  timeMode?: string;
-  bufferMinutes?: number | null;
+  manualTravelTime?: boolean | undefined;
+  timeMode?: string | undefined;
+  bufferMinutes?: number | null | undefined;
 };
 
-/** The user's choices in one of the two input tabs. Each tab has its own. */
+/** The user's choices for a trip. Each of the two input tabs has its own. */
 export type TripChoices = TimeInputs & {
+  /** The flight to or from which the user travels. */
   item: JourneyFlightItem | null;
   airport: string;
+  /** Id of the terminal. Empty if there is none. */
   terminal: string;
-  mode: TravelDirection;
   /** Whether the user has chosen the terminal. If so, a new schedule does not change it. */
   manualTerminal: boolean;
+  /** The direction of the trip: to the airport or from it. */
+  mode: TravelDirection;
+  /** Whether the user has chosen the direction. If so, another airport or a new schedule does not change it. */
   modeManual: boolean;
-  /** Id of the chosen means of transport, such as "rail" or "drive". */
+  /** Id of the chosen means of transport, such as "rail" or "drive". For short, it is called the method. */
   entry: string | null;
+  /** Id of the chosen car park. Empty if there is none. */
   place: string;
+  /** Whether the driver only stops at the terminal hall, or parks the car. */
   drivePurpose: 'hall' | 'parking' | '';
+  /** The destination that the user has typed for a trip from the airport by car or taxi. */
   roadDestination: string;
 };
 
 export type TransportState = TripChoices & {
-  /** Whether the page was opened from a flight's detail page. */
-  journeyEntry: boolean;
-  /** Whether the page was opened from the home page. */
+  /** False if the page was opened from a flight's detail page, true if it was opened from any other page. */
   homeEntry: boolean;
+  /**
+   * Whether the page was opened from a flight's detail page, now or before it was restored. It is only saved: the page
+   * itself uses `homeEntry`.
+   */
+  journeyEntry: boolean;
   inputMode: InputMode;
   /** Whether the active guidance should be shown when the page is next drawn. */
   restoreGuidance: boolean;
@@ -55,15 +65,21 @@ export type TransportState = TripChoices & {
   signature: string;
 };
 
-/** The page's state, saved before the app leaves the home page. The transport page can then be restored. */
+/**
+ * The state of the transport page as it is saved when the user leaves the app's home page for an airport's 3D page. It is
+ * restored when the user returns.
+ */
 export type TransportCapture = Omit<TripChoices, 'item'> &
   Pick<TransportState, 'inputMode' | 'homeEntry' | 'journeyEntry'> & {
     guidanceVisible: boolean;
     routePreviewVisible: boolean;
+    /** What the user has typed into the flight search. */
     flightInput: { code: string; date: string };
+    /** The flight that the user has found with the flight search. */
     lookupFlight: Pick<JourneyFlightItem, 'flight' | 'fetched_at' | 'verified' | 'payloadStatus'> | null;
     overviewScroll: number;
     scroll: number;
+    /** Whether the page was opened from a flight's detail page. */
     fromDetail: boolean;
   };
 
@@ -72,7 +88,7 @@ export type OpeningOptions = Partial<TransportCapture>;
 const DEFAULT_AIRPORT = 'RCTP';
 const NO_AIRPORT = '';
 
-/** Modes that saved choices can have. "pickup" and "dropoff" count as trips to the airport. */
+/** Values that `mode` can have in saved choices. "pickup" and "dropoff" count as trips to the airport. */
 const SAVED_MODES: readonly unknown[] = ['to', 'from', 'pickup', 'dropoff'];
 
 /**
@@ -81,30 +97,47 @@ const SAVED_MODES: readonly unknown[] = ['to', 'from', 'pickup', 'dropoff'];
  */
 export const isOpenedFromFlight = ({ homeEntry }: TransportState): boolean => !homeEntry;
 
+/** Whether the user must first choose a flight, because the page shows the tab for flights. */
 export const awaitsFlight = (state: TransportState): boolean =>
   !isOpenedFromFlight(state) && state.inputMode === 'flight' && !state.item;
 
-/** Returns the chosen means of transport, such as the metro. This folder calls it the method. */
+/** Returns the chosen method, which is the means of transport. */
 export const chosenMethod = ({
   airport,
-  entry,
-}: Pick<TripChoices, 'airport' | 'entry'>): TransportGuideItem | undefined => findGuideMethod(airport, entry);
+  entry: methodId,
+}: Pick<TripChoices, 'airport' | 'entry'>): TransportGuideItem | undefined => findGuideMethod(airport, methodId);
 
-const NO_METHOD = { entry: null, place: '', drivePurpose: 'hall', roadDestination: '' } as const;
-
-/** Returns the initial choices for a flight and an airport. */
+/** Returns the initial choices for a flight and an airport. They do not contain the time of the trip. */
 export const createChoices = (flightItem: JourneyFlightItem | null, airport: string): TripChoices => ({
   item: flightItem,
   airport,
   terminal: liveTerminalId(flightItem, airport),
   manualTerminal: false,
-  mode: transportModeForFlight(flightItem, airport),
+  mode: travelDirectionForFlight(flightItem, airport),
   modeManual: false,
-  ...NO_METHOD,
+  entry: null,
+  place: '',
+  drivePurpose: 'hall',
+  roadDestination: '',
+});
+
+/** When these fields are assigned to the page's state, they remove the time that the user has set. */
+export const UNSET_TIME: Record<keyof TimeInputs, undefined> = {
+  travelDate: undefined,
+  travelTime: undefined,
+  manualTravelTime: undefined,
+  timeMode: undefined,
+  bufferMinutes: undefined,
+};
+
+/** Returns the choices of an input tab that the user has not opened before. */
+export const createInitialChoices = (inputMode: InputMode): TripChoices => ({
+  ...createChoices(null, inputMode === 'manual' ? DEFAULT_AIRPORT : NO_AIRPORT),
+  ...UNSET_TIME,
 });
 
 const TIME_KEYS = ['travelDate', 'travelTime', 'manualTravelTime', 'timeMode', 'bufferMinutes'] as const;
-const TAB_KEYS = [
+const CHOICE_KEYS = [
   ...TIME_KEYS,
   ...(['item', 'airport', 'terminal', 'mode', 'manualTerminal', 'modeManual'] as const),
   ...(['entry', 'place', 'drivePurpose', 'roadDestination'] as const),
@@ -114,10 +147,8 @@ const TAB_KEYS = [
 const pickFields = <Source, Key extends keyof Source>(source: Source, keys: readonly Key[]) =>
   Object.fromEntries(keys.map((key) => [key, source[key]])) as Pick<Source, Key>;
 
-export const pickChoices = (state: TripChoices): TripChoices => pickFields(state, TAB_KEYS);
-
-export const createInitialChoices = (inputMode: InputMode): TripChoices =>
-  pickChoices(createChoices(null, inputMode === 'manual' ? DEFAULT_AIRPORT : NO_AIRPORT));
+/** Copies the user's choices from the page's state, without the other fields of the state. */
+export const pickChoices = (state: TransportState): TripChoices => pickFields(state, CHOICE_KEYS);
 
 /** Whether the transport guide still contains everything that the user saved with a flight. */
 function isChoiceStillOffered(choice: TransportChoice): boolean {
@@ -128,6 +159,15 @@ function isChoiceStillOffered(choice: TransportChoice): boolean {
   return method !== undefined && isTerminalKnown && isCarParkKnown && SAVED_MODES.includes(choice.mode);
 }
 
+/** If the saved terminal comes from the schedule, the one in the current schedule replaces it. */
+function terminalFromChoice(
+  { airport, terminal, terminalAnnounced: isFromSchedule }: TransportChoice,
+  flightItem: JourneyFlightItem | null,
+): Pick<TripChoices, 'terminal' | 'manualTerminal'> {
+  if (isFromSchedule) return { terminal: liveTerminalId(flightItem, airport) || terminal, manualTerminal: false };
+  return { terminal, manualTerminal: Boolean(terminal) };
+}
+
 /** Returns the transport choices that the user saved with the flight. Undefined if there are none that are valid. */
 function savedChoicesOf(
   flightItem: JourneyFlightItem | null,
@@ -135,16 +175,14 @@ function savedChoicesOf(
 ): Partial<TripChoices> | undefined {
   const choice = trackedFlightOf(flightItem)?.transport;
   if (!choice || !airportsOfFlight.includes(choice.airport) || !isChoiceStillOffered(choice)) return undefined;
-  const { airport, entry, place, terminal: savedTerminal, terminalAnnounced: isFromSchedule } = choice;
-  const newTerminal = isFromSchedule ? liveTerminalId(flightItem, airport) : '';
+  const { airport, entry, place, mode } = choice;
   return {
     airport,
     entry,
-    terminal: newTerminal || savedTerminal,
-    manualTerminal: Boolean(savedTerminal) && !isFromSchedule,
+    ...terminalFromChoice(choice, flightItem),
     place,
     drivePurpose: place ? 'parking' : 'hall',
-    mode: normalizeTransportMode(choice.mode),
+    mode: toTravelDirection(mode),
     modeManual: true,
   };
 }
@@ -157,20 +195,25 @@ function restoreAirport(options: OpeningOptions, defaults: TripChoices, airports
 }
 
 /** A terminal that the user has chosen is kept. Otherwise, the one in the current schedule is used. */
-function restoreTerminal(options: OpeningOptions, flightItem: JourneyFlightItem | null, airport: string) {
-  const isManual = options.manualTerminal === true;
+function restoreTerminal(
+  options: OpeningOptions,
+  flightItem: JourneyFlightItem | null,
+  airport: string,
+): Pick<TripChoices, 'terminal' | 'manualTerminal'> {
   const savedTerminal = findGuideTerminal(airport, options.terminal)?.id ?? '';
-  const liveTerminal = liveTerminalId(flightItem, airport);
-  const terminal = isManual ? savedTerminal || liveTerminal : liveTerminal || savedTerminal;
-  return { terminal, manualTerminal: isManual && terminal !== '' };
+  const scheduledTerminal = liveTerminalId(flightItem, airport);
+  const isChosenByUser = options.manualTerminal === true;
+  if (!isChosenByUser) return { terminal: scheduledTerminal || savedTerminal, manualTerminal: false };
+  const terminal = savedTerminal || scheduledTerminal;
+  return { terminal, manualTerminal: terminal !== '' };
 }
 
-function restoreMode(
+function restoreDirection(
   { mode, modeManual }: OpeningOptions,
   defaults: TripChoices,
 ): Pick<TripChoices, 'mode' | 'modeManual'> {
   if (!SAVED_MODES.includes(mode)) return { mode: defaults.mode, modeManual: false };
-  return { mode: normalizeTransportMode(mode), modeManual: modeManual === true };
+  return { mode: toTravelDirection(mode), modeManual: modeManual === true };
 }
 
 function restoreMethod(options: OpeningOptions, airport: string, terminal: string) {
@@ -187,11 +230,8 @@ function restoreMethod(options: OpeningOptions, airport: string, terminal: strin
   } as const;
 }
 
-/**
- * Restores the choices of an input tab. Invalid ids are replaced, because the state may come from an older version of
- * the app.
- */
-function restoreTabState(
+/** Restores the saved choices. Invalid ids are replaced, because an older version of the app may have saved them. */
+function restoreChoices(
   options: OpeningOptions,
   defaults: TripChoices,
   airportsOfFlight: readonly string[],
@@ -205,11 +245,15 @@ function restoreTabState(
     terminal,
     manualTerminal,
     ...pickFields(options, TIME_KEYS),
-    ...restoreMode(options, defaults),
+    ...restoreDirection(options, defaults),
     ...restoreMethod(options, airport, terminal),
   };
 }
 
+/**
+ * Creates the state for an opened page. `options` contains the choices if the page is restored. Otherwise, the choices
+ * are those that the user saved with the flight.
+ */
 export function createOpeningState(
   flightItem: JourneyFlightItem | null,
   options: OpeningOptions | null,
@@ -220,7 +264,7 @@ export function createOpeningState(
   const inputMode = options?.inputMode === 'manual' ? 'manual' : 'flight';
   const defaults = flightAirport ? createChoices(flightItem, flightAirport) : createInitialChoices(inputMode);
   const choices = options
-    ? restoreTabState(options, defaults, airportsOfFlight)
+    ? restoreChoices(options, defaults, airportsOfFlight)
     : { ...defaults, ...savedChoicesOf(flightItem, airportsOfFlight) };
   return {
     ...choices,
@@ -228,7 +272,7 @@ export function createOpeningState(
     homeEntry: !openedFromFlight,
     journeyEntry: openedFromFlight || options?.journeyEntry === true,
     restoreGuidance: options?.guidanceVisible === true,
-    signature: '',
+    signature: '', // set when the flight's data is updated for the first time
   };
 }
 

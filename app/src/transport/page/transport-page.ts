@@ -23,7 +23,7 @@ import { createPageElements } from './elements';
 import { createTransportLayout } from './layout';
 import { type AccessRoute, createPageGuidance, type TransportPartFactories } from './parts';
 import { installRuntimeMembers } from './runtime-members';
-import { createPageSession, type PageContext, type PageParts } from './session';
+import { createPageSession, endVisit, type PageContext, type PageParts } from './session';
 import { awaitsFlight } from './state';
 import { createPageView, type PageView } from './view';
 
@@ -246,7 +246,7 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
   function release(): void {
     listeners.abort();
     capabilitiesFeed.dispose();
-    session.state = null;
+    endVisit(session);
     const { busCard, roadCard, layout, map, planner, guidance, choiceDialog, roadInfoDialog, flightInput } = parts;
     for (const part of [busCard, roadCard, layout, map, planner, guidance, choiceDialog, roadInfoDialog, flightInput])
       part?.dispose();

@@ -21,7 +21,7 @@ import { canPlanMixedTrip } from '../planner/trip';
 import { attachTransportFooter, detachTransportFooter } from './footer';
 import { resolvePlanningTime } from './planning-time';
 import { describePlannedTerminal, drawSelects } from './selects';
-import { destinationDraftKey, endVisit, PAGE_NAME, type PageContext } from './session';
+import { destinationDraftKey, endVisit, PAGE_NAME, type PageContext, startVisit } from './session';
 import {
   awaitsFlight,
   chosenMethod,
@@ -266,7 +266,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     const isAlreadyOpen = session.state !== null;
     if (isAlreadyOpen) navigation.closeContextPage();
     const openedFromFlight = flightItem !== null && navigation.isFlightDetail();
-    session.state = createOpeningState(flightItem, options, openedFromFlight);
+    startVisit(session, createOpeningState(flightItem, options, openedFromFlight));
     session.guidanceShown = showsGuidance;
     session.routesShown = options?.routePreviewVisible === true && parts.planner.hasPlans;
     session.overviewScroll = toScrollTop(options?.overviewScroll);
