@@ -91,11 +91,15 @@ const NO_AIRPORT = '';
 /** Values that `mode` can have in saved choices. "pickup" and "dropoff" count as trips to the airport. */
 const SAVED_MODES: readonly unknown[] = ['to', 'from', 'pickup', 'dropoff'];
 
-/**
- * Whether the page was opened from a flight's detail page. The user can then only choose between the airports of that
- * flight.
- */
+/** Whether the page was opened from a flight's detail page. */
 export const isOpenedFromFlight = ({ homeEntry }: TransportState): boolean => !homeEntry;
+
+/** Whether the user can only choose between the airports of the flight from which the page was opened. */
+export const isLimitedToFlight = (state: TransportState): boolean => isOpenedFromFlight(state) && state.item !== null;
+
+/** Whether the page shows a tab for each airport, so that the user can choose one without a flight. */
+export const hasAirportTabs = (state: TransportState): boolean =>
+  !isOpenedFromFlight(state) && state.inputMode === 'manual';
 
 /** Whether the user must first choose a flight, because the page shows the tab for flights. */
 export const awaitsFlight = (state: TransportState): boolean =>
