@@ -35,16 +35,15 @@ function nearestSnap(offset: number, offsets: Offsets): SheetSnap {
 }
 
 /**
- * Returns the position to which the sheet moves after a drag. This is the nearest one, unless it lies at the end from
- * which the user has dragged the sheet away.
+ * Returns the position to which the sheet moves after a drag. This is the nearest one. But a drag down never ends at
+ * "expanded", and a drag up never at "peek".
  */
 function snapAfterDrag(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
   const isDraggedDown = draggedDownPx > MIN_DRAG_PX;
   const isDraggedUp = draggedDownPx < -MIN_DRAG_PX;
-  const isAgainstDrag = (isDraggedDown && nearest === 'expanded') || (isDraggedUp && nearest === 'peek');
-  if (!isAgainstDrag) return nearest;
-  const endInDragDirection = isDraggedDown ? 'peek' : 'expanded';
-  return previous === endInDragDirection ? previous : 'half';
+  if (isDraggedDown && nearest === 'expanded') return previous === 'peek' ? 'peek' : 'half';
+  if (isDraggedUp && nearest === 'peek') return previous === 'expanded' ? 'expanded' : 'half';
+  return nearest;
 }
 
 /** Returns what the user moves by dragging the content. Undecided while the finger has hardly moved. */
@@ -83,7 +82,7 @@ export type BottomSheetOptions = {
   sheet: HTMLElement;
   handle: HTMLElement;
   scroll: HTMLElement;
-  /** Called after every movement of the sheet, even if its position is the same as before. */
+  /** Called each time the sheet has settled in one of the three positions, even if it is the same one as before. */
   onSnap?(snap: SheetSnap): void;
   initial?: SheetSnap;
   getPeekHeight?(): number;
@@ -169,21 +168,25 @@ export function createBottomSheet({
     if (startsOnHandle) setDragging(true);
   }
 
-  /** Returns whether the drag moves the sheet. Otherwise, the browser may scroll the content. */
-  function continueDrag({ clientX, clientY }: Point, time: number): boolean {
+  /** Decides whether a drag that began on the content moves the sheet or scrolls the content. */
+  function decideContentDrag(contentDrag: Drag, { clientX, clientY }: Point): void {
+    const { start } = contentDrag;
+    const target = targetOfContentDrag(clientX - start.clientX, clientY - start.clientY, snap);
+    if (target === 'content') drag = undefined;
+    if (target !== 'sheet') return;
+    contentDrag.isMovingSheet = true;
+    setDragging(true);
+  }
+
+  /** Moves the sheet with the finger. Returns false if the drag does not move the sheet, but may scroll the content. */
+  function dragSheet(finger: Point, time: number): boolean {
     const currentDrag = drag;
     if (!currentDrag) return false;
-    const { start, startOffset, isMovingSheet } = currentDrag;
-    const draggedDownPx = clientY - start.clientY;
-    if (!isMovingSheet) {
-      const target = targetOfContentDrag(clientX - start.clientX, draggedDownPx, snap);
-      if (target === 'content') drag = undefined;
-      if (target !== 'sheet') return false;
-      currentDrag.isMovingSheet = true;
-      setDragging(true);
-    }
-    trackFinger(currentDrag, clientY, time);
-    setOffset(startOffset + draggedDownPx);
+    if (!currentDrag.isMovingSheet) decideContentDrag(currentDrag, finger);
+    if (!currentDrag.isMovingSheet) return false;
+    trackFinger(currentDrag, finger.clientY, time);
+    const draggedDownPx = finger.clientY - currentDrag.start.clientY;
+    setOffset(currentDrag.startOffset + draggedDownPx);
     return true;
   }
 
@@ -222,7 +225,9 @@ export function createBottomSheet({
   });
   const isDraggedBy = ({ pointerId }: PointerEvent) => drag?.handlePointerId === pointerId;
   listen(handle, 'pointermove', (event) => {
-    if (isDraggedBy(event) && continueDrag(event, event.timeStamp)) event.preventDefault();
+    if (!isDraggedBy(event)) return;
+    const hasMovedSheet = dragSheet(event, event.timeStamp);
+    if (hasMovedSheet) event.preventDefault();
   });
   for (const name of ['pointerup', 'pointercancel'] as const)
     listen(handle, name, (event) => {
@@ -255,13 +260,9 @@ export function createBottomSheet({
   };
   listen(scroll, 'touchstart', onTouchStart, true);
   listen(scroll, 'touchmove', (event) => {
-    if (
-      isContentDrag() &&
-      event.touches.length === 1 &&
-      continueDrag(event.touches[0]!, event.timeStamp) &&
-      event.cancelable
-    )
-      event.preventDefault();
+    if (!isContentDrag() || event.touches.length !== 1) return;
+    const hasMovedSheet = dragSheet(event.touches[0]!, event.timeStamp);
+    if (hasMovedSheet && event.cancelable) event.preventDefault(); // otherwise the browser would scroll the content, too
   });
   for (const name of ['touchend', 'touchcancel'] as const)
     listen(scroll, name, (event) => {

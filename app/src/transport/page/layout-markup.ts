@@ -44,23 +44,35 @@ function flightIdentityMarkup(flight: JourneyFlight): string {
   return `<div class="app-transport-flight-identity">${runtime?.airlineTailBadge?.(flight) ?? ''}<span><strong>${escapeHtml(flight.code || flight.operating_code || '航班')}</strong><small>${escapeHtml(airline)}</small></span></div>`;
 }
 
-/** Returns the place and the IATA code of the airport at the other end of the flight. */
-function describeOtherAirport(flight: JourneyFlight): string {
-  const { route_place: place, announcement_destination: announced, other: nameOrCode = '' } = flight;
-  // Each schedule source fills other fields. The first ones have the best names.
-  const name =
-    place?.city ||
-    place?.airport_name ||
-    announced?.name ||
-    flight.other_name ||
-    flight.destination_display ||
-    flight.origin_display ||
-    flight.destination ||
-    nameOrCode ||
-    '地點未提供';
+/**
+ * Returns the name of the place at the other end of the flight. Each source of schedules fills different fields. They are
+ * tried in order, the best names first.
+ */
+const otherPlaceName = (flight: JourneyFlight): string =>
+  flight.route_place?.city ||
+  flight.route_place?.airport_name ||
+  flight.announcement_destination?.name ||
+  flight.other_name ||
+  flight.destination_display ||
+  flight.origin_display ||
+  flight.destination ||
+  flight.other ||
+  '地點未提供';
+
+/** Returns the IATA code of the airport at the other end of the flight. Empty if the schedule does not contain it. */
+function otherAirportCode(flight: JourneyFlight): string {
+  const { route_place, destination_iata, announcement_destination, other: nameOrCode = '' } = flight;
+  const code = route_place?.iata || destination_iata || announcement_destination?.iata;
+  if (code) return code;
   const isCode = /^[A-Z]{3}$/.test(nameOrCode);
-  const iata = place?.iata || flight.destination_iata || announced?.iata || (isCode ? nameOrCode : '');
-  return iata && iata !== name ? `${name} · ${iata}` : name;
+  return isCode ? nameOrCode : '';
+}
+
+/** Returns the place and the airport's code, for example "東京 · NRT". */
+function describeOtherAirport(flight: JourneyFlight): string {
+  const name = otherPlaceName(flight);
+  const code = otherAirportCode(flight);
+  return code === '' || code === name ? name : `${name} · ${code}`;
 }
 
 function flightRouteMarkup(flight: JourneyFlight): string {

@@ -5,7 +5,7 @@ import { createBottomSheet, PEEK_PX, type SheetSnap } from './bottom-sheet';
 import { elementFromMarkup, type PageElements, setHidden } from './elements';
 import { airportTabsMarkup, methodTabsMarkup, selectedFlightMarkup } from './layout-markup';
 import { resolvePlanningTime, type TimeChange } from './planning-time';
-import { awaitsFlight, isOpenedFromFlight, type TransportState } from './state';
+import { awaitsFlight, hasAirportTabs, type TransportState } from './state';
 import { createTimeControls } from './time-controls';
 import './page.css';
 
@@ -26,6 +26,8 @@ export type LayoutView = {
   guidancePhase: string | undefined;
   terminalSummary: string;
 };
+
+const setVisible = (element: HTMLElement, visible: boolean): void => setHidden(element, !visible);
 
 export type TransportLayout = ReturnType<typeof createTransportLayout>;
 
@@ -60,7 +62,7 @@ export function createTransportLayout(options: LayoutOptions) {
   selectionCard.prepend(airportTabs);
   if (inputTabs) pinned.append(inputTabs);
   const { terminalStatus, carParkLabel, error, status } = options;
-  const parts = [
+  const sheetParts = [
     selectionCard,
     summary,
     terminalStatus,
@@ -73,7 +75,7 @@ export function createTransportLayout(options: LayoutOptions) {
     status,
     body,
   ];
-  scroll.append(...parts.filter((part) => part !== null));
+  scroll.append(...sheetParts.filter((part) => part !== null));
   sheet.append(handle, pinned, scroll);
   content.append(map, sheet);
 
@@ -99,6 +101,7 @@ export function createTransportLayout(options: LayoutOptions) {
     bottomSheet.refresh();
   }
 
+  /** Also called when the logos of the airlines have been loaded, which the summary contains. */
   function drawFlightSummary(): void {
     if (!lastDrawn) return;
     const { state, terminalSummary } = lastDrawn;
@@ -106,26 +109,26 @@ export function createTransportLayout(options: LayoutOptions) {
     morphHTML(summary, flight ? selectedFlightMarkup(state, flight, terminalSummary) : '');
   }
 
-  /** Hides the parts of the sheet that are not needed at the moment. */
+  /** Shows the parts of the sheet that are needed at the moment, and hides the others. */
   function updateVisibleParts(state: TransportState, { guidanceVisible, routePreviewVisible }: LayoutView): void {
     const showsInputs = !guidanceVisible && !routePreviewVisible;
-    const isAwaitingFlight = awaitsFlight(state);
-    const hasAirport = findGuideAirport(state.airport) !== undefined && !isAwaitingFlight;
-    const isAirportChosenInTabs = state.inputMode === 'manual' && !isOpenedFromFlight(state);
-    // At airports with a metro, the tabs for car and taxi are shown together with the planned routes. At all other
-    // airports, they are always shown.
-    const offersMethods = routePreviewVisible || !findGuideMethod(state.airport, 'rail');
+    const isReadyToPlan = findGuideAirport(state.airport) !== undefined && !awaitsFlight(state);
+    const hasVisibleInputTabs = inputTabs !== null && !inputTabs.hidden;
+    // At airports with a metro, the user first sees the fields for the metro, and the tabs for car and taxi only next to
+    // the planned routes. Other airports may have no such fields, so the tabs are there from the beginning.
+    const hasMetro = findGuideMethod(state.airport, 'rail') !== undefined;
+    const showsMethods = !guidanceVisible && (routePreviewVisible || !hasMetro);
     // The summary of a cancelled flight is always shown, because it contains the warning.
-    const isSummaryNeeded = state.item !== null && (showsInputs || cancellationNote(state.item.flight) !== '');
+    const showsSummary = state.item !== null && (showsInputs || cancellationNote(state.item.flight) !== '');
 
-    setHidden(pinned, !showsInputs || !inputTabs || Boolean(inputTabs.hidden));
-    setHidden(airportTabs, !showsInputs || !isAirportChosenInTabs);
-    setHidden(selectionCard, !showsInputs || !isAirportChosenInTabs);
-    setHidden(controls, !showsInputs || !hasAirport);
-    setHidden(time.element, !showsInputs || !hasAirport);
-    setHidden(methodTabs, !hasAirport || !offersMethods || guidanceVisible);
-    setHidden(summary, !hasAirport || !isSummaryNeeded);
-    setHidden(body, isAwaitingFlight);
+    setVisible(pinned, showsInputs && hasVisibleInputTabs);
+    setVisible(airportTabs, showsInputs && hasAirportTabs(state));
+    setVisible(selectionCard, showsInputs && hasAirportTabs(state));
+    setVisible(controls, showsInputs && isReadyToPlan);
+    setVisible(time.element, showsInputs && isReadyToPlan);
+    setVisible(methodTabs, showsMethods && isReadyToPlan);
+    setVisible(summary, showsSummary && isReadyToPlan);
+    setVisible(body, !awaitsFlight(state));
   }
 
   /** Moves the sheet to half its height when the page shows something else than before. */
@@ -137,21 +140,30 @@ export function createTransportLayout(options: LayoutOptions) {
     scroll.scrollTop = 0;
   }
 
-  function showState(state: TransportState, view: LayoutView): void {
-    const { allowedAirports, guidanceVisible, routePreviewVisible, guidancePhase = '', terminalSummary } = view;
-    lastDrawn = { state, terminalSummary };
+  /** Writes what the page shows to data attributes, which the style sheets and the native map read. */
+  function updateDataAttributes(state: TransportState, view: LayoutView): void {
+    const { guidanceVisible, routePreviewVisible, guidancePhase = '' } = view;
     Object.assign(page.dataset, {
-      transportImmersive: guidanceVisible || routePreviewVisible,
+      transportImmersive: guidanceVisible || routePreviewVisible, // there are no input fields
       transportGuidance: guidanceVisible,
       transportGuidancePhase: guidanceVisible ? guidancePhase : '',
       transportAwaitingFlight: awaitsFlight(state),
     });
     Object.assign(sheet.dataset, { planning: routePreviewVisible, guidance: guidanceVisible });
-    updateVisibleParts(state, view);
+  }
+
+  function drawParts(state: TransportState, { allowedAirports, terminalSummary }: LayoutView): void {
     morphHTML(airportTabs, airportTabsMarkup(allowedAirports, state.airport));
     morphHTML(methodTabs, methodTabsMarkup(state));
     time.showTime(resolvePlanningTime(state), state.item !== null);
+    lastDrawn = { state, terminalSummary };
     drawFlightSummary();
+  }
+
+  function showState(state: TransportState, view: LayoutView): void {
+    updateDataAttributes(state, view);
+    updateVisibleParts(state, view);
+    drawParts(state, view);
     resetSheetAfterChange(state, view);
     measurePinned();
     document.dispatchEvent(new Event('airport-transport-context-change'));

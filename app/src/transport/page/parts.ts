@@ -7,12 +7,18 @@ import type { TravelDirection } from '../../journeys/transit/responses';
 import type { TransportRouteMap } from '../map/map-types';
 import type { ChosenJourney, MixedTripPlanner, MixedTripPlannerHost } from '../planner/planner-types';
 
-/** Interfaces of the parts of which the transport page consists, such as the guidance and the cards. */
+/**
+ * Interfaces of the parts of which the transport page consists, such as the guidance and the cards. There are two kinds of
+ * guidance: for rail trips, which only use the metro, and for mixed trips, which use several means of transport.
+ */
 
 type Guidance = {
   readonly active: boolean;
   readonly summary: GuidanceSummary | null;
-  /** Returns false if the progress does not fit the current trip. */
+  /**
+   * Continues the guidance from the step that the native app has reached in the background. Returns false if this step
+   * does not fit the guided trip.
+   */
   adoptNativeProgress(progress: NativeGuidanceProgress): boolean;
   /** Markup of the guidance card. */
   render(): string;
@@ -92,18 +98,14 @@ export type TransportPartFactories = {
 export type PageGuidance = ReturnType<typeof createPageGuidance>;
 
 /**
- * Combines the guidance for metro trips with the one for journeys with several means of transport. Only one of them can
- * be active.
+ * Makes one guidance of the two kinds, for code that works with both. Only one of them can be active. Calls are forwarded
+ * to that one.
  */
 export function createPageGuidance(
   railGuidance: RailGuidance | undefined,
   mixedGuidance: MixedGuidanceSession | undefined,
 ) {
   const currentGuidance = () => (mixedGuidance?.active ? mixedGuidance : railGuidance);
-  const callBoth = (operation: 'close' | 'pause' | 'dispose') => () => {
-    mixedGuidance?.[operation]();
-    railGuidance?.[operation]();
-  };
   return {
     get active() {
       return currentGuidance()?.active === true;
@@ -111,16 +113,14 @@ export function createPageGuidance(
     get summary() {
       return currentGuidance()?.summary ?? null;
     },
-    /**
-     * The metro trip along which the user is guided. Null during other journeys, because their guidance draws the route
-     * itself.
-     */
+    /** The guided rail trip. Null during a mixed trip, because the mixed guidance draws the route itself. */
     get railContext() {
       return mixedGuidance?.active ? null : (railGuidance?.context ?? null);
     },
     adoptNativeProgress: (progress: NativeGuidanceProgress) =>
       currentGuidance()?.adoptNativeProgress(progress) ?? false,
     render: () => currentGuidance()?.render() ?? '',
+    /** Starts the guidance for a rail trip. */
     start(context: GuidanceContext): void {
       mixedGuidance?.close();
       railGuidance?.start(context);
@@ -128,8 +128,17 @@ export function createPageGuidance(
     resume: (options?: { requestConsent?: boolean }) =>
       mixedGuidance?.active ? mixedGuidance.resume() : railGuidance?.resume(options),
     matchesRoute: (context: GuidanceContext) => !mixedGuidance?.active && railGuidance?.matchesRoute(context) === true,
-    close: callBoth('close'),
-    pause: callBoth('pause'),
-    dispose: callBoth('dispose'),
+    close(): void {
+      mixedGuidance?.close();
+      railGuidance?.close();
+    },
+    pause(): void {
+      mixedGuidance?.pause();
+      railGuidance?.pause();
+    },
+    dispose(): void {
+      mixedGuidance?.dispose();
+      railGuidance?.dispose();
+    },
   };
 }

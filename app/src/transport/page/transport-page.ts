@@ -111,7 +111,7 @@ function loadJourneyCapabilities(onLoad: (capabilities: JourneyCapabilities) => 
   });
 }
 
-/** Creates the two kinds of guidance, and combines them. */
+/** Creates the guidance for rail trips and the one for mixed trips. */
 function createGuidances(
   { session, parts, elements }: PageContext,
   options: TransportPageOptions,
@@ -138,10 +138,10 @@ function createGuidances(
     replan: (request) => parts.planner.replanJourney(request),
     onRouteChanged: ({ data, index }) => parts.planner.adoptJourney(data, index),
     getOwner: currentUserId,
-    onMap(mixed) {
+    onMap(mixedTrip) {
       if (!session.state) return;
       const { airport, terminal } = session.state;
-      parts.map.update({ airport, terminal, mixed });
+      parts.map.update({ airport, terminal, mixed: mixedTrip });
     },
     onRender: redrawIfGuidanceShown,
   });
@@ -164,21 +164,23 @@ function createMap(
   return createTransportRouteMap(parts.layout.map, { tiles: options.streetMapTiles });
 }
 
-/** Creates the cards that show bus and road routes on the map. The map shows only one of these routes at a time. */
+/** Creates the cards for bus routes and road routes. The map shows only the route of one card at a time. */
 function createRouteCards(
   { elements, session, parts }: PageContext,
   options: TransportPageOptions,
   openExternalLink: (url: string) => void,
 ): void {
   const createMapForCard = shareMapBetweenCards(parts.map);
+  const removeBusRoute = () => parts.busCard?.removeRoute();
+  const removeRoadRoute = () => parts.roadCard?.removeRoute();
   parts.busCard = options.createBusRoutePreview?.({
-    map: createMapForCard({ onReplaced: () => parts.busCard?.removeRoute() }),
+    map: createMapForCard({ onReplaced: removeBusRoute }),
     fetcher: appFetch,
     airport: () => session.state?.airport ?? '',
     revealMap: ({ scrollSheetTo }) => void parts.layout.showMap(scrollSheetTo),
   });
   parts.roadCard = options.createRoadRoutePreview?.({
-    map: createMapForCard({ onReplaced: () => parts.roadCard?.removeRoute() }),
+    map: createMapForCard({ onReplaced: removeRoadRoute }),
     fetcher: appFetch,
     onExternal: openExternalLink,
     onShow(card) {
