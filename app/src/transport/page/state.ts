@@ -34,10 +34,10 @@ export type TripChoices = TimeInputs & {
   airport: string;
   /** Id of the terminal. Empty if there is none. */
   terminal: string;
-  /** Whether the user has chosen the terminal. If so, a new schedule does not change it. */
-  manualTerminal: boolean;
   /** The direction of the trip: to the airport or from it. */
   mode: TravelDirection;
+  /** Whether the user has chosen the terminal. If so, a new schedule does not change it. */
+  manualTerminal: boolean;
   /** Whether the user has chosen the direction. If so, another airport or a new schedule does not change it. */
   modeManual: boolean;
   /** Id of the chosen means of transport, such as "rail" or "drive". For short, it is called the method. */
@@ -51,13 +51,13 @@ export type TripChoices = TimeInputs & {
 };
 
 export type TransportState = TripChoices & {
-  /** False if the page was opened from a flight's detail page, true if it was opened from any other page. */
-  homeEntry: boolean;
   /**
    * Whether the page was opened from a flight's detail page, now or before it was restored. It is only saved: the page
    * itself uses `homeEntry`.
    */
   journeyEntry: boolean;
+  /** False if the page was opened from a flight's detail page, true if it was opened from any other page. */
+  homeEntry: boolean;
   inputMode: InputMode;
   /** Whether the active guidance should be shown when the page is next drawn. */
   restoreGuidance: boolean;

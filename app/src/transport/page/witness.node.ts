@@ -157,6 +157,8 @@ const buttonChoice = (selector: string, attribute: string): Choice => ({
   },
   valueSetBy: (button) => button.getAttribute(attribute)!,
 });
+
+/** All choices that the tests check. */
 const CHOICES = {
   terminal: fieldChoice('#app-transport-terminal'),
   mode: fieldChoice('#app-transport-mode'),
@@ -166,37 +168,42 @@ const CHOICES = {
   boarding: fieldChoice('select[data-rail-boarding], details select[data-rail-station]'),
   destination: fieldChoice('.app-rail-fields > label select[data-rail-station]'),
   origin: fieldChoice('[data-rail-origin-query]'),
-  route: buttonChoice(railActionSelector('select-route'), 'data-index'),
-  journey: buttonChoice(railActionSelector('select-journey'), 'data-index'),
+  metroRoute: buttonChoice(railActionSelector('select-route'), 'data-index'),
+  mixedRoute: buttonChoice(railActionSelector('select-journey'), 'data-index'),
   bus: fieldChoice('[data-bus-preview-field] select'),
   purpose: buttonChoice('[data-purpose]', 'data-purpose'),
   place: buttonChoice('[data-place]', 'data-place'),
   address: fieldChoice('#app-transport-destination'),
   code: fieldChoice('#app-transport-flight-code'),
 };
+
 type Key = keyof typeof CHOICES;
 const KEYS = Object.keys(CHOICES) as Key[];
 
-const TAB = '[data-transport-input-mode]';
-/** Choices that are the same in both input tabs of the page. */
-const SHARED_KEYS: readonly Key[] = ['route', 'journey', 'bus', 'address', 'code'];
+const INPUT_TAB = '[data-transport-input-mode]';
+/** Choices that do not change when the user switches between the two input tabs of the page. */
+const SHARED_KEYS: readonly Key[] = ['metroRoute', 'mixedRoute', 'bus', 'address', 'code'];
+/** Buttons that plan or select a route, or start the guidance along it. */
 const PLAN_CONTROLS = railActionSelector('plan', 'select-route', 'select-journey', 'start', 'start-journey');
 
 /** For each control, the choices that may change when the user operates it. */
 const AFFECTED_CHOICES: readonly (readonly [selector: string, keys: readonly Key[]])[] = [
   [
-    `${TAB}, [data-map-airport], [data-transport-choice], .app-transport-flight-result, #app-transport-flight-code, #app-transport-flight-date, [data-transport-action="reselect-flight"]`,
+    `${INPUT_TAB}, [data-map-airport], [data-transport-choice], .app-transport-flight-result, #app-transport-flight-code, #app-transport-flight-date, [data-transport-action="reselect-flight"]`,
     KEYS.filter((key) => key !== 'code'),
   ],
-  ['#app-transport-mode', ['boarding', 'destination', 'origin', 'route', 'journey', 'bus', 'address']],
-  ['#app-transport-terminal', ['route', 'journey', 'bus', 'place', 'address']],
-  ['[data-trip-date], [data-trip-time]', ['route', 'journey']],
-  ['[data-trip-buffer]', ['route', 'journey', 'date', 'time']],
+  ['#app-transport-mode', ['boarding', 'destination', 'origin', 'metroRoute', 'mixedRoute', 'bus', 'address']],
+  ['#app-transport-terminal', ['metroRoute', 'mixedRoute', 'bus', 'place', 'address']],
+  ['[data-trip-date], [data-trip-time]', ['metroRoute', 'mixedRoute']],
+  ['[data-trip-buffer]', ['metroRoute', 'mixedRoute', 'date', 'time']],
   [
     `details select[data-rail-station], [data-rail-origin-query], ${railActionSelector('choose-origin', 'locate')}`,
     ['boarding', 'origin'],
   ],
-  ['[data-rail-station], [data-rail-boarding], [data-rail-origin-query], [data-rail-action]', ['route', 'journey']],
+  [
+    '[data-rail-station], [data-rail-boarding], [data-rail-origin-query], [data-rail-action]',
+    ['metroRoute', 'mixedRoute'],
+  ],
   [`${PLAN_CONTROLS}, [data-item], [data-bus-preview]`, ['bus']],
   ['[data-purpose]', ['place']],
   ['[data-item]', ['address']],
@@ -242,7 +249,7 @@ export function createChoiceMemory() {
       if (hasNoEffect) return;
       const previouslyChosen = new Map(chosen);
       forgetAffectedChoices(control);
-      if (control.matches(TAB)) {
+      if (control.matches(INPUT_TAB)) {
         restoreChoicesOfOtherTab();
         choicesOfOtherTab = previouslyChosen;
       }
