@@ -77,8 +77,8 @@ const toTravelDirection = (value: unknown): TravelDirection => (value === 'from'
 type FlightItem = JourneyFlightItem | null | undefined;
 
 /**
- * Returns the airports that the user can choose for a flight: its own and, if it is in the guide, the one at the other
- * end.
+ * Returns the airports between which the user can choose for a flight: the one in whose schedule the flight is and, if the
+ * guide contains it, the one at the other end.
  */
 export function transportAirportsForFlight(flightItem: FlightItem): string[] {
   const flight = flightItem?.flight;

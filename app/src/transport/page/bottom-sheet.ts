@@ -46,7 +46,10 @@ function snapAfterDrag(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: n
   return nearest;
 }
 
-/** Returns what the user moves by dragging the content. Undecided while the finger has hardly moved. */
+/**
+ * Returns what the user wants to move by dragging the content. Undecided as long as the finger has hardly moved, or mainly
+ * to the side.
+ */
 function targetOfContentDrag(rightPx: number, downPx: number, snap: SheetSnap): 'undecided' | 'sheet' | 'content' {
   const isVertical = Math.abs(downPx) >= Math.max(MIN_DRAG_PX, MIN_VERTICAL_RATIO * Math.abs(rightPx));
   if (!isVertical) return 'undecided';
@@ -145,6 +148,7 @@ export function createBottomSheet({
     onSnap?.(snap);
   }
 
+  /** Adapts the sheet to a new size. During a drag, this would move the sheet away from the finger. */
   function refresh(): void {
     if (signal.aborted || drag) return;
     measure();
@@ -172,10 +176,11 @@ export function createBottomSheet({
   function decideContentDrag(contentDrag: Drag, { clientX, clientY }: Point): void {
     const { start } = contentDrag;
     const target = targetOfContentDrag(clientX - start.clientX, clientY - start.clientY, snap);
-    if (target === 'content') drag = undefined;
-    if (target !== 'sheet') return;
-    contentDrag.isMovingSheet = true;
-    setDragging(true);
+    if (target === 'content') drag = undefined; // the browser scrolls the content until the finger is lifted
+    if (target === 'sheet') {
+      contentDrag.isMovingSheet = true;
+      setDragging(true);
+    }
   }
 
   /** Moves the sheet with the finger. Returns false if the drag does not move the sheet, but may scroll the content. */
@@ -250,13 +255,10 @@ export function createBottomSheet({
   const isContentDrag = () => drag !== undefined && drag.handlePointerId === undefined;
   const onTouchStart = ({ touches, target, timeStamp }: TouchEvent) => {
     const touched = target as Element;
-    if (
-      touches.length === 1 &&
-      scroll.scrollTop <= 0 &&
-      !touched.closest(UNDRAGGABLE_SELECTOR) &&
-      !isInHorizontalScroller(touched)
-    )
-      startDrag(touches[0]!, timeStamp);
+    const isAtTop = scroll.scrollTop <= 0; // otherwise, dragging scrolls the content
+    if (touches.length !== 1 || !isAtTop) return;
+    const hasOwnGesture = touched.closest(UNDRAGGABLE_SELECTOR) !== null || isInHorizontalScroller(touched);
+    if (!hasOwnGesture) startDrag(touches[0]!, timeStamp);
   };
   listen(scroll, 'touchstart', onTouchStart, true);
   listen(scroll, 'touchmove', (event) => {

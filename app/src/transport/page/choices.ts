@@ -13,6 +13,7 @@ import {
   createInitialChoices,
   type InputMode,
   isOpenedFromFlight,
+  NO_AIRPORT,
   pickChoices,
   type TransportState,
   type TripChoices,
@@ -49,10 +50,10 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     return isAirportOfFlight ? state.item : null;
   }
 
-  /** `icao` is empty if the user has removed the airport. */
+  /** `icao` is `NO_AIRPORT` if the user has removed the airport. */
   function changeAirport(icao: string): void {
     const { state } = session;
-    const isSelectable = icao === '' || findGuideAirport(icao) !== undefined;
+    const isSelectable = icao === NO_AIRPORT || findGuideAirport(icao) !== undefined;
     if (!state || !isSelectable || icao === state.airport) return;
     session.routesShown = false;
     session.overviewScroll = 0;
@@ -117,10 +118,11 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
       Object.assign(session.state, session.savedChoices.get(to) ?? createInitialChoices(to));
       elements.clearMessages();
     },
+    /** Called when the user changes the input of the flight search, so that the found flight no longer fits. */
     dropFlight(): void {
       const { state } = session;
       const isFlightFromSearch = state?.item && state.inputMode === 'flight' && !isOpenedFromFlight(state);
-      if (isFlightFromSearch) applyChanges(createChoices(null, ''));
+      if (isFlightFromSearch) applyChanges(createChoices(null, NO_AIRPORT));
     },
     chooseFlight(item: JourneyFlightItem): void {
       if (!session.state || isOpenedFromFlight(session.state)) return;

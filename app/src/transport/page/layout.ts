@@ -53,7 +53,7 @@ export function createTransportLayout(options: LayoutOptions) {
   const methodTabs = elementFromMarkup(
     '<div class="app-transport-method-tabs" role="group" aria-label="交通方式"></div>',
   );
-  const time = createTimeControls(onTime);
+  const timeControls = createTimeControls(onTime);
   let lastDrawn: { state: TransportState; terminalSummary: string } | undefined;
   let lastViewKey = '';
 
@@ -68,7 +68,7 @@ export function createTransportLayout(options: LayoutOptions) {
     terminalStatus,
     flightPanel,
     controls,
-    time.element,
+    timeControls.element,
     methodTabs,
     carParkLabel,
     error,
@@ -79,6 +79,7 @@ export function createTransportLayout(options: LayoutOptions) {
   sheet.append(handle, pinned, scroll);
   content.append(map, sheet);
 
+  /** Returns how far the texts above the map reach down, in pixels. */
   function measureMapHeading(): number {
     const headings = [...map.querySelectorAll<HTMLElement>(MAP_HEADING_SELECTOR)];
     return Math.max(0, ...headings.map(({ offsetTop, offsetHeight }) => offsetTop + offsetHeight));
@@ -101,7 +102,7 @@ export function createTransportLayout(options: LayoutOptions) {
     bottomSheet.refresh();
   }
 
-  /** Also called when the logos of the airlines have been loaded, which the summary contains. */
+  /** Draws the summary of the chosen flight. Called again when the logos of the airlines have been loaded. */
   function drawFlightSummary(): void {
     if (!lastDrawn) return;
     const { state, terminalSummary } = lastDrawn;
@@ -125,7 +126,7 @@ export function createTransportLayout(options: LayoutOptions) {
     setVisible(airportTabs, showsInputs && hasAirportTabs(state));
     setVisible(selectionCard, showsInputs && hasAirportTabs(state));
     setVisible(controls, showsInputs && isReadyToPlan);
-    setVisible(time.element, showsInputs && isReadyToPlan);
+    setVisible(timeControls.element, showsInputs && isReadyToPlan);
     setVisible(methodTabs, showsMethods && isReadyToPlan);
     setVisible(summary, showsSummary && isReadyToPlan);
     setVisible(body, !awaitsFlight(state));
@@ -144,7 +145,7 @@ export function createTransportLayout(options: LayoutOptions) {
   function updateDataAttributes(state: TransportState, view: LayoutView): void {
     const { guidanceVisible, routePreviewVisible, guidancePhase = '' } = view;
     Object.assign(page.dataset, {
-      transportImmersive: guidanceVisible || routePreviewVisible, // there are no input fields
+      transportImmersive: guidanceVisible || routePreviewVisible, // they replace the input fields
       transportGuidance: guidanceVisible,
       transportGuidancePhase: guidanceVisible ? guidancePhase : '',
       transportAwaitingFlight: awaitsFlight(state),
@@ -155,7 +156,7 @@ export function createTransportLayout(options: LayoutOptions) {
   function drawParts(state: TransportState, { allowedAirports, terminalSummary }: LayoutView): void {
     morphHTML(airportTabs, airportTabsMarkup(allowedAirports, state.airport));
     morphHTML(methodTabs, methodTabsMarkup(state));
-    time.showTime(resolvePlanningTime(state), state.item !== null);
+    timeControls.showTime(resolvePlanningTime(state), state.item !== null);
     lastDrawn = { state, terminalSummary };
     drawFlightSummary();
   }
@@ -180,7 +181,7 @@ export function createTransportLayout(options: LayoutOptions) {
     const index = tabs.indexOf(event.target as HTMLElement);
     const indexesByKey: Readonly<Record<string, number>> = {
       ArrowRight: (index + 1) % tabs.length,
-      ArrowLeft: index - 1,
+      ArrowLeft: index - 1, // a negative index counts from the end
       Home: 0,
       End: -1,
     };
@@ -215,7 +216,7 @@ export function createTransportLayout(options: LayoutOptions) {
     dispose(): void {
       listeners.abort();
       observer?.disconnect();
-      time.dispose();
+      timeControls.dispose();
       bottomSheet.dispose();
     },
   };

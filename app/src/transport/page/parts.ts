@@ -22,7 +22,7 @@ type Guidance = {
   adoptNativeProgress(progress: NativeGuidanceProgress): boolean;
   /** Markup of the guidance card. */
   render(): string;
-  /** Called when the page hides the guidance. The guidance continues in the background. */
+  /** Called when the page hides the guidance. The guided trip stays active, and the user can return to it. */
   pause(): void;
   close(): void;
   dispose(): void;
@@ -36,7 +36,7 @@ export type RailGuidance = Guidance & {
   resume(options?: { requestConsent?: boolean }): void;
 };
 
-/** A route to the boarding station. `url` opens it in a map app. */
+/** The way to the station where the trip begins. `url` opens it in a map app. */
 export type AccessRoute = { url: string; mode: string; station?: GeoPoint | null; name?: string };
 
 export type RailGuidanceOptions = { root: HTMLElement; onRender(): void; onAccessRoute?(route: AccessRoute): void };

@@ -91,6 +91,7 @@ export function installRuntimeMembers(
     const { state } = session;
     if (!state) return null;
     const { item: flightItem, ...choices } = pickChoices(state);
+    // `TransportState` explains `homeEntry` and `journeyEntry`. Like `fromDetail`, they tell where the page was opened.
     const { inputMode, homeEntry, journeyEntry } = state;
     const fromDetail = isOpenedFromFlight(state);
     const flightFromSearch = fromDetail ? null : flightItem;
@@ -113,8 +114,8 @@ export function installRuntimeMembers(
   function flightFromDetailPage(): JourneyFlightItem | null {
     const detail = runtime.captureFlightDetail?.() as FlightDetailCapture | null | undefined;
     if (!detail) return null;
-    const flightWithSavedTrip = runtime.journeyTransportItem?.(detail.flight);
-    return flightWithSavedTrip ?? copyFlightData(detail);
+    const flightWithSavedChoices = runtime.journeyTransportItem?.(detail.flight);
+    return flightWithSavedChoices ?? copyFlightData(detail);
   }
 
   /** Returns the flight that the user had found with the flight search. Null if the app no longer supports it. */

@@ -86,7 +86,7 @@ export type TransportCapture = Omit<TripChoices, 'item'> &
 export type OpeningOptions = Partial<TransportCapture>;
 
 const DEFAULT_AIRPORT = 'RCTP';
-const NO_AIRPORT = '';
+export const NO_AIRPORT = '';
 
 /** Values that `mode` can have in saved choices. "pickup" and "dropoff" count as trips to the airport. */
 const SAVED_MODES: readonly unknown[] = ['to', 'from', 'pickup', 'dropoff'];
@@ -101,7 +101,7 @@ export const isLimitedToFlight = (state: TransportState): boolean => isOpenedFro
 export const hasAirportTabs = (state: TransportState): boolean =>
   !isOpenedFromFlight(state) && state.inputMode === 'manual';
 
-/** Whether the user must first choose a flight, because the page shows the tab for flights. */
+/** Whether the page shows the tab for flights, but the user has not chosen a flight yet. */
 export const awaitsFlight = (state: TransportState): boolean =>
   !isOpenedFromFlight(state) && state.inputMode === 'flight' && !state.item;
 
@@ -156,11 +156,12 @@ export const pickChoices = (state: TransportState): TripChoices => pickFields(st
 
 /** Whether the transport guide still contains everything that the user saved with a flight. */
 function isChoiceStillOffered(choice: TransportChoice): boolean {
-  const { airport, terminal, place: carParkId } = choice;
+  const { airport, terminal, place: carParkId, mode } = choice;
   const method = chosenMethod(choice);
-  const isTerminalKnown = !terminal || findGuideTerminal(airport, terminal) !== undefined;
-  const isCarParkKnown = !carParkId || !method?.places || findCarPark(method, terminal, carParkId) !== undefined;
-  return method !== undefined && isTerminalKnown && isCarParkKnown && SAVED_MODES.includes(choice.mode);
+  if (!method || !SAVED_MODES.includes(mode)) return false;
+  const hasRemovedTerminal = terminal && !findGuideTerminal(airport, terminal);
+  const hasRemovedCarPark = carParkId && method.places && !findCarPark(method, terminal, carParkId);
+  return !hasRemovedTerminal && !hasRemovedCarPark;
 }
 
 /** If the saved terminal comes from the schedule, the one in the current schedule replaces it. */

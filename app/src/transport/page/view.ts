@@ -154,13 +154,15 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     return hasMetro || canPlanMixedTrip(createPlannerContext(state), session.journeyCapabilities);
   }
 
+  function publicTransportMarkup(state: TransportState): string {
+    const method = findPublicTransport(state.airport);
+    const details = method && !session.routesShown ? itemDetailsMarkup(state, method) : '';
+    return details + BUS_CARD_PLACEHOLDER;
+  }
+
   function bodyMarkup(state: TransportState): string {
     if (session.guidanceShown) return parts.guidance.render();
-    if (isPublicTransportId(state.entry)) {
-      const method = findPublicTransport(state.airport);
-      const details = method && !session.routesShown ? itemDetailsMarkup(state, method) : '';
-      return details + BUS_CARD_PLACEHOLDER;
-    }
+    if (isPublicTransportId(state.entry)) return publicTransportMarkup(state);
     const method = chosenMethod(state);
     return method ? itemDetailsMarkup(state, method) : itemListMarkup(state);
   }
@@ -183,7 +185,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
       planner.setView(session.routesShown ? 'routes' : 'input');
       planner.configure(createPlannerContext(state));
     } else if (awaitsFlight(state)) planner.cancel();
-    else planner.pause(); // keeps the chosen stations
+    else planner.pause(); // unlike `cancel`, this keeps the planned routes
   }
 
   /**
@@ -206,7 +208,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
 
   function drawContent(state: TransportState): void {
     const { guidanceShown, routesShown } = session;
-    root.dataset.transportImmersive = String(routesShown || guidanceShown);
+    root.dataset.transportImmersive = String(routesShown || guidanceShown); // hides the app's navigation bar
     const allowedAirports = isLimitedToFlight(state)
       ? transportAirportsForFlight(state.item)
       : Object.keys(transportAirports);
