@@ -15,7 +15,7 @@ const UNMEASURED_OFFSETS: Record<SheetSnap, string> = {
 const MAX_TAP_PX = 5; // a shorter movement counts as a tap
 const MIN_DRAG_PX = 8;
 const MAX_ROUNDING_ERROR_PX = 2; // the browser rounds the widths that it reports
-const MIN_VERTICAL_RATIO = 1.2;
+const MIN_VERTICAL_RATIO = 1.2; // of vertical to horizontal movement, so that swipes to the side are ignored
 const FLING = { maxPauseMs: 120, maxPxPerMs: 2, projectionMs: 180 };
 
 const UNDRAGGABLE_SELECTOR =
