@@ -4,7 +4,7 @@ import { isCargoFlight } from '../../flights/flight-status-text';
 import type { JourneyFlightItem, JourneyTrack, TransportChoice } from '../../journeys/journey-state';
 import type { TravelDirection } from '../../journeys/transit/responses';
 import { pageNow } from '../../runtime/requests/page-clock';
-import type { TabState } from '../page/state';
+import type { TripChoices } from '../page/state';
 import { airportTransportGuide } from './guide-texts';
 import type {
   TransportCategory,
@@ -29,47 +29,60 @@ export const TERMINAL_UNKNOWN = '航廈尚未公告或查無資料';
 
 const SCHEDULE_AGE_LIMITS_MS = { min: -60_000, max: 1_800_000 };
 
-// These functions accept any value as id, because saved ids may be invalid.
-export const guideAirport = (icao: unknown): TransportGuideAirport | undefined =>
-  typeof icao === 'string' && Object.hasOwn(transportAirports, icao) ? transportAirports[icao] : undefined;
-export const guideTerminal = (icao: unknown, id: unknown): TransportTerminal | undefined =>
-  guideAirport(icao)?.terminals.find((terminal) => terminal.id === id);
-export const guideItem = (icao: unknown, id: unknown): TransportGuideItem | undefined =>
-  guideAirport(icao)?.items.find((item) => item.id === id);
+// These functions accept any value as an id, because ids that the app has saved may be invalid.
 
-export const isPublicTransportId = (id: unknown): boolean => id === 'rail' || id === 'bus';
+export const findGuideAirport = (icao: unknown): TransportGuideAirport | undefined =>
+  typeof icao === 'string' && Object.hasOwn(transportAirports, icao) ? transportAirports[icao] : undefined;
+
+export const findGuideTerminal = (icao: unknown, terminalId: unknown): TransportTerminal | undefined =>
+  findGuideAirport(icao)?.terminals.find(({ id }) => id === terminalId);
+
+/** Returns a means of transport at an airport, such as the metro. For short, it is called a method. */
+export const findGuideMethod = (icao: unknown, methodId: unknown): TransportGuideItem | undefined =>
+  findGuideAirport(icao)?.items.find(({ id }) => id === methodId);
+
+export const isPublicTransportId = (methodId: unknown): boolean => methodId === 'rail' || methodId === 'bus';
 
 /**
- * Returns the means of transport from which the user can choose. The bus is left out if there is a metro, because both
- * are shown together.
+ * Returns the methods from which the user can choose. Metro and bus are one choice, called "大眾運輸" (public transport).
+ * Its id is "rail" at airports with a metro, so "bus" is left out there.
  */
-export function selectableItems(icao: string): readonly TransportGuideItem[] {
-  const items = guideAirport(icao)?.items ?? [];
-  const hasMetro = items.some(({ id }) => id === 'rail');
-  return hasMetro ? items.filter(({ id }) => id !== 'bus') : items;
+export function selectableMethods(icao: string): readonly TransportGuideItem[] {
+  const methods = findGuideAirport(icao)?.items ?? [];
+  const hasMetro = methods.some(({ id }) => id === 'rail');
+  return hasMetro ? methods.filter(({ id }) => id !== 'bus') : methods;
 }
+
+/**
+ * Why the user travels: "to" or "from" the airport as a passenger, or to pick up or drop off another one. The transport
+ * page itself only sets "to" and "from".
+ */
+type TravelPurpose = TransportChoice['mode'];
 
 /**
  * Returns the categories in the order in which the page shows them. Cars and taxis come first for people who pick up or
  * drop off a passenger.
  */
-export function categoriesFor(travelPurpose: string): TransportCategory[] {
-  const isAccompanyingPassenger = travelPurpose === 'pickup' || travelPurpose === 'dropoff';
+export function categoriesFor(purpose: TravelPurpose): TransportCategory[] {
+  const isAccompanyingPassenger = purpose === 'pickup' || purpose === 'dropoff';
   return isAccompanyingPassenger ? ['drive', 'taxi', 'public'] : ['public', 'drive', 'taxi'];
 }
 
-/** Converts a saved or selected value. People who pick up or drop off a passenger also travel to the airport. */
+/**
+ * Converts a saved or selected value to a direction. "pickup" and "dropoff" become "to", because these users also travel
+ * to the airport.
+ */
 const toTravelDirection = (value: unknown): TravelDirection => (value === 'from' ? 'from' : 'to');
 
 type FlightItem = JourneyFlightItem | null | undefined;
 
 /**
- * Returns the airports that the user can choose for a flight: its own and, if it is in the guide, the one at the other
- * end.
+ * Returns the airports between which the user can choose for a flight: the one in whose schedule the flight is and, if the
+ * guide contains it, the one at the other end.
  */
-export function transportAirportsForFlight(item: FlightItem): string[] {
-  const flight = item?.flight;
-  if (!flight || isCargoFlight(flight) || !guideAirport(flight.airport)) return [];
+export function transportAirportsForFlight(flightItem: FlightItem): string[] {
+  const flight = flightItem?.flight;
+  if (!flight || isCargoFlight(flight) || !findGuideAirport(flight.airport)) return [];
   const { iata: otherEndIata } = routePlaceOf(flight);
   const otherAirport = Object.keys(transportAirports).find((icao) => transportAirports[icao]!.iata === otherEndIata);
   if (!otherAirport || otherAirport === flight.airport) return [flight.airport];
@@ -80,94 +93,96 @@ export function transportAirportsForFlight(item: FlightItem): string[] {
  * Returns what the user has saved with a flight that they follow, for example their transport choice. Undefined for
  * other flights.
  */
-export const trackedFlightOf = (item: FlightItem): JourneyTrack | undefined => item?.t;
+export const trackedFlightOf = (flightItem: FlightItem): JourneyTrack | undefined => flightItem?.t;
 
-const isArrivalAt = (item: FlightItem, icao: string): boolean =>
-  item?.flight.kind === 'arrival' && item.flight.airport === icao;
+const isArrivalAt = (flightItem: FlightItem, icao: string): boolean =>
+  flightItem?.flight.kind === 'arrival' && flightItem.flight.airport === icao;
 
 /** Returns "from" if the user has landed and leaves the airport. Returns "to" if they depart or pick up a passenger. */
-function travelDirectionForFlight(item: FlightItem, icao: string): TravelDirection {
-  const userRole = trackedFlightOf(item)?.role;
-  const isArrivingPassenger = isArrivalAt(item, icao) && userRole !== 'pickup';
+function travelDirectionForFlight(flightItem: FlightItem, icao: string): TravelDirection {
+  const userRole = trackedFlightOf(flightItem)?.role;
+  const isArrivingPassenger = isArrivalAt(flightItem, icao) && userRole !== 'pickup';
   return isArrivingPassenger ? 'from' : 'to';
 }
 
 /** Whether the user travels to the airport to pick up a passenger. */
-export const isPickUp = ({ mode: direction, item, airport }: Pick<TabState, 'mode' | 'item' | 'airport'>): boolean =>
+export const isPickUp = ({ mode: direction, item, airport }: Pick<TripChoices, 'mode' | 'item' | 'airport'>): boolean =>
   direction === 'to' && isArrivalAt(item, airport);
 
 /**
  * Returns the id of the flight's terminal according to the schedule. Empty if the schedule is too old or does not tell
  * the terminal.
  */
-export function liveTerminalId(item: FlightItem, icao: string, now = pageNow()): string {
-  if (item?.flight.airport !== icao) return '';
-  const isLive = !item.payloadStatus || item.payloadStatus === 'live';
-  const ageMs = now - parseTaipeiTime(item.fetched_at) * 1000;
+export function liveTerminalId(flightItem: FlightItem, icao: string, now = pageNow()): string {
+  if (flightItem?.flight.airport !== icao) return '';
+  const isLive = !flightItem.payloadStatus || flightItem.payloadStatus === 'live';
+  const ageMs = now - parseTaipeiTime(flightItem.fetched_at) * 1000;
   const isRecent = ageMs >= SCHEDULE_AGE_LIMITS_MS.min && ageMs <= SCHEDULE_AGE_LIMITS_MS.max;
   if (!isLive || !isRecent) return '';
-  const announcedName = String(item.flight.terminal ?? '')
+  const announcedName = String(flightItem.flight.terminal ?? '')
     .trim()
     .toUpperCase();
-  const terminal = guideAirport(icao)?.terminals.find(({ aliases }) =>
+  const terminal = findGuideAirport(icao)?.terminals.find(({ aliases }) =>
     aliases.some((alias) => alias.toUpperCase() === announcedName),
   );
   return terminal?.id ?? '';
 }
 
-/** Returns the text of a button that opens the transport page. It tells the direction if the user follows the flight. */
-function transportButtonText(item: FlightItem): string {
-  if (!item || !trackedFlightOf(item)) return '機場交通';
-  return transportModeLabels[travelDirectionForFlight(item, item.flight.airport)];
+/** Returns the text of the button that opens the transport page. It names the direction if the user follows the flight. */
+function transportButtonText(flightItem: FlightItem): string {
+  if (!flightItem || !trackedFlightOf(flightItem)) return '機場交通';
+  return transportModeLabels[travelDirectionForFlight(flightItem, flightItem.flight.airport)];
 }
 
-const boardingPointText = (item: TransportGuideItem, terminal: string): string =>
-  item.locations?.[terminal] || item.location || '請先確認航廈，再查看乘車位置';
+const boardingPointText = (method: TransportGuideItem, terminal: string): string =>
+  method.locations?.[terminal] || method.location || '請先確認航廈，再查看乘車位置';
 
-const carParksAt = (item: TransportGuideItem | undefined, terminal: string): TransportPlace[] =>
-  item?.places?.filter(({ terminals }) => !terminal || terminals.includes(terminal)) ?? [];
+const carParksAt = (method: TransportGuideItem | undefined, terminal: string): TransportPlace[] =>
+  method?.places?.filter(({ terminals }) => !terminal || terminals.includes(terminal)) ?? [];
 
 const findCarPark = (
-  item: TransportGuideItem | undefined,
+  method: TransportGuideItem | undefined,
   terminal: string,
   carParkId: unknown,
-): TransportPlace | undefined => carParksAt(item, terminal).find(({ id }) => id === carParkId);
+): TransportPlace | undefined => carParksAt(method, terminal).find(({ id }) => id === carParkId);
 
 /**
  * Returns the text with which a map app finds the car park or the boarding point. Empty if the user has not chosen a car
  * park, or if the guide has no text.
  */
-function mapSearchText(item: TransportGuideItem, terminal: string, carParkId = ''): string {
-  const hasCarParks = item.places !== undefined;
-  if (hasCarParks) return findCarPark(item, terminal, carParkId)?.query ?? '';
-  return item.targets?.[terminal] || item.target || '';
+function mapSearchText(method: TransportGuideItem, terminal: string, carParkId = ''): string {
+  const hasCarParks = method.places !== undefined;
+  if (hasCarParks) return findCarPark(method, terminal, carParkId)?.query ?? '';
+  return method.targets?.[terminal] || method.target || '';
 }
 
 /** Returns a short text about the transport choice that is saved with a trip. */
 export function transportChoiceSummary(choice: TransportChoice | null | undefined): string {
   if (!choice) return '尚未安排';
   const { airport, entry, terminal, place, mode } = choice;
-  const item = guideItem(airport, entry);
-  if (!item) return '安排資料已變更，請重新選擇';
+  const method = findGuideMethod(airport, entry);
+  if (!method) return '安排資料已變更，請重新選擇';
   return [
-    guideAirport(airport)!.iata,
-    guideTerminal(airport, terminal)?.name ?? TERMINAL_UNKNOWN,
+    findGuideAirport(airport)!.iata,
+    findGuideTerminal(airport, terminal)?.name ?? TERMINAL_UNKNOWN,
     transportModeLabels[toTravelDirection(mode)],
-    findCarPark(item, terminal, place)?.name ?? item.title,
+    findCarPark(method, terminal, place)?.name ?? method.title,
   ].join(' · ');
 }
 
-const DRIVING_NOTES: Readonly<Record<TransportChoice['mode'], string>> = {
+const DRIVING_NOTES: Readonly<Record<TravelPurpose, string>> = {
   pickup: '接機請先確認抵達航廈，可停車後與親友約定會面位置；落地時間不代表已出關。',
   dropoff: '送機請先確認出發航廈；僅上下客時依出境車道指標，需陪同報到再選停車場。',
   from: '離開機場前先確認停車位置；路線起點使用所選停車場。',
   to: '自行開車請選停車場；僅下車搭機時，請依官方出境車道與現場指標。',
 };
+const TAXI_TO_AIRPORT_NOTE = '以下是離開機場的乘車處；前往機場或送機的下車處，請另依出發航廈與業者指引。';
 
-function carOrTaxiNote(travelPurpose: TransportChoice['mode'], category: TransportCategory): string {
-  if (category === 'drive') return DRIVING_NOTES[travelPurpose];
-  const isTaxiToAirport = category === 'taxi' && travelPurpose !== 'from';
-  return isTaxiToAirport ? '以下是離開機場的乘車處；前往機場或送機的下車處，請另依出發航廈與業者指引。' : '';
+/** Returns advice for trips by car or taxi. Empty if there is none. */
+function carOrTaxiNote(purpose: TravelPurpose, category: TransportCategory): string {
+  if (category === 'drive') return DRIVING_NOTES[purpose];
+  const isTaxiToAirport = category === 'taxi' && toTravelDirection(purpose) === 'to';
+  return isTaxiToAirport ? TAXI_TO_AIRPORT_NOTE : '';
 }
 
 export {

@@ -3,7 +3,7 @@ import { escapeHtml } from '../../core/text';
 import { busIconPath, glyphMarkup, trainIconPath } from '../../journeys/transit/identity';
 import type { GuideSource } from './guide-types';
 
-// Each icon is a single path in a square of 24 × 24, because the native page can't copy other shapes.
+// Each icon is a single path in a square of 24 × 24. The native app draws the icons itself, and supports nothing else.
 const CAR = 'M4 17v-5l2.2-5h11.6L20 12v5H4ZM4 12h16M6 17v2.5M18 17v2.5M7.5 14.5h1m7 0h1';
 const ICONS = {
   check: 'm5 12.5 4.5 4.5L19 7.5',

@@ -6,7 +6,7 @@ import { NOW, parsed } from '../../journeys/transit/transit.fixture';
 import { resolvePlanningTime } from '../page/planning-time';
 import { createOpeningState } from '../page/state';
 import {
-  guideItem,
+  findGuideMethod,
   liveTerminalId,
   transportAirports,
   transportAirportsForFlight,
@@ -50,7 +50,7 @@ test('has advice for every means of transport at every terminal, and links to of
 
 test('gives the same review date in the guide and on the page of sources', () => {
   const [, ...day] = /指南核對 (\d+)-0?(\d+)-0?(\d+)/.exec(
-    transportItemMarkup(stateAt('RCMQ'), guideItem('RCMQ', 'bus')!),
+    transportItemMarkup(stateAt('RCMQ'), findGuideMethod('RCMQ', 'bus')!),
   )!;
   expect(SOURCE_CARDS[0]!.paragraphs[0]).toContain(`${day[0]} 年 ${day[1]} 月 ${day[2]} 日核對`);
 });
@@ -87,7 +87,7 @@ test.each([
   ['taxi', { terminal: '' }, null],
   ['taxi', { terminal: 'T1', mode: 'from' }, '台北&101'],
 ])('opens the navigation by %s with the right destination (%#)', (entry, choices, destination) => {
-  const url = roadNavigationURL(stateAt('RCTP', choices), guideItem('RCTP', entry)!, ' 台北&101 ');
+  const url = roadNavigationURL(stateAt('RCTP', choices), findGuideMethod('RCTP', entry)!, ' 台北&101 ');
   expect(url && [...new URL(url).searchParams]).toEqual(
     destination && Object.entries({ api: '1', destination, travelmode: 'driving', dir_action: 'navigate' }),
   );

@@ -5,10 +5,10 @@ import {
   transportRoleNote as carOrTaxiNote,
   categoriesFor,
   transportPlace as findCarPark,
-  guideAirport,
+  findGuideAirport,
   isPublicTransportId,
   transportMapQuery as mapSearchText,
-  selectableItems,
+  selectableMethods,
   transportCategoryLabels,
   transportGuideVerifiedAt,
 } from './access-guide';
@@ -27,52 +27,56 @@ const actionButtonMarkup = (name: string, icon: string, label: string): string =
 const groupMarkup = (title: string, rows: readonly string[]): string =>
   `<section class="app-transport-group"><h3>${title}</h3><div class="app-transport-list">${rows.join('')}</div></section>`;
 
-const itemButtonMarkup = (id: string, icon: string, title: string, summary = ''): string =>
+const methodButtonMarkup = (id: string, icon: string, title: string, summary = ''): string =>
   transportButton(
     'item',
     `${transportIcon(icon)}<span><strong>${escapeHtml(title)}</strong>${summary && `<small>${escapeHtml(summary)}</small>`}</span>${transportIcon('chevron')}`,
     `data-item="${id}"`,
   );
 
-export function titleInItemList({ id, title }: TransportGuideItem): string {
+/** Returns the title for lists. There, metro and bus are one entry. */
+export function shortMethodTitle({ id, title }: TransportGuideItem): string {
   if (isPublicTransportId(id)) return '大眾運輸';
   return id === 'taxi' ? '計程車' : title;
 }
 
+/** Returns a general list of the means of transport, which is shown before the airport is known. */
+function generalListMarkup(): string {
+  const buttons = [
+    methodButtonMarkup('bus', 'train', '大眾運輸'),
+    methodButtonMarkup('drive', 'parking', '開車、接送與停車'),
+    methodButtonMarkup('taxi', 'car', '計程車'),
+  ];
+  return noteMarkup('選擇航班後，帶入對應機場的交通資訊。') + groupMarkup('交通方式', buttons);
+}
+
 /** Returns the list of all means of transport at the chosen airport. */
 export function transportItemsMarkup(state: TransportState): string {
-  if (awaitsFlight(state)) {
-    const kinds = [
-      itemButtonMarkup('bus', 'train', '大眾運輸'),
-      itemButtonMarkup('drive', 'parking', '開車、接送與停車'),
-      itemButtonMarkup('taxi', 'car', '計程車'),
-    ];
-    return noteMarkup('選擇航班後，帶入對應機場的交通資訊。') + groupMarkup('交通方式', kinds);
-  }
-  if (!guideAirport(state.airport))
+  if (awaitsFlight(state)) return generalListMarkup();
+  if (!findGuideAirport(state.airport))
     return `<div class="app-transport-empty"><h3>規劃機場交通</h3>${noteMarkup('選擇上方的機場、航廈與交通情境，即可查看對應的交通方式、接送與停車指南。')}</div>`;
   const groups = categoriesFor(state.mode).map((category) =>
     groupMarkup(
       transportCategoryLabels[category],
-      selectableItems(state.airport)
-        .filter((item) => item.category === category)
-        .map((item) => itemButtonMarkup(item.id, item.icon, titleInItemList(item), item.summary)),
+      selectableMethods(state.airport)
+        .filter((method) => method.category === category)
+        .map((method) => methodButtonMarkup(method.id, method.icon, shortMethodTitle(method), method.summary)),
     ),
   );
   return groups.join('') + noteMarkup('交通指南可離線閱讀。班次、票價及車位請查看官方最新資訊。');
 }
 
-function adviceCard({ terminal }: TransportState, item: TransportGuideItem): string {
-  const { icon, title, category, points, fee_note } = item;
+function adviceCard({ terminal }: TransportState, method: TransportGuideItem): string {
+  const { icon, title, category, points, fee_note } = method;
   return cardMarkup(
-    `${iconTitle(icon, title)}<dl><dt>${category === 'drive' ? '停車與車道' : '乘車位置'}</dt><dd>${escapeHtml(boardingPointText(item, terminal))}</dd></dl>` +
+    `${iconTitle(icon, title)}<dl><dt>${category === 'drive' ? '停車與車道' : '乘車位置'}</dt><dd>${escapeHtml(boardingPointText(method, terminal))}</dd></dl>` +
       points.map((point) => `<p>${escapeHtml(point)}</p>`).join('') +
       (fee_note ? `<div class="app-transport-fee"><h4>費用與公告</h4><p>${escapeHtml(fee_note)}</p></div>` : ''),
   );
 }
 
-function carParkCard({ terminal, place: carParkId }: TransportState, item: TransportGuideItem): string {
-  const carPark = findCarPark(item, terminal, carParkId);
+function carParkCard({ terminal, place: carParkId }: TransportState, method: TransportGuideItem): string {
+  const carPark = findCarPark(method, terminal, carParkId);
   return cardMarkup(
     `<h3>${escapeHtml(carPark?.name ?? '選擇停車場')}</h3><p>${escapeHtml(carPark?.location ?? '在上方選擇停車場，再開啟地圖確認位置或規劃路線。')}</p>` +
       noteMarkup(
@@ -81,8 +85,8 @@ function carParkCard({ terminal, place: carParkId }: TransportState, item: Trans
   );
 }
 
-function directionsCard({ terminal, place: carParkId, mode }: TransportState, item: TransportGuideItem): string {
-  const carPark = findCarPark(item, terminal, carParkId);
+function directionsCard({ terminal, place: carParkId, mode }: TransportState, method: TransportGuideItem): string {
+  const carPark = findCarPark(method, terminal, carParkId);
   const isLeavingAirport = mode === 'from';
   const advice = isLeavingAirport
     ? '從上述站點、乘車處或停車場出發，輸入您的目的地。'
@@ -92,7 +96,7 @@ function directionsCard({ terminal, place: carParkId, mode }: TransportState, it
       (isLeavingAirport ? destinationFieldMarkup('輸入地址、車站或地點') : '') +
       actionsMarkup(
         actionButtonMarkup('route', 'external', '在 Google 地圖規劃'),
-        actionButtonMarkup('place', 'map', item.category === 'drive' ? '查看停車場位置' : '查看乘車處位置'),
+        actionButtonMarkup('place', 'map', method.category === 'drive' ? '查看停車場位置' : '查看乘車處位置'),
       ),
   );
 }
@@ -103,19 +107,20 @@ const sourcesCard = ({ source, extra_sources = [] }: TransportGuideItem): string
       noteMarkup(`指南核對 ${transportGuideVerifiedAt} · 班次與車位依官方最新公告。`),
   );
 
-/** Returns the details of one means of transport. Empty for the metro, because the route planner is shown instead. */
-export function transportItemMarkup(state: TransportState, item: TransportGuideItem): string {
-  const isShownInRoutePlanner = item.id === 'rail';
+/** Returns the details of a means of transport. Empty for the metro, because the route planner is shown instead. */
+export function transportItemMarkup(state: TransportState, method: TransportGuideItem): string {
+  const isShownInRoutePlanner = method.id === 'rail';
   if (isShownInRoutePlanner) return '';
-  if (isRoadTransport(item)) return roadTransportMarkup(state, item, { destination: state.roadDestination });
-  const note = carOrTaxiNote(state.mode, item.category);
-  const isInMapApps = mapSearchText(item, state.terminal, state.place) !== '';
+  if (isRoadTransport(method)) return roadTransportMarkup(state, method, { destination: state.roadDestination });
+  // Only buses are left in today's guide. The note and the car park card are for methods that it may contain later.
+  const note = carOrTaxiNote(state.mode, method.category);
+  const hasMapSearch = mapSearchText(method, state.terminal, state.place) !== '';
   return [
-    adviceCard(state, item),
+    adviceCard(state, method),
     note ? `<p class="app-transport-context">${note}</p>` : '',
-    item.places ? carParkCard(state, item) : '',
-    isInMapApps ? directionsCard(state, item) : '',
-    sourcesCard(item),
+    method.places ? carParkCard(state, method) : '',
+    hasMapSearch ? directionsCard(state, method) : '',
+    sourcesCard(method),
     actionsMarkup(actionButtonMarkup('scene', 'map', '開啟機場 3D 地圖')),
   ].join('');
 }

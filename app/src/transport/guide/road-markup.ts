@@ -5,14 +5,14 @@ import { roundUpToMinutes } from '../../journeys/transit/clock';
 import { jsonAttribute } from '../../journeys/transit/identity';
 import { infoGlyph } from '../../journeys/transit/route-cards';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { transportPlaces as carParksAt, guideTerminal } from './access-guide';
+import { transportPlaces as carParksAt, findGuideTerminal } from './access-guide';
 import { destinationFieldMarkup, transportButton, transportIcon } from './controls';
 import type { TransportGuideItem, TransportTerminal } from './guide-types';
 import {
-  type AirportEndOfDrive,
-  roadPoint as airportEndOfDrive,
+  type AirportStop,
   type DrivePurpose,
   drivePurpose,
+  roadPoint as findAirportStop,
   type ParkingAvailability,
   parkingLabel,
   type RoadState,
@@ -73,7 +73,8 @@ const terminalButtonMarkup = (label: string): string =>
   transportButton('road-terminal', escapeHtml(label), 'class="app-transport-location-link"');
 
 function purposeButtonMarkup(purpose: DrivePurpose, icon: string, title: string, isChosen: boolean): string {
-  const nativeCard = { title, subtitle: '', status: '' }; // the native app draws this card instead of the button
+  // On a phone, the native app draws the button from this record. It needs all three fields.
+  const nativeCard = { title, subtitle: '', status: '' };
   return transportButton(
     'road-purpose',
     `${transportIcon(icon)}<strong>${title}</strong>`,
@@ -93,10 +94,10 @@ const shortCarParkName = (name: string): string =>
 
 function carParkButtonsMarkup(
   state: RoadState,
-  item: TransportGuideItem,
+  method: TransportGuideItem,
   parking: ParkingAvailability | undefined,
 ): string {
-  const buttons = carParksAt(item, state.terminal).map(({ id, name }) => {
+  const buttons = carParksAt(method, state.terminal).map(({ id, name }) => {
     const freeSpaces = parkingLabel(parking, id, pageNow(), state.airport);
     const freeSpacesMarkup = freeSpaces
       ? `<span aria-hidden="true">｜</span><span class="app-road-parking-status">${freeSpaces}</span>`
@@ -110,18 +111,18 @@ function carParkButtonsMarkup(
   return `<div class="app-road-parking-options" role="group" aria-label="選擇停車場">${buttons.join('')}</div>`;
 }
 
-function airportEndHeading(state: RoadState, item: TransportGuideItem): string {
-  if (item.id === 'taxi') return iconTitle('car', state.mode === 'from' ? '上車處' : '目的地');
-  if (usesCarPark(state, item)) return iconTitle('parking', '停車場');
+function airportStopHeading(state: RoadState, method: TransportGuideItem): string {
+  if (method.id === 'taxi') return iconTitle('car', state.mode === 'from' ? '上車處' : '目的地');
+  if (usesCarPark(state, method)) return iconTitle('parking', '停車場');
   return iconTitle('driving', usesArrivalsHall(state) ? '接機上車' : '送機下車');
 }
 
-/** Shows where the trip begins or ends at the airport. */
-const airportEndCard = (state: RoadState, item: TransportGuideItem, { title, location }: AirportEndOfDrive): string =>
-  cardMarkup(`${airportEndHeading(state, item)}<strong>${escapeHtml(title)}</strong><p>${escapeHtml(location)}</p>`);
+/** Shows where the car or taxi stops at the airport. */
+const airportStopCard = (state: RoadState, method: TransportGuideItem, { title, location }: AirportStop): string =>
+  cardMarkup(`${airportStopHeading(state, method)}<strong>${escapeHtml(title)}</strong><p>${escapeHtml(location)}</p>`);
 
-function headingMarkup(item: TransportGuideItem, terminal: TransportTerminal | undefined): string {
-  const vehicle = item.id === 'drive' ? '開車' : '計程車';
+function headingMarkup(method: TransportGuideItem, terminal: TransportTerminal | undefined): string {
+  const vehicle = method.id === 'drive' ? '開車' : '計程車';
   const infoButton = transportButton(
     'road-info',
     infoGlyph,
@@ -135,29 +136,30 @@ export type RoadMarkupOptions = { parking?: ParkingAvailability; destination?: s
 /** Returns the guide for a trip by car or taxi. */
 export function roadTransportMarkup(
   state: RoadState,
-  item: TransportGuideItem,
+  method: TransportGuideItem,
   { parking, destination, route }: RoadMarkupOptions = {},
 ): string {
-  const terminal = guideTerminal(state.airport, state.terminal);
-  const airportEnd = airportEndOfDrive(state, item);
+  const terminal = findGuideTerminal(state.airport, state.terminal);
+  const airportStop = findAirportStop(state, method);
   const choices = [
-    headingMarkup(item, terminal),
-    item.id === 'drive' ? purposeButtonsMarkup(state) : '',
-    terminal && usesCarPark(state, item) ? carParkButtonsMarkup(state, item, parking) : '',
-    airportEnd ? airportEndCard(state, item, airportEnd) : '',
+    headingMarkup(method, terminal),
+    method.id === 'drive' ? purposeButtonsMarkup(state) : '',
+    terminal && usesCarPark(state, method) ? carParkButtonsMarkup(state, method, parking) : '',
+    airportStop ? airportStopCard(state, method, airportStop) : '',
     terminal ? '' : cardMarkup(`<p>請先選擇航廈</p>${terminalButtonMarkup('選擇航廈')}`),
   ];
   const navigateButton = transportButton(
     'road-navigate',
     `${transportIcon('external')}開啟 Google 導航`,
-    `class="primary app-transport-map-start"${airportEnd ? '' : ' disabled'}`,
+    `class="primary app-transport-map-start"${airportStop ? '' : ' disabled'}`,
   );
   return [
-    // All choices are in one element, so that the text field after it stays in place while the user types.
+    // All choices are in one element, so that their number does not move the text field after them. Otherwise a redraw
+    // could replace the field while the user types.
     `<div class="app-road-choices">${choices.join('')}</div>`,
     state.mode === 'from' ? destinationFieldMarkup('輸入地址或地點', destination) : '',
     roadRouteMarkup(route),
-    item.id === 'taxi' ? transportButton('road-preview', '查看可用道路預覽', 'class="app-location-text"') : '',
+    method.id === 'taxi' ? transportButton('road-preview', '查看可用道路預覽', 'class="app-location-text"') : '',
     `<div class="app-road-footer">${navigateButton}</div>`,
   ].join('');
 }

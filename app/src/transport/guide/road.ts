@@ -4,8 +4,8 @@ import type { TransportState } from '../page/state';
 import {
   transportLocation as boardingPointText,
   transportPlace as findCarPark,
-  guideAirport,
-  guideTerminal,
+  findGuideAirport,
+  findGuideTerminal,
   isPickUp,
   transportMapQuery as mapSearchText,
 } from './access-guide';
@@ -13,7 +13,7 @@ import { airportCentres } from './airport-centres';
 import { externalMapURL } from './controls';
 import type { TransportGuideAirport, TransportGuideItem, TransportTerminal } from './guide-types';
 
-/** Trips by car and taxi: their start or end at the airport, and the link that opens the navigation. */
+/** Trips by car and taxi: where they stop at the airport, and the link that opens the navigation. */
 
 export type RoadState = Pick<
   TransportState,
@@ -21,10 +21,10 @@ export type RoadState = Pick<
 >;
 
 /**
- * Where a car or taxi trip begins or ends at the airport, for example a car park. `query` is the text with which a map
- * app finds the place.
+ * Where a car or taxi stops at the airport, for example at a car park. The trip begins or ends there. `query` is the text
+ * with which a map app finds the place.
  */
-export type AirportEndOfDrive = { title: string; location: string; query: string };
+export type AirportStop = { title: string; location: string; query: string };
 
 /** Number of free spaces in an airport's car parks. `updatedAt` is in epoch ms. No data source provides this yet. */
 export type ParkingAvailability = {
@@ -37,8 +37,9 @@ const TAXI_STAND = '計程車乘車處';
 const MIN_DESTINATION_LENGTH = 2;
 const CAR_ROUTE_MODE = 'taxi'; // the route service's word for all cars
 
+/** Whether the means of transport is a car or a taxi. */
 export const isRoadTransportId = (id: unknown): boolean => id === 'drive' || id === 'taxi';
-export const isRoadTransport = (item: TransportGuideItem | undefined): boolean => isRoadTransportId(item?.id);
+export const isRoadTransport = (method: TransportGuideItem | undefined): boolean => isRoadTransportId(method?.id);
 
 /** The user either stops at the terminal hall for a moment, or parks the car. */
 export type DrivePurpose = 'hall' | 'parking';
@@ -51,21 +52,21 @@ export function drivePurpose({
   return carParkId ? 'parking' : 'hall';
 }
 
-export const usesCarPark = (state: RoadState, item: TransportGuideItem): boolean =>
-  item.id === 'drive' && drivePurpose(state) === 'parking';
+export const usesCarPark = (state: RoadState, method: TransportGuideItem): boolean =>
+  method.id === 'drive' && drivePurpose(state) === 'parking';
 
 /** Whether the car stops at the arrivals hall, because it takes passengers who have landed. */
 export const usesArrivalsHall = (state: RoadState): boolean => state.mode === 'from' || isPickUp(state);
 
 function taxiStand(
-  item: TransportGuideItem,
+  method: TransportGuideItem,
   airport: TransportGuideAirport,
   terminal: TransportTerminal,
-): AirportEndOfDrive {
+): AirportStop {
   return {
     title: TAXI_STAND,
-    location: boardingPointText(item, terminal.id),
-    query: mapSearchText(item, terminal.id) || `${airport.name} ${terminal.name} ${TAXI_STAND}`,
+    location: boardingPointText(method, terminal.id),
+    query: mapSearchText(method, terminal.id) || `${airport.name} ${terminal.name} ${TAXI_STAND}`,
   };
 }
 
@@ -73,7 +74,7 @@ function terminalHall(
   hall: '入境大廳' | '出境大廳',
   airport: TransportGuideAirport,
   terminal: TransportTerminal,
-): AirportEndOfDrive {
+): AirportStop {
   return {
     title: hall,
     location: `${airport.name} · ${terminal.name}`,
@@ -81,20 +82,17 @@ function terminalHall(
   };
 }
 
-/**
- * Returns where the trip begins or ends at the airport. Null if the user has not yet chosen the terminal or the car
- * park.
- */
-function airportEndOfDrive(state: RoadState, item: TransportGuideItem): AirportEndOfDrive | null {
-  const airport = guideAirport(state.airport);
-  const terminal = guideTerminal(state.airport, state.terminal);
+/** Returns where the car or taxi stops. Null if the user has not yet chosen the terminal or the car park. */
+function findAirportStop(state: RoadState, method: TransportGuideItem): AirportStop | null {
+  const airport = findGuideAirport(state.airport);
+  const terminal = findGuideTerminal(state.airport, state.terminal);
   if (!airport || !terminal) return null;
-  if (usesCarPark(state, item)) {
-    const carPark = findCarPark(item, terminal.id, state.place);
+  if (usesCarPark(state, method)) {
+    const carPark = findCarPark(method, terminal.id, state.place);
     return carPark ? { title: carPark.name, location: carPark.location, query: carPark.query } : null;
   }
-  const isLeavingByTaxi = item.id === 'taxi' && state.mode === 'from';
-  if (isLeavingByTaxi) return taxiStand(item, airport, terminal);
+  const isLeavingByTaxi = method.id === 'taxi' && state.mode === 'from';
+  if (isLeavingByTaxi) return taxiStand(method, airport, terminal);
   return terminalHall(usesArrivalsHall(state) ? '入境大廳' : '出境大廳', airport, terminal);
 }
 
@@ -104,18 +102,18 @@ function airportEndOfDrive(state: RoadState, item: TransportGuideItem): AirportE
  */
 function driveDestination(
   state: RoadState,
-  item: TransportGuideItem,
+  method: TransportGuideItem,
   typedDestination: string,
 ): { name: string; query: string } | null {
-  const airportEnd = airportEndOfDrive(state, item);
-  if (!airportEnd) return null;
-  if (state.mode === 'to') return { name: airportEnd.title, query: airportEnd.query };
+  const airportStop = findAirportStop(state, method);
+  if (!airportStop) return null;
+  if (state.mode === 'to') return { name: airportStop.title, query: airportStop.query };
   const typedPlace = typedDestination.trim();
   return typedPlace ? { name: typedPlace, query: typedPlace } : null;
 }
 
-export function roadNavigationURL(state: RoadState, item: TransportGuideItem, typedDestination = ''): string | null {
-  const destination = driveDestination(state, item, typedDestination);
+export function roadNavigationURL(state: RoadState, method: TransportGuideItem, typedDestination = ''): string | null {
+  const destination = driveDestination(state, method, typedDestination);
   if (!destination) return null;
   return externalMapURL('dir', { destination: destination.query, travelmode: 'driving', dir_action: 'navigate' });
 }
@@ -128,21 +126,22 @@ export type RoadRouteTarget = GeoPoint & {
 };
 
 /**
- * Returns the destination of a car route. Not used yet. The position is always that of the airport, because no position
- * is known for a typed destination.
+ * Returns the destination of a car route. Not used yet. The position is always that of the airport. For trips from the
+ * airport, this is not where the destination lies, but the app does not know the position of a typed destination.
  */
-export function roadRouteTarget(state: RoadState, item: TransportGuideItem): RoadRouteTarget | null {
+export function roadRouteTarget(state: RoadState, method: TransportGuideItem): RoadRouteTarget | null {
   const airportPosition = airportCentres[state.airport];
-  const destination = driveDestination(state, item, state.roadDestination);
-  if (!isRoadTransport(item) || !airportPosition || !destination) return null;
-  if (destination.query.length < MIN_DESTINATION_LENGTH) return null;
-  const { airport, terminal, mode, place } = state;
+  const destination = driveDestination(state, method, state.roadDestination);
+  if (!isRoadTransport(method) || !airportPosition || !destination) return null;
+  const { name, query } = destination;
+  if (query.length < MIN_DESTINATION_LENGTH) return null;
+  const { airport, terminal, mode: direction, place: carParkId } = state;
   return {
-    roadID: JSON.stringify([airport, terminal, mode, item.id, drivePurpose(state), place, destination.query]),
+    roadID: JSON.stringify([airport, terminal, direction, method.id, drivePurpose(state), carParkId, query]),
     mode: CAR_ROUTE_MODE,
     ...airportPosition,
-    name: destination.name,
-    destinationQuery: destination.query,
+    name,
+    destinationQuery: query,
   };
 }
 
@@ -161,16 +160,16 @@ export function parkingLabel(
   return isRecent && isValidCount ? `剩餘${lot.available}` : '';
 }
 
-export const roadInfo = (item: TransportGuideItem, state: RoadState): RouteInfo => ({
-  title: item.id === 'drive' ? '開車與停車說明' : '計程車說明',
+export const roadInfo = (method: TransportGuideItem, state: RoadState): RouteInfo => ({
+  title: method.id === 'drive' ? '開車與停車說明' : '計程車說明',
   notes: [
     '完整道路導航由 Google 地圖提供；App 的步行／計程車路線預覽僅限目前服務支援範圍，不含即時路況或逐向導航。',
-    ...item.points,
-    item.fee_note ?? '',
-    usesCarPark(state, item) ? '剩餘車位僅在來源、場地與更新時間可確認時顯示。' : '',
+    ...method.points,
+    method.fee_note ?? '',
+    usesCarPark(state, method) ? '剩餘車位僅在來源、場地與更新時間可確認時顯示。' : '',
     '導航會依設施名稱開啟 Google 地圖，實際入口與上下客車道請依現場指標確認。',
   ].filter(Boolean),
-  sources: [item.source, ...(item.extra_sources ?? [])],
+  sources: [method.source, ...(method.extra_sources ?? [])],
 });
 
-export { airportEndOfDrive as roadPoint };
+export { findAirportStop as roadPoint };

@@ -3,9 +3,9 @@ import type { TravelDirection } from '../../journeys/transit/responses';
 import { createPanelDialog, sheetHeadingMarkup } from '../../runtime/sheets/panel-dialog';
 import {
   categoriesFor,
-  guideAirport,
-  guideItem,
-  guideTerminal,
+  findGuideAirport,
+  findGuideMethod,
+  findGuideTerminal,
   normalizeTransportMode,
   TERMINAL_UNKNOWN,
   transportAirports,
@@ -49,11 +49,11 @@ function optionMarkup({ kind, title, subtitle, value = '', icon = 'chevron', sel
 }
 
 const terminalName = (icao: string, terminal: string): string =>
-  guideTerminal(icao, terminal)?.name ?? TERMINAL_UNKNOWN;
+  findGuideTerminal(icao, terminal)?.name ?? TERMINAL_UNKNOWN;
 
 function settingsOptions({ airport: icao, terminal, mode: direction, entry }: TransportState): string[] {
-  const airport = guideAirport(icao);
-  const method = guideItem(icao, entry);
+  const airport = findGuideAirport(icao);
+  const method = findGuideMethod(icao, entry);
   return [
     optionMarkup({ kind: 'airport', title: airport?.name ?? '機場', subtitle: airport?.iata, icon: 'map' }),
     optionMarkup({ kind: 'terminal', title: terminalName(icao, terminal), subtitle: '手動選擇航廈', icon: 'map' }),
@@ -73,7 +73,7 @@ const airportOptions = (selectedAirport: string, selectableAirports: readonly st
 function terminalOptions(icao: string, selectedTerminal: string): string[] {
   const option = (value: string, title: string, subtitle: string) =>
     optionMarkup({ kind: 'pick-terminal', title, subtitle, value, icon: 'map', selected: value === selectedTerminal });
-  const terminals = guideAirport(icao)?.terminals ?? [];
+  const terminals = findGuideAirport(icao)?.terminals ?? [];
   return [
     option('', TERMINAL_UNKNOWN, '保留機場層級資訊，不指定航廈'),
     ...terminals.map(({ id, name }) => option(id, name, '自行選擇，不變更班表')),
@@ -86,7 +86,7 @@ const directionOptions = (selectedDirection: TravelDirection): string[] =>
   );
 
 function methodOptions({ airport: icao, terminal, mode: direction, entry: selectedMethod }: TransportState): string[] {
-  const airport = guideAirport(icao);
+  const airport = findGuideAirport(icao);
   const context = [airport?.name, terminalName(icao, terminal), transportModeLabels[direction]].join(' · ');
   const terminalOption = optionMarkup({
     kind: 'terminal',
@@ -106,7 +106,7 @@ function methodOptions({ airport: icao, terminal, mode: direction, entry: select
 
   return [
     `<p class="app-transport-choice-context">${escapeHtml(context)}</p>`,
-    guideTerminal(icao, terminal) ? '' : terminalOption,
+    findGuideTerminal(icao, terminal) ? '' : terminalOption,
     ...categoriesFor(direction).flatMap(optionsOfCategory),
   ];
 }
@@ -200,7 +200,7 @@ export function createTransportChoiceDialog() {
   }
 
   function confirmOrAskForMethod(current: OpenDialog): void {
-    const hasMethod = guideItem(current.draft.airport, current.draft.entry) !== undefined;
+    const hasMethod = findGuideMethod(current.draft.airport, current.draft.entry) !== undefined;
     if (hasMethod) confirmAndClose(current);
     else draw(current, 'method');
   }

@@ -1,7 +1,7 @@
 import { MapPackages } from '../../runtime/packages/map-packages';
 import { openAirportScene } from '../../runtime/page/navigation-memory';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { guideItem, transportMapQuery as mapSearchText } from '../guide/access-guide';
+import { findGuideMethod, transportMapQuery as mapSearchText } from '../guide/access-guide';
 import { externalMapURL } from '../guide/controls';
 import type { TransportGuideItem } from '../guide/guide-types';
 import { roadInfo, roadNavigationURL } from '../guide/road';
@@ -11,7 +11,7 @@ import type { PageContext } from './session';
 import { chosenMethod, type TransportState } from './state';
 import type { PageView } from './view';
 
-/** `method` is the chosen means of transport. */
+/** What an action needs to know about the click. `method` is the chosen means of transport. */
 type ActionContext = { state: TransportState; method: TransportGuideItem; button: HTMLElement };
 
 export type PageActions = ReturnType<typeof createPageActions>;
@@ -20,42 +20,48 @@ export type PageActions = ReturnType<typeof createPageActions>;
 export function createPageActions({ elements, session, parts }: PageContext, view: PageView, choices: PageChoices) {
   const { showError, clearMessages } = elements;
   /**
-   * The state of the visit in which the user pressed a link that is still being opened. Until it is open, further clicks
-   * are ignored. Each visit to the page has its own state.
+   * While a link is being opened, this is the id of the visit in which the user pressed it, and further clicks are
+   * ignored. A reopened page has a new id, so its clicks work again.
    */
-  let visitWithPendingLink: TransportState | null | undefined;
+  let visitWithPendingLink: symbol | undefined;
 
-  const isLinkPending = () => visitWithPendingLink === session.state;
+  const isLinkPending = () => visitWithPendingLink === session.visitId;
 
-  /** Calls `open` with a function that returns whether the user has stayed on the transport page. */
-  async function openLink(errorText: string, open: (isSameVisit: () => boolean) => Promise<unknown>): Promise<void> {
+  /**
+   * Calls `openTarget`, and shows `errorText` if it fails. `openTarget` receives a function that returns whether the
+   * transport page has stayed open since the click.
+   */
+  async function openLink(
+    errorText: string,
+    openTarget: (isPageStillOpen: () => boolean) => Promise<unknown>,
+  ): Promise<void> {
     if (isLinkPending()) return;
-    const visit = session.state;
-    const isSameVisit = () => session.state === visit;
-    visitWithPendingLink = visit;
+    const { visitId } = session;
+    const isPageStillOpen = () => session.visitId === visitId;
+    visitWithPendingLink = visitId;
     clearMessages();
     try {
-      await open(isSameVisit);
+      await openTarget(isPageStillOpen);
     } catch (cause) {
       console.warn(errorText, cause);
-      if (isSameVisit()) showError(errorText);
+      if (isPageStillOpen()) showError(errorText);
     }
-    const hasNewerLink = visitWithPendingLink !== visit;
-    if (!hasNewerLink) visitWithPendingLink = undefined;
+    // The user may have reopened the page and pressed another link there, which is then still pending.
+    if (visitWithPendingLink === visitId) visitWithPendingLink = undefined;
   }
 
   const openExternalLink = (url: string) =>
     void openLink('目前無法開啟外部資訊，請確認網路與瀏覽器後再試。', () => MapPackages.openTransportLink({ url }));
 
   const openAirportMap = (icao: string) =>
-    void openLink('暫時無法開啟機場地圖，請稍後再試。', async (isSameVisit) => {
+    void openLink('暫時無法開啟機場地圖，請稍後再試。', async (isPageStillOpen) => {
       const runtime = currentRuntime();
       const isMapReady = await runtime?.prepareAirport?.(icao);
-      if (!isMapReady || !isSameVisit()) return;
+      if (!isMapReady || !isPageStillOpen()) return;
       await runtime
         ?.recordRecentAirport?.(icao)
         .catch((cause) => console.warn('The airport was not remembered', cause));
-      if (isSameVisit()) openAirportScene(icao);
+      if (isPageStillOpen()) openAirportScene(icao);
     });
 
   function openRoadCard(request: RoadCardRequest): void {
@@ -78,13 +84,15 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     heading?.focus({ preventScroll: true });
   }
 
+  /** The actions of the page's buttons, by the value of their `data-transport-action` attribute. */
   const ACTIONS: Readonly<Record<string, (press: ActionContext) => void>> = {
     'road-info': ({ state, method, button }) => parts.roadInfoDialog.open(roadInfo(method, state), button),
     'road-terminal'({ state }) {
-      const applyChoices = (chosen: TransportState) => {
-        if (session.state === state) choices.applyDialogChoices(chosen);
+      const { visitId } = session;
+      const applyIfStillOpen = (confirmed: TransportState) => {
+        if (session.visitId === visitId) choices.applyDialogChoices(confirmed);
       };
-      parts.choiceDialog.edit(state, applyChoices, 'terminal');
+      parts.choiceDialog.edit(state, applyIfStillOpen, 'terminal');
     },
     'road-purpose': ({ button }) =>
       choices.applyAndSave({ drivePurpose: button.dataset.purpose === 'parking' ? 'parking' : 'hall', place: '' }),
@@ -98,7 +106,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     'road-preview': ({ method }) => openRoadCard({ travelMode: method.id === 'taxi' ? 'driving' : 'walking' }),
     'reselect-flight': () => parts.flightInput.reselect(),
     item({ state, button }) {
-      const pressedMethod = guideItem(state.airport, button.dataset.item);
+      const pressedMethod = findGuideMethod(state.airport, button.dataset.item);
       if (!pressedMethod || pressedMethod.id === state.entry) return;
       parts.roadInfoDialog.close();
       session.overviewScroll = parts.layout.scroll.scrollTop;
@@ -110,15 +118,15 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
       if (query) openExternalLink(externalMapURL('search', { query }));
     },
     route({ state, method }) {
-      const airportEnd = mapSearchText(method, state.terminal, state.place);
+      const placeAtAirport = mapSearchText(method, state.terminal, state.place);
+      if (!placeAtAirport) return;
       const travelmode = method.travel_mode ?? 'transit';
-      if (!airportEnd) return;
       if (state.mode === 'to') {
-        openExternalLink(externalMapURL('dir', { destination: airportEnd, travelmode }));
+        openExternalLink(externalMapURL('dir', { destination: placeAtAirport, travelmode }));
         return;
       }
       const destination = getDestination(state);
-      if (destination) openExternalLink(externalMapURL('dir', { origin: airportEnd, destination, travelmode }));
+      if (destination) openExternalLink(externalMapURL('dir', { origin: placeAtAirport, destination, travelmode }));
       else askForDestination('請輸入想前往的地址、車站或地點。');
     },
     scene: ({ state }) => openAirportMap(state.airport),
@@ -136,7 +144,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     const { state } = session;
     if (!button || !state || isLinkPending()) return;
     const method = chosenMethod(state);
-    if (!method) return; // the buttons appear only after a flight or an airport has been chosen
+    if (!method) return; // can't happen: the buttons appear only after a flight or an airport has been chosen
     clearMessages();
     ACTIONS[button.dataset.transportAction!]?.({ state, method, button });
   }

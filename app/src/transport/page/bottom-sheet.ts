@@ -15,7 +15,7 @@ const UNMEASURED_OFFSETS: Record<SheetSnap, string> = {
 const MAX_TAP_PX = 5; // a shorter movement counts as a tap
 const MIN_DRAG_PX = 8;
 const MAX_ROUNDING_ERROR_PX = 2; // the browser rounds the widths that it reports
-const MIN_VERTICAL_RATIO = 1.2;
+const MIN_VERTICAL_RATIO = 1.2; // of vertical to horizontal movement, so that swipes to the side are ignored
 const FLING = { maxPauseMs: 120, maxPxPerMs: 2, projectionMs: 180 };
 
 const UNDRAGGABLE_SELECTOR =
@@ -35,19 +35,21 @@ function nearestSnap(offset: number, offsets: Offsets): SheetSnap {
 }
 
 /**
- * Returns the position to which the sheet moves after a drag. This is the nearest one, unless it lies at the end from
- * which the user has dragged the sheet away.
+ * Returns the position to which the sheet moves after a drag. This is the nearest one. But a drag down never ends at
+ * "expanded", and a drag up never at "peek".
  */
 function snapAfterDrag(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
   const isDraggedDown = draggedDownPx > MIN_DRAG_PX;
   const isDraggedUp = draggedDownPx < -MIN_DRAG_PX;
-  const isAgainstDrag = (isDraggedDown && nearest === 'expanded') || (isDraggedUp && nearest === 'peek');
-  if (!isAgainstDrag) return nearest;
-  const endInDragDirection = isDraggedDown ? 'peek' : 'expanded';
-  return previous === endInDragDirection ? previous : 'half';
+  if (isDraggedDown && nearest === 'expanded') return previous === 'peek' ? 'peek' : 'half';
+  if (isDraggedUp && nearest === 'peek') return previous === 'expanded' ? 'expanded' : 'half';
+  return nearest;
 }
 
-/** Returns what the user moves by dragging the content. Undecided while the finger has hardly moved. */
+/**
+ * Returns what the user wants to move by dragging the content. Undecided as long as the finger has hardly moved, or mainly
+ * to the side.
+ */
 function targetOfContentDrag(rightPx: number, downPx: number, snap: SheetSnap): 'undecided' | 'sheet' | 'content' {
   const isVertical = Math.abs(downPx) >= Math.max(MIN_DRAG_PX, MIN_VERTICAL_RATIO * Math.abs(rightPx));
   if (!isVertical) return 'undecided';
@@ -83,7 +85,7 @@ export type BottomSheetOptions = {
   sheet: HTMLElement;
   handle: HTMLElement;
   scroll: HTMLElement;
-  /** Called after every movement of the sheet, even if its position is the same as before. */
+  /** Called each time the sheet has settled in one of the three positions, even if it is the same one as before. */
   onSnap?(snap: SheetSnap): void;
   initial?: SheetSnap;
   getPeekHeight?(): number;
@@ -146,6 +148,7 @@ export function createBottomSheet({
     onSnap?.(snap);
   }
 
+  /** Adapts the sheet to a new size. During a drag, this would move the sheet away from the finger. */
   function refresh(): void {
     if (signal.aborted || drag) return;
     measure();
@@ -169,21 +172,26 @@ export function createBottomSheet({
     if (startsOnHandle) setDragging(true);
   }
 
-  /** Returns whether the drag moves the sheet. Otherwise, the browser may scroll the content. */
-  function continueDrag({ clientX, clientY }: Point, time: number): boolean {
-    const currentDrag = drag;
-    if (!currentDrag) return false;
-    const { start, startOffset, isMovingSheet } = currentDrag;
-    const draggedDownPx = clientY - start.clientY;
-    if (!isMovingSheet) {
-      const target = targetOfContentDrag(clientX - start.clientX, draggedDownPx, snap);
-      if (target === 'content') drag = undefined;
-      if (target !== 'sheet') return false;
-      currentDrag.isMovingSheet = true;
+  /** Decides whether a drag that began on the content moves the sheet or scrolls the content. */
+  function decideContentDrag(contentDrag: Drag, { clientX, clientY }: Point): void {
+    const { start } = contentDrag;
+    const target = targetOfContentDrag(clientX - start.clientX, clientY - start.clientY, snap);
+    if (target === 'content') drag = undefined; // the browser scrolls the content until the finger is lifted
+    if (target === 'sheet') {
+      contentDrag.isMovingSheet = true;
       setDragging(true);
     }
-    trackFinger(currentDrag, clientY, time);
-    setOffset(startOffset + draggedDownPx);
+  }
+
+  /** Moves the sheet with the finger. Returns false if the drag does not move the sheet, but may scroll the content. */
+  function dragSheet(finger: Point, time: number): boolean {
+    const currentDrag = drag;
+    if (!currentDrag) return false;
+    if (!currentDrag.isMovingSheet) decideContentDrag(currentDrag, finger);
+    if (!currentDrag.isMovingSheet) return false;
+    trackFinger(currentDrag, finger.clientY, time);
+    const draggedDownPx = finger.clientY - currentDrag.start.clientY;
+    setOffset(currentDrag.startOffset + draggedDownPx);
     return true;
   }
 
@@ -222,7 +230,9 @@ export function createBottomSheet({
   });
   const isDraggedBy = ({ pointerId }: PointerEvent) => drag?.handlePointerId === pointerId;
   listen(handle, 'pointermove', (event) => {
-    if (isDraggedBy(event) && continueDrag(event, event.timeStamp)) event.preventDefault();
+    if (!isDraggedBy(event)) return;
+    const hasMovedSheet = dragSheet(event, event.timeStamp);
+    if (hasMovedSheet) event.preventDefault();
   });
   for (const name of ['pointerup', 'pointercancel'] as const)
     listen(handle, name, (event) => {
@@ -245,23 +255,16 @@ export function createBottomSheet({
   const isContentDrag = () => drag !== undefined && drag.handlePointerId === undefined;
   const onTouchStart = ({ touches, target, timeStamp }: TouchEvent) => {
     const touched = target as Element;
-    if (
-      touches.length === 1 &&
-      scroll.scrollTop <= 0 &&
-      !touched.closest(UNDRAGGABLE_SELECTOR) &&
-      !isInHorizontalScroller(touched)
-    )
-      startDrag(touches[0]!, timeStamp);
+    const isAtTop = scroll.scrollTop <= 0; // otherwise, dragging scrolls the content
+    if (touches.length !== 1 || !isAtTop) return;
+    const hasOwnGesture = touched.closest(UNDRAGGABLE_SELECTOR) !== null || isInHorizontalScroller(touched);
+    if (!hasOwnGesture) startDrag(touches[0]!, timeStamp);
   };
   listen(scroll, 'touchstart', onTouchStart, true);
   listen(scroll, 'touchmove', (event) => {
-    if (
-      isContentDrag() &&
-      event.touches.length === 1 &&
-      continueDrag(event.touches[0]!, event.timeStamp) &&
-      event.cancelable
-    )
-      event.preventDefault();
+    if (!isContentDrag() || event.touches.length !== 1) return;
+    const hasMovedSheet = dragSheet(event.touches[0]!, event.timeStamp);
+    if (hasMovedSheet && event.cancelable) event.preventDefault(); // otherwise the browser would scroll the content, too
   });
   for (const name of ['touchend', 'touchcancel'] as const)
     listen(scroll, name, (event) => {

@@ -1,16 +1,23 @@
 import type { JourneyFlightItem } from '../../journeys/journey-state';
-import { guideAirport, guideTerminal, normalizeTransportMode, transportAirportsForFlight } from '../guide/access-guide';
+import {
+  findGuideAirport,
+  findGuideTerminal,
+  normalizeTransportMode as toTravelDirection,
+  transportAirportsForFlight,
+} from '../guide/access-guide';
 import { DESTINATION_FIELD_ID, MAX_DESTINATION_LENGTH } from '../guide/controls';
 import { resolvePlanningTime, type TimeChange, timeInputsAfterChange } from './planning-time';
 import { destinationDraftKey, type PageContext } from './session';
 import {
-  createEmptyTabState,
-  createTabState,
+  createChoices,
+  createInitialChoices,
   type InputMode,
   isOpenedFromFlight,
-  pickTabState,
-  type TabState,
+  NO_AIRPORT,
+  pickChoices,
   type TransportState,
+  type TripChoices,
+  UNSET_TIME,
 } from './state';
 import { createTransportChoiceSaver } from './transport-choice-saver';
 import type { PageView } from './view';
@@ -24,7 +31,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     if (session.state) saveChoice(session.state);
   };
 
-  function applyChanges(changes: Partial<TabState>, scroll?: number): void {
+  function applyChanges(changes: Partial<TripChoices>, scroll?: number): void {
     if (!session.state) return;
     Object.assign(session.state, changes);
     elements.clearMessages();
@@ -32,45 +39,47 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
   }
 
   /** Applies the user's changes. If the user follows the flight, the changes are also saved with it. */
-  function applyAndSave(changes: Partial<TabState>, scroll?: number): void {
+  function applyAndSave(changes: Partial<TripChoices>, scroll?: number): void {
     applyChanges(changes, scroll);
     saveTransportChoice();
   }
 
+  /** If the user changes to an airport that does not belong to the flight, the page forgets the flight. */
   function flightItemAfterAirportChange(state: TransportState, icao: string): JourneyFlightItem | null {
     const isAirportOfFlight = isOpenedFromFlight(state) || icao === state.item?.flight.airport;
     return isAirportOfFlight ? state.item : null;
   }
 
-  /** `icao` is empty if the user has removed the airport. */
+  /** `icao` is `NO_AIRPORT` if the user has removed the airport. */
   function changeAirport(icao: string): void {
     const { state } = session;
-    const isSelectable = icao === '' || guideAirport(icao) !== undefined;
+    const isSelectable = icao === NO_AIRPORT || findGuideAirport(icao) !== undefined;
     if (!state || !isSelectable || icao === state.airport) return;
     session.routesShown = false;
     session.overviewScroll = 0;
     parts.planner.cancel();
-    const changes = createTabState(flightItemAfterAirportChange(state, icao), icao);
-    const { mode, modeManual } = state;
-    applyAndSave(modeManual ? { ...changes, mode, modeManual } : changes, 0);
+    const choices = createChoices(flightItemAfterAirportChange(state, icao), icao);
+    const isDirectionChosenByUser = state.modeManual;
+    if (isDirectionChosenByUser) Object.assign(choices, { mode: state.mode, modeManual: true });
+    applyAndSave(choices, 0);
   }
 
   /** Applies what the user has confirmed in the dialog for airport, terminal and means of transport. */
-  function applyDialogChoices(chosen: TabState): void {
-    const { airport, terminal, mode, modeManual, entry, place } = chosen;
+  function applyDialogChoices(confirmed: TransportState): void {
     const flightItem = session.state?.item ?? null;
-    const item = transportAirportsForFlight(flightItem).includes(airport) ? flightItem : null;
-    applyAndSave({ item, airport, terminal, manualTerminal: true, mode, modeManual, entry, place }, 0);
+    const isAirportOfFlight = transportAirportsForFlight(flightItem).includes(confirmed.airport);
+    const item = isAirportOfFlight ? flightItem : null;
+    applyAndSave({ ...pickChoices(confirmed), item, manualTerminal: true }, 0);
   }
 
   function onSelect({ target }: Event): void {
     const { selects } = elements;
     const { value } = target as HTMLSelectElement;
     if (target === selects.airport) changeAirport(value);
-    else if (target === selects.mode) applyAndSave({ mode: normalizeTransportMode(value), modeManual: true });
+    else if (target === selects.mode) applyAndSave({ mode: toTravelDirection(value), modeManual: true });
     else if (target === selects.place) applyAndSave({ place: value });
     else if (target === selects.terminal) {
-      const terminal = guideTerminal(session.state?.airport, value)?.id ?? '';
+      const terminal = findGuideTerminal(session.state?.airport, value)?.id ?? '';
       applyAndSave({ terminal, manualTerminal: Boolean(terminal) });
     }
   }
@@ -90,10 +99,10 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     onSelect,
     onInput,
     chooseFromAllAirports(): void {
-      const { state } = session;
+      const { state, visitId } = session;
       if (!state) return;
       parts.choiceDialog.airports(state, ({ airport }) => {
-        if (session.state === state) changeAirport(airport);
+        if (session.visitId === visitId) changeAirport(airport);
       });
     },
     changeTime(kind: TimeChange, value: string): void {
@@ -105,19 +114,20 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     },
     switchTab(from: InputMode, to: InputMode): void {
       if (!session.state) return;
-      session.savedTabs.set(from, pickTabState(session.state));
-      Object.assign(session.state, session.savedTabs.get(to) ?? createEmptyTabState(to));
+      session.savedChoices.set(from, pickChoices(session.state));
+      Object.assign(session.state, session.savedChoices.get(to) ?? createInitialChoices(to));
       elements.clearMessages();
     },
+    /** Called when the user changes the input of the flight search, so that the found flight no longer fits. */
     dropFlight(): void {
       const { state } = session;
       const isFlightFromSearch = state?.item && state.inputMode === 'flight' && !isOpenedFromFlight(state);
-      if (isFlightFromSearch) applyChanges(createTabState(null, ''));
+      if (isFlightFromSearch) applyChanges(createChoices(null, NO_AIRPORT));
     },
     chooseFlight(item: JourneyFlightItem): void {
       if (!session.state || isOpenedFromFlight(session.state)) return;
-      // `pickTabState` adds undefined fields, which also remove the time that the user has set for the previous flight.
-      applyChanges(pickTabState(createTabState(item, item.flight.airport)));
+      // The time that the user has set for the previous flight does not fit this one.
+      applyChanges({ ...createChoices(item, item.flight.airport), ...UNSET_TIME });
     },
   };
 }

@@ -73,7 +73,7 @@ export function createPageElements() {
     terminalLabel: find('[data-planning-terminal-label]'),
     terminalStatus: find('#app-planning-terminal-status'),
     summary: find('#app-transport-summary'),
-    placeLabel: find('#app-transport-place-label'),
+    carParkLabel: find('#app-transport-place-label'),
     error,
     status,
     body: find('#app-transport-body'),

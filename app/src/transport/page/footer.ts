@@ -49,12 +49,18 @@ export function attachTransportFooter(
   footer = { element, content, mainButton, originalPlace };
 }
 
-/** Returns the footer if it is in the element, or if its button comes from there. */
-const footerOf = (element: Element): Footer | undefined =>
-  footer && (element.contains(footer.content) || element.contains(footer.element)) ? footer : undefined;
+/**
+ * Returns the footer if its button comes from `area`. Also returns the footer if it is itself in `area`, because its
+ * content may have been removed from the page.
+ */
+function findFooter(area: Element): Footer | undefined {
+  const isInArea = footer !== undefined && (area.contains(footer.content) || area.contains(footer.element));
+  return isInArea ? footer : undefined;
+}
 
-export function detachTransportFooter(element: Element): void {
-  const attachedFooter = footerOf(element);
+/** Moves the main button from the footer back to its original place, and removes the footer. */
+export function detachTransportFooter(area: Element): void {
+  const attachedFooter = findFooter(area);
   if (!attachedFooter) return;
   const { originalPlace, mainButton } = attachedFooter;
   const isContentUnchanged = originalPlace.parentNode !== null;
@@ -63,8 +69,6 @@ export function detachTransportFooter(element: Element): void {
   footer = undefined;
 }
 
-/** Finds a control that belongs to the element. Also finds it if it was moved to the footer. */
-export const findTransportControl = (element: Element, selector: string): HTMLElement | null =>
-  element.querySelector<HTMLElement>(selector) ??
-  footerOf(element)?.element.querySelector<HTMLElement>(selector) ??
-  null;
+/** Finds a control of `area`, also while it is in the footer. */
+export const findTransportControl = (area: Element, selector: string): HTMLElement | null =>
+  area.querySelector<HTMLElement>(selector) ?? findFooter(area)?.element.querySelector<HTMLElement>(selector) ?? null;

@@ -3,15 +3,15 @@ import type { JourneyFlight } from '../../journeys/journey-state';
 import { cancellationNote } from '../../journeys/setting-out';
 import { currentRuntime } from '../../runtime/runtime-object';
 import {
-  guideTerminal,
+  findGuideTerminal,
   isPublicTransportId,
-  selectableItems,
+  selectableMethods,
   transportAirports,
   transportModeLabels,
 } from '../guide/access-guide';
 import { transportButton, transportIcon } from '../guide/controls';
 import type { TransportGuideItem } from '../guide/guide-types';
-import { titleInItemList } from '../guide/item-markup';
+import { shortMethodTitle } from '../guide/item-markup';
 import { isOpenedFromFlight, type TransportState } from './state';
 
 const SHORT_NAMES: Readonly<Record<string, string>> = { RCTP: '桃園', RCSS: '松山', RCKH: '高雄', RCMQ: '臺中' };
@@ -27,10 +27,10 @@ export function airportTabsMarkup(allowed: readonly string[], chosen: string): s
 const methodTabContent = (method: TransportGuideItem): string =>
   method.id === 'drive'
     ? `${transportIcon('driving')}開車`
-    : transportIcon(method.icon) + escapeHtml(titleInItemList(method));
+    : transportIcon(method.icon) + escapeHtml(shortMethodTitle(method));
 
 export function methodTabsMarkup({ airport, entry: chosenId }: TransportState): string {
-  const tabs = selectableItems(airport).map((method) => {
+  const tabs = selectableMethods(airport).map((method) => {
     const areBothPublicTransport = isPublicTransportId(method.id) && isPublicTransportId(chosenId);
     const isPressed = method.id === chosenId || areBothPublicTransport;
     return transportButton('item', methodTabContent(method), `data-item="${method.id}" aria-pressed="${isPressed}"`);
@@ -44,23 +44,35 @@ function flightIdentityMarkup(flight: JourneyFlight): string {
   return `<div class="app-transport-flight-identity">${runtime?.airlineTailBadge?.(flight) ?? ''}<span><strong>${escapeHtml(flight.code || flight.operating_code || '航班')}</strong><small>${escapeHtml(airline)}</small></span></div>`;
 }
 
-/** Returns the place and the IATA code of the airport at the other end of the flight. */
-function describeOtherAirport(flight: JourneyFlight): string {
-  const { route_place: place, announcement_destination: announced, other: nameOrCode = '' } = flight;
-  // Each schedule source fills other fields. The first ones have the best names.
-  const name =
-    place?.city ||
-    place?.airport_name ||
-    announced?.name ||
-    flight.other_name ||
-    flight.destination_display ||
-    flight.origin_display ||
-    flight.destination ||
-    nameOrCode ||
-    '地點未提供';
+/**
+ * Returns the name of the place at the other end of the flight. Each source of schedules fills different fields. They are
+ * tried in order, the best names first.
+ */
+const otherPlaceName = (flight: JourneyFlight): string =>
+  flight.route_place?.city ||
+  flight.route_place?.airport_name ||
+  flight.announcement_destination?.name ||
+  flight.other_name ||
+  flight.destination_display ||
+  flight.origin_display ||
+  flight.destination ||
+  flight.other ||
+  '地點未提供';
+
+/** Returns the IATA code of the airport at the other end of the flight. Empty if the schedule does not contain it. */
+function otherAirportCode(flight: JourneyFlight): string {
+  const { route_place, destination_iata, announcement_destination, other: nameOrCode = '' } = flight;
+  const code = route_place?.iata || destination_iata || announcement_destination?.iata;
+  if (code) return code;
   const isCode = /^[A-Z]{3}$/.test(nameOrCode);
-  const iata = place?.iata || flight.destination_iata || announced?.iata || (isCode ? nameOrCode : '');
-  return iata && iata !== name ? `${name} · ${iata}` : name;
+  return isCode ? nameOrCode : '';
+}
+
+/** Returns the place and the airport's code, for example "東京 · NRT". */
+function describeOtherAirport(flight: JourneyFlight): string {
+  const name = otherPlaceName(flight);
+  const code = otherAirportCode(flight);
+  return code === '' || code === name ? name : `${name} · ${code}`;
 }
 
 function flightRouteMarkup(flight: JourneyFlight): string {
@@ -80,7 +92,7 @@ export function selectedFlightMarkup(state: TransportState, flight: JourneyFligh
     ? transportButton('reselect-flight', '更換航班', 'class="app-transport-location-link"')
     : '';
   const heading = `<div class="app-transport-map-context-heading">${flightIdentityMarkup(flight)}${changeButton}</div>`;
-  const terminalName = terminalSummary || guideTerminal(airport, terminal)?.name;
+  const terminalName = terminalSummary || findGuideTerminal(airport, terminal)?.name;
   const trip = [transportAirports[airport]!.iata, terminalName, transportModeLabels[mode]].filter(Boolean).join(' · ');
   const warning = cancellationNote(flight);
   const warningMarkup = warning ? `<p role="alert">${warning}</p>` : '';

@@ -1,11 +1,11 @@
 import { cancellationNote } from '../../journeys/setting-out';
 import { morphHTML } from '../../runtime/page/morph-html';
-import { guideAirport, guideItem } from '../guide/access-guide';
+import { findGuideAirport, findGuideMethod } from '../guide/access-guide';
 import { createBottomSheet, PEEK_PX, type SheetSnap } from './bottom-sheet';
 import { elementFromMarkup, type PageElements, setHidden } from './elements';
 import { airportTabsMarkup, methodTabsMarkup, selectedFlightMarkup } from './layout-markup';
 import { resolvePlanningTime, type TimeChange } from './planning-time';
-import { awaitsFlight, isOpenedFromFlight, type TransportState } from './state';
+import { awaitsFlight, hasAirportTabs, type TransportState } from './state';
 import { createTimeControls } from './time-controls';
 import './page.css';
 
@@ -26,6 +26,8 @@ export type LayoutView = {
   guidancePhase: string | undefined;
   terminalSummary: string;
 };
+
+const setVisible = (element: HTMLElement, visible: boolean): void => setHidden(element, !visible);
 
 export type TransportLayout = ReturnType<typeof createTransportLayout>;
 
@@ -51,7 +53,7 @@ export function createTransportLayout(options: LayoutOptions) {
   const methodTabs = elementFromMarkup(
     '<div class="app-transport-method-tabs" role="group" aria-label="交通方式"></div>',
   );
-  const time = createTimeControls(onTime);
+  const timeControls = createTimeControls(onTime);
   let lastDrawn: { state: TransportState; terminalSummary: string } | undefined;
   let lastViewKey = '';
 
@@ -59,24 +61,25 @@ export function createTransportLayout(options: LayoutOptions) {
   body.classList.add('app-transport-map-sheet-body');
   selectionCard.prepend(airportTabs);
   if (inputTabs) pinned.append(inputTabs);
-  const { terminalStatus, placeLabel, error, status } = options;
-  const parts = [
+  const { terminalStatus, carParkLabel, error, status } = options;
+  const sheetParts = [
     selectionCard,
     summary,
     terminalStatus,
     flightPanel,
     controls,
-    time.element,
+    timeControls.element,
     methodTabs,
-    placeLabel,
+    carParkLabel,
     error,
     status,
     body,
   ];
-  scroll.append(...parts.filter((part) => part !== null));
+  scroll.append(...sheetParts.filter((part) => part !== null));
   sheet.append(handle, pinned, scroll);
   content.append(map, sheet);
 
+  /** Returns how far the texts above the map reach down, in pixels. */
   function measureMapHeading(): number {
     const headings = [...map.querySelectorAll<HTMLElement>(MAP_HEADING_SELECTOR)];
     return Math.max(0, ...headings.map(({ offsetTop, offsetHeight }) => offsetTop + offsetHeight));
@@ -99,33 +102,34 @@ export function createTransportLayout(options: LayoutOptions) {
     bottomSheet.refresh();
   }
 
+  /** Draws the summary of the chosen flight. Called again when the logos of the airlines have been loaded. */
   function drawFlightSummary(): void {
     if (!lastDrawn) return;
     const { state, terminalSummary } = lastDrawn;
-    const flight = guideAirport(state.airport) ? state.item?.flight : undefined;
+    const flight = findGuideAirport(state.airport) ? state.item?.flight : undefined;
     morphHTML(summary, flight ? selectedFlightMarkup(state, flight, terminalSummary) : '');
   }
 
-  /** Hides the parts of the sheet that are not needed at the moment. */
+  /** Shows the parts of the sheet that are needed at the moment, and hides the others. */
   function updateVisibleParts(state: TransportState, { guidanceVisible, routePreviewVisible }: LayoutView): void {
     const showsInputs = !guidanceVisible && !routePreviewVisible;
-    const isAwaitingFlight = awaitsFlight(state);
-    const hasAirport = guideAirport(state.airport) !== undefined && !isAwaitingFlight;
-    const isAirportChosenInTabs = state.inputMode === 'manual' && !isOpenedFromFlight(state);
-    // At airports with a metro, the tabs for car and taxi are shown together with the planned routes. At all other
-    // airports, they are always shown.
-    const offersMethods = routePreviewVisible || !guideItem(state.airport, 'rail');
+    const isReadyToPlan = findGuideAirport(state.airport) !== undefined && !awaitsFlight(state);
+    const hasVisibleInputTabs = inputTabs !== null && !inputTabs.hidden;
+    // At airports with a metro, the user first sees the fields for the metro, and the tabs for car and taxi only next to
+    // the planned routes. Other airports may have no such fields, so the tabs are there from the beginning.
+    const hasMetro = findGuideMethod(state.airport, 'rail') !== undefined;
+    const showsMethods = !guidanceVisible && (routePreviewVisible || !hasMetro);
     // The summary of a cancelled flight is always shown, because it contains the warning.
-    const isSummaryNeeded = state.item !== null && (showsInputs || cancellationNote(state.item.flight) !== '');
+    const showsSummary = state.item !== null && (showsInputs || cancellationNote(state.item.flight) !== '');
 
-    setHidden(pinned, !showsInputs || !inputTabs || Boolean(inputTabs.hidden));
-    setHidden(airportTabs, !showsInputs || !isAirportChosenInTabs);
-    setHidden(selectionCard, !showsInputs || !isAirportChosenInTabs);
-    setHidden(controls, !showsInputs || !hasAirport);
-    setHidden(time.element, !showsInputs || !hasAirport);
-    setHidden(methodTabs, !hasAirport || !offersMethods || guidanceVisible);
-    setHidden(summary, !hasAirport || !isSummaryNeeded);
-    setHidden(body, isAwaitingFlight);
+    setVisible(pinned, showsInputs && hasVisibleInputTabs);
+    setVisible(airportTabs, showsInputs && hasAirportTabs(state));
+    setVisible(selectionCard, showsInputs && hasAirportTabs(state));
+    setVisible(controls, showsInputs && isReadyToPlan);
+    setVisible(timeControls.element, showsInputs && isReadyToPlan);
+    setVisible(methodTabs, showsMethods && isReadyToPlan);
+    setVisible(summary, showsSummary && isReadyToPlan);
+    setVisible(body, !awaitsFlight(state));
   }
 
   /** Moves the sheet to half its height when the page shows something else than before. */
@@ -137,21 +141,30 @@ export function createTransportLayout(options: LayoutOptions) {
     scroll.scrollTop = 0;
   }
 
-  function showState(state: TransportState, view: LayoutView): void {
-    const { allowedAirports, guidanceVisible, routePreviewVisible, guidancePhase = '', terminalSummary } = view;
-    lastDrawn = { state, terminalSummary };
+  /** Writes what the page shows to data attributes, which the style sheets and the native map read. */
+  function updateDataAttributes(state: TransportState, view: LayoutView): void {
+    const { guidanceVisible, routePreviewVisible, guidancePhase = '' } = view;
     Object.assign(page.dataset, {
-      transportImmersive: guidanceVisible || routePreviewVisible,
+      transportImmersive: guidanceVisible || routePreviewVisible, // they replace the input fields
       transportGuidance: guidanceVisible,
       transportGuidancePhase: guidanceVisible ? guidancePhase : '',
       transportAwaitingFlight: awaitsFlight(state),
     });
     Object.assign(sheet.dataset, { planning: routePreviewVisible, guidance: guidanceVisible });
-    updateVisibleParts(state, view);
+  }
+
+  function drawParts(state: TransportState, { allowedAirports, terminalSummary }: LayoutView): void {
     morphHTML(airportTabs, airportTabsMarkup(allowedAirports, state.airport));
     morphHTML(methodTabs, methodTabsMarkup(state));
-    time.showTime(resolvePlanningTime(state), state.item !== null);
+    timeControls.showTime(resolvePlanningTime(state), state.item !== null);
+    lastDrawn = { state, terminalSummary };
     drawFlightSummary();
+  }
+
+  function showState(state: TransportState, view: LayoutView): void {
+    updateDataAttributes(state, view);
+    updateVisibleParts(state, view);
+    drawParts(state, view);
     resetSheetAfterChange(state, view);
     measurePinned();
     document.dispatchEvent(new Event('airport-transport-context-change'));
@@ -168,7 +181,7 @@ export function createTransportLayout(options: LayoutOptions) {
     const index = tabs.indexOf(event.target as HTMLElement);
     const indexesByKey: Readonly<Record<string, number>> = {
       ArrowRight: (index + 1) % tabs.length,
-      ArrowLeft: index - 1,
+      ArrowLeft: index - 1, // a negative index counts from the end
       Home: 0,
       End: -1,
     };
@@ -203,7 +216,7 @@ export function createTransportLayout(options: LayoutOptions) {
     dispose(): void {
       listeners.abort();
       observer?.disconnect();
-      time.dispose();
+      timeControls.dispose();
       bottomSheet.dispose();
     },
   };

@@ -90,11 +90,11 @@ export async function startTransportPage(options: TransportPageOptions = {}, cha
   const device = createTestLocation(false);
   const server = {
     requestedUrls: [] as URL[],
-    /** Tests can set this function to change, delay or replace the responses of the local server. */
+    /** Changes, delays or replaces the responses of the local server. Tests can set this function at any time. */
     changeResponse,
     /**
-     * If true, each flight that the page searches for is found at once. Otherwise the local server searches its
-     * schedules, which is slow.
+     * If true, each flight search is answered with an invented flight that matches. If false, the local server searches
+     * its schedules for the flight, which makes tests slower.
      */
     findsFlightsAtOnce: false,
     /** How many milliseconds the server's clock is ahead of the device's clock. */

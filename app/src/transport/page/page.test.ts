@@ -18,7 +18,7 @@ import {
   tap,
   texts,
 } from './page-fixture.node';
-import type { RailGuidance, RoadRoutePreview } from './parts';
+import type { RailGuidance, RoadRouteCard } from './parts';
 
 vi.mock('../../runtime/packages/map-packages', () => ({
   MapPackages: { openTransportLink: vi.fn(async () => undefined) },
@@ -265,7 +265,7 @@ test('closes one view per press of the back button, and returns the focus to the
         render: () => '<div class="app-guidance"></div>',
       } as unknown as RailGuidance;
     },
-    createRoadRoutePreview: ({ onShow }): RoadRoutePreview => ({
+    createRoadRoutePreview: ({ onShow }): RoadRouteCard => ({
       element: card,
       open: () => onShow(card),
       removeRoute: idle,

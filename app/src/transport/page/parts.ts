@@ -7,16 +7,22 @@ import type { TravelDirection } from '../../journeys/transit/responses';
 import type { TransportRouteMap } from '../map/map-types';
 import type { ChosenJourney, MixedTripPlanner, MixedTripPlannerHost } from '../planner/planner-types';
 
-/** Interfaces of the parts of which the transport page consists, such as the guidance and the cards. */
+/**
+ * Interfaces of the parts of which the transport page consists, such as the guidance and the cards. There are two kinds of
+ * guidance: for rail trips, which only use the metro, and for mixed trips, which use several means of transport.
+ */
 
 type Guidance = {
   readonly active: boolean;
   readonly summary: GuidanceSummary | null;
-  /** Returns false if the progress does not fit the current trip. */
+  /**
+   * Continues the guidance from the step that the native app has reached in the background. Returns false if this step
+   * does not fit the guided trip.
+   */
   adoptNativeProgress(progress: NativeGuidanceProgress): boolean;
   /** Markup of the guidance card. */
   render(): string;
-  /** Called when the page hides the guidance. The guidance continues in the background. */
+  /** Called when the page hides the guidance. The guided trip stays active, and the user can return to it. */
   pause(): void;
   close(): void;
   dispose(): void;
@@ -30,7 +36,7 @@ export type RailGuidance = Guidance & {
   resume(options?: { requestConsent?: boolean }): void;
 };
 
-/** A route to the boarding station. `url` opens it in a map app. */
+/** The way to the station where the trip begins. `url` opens it in a map app. */
 export type AccessRoute = { url: string; mode: string; station?: GeoPoint | null; name?: string };
 
 export type RailGuidanceOptions = { root: HTMLElement; onRender(): void; onAccessRoute?(route: AccessRoute): void };
@@ -58,7 +64,7 @@ export type MixedGuidanceOptions = {
   onRender(): void;
 };
 
-export type PreviewCard = {
+export type RouteCard = {
   element: HTMLElement;
   /** Removes the card's route from the map. The user's input in the card is kept. */
   removeRoute(): void;
@@ -66,44 +72,40 @@ export type PreviewCard = {
   pause(): void;
   dispose(): void;
 };
-export type PreviewCardOptions = { map: TransportRouteMap; fetcher: typeof fetch };
+export type RouteCardOptions = { map: TransportRouteMap; fetcher: typeof fetch };
 
-export type BusCardOptions = PreviewCardOptions & {
+export type BusCardOptions = RouteCardOptions & {
   airport(): string;
   /** Lowers the sheet, so that the map is visible. `scrollSheetTo` is the part of the card that stays visible. */
   revealMap(options: { scrollSheetTo: HTMLElement }): void;
 };
 /** `onShow` must add the card to the page and show the map. */
-export type RoadCardOptions = PreviewCardOptions & { onShow(card: HTMLElement): void; onExternal(url: string): void };
+export type RoadCardOptions = RouteCardOptions & { onShow(card: HTMLElement): void; onExternal(url: string): void };
 export type RoadCardRequest = { station?: GeoPoint | null; travelMode?: 'walking' | 'driving'; url?: string | null };
-export type RoadRoutePreview = PreviewCard & { open(wish: RoadCardRequest): void };
+export type RoadRouteCard = RouteCard & { open(wish: RoadCardRequest): void };
 
 /** Functions that create the optional parts of the page. A part is left out if its function is missing. */
 export type TransportPartFactories = {
   createRailGuidance?(options: RailGuidanceOptions): RailGuidance;
   createMixedGuidance?(options: MixedGuidanceOptions): MixedGuidanceSession;
   createMixedTripPlanner?(host: MixedTripPlannerHost): MixedTripPlanner;
-  createBusRoutePreview?(options: BusCardOptions): PreviewCard;
-  createRoadRoutePreview?(options: RoadCardOptions): RoadRoutePreview;
+  createBusRoutePreview?(options: BusCardOptions): RouteCard;
+  createRoadRoutePreview?(options: RoadCardOptions): RoadRouteCard;
   /** Creates the native map that replaces the web map on Android. */
   createNativeTransportMap?(page: HTMLElement, options: { onBack(): void; getTitle(): string }): TransportRouteMap;
 };
 
-export type CombinedGuidance = ReturnType<typeof combineGuidances>;
+export type PageGuidance = ReturnType<typeof createPageGuidance>;
 
 /**
- * Combines the guidance for metro trips with the one for journeys with several means of transport. Only one of them can
- * be active.
+ * Makes one guidance of the two kinds, for code that works with both. Only one of them can be active. Calls are forwarded
+ * to that one.
  */
-export function combineGuidances(
+export function createPageGuidance(
   railGuidance: RailGuidance | undefined,
   mixedGuidance: MixedGuidanceSession | undefined,
 ) {
   const currentGuidance = () => (mixedGuidance?.active ? mixedGuidance : railGuidance);
-  const callBoth = (operation: 'close' | 'pause' | 'dispose') => () => {
-    mixedGuidance?.[operation]();
-    railGuidance?.[operation]();
-  };
   return {
     get active() {
       return currentGuidance()?.active === true;
@@ -111,16 +113,14 @@ export function combineGuidances(
     get summary() {
       return currentGuidance()?.summary ?? null;
     },
-    /**
-     * The metro trip along which the user is guided. Null during other journeys, because their guidance draws the route
-     * itself.
-     */
+    /** The guided rail trip. Null during a mixed trip, because the mixed guidance draws the route itself. */
     get railContext() {
       return mixedGuidance?.active ? null : (railGuidance?.context ?? null);
     },
     adoptNativeProgress: (progress: NativeGuidanceProgress) =>
       currentGuidance()?.adoptNativeProgress(progress) ?? false,
     render: () => currentGuidance()?.render() ?? '',
+    /** Starts the guidance for a rail trip. */
     start(context: GuidanceContext): void {
       mixedGuidance?.close();
       railGuidance?.start(context);
@@ -128,8 +128,17 @@ export function combineGuidances(
     resume: (options?: { requestConsent?: boolean }) =>
       mixedGuidance?.active ? mixedGuidance.resume() : railGuidance?.resume(options),
     matchesRoute: (context: GuidanceContext) => !mixedGuidance?.active && railGuidance?.matchesRoute(context) === true,
-    close: callBoth('close'),
-    pause: callBoth('pause'),
-    dispose: callBoth('dispose'),
+    close(): void {
+      mixedGuidance?.close();
+      railGuidance?.close();
+    },
+    pause(): void {
+      mixedGuidance?.pause();
+      railGuidance?.pause();
+    },
+    dispose(): void {
+      mixedGuidance?.dispose();
+      railGuidance?.dispose();
+    },
   };
 }

@@ -2,9 +2,9 @@ import { isCalendarDate, isClockText, parseTaipeiTime, taipeiDate, taipeiTimeFor
 import { relevantFlightTime } from '../../journeys/setting-out';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isPickUp } from '../guide/access-guide';
-import type { TabState, TimeInputs } from './state';
+import type { TimeInputs, TripChoices } from './state';
 
-/** Labels for the buffer time in minutes. This is the time between the trip and the flight. */
+/** Labels for the buffer time, which is the time between the trip and the flight. The keys are minutes. */
 export const BUFFER_LABELS = new Map([
   [0, '不預留'],
   [30, '30 分鐘'],
@@ -15,7 +15,7 @@ export const BUFFER_LABELS = new Map([
 ]);
 const DEFAULT_BUFFER_MINUTES = { to: 180, from: 60 };
 const MINUTE_MS = 60_000;
-const MAX_NOW_DIFFERENCE_MS = 900_000;
+const MAX_NOW_DIFFERENCE_MS = 900_000; // the current departures only help for trips within this time
 const MAX_FLIGHT_DELAY_MS = 6 * 3_600_000; // a flight counts as delayed for this long after its time has passed
 
 export type PlanningTime = {
@@ -23,7 +23,7 @@ export type PlanningTime = {
   clock: string;
   /** Whether the trip starts now, because neither the user nor a flight has set another time. */
   isNow: boolean;
-  /** Epoch ms. */
+  /** The date and clock time in epoch ms. */
   at: number;
   timeMode: 'depart' | 'arrive';
   bufferMinutes: number;
@@ -32,43 +32,68 @@ export type PlanningTime = {
   note: string;
 };
 
+type PlanningState = TimeInputs & Pick<TripChoices, 'mode' | 'item' | 'airport'>;
+
+/** Returns the buffer time that the user has chosen, or else the usual one. */
+function bufferMinutesOf(state: PlanningState): number {
+  const { bufferMinutes, mode: direction } = state;
+  if (typeof bufferMinutes === 'number' && BUFFER_LABELS.has(bufferMinutes)) return bufferMinutes;
+  return isPickUp(state) ? 0 : DEFAULT_BUFFER_MINUTES[direction];
+}
+
+/**
+ * Returns when the trip must end before the flight, or begin after it. The buffer time lies between trip and flight.
+ * Undefined if there is no flight, or if its time is unknown.
+ */
+function timeBasedOnFlight(
+  { item, mode: direction }: PlanningState,
+  bufferMinutes: number,
+  now: number,
+): number | undefined {
+  if (!item) return undefined;
+  const flightAt = relevantFlightTime(item.flight, now);
+  if (!Number.isFinite(flightAt)) return undefined;
+  const bufferMs = bufferMinutes * MINUTE_MS;
+  return direction === 'from' ? flightAt + bufferMs : flightAt - bufferMs;
+}
+
+/** Returns whether the planned time is that of the departure or that of the arrival. */
+function timeModeOf({ timeMode, mode: direction, item }: PlanningState): PlanningTime['timeMode'] {
+  if (direction === 'from') return 'depart';
+  if (timeMode === 'depart' || timeMode === 'arrive') return timeMode;
+  return item ? 'arrive' : 'depart';
+}
+
 /**
  * Returns the time for which the trip is planned. This is the time that the user has set, or else the flight's time
  * with the buffer time, or else the current time.
  */
-export function resolvePlanningTime(
-  state: TimeInputs & Pick<TabState, 'mode' | 'item' | 'airport'>,
-  now = pageNow(),
-): PlanningTime {
-  const { mode, item, travelDate, travelTime, manualTravelTime } = state;
-  const isLeaving = mode === 'from';
-  const defaultBufferMinutes = isPickUp(state) ? 0 : DEFAULT_BUFFER_MINUTES[isLeaving ? 'from' : 'to'];
-  const bufferMinutes = BUFFER_LABELS.has(state.bufferMinutes!) ? state.bufferMinutes! : defaultBufferMinutes;
-  const flightBasedAt = item
-    ? relevantFlightTime(item.flight, now) + (isLeaving ? 1 : -1) * bufferMinutes * MINUTE_MS
-    : Number.NaN;
-  const hasFlightTime = Number.isFinite(flightBasedAt);
-  const defaultAt = hasFlightTime ? flightBasedAt : now;
-  const usesInputs = manualTravelTime === true || !hasFlightTime;
-  const date = usesInputs && isCalendarDate(travelDate) ? travelDate : taipeiDate(defaultAt);
-  const hasClock = usesInputs && isClockText(travelTime);
-  const clock = hasClock ? travelTime : taipeiTimeFormat.format(defaultAt);
+export function resolvePlanningTime(state: PlanningState, now = pageNow()): PlanningTime {
+  const { travelDate, travelTime, manualTravelTime } = state;
+  const bufferMinutes = bufferMinutesOf(state);
+  const flightBasedAt = timeBasedOnFlight(state, bufferMinutes, now);
+  const usesInputs = manualTravelTime === true || flightBasedAt === undefined;
+  const hasDateInput = usesInputs && isCalendarDate(travelDate);
+  const hasClockInput = usesInputs && isClockText(travelTime);
+  const defaultAt = flightBasedAt ?? now;
+  const date = hasDateInput ? travelDate : taipeiDate(defaultAt);
+  const clock = hasClockInput ? travelTime : taipeiTimeFormat.format(defaultAt);
   const at = parseTaipeiTime(`${date}T${clock}:00`) * 1000;
+
   // A flight whose time has just passed is probably late. Its passengers still travel now, so the current departures
   // apply.
-  const isTimeJustPassed = !usesInputs && at < now && now - at < MAX_FLIGHT_DELAY_MS;
-  const referenceOnly = !isTimeJustPassed && (date !== taipeiDate(now) || Math.abs(at - now) > MAX_NOW_DIFFERENCE_MS);
-  const departs = state.timeMode === 'depart' || isLeaving || (!item && state.timeMode !== 'arrive');
-  const note = referenceOnly ? '指定日期／時間僅作行程規劃；目前班次與抵達時間不能代表該時段。' : '';
+  const isFlightProbablyLate = !usesInputs && at < now && now - at < MAX_FLIGHT_DELAY_MS;
+  const isFarFromNow = date !== taipeiDate(now) || Math.abs(at - now) > MAX_NOW_DIFFERENCE_MS;
+  const referenceOnly = isFarFromNow && !isFlightProbablyLate;
   return {
     date,
     clock,
-    isNow: !hasClock && !hasFlightTime,
+    isNow: !hasClockInput && flightBasedAt === undefined,
     at,
-    timeMode: departs ? 'depart' : 'arrive',
+    timeMode: timeModeOf(state),
     bufferMinutes,
     referenceOnly,
-    note,
+    note: referenceOnly ? '指定日期／時間僅作行程規劃；目前班次與抵達時間不能代表該時段。' : '',
   };
 }
 

@@ -1,12 +1,24 @@
 import { asRecord } from '../../core/readers';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import type { FlightDetailCapture, JourneyFlightItem } from '../../journeys/journey-state';
+import type { TravelDirection } from '../../journeys/transit/responses';
 import type { AirportAppRuntime, Captured } from '../../runtime/runtime-object';
 import { readUserChange } from '../guidance/common';
-import { guideAirport, liveTerminalId, trackedFlightOf, transportModeForFlight } from '../guide/access-guide';
+import {
+  findGuideAirport,
+  liveTerminalId,
+  trackedFlightOf,
+  transportModeForFlight as travelDirectionForFlight,
+} from '../guide/access-guide';
 import { claimTransportButtonClick } from './entry-button';
 import type { PageContext } from './session';
-import { isOpenedFromFlight, type OpeningOptions, pickTabState, type TransportCapture } from './state';
+import {
+  isOpenedFromFlight,
+  type OpeningOptions,
+  pickChoices,
+  type TransportCapture,
+  type TransportState,
+} from './state';
 import type { PageView } from './view';
 
 function isSameFlight(a: JourneyFlightItem, b: JourneyFlightItem): boolean {
@@ -16,12 +28,26 @@ function isSameFlight(a: JourneyFlightItem, b: JourneyFlightItem): boolean {
 }
 
 /** Returns the data of the flight without the choices that the user saved with it. */
-const withoutSavedTrip = ({ flight, fetched_at, verified, payloadStatus }: JourneyFlightItem) => ({
+const copyFlightData = ({ flight, fetched_at, verified, payloadStatus }: JourneyFlightItem) => ({
   flight,
   fetched_at,
   verified,
   payloadStatus,
 });
+
+/** If the new schedule does not name the terminal, or is too old, the page keeps the current one. */
+const terminalAfterUpdate = ({ manualTerminal, terminal, airport }: TransportState, item: JourneyFlightItem): string =>
+  manualTerminal ? terminal : liveTerminalId(item, airport) || terminal;
+
+const directionAfterUpdate = ({ modeManual, mode, airport }: TransportState, item: JourneyFlightItem) =>
+  modeManual ? mode : travelDirectionForFlight(item, airport);
+
+/** Returns a text with all data of the flight that the page shows. The page is redrawn when the text changes. */
+function signatureOf(item: JourneyFlightItem, terminal: string, direction: TravelDirection): string {
+  const { scheduled, terminal: announcedTerminal, remark, cancelled, completed } = item.flight;
+  const flightData = [item.fetched_at, scheduled, announcedTerminal, remark, cancelled, completed];
+  return JSON.stringify([terminal, direction, ...flightData, trackedFlightOf(item)?.transport]);
+}
 
 /** Adds functions to the runtime with which the home page can open, update, save and restore the transport page. */
 export function installRuntimeMembers(
@@ -33,6 +59,7 @@ export function installRuntimeMembers(
   const { navigation, session, parts } = context;
   const { guidance } = parts;
 
+  /** Opens the page with the active guidance. */
   function resumeGuidance(): void {
     const { summary } = guidance;
     if (!guidance.active || !summary) return;
@@ -59,13 +86,15 @@ export function installRuntimeMembers(
     view.render();
   }
 
+  /** Returns the page's state, so that it can be saved. Null if the page is closed. */
   function capturePage(): TransportCapture | null {
     const { state } = session;
     if (!state) return null;
-    const { item: flightItem, ...choices } = pickTabState(state);
+    const { item: flightItem, ...choices } = pickChoices(state);
+    // `TransportState` explains `homeEntry` and `journeyEntry`. Like `fromDetail`, they tell where the page was opened.
     const { inputMode, homeEntry, journeyEntry } = state;
-    const openedFromFlight = isOpenedFromFlight(state);
-    const flightFromSearch = openedFromFlight ? null : flightItem;
+    const fromDetail = isOpenedFromFlight(state);
+    const flightFromSearch = fromDetail ? null : flightItem;
     return {
       ...choices,
       guidanceVisible: session.guidanceShown,
@@ -73,10 +102,10 @@ export function installRuntimeMembers(
       inputMode,
       homeEntry,
       flightInput: parts.flightInput.capture(),
-      lookupFlight: flightFromSearch && withoutSavedTrip(flightFromSearch),
+      lookupFlight: flightFromSearch && copyFlightData(flightFromSearch),
       overviewScroll: session.overviewScroll,
       scroll: parts.layout.scroll.scrollTop,
-      fromDetail: openedFromFlight,
+      fromDetail,
       journeyEntry,
     };
   }
@@ -85,15 +114,15 @@ export function installRuntimeMembers(
   function flightFromDetailPage(): JourneyFlightItem | null {
     const detail = runtime.captureFlightDetail?.() as FlightDetailCapture | null | undefined;
     if (!detail) return null;
-    const flightWithSavedTrip = runtime.journeyTransportItem?.(detail.flight);
-    return flightWithSavedTrip ?? withoutSavedTrip(detail);
+    const flightWithSavedChoices = runtime.journeyTransportItem?.(detail.flight);
+    return flightWithSavedChoices ?? copyFlightData(detail);
   }
 
-  /** Returns the flight that the user had found with the flight search. */
+  /** Returns the flight that the user had found with the flight search. Null if the app no longer supports it. */
   function flightFromSavedSearch(savedFlight: OpeningOptions['lookupFlight']): JourneyFlightItem | null {
     if (!savedFlight?.flight) return null;
-    const isUsable = guideAirport(savedFlight.flight.airport) && !isCargoFlight(savedFlight.flight);
-    return isUsable ? withoutSavedTrip(savedFlight) : null;
+    const isUsable = findGuideAirport(savedFlight.flight.airport) && !isCargoFlight(savedFlight.flight);
+    return isUsable ? copyFlightData(savedFlight) : null;
   }
 
   function restoreFlightItem({ fromDetail, homeEntry, lookupFlight }: OpeningOptions): JourneyFlightItem | null {
@@ -101,29 +130,20 @@ export function installRuntimeMembers(
     return homeEntry ? flightFromSavedSearch(lookupFlight) : null;
   }
 
+  /** Replaces the data of the chosen flight by newer data. Does nothing if `item` is another flight. */
   function updateFlight(item: JourneyFlightItem): void {
     const { state } = session;
     if (!state?.item || !isSameFlight(state.item, item)) return;
-    const { flight } = item;
-    if (isCargoFlight(flight)) {
-      navigation.closeContextPage();
+    if (isCargoFlight(item.flight)) {
+      navigation.closeContextPage(); // the transport page is only for passengers
       return;
     }
     state.item = item;
-    // An outdated schedule contains no valid terminal. Keep the current one in this case.
-    const terminal = (!state.manualTerminal && liveTerminalId(item, state.airport)) || state.terminal;
-    const mode = state.modeManual ? state.mode : transportModeForFlight(item, state.airport);
-    const flightFacts = [
-      item.fetched_at,
-      flight.scheduled,
-      flight.terminal,
-      flight.remark,
-      flight.cancelled,
-      flight.completed,
-    ];
-    const signature = JSON.stringify([terminal, mode, ...flightFacts, trackedFlightOf(item)?.transport]);
+    const terminal = terminalAfterUpdate(state, item);
+    const direction = directionAfterUpdate(state, item);
+    const signature = signatureOf(item, terminal, direction);
     if (signature === state.signature) return;
-    Object.assign(state, { signature, terminal, mode });
+    Object.assign(state, { signature, terminal, mode: direction });
     view.render();
   }
 
@@ -142,7 +162,7 @@ export function installRuntimeMembers(
     },
     captureTransport: capturePage,
     restoreTransport(captured: Captured) {
-      if (guideAirport(asRecord(captured).airport)) view.open(restoreFlightItem(captured), captured);
+      if (findGuideAirport(asRecord(captured).airport)) view.open(restoreFlightItem(captured), captured);
     },
     updateTransportFlight: updateFlight,
   } satisfies Partial<AirportAppRuntime>);

@@ -1,8 +1,8 @@
 import { setText } from '../../runtime/page/page-utilities';
 import {
   transportPlaces as carParksAt,
-  guideAirport,
-  guideTerminal,
+  findGuideAirport,
+  findGuideTerminal,
   liveTerminalId,
   TERMINAL_UNKNOWN,
   transportAirports,
@@ -10,7 +10,7 @@ import {
 } from '../guide/access-guide';
 import { isRoadTransport } from '../guide/road';
 import { fillSelect, optionsMarkup, type PageElements, setHidden } from './elements';
-import { awaitsFlight, chosenMethod, isOpenedFromFlight, type TransportState } from './state';
+import { awaitsFlight, chosenMethod, isLimitedToFlight, type TransportState } from './state';
 
 type SelectOption = [value: string, label: string];
 
@@ -26,7 +26,7 @@ const isTerminalUnannounced = ({ item, airport }: TransportState): boolean =>
  */
 export function describePlannedTerminal(state: TransportState): string {
   if (!isTerminalUnannounced(state)) return '';
-  const plannedTerminal = guideTerminal(state.airport, state.terminal);
+  const plannedTerminal = findGuideTerminal(state.airport, state.terminal);
   return plannedTerminal ? `規劃至${plannedTerminal.name}` : '航廈待公告';
 }
 
@@ -44,28 +44,39 @@ const airportOption = (icao: string): SelectOption => {
   return [icao, `${name} · ${iata}`];
 };
 
-/** Draws the selects for airport, terminal, direction and car park. */
-export function drawSelects(elements: PageElements, state: TransportState, allowedAirports: readonly string[]): void {
-  const { selects, terminalLabel, terminalStatus, placeLabel } = elements;
-  const { item: flightItem, terminal } = state;
-  const airport = guideAirport(state.airport);
-  const method = chosenMethod(state);
+function drawAirportSelect({ selects }: PageElements, state: TransportState, allowedAirports: readonly string[]): void {
+  const options = allowedAirports.map(airportOption);
+  const canRemoveAirport = !isLimitedToFlight(state);
+  if (canRemoveAirport) options.unshift(['', '請選擇機場']);
+  fillSelect(selects.airport, optionsMarkup(options), state.airport);
+}
 
-  const canRemoveAirport = !isOpenedFromFlight(state) || !flightItem;
-  const airportOptions = allowedAirports.map(airportOption);
-  if (canRemoveAirport) airportOptions.unshift(['', '請選擇機場']);
-  const noTerminal: SelectOption = ['', flightItem ? TERMINAL_UNKNOWN : '請選擇航廈'];
-  const terminalOptions = [noTerminal, ...toOptions(airport?.terminals)];
-  const carParkOptions: SelectOption[] = [['', '請選擇停車場'], ...toOptions(carParksAt(method, terminal))];
-  fillSelect(selects.airport, optionsMarkup(airportOptions), state.airport);
-  fillSelect(selects.terminal, optionsMarkup(terminalOptions), terminal, !airport);
-  fillSelect(selects.mode, optionsMarkup(Object.entries(transportModeLabels)), state.mode);
-  fillSelect(selects.place, optionsMarkup(carParkOptions), state.place, !method?.places);
-  setHidden(placeLabel, isRoadTransport(method) || !method?.places);
+function drawTerminalSelect({ selects, terminalLabel, terminalStatus }: PageElements, state: TransportState): void {
+  const airport = findGuideAirport(state.airport);
+  const noTerminal: SelectOption = ['', state.item ? TERMINAL_UNKNOWN : '請選擇航廈'];
+  fillSelect(selects.terminal, optionsMarkup([noTerminal, ...toOptions(airport?.terminals)]), state.terminal, !airport);
 
-  const warning = warnAboutTerminal(state);
   const isOnlyPlanned = isTerminalUnannounced(state) || state.manualTerminal;
   setText(terminalLabel, isOnlyPlanned ? '規劃航廈' : '航廈');
+  const warning = warnAboutTerminal(state);
   setText(terminalStatus, warning);
   setHidden(terminalStatus, !warning || awaitsFlight(state));
+}
+
+/** Cars have a list of car parks in their own details. The select is for other means of transport with car parks. */
+function drawCarParkSelect({ selects, carParkLabel }: PageElements, state: TransportState): void {
+  const method = chosenMethod(state);
+  const hasCarParks = method?.places !== undefined;
+  const noCarPark: SelectOption = ['', '請選擇停車場'];
+  const options = [noCarPark, ...toOptions(carParksAt(method, state.terminal))];
+  fillSelect(selects.place, optionsMarkup(options), state.place, !hasCarParks);
+  setHidden(carParkLabel, isRoadTransport(method) || !hasCarParks);
+}
+
+/** Draws the selects for airport, terminal, direction and car park. */
+export function drawSelects(elements: PageElements, state: TransportState, allowedAirports: readonly string[]): void {
+  drawAirportSelect(elements, state, allowedAirports);
+  drawTerminalSelect(elements, state);
+  fillSelect(elements.selects.mode, optionsMarkup(Object.entries(transportModeLabels)), state.mode);
+  drawCarParkSelect(elements, state);
 }

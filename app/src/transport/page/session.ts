@@ -7,46 +7,61 @@ import type { TransportRouteMap } from '../map/map-types';
 import type { RailPlanner } from '../planner/rail-planner';
 import type { PageElements } from './elements';
 import type { TransportLayout } from './layout';
-import type { CombinedGuidance, MixedGuidanceSession, PreviewCard, RailGuidance, RoadRoutePreview } from './parts';
-import type { InputMode, TabState, TransportState } from './state';
+import type { MixedGuidanceSession, PageGuidance, RailGuidance, RoadRouteCard, RouteCard } from './parts';
+import type { InputMode, TransportState, TripChoices } from './state';
 
 export const PAGE_NAME = 'transport';
 
 export type PageSession = ReturnType<typeof createPageSession>;
 
-/** What the page remembers until it is closed. */
-const createVisit = () => ({
+/**
+ * Creates the data that the page forgets when it is closed. The time from opening the page to closing it is called a
+ * visit.
+ */
+const createVisit = (state: TransportState | null) => ({
+  /** Null while the page is closed. */
+  state,
   /**
-   * Null while the page is closed. Each opening creates a new object. Asynchronous code compares it to check whether
-   * the page was closed or reopened.
+   * Changes when the page is opened or closed. Asynchronous code compares the id to check whether the page has stayed
+   * open.
    */
-  state: null as TransportState | null,
+  visitId: Symbol('visit'),
   guidanceShown: false,
-  /** Whether the sheet shows routes instead of the input fields. The guides for car and taxi count as routes. */
+  /** Whether the sheet shows routes instead of the input fields. The details for cars and taxis count as routes. */
   routesShown: false,
   roadCardShown: false,
   overviewScroll: 0,
   /** Destinations that the user has typed. The keys come from `destinationDraftKey`. */
   destinationDrafts: new Map<string, string>(),
-  savedTabs: new Map<InputMode, TabState>(),
+  /** The choices in the input tab that is not shown at the moment. */
+  savedChoices: new Map<InputMode, TripChoices>(),
 });
 
-/** Creates the page's values, which are kept when the page is redrawn. */
+/**
+ * Creates the data that the page keeps between redraws. The fields from `createVisit` are reset when the page is closed,
+ * the others are not.
+ */
 export const createPageSession = () => ({
-  ...createVisit(),
+  ...createVisit(null),
   /** The page's state when it last showed the guidance. Used to show the guidance again. */
   lastStateWithGuidance: null as TransportState | null,
+  /** The button that gets the focus when the page is closed. */
   returnFocus: null as HTMLElement | null,
+  /** Which mixed trips the server can plan. Null until the server has responded. */
   journeyCapabilities: null as JourneyCapabilities | null,
 });
 
-/** Call this when the page is closed. */
-export function endVisit(session: PageSession): void {
-  Object.assign(session, createVisit());
+export function startVisit(session: PageSession, state: TransportState): void {
+  Object.assign(session, createVisit(state));
 }
 
-export const destinationDraftKey = ({ airport, terminal, entry }: TransportState): string =>
-  [airport, terminal, entry].join('|');
+export function endVisit(session: PageSession): void {
+  Object.assign(session, createVisit(null));
+}
+
+/** Each terminal and means of transport has its own typed destination. */
+export const destinationDraftKey = ({ airport, terminal, entry: methodId }: TransportState): string =>
+  [airport, terminal, methodId].join('|');
 
 /** The parts of the page. They are added after the view and the actions exist, because they call these. */
 export type PageParts = {
@@ -56,11 +71,12 @@ export type PageParts = {
   roadInfoDialog: RouteInfoDialog;
   planner: RailPlanner;
   map: TransportRouteMap;
-  guidance: CombinedGuidance;
+  /** Forwards each call to the rail guidance or the mixed guidance, whichever is active. */
+  guidance: PageGuidance;
   railGuidance: RailGuidance | undefined;
   mixedGuidance: MixedGuidanceSession | undefined;
-  busCard: PreviewCard | undefined;
-  roadCard: RoadRoutePreview | undefined;
+  busCard: RouteCard | undefined;
+  roadCard: RoadRouteCard | undefined;
 };
 
 export type PageContext = {

@@ -3,50 +3,60 @@ import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-
 import type { TravelDirection } from '../../journeys/transit/responses';
 import {
   transportPlace as findCarPark,
-  guideAirport,
-  guideItem,
-  guideTerminal,
+  findGuideAirport,
+  findGuideMethod,
+  findGuideTerminal,
   liveTerminalId,
-  normalizeTransportMode,
+  normalizeTransportMode as toTravelDirection,
   trackedFlightOf,
   transportAirportsForFlight,
-  transportModeForFlight,
+  transportModeForFlight as travelDirectionForFlight,
 } from '../guide/access-guide';
 import { MAX_DESTINATION_LENGTH } from '../guide/controls';
 import type { TransportGuideItem } from '../guide/guide-types';
 
 export type InputMode = 'flight' | 'manual';
 
-/** The time of the trip. Fields that the user has not set are missing. */
+/** The time of the trip. Fields that the user has not set are undefined. */
 export type TimeInputs = {
-  travelDate?: string;
-  travelTime?: string;
+  travelDate?: string | undefined;
+  travelTime?: string | undefined;
   /** Whether the user has set the date or the time. */
-  manualTravelTime?: boolean;
-  timeMode?: string;
-  bufferMinutes?: number | null;
+  manualTravelTime?: boolean | undefined;
+  timeMode?: string | undefined;
+  bufferMinutes?: number | null | undefined;
 };
 
-/** The user's choices in one of the two input tabs. Each tab has its own. */
-export type TabState = TimeInputs & {
+/** The user's choices for a trip. Each of the two input tabs has its own. */
+export type TripChoices = TimeInputs & {
+  /** The flight to or from which the user travels. */
   item: JourneyFlightItem | null;
   airport: string;
+  /** Id of the terminal. Empty if there is none. */
   terminal: string;
+  /** The direction of the trip: to the airport or from it. */
   mode: TravelDirection;
   /** Whether the user has chosen the terminal. If so, a new schedule does not change it. */
   manualTerminal: boolean;
+  /** Whether the user has chosen the direction. If so, another airport or a new schedule does not change it. */
   modeManual: boolean;
-  /** Id of the chosen means of transport, such as "rail" or "drive". */
+  /** Id of the chosen means of transport, such as "rail" or "drive". For short, it is called the method. */
   entry: string | null;
+  /** Id of the chosen car park. Empty if there is none. */
   place: string;
+  /** Whether the driver only stops at the terminal hall, or parks the car. */
   drivePurpose: 'hall' | 'parking' | '';
+  /** The destination that the user has typed for a trip from the airport by car or taxi. */
   roadDestination: string;
 };
 
-export type TransportState = TabState & {
-  /** Whether the page was opened from a flight's detail page. */
+export type TransportState = TripChoices & {
+  /**
+   * Whether the page was opened from a flight's detail page, now or before it was restored. It is only saved: the page
+   * itself uses `homeEntry`.
+   */
   journeyEntry: boolean;
-  /** Whether the page was opened from the home page. */
+  /** False if the page was opened from a flight's detail page, true if it was opened from any other page. */
   homeEntry: boolean;
   inputMode: InputMode;
   /** Whether the active guidance should be shown when the page is next drawn. */
@@ -55,54 +65,83 @@ export type TransportState = TabState & {
   signature: string;
 };
 
-/** The page's state, saved before the app leaves the home page. The transport page can then be restored. */
-export type TransportCapture = Omit<TabState, 'item'> &
+/**
+ * The state of the transport page as it is saved when the user leaves the app's home page for an airport's 3D page. It is
+ * restored when the user returns.
+ */
+export type TransportCapture = Omit<TripChoices, 'item'> &
   Pick<TransportState, 'inputMode' | 'homeEntry' | 'journeyEntry'> & {
     guidanceVisible: boolean;
     routePreviewVisible: boolean;
+    /** What the user has typed into the flight search. */
     flightInput: { code: string; date: string };
+    /** The flight that the user has found with the flight search. */
     lookupFlight: Pick<JourneyFlightItem, 'flight' | 'fetched_at' | 'verified' | 'payloadStatus'> | null;
     overviewScroll: number;
     scroll: number;
+    /** Whether the page was opened from a flight's detail page. */
     fromDetail: boolean;
   };
 
 export type OpeningOptions = Partial<TransportCapture>;
 
 const DEFAULT_AIRPORT = 'RCTP';
-const NO_AIRPORT = '';
+export const NO_AIRPORT = '';
 
-/** Modes that saved choices can have. "pickup" and "dropoff" count as trips to the airport. */
+/** Values that `mode` can have in saved choices. "pickup" and "dropoff" count as trips to the airport. */
 const SAVED_MODES: readonly unknown[] = ['to', 'from', 'pickup', 'dropoff'];
 
-/**
- * Whether the page was opened from a flight's detail page. The user can then only choose between the airports of that
- * flight.
- */
+/** Whether the page was opened from a flight's detail page. */
 export const isOpenedFromFlight = ({ homeEntry }: TransportState): boolean => !homeEntry;
 
+/** Whether the user can only choose between the airports of the flight from which the page was opened. */
+export const isLimitedToFlight = (state: TransportState): boolean => isOpenedFromFlight(state) && state.item !== null;
+
+/** Whether the page shows a tab for each airport, so that the user can choose one without a flight. */
+export const hasAirportTabs = (state: TransportState): boolean =>
+  !isOpenedFromFlight(state) && state.inputMode === 'manual';
+
+/** Whether the page shows the tab for flights, but the user has not chosen a flight yet. */
 export const awaitsFlight = (state: TransportState): boolean =>
   !isOpenedFromFlight(state) && state.inputMode === 'flight' && !state.item;
 
-/** Returns the chosen means of transport, such as the metro. This folder calls it the method. */
-export const chosenMethod = ({ airport, entry }: Pick<TabState, 'airport' | 'entry'>): TransportGuideItem | undefined =>
-  guideItem(airport, entry);
+/** Returns the chosen method, which is the means of transport. */
+export const chosenMethod = ({
+  airport,
+  entry: methodId,
+}: Pick<TripChoices, 'airport' | 'entry'>): TransportGuideItem | undefined => findGuideMethod(airport, methodId);
 
-const NO_METHOD = { entry: null, place: '', drivePurpose: 'hall', roadDestination: '' } as const;
-
-/** Returns the initial choices for a flight and an airport. */
-export const createTabState = (flightItem: JourneyFlightItem | null, airport: string): TabState => ({
+/** Returns the initial choices for a flight and an airport. They do not contain the time of the trip. */
+export const createChoices = (flightItem: JourneyFlightItem | null, airport: string): TripChoices => ({
   item: flightItem,
   airport,
   terminal: liveTerminalId(flightItem, airport),
   manualTerminal: false,
-  mode: transportModeForFlight(flightItem, airport),
+  mode: travelDirectionForFlight(flightItem, airport),
   modeManual: false,
-  ...NO_METHOD,
+  entry: null,
+  place: '',
+  drivePurpose: 'hall',
+  roadDestination: '',
+});
+
+/** When these fields are assigned to the page's state, they remove the time that the user has set. */
+export const UNSET_TIME: Record<keyof TimeInputs, undefined> = {
+  travelDate: undefined,
+  travelTime: undefined,
+  manualTravelTime: undefined,
+  timeMode: undefined,
+  bufferMinutes: undefined,
+};
+
+/** Returns the choices of an input tab that the user has not opened before. */
+export const createInitialChoices = (inputMode: InputMode): TripChoices => ({
+  ...createChoices(null, inputMode === 'manual' ? DEFAULT_AIRPORT : NO_AIRPORT),
+  ...UNSET_TIME,
 });
 
 const TIME_KEYS = ['travelDate', 'travelTime', 'manualTravelTime', 'timeMode', 'bufferMinutes'] as const;
-const TAB_KEYS = [
+const CHOICE_KEYS = [
   ...TIME_KEYS,
   ...(['item', 'airport', 'terminal', 'mode', 'manualTerminal', 'modeManual'] as const),
   ...(['entry', 'place', 'drivePurpose', 'roadDestination'] as const),
@@ -112,64 +151,78 @@ const TAB_KEYS = [
 const pickFields = <Source, Key extends keyof Source>(source: Source, keys: readonly Key[]) =>
   Object.fromEntries(keys.map((key) => [key, source[key]])) as Pick<Source, Key>;
 
-export const pickTabState = (state: TabState): TabState => pickFields(state, TAB_KEYS);
-
-export const createEmptyTabState = (inputMode: InputMode): TabState =>
-  pickTabState(createTabState(null, inputMode === 'manual' ? DEFAULT_AIRPORT : NO_AIRPORT));
+/** Copies the user's choices from the page's state, without the other fields of the state. */
+export const pickChoices = (state: TransportState): TripChoices => pickFields(state, CHOICE_KEYS);
 
 /** Whether the transport guide still contains everything that the user saved with a flight. */
 function isChoiceStillOffered(choice: TransportChoice): boolean {
-  const { airport, terminal, place: carParkId } = choice;
+  const { airport, terminal, place: carParkId, mode } = choice;
   const method = chosenMethod(choice);
-  const isTerminalKnown = !terminal || guideTerminal(airport, terminal) !== undefined;
-  const isCarParkKnown = !carParkId || !method?.places || findCarPark(method, terminal, carParkId) !== undefined;
-  return method !== undefined && isTerminalKnown && isCarParkKnown && SAVED_MODES.includes(choice.mode);
+  if (!method || !SAVED_MODES.includes(mode)) return false;
+  const hasRemovedTerminal = terminal && !findGuideTerminal(airport, terminal);
+  const hasRemovedCarPark = carParkId && method.places && !findCarPark(method, terminal, carParkId);
+  return !hasRemovedTerminal && !hasRemovedCarPark;
+}
+
+/** If the saved terminal comes from the schedule, the one in the current schedule replaces it. */
+function terminalFromChoice(
+  { airport, terminal, terminalAnnounced: isFromSchedule }: TransportChoice,
+  flightItem: JourneyFlightItem | null,
+): Pick<TripChoices, 'terminal' | 'manualTerminal'> {
+  if (isFromSchedule) return { terminal: liveTerminalId(flightItem, airport) || terminal, manualTerminal: false };
+  return { terminal, manualTerminal: Boolean(terminal) };
 }
 
 /** Returns the transport choices that the user saved with the flight. Undefined if there are none that are valid. */
 function savedChoicesOf(
   flightItem: JourneyFlightItem | null,
   airportsOfFlight: readonly string[],
-): Partial<TabState> | undefined {
+): Partial<TripChoices> | undefined {
   const choice = trackedFlightOf(flightItem)?.transport;
   if (!choice || !airportsOfFlight.includes(choice.airport) || !isChoiceStillOffered(choice)) return undefined;
-  const { airport, entry, place, terminal: savedTerminal, terminalAnnounced: isFromSchedule } = choice;
-  const newTerminal = isFromSchedule ? liveTerminalId(flightItem, airport) : '';
+  const { airport, entry, place, mode } = choice;
   return {
     airport,
     entry,
-    terminal: newTerminal || savedTerminal,
-    manualTerminal: Boolean(savedTerminal) && !isFromSchedule,
+    ...terminalFromChoice(choice, flightItem),
     place,
     drivePurpose: place ? 'parking' : 'hall',
-    mode: normalizeTransportMode(choice.mode),
+    mode: toTravelDirection(mode),
     modeManual: true,
   };
 }
 
 /** With a flight, the user can only choose between the airports of that flight. */
-function restoreAirport(options: OpeningOptions, defaults: TabState, airportsOfFlight: readonly string[]): string {
+function restoreAirport(options: OpeningOptions, defaults: TripChoices, airportsOfFlight: readonly string[]): string {
   const { airport = NO_AIRPORT } = options;
-  const isOffered = defaults.item ? airportsOfFlight.includes(airport) : guideAirport(airport) !== undefined;
+  const isOffered = defaults.item ? airportsOfFlight.includes(airport) : findGuideAirport(airport) !== undefined;
   return isOffered ? airport : defaults.airport;
 }
 
 /** A terminal that the user has chosen is kept. Otherwise, the one in the current schedule is used. */
-function restoreTerminal(options: OpeningOptions, flightItem: JourneyFlightItem | null, airport: string) {
-  const isManual = options.manualTerminal === true;
-  const savedTerminal = guideTerminal(airport, options.terminal)?.id ?? '';
-  const liveTerminal = liveTerminalId(flightItem, airport);
-  const terminal = isManual ? savedTerminal || liveTerminal : liveTerminal || savedTerminal;
-  return { terminal, manualTerminal: isManual && terminal !== '' };
+function restoreTerminal(
+  options: OpeningOptions,
+  flightItem: JourneyFlightItem | null,
+  airport: string,
+): Pick<TripChoices, 'terminal' | 'manualTerminal'> {
+  const savedTerminal = findGuideTerminal(airport, options.terminal)?.id ?? '';
+  const scheduledTerminal = liveTerminalId(flightItem, airport);
+  const isChosenByUser = options.manualTerminal === true;
+  if (!isChosenByUser) return { terminal: scheduledTerminal || savedTerminal, manualTerminal: false };
+  const terminal = savedTerminal || scheduledTerminal;
+  return { terminal, manualTerminal: terminal !== '' };
 }
 
-function restoreMode({ mode, modeManual }: OpeningOptions, defaults: TabState): Pick<TabState, 'mode' | 'modeManual'> {
+function restoreDirection(
+  { mode, modeManual }: OpeningOptions,
+  defaults: TripChoices,
+): Pick<TripChoices, 'mode' | 'modeManual'> {
   if (!SAVED_MODES.includes(mode)) return { mode: defaults.mode, modeManual: false };
-  return { mode: normalizeTransportMode(mode), modeManual: modeManual === true };
+  return { mode: toTravelDirection(mode), modeManual: modeManual === true };
 }
 
 function restoreMethod(options: OpeningOptions, airport: string, terminal: string) {
-  const method = guideItem(airport, options.entry);
+  const method = findGuideMethod(airport, options.entry);
   const carPark = findCarPark(method, terminal, options.place);
   const { drivePurpose: savedPurpose, roadDestination: savedDestination } = options;
   const isPurposeValid = savedPurpose === 'hall' || savedPurpose === 'parking';
@@ -182,11 +235,12 @@ function restoreMethod(options: OpeningOptions, airport: string, terminal: strin
   } as const;
 }
 
-/**
- * Restores the choices of an input tab. Invalid ids are replaced, because the state may come from an older version of
- * the app.
- */
-function restoreTabState(options: OpeningOptions, defaults: TabState, airportsOfFlight: readonly string[]): TabState {
+/** Restores the saved choices. Invalid ids are replaced, because an older version of the app may have saved them. */
+function restoreChoices(
+  options: OpeningOptions,
+  defaults: TripChoices,
+  airportsOfFlight: readonly string[],
+): TripChoices {
   const { item } = defaults;
   const airport = restoreAirport(options, defaults, airportsOfFlight);
   const { terminal, manualTerminal } = restoreTerminal(options, item, airport);
@@ -196,11 +250,15 @@ function restoreTabState(options: OpeningOptions, defaults: TabState, airportsOf
     terminal,
     manualTerminal,
     ...pickFields(options, TIME_KEYS),
-    ...restoreMode(options, defaults),
+    ...restoreDirection(options, defaults),
     ...restoreMethod(options, airport, terminal),
   };
 }
 
+/**
+ * Creates the state for an opened page. `options` contains the choices if the page is restored. Otherwise, the choices
+ * are those that the user saved with the flight.
+ */
 export function createOpeningState(
   flightItem: JourneyFlightItem | null,
   options: OpeningOptions | null,
@@ -209,9 +267,9 @@ export function createOpeningState(
   const airportsOfFlight = transportAirportsForFlight(flightItem);
   const [flightAirport] = airportsOfFlight;
   const inputMode = options?.inputMode === 'manual' ? 'manual' : 'flight';
-  const defaults = flightAirport ? createTabState(flightItem, flightAirport) : createEmptyTabState(inputMode);
+  const defaults = flightAirport ? createChoices(flightItem, flightAirport) : createInitialChoices(inputMode);
   const choices = options
-    ? restoreTabState(options, defaults, airportsOfFlight)
+    ? restoreChoices(options, defaults, airportsOfFlight)
     : { ...defaults, ...savedChoicesOf(flightItem, airportsOfFlight) };
   return {
     ...choices,
@@ -219,7 +277,7 @@ export function createOpeningState(
     homeEntry: !openedFromFlight,
     journeyEntry: openedFromFlight || options?.journeyEntry === true,
     restoreGuidance: options?.guidanceVisible === true,
-    signature: '',
+    signature: '', // set when the flight's data is updated for the first time
   };
 }
 

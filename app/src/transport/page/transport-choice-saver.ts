@@ -1,4 +1,4 @@
-import type { JourneyTrack, TransportChoice } from '../../journeys/journey-state';
+import type { JourneyFlightItem, JourneyTrack, TransportChoice } from '../../journeys/journey-state';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { trackedFlightOf } from '../guide/access-guide';
 import type { TransportState } from './state';
@@ -11,6 +11,11 @@ function choiceFromState(state: TransportState): TransportChoice | null {
   return isTerminalFromSchedule ? { ...choice, terminalAnnounced: true } : choice;
 }
 
+/** Returns the flight as the user follows it. Undefined if the user does not follow the flight. */
+const findTrackedFlight = (flightItem: JourneyFlightItem | null): JourneyTrack | undefined =>
+  flightItem ? trackedFlightOf(currentRuntime()?.journeyTransportItem?.(flightItem.flight)) : undefined;
+
+/** Returns a text that is the same for equal choices of the same flight. */
 const serializeChoice = ({ key }: JourneyTrack, choice: TransportChoice | null | undefined): string =>
   JSON.stringify([
     key,
@@ -23,19 +28,20 @@ export function createTransportChoiceSaver(): (state: TransportState) => void {
   let choiceBeingSaved: string | undefined;
 
   return (state) => {
-    const runtime = currentRuntime();
-    const trackedFlight = state.item && trackedFlightOf(runtime?.journeyTransportItem?.(state.item.flight));
+    const trackedFlight = findTrackedFlight(state.item);
     const choice = choiceFromState(state);
     if (!trackedFlight || !choice) return;
     const newChoice = serializeChoice(trackedFlight, choice);
-    const lastChoice = choiceBeingSaved ?? serializeChoice(trackedFlight, trackedFlight.transport);
-    if (newChoice === lastChoice) return;
+    const savedChoice = serializeChoice(trackedFlight, trackedFlight.transport);
+    const isAlreadySaved = newChoice === (choiceBeingSaved ?? savedChoice);
+    if (isAlreadySaved) return;
     choiceBeingSaved = newChoice;
-    runtime
+    currentRuntime()
       ?.saveJourneyTransport?.(trackedFlight.key, choice)
       .catch((cause) => console.warn('The arrangement was not saved', cause))
       .finally(() => {
-        if (choiceBeingSaved === newChoice) choiceBeingSaved = undefined;
+        const isLatestChoice = choiceBeingSaved === newChoice;
+        if (isLatestChoice) choiceBeingSaved = undefined;
       });
   };
 }

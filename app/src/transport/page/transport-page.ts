@@ -7,7 +7,7 @@ import { appFetch } from '../../runtime/requests/app-fetch';
 import { startFeed } from '../../runtime/requests/feed';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { currentUserId } from '../guidance/common';
-import { guideAirport } from '../guide/access-guide';
+import { findGuideAirport } from '../guide/access-guide';
 import { ROAD_INFO_DIALOG_ID } from '../guide/road-markup';
 import { createTransportChoiceDialog } from '../inputs/choice-dialog';
 import { createFlightInput } from '../inputs/flight-input';
@@ -21,9 +21,9 @@ import { createPageActions, type PageActions } from './actions';
 import { createPageChoices, type PageChoices } from './choices';
 import { createPageElements } from './elements';
 import { createTransportLayout } from './layout';
-import { type AccessRoute, combineGuidances, type TransportPartFactories } from './parts';
+import { type AccessRoute, createPageGuidance, type TransportPartFactories } from './parts';
 import { installRuntimeMembers } from './runtime-members';
-import { createPageSession, type PageContext, type PageParts } from './session';
+import { createPageSession, endVisit, type PageContext, type PageParts } from './session';
 import { awaitsFlight } from './state';
 import { createPageView, type PageView } from './view';
 
@@ -79,7 +79,7 @@ function createPlannerCallbacks(
       parts.planner.pause();
       const context = {
         ...getTripContext(),
-        airportName: guideAirport(session.state.airport)?.name,
+        airportName: findGuideAirport(session.state.airport)?.name,
         method: '大眾運輸',
       };
       beginGuidance(() => parts.mixedGuidance?.start(context, data, index));
@@ -111,7 +111,7 @@ function loadJourneyCapabilities(onLoad: (capabilities: JourneyCapabilities) => 
   });
 }
 
-/** Creates the two kinds of guidance, and combines them. */
+/** Creates the guidance for rail trips and the one for mixed trips. */
 function createGuidances(
   { session, parts, elements }: PageContext,
   options: TransportPageOptions,
@@ -138,14 +138,14 @@ function createGuidances(
     replan: (request) => parts.planner.replanJourney(request),
     onRouteChanged: ({ data, index }) => parts.planner.adoptJourney(data, index),
     getOwner: currentUserId,
-    onMap(mixed) {
+    onMap(mixedTrip) {
       if (!session.state) return;
       const { airport, terminal } = session.state;
-      parts.map.update({ airport, terminal, mixed });
+      parts.map.update({ airport, terminal, mixed: mixedTrip });
     },
     onRender: redrawIfGuidanceShown,
   });
-  parts.guidance = combineGuidances(parts.railGuidance, parts.mixedGuidance);
+  parts.guidance = createPageGuidance(parts.railGuidance, parts.mixedGuidance);
 }
 
 /** Creates the native map on Android, and the web map everywhere else. */
@@ -164,21 +164,23 @@ function createMap(
   return createTransportRouteMap(parts.layout.map, { tiles: options.streetMapTiles });
 }
 
-/** Creates the cards that show bus and road routes on the map. The map shows only one of these routes at a time. */
+/** Creates the cards for bus routes and road routes. The map shows only the route of one card at a time. */
 function createRouteCards(
   { elements, session, parts }: PageContext,
   options: TransportPageOptions,
   openExternalLink: (url: string) => void,
 ): void {
   const createMapForCard = shareMapBetweenCards(parts.map);
+  const removeBusRoute = () => parts.busCard?.removeRoute();
+  const removeRoadRoute = () => parts.roadCard?.removeRoute();
   parts.busCard = options.createBusRoutePreview?.({
-    map: createMapForCard({ onReplaced: () => parts.busCard?.removeRoute() }),
+    map: createMapForCard({ onReplaced: removeBusRoute }),
     fetcher: appFetch,
     airport: () => session.state?.airport ?? '',
     revealMap: ({ scrollSheetTo }) => void parts.layout.showMap(scrollSheetTo),
   });
   parts.roadCard = options.createRoadRoutePreview?.({
-    map: createMapForCard({ onReplaced: () => parts.roadCard?.removeRoute() }),
+    map: createMapForCard({ onReplaced: removeRoadRoute }),
     fetcher: appFetch,
     onExternal: openExternalLink,
     onShow(card) {
@@ -246,7 +248,7 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
   function release(): void {
     listeners.abort();
     capabilitiesFeed.dispose();
-    session.state = null;
+    endVisit(session);
     const { busCard, roadCard, layout, map, planner, guidance, choiceDialog, roadInfoDialog, flightInput } = parts;
     for (const part of [busCard, roadCard, layout, map, planner, guidance, choiceDialog, roadInfoDialog, flightInput])
       part?.dispose();

@@ -4,10 +4,10 @@ import { metroGuidanceAirports } from '../../journeys/transit/stations';
 import { morphHTML } from '../../runtime/page/morph-html';
 import {
   transportPlace as findCarPark,
-  guideAirport,
-  guideTerminal,
+  findGuideAirport,
+  findGuideTerminal,
   isPublicTransportId,
-  selectableItems,
+  selectableMethods,
   transportAirports,
   transportAirportsForFlight,
 } from '../guide/access-guide';
@@ -21,11 +21,13 @@ import { canPlanMixedTrip } from '../planner/trip';
 import { attachTransportFooter, detachTransportFooter } from './footer';
 import { resolvePlanningTime } from './planning-time';
 import { describePlannedTerminal, drawSelects } from './selects';
-import { destinationDraftKey, endVisit, PAGE_NAME, type PageContext } from './session';
+import { destinationDraftKey, endVisit, PAGE_NAME, type PageContext, startVisit } from './session';
 import {
   awaitsFlight,
   chosenMethod,
   createOpeningState,
+  hasAirportTabs,
+  isLimitedToFlight,
   isOpenedFromFlight,
   type OpeningOptions,
   type TransportState,
@@ -37,38 +39,39 @@ const PLANNER_SLOT = '<slot data-rail-planner-slot></slot>';
 const ROAD_CARD_SLOT = '<slot data-road-card-slot></slot>';
 const DETAIL_BUTTON = '#app-flight-detail-content [data-j-action="transport"]';
 
+/** Returns what the route planner must know about the trip. */
 function createPlannerContext(state: TransportState): RailPlannerContext {
   const { airport, terminal, mode, item: flightItem } = state;
   const { date, clock, isNow, timeMode, referenceOnly } = resolvePlanningTime(state);
-  // Leave out the current time, because the planner discards its routes when the time in its context changes.
+  // The planner discards its routes when the time in its context changes. So the current time is left out.
   const chosenTime = isNow ? {} : { travelDate: date, travelTime: clock };
   return {
     airport,
-    airportName: guideAirport(airport)?.name,
+    airportName: findGuideAirport(airport)?.name,
     terminal,
-    terminalName: guideTerminal(airport, terminal)?.name,
+    terminalName: findGuideTerminal(airport, terminal)?.name,
     journeyDestination: journeyDestinations[`${airport}:${terminal}`] ?? null,
     mode,
     method: '大眾運輸',
     flight: flightItem ? [flightItem.flight.code, flightItem.flight.scheduled?.slice(0, 10)].join(' ') : '',
     ...chosenTime,
     timeMode,
-    immediateDeparture: !flightItem && !state.manualTravelTime,
+    immediateDeparture: isNow,
     referenceOnly,
-    simplifyStations: !isOpenedFromFlight(state) && state.inputMode === 'manual',
-    mapFirst: true,
+    simplifyStations: hasAirportTabs(state),
+    mapFirst: true, // always, because this page has a map
   };
 }
 
 const findPublicTransport = (airport: string): TransportGuideItem | undefined =>
-  selectableItems(airport).find(({ id }) => isPublicTransportId(id));
+  selectableMethods(airport).find(({ id }) => isPublicTransportId(id));
 
 /**
  * Selects a means of transport if there is none, and the terminal if the airport has only one. Removes a car park that
  * does not belong to the terminal.
  */
 function completeChoices(state: TransportState): void {
-  const airport = guideAirport(state.airport);
+  const airport = findGuideAirport(state.airport);
   if (!airport || awaitsFlight(state)) return;
   state.entry ??= (findPublicTransport(state.airport) ?? airport.items[0]!).id;
   const hasOneTerminal = airport.terminals.length === 1;
@@ -100,26 +103,27 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   }
 
   /** Removes bus and road routes from the map when the airport, terminal, direction or means of transport changes. */
-  function clearPreviewsOfOtherTrip({ airport, terminal, mode, entry }: TransportState): void {
-    const tripKey = [airport, terminal, mode, entry].join('|');
+  function removeRoutesOfOtherTrip({ airport, terminal, mode: direction, entry: methodId }: TransportState): void {
+    const tripKey = [airport, terminal, direction, methodId].join('|');
     if (tripKey !== lastTripKey) {
       lastTripKey = tripKey;
       hideRoadCard();
       parts.busCard?.clear();
       parts.map.clear(airport);
     }
-    parts.map.context?.(tripKey);
+    const { context: setTripOfNativeMap } = parts.map; // only the native map has this function
+    setTripOfNativeMap?.(tripKey);
   }
 
-  /** Hides the guidance if it has ended. Shows it if the page is restored and was showing it before. */
-  function updateGuidanceShown(state: TransportState): void {
+  function hideEndedGuidance(): void {
+    if (!parts.guidance.active) session.guidanceShown = false;
+  }
+
+  /** Shows the guidance again if the page was showing it when its state was saved. */
+  function restoreGuidance(state: TransportState): void {
     const { guidance } = parts;
-    if (!guidance.active) {
-      session.guidanceShown = false;
-      return;
-    }
-    const isForThisAirport = guidance.summary?.airport === state.airport;
-    if (!state.restoreGuidance || !isForThisAirport) return;
+    const isGuidedToThisAirport = guidance.active && guidance.summary?.airport === state.airport;
+    if (!state.restoreGuidance || !isGuidedToThisAirport) return;
     state.restoreGuidance = false; // only restore it once
     session.guidanceShown = true;
     session.lastStateWithGuidance = { ...state };
@@ -134,16 +138,14 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   }
 
   /**
-   * Whether the sheet shows routes instead of the input fields. Planned routes are shown as long as they fit the user's
-   * choices. The guides for car and taxi count as routes and have no input fields, so they are shown at once.
+   * Whether the sheet shows routes instead of the input fields. Planned routes stay until the user changes the trip. The
+   * details for cars and taxis count as routes. They have no input fields, so they are shown at once.
    */
   function shouldShowRoutes(state: TransportState): boolean {
     const { planner } = parts;
     if (awaitsFlight(state)) return false;
-    const isRoadTransport = isRoadTransportId(state.entry);
-    const shouldOpenAtOnce = isRoadTransport && !session.guidanceShown;
-    if (!session.routesShown) return shouldOpenAtOnce;
-    return isRoadTransport || (planner.hasPlans && planner.matchesContext(createPlannerContext(state)));
+    if (isRoadTransportId(state.entry)) return session.routesShown || !session.guidanceShown;
+    return session.routesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
   }
 
   function shouldShowPlanner(state: TransportState): boolean {
@@ -152,13 +154,15 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     return hasMetro || canPlanMixedTrip(createPlannerContext(state), session.journeyCapabilities);
   }
 
+  function publicTransportMarkup(state: TransportState): string {
+    const method = findPublicTransport(state.airport);
+    const details = method && !session.routesShown ? itemDetailsMarkup(state, method) : '';
+    return details + BUS_CARD_PLACEHOLDER;
+  }
+
   function bodyMarkup(state: TransportState): string {
     if (session.guidanceShown) return parts.guidance.render();
-    if (isPublicTransportId(state.entry)) {
-      const method = findPublicTransport(state.airport);
-      const details = method && !session.routesShown ? itemDetailsMarkup(state, method) : '';
-      return details + BUS_CARD_PLACEHOLDER;
-    }
+    if (isPublicTransportId(state.entry)) return publicTransportMarkup(state);
     const method = chosenMethod(state);
     return method ? itemDetailsMarkup(state, method) : itemListMarkup(state);
   }
@@ -181,7 +185,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
       planner.setView(session.routesShown ? 'routes' : 'input');
       planner.configure(createPlannerContext(state));
     } else if (awaitsFlight(state)) planner.cancel();
-    else planner.pause(); // keeps the chosen stations
+    else planner.pause(); // unlike `cancel`, this keeps the planned routes
   }
 
   /**
@@ -204,9 +208,10 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
 
   function drawContent(state: TransportState): void {
     const { guidanceShown, routesShown } = session;
-    root.dataset.transportImmersive = String(routesShown || guidanceShown);
-    const allowedAirports =
-      state.item && isOpenedFromFlight(state) ? transportAirportsForFlight(state.item) : Object.keys(transportAirports);
+    root.dataset.transportImmersive = String(routesShown || guidanceShown); // hides the app's navigation bar
+    const allowedAirports = isLimitedToFlight(state)
+      ? transportAirportsForFlight(state.item)
+      : Object.keys(transportAirports);
     parts.flightInput.sync({ ...state, guidanceVisible: guidanceShown });
     drawSelects(elements, state, allowedAirports);
     drawBody(state);
@@ -244,8 +249,9 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     const focused = document.activeElement as HTMLElement | null;
     detachTransportFooter(page);
     completeChoices(state);
-    clearPreviewsOfOtherTrip(state);
-    updateGuidanceShown(state);
+    removeRoutesOfOtherTrip(state);
+    hideEndedGuidance();
+    restoreGuidance(state);
     hideRoadCardAfterBoarding();
     session.routesShown = shouldShowRoutes(state);
     drawContent(state);
@@ -266,7 +272,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     const isAlreadyOpen = session.state !== null;
     if (isAlreadyOpen) navigation.closeContextPage();
     const openedFromFlight = flightItem !== null && navigation.isFlightDetail();
-    session.state = createOpeningState(flightItem, options, openedFromFlight);
+    startVisit(session, createOpeningState(flightItem, options, openedFromFlight));
     session.guidanceShown = showsGuidance;
     session.routesShown = options?.routePreviewVisible === true && parts.planner.hasPlans;
     session.overviewScroll = toScrollTop(options?.overviewScroll);
@@ -274,18 +280,21 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     render(toScrollTop(options?.scroll));
   }
 
-  /** Hides the guidance, which continues in the background. */
+  /** Hides the guidance. The guided trip stays active, and the user can return to it. */
   function leaveGuidance(): void {
     session.guidanceShown = false;
     session.routesShown = parts.planner.hasPlans;
     parts.guidance.pause();
   }
 
-  /** Hides the routes. The guides for car and taxi have no input fields, so public transport is selected instead. */
+  /**
+   * Returns from the routes to the input fields. Only public transport has input fields, so it is selected if the user
+   * leaves the details for cars or taxis.
+   */
   function leaveRoutes(state: TransportState): void {
     session.routesShown = false;
-    const hasNoInputFields = isRoadTransportId(state.entry);
-    if (hasNoInputFields) state.entry = findPublicTransport(state.airport)?.id ?? state.entry;
+    const publicTransport = findPublicTransport(state.airport);
+    if (isRoadTransportId(state.entry) && publicTransport) state.entry = publicTransport.id;
   }
 
   /**
@@ -305,7 +314,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     return true;
   }
 
-  /** Closes the page. An active guidance continues in the background. */
+  /** Called when the page is closed. A guided trip stays active, and the user can return to it. */
   function close(): void {
     const { roadInfoDialog, busCard, planner, guidance, flightInput, choiceDialog } = parts;
     if (session.guidanceShown && session.state) session.lastStateWithGuidance = { ...session.state };

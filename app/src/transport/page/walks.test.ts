@@ -25,7 +25,7 @@ import {
   describeMismatch,
   findVisible,
   HIDDEN_BY_STYLES,
-  isRequestedPlanHidden,
+  isPlanCoveredByOtherRoute,
 } from './witness.node';
 
 const phone = vi.hoisted(() => ({ platform: '', search: vi.fn(), confirmJourneyPlanning: vi.fn(), left: vi.fn() }));
@@ -267,8 +267,8 @@ async function walk(number: number): Promise<string[]> {
     await step();
     await settle(10); // the native page is sent in the next task
     if (!isShown('#app-transport-page')) continue;
-    for (const loss of memory.takeLostChoices()) complain(loss);
-    if (isRequestedPlanHidden(last)) complain('a preview hides the plan');
+    for (const loss of memory.reportLostChoices()) complain(loss);
+    if (isPlanCoveredByOtherRoute(last)) complain('a preview hides the plan');
     const contradicted = describeMismatch(record);
     if (contradicted) complain(contradicted);
   }

@@ -1,7 +1,7 @@
 import type { NativeTransportPage } from '../native/records';
 import { find, texts } from './page-fixture.node';
 
-/** Test helpers: read the texts and controls that are visible on the transport page, and record the test's choices. */
+/** Test helpers that read what the transport page shows, and check that it keeps the user's choices. */
 
 /** Selects elements that are hidden by the app's style sheets. Tests don't load these style sheets. */
 export const HIDDEN_BY_STYLES =
@@ -15,11 +15,21 @@ const railActionSelector = (...names: string[]) => names.map((name) => `[data-ra
 
 // ── Map and sheet ──
 
-type ContentKind = 'bus' | 'stops' | 'road' | 'preview' | 'rail' | 'journey' | 'guidance' | 'inputs' | 'nothing';
 /**
- * What the sheet or the map shows. `stations` contains the first and last station of a metro route, and is empty for
- * everything else.
+ * What the sheet or the map shows. A metro route and a mixed route, which uses several means of transport, come from the
+ * route planner. The other routes are previews in the cards for buses, taxis and walking.
  */
+type ContentKind =
+  | 'metro route'
+  | 'mixed route'
+  | 'bus route'
+  | 'bus stops' // of a bus route whose course is unknown
+  | 'road route'
+  | 'bus or road route' // the native map does not tell them apart
+  | 'guidance'
+  | 'input fields'
+  | 'nothing';
+/** `stations` contains the first and last station of a metro route. It is empty for everything else. */
 type Content = { kind: ContentKind; stations: readonly string[] };
 
 const isShown = (selector: string): boolean => findVisible(selector).length > 0;
@@ -30,40 +40,49 @@ const showsText = (selector: string, text: RegExp): boolean =>
 const findMetroRides = (): { from: string; to: string }[] =>
   findVisible('[data-route-segment]').map(({ dataset }) => JSON.parse(dataset.routeSegment!));
 
+/** The button that requests a road route reads "更新路線" (update the route) once there is one. */
+const isRoadRouteLoaded = () => showsText('[data-road-action="query"]', /更新路線/);
+/** The bus card says so if it knows the stops of a bus route, but not its course. */
+const areOnlyBusStopsKnown = () => showsText('[data-bus-status]', /^目前未提供完整官方線形/);
+const isBusRouteSelected = () => findVisible('[data-bus-preview-field] select').some(({ value }) => value !== '');
+const isMetroRoutePlanned = () => isShown(railActionSelector('select-route')) && findMetroRides().length > 0;
+const isMixedRoutePlanned = () => isShown(railActionSelector('select-journey'));
+
 /**
- * How to recognise what the sheet shows. The first match counts. Bus and road routes come first, because the planned
- * routes may still be listed below them.
+ * Returns what the sheet shows. Bus and road routes are checked first, because the planned routes may still be listed
+ * below them.
  */
-const SHEET_CHECKS: readonly (readonly [kind: ContentKind, isShown: () => boolean])[] = [
-  ['road', () => showsText('[data-road-action="query"]', /更新路線/)],
-  ['stops', () => showsText('[data-bus-status]', /^目前未提供完整官方線形/)],
-  ['bus', () => findVisible('[data-bus-preview-field] select').some(({ value }) => value !== '')],
-  ['guidance', () => isShown('.app-guidance')],
-  ['rail', () => isShown(railActionSelector('select-route')) && findMetroRides().length > 0],
-  ['journey', () => isShown(railActionSelector('select-journey'))],
-];
+function detectSheetKind(): ContentKind {
+  if (isRoadRouteLoaded()) return 'road route';
+  if (areOnlyBusStopsKnown()) return 'bus stops';
+  if (isBusRouteSelected()) return 'bus route';
+  if (isShown('.app-guidance')) return 'guidance';
+  if (isMetroRoutePlanned()) return 'metro route';
+  return isMixedRoutePlanned() ? 'mixed route' : 'input fields';
+}
 
 function detectSheetContent(): Content {
-  const kind = SHEET_CHECKS.find(([, isKindShown]) => isKindShown())?.[0] ?? 'inputs';
-  if (kind !== 'rail') return { kind, stations: [] };
+  const kind = detectSheetKind();
+  if (kind !== 'metro route') return { kind, stations: [] };
   const rides = findMetroRides();
   return { kind, stations: [rides[0]!.from, rides.at(-1)!.to] };
 }
 
+/** Returns which bus or road route the web map shows, by the name of the data source below the map. */
 function detectPreviewKind(): ContentKind {
   const source = find('[data-map-source]').textContent;
-  if (source.includes('官方站點')) return 'stops';
-  return source.includes('公車') ? 'bus' : 'road';
+  if (source.includes('官方站點')) return 'bus stops';
+  return source.includes('公車') ? 'bus route' : 'road route';
 }
 
-function detectMapContent(): Content {
+function detectWebMapContent(): Content {
   switch (find('[data-map-kind]').textContent) {
     case '道路路線預覽':
       return { kind: detectPreviewKind(), stations: [] };
     case '混乘方案地點':
-      return { kind: 'journey', stations: [] };
+      return { kind: 'mixed route', stations: [] };
     case '所選路線 · 官方座標':
-      return { kind: 'rail', stations: texts('[data-map-drawing] .is-endpoint title') };
+      return { kind: 'metro route', stations: texts('[data-map-drawing] .is-endpoint title') };
     default:
       return { kind: 'nothing', stations: [] };
   }
@@ -72,29 +91,28 @@ function detectMapContent(): Content {
 function detectNativeMapContent({ map: { sections } }: NativeTransportPage): Content {
   const [firstSection, lastSection] = [sections[0], sections.at(-1)];
   if (!firstSection || !lastSection) return { kind: 'nothing', stations: [] };
-  const isBusOrRoadRoute = sections.some(({ id }) => id.startsWith('preview-'));
-  if (isBusOrRoadRoute) return { kind: 'preview', stations: [] };
-  const hasOnlyPlaces = sections.every(({ points }) => points.length === 0);
-  if (hasOnlyPlaces) return { kind: 'journey', stations: [] }; // the server sends no lines for journeys
-  return { kind: 'rail', stations: [firstSection.stops[0]?.name ?? '', lastSection.stops.at(-1)?.name ?? ''] };
+  const isPreview = sections.some(({ id }) => id.startsWith('preview-'));
+  if (isPreview) return { kind: 'bus or road route', stations: [] };
+  // For mixed routes, the server sends only the places where the user changes, not the course of the route.
+  const isMixedRoute = sections.every(({ points }) => points.length === 0);
+  if (isMixedRoute) return { kind: 'mixed route', stations: [] };
+  return { kind: 'metro route', stations: [firstSection.stops[0]?.name ?? '', lastSection.stops.at(-1)?.name ?? ''] };
 }
 
-/**
- * What the map may show for each content of the sheet. The native map uses the word "preview" for bus and road routes.
- */
+/** What the map may show for each content of the sheet. */
 const ALLOWED_MAPS: Readonly<Partial<Record<ContentKind, readonly ContentKind[]>>> = {
-  bus: ['bus', 'preview'],
-  road: ['road', 'preview'],
-  stops: ['stops', 'nothing'], // the native map never draws the stops of a bus route, so it may be empty
-  journey: ['journey'],
-  rail: ['rail'],
-  guidance: ['rail', 'journey'],
-  inputs: ['rail', 'journey', 'nothing'],
+  'bus route': ['bus route', 'bus or road route'],
+  'road route': ['road route', 'bus or road route'],
+  'bus stops': ['bus stops', 'nothing'], // the native map never draws the stops of a bus route, so it may be empty
+  'mixed route': ['mixed route'],
+  'metro route': ['metro route'],
+  guidance: ['metro route', 'mixed route'],
+  'input fields': ['metro route', 'mixed route', 'nothing'],
 };
 
 function doesMapMatchSheet(sheet: Content, map: Content): boolean {
   if (!ALLOWED_MAPS[sheet.kind]!.includes(map.kind)) return false;
-  if (sheet.kind !== 'rail') return true;
+  if (sheet.kind !== 'metro route') return true;
   // The map has no marker for the first station if the route begins with a walk, so it may show fewer stations than the
   // sheet.
   return map.stations.length > 0 && map.stations.every((name) => sheet.stations.includes(name));
@@ -105,7 +123,7 @@ function doesMapMatchSheet(sheet: Content, map: Content): boolean {
  */
 export function describeMismatch(native: NativeTransportPage | undefined): string {
   const sheet = detectSheetContent();
-  const map = native ? detectNativeMapContent(native) : detectMapContent();
+  const map = native ? detectNativeMapContent(native) : detectWebMapContent();
   const textOf = ({ kind, stations }: Content) => [kind, ...stations].join(' ');
   return doesMapMatchSheet(sheet, map) ? '' : `the sheet speaks of "${textOf(sheet)}", the map shows "${textOf(map)}"`;
 }
@@ -139,6 +157,8 @@ const buttonChoice = (selector: string, attribute: string): Choice => ({
   },
   valueSetBy: (button) => button.getAttribute(attribute)!,
 });
+
+/** All choices that the tests check. */
 const CHOICES = {
   terminal: fieldChoice('#app-transport-terminal'),
   mode: fieldChoice('#app-transport-mode'),
@@ -148,37 +168,42 @@ const CHOICES = {
   boarding: fieldChoice('select[data-rail-boarding], details select[data-rail-station]'),
   destination: fieldChoice('.app-rail-fields > label select[data-rail-station]'),
   origin: fieldChoice('[data-rail-origin-query]'),
-  route: buttonChoice(railActionSelector('select-route'), 'data-index'),
-  journey: buttonChoice(railActionSelector('select-journey'), 'data-index'),
+  metroRoute: buttonChoice(railActionSelector('select-route'), 'data-index'),
+  mixedRoute: buttonChoice(railActionSelector('select-journey'), 'data-index'),
   bus: fieldChoice('[data-bus-preview-field] select'),
   purpose: buttonChoice('[data-purpose]', 'data-purpose'),
   place: buttonChoice('[data-place]', 'data-place'),
   address: fieldChoice('#app-transport-destination'),
   code: fieldChoice('#app-transport-flight-code'),
 };
+
 type Key = keyof typeof CHOICES;
 const KEYS = Object.keys(CHOICES) as Key[];
 
-const TAB = '[data-transport-input-mode]';
-/** Choices that are the same in both input tabs of the page. */
-const SHARED_KEYS: readonly Key[] = ['route', 'journey', 'bus', 'address', 'code'];
+const INPUT_TAB = '[data-transport-input-mode]';
+/** Choices that do not change when the user switches between the two input tabs of the page. */
+const SHARED_KEYS: readonly Key[] = ['metroRoute', 'mixedRoute', 'bus', 'address', 'code'];
+/** Buttons that plan or select a route, or start the guidance along it. */
 const PLAN_CONTROLS = railActionSelector('plan', 'select-route', 'select-journey', 'start', 'start-journey');
 
 /** For each control, the choices that may change when the user operates it. */
 const AFFECTED_CHOICES: readonly (readonly [selector: string, keys: readonly Key[]])[] = [
   [
-    `${TAB}, [data-map-airport], [data-transport-choice], .app-transport-flight-result, #app-transport-flight-code, #app-transport-flight-date, [data-transport-action="reselect-flight"]`,
+    `${INPUT_TAB}, [data-map-airport], [data-transport-choice], .app-transport-flight-result, #app-transport-flight-code, #app-transport-flight-date, [data-transport-action="reselect-flight"]`,
     KEYS.filter((key) => key !== 'code'),
   ],
-  ['#app-transport-mode', ['boarding', 'destination', 'origin', 'route', 'journey', 'bus', 'address']],
-  ['#app-transport-terminal', ['route', 'journey', 'bus', 'place', 'address']],
-  ['[data-trip-date], [data-trip-time]', ['route', 'journey']],
-  ['[data-trip-buffer]', ['route', 'journey', 'date', 'time']],
+  ['#app-transport-mode', ['boarding', 'destination', 'origin', 'metroRoute', 'mixedRoute', 'bus', 'address']],
+  ['#app-transport-terminal', ['metroRoute', 'mixedRoute', 'bus', 'place', 'address']],
+  ['[data-trip-date], [data-trip-time]', ['metroRoute', 'mixedRoute']],
+  ['[data-trip-buffer]', ['metroRoute', 'mixedRoute', 'date', 'time']],
   [
     `details select[data-rail-station], [data-rail-origin-query], ${railActionSelector('choose-origin', 'locate')}`,
     ['boarding', 'origin'],
   ],
-  ['[data-rail-station], [data-rail-boarding], [data-rail-origin-query], [data-rail-action]', ['route', 'journey']],
+  [
+    '[data-rail-station], [data-rail-boarding], [data-rail-origin-query], [data-rail-action]',
+    ['metroRoute', 'mixedRoute'],
+  ],
   [`${PLAN_CONTROLS}, [data-item], [data-bus-preview]`, ['bus']],
   ['[data-purpose]', ['place']],
   ['[data-item]', ['address']],
@@ -194,46 +219,65 @@ export function createChoiceMemory() {
   let chosen = new Map<Key, string>();
   let choicesOfOtherTab = new Map<Key, string>();
 
+  function forgetAffectedChoices(control: Element): void {
+    for (const [selector, keys] of AFFECTED_CHOICES)
+      if (control.matches(selector)) for (const key of keys) chosen.delete(key);
+  }
+
+  function restoreChoicesOfOtherTab(): void {
+    for (const [key, value] of choicesOfOtherTab) if (!SHARED_KEYS.includes(key)) chosen.set(key, value);
+  }
+
+  function rememberValue(key: Key, value: string): void {
+    if (value) chosen.set(key, value);
+    else chosen.delete(key);
+    // A trip can't end where it begins, so the page removes the destination in this case.
+    if (key === 'boarding' && value === chosen.get('destination')) chosen.delete('destination');
+  }
+
   return {
     forget(): void {
       chosen = new Map();
       choicesOfOtherTab = new Map();
     },
-    /** Call this after the user has operated a control. */
-    rememberChoice(control: HTMLInputElement, wasChosen: boolean): void {
-      if (wasChosen && !control.matches(PLAN_CONTROLS)) return;
-      const before = new Map(chosen);
-      for (const [selector, keys] of AFFECTED_CHOICES)
-        if (control.matches(selector)) for (const key of keys) chosen.delete(key);
-      if (control.matches(TAB)) {
-        for (const [key, value] of choicesOfOtherTab) if (!SHARED_KEYS.includes(key)) chosen.set(key, value);
-        choicesOfOtherTab = before;
+    /**
+     * Call this after the user has operated a control. `wasSelected` tells whether the control, for example a tab, was
+     * already selected before.
+     */
+    rememberChoice(control: HTMLInputElement, wasSelected: boolean): void {
+      const hasNoEffect = wasSelected && !control.matches(PLAN_CONTROLS);
+      if (hasNoEffect) return;
+      const previouslyChosen = new Map(chosen);
+      forgetAffectedChoices(control);
+      if (control.matches(INPUT_TAB)) {
+        restoreChoicesOfOtherTab();
+        choicesOfOtherTab = previouslyChosen;
       }
       const key = KEYS.find((one) => control.matches(CHOICES[one].selector));
-      if (!key) return;
-      const value = CHOICES[key].valueSetBy(control);
-      if (value) chosen.set(key, value);
-      else chosen.delete(key);
-      if (key === 'boarding' && value === chosen.get('destination')) chosen.delete('destination');
+      if (key) rememberValue(key, CHOICES[key].valueSetBy(control));
     },
-    /** Returns a description of each choice that the page no longer shows. Each one is returned only once. */
-    takeLostChoices(): string[] {
-      return [...chosen].flatMap(([key, wanted]) => {
-        const now = CHOICES[key].shownValue();
-        if (now === undefined || now === wanted) return [];
+    /**
+     * Returns a description of each choice for which the page now shows another value than the user has chosen. Each one
+     * is returned only once.
+     */
+    reportLostChoices(): string[] {
+      return [...chosen].flatMap(([key, chosenValue]) => {
+        const shownValue = CHOICES[key].shownValue();
+        if (shownValue === undefined || shownValue === chosenValue) return [];
         chosen.delete(key);
-        return [`${key} was "${wanted}" and is "${now}"`];
+        return [`${key} was "${chosenValue}" and is "${shownValue}"`];
       });
     },
   };
 }
 
 /**
- * Whether the map still shows a bus or road route, although the user has just requested or selected a planned route.
+ * Whether the sheet still shows a bus or road route, although the user has just requested or selected a planned route.
  * `pressedControl` is the control that the user has just pressed.
  */
-export function isRequestedPlanHidden(pressedControl: Element | undefined): boolean {
+export function isPlanCoveredByOtherRoute(pressedControl: Element | undefined): boolean {
   const isPlanRequested = pressedControl?.matches(PLAN_CONTROLS) === true;
-  if (!isPlanRequested || !isShown(railActionSelector('select-route', 'select-journey'))) return false;
-  return ['bus', 'stops', 'road'].includes(detectSheetContent().kind);
+  const isPlanReady = isShown(railActionSelector('select-route', 'select-journey'));
+  if (!isPlanRequested || !isPlanReady) return false;
+  return ['bus route', 'bus stops', 'road route'].includes(detectSheetContent().kind);
 }

@@ -8,7 +8,7 @@ import {
 import { setText } from '../../runtime/page/page-utilities';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import { elementFromMarkup, fillSelect, optionsMarkup, setHidden } from '../page/elements';
-import type { BusCardOptions, PreviewCard } from '../page/parts';
+import type { BusCardOptions, RouteCard } from '../page/parts';
 import { skeletonMarkup } from '../planner/markup';
 import './previews.css';
 
@@ -31,7 +31,7 @@ function describeRoute({ sections, fetched_at: fetchedAt }: BusRoute): string {
 /**
  * Creates the card in which the user chooses a bus route of the airport. The map then shows the route and its stops.
  */
-export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusCardOptions): PreviewCard {
+export function createBusRoutePreview({ map, fetcher, airport, revealMap }: BusCardOptions): RouteCard {
   const element = elementFromMarkup(MARKUP);
   const loadButton = element.querySelector('button')!;
   const field = element.querySelector('label')!;

@@ -10,7 +10,7 @@ import { isAbortError } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { actionRow } from '../guidance/common';
 import { elementFromMarkup } from '../page/elements';
-import type { RoadCardOptions, RoadRoutePreview } from '../page/parts';
+import type { RoadCardOptions, RoadRouteCard } from '../page/parts';
 import { skeletonMarkup } from '../planner/markup';
 import './previews.css';
 
@@ -72,7 +72,7 @@ const describeRoute = ({ distance_m, duration_seconds }: RoutePreview): string =
  * Creates the card that shows a walk or taxi ride between two points. The user chooses the points on the map, or uses
  * their position.
  */
-export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: RoadCardOptions): RoadRoutePreview {
+export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: RoadCardOptions): RoadRouteCard {
   const element = elementFromMarkup(
     '<section class="app-transport-card app-road-preview" aria-label="道路路線預覽"></section>',
   );
