@@ -83,8 +83,8 @@ export function tagOwner(root: Object3D, tags: OwnerTags): void {
 }
 
 /**
- * Whether a vehicle or person serves an aircraft. `aircraftKey` is "parked:" and the key of its flight, or "flight:" and
- * the id of its position reports.
+ * Whether a vehicle or person serves an aircraft. `aircraftKey` is "parked:" and the key of the aircraft's flight, or
+ * "flight:" and the id of its position reports.
  */
 export function isOwnedBy({ userData }: Object3D, aircraftKey: string): boolean {
   const { boardingKey, flightId } = userData as { boardingKey?: string; flightId?: string };

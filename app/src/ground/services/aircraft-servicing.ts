@@ -45,7 +45,7 @@ export type ServiceDispatchFlags = {
   dispatchServiceClear?: boolean;
   /** Returns the paths on which the tug and the crew leave the aircraft, after a pushback that has ended at `pose`. */
   serviceDispatchOptions?(pose: GroundPose): PendingDispatchOptions;
-  /** Returns where the coupled tug stands after such a pushback. Only set at airports with a fleet. */
+  /** Returns where the coupled tug stands when the aircraft is at `pose`. Only set at airports with a fleet. */
   serviceFleetDispatchStart?(pose: GroundPose): GroundPose | null;
 };
 
@@ -112,6 +112,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     layer.add(entry.root);
     detachFromAircraft(entry);
     byModel.set(object, entry);
+    // The new model may be at another place. The vehicles and the crew then start again from there.
     if (isNewOrHasJumped(entry, object)) withdrawAll(entry);
     entry.aircraft = object;
     entry.profile = object.userData.profile;
@@ -200,6 +201,7 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     return true;
   }
 
+  /** Whether the tug has driven far enough away for the aircraft to taxi. */
   function isTugWithdrawn(entry: AircraftServiceEntry): boolean {
     return apron.fleet ? isFleetTugWithdrawn(apron.fleet, entry) : isPooledTugWithdrawn(entry);
   }
@@ -270,13 +272,15 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
    * Whether a tug is coupled to an aircraft, or may appear there at once, because the page has just become visible
    * again.
    */
-  const canHaveTug = ({ object }: ServicedAircraft): boolean =>
-    byModel.get(object)?.tow.visible === true || apron.isAfterPause();
+  function canHaveTug({ object }: ServicedAircraft): boolean {
+    const isTugCoupled = byModel.get(object)?.tow.visible === true;
+    return isTugCoupled || apron.isAfterPause();
+  }
 
   /** Moves the vehicles and the crew of one aircraft by one frame. */
   function serve(aircraft: ServicedAircraft, plan: ServicePlan, time: number): void {
     const isObservedPushback = plan === OBSERVED_PUSHBACK_PLAN;
-    if (isObservedPushback && !canHaveTug(aircraft)) return;
+    if (isObservedPushback && !canHaveTug(aircraft)) return; // no tug can drive up to an aircraft that is moving
     const entry = claimEntryFor(aircraft);
     // After a pause without frames, the aircraft may be at another place. Its vehicles and crew are then sent away.
     if (!isObservedPushback && isNewOrHasJumped(entry, aircraft.object)) {

@@ -40,7 +40,7 @@ export type GroundServicesOptions = Pick<
 };
 
 const POOL_SIZES = { fuel: 4, baggage: 8, tug: 8, crew: 16 };
-const CREW_A_TUG = 2;
+const CREW_PER_TUG = 2;
 /**
  * Maximum number of search iterations in a frame for vehicles that are leaving, and for the crews of pushbacks. All
  * other iterations are for the fleet.
@@ -134,8 +134,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const neighbourhood: Neighbourhood = { center: null, aircraft: [], actors: [] };
   const pointOptions = { strict: true, aircraftKind: 'tug' as ServiceVehicleKind, among: neighbourhood };
   /**
-   * Quick first test for path searches: whether there is room for a person-sized box at a point. If not, no vehicle fits
-   * there either.
+   * Quick first test for path searches: whether there is room for a person-sized box at a point. If not, no vehicle
+   * fits there either.
    */
   function isPointFree(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D | null, served: Object3D | null) {
     pointOptions.aircraftKind = kind;
@@ -170,7 +170,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     ? null
     : { fuel: createVehiclePool('fuel'), baggage: createVehiclePool('baggage'), tug: createVehiclePool('tug') };
   const crew = createCrewPool(
-    fleet ? CREW_A_TUG * fleet.units.filter(({ kind }) => kind === 'tug').length : POOL_SIZES.crew,
+    fleet ? CREW_PER_TUG * fleet.units.filter(({ kind }) => kind === 'tug').length : POOL_SIZES.crew,
   );
   const patrol: Pick<PatrolCar, 'car' | 'update' | 'dispose'> = fleet
     ? { car: fleet.units.find(({ kind }) => kind === 'patrol')?.object ?? null, update() {}, dispose() {} }
@@ -301,7 +301,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     servicing.relinkLeavingActors(groundedAircraft);
     beacons.enabled = isLightingEnabled();
 
-    neighbourhood.center = null; // the cache is from the last frame
+    neighbourhood.center = null; // clears the cache, which is from the last frame
     leavingOptions.time = time;
     leavingOptions.enabled = beacons.enabled;
     const usedByLeavingVehicles = retirement.update(dt, leavingOptions);
@@ -317,13 +317,14 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     servicing.dismissUnservedEntries(time);
     flashTugBeacons(time);
 
-    neighbourhood.center = null; // vehicles have moved since the cache was filled
-    if (settlingS <= 0) isAfterPause = false;
+    neighbourhood.center = null; // clears the cache again, because vehicles have moved
+    const isSettling = settlingS > 0;
+    if (!isSettling) isAfterPause = false;
     fleetOptions.now = time;
     fleetOptions.lighting = beacons.enabled;
     fleetOptions.isAfterPause = isAfterPause;
     fleet?.update(dt, fleetOptions);
-    if (settlingS > 0) {
+    if (isSettling) {
       settlingS -= dt;
       retirement.finishAll();
     }

@@ -41,8 +41,9 @@ import type { ServicePlan } from './turnaround';
 const TUG_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 6);
 /** Length of the straight line on which a tug approaches its place at the nose. */
 const RUN_UP_M = { long: 9, short: 3 };
-/** Where that line is tested, as shares of its length. */
+/** There must be room for the tug at these points of the straight line, given as shares of its length. */
 const TESTED_SHARES = [0, 1 / 3, 2 / 3, 1];
+/** For a crew member who appears beside an aircraft. The previous crew must have left by then. */
 export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
 /** Angle between the tug and its tow bar. */
@@ -96,15 +97,16 @@ function chooseTugPoseAtNose(apron: Apron, entry: AircraftServiceEntry, tug: Obj
 }
 
 /**
- * Brings the tug to the aircraft's nose. Returns true when it is coupled there. The tug of a fleet sets out before the
- * plan needs it.
+ * Brings the tug to the aircraft's nose, or sends it away if the plan needs none. Returns true while the tug is coupled
+ * there. The tug of a fleet sets out before the plan needs it.
  */
 export function updateTug(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, dt: number): boolean {
   const isPreviousTugLeaving = entry.tug.motion !== null;
   if (isPreviousTugLeaving) withdrawServiceActor(apron, entry, 'tug'); // so that another one can come
   const dueInS = plan.tug ? 0 : plan.secondsUntilTugIsNeeded;
   const mustSetOutNow = apron.fleet !== null && dueInS !== undefined;
-  const tug = plan.tug || mustSetOutNow ? acquireServiceVehicle(apron, entry, 'tug') : null;
+  const isNeeded = plan.tug || mustSetOutNow;
+  const tug = isNeeded ? acquireServiceVehicle(apron, entry, 'tug') : null;
   if (!tug) {
     entry.tow.visible = false;
     retreatTug(apron, entry, dt);
@@ -123,13 +125,13 @@ const canTugAppearAt = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D
 
 /** Returns the pose of the tug at the aircraft's nose. The pose moves with the aircraft. */
 function updateTugPose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): TowPose {
-  if (apron.fleet) updateDirectionOfTug(apron, apron.fleet, entry, tug);
+  if (apron.fleet) updatePoseOfFleetTug(apron, apron.fleet, entry, tug);
   entry.tugPose = coupledTugPoseAt(entry, entry.ownerPose, entry.tugPose ?? undefined);
   return entry.tugPose;
 }
 
 /** Chooses a pose for the tug of a fleet before the tug sets out, and another one whenever it finds no path there. */
-function updateDirectionOfTug(apron: Apron, fleet: ServiceFleet, entry: AircraftServiceEntry, tug: Object3D): void {
+function updatePoseOfFleetTug(apron: Apron, fleet: ServiceFleet, entry: AircraftServiceEntry, tug: Object3D): void {
   const isRequested = fleet.jobs.has(tug);
   const tugOnItsWay = fleet.comingTo(tug);
   const failures = tugOnItsWay?.failures ?? 0;
@@ -161,8 +163,8 @@ function startDrivingAway(apron: Apron, entry: AircraftServiceEntry, tug: Object
 }
 
 /**
- * Moves the tug away from the nose for one frame, in short steps. When its time on the lane is over, or something is in
- * the way, the tug continues on a path of its own.
+ * Moves the tug away from the nose for one frame, in short steps. At the end of its lane, or if something is in the way,
+ * a search finds the path on which the tug continues.
  */
 function driveAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const { tug } = entry;
@@ -170,8 +172,8 @@ function driveAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number):
   for (let remainingS = clampTimeStep(dt, 1); remainingS > MIN_STEP_S; remainingS -= MAX_STEP_S) {
     const { point, yaw } = tug.motion!;
     const next = stepServiceLane(tug.motion, point, yaw, isNeededAtNose, Math.min(remainingS, MAX_STEP_S));
-    const isTimeOver = next === null || next.opacity < 1; // a vehicle begins to fade then
-    if (isTimeOver || !apron.canPlace(next.point, next.yaw, 'tug', tug.object, entry.aircraft)) {
+    const hasLeftLane = next === null || next.opacity < 1; // after some seconds on its lane, a vehicle begins to fade
+    if (hasLeftLane || !apron.canPlace(next.point, next.yaw, 'tug', tug.object, entry.aircraft)) {
       withdrawServiceActor(apron, entry, 'tug');
       return;
     }

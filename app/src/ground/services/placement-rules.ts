@@ -74,7 +74,7 @@ export type PlacementTestOptions = {
   /** All aircraft that are on or near the ground in this frame. */
   aircraft: readonly ServicedAircraft[];
   actors: readonly Actor[];
-  /** Whether a vehicle or person is on the apron. Also true while its model is hidden because the camera is far away. */
+  /** Whether a vehicle or person is on the apron. Its model may be hidden because the camera is far away. */
   isOnApron(object: Object3D): boolean;
   /** Returns the vehicles and people that are leaving their aircraft. */
   getLeavingActors(): WithdrawalManager['records'];
@@ -123,8 +123,8 @@ const STRICT_MARGINS_M = {
 };
 const MOVING_KMH = 0.1;
 /**
- * Levels of overlap with the outline of an aircraft, in metres. A vehicle that already overlaps an aircraft may move, as
- * long as the overlap does not reach the next level.
+ * Levels of overlap with the outline of an aircraft, in metres. A vehicle that already overlaps an aircraft may move,
+ * as long as the overlap does not reach the next level.
  */
 const OVERLAP_LEVELS_M = [0, 0.3];
 /** Maximum distance between two aircraft at neighbouring stands. */
@@ -158,6 +158,7 @@ export function createPlacementTest({
     partIndex: undefined,
     options: PLAIN,
   };
+  // The functions below write their intermediate results into these objects.
   const outline = createOrientedBox();
   const nextTrainBoxes = newTrainBoxes();
   const here = createGroundPose();
@@ -171,7 +172,7 @@ export function createPlacementTest({
   const isAlreadyOnApron = (actor: TestedActor): actor is ActorWithModel =>
     actor.object !== null && isOnApron(actor.object);
 
-  /** Returns the box that a vehicle or person covers now. A baggage train is taken as straight. */
+  /** Returns the box that a vehicle or person covers now. A baggage train counts as straight. */
   function currentBox(object: Object3D, kind: ServiceVehicleKind, margin: number): OrientedBox {
     const { point, yaw } = groundPoseOf(object, here);
     return serviceFootprint(point, yaw, kind, margin, standingBox);
@@ -215,8 +216,10 @@ export function createPlacementTest({
     switch (currentRoomBeside(aircraft, actor)) {
       case 'ample':
         return false; // the vehicle or person has no reason to come this close
-      case 'usual':
-        return isClearOfObstacle(shrinkBox(nextBox, actor.margin - DEFAULT_MARGIN_M, innerBox), actor, aircraft);
+      case 'usual': {
+        const nextBoxWithUsualMargin = shrinkBox(nextBox, actor.margin - DEFAULT_MARGIN_M, innerBox);
+        return isClearOfObstacle(nextBoxWithUsualMargin, actor, aircraft);
+      }
       case 'too little': {
         const nextBoxWithoutMargin = shrinkBox(nextBox, actor.margin, nextOutline);
         return (
@@ -258,8 +261,8 @@ export function createPlacementTest({
   /** Whether a vehicle or person has less than `margin` metres of room beside an aircraft. */
   function isTooCloseNow(actor: ActorWithModel, aircraft: AircraftObstacle, margin: number): boolean {
     if (!baggageTrainOf(actor.object)) return isOutlineTooClose(actor, aircraft, margin);
-    // A train is also tested as one straight box where `canPlaceServiceActor` does so: in path searches, which use larger
-    // margins, and beside aircraft whose whole rectangle must stay free.
+    // A train is also tested as one straight box where `canPlaceServiceActor` does so: in path searches, which use
+    // larger margins, and beside aircraft whose whole rectangle must stay free.
     const isAlsoTestedAsStraight = aircraft.moving || margin > DEFAULT_MARGIN_M;
     if (isAlsoTestedAsStraight && isOutlineTooClose(actor, aircraft, margin)) return true;
     return isPartOfTrainTooClose(actor, aircraft, Math.min(margin, DEFAULT_MARGIN_M));
@@ -390,9 +393,9 @@ export function createPlacementTest({
     if (!isClear(serviceFootprint(point, yaw, kind, margin, outline), actor)) return false;
     const pavingMargin = options.strict ? strictMarginsOf(kind).paving : 0;
     if (!isPosePaved(point, yaw, kind, pavingMargin)) return false;
-    // `isPosePaved` only tests some points along the outline, and may miss the corner of a wall. So the walls are tested
-    // separately. That is not necessary for the small box in the quick test of a point, for which `aircraftKind` is set.
-    const isQuickTest = options.aircraftKind !== undefined;
+    // `isPosePaved` only tests some points along the outline, and may miss the corner of a wall. So the walls are
+    // tested separately. That is not necessary in the quick test of a single point, because its box is small.
+    const isQuickTest = options.aircraftKind !== undefined; // the option is only set for this test
     return isQuickTest || isClearOfWalls(serviceFootprint(point, yaw, kind, 0, outline));
   }
 

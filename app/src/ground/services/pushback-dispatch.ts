@@ -23,8 +23,8 @@ import {
 } from './service-entries';
 import { serviceSpotsOf } from './service-spots';
 
-// Moves the tug, the marshaller and the wing walker of an aircraft from the end of its pushback until it may taxi. Names
-// call this part of a departure the dispatch.
+// Moves the tug, the marshaller and the wing walker of an aircraft from the end of its pushback until it may taxi. In
+// names, this part of a departure is the "dispatch".
 
 const CREW_ROLES = ['marshal', 'wing'] as const;
 const WAITING_LABELS = { blocked: '地勤撤離路徑待確認（推估）', pending: '地勤撤離路徑準備中（推估）' };
@@ -46,13 +46,21 @@ export function dispatchOptionsFor(
   entry: AircraftServiceEntry,
   aircraftPose: GroundPose,
 ): PendingDispatchOptions {
-  const { dispatchRouting: lastSearch, dispatchVersion } = entry;
-  const mayNowSucceed = lastSearch?.failed && dispatchVersion !== apron.getObstacleVersion(aircraftPose.point);
-  if (!lastSearch || mayNowSucceed) entry.dispatchRouting = startDispatchRouting(apron, entry, aircraftPose);
-  if (!entry.dispatchRouting) return { pending: true };
+  startDispatchRoutingIfNeeded(apron, entry, aircraftPose);
+  if (!entry.dispatchRouting) return { pending: true }; // the tug or a crew member is missing
   const { status, routes, starts } = entry.dispatchRouting;
   if (status === 'ready') return { actorRoutes: routes, tugStart: starts.tug };
   return { pending: true, label: WAITING_LABELS[status], actors: starts };
+}
+
+/**
+ * Starts the search for the paths on which the tug and the crew leave, if there has been none yet. Repeats a failed
+ * search as soon as an obstacle has moved.
+ */
+function startDispatchRoutingIfNeeded(apron: Apron, entry: AircraftServiceEntry, aircraftPose: GroundPose): void {
+  const { dispatchRouting: lastSearch, dispatchVersion: searchedVersion } = entry;
+  const mustRepeat = lastSearch?.failed && searchedVersion !== apron.getObstacleVersion(aircraftPose.point);
+  if (!lastSearch || mustRepeat) entry.dispatchRouting = startDispatchRouting(apron, entry, aircraftPose);
 }
 
 /**

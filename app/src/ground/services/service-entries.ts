@@ -60,11 +60,14 @@ type VehicleSlot = Slot & {
   motion: LaneMotion | null;
   lane?: ServiceLane;
   /**
-   * Whether the vehicle may drive to its spot: its lane is free, and the path on which it will leave is known, if it
-   * needs one.
+   * Whether the vehicle may drive to its spot. There must be a free lane. At airports without a fleet, the path on
+   * which the vehicle will leave must be known, too.
    */
   isLaneUsable: boolean;
-  /** Only used at airports without a fleet. A vehicle does not appear there before this search has succeeded. */
+  /**
+   * The search for the path on which the vehicle will leave. Only used at airports without a fleet. Vehicles do not
+   * appear there before this search has succeeded.
+   */
   exit?: ExitSearch;
 };
 /** `spotIndex` is the position of the person's spot in the list of possible spots. */
@@ -251,7 +254,7 @@ function withdrawPooledVehicle(
   slot.isLaneUsable = false;
 }
 
-/** The entry keeps its model of the vehicle. The fleet shows its own model again, which drives home. */
+/** Hides the entry's model of a vehicle. The fleet shows its own model of the vehicle again, and drives it home. */
 function sendFleetVehicleHome({ fleet }: Apron, entryModel: Object3D): void {
   fleet?.release(entryModel);
   entryModel.visible = false;

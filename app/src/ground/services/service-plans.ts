@@ -23,12 +23,12 @@ const SECONDS_WHEN_READY = 1;
 export const OBSERVED_PUSHBACK_PLAN: ServicePlan = { phase: '後推推估', tug: true, marshal: true };
 
 /** The last plan for an aircraft, with the time, the row and the position for which it was computed. */
-type Known = { second: number; row: ScheduleRow; x: number; z: number; plan: ServicePlan | null };
+type LastPlan = { second: number; row: ScheduleRow; x: number; z: number; plan: ServicePlan | null };
 
 /** Creates a function that returns the services that an aircraft needs now, or null if it needs none. */
 export function createServicePlans(icao: string | undefined, features: readonly SceneFeature[]) {
   const allStands = features.filter(({ kind, stand_heading }) => kind === 'stand' && stand_heading);
-  const known = new WeakMap<Object3D, Known>();
+  const lastPlans = new WeakMap<Object3D, LastPlan>();
   const pushedBack = new WeakSet<Object3D>();
 
   /** At Songshan the terminal says whether a flight is domestic. */
@@ -70,7 +70,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     return isNear(parkingPoint) || isNear(nearestServiceStand(object, row, standsOfGate));
   }
 
-  /** Returns the services that a parked aircraft needs now. They depend on how long it is until its flight, or since. */
+  /** Returns the services that a parked aircraft needs now. They depend on the time until its flight, or since then. */
   function planByTime(row: ScheduleRow, time: number): ServicePlan {
     const seconds = expectedTimeMs(row) / 1000 - time;
     if (row.kind !== 'departure') return arrivedServicePlan(seconds);
@@ -84,14 +84,14 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     return isParkedAtStand(aircraft, row) ? planByTime(row, time) : null;
   }
 
-  const wasPlannedWithTug = (object: Object3D): boolean => known.get(object)?.plan?.tug === true;
+  const wasPlannedWithTug = (object: Object3D): boolean => lastPlans.get(object)?.plan?.tug === true;
 
   /** Returns whether an aircraft is being pushed back, has been pushed back, or neither. */
   function updatePushback({ object, renderState }: ServicedAircraft, speedKmh: number): 'under way' | 'done' | 'none' {
     const { reverse, reanchored: isFirstFrameAfterPause } = renderState ?? {};
     const hasBegun = pushedBack.has(object);
-    // In the first frame after a pause, it is unknown in which direction an aircraft moves (`reverse`). An aircraft that
-    // was planned to have a tug then counts as being pushed back.
+    // In the first frame after a pause, it is unknown in which direction an aircraft moves (`reverse`). If a tug was
+    // planned for the aircraft, it then counts as being pushed back.
     const isPushbackLikely = hasBegun || (isFirstFrameAfterPause && wasPlannedWithTug(object));
     const isReversing = reverse ?? isPushbackLikely;
     const minSpeedKmh = hasBegun ? PUSH_KMH.to : PUSH_KMH.from;
@@ -110,10 +110,10 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     const second = Math.floor(time);
     const x = Math.round(object.position.x);
     const z = Math.round(object.position.z);
-    const last = known.get(object);
+    const last = lastPlans.get(object);
     if (last?.second === second && last.row === row && last.x === x && last.z === z) return last.plan;
     const plan = planForObservedAircraft(aircraft, row, time);
-    known.set(object, { second, row, x, z, plan });
+    lastPlans.set(object, { second, row, x, z, plan });
     return plan;
   }
 

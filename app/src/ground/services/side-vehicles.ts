@@ -38,8 +38,8 @@ import {
 import { type AircraftSpot, serviceSpotsOf } from './service-spots';
 import type { ServicePlan } from './turnaround';
 
-// Moves the fuel truck and the baggage train to their spots beside an aircraft. They arrive on a straight lane that leads
-// through the spot. When they leave, they follow a path that a search has found.
+// Moves the fuel truck and the baggage train to their spots beside an aircraft. They arrive on a straight lane that
+// leads through the spot. When they leave, they follow a path that a search has found.
 
 const SIDE_KINDS = ['fuel', 'baggage'] as const;
 type SideKind = (typeof SIDE_KINDS)[number];
@@ -169,8 +169,8 @@ function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: Worki
 }
 
 /**
- * Returns the pose of a vehicle at a spot beside the aircraft, or up to 12 m behind the spot. Returns undefined if there
- * is no room.
+ * Returns the pose of a vehicle at a spot beside the aircraft, or up to 12 m behind the spot. Returns undefined if
+ * there is no room.
  */
 function findPoseBesideAircraft(
   apron: Apron,
@@ -203,11 +203,11 @@ export function findServiceLane(
   const isFree = (pose: GroundPose) =>
     isOnPaving(apron, pose, kind) &&
     (!apron.fleet || apron.canPlace(pose.point, pose.yaw, kind, entry[kind].object, entry.aircraft, FOR_SEARCHES));
-  for (const distance of LANE_HALF_LENGTHS_M) {
-    const blockedAtM = findObstacleInLane(spot, distance, isFree);
-    if (blockedAtM === undefined) return { spot, distance, exitDirection: FORWARDS };
+  for (const halfLength of LANE_HALF_LENGTHS_M) {
+    const blockedAtM = findObstacleInLane(spot, halfLength, isFree);
+    if (blockedAtM === undefined) return { spot, distance: halfLength, exitDirection: FORWARDS };
     const isFreeUpToSpot = blockedAtM > 0;
-    if (isFreeUpToSpot) return { spot, distance, exitDirection: IN_REVERSE };
+    if (isFreeUpToSpot) return { spot, distance: halfLength, exitDirection: IN_REVERSE };
   }
   return undefined;
 }
@@ -237,7 +237,8 @@ const hasRunUp = ({ canPlace }: Apron, { baggage, aircraft }: AircraftServiceEnt
 /** Returns the lane through the first spot that the vehicle can reach and leave. */
 function findLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): ServiceLane | undefined {
   const needsRunUp = apron.fleet !== null && kind === 'baggage';
-  for (const aircraftSpot of serviceSpotsOf(entry.profile)[apron.fleet ? 'fleet' : 'pools'][kind]) {
+  const spots = serviceSpotsOf(entry.profile)[apron.fleet ? 'fleet' : 'pools'];
+  for (const aircraftSpot of spots[kind]) {
     const pose = findPoseBesideAircraft(apron, entry, kind, aircraftSpot);
     const lane = pose && findServiceLane(apron, entry, kind, pose);
     if (lane && (!needsRunUp || hasRunUp(apron, entry, lane))) return lane;
@@ -264,7 +265,7 @@ function chooseLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, t
   slot.isLaneUsable = slot.exit.search.status === 'ready';
 }
 
-/** Whether the last search for a path away from the aircraft began at this lane, and the aircraft has not moved since. */
+/** Whether the last search for a path away from the aircraft began at a lane, and the aircraft has not moved since. */
 const beginsAtLane = (lastSearch: ExitSearch, entry: AircraftServiceEntry, { spot }: ServiceLane): boolean =>
   lastSearch.placementKey === entry.placementKey && isSamePose(lastSearch.spot, spot);
 

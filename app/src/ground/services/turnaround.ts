@@ -213,8 +213,8 @@ const isAnnouncedAsDeparted = ({ completed, remark }: ScheduleRow): boolean =>
   completed === true && remarkSaysDone(remark, 'departure');
 
 /**
- * Returns the row of a departure whose boarding has ended. Returns undefined if its aircraft is not shown yet, or if the
- * flight is cancelled.
+ * Returns the row of a departure whose boarding has ended. Returns undefined if its aircraft is not shown yet, or if
+ * the flight is cancelled.
  */
 function rowAfterBoarding(
   { key, rows }: Departure,
@@ -247,8 +247,8 @@ function startOfDeparture(flight: StandingFlight, { actual }: ScheduleRow, now: 
 }
 
 /**
- * Whether the simulated aircraft of a departed flight counts as taken off. `leftGateAt` is the time at which it began to
- * leave its gate.
+ * Whether the simulated aircraft of a departed flight counts as taken off. `leftGateAt` is the time at which it began
+ * to leave its gate.
  */
 function hasTakenOff(
   { isOnWayToRunway }: StandingFlight,
