@@ -83,15 +83,15 @@ export function tagOwner(root: Object3D, tags: OwnerTags): void {
 }
 
 /**
- * Whether a vehicle or person serves an aircraft. `aircraftKey` is "parked:" and the key of its flight, or "flight:" and
- * the id of its position reports.
+ * Whether a vehicle or person serves an aircraft. `aircraftKey` is "parked:" and the key of the aircraft's flight, or
+ * "flight:" and the id of its position reports.
  */
 export function isOwnedBy({ userData }: Object3D, aircraftKey: string): boolean {
   const { boardingKey, flightId } = userData as { boardingKey?: string; flightId?: string };
-  if (boardingKey !== undefined) return consistsOf(aircraftKey, 'parked:', boardingKey);
-  return flightId !== undefined && consistsOf(aircraftKey, 'flight:', flightId);
+  if (boardingKey !== undefined) return isJoinOf(aircraftKey, 'parked:', boardingKey);
+  return flightId !== undefined && isJoinOf(aircraftKey, 'flight:', flightId);
 }
 
-/** Whether `text` is `start` followed by `end`. Creates no new text, because it is called very often. */
-const consistsOf = (text: string, start: string, end: string): boolean =>
+/** The same as `text === start + end`, but creates no new text, because it is called very often. */
+const isJoinOf = (text: string, start: string, end: string): boolean =>
   text.length === start.length + end.length && text.startsWith(start) && text.endsWith(end);

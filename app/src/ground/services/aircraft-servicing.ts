@@ -2,6 +2,7 @@ import type { Camera, Object3D } from 'three';
 import type { PendingDispatchOptions } from '../../aircraft/motion/ground/departure-motion';
 import type { GroundDispatchState, GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance } from '../../core/plan';
+import type { ScheduleRow } from '../../flights/schedule-payload';
 import { isWaiting } from '../fleet/fleet-unit';
 import type { ServiceFleet } from '../fleet/service-fleet';
 import { WORKING_KINDS } from '../fleet/sites';
@@ -10,16 +11,17 @@ import { distanceToAircraft } from '../routing/aircraft-clearance';
 import { SERVICES_SEEN_M } from '../vehicles/kinds';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { tagOwner } from './actors';
-import { coupledTugPoseAt, retreatTug, serveCrewMember, serveTug, showTowBar } from './nose-crew';
-import { dispatchOptionsFor, followDispatch, waitForDispatchRouting } from './pushback-dispatch';
+import { coupledTugPoseAt, retreatTug, showTowBar, updateCrewMember, updateTug } from './nose-crew';
+import { dispatchOptionsFor, followPushbackPlan, standByForExitRoutes } from './pushback-dispatch';
 import {
   type AircraftServiceEntry,
   type Apron,
   createServiceEntry,
+  leavingActorsOf,
   SERVICE_ROLES,
   withdrawServiceActor,
 } from './service-entries';
-import { PUSHBACK_PLAN } from './service-plans';
+import { OBSERVED_PUSHBACK_PLAN } from './service-plans';
 import {
   isSameServiceFlight,
   ownerTagsOf,
@@ -27,7 +29,7 @@ import {
   serviceKeyOf,
   serviceRowOf,
 } from './serviced-aircraft';
-import { dismissSideVehicles, serveSideVehicles } from './side-vehicles';
+import { dismissSideVehicles, updateSideVehicles } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
 /**
@@ -35,10 +37,15 @@ import type { ServicePlan } from './turnaround';
  * ready. A missing flag means that they are.
  */
 export type ServiceDispatchFlags = {
+  /** Whether the pushback may begin: the tug is coupled, the crew is in place, and no vehicle is in the way. */
   serviceFleetPushReady?: boolean;
+  /** Whether the marshaller and the wing walker are in place. */
   serviceCrewReady?: boolean;
+  /** Whether there is enough room around the aircraft for it to move. */
   dispatchServiceClear?: boolean;
+  /** Returns the paths on which the tug and the crew leave the aircraft, after a pushback that has ended at `pose`. */
   serviceDispatchOptions?(pose: GroundPose): PendingDispatchOptions;
+  /** Returns where the coupled tug stands when the aircraft is at `pose`. Only set at airports with a fleet. */
   serviceFleetDispatchStart?(pose: GroundPose): GroundPose | null;
 };
 
@@ -74,31 +81,38 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   // ── Entries ──
 
-  /** Returns the service entry of the flight. Creates it if the flight has none yet. */
-  function entryFor(aircraft: ServicedAircraft): AircraftServiceEntry {
-    const row = serviceRowOf(aircraft);
+  /** Returns the service entry of an aircraft's flight, and connects it to the aircraft's model. */
+  function claimEntryFor(aircraft: ServicedAircraft): AircraftServiceEntry {
     const attachedEntry = byModel.get(aircraft.object);
-    if (attachedEntry) {
-      const { serviceRow } = attachedEntry;
-      if (serviceRow === row || isSameServiceFlight(serviceRow, row)) return attachedEntry;
-      detachFromAircraft(attachedEntry);
-    }
-    const key = serviceKeyOf(aircraft);
-    const entry =
-      [...entries.values()].find(({ serviceRow }) => isSameServiceFlight(serviceRow, row)) ??
-      entries.get(key) ??
-      createServiceEntry(key, aircraft.object, ownerTagsOf(aircraft));
-    entries.set(entry.key, entry);
-    layer.add(entry.root);
+    if (attachedEntry && isEntryOfFlight(attachedEntry, serviceRowOf(aircraft))) return attachedEntry;
+    if (attachedEntry) detachFromAircraft(attachedEntry); // the model shows another flight now
+    const entry = findEntry(aircraft) ?? addEntry(aircraft);
     attachToAircraft(entry, aircraft);
+    return entry;
+  }
+
+  const isEntryOfFlight = ({ serviceRow }: AircraftServiceEntry, row: ScheduleRow | undefined): boolean =>
+    serviceRow === row || isSameServiceFlight(serviceRow, row);
+
+  function findEntry(aircraft: ServicedAircraft): AircraftServiceEntry | undefined {
+    const row = serviceRowOf(aircraft);
+    for (const entry of entries.values()) if (isSameServiceFlight(entry.serviceRow, row)) return entry;
+    return entries.get(serviceKeyOf(aircraft));
+  }
+
+  function addEntry(aircraft: ServicedAircraft): AircraftServiceEntry {
+    const entry = createServiceEntry(serviceKeyOf(aircraft), aircraft.object, ownerTagsOf(aircraft));
+    entries.set(entry.key, entry);
     return entry;
   }
 
   /** Connects an entry to the model that now shows its aircraft. */
   function attachToAircraft(entry: AircraftServiceEntry, aircraft: ServicedAircraft): void {
     const { object } = aircraft;
+    layer.add(entry.root);
     detachFromAircraft(entry);
     byModel.set(object, entry);
+    // The new model may be at another place. The vehicles and the crew then start again from there.
     if (isNewOrHasJumped(entry, object)) withdrawAll(entry);
     entry.aircraft = object;
     entry.profile = object.userData.profile;
@@ -135,7 +149,9 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     withdrawAll(entry);
     detachFromAircraft(entry);
     for (const kind of WORKING_KINDS) {
-      const ownModel = entry[kind].object; // only at airports with a fleet
+      // Only set at airports with a fleet, where each entry has models of its own. At other airports, all models belong
+      // to the vehicle pools.
+      const ownModel = entry[kind].object;
       if (ownModel) apron.actors.forget(ownModel);
     }
     entry.root.removeFromParent();
@@ -157,8 +173,9 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
    * the stand, this function makes them keep clear of that one.
    */
   function relinkLeavingActors(allAircraft: readonly ServicedAircraft[]): void {
-    for (const leaving of apron.retirement.records) {
-      const replacement = findReplacement(allAircraft, leaving.reference as Object3D);
+    for (const leaving of leavingActorsOf(apron)) {
+      const { reference: servedAircraft } = leaving;
+      const replacement = findReplacement(allAircraft, servedAircraft as Object3D);
       if (!replacement) continue;
       leaving.reference = replacement;
       leaving.profile = replacement.userData.profile;
@@ -167,25 +184,33 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   // ── Whether the aircraft may move ──
 
-  /** Whether all vehicles except the tug have left enough room for the aircraft to move. */
+  /**
+   * Whether the vehicles beside an aircraft have left enough room for it to move. The tug has a test of its own,
+   * `isTugWithdrawn`.
+   */
   function isServiceAreaClear({ aircraft, fuel, baggage }: AircraftServiceEntry): boolean {
     const isVehicleAtWork = fuel.motion !== null || baggage.motion !== null;
-    if (isVehicleAtWork || apron.fleet?.clearFor(aircraft) === false) return false;
-    for (const leaving of apron.retirement.records) {
-      const isInWay = leaving.reference === aircraft && !leaving.person && leaving.kind !== 'tug';
-      if (isInWay && withdrawalClearance(leaving) < SIDES_CLEAR_M) return false;
+    const isFleetTooClose = apron.fleet?.clearFor(aircraft) === false;
+    if (isVehicleAtWork || isFleetTooClose) return false;
+    for (const leaving of leavingActorsOf(apron)) {
+      const { reference: servedAircraft, person: isPerson, kind } = leaving;
+      const isSideVehicle = !isPerson && kind !== 'tug';
+      const isLeavingThisAircraft = servedAircraft === aircraft;
+      if (isSideVehicle && isLeavingThisAircraft && withdrawalClearance(leaving) < SIDES_CLEAR_M) return false;
     }
     return true;
   }
 
+  /** Whether the tug has driven far enough away for the aircraft to taxi. */
   function isTugWithdrawn(entry: AircraftServiceEntry): boolean {
     return apron.fleet ? isFleetTugWithdrawn(apron.fleet, entry) : isPooledTugWithdrawn(entry);
   }
 
   function isFleetTugWithdrawn(fleet: ServiceFleet, { aircraft, profile }: AircraftServiceEntry): boolean {
     for (const unit of fleet.units) {
-      const isTugOfAircraft = unit.kind === 'tug' && unit.reference === aircraft && !isWaiting(unit);
-      if (!isTugOfAircraft) continue;
+      const { kind, reference: servedAircraft } = unit;
+      const isTugOfAircraft = kind === 'tug' && servedAircraft === aircraft;
+      if (!isTugOfAircraft || isWaiting(unit)) continue;
       const { point } = groundPoseOf(unit.actor, pose);
       if (distanceToAircraft(point, aircraft, profile) - TUG_EXTENT_M < CLEAR_M) return false;
     }
@@ -193,8 +218,9 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   }
 
   function isPooledTugWithdrawn({ aircraft }: AircraftServiceEntry): boolean {
-    for (const leaving of apron.retirement.records) {
-      const isTugOfAircraft = leaving.kind === 'tug' && leaving.reference === aircraft;
+    for (const leaving of leavingActorsOf(apron)) {
+      const { kind, reference: servedAircraft } = leaving;
+      const isTugOfAircraft = kind === 'tug' && servedAircraft === aircraft;
       if (isTugOfAircraft && withdrawalClearance(leaving) < CLEAR_M) return false;
     }
     return true;
@@ -204,10 +230,10 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   function serveTurnaround(entry: AircraftServiceEntry, plan: ServicePlan, time: number, dt: number): void {
     // The marshaller and the wing walker come first, because the tug must drive around them.
-    const hasMarshal = serveCrewMember(apron, entry, 'marshal', plan, time, dt);
-    const hasWingWalker = serveCrewMember(apron, entry, 'wing', plan, time, dt);
-    const isTugCoupled = serveTug(apron, entry, plan, dt);
-    serveSideVehicles(apron, entry, plan, time, dt);
+    const hasMarshal = updateCrewMember(apron, entry, 'marshal', plan, time, dt);
+    const hasWingWalker = updateCrewMember(apron, entry, 'wing', plan, time, dt);
+    const isTugCoupled = updateTug(apron, entry, plan, dt);
+    updateSideVehicles(apron, entry, plan, time, dt);
     const isCrewReady = hasMarshal && hasWingWalker;
     const isAreaClear = isServiceAreaClear(entry);
     const isReadyForPushback = isTugCoupled && isCrewReady && isAreaClear;
@@ -217,20 +243,23 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     flags.serviceFleetPushReady = !plan.tug || isReadyForPushback;
   }
 
-  /** Serves an aircraft that has been pushed back, until it may taxi. */
+  /**
+   * Serves an aircraft from the end of its simulated pushback until it may taxi. In the phase "planning", the paths on
+   * which the tug and the crew leave are not known yet.
+   */
   function servePushback(entry: AircraftServiceEntry, pushback: GroundDispatchState, time: number): void {
     const flags = flagsOf(entry);
     if (pushback.phase === 'planning') {
-      waitForDispatchRouting(apron, entry, time);
-      flags.dispatchServiceClear = false;
+      standByForExitRoutes(apron, entry, time);
+      flags.dispatchServiceClear = false; // the aircraft must not taxi yet
       return;
     }
     entry.tugPose = null;
     entry.tug.motion = null;
     dismissSideVehicles(apron, entry);
-    const isTugInPlace = followDispatch(apron, entry, 'tug', pushback, time);
-    const hasMarshal = followDispatch(apron, entry, 'marshal', pushback, time);
-    const hasWingWalker = followDispatch(apron, entry, 'wing', pushback, time);
+    const isTugInPlace = followPushbackPlan(apron, entry, 'tug', pushback, time);
+    const hasMarshal = followPushbackPlan(apron, entry, 'marshal', pushback, time);
+    const hasWingWalker = followPushbackPlan(apron, entry, 'wing', pushback, time);
     const isCrewReady = hasMarshal && hasWingWalker;
     const isTugLeaving = pushback.actors.tug?.retiring === true;
     const isTugDone = isTugLeaving ? isTugWithdrawn(entry) : isTugInPlace;
@@ -239,28 +268,40 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
     showTowBar(entry, pushback.coupled);
   }
 
-  /** Whether a tug is coupled to an aircraft, or may appear there, because the page was hidden until now. */
-  const canHaveTug = ({ object }: ServicedAircraft): boolean =>
-    byModel.get(object)?.tow.visible === true || apron.isAfterPause();
+  /**
+   * Whether a tug is coupled to an aircraft, or may appear there at once, because the page has just become visible
+   * again.
+   */
+  function canHaveTug({ object }: ServicedAircraft): boolean {
+    const isTugCoupled = byModel.get(object)?.tow.visible === true;
+    return isTugCoupled || apron.isAfterPause();
+  }
 
+  /** Moves the vehicles and the crew of one aircraft by one frame. */
   function serve(aircraft: ServicedAircraft, plan: ServicePlan, time: number): void {
-    const { object } = aircraft;
-    const isBeingPushed = plan === PUSHBACK_PLAN;
-    if (isBeingPushed && !canHaveTug(aircraft)) return;
-    const entry = entryFor(aircraft);
+    const isObservedPushback = plan === OBSERVED_PUSHBACK_PLAN;
+    if (isObservedPushback && !canHaveTug(aircraft)) return; // no tug can drive up to an aircraft that is moving
+    const entry = claimEntryFor(aircraft);
     // After a pause without frames, the aircraft may be at another place. Its vehicles and crew are then sent away.
-    if (!isBeingPushed && isNewOrHasJumped(entry, object)) {
+    if (!isObservedPushback && isNewOrHasJumped(entry, aircraft.object)) {
       withdrawAll(entry);
-      entry.standPose = groundPoseOf(object, entry.standPose);
+      entry.standPose = groundPoseOf(aircraft.object, entry.standPose);
     }
+    const dt = time - (entry.lastTime ?? time);
+    updateEntry(entry, aircraft, time);
+    const { groundDispatch: simulatedPushback } = plan;
+    if (simulatedPushback) servePushback(entry, simulatedPushback, time);
+    else serveTurnaround(entry, plan, time, dt);
+  }
+
+  /** Copies the aircraft's present state into its entry. */
+  function updateEntry(entry: AircraftServiceEntry, aircraft: ServicedAircraft, time: number): void {
+    const { object } = aircraft;
     entry.ownerPose = groundPoseOf(object, entry.ownerPose);
     entry.serviceRow = serviceRowOf(aircraft);
     entry.root.visible = !camera || camera.position.distanceTo(object.position) < SERVICES_SEEN_M;
     entry.lastServedFrame = frame;
-    const dt = time - (entry.lastTime ?? time);
     entry.lastTime = time;
-    if (plan.groundDispatch) servePushback(entry, plan.groundDispatch, time);
-    else serveTurnaround(entry, plan, time, dt);
   }
 
   /**

@@ -35,19 +35,21 @@ export type GroundServicesOptions = Pick<
   data: AirportSceneData;
   /** Whether aircraft are served by a shared fleet of vehicles. Only possible at airports that have bays for one. */
   fleetEnabled?: boolean;
-  /** Returns milliseconds. Limits how long searches may run in a frame. */
+  /** Returns the current time in milliseconds. Path searches use it to stop when their time in a frame is used up. */
   clock?: Clock;
 };
 
 const POOL_SIZES = { fuel: 4, baggage: 8, tug: 8, crew: 16 };
-const CREW_A_TUG = 2;
+const CREW_PER_TUG = 2;
 /**
  * Maximum number of search iterations in a frame for vehicles that are leaving, and for the crews of pushbacks. All
  * other iterations are for the fleet.
  */
 const MAX_ITERATIONS = { leavingVehicles: 8, dispatch: 8 };
 const NEAR_GROUND_M = 30;
-/** If the page was hidden for longer than this, the vehicles of the fleet that were driving start again in their bays. */
+/**
+ * If the page was hidden for longer than this, the vehicles of the fleet that were driving start again in their bays.
+ */
 const RESET_AFTER_S = 30;
 /**
  * Time that the page needs to load current flights after it was hidden. Until then, vehicles and people that leave an
@@ -69,7 +71,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   layer.name = '地勤作業 · 班表推估，非即時追蹤';
   group.add(layer);
   const pavement = pavementMapOf(data);
-  const sites = fleetEnabled ? planFleetSites(data, pavement) : null;
+  const fleetSites = fleetEnabled ? planFleetSites(data, pavement) : null;
+  const hasFleet = fleetSites !== null;
   const actors = createApronActors();
   const { createModel } = actors;
   const distinctAircraft: ServicedAircraft[] = [];
@@ -83,8 +86,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const isOnApron = (object: Object3D): boolean => object.visible || isLeaving(object);
   const canPlace = createPlacementTest({
     pavement,
-    bridgeSupports: sites?.supports ?? bridgeSupports(data.bridges),
-    simplifiesAircraft: sites === null,
+    bridgeSupports: fleetSites?.supports ?? bridgeSupports(data.bridges),
+    simplifiesAircraft: !hasFleet, // only the vehicles of a fleet drive under the wings of other aircraft
     aircraft: groundedAircraft,
     actors: actors.all,
     isOnApron,
@@ -98,9 +101,9 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   /** Whether a vehicle or person serves an aircraft, or is on its way there. */
   function isServing(object: Object3D, aircraftKey: string): boolean {
     if (isLeaving(object)) return false;
-    // A vehicle of the fleet has no owner tags. They are on the model that takes its place at the aircraft.
-    const modelAtAircraft = fleetUnits.get(object)?.source;
-    return isOwnedBy(modelAtAircraft ?? object, aircraftKey);
+    // A vehicle of the fleet has no owner tags itself. The model for which it was requested has them.
+    const taggedModel = fleetUnits.get(object)?.source ?? object;
+    return isOwnedBy(taggedModel, aircraftKey);
   }
 
   /**
@@ -131,8 +134,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const neighbourhood: Neighbourhood = { center: null, aircraft: [], actors: [] };
   const pointOptions = { strict: true, aircraftKind: 'tug' as ServiceVehicleKind, among: neighbourhood };
   /**
-   * Quick first test for path searches: whether there is room for a person-sized box at a point. If not, no vehicle fits
-   * there either.
+   * Quick first test for path searches: whether there is room for a person-sized box at a point. If not, no vehicle
+   * fits there either.
    */
   function isPointFree(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D | null, served: Object3D | null) {
     pointOptions.aircraftKind = kind;
@@ -153,7 +156,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       canPlace(point, yaw, kind, object, reference as Object3D, FRESH),
     aircraftPaths,
   });
-  const fleet = sites && createFleet(sites);
+  const fleet = fleetSites && createFleet(fleetSites);
   const fleetUnits = new Map(fleet?.units.map((unit) => [unit.object, unit]));
   const createVehiclePool = (kind: WorkingKind) =>
     createServicePool({
@@ -167,7 +170,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     ? null
     : { fuel: createVehiclePool('fuel'), baggage: createVehiclePool('baggage'), tug: createVehiclePool('tug') };
   const crew = createCrewPool(
-    fleet ? CREW_A_TUG * fleet.units.filter(({ kind }) => kind === 'tug').length : POOL_SIZES.crew,
+    fleet ? CREW_PER_TUG * fleet.units.filter(({ kind }) => kind === 'tug').length : POOL_SIZES.crew,
   );
   const patrol: Pick<PatrolCar, 'car' | 'update' | 'dispose'> = fleet
     ? { car: fleet.units.find(({ kind }) => kind === 'patrol')?.object ?? null, update() {}, dispose() {} }
@@ -199,19 +202,20 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const { entries } = servicing;
   const planFor = createServicePlans(data.meta?.icao, data.features);
 
-  function createFleet(bays: FleetSites) {
+  function createFleet(sites: FleetSites) {
     return createServiceFleet({
       group,
       camera,
       clock,
-      sites: bays,
+      sites,
       createModel,
       getObstacleVersion,
       canMove: (point, yaw, unit, isSearch) => {
+        const { kind, actor, reference: servedAircraft } = unit;
         const options = placementOptionsFor(isSearch, isGettingOutOfAircraftPath(unit));
-        return canPlace(point, yaw, unit.kind, unit.actor, unit.reference, options);
+        return canPlace(point, yaw, kind, actor, servedAircraft, options);
       },
-      canPoint: (point, { kind, actor, reference }) => isPointFree(point, kind, actor, reference),
+      canPoint: (point, { kind, actor, reference: servedAircraft }) => isPointFree(point, kind, actor, servedAircraft),
       aircraftPaths,
     });
   }
@@ -253,26 +257,28 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   }
 
   /**
-   * Continues path searches for pushback crews, and for vehicles beside aircraft. `budget` is the number of iterations
-   * in a usual frame, and a slow frame counts as several. Returns how many iterations are left for the fleet in each of
-   * them.
+   * Continues path searches for pushback crews, and for vehicles beside aircraft. A slow frame does the work of several
+   * frames of usual length, with `maxIterations` in each of them. Returns how many iterations the fleet may use in each
+   * of these usual frames.
    */
-  function advanceSearches(dt: number, budget: number): number {
-    let fleetBudget = budget;
-    for (let frame = framesIn(dt); frame > 0; frame--) {
-      const unused = budget - advanceDispatchSearch(Math.min(MAX_ITERATIONS.dispatch, budget));
+  function advanceSearches(dt: number, maxIterations: number): number {
+    let iterationsForFleet = maxIterations;
+    for (let usualFrames = framesIn(dt); usualFrames > 0; usualFrames--) {
+      const unused = maxIterations - advanceDispatchSearch(Math.min(MAX_ITERATIONS.dispatch, maxIterations));
       if (!fleet && unused > 0) advanceNextExitSearch(unused);
-      fleetBudget = Math.min(fleetBudget, unused);
+      iterationsForFleet = Math.min(iterationsForFleet, unused);
     }
-    return fleetBudget;
+    return iterationsForFleet;
   }
 
   /** Continues the search of one pushback crew. Returns the number of iterations used. */
-  const advanceDispatchSearch = (budget: number): number => nextDispatch(entries)?.dispatchRouting?.step(budget) ?? 0;
+  const advanceDispatchSearch = (maxIterations: number): number =>
+    nextDispatch(entries)?.dispatchRouting?.step(maxIterations) ?? 0;
 
-  function advanceNextExitSearch(budget: number): void {
+  /** Continues the search of one vehicle that needs a path away from its aircraft. */
+  function advanceNextExitSearch(maxIterations: number): void {
     const entry = nextExit(entries);
-    if (entry) advanceExitSearch(entry, budget);
+    if (entry) advanceExitSearch(entry, maxIterations);
   }
 
   function flashTugBeacons(time: number): void {
@@ -295,7 +301,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     servicing.relinkLeavingActors(groundedAircraft);
     beacons.enabled = isLightingEnabled();
 
-    neighbourhood.center = null; // the cache is from the last frame
+    neighbourhood.center = null; // clears the cache, which is from the last frame
     leavingOptions.time = time;
     leavingOptions.enabled = beacons.enabled;
     const usedByLeavingVehicles = retirement.update(dt, leavingOptions);
@@ -311,13 +317,14 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     servicing.dismissUnservedEntries(time);
     flashTugBeacons(time);
 
-    neighbourhood.center = null; // vehicles have moved since the cache was filled
-    if (settlingS <= 0) isAfterPause = false;
+    neighbourhood.center = null; // clears the cache again, because vehicles have moved
+    const isSettling = settlingS > 0;
+    if (!isSettling) isAfterPause = false;
     fleetOptions.now = time;
     fleetOptions.lighting = beacons.enabled;
     fleetOptions.isAfterPause = isAfterPause;
     fleet?.update(dt, fleetOptions);
-    if (settlingS > 0) {
+    if (isSettling) {
       settlingS -= dt;
       retirement.finishAll();
     }

@@ -3,9 +3,11 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { clampTimeStep } from '../../aircraft/motion/motion-units';
 import type { StandFit } from '../../aircraft/placement/stand-placement';
 import { MAX_STEP_S } from '../../runtime/page/frame-time';
+import type { ServiceFleet } from '../fleet/service-fleet';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import {
   applyGroundPose,
+  type CrewMotion,
   copyGroundPose,
   createGroundPose,
   createLaneMotion,
@@ -39,8 +41,9 @@ import type { ServicePlan } from './turnaround';
 const TUG_TURNS = [0, 1, -1, 2, -2, 3, -3].map((sixths) => (sixths * Math.PI) / 6);
 /** Length of the straight line on which a tug approaches its place at the nose. */
 const RUN_UP_M = { long: 9, short: 3 };
-/** Where that line is tested, as shares of its length. */
+/** There must be room for the tug at these points of the straight line, given as shares of its length. */
 const TESTED_SHARES = [0, 1 / 3, 2 / 3, 1];
+/** For a crew member who appears beside an aircraft. The previous crew must have left by then. */
 export const CREW_APPEARS: PlacementOptions = { nearbyWithdrawal: 'crew' };
 
 /** Angle between the tug and its tow bar. */
@@ -94,15 +97,16 @@ function chooseTugPoseAtNose(apron: Apron, entry: AircraftServiceEntry, tug: Obj
 }
 
 /**
- * Brings the tug to the aircraft's nose. Returns true when it is coupled there. The tug of a fleet sets out before the
- * plan needs it.
+ * Brings the tug to the aircraft's nose, or sends it away if the plan needs none. Returns true while the tug is coupled
+ * there. The tug of a fleet sets out before the plan needs it.
  */
-export function serveTug(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, dt: number): boolean {
-  // the previous tug is already leaving, so another one must come
-  if (entry.tug.motion) withdrawServiceActor(apron, entry, 'tug');
+export function updateTug(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, dt: number): boolean {
+  const isPreviousTugLeaving = entry.tug.motion !== null;
+  if (isPreviousTugLeaving) withdrawServiceActor(apron, entry, 'tug'); // so that another one can come
   const dueInS = plan.tug ? 0 : plan.secondsUntilTugIsNeeded;
-  const mustSetOutEarlier = apron.fleet !== null && dueInS !== undefined;
-  const tug = plan.tug || mustSetOutEarlier ? acquireServiceVehicle(apron, entry, 'tug') : null;
+  const mustSetOutNow = apron.fleet !== null && dueInS !== undefined;
+  const isNeeded = plan.tug || mustSetOutNow;
+  const tug = isNeeded ? acquireServiceVehicle(apron, entry, 'tug') : null;
   if (!tug) {
     entry.tow.visible = false;
     retreatTug(apron, entry, dt);
@@ -119,18 +123,22 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, plan: Servic
 const canTugAppearAt = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D, pose: GroundPose): boolean =>
   apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) && !blocksOthers(apron, entry, 'tug', pose);
 
-/** Returns the pose of the tug at the nose. It follows the aircraft, and changes if the tug finds no path to it. */
+/** Returns the pose of the tug at the aircraft's nose. The pose moves with the aircraft. */
 function updateTugPose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): TowPose {
-  const { fleet } = apron;
-  if (fleet) {
-    const failures = fleet.comingTo(tug)?.failures ?? 0;
-    const hasFailedAgain = failures > entry.tugFailures;
-    const needsNewPose = fleet.jobs.has(tug) ? hasFailedAgain : !entry.tugPose;
-    if (needsNewPose) entry.tugPose = chooseTugPoseAtNose(apron, entry, tug);
-    entry.tugFailures = failures;
-  }
+  if (apron.fleet) updatePoseOfFleetTug(apron, apron.fleet, entry, tug);
   entry.tugPose = coupledTugPoseAt(entry, entry.ownerPose, entry.tugPose ?? undefined);
   return entry.tugPose;
+}
+
+/** Chooses a pose for the tug of a fleet before the tug sets out, and another one whenever it finds no path there. */
+function updatePoseOfFleetTug(apron: Apron, fleet: ServiceFleet, entry: AircraftServiceEntry, tug: Object3D): void {
+  const isRequested = fleet.jobs.has(tug);
+  const tugOnItsWay = fleet.comingTo(tug);
+  const failures = tugOnItsWay?.failures ?? 0;
+  const hasFailedAgain = failures > entry.tugFailures;
+  const needsPose = isRequested ? hasFailedAgain : entry.tugPose === null;
+  if (needsPose) entry.tugPose = chooseTugPoseAtNose(apron, entry, tug);
+  entry.tugFailures = failures;
 }
 
 /**
@@ -149,35 +157,41 @@ export function retreatTug(apron: Apron, entry: AircraftServiceEntry, dt: number
 function startDrivingAway(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): void {
   const pose = groundPoseOf(tug);
   const lane = findServiceLane(apron, entry, 'tug', pose);
-  const distance = lane?.distance ?? 0; // without a free lane, the tug waits at the nose for a path of its own
+  const distance = lane?.distance ?? 0; // without a free lane, the tug stays at the nose until a path has been found
   entry.tug.lane = lane;
   entry.tug.motion = createLaneMotion(pose, 0, distance, lane?.exitDirection ?? 1);
 }
 
-/** Moves the tug away from the nose for one frame, in short steps. */
+/**
+ * Moves the tug away from the nose for one frame, in short steps. At the end of its lane, or if something is in the way,
+ * a search finds the path on which the tug continues.
+ */
 function driveAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const { tug } = entry;
-  const isNeeded = false;
-  for (let remainingS = clampTimeStep(dt, 1); tug.motion && remainingS > MIN_STEP_S; remainingS -= MAX_STEP_S) {
-    const { point, yaw } = tug.motion;
-    const next = stepServiceLane(tug.motion, point, yaw, isNeeded, Math.min(remainingS, MAX_STEP_S));
-    const isOnLane = next !== null && next.opacity === 1;
-    if (isOnLane && apron.canPlace(next.point, next.yaw, 'tug', tug.object, entry.aircraft)) {
-      tug.motion = next;
-      applyGroundPose(tug.object!, next);
-    } else withdrawServiceActor(apron, entry, 'tug');
+  const isNeededAtNose = false;
+  for (let remainingS = clampTimeStep(dt, 1); remainingS > MIN_STEP_S; remainingS -= MAX_STEP_S) {
+    const { point, yaw } = tug.motion!;
+    const next = stepServiceLane(tug.motion, point, yaw, isNeededAtNose, Math.min(remainingS, MAX_STEP_S));
+    const hasLeftLane = next === null || next.opacity < 1; // after some seconds on its lane, a vehicle begins to fade
+    if (hasLeftLane || !apron.canPlace(next.point, next.yaw, 'tug', tug.object, entry.aircraft)) {
+      withdrawServiceActor(apron, entry, 'tug');
+      return;
+    }
+    tug.motion = next;
+    applyGroundPose(tug.object!, next);
   }
 }
 
 // ── The marshaller and the wing walker ──
 
 const spotPose = createGroundPose();
-const nextStep = newCrewMotion();
+const nextMotion = newCrewMotion();
 
 /**
- * Moves the marshaller or the wing walker to the aircraft. Returns true if this person is in place, or is not needed.
+ * Brings the marshaller or the wing walker to the aircraft, or sends them away. Returns false while this person is
+ * needed, but cannot reach their spot.
  */
-export function serveCrewMember(
+export function updateCrewMember(
   apron: Apron,
   entry: AircraftServiceEntry,
   role: CrewRole,
@@ -185,45 +199,47 @@ export function serveCrewMember(
   time: number,
   dt: number,
 ): boolean {
-  const isAircraftArriving = plan.layout !== undefined;
-  const isNeeded = plan.marshal && !(role === 'wing' && isAircraftArriving);
+  const { marshal: needsCrew, layout: standAhead } = plan;
+  const isAircraftArriving = standAhead !== undefined;
+  const isNeeded = role === 'wing' ? needsCrew && !isAircraftArriving : needsCrew;
   if (!isNeeded) {
     withdrawServiceActor(apron, entry, role);
     return true;
   }
   const figure = acquireCrewMember(apron, entry, role);
   if (!figure) return false;
-  const isInPlace = figure.visible
-    ? walkToSpot(apron, entry, role, figure, plan.layout, dt)
-    : appearAtFreeSpot(apron, entry, role, figure, plan.layout);
+  const hasFoundRoom = figure.visible
+    ? stepTowardsSpot(apron, entry, role, figure, standAhead, dt)
+    : appearAtFreeSpot(apron, entry, role, figure, standAhead);
   const { motion } = entry[role];
   if (figure.visible && motion) animateCrewFigure(figure, motion, time);
-  return isInPlace;
+  return hasFoundRoom;
 }
 
 /**
- * Returns where a crew member stands. `layout` is the parking position of an aircraft that is still taxiing to it. The
- * next call overwrites the result.
+ * Returns where a crew member stands. `standAhead` is the parking position of an aircraft that is still taxiing to it.
+ * The next call overwrites the result.
  */
-function spotPoseOf(entry: AircraftServiceEntry, role: CrewRole, index: number, layout?: StandFit): GroundPose {
+function spotPoseOf(entry: AircraftServiceEntry, role: CrewRole, index: number, standAhead?: StandFit): GroundPose {
   const [ahead, right] = serviceSpotsOf(entry.profile)[role][index];
-  const aircraftPose = layout
-    ? setGroundPose(spotPose, layout.center[0], layout.center[1], layout.yaw)
+  const aircraftPose = standAhead
+    ? setGroundPose(spotPose, standAhead.center[0], standAhead.center[1], standAhead.yaw)
     : entry.ownerPose;
   return offsetPose(aircraftPose, ahead, right, Math.PI, spotPose);
 }
 
+/** Shows a crew member at the first free spot. Returns false if there is none. */
 function appearAtFreeSpot(
   apron: Apron,
   entry: AircraftServiceEntry,
   role: CrewRole,
   figure: Object3D,
-  layout?: StandFit,
+  standAhead?: StandFit,
 ): boolean {
   const slot = entry[role];
   const spotCount = serviceSpotsOf(entry.profile)[role].length;
   for (let index = 0; index < spotCount; index++) {
-    const spot = spotPoseOf(entry, role, index, layout);
+    const spot = spotPoseOf(entry, role, index, standAhead);
     const isFree =
       apron.canPlace(spot.point, spot.yaw, role, figure, entry.aircraft, CREW_APPEARS) &&
       !blocksOthers(apron, entry, role, spot);
@@ -237,27 +253,36 @@ function appearAtFreeSpot(
   return false;
 }
 
-/** Moves a crew member towards its spot. Returns false if something is in the way. */
-function walkToSpot(
+/** Moves a crew member towards their spot for one frame. Returns false if something is in the way. */
+function stepTowardsSpot(
   apron: Apron,
   entry: AircraftServiceEntry,
   role: CrewRole,
   figure: Object3D,
-  layout: StandFit | undefined,
+  standAhead: StandFit | undefined,
   dt: number,
 ): boolean {
   const slot = entry[role];
-  const spot = spotPoseOf(entry, role, slot.spotIndex, layout);
-  stepCrewWalk(slot.motion, spot.point, spot.yaw, dt, nextStep);
-  if (!apron.canPlace(nextStep.point, nextStep.yaw, role, figure, entry.aircraft)) {
-    if (slot.motion) slot.motion.speed = slot.motion.walkingSpeed = 0;
+  const spot = spotPoseOf(entry, role, slot.spotIndex, standAhead);
+  const next = stepCrewWalk(slot.motion, spot.point, spot.yaw, dt, nextMotion);
+  if (!apron.canPlace(next.point, next.yaw, role, figure, entry.aircraft)) {
+    if (slot.motion) stopWalking(slot.motion);
     return false;
   }
   slot.motion ??= newCrewMotion();
-  copyGroundPose(nextStep, slot.motion);
-  slot.motion.speed = nextStep.speed;
-  slot.motion.walkingSpeed = nextStep.walkingSpeed;
-  slot.motion.distance = nextStep.distance;
-  applyGroundPose(figure, nextStep);
+  copyCrewMotion(next, slot.motion);
+  applyGroundPose(figure, next);
   return true;
+}
+
+function stopWalking(motion: CrewMotion): void {
+  motion.speed = 0;
+  motion.walkingSpeed = 0;
+}
+
+function copyCrewMotion(from: CrewMotion, into: CrewMotion): void {
+  copyGroundPose(from, into);
+  into.speed = from.speed;
+  into.walkingSpeed = from.walkingSpeed;
+  into.distance = from.distance;
 }

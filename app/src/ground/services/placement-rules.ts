@@ -32,7 +32,7 @@ export type PlacementOptions = {
   nearbyWithdrawal?: boolean | 'crew';
   /**
    * Set for the quick test of a single point, which uses a person-sized box instead of the whole vehicle. Names the
-   * real kind of the vehicle, because its height decides whether it fits under a wing.
+   * actual kind of the vehicle, because the vehicle's height decides whether it fits under a wing.
    */
   aircraftKind?: ServiceVehicleKind;
   exclude?: readonly (Object3D | null)[];
@@ -74,7 +74,7 @@ export type PlacementTestOptions = {
   /** All aircraft that are on or near the ground in this frame. */
   aircraft: readonly ServicedAircraft[];
   actors: readonly Actor[];
-  /** Whether a vehicle or person is on the apron. The model may be hidden, because it is far from the camera. */
+  /** Whether a vehicle or person is on the apron. Its model may be hidden because the camera is far away. */
   isOnApron(object: Object3D): boolean;
   /** Returns the vehicles and people that are leaving their aircraft. */
   getLeavingActors(): WithdrawalManager['records'];
@@ -84,9 +84,9 @@ export type PlacementTestOptions = {
 type TestedActor = {
   /** Null if there is no model yet. */
   object: Object3D | null;
-  /** The kind whose size is tested. */
+  /** The kind whose size is tested. The quick test of a single point uses the size of a person for all vehicles. */
   kind: ServiceVehicleKind;
-  /** The real kind. Only differs from `kind` in the quick test of a single point. */
+  /** The actual kind of the vehicle or person. */
   realKind: ServiceVehicleKind;
   servedAircraft: Object3D | null;
   /** The distance by which the tested box is larger than the vehicle or person, on each side. */
@@ -102,7 +102,10 @@ type AircraftObstacle = {
   model: Object3D;
   /** Whether the tested vehicle or person serves this aircraft. */
   own: boolean;
-  /** Whether the aircraft's whole rectangle must stay free, including the ground under its wings. */
+  /**
+   * Whether the aircraft counts as moving. The whole rectangle around it must then stay free, even the ground under its
+   * wings.
+   */
   moving: boolean;
 };
 
@@ -120,13 +123,13 @@ const STRICT_MARGINS_M = {
 };
 const MOVING_KMH = 0.1;
 /**
- * Depths of overlap with the outline of an aircraft, in metres. A vehicle that already overlaps an aircraft may move,
- * but not so far that the overlap exceeds another of these depths.
+ * Levels of overlap with the outline of an aircraft, in metres. A vehicle that already overlaps an aircraft may move,
+ * as long as the overlap does not reach the next level.
  */
-const COMPARED_DEPTHS_M = [0, 0.3];
+const OVERLAP_LEVELS_M = [0, 0.3];
 /** Maximum distance between two aircraft at neighbouring stands. */
 const NEXT_STAND_WITHIN_M = 40;
-/** A cached neighbourhood is used for all points that are this close to its centre. */
+/** The list of objects near a point (`Neighbourhood`) is used for all points within this distance, too. */
 const CACHED_WITHIN_M = 20;
 /** Objects that are farther apart than this on one axis cannot touch. Measured between their reference points. */
 const REACH_M = { actor: 22, support: 10, aircraft: 75 };
@@ -136,7 +139,7 @@ const REACH_M = { actor: 22, support: 10, aircraft: 75 };
  * fast, because one path search calls it thousands of times. So it creates no objects, but uses the same ones again.
  */
 export function createPlacementTest({
-  pavement,
+  pavement: { pose: isPosePaved, rectangle: isBoxPaved, isClearOfWalls },
   bridgeSupports,
   simplifiesAircraft = false,
   aircraft: allAircraft,
@@ -155,6 +158,7 @@ export function createPlacementTest({
     partIndex: undefined,
     options: PLAIN,
   };
+  // The functions below write their intermediate results into these objects.
   const outline = createOrientedBox();
   const nextTrainBoxes = newTrainBoxes();
   const here = createGroundPose();
@@ -168,7 +172,7 @@ export function createPlacementTest({
   const isAlreadyOnApron = (actor: TestedActor): actor is ActorWithModel =>
     actor.object !== null && isOnApron(actor.object);
 
-  /** Returns the box that a vehicle or person covers now. A baggage train is taken as straight. */
+  /** Returns the box that a vehicle or person covers now. A baggage train counts as straight. */
   function currentBox(object: Object3D, kind: ServiceVehicleKind, margin: number): OrientedBox {
     const { point, yaw } = groundPoseOf(object, here);
     return serviceFootprint(point, yaw, kind, margin, standingBox);
@@ -178,22 +182,24 @@ export function createPlacementTest({
 
   const obstacle: AircraftObstacle = { model: new Object3D(), own: false, moving: false };
 
+  /** Whether an aircraft is taxiing. At airports with a fleet, one that waits to taxi counts, too. */
+  const isTaxiing = (aircraft: ServicedAircraft): boolean =>
+    isMoving(aircraft) || (!simplifiesAircraft && Boolean(aircraft.departurePlan));
+
   function isClearOfAircraft(box: OrientedBox, actor: TestedActor, aircraft: ServicedAircraft): boolean {
     const isOwn = aircraft.object === actor.servedAircraft;
     const isShuttle = actor.realKind === 'bus' || actor.realKind === 'stairs';
-    if (simplifiesAircraft && isOwn && !isShuttle) return true;
+    const ignoresOwnAircraft = simplifiesAircraft && !isShuttle;
+    if (isOwn && ignoresOwnAircraft) return true;
 
-    const isMoving = groundSpeedOf(aircraft) > MOVING_KMH;
-    const isWaitingToTaxi = !simplifiesAircraft && !isMoving && Boolean(aircraft.departurePlan);
-    const isTaxiing = isMoving || isWaitingToTaxi;
     obstacle.model = aircraft.object;
     obstacle.own = isOwn;
-    obstacle.moving = !isOwn && (simplifiesAircraft || isTaxiing);
+    obstacle.moving = !isOwn && (simplifiesAircraft || isTaxiing(aircraft));
     if (isClearOfObstacle(box, actor, obstacle)) return true;
 
-    const mustKeepAway = isMoving && !actor.options.isEvading;
+    const mustKeepAway = isMoving(aircraft) && !actor.options.isEvading;
     if (mustKeepAway || !isAlreadyOnApron(actor)) return false;
-    if (isTaxiing && isTooCloseNow(actor, obstacle, DEFAULT_MARGIN_M)) {
+    if (isTaxiing(aircraft) && isTooCloseNow(actor, obstacle, DEFAULT_MARGIN_M)) {
       // The vehicle is already within the aircraft's rectangle. It may then use the free ground there, such as under
       // the wings. Only the parts of the aircraft that are too low for it are in its way.
       obstacle.moving = false;
@@ -204,22 +210,30 @@ export function createPlacementTest({
 
   /**
    * Whether a vehicle or person may move to a box that is too close to an aircraft. This is necessary when the aircraft
-   * has stopped right beside or above it. It may leave with less distance than usual, but not through the fuselage, and
-   * not farther under the aircraft.
+   * has stopped right beside or above them: they may then drive or walk away with less room than usual.
    */
   function isAllowedThoughTooClose(nextBox: OrientedBox, actor: ActorWithModel, aircraft: AircraftObstacle): boolean {
-    const hasAmpleRoomNow = !isTooCloseNow(actor, aircraft, strictMarginsOf(actor.realKind).box);
-    if (hasAmpleRoomNow) return false; // it has no reason to come this close
-    const hasUsualRoomNow = !isTooCloseNow(actor, aircraft, DEFAULT_MARGIN_M);
-    if (hasUsualRoomNow) {
-      const nextBoxWithUsualRoom = shrinkBox(nextBox, actor.margin - DEFAULT_MARGIN_M, innerBox);
-      return isClearOfObstacle(nextBoxWithUsualRoom, actor, aircraft);
+    switch (currentRoomBeside(aircraft, actor)) {
+      case 'ample':
+        return false; // the vehicle or person has no reason to come this close
+      case 'usual': {
+        const nextBoxWithUsualMargin = shrinkBox(nextBox, actor.margin - DEFAULT_MARGIN_M, innerBox);
+        return isClearOfObstacle(nextBoxWithUsualMargin, actor, aircraft);
+      }
+      case 'too little': {
+        const nextBoxWithoutMargin = shrinkBox(nextBox, actor.margin, nextOutline);
+        return (
+          !getsUnderFuselage(nextBoxWithoutMargin, actor, aircraft.model) &&
+          !getsDeeperUnderAircraft(nextBoxWithoutMargin, actor, aircraft.model)
+        );
+      }
     }
-    const nextBoxWithoutRoom = shrinkBox(nextBox, actor.margin, nextOutline);
-    return (
-      !getsUnderFuselage(nextBoxWithoutRoom, actor, aircraft.model) &&
-      !getsDeeperUnderAircraft(nextBoxWithoutRoom, actor, aircraft.model)
-    );
+  }
+
+  /** Returns how much room there is now between an aircraft and a vehicle or person. Path searches need ample room. */
+  function currentRoomBeside(aircraft: AircraftObstacle, actor: ActorWithModel): 'ample' | 'usual' | 'too little' {
+    if (!isTooCloseNow(actor, aircraft, strictMarginsOf(actor.realKind).box)) return 'ample';
+    return isTooCloseNow(actor, aircraft, DEFAULT_MARGIN_M) ? 'too little' : 'usual';
   }
 
   function getsUnderFuselage(nextBox: OrientedBox, { object, realKind }: ActorWithModel, aircraft: Object3D): boolean {
@@ -228,67 +242,70 @@ export function createPlacementTest({
     return !isUnderFuselageNow;
   }
 
+  /** Whether the overlap of a vehicle or person with an aircraft would reach the next of `OVERLAP_LEVELS_M`. */
   function getsDeeperUnderAircraft(nextBox: OrientedBox, actor: ActorWithModel, aircraft: Object3D): boolean {
-    for (const depthM of COMPARED_DEPTHS_M) {
-      const wouldBeThisDeep = touchesAircraft(shrinkBox(nextBox, depthM, innerBox), actor.realKind, aircraft);
-      if (!wouldBeThisDeep) return false; // so it would not be any deeper either
-      if (!isThisDeepNow(depthM, actor, aircraft)) return true;
+    for (const levelM of OVERLAP_LEVELS_M) {
+      const wouldReachLevel = touchesAircraft(shrinkBox(nextBox, levelM, innerBox), actor.realKind, aircraft);
+      if (!wouldReachLevel) return false; // so the overlap would not reach a higher level either
+      if (!overlapsNow(levelM, actor, aircraft)) return true;
     }
     return false;
   }
 
-  function isThisDeepNow(depthM: number, { object, realKind }: ActorWithModel, aircraft: Object3D): boolean {
-    const boxes = serviceBoxesOf(object, realKind, -depthM, baggageTrainOf(object) ? trainBoxes : singleBox);
+  /** Whether a vehicle or person overlaps an aircraft by at least `levelM` metres now. */
+  function overlapsNow(levelM: number, { object, realKind }: ActorWithModel, aircraft: Object3D): boolean {
+    const boxes = serviceBoxesOf(object, realKind, -levelM, baggageTrainOf(object) ? trainBoxes : singleBox);
     return boxes.some((box) => touchesAircraft(box, realKind, aircraft));
   }
 
   /** Whether a vehicle or person has less than `margin` metres of room beside an aircraft. */
   function isTooCloseNow(actor: ActorWithModel, aircraft: AircraftObstacle, margin: number): boolean {
-    const { object, realKind } = actor;
-    const isTrain = baggageTrainOf(object) !== null;
-    // Path searches test a train as one straight box. So does the test for aircraft whose whole rectangle must be free.
-    const isTestedAsOneBox = !isTrain || aircraft.moving || margin > DEFAULT_MARGIN_M;
-    if (isTestedAsOneBox && !isClearOfObstacle(currentBox(object, realKind, margin), actor, aircraft)) return true;
-    if (!isTrain) return false;
-    const boxesOfParts = serviceBoxesOf(object, realKind, Math.min(margin, DEFAULT_MARGIN_M), trainBoxes);
-    return boxesOfParts.some((box) => !isClearOfObstacle(box, actor, aircraft));
+    if (!baggageTrainOf(actor.object)) return isOutlineTooClose(actor, aircraft, margin);
+    // A train is also tested as one straight box where `canPlaceServiceActor` does so: in path searches, which use
+    // larger margins, and beside aircraft whose whole rectangle must stay free.
+    const isAlsoTestedAsStraight = aircraft.moving || margin > DEFAULT_MARGIN_M;
+    if (isAlsoTestedAsStraight && isOutlineTooClose(actor, aircraft, margin)) return true;
+    return isPartOfTrainTooClose(actor, aircraft, Math.min(margin, DEFAULT_MARGIN_M));
   }
+
+  const isOutlineTooClose = (actor: ActorWithModel, aircraft: AircraftObstacle, margin: number): boolean =>
+    !isClearOfObstacle(currentBox(actor.object, actor.realKind, margin), actor, aircraft);
+
+  const isPartOfTrainTooClose = (train: ActorWithModel, aircraft: AircraftObstacle, margin: number): boolean =>
+    serviceBoxesOf(train.object, train.realKind, margin, trainBoxes).some(
+      (box) => !isClearOfObstacle(box, train, aircraft),
+    );
 
   // ── Other vehicles and people ──
 
-  function isClearOfActor(box: OrientedBox, actor: TestedActor, other: Actor): boolean {
+  function isClearOfActor(nextBox: OrientedBox, actor: TestedActor, other: Actor): boolean {
     // Vehicles keep the full margin from people. With less, a person would be blocked by the vehicle and could not walk
     // away.
     const needsFullMargin = actor.options.strict || isCrew(actor.kind) || isCrew(other.kind);
-    for (const otherBox of boxesOf(other)) {
-      const occupiedBox = shrinkBox(otherBox, needsFullMargin ? 0 : DEFAULT_MARGIN_M, otherInnerBox);
-      if (orientedBoxesOverlap(box, occupiedBox) && !isMovingApart(box, actor, otherBox, occupiedBox)) return false;
+    for (const otherBoxWithMargin of boxesOf(other)) {
+      const areaToKeepFree = shrinkBox(otherBoxWithMargin, needsFullMargin ? 0 : DEFAULT_MARGIN_M, otherInnerBox);
+      if (!orientedBoxesOverlap(nextBox, areaToKeepFree)) continue;
+      // The next pose is too close. That is only allowed for a vehicle or person that is too close already, and moves
+      // away without touching the other one.
+      if (!isAlreadyOnApron(actor)) return false;
+      const boxNow = currentBoxOfTestedPart(actor);
+      const isTooCloseAlready = orientedBoxesOverlap(boxNow, areaToKeepFree);
+      const getsFartherAway =
+        distanceBetween(nextBox, otherBoxWithMargin) > distanceBetween(boxNow, otherBoxWithMargin);
+      if (!isTooCloseAlready || !getsFartherAway) return false;
+      if (wouldTouch(nextBox, actor.margin, otherBoxWithMargin)) return false;
     }
     return true;
   }
 
-  /**
-   * Whether a vehicle that is already too close to another one gets farther away from it, and does not touch it.
-   * `otherBox` is the other vehicle with its margin, and `occupiedBox` is the part of it that must stay free.
-   */
-  function isMovingApart(
-    nextBox: OrientedBox,
-    actor: TestedActor,
-    otherBox: OrientedBox,
-    occupiedBox: OrientedBox,
-  ): boolean {
-    if (!isAlreadyOnApron(actor)) return false;
-    const boxNow = currentBoxOfTestedPart(actor);
-    const isTooClose = orientedBoxesOverlap(boxNow, occupiedBox);
-    const getsAway = distanceBetween(nextBox, otherBox) > distanceBetween(boxNow, otherBox);
-    if (!isTooClose || !getsAway) return false;
-    const wouldTouch = orientedBoxesOverlap(
-      shrinkBox(nextBox, actor.margin, innerBox),
-      shrinkBox(otherBox, DEFAULT_MARGIN_M, otherInnerBox),
-    );
-    return !wouldTouch;
+  /** Whether two vehicles would touch each other. `margin` is that of `nextBox`. */
+  function wouldTouch(nextBox: OrientedBox, margin: number, otherBoxWithMargin: OrientedBox): boolean {
+    const nextBoxWithoutMargin = shrinkBox(nextBox, margin, innerBox);
+    const otherBoxWithoutMargin = shrinkBox(otherBoxWithMargin, DEFAULT_MARGIN_M, otherInnerBox);
+    return orientedBoxesOverlap(nextBoxWithoutMargin, otherBoxWithoutMargin);
   }
 
+  /** Returns the box around the tested vehicle where it is now. Of a baggage train, only around the tested part. */
   const currentBoxOfTestedPart = ({ object, kind, margin, partIndex }: ActorWithModel): OrientedBox =>
     partIndex === undefined
       ? currentBox(object, kind, margin)
@@ -301,10 +318,10 @@ export function createPlacementTest({
     for (const leaving of getLeavingActors()) {
       if (countsOnlyCrew && !leaving.person) continue;
       if (leaving.object === object || options.exclude?.includes(leaving.object)) continue;
-      const aircraftBeingLeft = aircraftPoseOf(leaving.reference);
-      if (!aircraftBeingLeft) continue;
+      const poseOfAircraftBeingLeft = aircraftPoseOf(leaving.reference);
+      if (!poseOfAircraftBeingLeft) continue;
       const { point } = groundPoseOf(servedAircraft, here);
-      if (distance(aircraftBeingLeft.point, point) < NEXT_STAND_WITHIN_M) return true;
+      if (distance(poseOfAircraftBeingLeft.point, point) < NEXT_STAND_WITHIN_M) return true;
     }
     return false;
   }
@@ -341,7 +358,10 @@ export function createPlacementTest({
     return neighbourhood;
   }
 
-  /** Whether a baggage train drives to the pose, so that its carts follow the tractor in bends. */
+  /**
+   * Whether the test is for a baggage train that really drives, with carts that follow the tractor in bends. In path
+   * searches, and when it appears at a pose, a train counts as straight.
+   */
   const isDrivingTrain = (actor: TestedActor): actor is ActorWithModel =>
     actor.kind === 'baggage' &&
     !actor.options.strict &&
@@ -353,14 +373,15 @@ export function createPlacementTest({
   function canTrainDriveTo(point: PlanPoint, yaw: number, train: ActorWithModel): boolean {
     const move = previewBaggageTrain(train.object, point, yaw);
     if (!move) return false;
-    for (const state of move.swept) {
+    const { swept: statesOnTheWay } = move;
+    for (const state of statesOnTheWay) {
       trainUnitBoxes(state, DEFAULT_MARGIN_M, nextTrainBoxes);
       for (let partIndex = 0; partIndex < nextTrainBoxes.length; partIndex++) {
         const box = nextTrainBoxes[partIndex];
         // Carts cut corners, so they may come right up to walls and to the edge of the paving. With the usual margin,
         // the train would get stuck in bends.
-        if (!pavement.rectangle(shrinkBox(box, DEFAULT_MARGIN_M, innerBox))) return false;
-        train.partIndex = partIndex;
+        if (!isBoxPaved(shrinkBox(box, DEFAULT_MARGIN_M, innerBox))) return false;
+        train.partIndex = partIndex; // so that `isClear` can compare the box with where this part is now
         if (!isClear(box, train)) return false;
       }
     }
@@ -371,11 +392,11 @@ export function createPlacementTest({
     const { kind, margin, options } = actor;
     if (!isClear(serviceFootprint(point, yaw, kind, margin, outline), actor)) return false;
     const pavingMargin = options.strict ? strictMarginsOf(kind).paving : 0;
-    if (!pavement.pose(point, yaw, kind, pavingMargin)) return false;
-    // `pavement.pose` only tests some points along the outline, and may miss the corner of a wall. So the walls are
-    // tested separately. That is not necessary for the small box of a single point.
-    const isSinglePoint = options.aircraftKind !== undefined;
-    return isSinglePoint || pavement.isClearOfWalls(serviceFootprint(point, yaw, kind, 0, outline));
+    if (!isPosePaved(point, yaw, kind, pavingMargin)) return false;
+    // `isPosePaved` only tests some points along the outline, and may miss the corner of a wall. So the walls are
+    // tested separately. That is not necessary in the quick test of a single point, because its box is small.
+    const isQuickTest = options.aircraftKind !== undefined; // the option is only set for this test
+    return isQuickTest || isClearOfWalls(serviceFootprint(point, yaw, kind, 0, outline));
   }
 
   return function canPlaceServiceActor(point, yaw, kind, actor, aircraft, options = PLAIN) {
@@ -396,6 +417,8 @@ function strictMarginsOf(kind: ServiceVehicleKind): { box: number; paving: numbe
   if (isCrew(kind)) return STRICT_MARGINS_M.person;
   return kind === 'baggage' ? STRICT_MARGINS_M.train : STRICT_MARGINS_M.otherVehicle;
 }
+
+const isMoving = (aircraft: ServicedAircraft): boolean => groundSpeedOf(aircraft) > MOVING_KMH;
 
 const isClearOfObstacle = (box: OrientedBox, { realKind }: TestedActor, aircraft: AircraftObstacle): boolean =>
   serviceClearOfAircraft(box, realKind, aircraft.model, aircraft);

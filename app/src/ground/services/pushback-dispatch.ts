@@ -23,7 +23,8 @@ import {
 } from './service-entries';
 import { serviceSpotsOf } from './service-spots';
 
-// Moves the tug, the marshaller and the wing walker of an aircraft from the end of its pushback until it may taxi.
+// Moves the tug, the marshaller and the wing walker of an aircraft from the end of its pushback until it may taxi. In
+// names, this part of a departure is the "dispatch".
 
 const CREW_ROLES = ['marshal', 'wing'] as const;
 const WAITING_LABELS = { blocked: '地勤撤離路徑待確認（推估）', pending: '地勤撤離路徑準備中（推估）' };
@@ -45,16 +46,27 @@ export function dispatchOptionsFor(
   entry: AircraftServiceEntry,
   aircraftPose: GroundPose,
 ): PendingDispatchOptions {
-  const hasFailed = entry.dispatchRouting?.failed === true;
-  if (hasFailed && entry.dispatchVersion !== apron.getObstacleVersion(aircraftPose.point)) entry.dispatchRouting = null;
-  entry.dispatchRouting ??= startDispatchRouting(apron, entry, aircraftPose);
-  if (!entry.dispatchRouting) return { pending: true };
+  startDispatchRoutingIfNeeded(apron, entry, aircraftPose);
+  if (!entry.dispatchRouting) return { pending: true }; // the tug or a crew member is missing
   const { status, routes, starts } = entry.dispatchRouting;
   if (status === 'ready') return { actorRoutes: routes, tugStart: starts.tug };
   return { pending: true, label: WAITING_LABELS[status], actors: starts };
 }
 
-/** Starts the search for these paths. Returns null while the tug or a crew member is missing. */
+/**
+ * Starts the search for the paths on which the tug and the crew leave, if there has been none yet. Repeats a failed
+ * search as soon as an obstacle has moved.
+ */
+function startDispatchRoutingIfNeeded(apron: Apron, entry: AircraftServiceEntry, aircraftPose: GroundPose): void {
+  const { dispatchRouting: lastSearch, dispatchVersion: searchedVersion } = entry;
+  const mustRepeat = lastSearch?.failed && searchedVersion !== apron.getObstacleVersion(aircraftPose.point);
+  if (!lastSearch || mustRepeat) entry.dispatchRouting = startDispatchRouting(apron, entry, aircraftPose);
+}
+
+/**
+ * Starts the search for the paths on which the tug and the crew leave the aircraft. Returns null while one of them is
+ * missing.
+ */
 function startDispatchRouting(
   apron: Apron,
   entry: AircraftServiceEntry,
@@ -63,8 +75,8 @@ function startDispatchRouting(
   const [tug, marshal, wing] = DISPATCH_ROLES.map((role) => entry[role].object);
   if (!tug?.visible || !marshal?.visible || !wing?.visible) return null;
   const starts = { tug: groundPoseOf(tug), marshal: groundPoseOf(marshal), wing: groundPoseOf(wing) };
-  // The paths are planned in the order tug, marshaller, wing walker. Those who have already left are no obstacles to
-  // the next.
+  // The tug leaves first, then the marshaller, then the wing walker. Each of them is no obstacle to those that leave
+  // later.
   const placementOptions: Record<DispatchRole, PlacementOptions> = {
     tug: { strict: true },
     marshal: { strict: true, exclude: [tug] },
@@ -83,7 +95,7 @@ function startDispatchRouting(
   });
 }
 
-/** Whether a point is in the bay of a vehicle. The bay in which a person already stands at the start does not count. */
+/** Whether a person who walks from `start` to `point` enters the bay of a vehicle there. */
 const entersVehicleBay = ({ fleet }: Apron, point: PlanPoint, start: PlanPoint): boolean =>
   fleet?.units.some(({ home: bay }) => distance(bay.point, point) < BAY_M && distance(bay.point, start) >= BAY_M) ??
   false;
@@ -94,20 +106,22 @@ const entersVehicleBay = ({ fleet }: Apron, point: PlanPoint, start: PlanPoint):
  */
 const isInAircraftPath = (
   { aircraftPaths }: Apron,
-  { aircraft }: AircraftServiceEntry,
+  { aircraft: servedAircraft }: AircraftServiceEntry,
   role: CrewRole,
   place: GroundPose,
-): boolean => aircraftPaths.isInPath(place, role, aircraft);
+): boolean => aircraftPaths.isInPath(place, role, servedAircraft);
 
 // ── While the paths are being planned ──
 
 /**
- * Lets the tug, the marshaller and the wing walker wait while their paths are planned. Brings those that are missing.
+ * Keeps the tug, the marshaller and the wing walker at the aircraft while the paths on which they will leave are being
+ * planned. If one of them is missing, brings another one.
  */
-export function waitForDispatchRouting(apron: Apron, entry: AircraftServiceEntry, time: number): void {
-  const mayStillCome = entry.dispatchRouting === null;
+export function standByForExitRoutes(apron: Apron, entry: AircraftServiceEntry, time: number): void {
+  // The search begins as soon as all three are there. After that, its paths would not fit a new tug or crew member.
+  const isSearchStarted = entry.dispatchRouting !== null;
   for (const role of CREW_ROLES) {
-    if (mayStillCome && !entry[role].object?.visible) bringCrewMember(apron, entry, role);
+    if (!isSearchStarted && !entry[role].object?.visible) bringCrewMember(apron, entry, role);
     const figure = entry[role].object;
     if (!figure?.visible) continue;
     if (isInAircraftPath(apron, entry, role, groundPoseOf(figure, pose))) withdrawServiceActor(apron, entry, role);
@@ -115,7 +129,7 @@ export function waitForDispatchRouting(apron: Apron, entry: AircraftServiceEntry
   }
   const tug = acquireServiceVehicle(apron, entry, 'tug');
   if (tug?.visible) keepTug(apron, entry, tug);
-  else if (tug && mayStillCome) bringTug(apron, entry, tug);
+  else if (tug && !isSearchStarted) bringTug(apron, entry, tug);
   showTowBar(entry, true);
 }
 
@@ -149,13 +163,13 @@ function bringCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRo
   }
 }
 
-// ── On these paths ──
+// ── When the paths are known ──
 
 /**
- * Moves the tug, the marshaller or the wing walker to the pose in the aircraft's departure plan. Returns false while
- * that pose is not free.
+ * Moves the tug, the marshaller or the wing walker to the pose in the simulated pushback, or sends them away when it is
+ * time for them to leave. Returns false while that pose is not free.
  */
-export function followDispatch(
+export function followPushbackPlan(
   apron: Apron,
   entry: AircraftServiceEntry,
   role: DispatchRole,
@@ -164,14 +178,17 @@ export function followDispatch(
 ): boolean {
   const planned = pushback.actors[role];
   if (planned) entry[role].exitRoute = planned.exitRoute as GroundPose[] | undefined;
-  if (!planned || planned.retiring) {
+  const mustLeave = !planned || planned.retiring;
+  if (mustLeave) {
     withdrawServiceActor(apron, entry, role);
     return true;
   }
   if (role === 'tug') return moveTug(apron, entry, planned);
-  return moveCrewMember(apron, entry, role, pushback.blocked ? { ...planned, walkingSpeed: 0 } : planned, time);
+  const plannedWalk = pushback.blocked ? { ...planned, walkingSpeed: 0 } : planned;
+  return moveCrewMember(apron, entry, role, plannedWalk, time);
 }
 
+/** Shows the tug at a planned pose. Returns false while there is no tug. */
 function moveTug(apron: Apron, entry: AircraftServiceEntry, planned: DispatchActorState): boolean {
   const tug = acquireServiceVehicle(apron, entry, 'tug');
   if (!tug || !requestVehicle(apron, entry, 'tug', planned)) return false;
@@ -180,6 +197,7 @@ function moveTug(apron: Apron, entry: AircraftServiceEntry, planned: DispatchAct
   return true;
 }
 
+/** Shows a crew member at a planned pose. Returns false while the pose is not free, or no crew member is. */
 function moveCrewMember(
   apron: Apron,
   entry: AircraftServiceEntry,

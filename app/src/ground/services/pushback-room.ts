@@ -5,19 +5,21 @@ import type { PlanPoint, Polyline } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 
 const STEP_M = 2;
-/** Maximum length of a pushback: in metres, and as a share of the aircraft's length. */
-const MAX_PUSHBACK = { m: 35, ofLength: 0.65 };
+/** Two limits for the length of a pushback: in metres, and in lengths of the aircraft. The smaller one applies. */
+const MAX_PUSHBACK = { metres: 35, aircraftLengths: 0.65 };
 const MIN_PUSHBACK_M = 12;
 
 type PushbackRoomOptions = {
   layout: Pick<StandFit, 'center' | 'u'>;
   profile: Pick<AircraftProfile, 'length'>;
-  /** Type designator. */
+  /** The aircraft's type designator. */
   model: string;
   data: Pick<AirportSceneData, 'aprons'>;
   standLayout: Pick<StandPlacer, 'clear'>;
   occupied: readonly Footprint[];
+  /** Returns the footprint of an aircraft whose nose points in the direction `u`. */
   footprint(model: string, center: PlanPoint, u: PlanPoint): Footprint;
+  /** Whether a point is in a polygon. */
   inside(polygon: Polyline, x: number, z: number): boolean;
 };
 
@@ -25,21 +27,22 @@ type PushbackRoomOptions = {
  * Returns how many metres a parked aircraft can be pushed straight back. Returns 0 if that is too short for a pushback.
  */
 export function pushbackRoom({
-  layout: { center, u },
+  layout: { center, u: forward },
   profile: { length },
   model,
   data: { aprons },
   standLayout,
   occupied,
-  footprint,
-  inside,
+  footprint: createFootprint,
+  inside: isInPolygon,
 }: PushbackRoomOptions): number {
-  const onApron = ([x, z]: PlanPoint) => aprons.some(({ points }) => inside(points, x, z));
-  const maxMetres = Math.min(MAX_PUSHBACK.m, MAX_PUSHBACK.ofLength * length);
+  const isOnApron = ([x, z]: PlanPoint) => aprons.some(({ points }) => isInPolygon(points, x, z));
+  const maxMetres = Math.min(MAX_PUSHBACK.metres, MAX_PUSHBACK.aircraftLengths * length);
   let room = 0;
   for (let metres = STEP_M; metres <= maxMetres; metres += STEP_M) {
-    const pushed = footprint(model, [center[0] - u[0] * metres, center[1] - u[1] * metres], u);
-    const hasRoom = standLayout.clear(pushed, occupied) && pushed.wheels.every(onApron);
+    const pushedCenter: PlanPoint = [center[0] - forward[0] * metres, center[1] - forward[1] * metres];
+    const pushedAircraft = createFootprint(model, pushedCenter, forward);
+    const hasRoom = standLayout.clear(pushedAircraft, occupied) && pushedAircraft.wheels.every(isOnApron);
     if (!hasRoom) break;
     room = metres;
   }

@@ -4,12 +4,20 @@ import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import { distanceToSegment, type PlanPoint, pointInPolygon } from '../../core/plan';
 import type { AirportSceneData, Taxiway } from '../../scene/contracts/scene-data';
 
-const USUAL_WIDTH_M = 23;
+// Where vehicles and people can stand at Kaohsiung airport.
+
+const USUAL_TAXIWAY_WIDTH_M = 23;
+/** Vehicles keep this far from the edges of taxiways. */
 const EDGE_M = 0.3;
+/** The status that the airport's data gives to taxiways that are not paved. */
 const NOT_BUILT = 'unconfirmed-alternate-bend-not-current-paving';
+/** Free height under the vehicles. Lower obstacles are not in their way. */
 const UNDERSIDE_M = 0.6;
 
-/** Sizes of the vehicles in metres. `rear` and `front` are positions along the vehicle, from its reference point. */
+/**
+ * Sizes of the vehicles and people at Kaohsiung airport, in metres. `rear` and `front` are positions along the vehicle,
+ * from its reference point.
+ */
 const kaohsiungServiceExtents = {
   fuel: { rear: -4.3, front: 4.3, halfWidth: 1.5, height: 3.5 },
   baggage: { rear: -12, front: 1.6, halfWidth: 1.1, height: 2.2 },
@@ -18,17 +26,19 @@ const kaohsiungServiceExtents = {
 } as const;
 export type KaohsiungServiceKind = keyof typeof kaohsiungServiceExtents;
 
+/** Returns the ground that a vehicle or person covers. All its corners must be on paving, so they count as `wheels`. */
 export function kaohsiungServiceFootprint([x, z]: PlanPoint, yaw: number, kind: KaohsiungServiceKind): Footprint {
   const { rear, front, halfWidth, height } = kaohsiungServiceExtents[kind];
-  const cos = Math.cos(yaw);
-  const sin = Math.sin(yaw);
+  const forwardX = Math.cos(yaw);
+  const forwardZ = -Math.sin(yaw);
   // biome-ignore format: four corners
   const corners: PlanPoint[] = [[rear, -halfWidth], [front, -halfWidth], [front, halfWidth], [rear, halfWidth]];
   const part = footprintPart(corners, { minY: UNDERSIDE_M, maxY: height }, ([along, across]) => [
-    x + cos * along + sin * across,
-    z - sin * along + cos * across,
+    x + forwardX * along - forwardZ * across,
+    z + forwardZ * along + forwardX * across,
   ]);
-  return { model: 'SERVICE', center: [x, z], u: [cos, -sin], bounds: part.bounds, wheels: part.polygon, parts: [part] };
+  const { bounds, polygon: outline } = part;
+  return { model: 'SERVICE', center: [x, z], u: [forwardX, forwardZ], bounds, wheels: outline, parts: [part] };
 }
 
 export type ServicePose = GroundPose & {
@@ -56,7 +66,11 @@ export function isServicePoseClear({ data, layout, point, yaw, kind, occupied = 
   return footprint.wheels.every(isPaved) && layout.clear(footprint, occupied);
 }
 
-function isOnTaxiway({ points, width = USUAL_WIDTH_M, current_status }: Taxiway, x: number, z: number): boolean {
+function isOnTaxiway(
+  { points, width = USUAL_TAXIWAY_WIDTH_M, current_status }: Taxiway,
+  x: number,
+  z: number,
+): boolean {
   if (current_status === NOT_BUILT) return false;
   const reach = width / 2 - EDGE_M;
   return points.some((to, index) => index > 0 && distanceToSegment(points[index - 1], to, x, z) < reach);

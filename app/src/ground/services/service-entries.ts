@@ -32,12 +32,17 @@ export type ServiceLane = {
   exitDirection: number;
 };
 
-/** A search for the path on which a vehicle will leave its aircraft, and for what it was started. */
+/**
+ * A search for the path on which a vehicle will leave its aircraft. The other fields describe the situation when the
+ * search began. If it has changed, the result may be out of date.
+ */
 export type ExitSearch = {
   search: PathSearch;
+  /** The pose beside the aircraft from which the vehicle will leave. */
   spot: GroundPose;
-  /** The entry's `placementKey` at the start of the search. */
+  /** The `placementKey` of the `AircraftServiceEntry`. It changes when the aircraft has moved. */
   placementKey: number | undefined;
+  /** The result of `Apron.getObstacleVersion`. */
   obstacleVersion: string;
   /** Time from which a failed search may be repeated. */
   retryAt: number;
@@ -48,14 +53,21 @@ type Slot = {
   object: Object3D | null;
   /** Identifies this slot in the pool that lends the model. */
   poolKey: string;
-  /** The path on which the vehicle or person leaves after a pushback, from the place where it waits. */
+  /** The path on which the vehicle or person leaves the aircraft after a pushback. */
   exitRoute?: readonly GroundPose[];
 };
 type VehicleSlot = Slot & {
   motion: LaneMotion | null;
   lane?: ServiceLane;
-  hasFreeSpot: boolean;
-  /** Only used at airports without a fleet. A vehicle does not appear there before this search has succeeded. */
+  /**
+   * Whether the vehicle may drive to its spot. There must be a free lane. At airports without a fleet, the path on
+   * which the vehicle will leave must be known, too.
+   */
+  isLaneUsable: boolean;
+  /**
+   * The search for the path on which the vehicle will leave. Only used at airports without a fleet. Vehicles do not
+   * appear there before this search has succeeded.
+   */
   exit?: ExitSearch;
 };
 /** `spotIndex` is the position of the person's spot in the list of possible spots. */
@@ -78,13 +90,15 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
     aircraft: Object3D;
     profile: AircraftProfile;
     serviceRow: ScheduleRow | undefined;
-    /** Pose of the aircraft when it was last served. */
+    /** Pose of the aircraft at the last update of this entry. */
     ownerPose: GroundPose;
     /** Pose of the aircraft on its stand, before its pushback. */
     standPose: GroundPose;
-    /** When the aircraft was last served. */
+    /** Time of the last update of this entry, on the page clock in seconds. */
     lastTime: number | undefined;
+    /** Number of the last frame in which the aircraft needed services. */
     lastServedFrame: number;
+    /** The pose of the tug at the aircraft's nose. Null while there is no tug. */
     tugPose: TowPose | null;
     /** Number of failed path searches of the tug at the time when `tugPose` was chosen. */
     tugFailures: number;
@@ -93,11 +107,11 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
      * baggage train get new spots.
      */
     placementKey: number | undefined;
-    /** When spots for the fuel truck and the baggage train were last chosen. */
+    /** Time at which spots for the fuel truck and the baggage train were last chosen. */
     placementAt: number;
     /** The search for the paths on which the tug and the crew leave after the pushback. */
     dispatchRouting: DispatchRouting | null;
-    /** Version of the obstacles at the start of that search. */
+    /** The result of `Apron.getObstacleVersion` when the search in `dispatchRouting` began. */
     dispatchVersion?: string;
   };
 
@@ -119,7 +133,7 @@ export type Apron = {
   vehiclePools: Record<WorkingKind, ServicePool> | null;
   crew: ServicePool;
   retirement: WithdrawalManager;
-  /** Returns a version of everything near a point. The version changes when something there has moved. */
+  /** Returns a text that changes whenever something near the point has moved. Failed searches are then repeated. */
   getObstacleVersion(about: PlanPoint): string;
   clock: Clock | undefined;
   /**
@@ -128,6 +142,10 @@ export type Apron = {
   isAfterPause(): boolean;
 };
 
+/** Returns the vehicles and people that are leaving their aircraft. */
+export const leavingActorsOf = ({ retirement }: Apron): WithdrawalManager['records'] => retirement.records;
+
+/** When vehicles of a fleet are scarce, the kinds with smaller numbers are sent first. */
 const PRIORITY = { tug: 0, baggage: 1, fuel: 2 } satisfies Record<WorkingKind, number>;
 
 export function createServiceEntry(key: string, aircraft: Object3D, owner: OwnerTags): AircraftServiceEntry {
@@ -150,9 +168,9 @@ export function createServiceEntry(key: string, aircraft: Object3D, owner: Owner
     standPose: createGroundPose(),
     lastTime: undefined,
     lastServedFrame: 0,
-    tug: { ...slot('tug'), hasFreeSpot: false },
-    fuel: { ...slot('fuel'), hasFreeSpot: false },
-    baggage: { ...slot('baggage'), hasFreeSpot: false },
+    tug: { ...slot('tug'), isLaneUsable: false },
+    fuel: { ...slot('fuel'), isLaneUsable: false },
+    baggage: { ...slot('baggage'), isLaneUsable: false },
     marshal: { ...slot('marshal'), spotIndex: 0 },
     wing: { ...slot('wing'), spotIndex: 0 },
     tugPose: null,
@@ -233,10 +251,10 @@ function withdrawPooledVehicle(
   const route = slot.exitRoute ?? slot.exit?.search.path;
   pool.withdraw(slot.poolKey, retirement, aircraft, profile, { exitDirection: slot.lane?.exitDirection, route });
   slot.object = null;
-  slot.hasFreeSpot = false;
+  slot.isLaneUsable = false;
 }
 
-/** The entry keeps its model of the vehicle. The fleet shows its own model again, which drives home. */
+/** Hides the entry's model of a vehicle. The fleet shows its own model of the vehicle again, and drives it home. */
 function sendFleetVehicleHome({ fleet }: Apron, entryModel: Object3D): void {
   fleet?.release(entryModel);
   entryModel.visible = false;

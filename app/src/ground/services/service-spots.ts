@@ -20,7 +20,7 @@ type ServiceSpots = {
 export const TOW_BAR_M = 5.8;
 const USUAL_NOSE_GEAR = 0.34; // share of the aircraft's length, for types whose landing gear is not known
 const BEFORE_NOSE_M = 9;
-const FROM_WALL_M = 1; // the marshaller can also stand this much nearer to the nose, if there is a wall
+const NEARER_AT_WALL_M = 1; // if a wall is in the way, the marshaller stands this much nearer to the nose
 const BESIDE_M = { fuselage: 4.4, engine: 2.25, wingTipOnFoot: 3, wingTip: 3.5 };
 
 /** Positions along an aircraft, as shares of its length ahead of its middle. */
@@ -28,13 +28,13 @@ const ALONG = { wingTip: -0.12, truck: [-0.05, 0.18, -0.25], behindWing: -0.145,
 /** Distance of a fuel truck under the wing from the aircraft's axis, as a share of the span. */
 const UNDER_WING = 0.38;
 const ROOM_M = { underWing: 4, behindWing: 4, frontHold: 2 };
-const known = new WeakMap<AircraftProfile, ServiceSpots>();
+const spotsByProfile = new WeakMap<AircraftProfile, ServiceSpots>();
 
 export function serviceSpotsOf(profile: AircraftProfile): ServiceSpots {
-  const knownSpots = known.get(profile);
+  const knownSpots = spotsByProfile.get(profile);
   if (knownSpots) return knownSpots;
   const spots = listSpots(profile);
-  known.set(profile, spots);
+  spotsByProfile.set(profile, spots);
   return spots;
 }
 
@@ -60,9 +60,9 @@ function listSpots(profile: AircraftProfile): ServiceSpots {
   const behindWing = ALONG.behindWing * length - ROOM_M.behindWing;
   const frontHold = ALONG.frontHold * length + ROOM_M.frontHold;
   return {
-    // The usual share is only a rough value. On a long aircraft, the tug would touch the nose gear.
+    // `USUAL_NOSE_GEAR` is only a rough value. With it, the tug would touch the nose gear of a long aircraft.
     noseGear: family ? gearLayoutFor(profile, family)[0].x : USUAL_NOSE_GEAR * length,
-    marshal: combineSpots([beforeNose, beforeNose - FROM_WALL_M], [0, 5, -5]),
+    marshal: combineSpots([beforeNose, beforeNose - NEARER_AT_WALL_M], [0, 5, -5]),
     wing: [
       ...combineSpots([ALONG.wingTip * length], [-walkerAside, walkerAside]),
       ...combineSpots([beforeNose], [-4, 4]),

@@ -37,7 +37,7 @@ export type ServicedAircraft = {
     Pick<ServicePlan, 'groundDispatch'>;
 };
 
-const identities = new WeakMap<ScheduleRow, readonly string[]>();
+const identitiesByRow = new WeakMap<ScheduleRow, readonly string[]>();
 const NO_IDENTITY: readonly string[] = [];
 
 /**
@@ -46,19 +46,19 @@ const NO_IDENTITY: readonly string[] = [];
  */
 function identitiesOf(row: ScheduleRow | null | undefined): readonly string[] {
   if (!row?.date) return NO_IDENTITY;
-  const knownNames = identities.get(row);
-  if (knownNames) return knownNames;
-  const names = listIdentities(row);
-  identities.set(row, names);
-  return names;
+  const knownIdentities = identitiesByRow.get(row);
+  if (knownIdentities) return knownIdentities;
+  const identities = listIdentities(row);
+  identitiesByRow.set(row, identities);
+  return identities;
 }
 
 const listIdentities = ({ airport = 'RCTP', date, kind, code, aliases = [] }: ScheduleRow): string[] =>
   [code, ...aliases].flatMap((text) => (text ? [[airport, date, kind, flightCodeKey(text)].join('|')] : []));
 
 export function isSameServiceFlight(a: ScheduleRow | null | undefined, b: ScheduleRow | null | undefined): boolean {
-  const others = identitiesOf(b);
-  for (const name of identitiesOf(a)) if (others.includes(name)) return true;
+  const identitiesOfB = identitiesOf(b);
+  for (const identity of identitiesOf(a)) if (identitiesOfB.includes(identity)) return true;
   return false;
 }
 
@@ -77,7 +77,7 @@ export const ownerTagsOf = ({ flight: parkedFlight, id: observedId = '' }: Servi
 export const serviceKeyOf = ({ flight: parkedFlight, id: observedId }: ServicedAircraft): string =>
   parkedFlight ? `parked:${parkedFlight.key}` : `observed:${observedId}`;
 
-/** The flights that the current call of `distinctServicedAircraft` has listed already. */
+/** The identities of all flights that the current call of `distinctServicedAircraft` has listed already. */
 const listedFlights = createReusableSet();
 
 /**
@@ -101,9 +101,9 @@ const isParked = ({ flight }: ServicedAircraft): boolean => flight !== undefined
 /** Adds an aircraft to a list, unless it is hidden or its flight is listed already. */
 function addUnlisted<Aircraft extends ServicedAircraft>(aircraft: Aircraft, into: Aircraft[]): void {
   if (!isShown(aircraft)) return;
-  const names = identitiesOf(serviceRowOf(aircraft));
-  for (const name of names) if (listedFlights.has(name)) return;
-  for (const name of names) listedFlights.add(name);
+  const identities = identitiesOf(serviceRowOf(aircraft));
+  for (const identity of identities) if (listedFlights.has(identity)) return;
+  for (const identity of identities) listedFlights.add(identity);
   into.push(aircraft);
 }
 

@@ -5,7 +5,7 @@ import type { PlanPoint } from '../../core/plan';
 import { createServicePool } from '../fleet/service-pool';
 import { createServiceModel } from '../vehicles/service-models';
 import { type Apron, createServiceEntry } from './service-entries';
-import { advanceExitSearch, isSearchingExit, serveSideVehicles } from './side-vehicles';
+import { advanceExitSearch, isSearchingExit, updateSideVehicles } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
 test('a fuel truck without a path away from an aircraft serves the next one, and returns when there may be a path', () => {
@@ -33,8 +33,8 @@ test('a fuel truck without a path away from an aircraft serves the next one, and
     for (const end = now + seconds; now < end; now += 0.1) {
       for (const entry of [walled, other]) {
         const search = entry.fuel.exit?.search;
-        if (search?.status === 'pending') entry.fuel.hasFreeSpot = search.step(500) === 'ready';
-        serveSideVehicles(apron, entry, { phase: '', fuel: wanting.includes(entry) } as ServicePlan, now, 0.1);
+        if (search?.status === 'pending') entry.fuel.isLaneUsable = search.step(500) === 'ready';
+        updateSideVehicles(apron, entry, { phase: '', fuel: wanting.includes(entry) } as ServicePlan, now, 0.1);
       }
     }
     return [walled, other].map(({ fuel }) => fuel.object?.visible === true);
@@ -61,7 +61,7 @@ test('a fuel truck waits if its spot gets occupied while its path away from the 
   } as unknown as Apron;
   const entry = createServiceEntry('K', buildAircraftModel('A320', 0), { flightId: '' });
   const isTruckThereAt = (time: number) => {
-    serveSideVehicles(apron, entry, { phase: '', fuel: true }, time, 0.1);
+    updateSideVehicles(apron, entry, { phase: '', fuel: true }, time, 0.1);
     return entry.fuel.object?.visible;
   };
   expect(isTruckThereAt(0)).toBe(false);

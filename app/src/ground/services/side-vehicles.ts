@@ -30,6 +30,7 @@ import {
   type Apron,
   acquireServiceVehicle,
   type ExitSearch,
+  leavingActorsOf,
   requestVehicle,
   type ServiceLane,
   withdrawServiceActor,
@@ -37,8 +38,8 @@ import {
 import { type AircraftSpot, serviceSpotsOf } from './service-spots';
 import type { ServicePlan } from './turnaround';
 
-// Moves the fuel truck and the baggage train to their spots beside an aircraft. They arrive on a straight lane. When
-// they leave, they follow a path of their own.
+// Moves the fuel truck and the baggage train to their spots beside an aircraft. They arrive on a straight lane that
+// leads through the spot. When they leave, they follow a path that a search has found.
 
 const SIDE_KINDS = ['fuel', 'baggage'] as const;
 type SideKind = (typeof SIDE_KINDS)[number];
@@ -55,7 +56,10 @@ const SHIFTS_BACK_M = [0, 3, 6, 9, 12];
 const LANE_HALF_LENGTHS_M = [12, 8, 4, 2, 1, 0.5];
 const FORWARDS = 1;
 const IN_REVERSE = -1;
-/** Distances behind a lane at which the ground must be free for a baggage train of a fleet. */
+/**
+ * The baggage train of a fleet drives into its lane from behind, so there must be room for it. These distances behind
+ * the lane are tested.
+ */
 const RUN_UPS_M = [8, 16];
 const LANE_STEP_M = 2;
 /** Time after which another spot is searched for a vehicle that has none. */
@@ -67,7 +71,7 @@ const MAX_WAIT_S = 15;
 const ROOM_TO_PASS_M = 1;
 /** Number of poses on a path that is as long as a baggage train. */
 const POSES_IN_TRAIN_LENGTH = 26;
-/** Rest of a frame that is too short for another step. Only left over because of rounding. */
+/** A remaining time shorter than this is only a rounding error, so no further step is made for it. */
 export const MIN_STEP_S = 1e-9;
 const WHEN_APPEARING: PlacementOptions = { nearbyWithdrawal: true, fresh: true };
 const WHEN_TAKING_OVER: PlacementOptions = { nearbyWithdrawal: true };
@@ -78,7 +82,10 @@ const FOR_SEARCHES: PlacementOptions = { nearbyWithdrawal: true, strict: true };
 const standingBox = createOrientedBox();
 const passingBox = createOrientedBox();
 
-/** Returns the box of a vehicle or person, with a margin in which others can pass. The next call overwrites it. */
+/**
+ * Returns the box of a vehicle or person, enlarged by the distance at which other vehicles can pass. The next call
+ * overwrites it.
+ */
 const boxWithRoomToPass = (kind: ServiceVehicleKind, { point, yaw }: GroundPose): OrientedBox =>
   serviceFootprint(point, yaw, kind, ROOM_TO_PASS_M, standingBox);
 
@@ -101,15 +108,16 @@ function pathTouchesBox(
  * Whether a box blocks the path of a vehicle that is leaving its aircraft. Only vehicles that have not moved for
  * `minStandingS` seconds count.
  */
-function isOnExitPath({ retirement }: Apron, box: OrientedBox, minStandingS = 0): boolean {
-  for (const leaving of retirement.records) {
-    const standingS = leaving.travel - leaving.movedAt;
-    if (leaving.person || standingS < minStandingS) continue;
-    const path = leaving.route ?? leaving.knownPath?.route;
-    const index = leaving.route ? leaving.routeIndex : (leaving.knownPath?.index ?? 0);
-    // The carts of a baggage train are still on the last part of the path, so that must stay free, too.
-    const firstOccupiedIndex = Math.max(0, index - POSES_IN_TRAIN_LENGTH);
-    if (pathTouchesBox(path, leaving.kind, box, firstOccupiedIndex)) return true;
+function isOnExitPath(apron: Apron, box: OrientedBox, minStandingS = 0): boolean {
+  for (const leaving of leavingActorsOf(apron)) {
+    const { person: isPerson, kind, travel: elapsedS, movedAt: lastMovedAtS, route, routeIndex, knownPath } = leaving;
+    const standingS = elapsedS - lastMovedAtS;
+    if (isPerson || standingS < minStandingS) continue;
+    const path = route ?? knownPath?.route;
+    const nextIndex = route ? routeIndex : (knownPath?.index ?? 0);
+    // The carts of a baggage train are still on the part of the path behind the tractor, so that must stay free, too.
+    const firstOccupiedIndex = Math.max(0, nextIndex - POSES_IN_TRAIN_LENGTH);
+    if (pathTouchesBox(path, kind, box, firstOccupiedIndex)) return true;
   }
   return false;
 }
@@ -161,8 +169,8 @@ function isOnPaving({ pavement }: Apron, { point, yaw }: GroundPose, kind: Worki
 }
 
 /**
- * Returns the pose of a vehicle at a spot beside the aircraft, or up to 12 m behind the spot. Returns undefined if there
- * is no room.
+ * Returns the pose of a vehicle at a spot beside the aircraft, or up to 12 m behind the spot. Returns undefined if
+ * there is no room.
  */
 function findPoseBesideAircraft(
   apron: Apron,
@@ -195,11 +203,11 @@ export function findServiceLane(
   const isFree = (pose: GroundPose) =>
     isOnPaving(apron, pose, kind) &&
     (!apron.fleet || apron.canPlace(pose.point, pose.yaw, kind, entry[kind].object, entry.aircraft, FOR_SEARCHES));
-  for (const distance of LANE_HALF_LENGTHS_M) {
-    const blockedAtM = findObstacleInLane(spot, distance, isFree);
-    if (blockedAtM === undefined) return { spot, distance, exitDirection: FORWARDS };
+  for (const halfLength of LANE_HALF_LENGTHS_M) {
+    const blockedAtM = findObstacleInLane(spot, halfLength, isFree);
+    if (blockedAtM === undefined) return { spot, distance: halfLength, exitDirection: FORWARDS };
     const isFreeUpToSpot = blockedAtM > 0;
-    if (isFreeUpToSpot) return { spot, distance, exitDirection: IN_REVERSE };
+    if (isFreeUpToSpot) return { spot, distance: halfLength, exitDirection: IN_REVERSE };
   }
   return undefined;
 }
@@ -229,7 +237,8 @@ const hasRunUp = ({ canPlace }: Apron, { baggage, aircraft }: AircraftServiceEnt
 /** Returns the lane through the first spot that the vehicle can reach and leave. */
 function findLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): ServiceLane | undefined {
   const needsRunUp = apron.fleet !== null && kind === 'baggage';
-  for (const aircraftSpot of serviceSpotsOf(entry.profile)[apron.fleet ? 'fleet' : 'pools'][kind]) {
+  const spots = serviceSpotsOf(entry.profile)[apron.fleet ? 'fleet' : 'pools'];
+  for (const aircraftSpot of spots[kind]) {
     const pose = findPoseBesideAircraft(apron, entry, kind, aircraftSpot);
     const lane = pose && findServiceLane(apron, entry, kind, pose);
     if (lane && (!needsRunUp || hasRunUp(apron, entry, lane))) return lane;
@@ -238,21 +247,27 @@ function findLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): Se
 }
 
 /**
- * Chooses the vehicle's lane. At airports without a fleet, the vehicle must also know a path away from the aircraft
- * before it may appear.
+ * Chooses the lane of a vehicle. At airports without a fleet, the vehicle may only use the lane when a path away from
+ * the aircraft is known, so this function also starts the search for that path.
  */
 function chooseLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number): void {
   const slot = entry[kind];
   const lane = findLane(apron, entry, kind);
   slot.lane = lane;
-  slot.hasFreeSpot = lane !== undefined;
   const needsExitPath = !apron.fleet && apron.pavement.available;
-  if (!lane || !needsExitPath) return;
-  const hasMoved = slot.exit?.placementKey !== entry.placementKey;
-  if (!slot.exit || hasMoved || !isSamePose(slot.exit.spot, lane.spot))
+  if (!lane || !needsExitPath) {
+    slot.isLaneUsable = lane !== undefined;
+    return;
+  }
+  if (!slot.exit || !beginsAtLane(slot.exit, entry, lane)) {
     slot.exit = startExitSearch(apron, entry, kind, lane, time);
-  slot.hasFreeSpot = slot.exit.search.status === 'ready';
+  }
+  slot.isLaneUsable = slot.exit.search.status === 'ready';
 }
+
+/** Whether the last search for a path away from the aircraft began at a lane, and the aircraft has not moved since. */
+const beginsAtLane = (lastSearch: ExitSearch, entry: AircraftServiceEntry, { spot }: ServiceLane): boolean =>
+  lastSearch.placementKey === entry.placementKey && isSamePose(lastSearch.spot, spot);
 
 const isSamePose = (a: GroundPose, b: GroundPose): boolean =>
   a.point[0] === b.point[0] && a.point[1] === b.point[1] && a.yaw === b.yaw;
@@ -294,8 +309,9 @@ export const isSearchingExit = ({ fuel, baggage }: AircraftServiceEntry): boolea
 export function advanceExitSearch({ fuel, baggage }: AircraftServiceEntry, maxIterations: number): void {
   const slot = isSearchPending(baggage) ? baggage : fuel;
   const status = slot.exit!.search.step(maxIterations);
-  const hasSpot = slot.lane !== undefined; // something may have stopped there during the search
-  slot.hasFreeSpot = hasSpot && status === 'ready';
+  // If the aircraft has moved during the search, and there was no free lane at its new place, `lane` is missing.
+  const hasLane = slot.lane !== undefined;
+  slot.isLaneUsable = hasLane && status === 'ready';
 }
 
 /** Whether a failed search for a path away from the aircraft may succeed now, because something has moved. */
@@ -323,7 +339,7 @@ function placementKeyOf({ ownerPose: { point, yaw }, profile }: AircraftServiceE
 }
 
 /** Moves the fuel truck and the baggage train of an aircraft by one frame. */
-export function serveSideVehicles(
+export function updateSideVehicles(
   apron: Apron,
   entry: AircraftServiceEntry,
   plan: ServicePlan,
@@ -341,12 +357,12 @@ export function serveSideVehicles(
     entry.placementAt = time;
   }
   for (const kind of SIDE_KINDS) {
-    if (plan[kind]) serveSideVehicle(apron, entry, kind, mayChooseLanes, time, dt);
+    if (plan[kind]) updateSideVehicle(apron, entry, kind, mayChooseLanes, time, dt);
     else dismissSideVehicle(apron, entry, kind);
   }
 }
 
-function serveSideVehicle(
+function updateSideVehicle(
   apron: Apron,
   entry: AircraftServiceEntry,
   kind: SideKind,
@@ -355,13 +371,14 @@ function serveSideVehicle(
   dt: number,
 ): void {
   const slot = entry[kind];
-  const hasNoExitPath = slot.exit?.search.status === 'blocked';
-  if (hasNoExitPath && slot.object) {
+  const hasFoundNoExitPath = slot.exit?.search.status === 'blocked';
+  if (hasFoundNoExitPath && slot.object) {
     withdrawServiceActor(apron, entry, kind); // the vehicle can serve other aircraft now
     return;
   }
-  if (hasNoExitPath) {
-    if (!mayChooseLane || !isExitSearchWorthRepeating(apron, entry, slot.exit!, time)) return;
+  if (hasFoundNoExitPath) {
+    const canSearchAgain = mayChooseLane && isExitSearchWorthRepeating(apron, entry, slot.exit!, time);
+    if (!canSearchAgain) return;
     slot.exit = undefined;
   }
   const vehicle = acquireServiceVehicle(apron, entry, kind);
@@ -369,9 +386,10 @@ function serveSideVehicle(
     dismissSideVehicle(apron, entry, kind);
     return;
   }
-  if (mayChooseLane && !slot.motion && !isPreparing(apron, entry, kind, vehicle)) chooseLane(apron, entry, kind, time);
+  const needsLane = slot.motion === null && !isPreparing(apron, entry, kind, vehicle);
+  if (mayChooseLane && needsLane) chooseLane(apron, entry, kind, time);
   const mustLeave = slot.motion !== null && !apron.fleet && mustLeaveForOthers(apron, entry, kind, slot.motion);
-  const canWork = slot.hasFreeSpot && !mustLeave && requestAtSpot(apron, entry, kind);
+  const canWork = slot.isLaneUsable && !mustLeave && requestAtLane(apron, entry, kind);
   if (canWork) driveToSpot(apron, entry, kind, vehicle, dt);
   else if (slot.motion) withdrawServiceActor(apron, entry, kind);
 }
@@ -382,17 +400,21 @@ function isPreparing({ fleet }: Apron, entry: AircraftServiceEntry, kind: SideKi
   return isSearchPending(entry[kind]) && entry[kind].exit!.placementKey === entry.placementKey;
 }
 
-/** Requests a vehicle where it stands, or at the start of its lane. Returns true when it is there. */
-function requestAtSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): boolean {
+/**
+ * Requests a vehicle at the start of its lane. If it is on the lane already, requests it where it is, so that it stays
+ * assigned to the aircraft. Returns true when it is there.
+ */
+function requestAtLane(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): boolean {
   const { motion, lane } = entry[kind];
-  return requestVehicle(apron, entry, kind, motion ?? offsetPose(lane!.spot, -lane!.distance, 0, 0, laneStart));
+  const target = motion ?? offsetPose(lane!.spot, -lane!.distance, 0, 0, laneStart);
+  return requestVehicle(apron, entry, kind, target);
 }
 
 const laneStart = createGroundPose();
 
 function dismissSideVehicle(apron: Apron, entry: AircraftServiceEntry, kind: SideKind): void {
   withdrawServiceActor(apron, entry, kind);
-  entry[kind].hasFreeSpot = false;
+  entry[kind].isLaneUsable = false;
   entry[kind].exit = undefined;
 }
 
@@ -405,10 +427,10 @@ function driveToSpot(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, 
   const slot = entry[kind];
   slot.motion ??= enterLane(apron, entry, kind, vehicle);
   if (!slot.motion) return;
-  const isNeeded = true;
+  const isNeededAtSpot = true;
   for (let remainingS = clampTimeStep(dt, 1); remainingS > MIN_STEP_S; remainingS -= MAX_STEP_S) {
     const motion: LaneMotion = slot.motion;
-    const next = stepServiceLane(motion, motion.point, motion.yaw, isNeeded, Math.min(remainingS, MAX_STEP_S))!;
+    const next = stepServiceLane(motion, motion.point, motion.yaw, isNeededAtSpot, Math.min(remainingS, MAX_STEP_S))!;
     const hasArrived = next === motion;
     if (hasArrived) return;
     if (apron.canPlace(next.point, next.yaw, kind, vehicle, entry.aircraft)) {
