@@ -62,7 +62,7 @@ const WORK_S = { fuel: 180, baggage: 120 };
 const ON_TARGET = { m: 0.02, rad: 0.01 };
 const CLEAR_M = 2;
 /** Minimum distance between a tug and the last aircraft that it served, before the tug may take its next job. */
-const TUG_LEFT_M = WITHDRAWN_M + 3;
+const CLEAR_OF_LAST_AIRCRAFT_M = WITHDRAWN_M + 3;
 /** Maximum distance between a tug's bay and a stand at another pier that the tug may serve. */
 const LENDS_TUG_M = 450;
 /**
@@ -99,7 +99,7 @@ export function createServiceFleet({
   const journeys = createFleetJourneys({
     ...tests,
     units,
-    portals: sites.portals,
+    hidingPlaces: sites.portals,
     now: () => now,
     getObstacleVersion,
     isOccluded,
@@ -188,7 +188,8 @@ export function createServiceFleet({
   }
 
   /**
-   * Lets a vehicle that has arrived begin its work. If the vehicle finds no path, sends it to the aircraft's new place.
+   * Lets a vehicle that has arrived begin its work. If a vehicle on its way finds no path, and its place at the aircraft
+   * has changed meanwhile, sends it to the new place.
    */
   function continueJob(job: FleetJob, unit: FleetUnit): void {
     unit.reference = job.reference; // the model of the aircraft may have been replaced
@@ -198,13 +199,14 @@ export function createServiceFleet({
       return;
     }
     const hasFoundNoPath = unit.state === 'inbound' && Boolean(unit.failures);
-    if (hasFoundNoPath && !isAt(unit.target, job.target)) journeys.sendTo(unit, job.target, 'inbound');
+    const hasTargetChanged = !isAt(unit.target, job.target);
+    if (hasFoundNoPath && hasTargetChanged) journeys.sendTo(unit, job.target, 'inbound');
   }
 
   const isAtWork = (jobModel: Object3D): boolean => jobs.get(jobModel)?.unit?.state === 'working';
 
   /** Returns the vehicle that is on its way to a job, or null. */
-  function comingTo(jobModel: Object3D): FleetUnit | null {
+  function vehicleOnItsWayTo(jobModel: Object3D): FleetUnit | null {
     const unit = jobs.get(jobModel)?.unit;
     return unit?.state === 'inbound' ? unit : null;
   }
@@ -226,13 +228,14 @@ export function createServiceFleet({
   }
 
   /**
-   * Called when an aircraft no longer needs a vehicle. A completed job stays in the list, so that no second vehicle
-   * comes. With `force`, it is removed as well.
+   * Called when an aircraft no longer needs a vehicle. The vehicle drives home. A completed job stays in the list, so that
+   * no second vehicle comes, unless `forgetsCompletedJob` is set.
    */
-  function releaseVehicle(jobModel: Object3D, force = false): void {
+  function endRequest(jobModel: Object3D, forgetsCompletedJob = false): void {
     const job = jobs.get(jobModel);
     if (!job) return;
-    if (job.completed && !force) jobModel.visible = false;
+    const mustKeepJob = job.completed && !forgetsCompletedJob;
+    if (mustKeepJob) jobModel.visible = false;
     else removeJob(job);
   }
 
@@ -282,13 +285,16 @@ export function createServiceFleet({
     return unit.state === 'returning' && unit.kind === 'tug' && canTugTurnBack(unit);
   }
 
-  /** Whether a tug on its way home can take a job. It must be far enough from its last aircraft. */
-  function canTugTurnBack({ givingWay, profile, reference: lastAircraft, object }: FleetUnit): boolean {
+  /** Whether a tug on its way home can take a job. It must first be far enough from its last aircraft. */
+  function canTugTurnBack({ givingWay, object, reference: lastAircraft, profile: lastExtent }: FleetUnit): boolean {
     // After the page was in the background, a tug may have been sent home by mistake, because its aircraft was not
     // drawn yet. The tug must be able to turn back as soon as the aircraft appears.
     if (isAfterPause) return true;
     if (givingWay) return false;
-    return !profile || distanceToAircraft(groundPoseOf(object, pose).point, lastAircraft, profile) > TUG_LEFT_M;
+    const hasLastAircraft = lastExtent !== null;
+    if (!hasLastAircraft) return true;
+    const metresFromLastAircraft = distanceToAircraft(groundPoseOf(object, pose).point, lastAircraft, lastExtent);
+    return metresFromLastAircraft > CLEAR_OF_LAST_AIRCRAFT_M;
   }
 
   const isSuitedFor = ({ kind, home }: FleetUnit, job: FleetJob): boolean =>
@@ -344,11 +350,13 @@ export function createServiceFleet({
    */
   function placeAtTargetIfFree(tug: FleetUnit, job: FleetJob): void {
     const { target, isDue } = job;
-    if (!tests.canMove(target.point, target.yaw, tug, MARGIN.wide)) return;
+    const isTargetFree = tests.canMove(target.point, target.yaw, tug, MARGIN.wide);
+    if (!isTargetFree) return;
     applyGroundPose(tug.object, target);
     tug.state = 'arrived';
     tug.history = undefined;
-    if (isDue) startWorkOrDriveToTarget(tug, job); // the aircraft may already be moving backwards
+    // The pushback may already have begun, so the tug must be at work in this same frame.
+    if (isDue) startWorkOrDriveToTarget(tug, job);
   }
 
   function updateVisibility(unit: FleetUnit, lighting: boolean): void {
@@ -380,7 +388,7 @@ export function createServiceFleet({
     assignJobs();
     for (const unit of units) {
       if (isUnderWay(unit)) fadeIfStuck(unit);
-      if (isUnderWay(unit)) journeys.updateRoute(unit); // not if the vehicle has just been moved to its bay
+      if (isUnderWay(unit)) journeys.updateRoute(unit); // unless `fadeIfStuck` has just ended its journey
     }
     const budget = Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS);
     let spent = 0;
@@ -427,7 +435,7 @@ export function createServiceFleet({
     const job = jobOf(unit);
     if (job) job.unit = null;
     endFade(unit);
-    journeys.placeInBay(unit);
+    journeys.hideUntilBayIsFree(unit);
   }
 
   function endFade(unit: FleetUnit): void {
@@ -475,8 +483,8 @@ export function createServiceFleet({
       for (const job of jobs.values()) job.requested = false;
     },
     request: requestVehicle,
-    comingTo,
-    release: releaseVehicle,
+    vehicleOnItsWayTo,
+    release: endRequest,
     ready: isAtWork,
     clearFor: isClearOfServiceVehicles,
     update,

@@ -63,7 +63,7 @@ export const createLeavingState = (knownRoute: readonly GroundPose[] | null): Le
 });
 
 /** Whether a baggage train is bent, and can reverse along the path that it has driven until it is straight. */
-export const canStraightenInReverse = ({ drivenPath, object }: WithdrawalRecord): boolean =>
+export const canStraightenTrainByReversing = ({ drivenPath, object }: WithdrawalRecord): boolean =>
   drivenPath.length > 0 && !isStraight(object);
 
 /** Adds the pose of a baggage train to the path that it has driven. Does nothing for other vehicles. */

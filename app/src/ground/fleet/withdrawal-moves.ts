@@ -30,8 +30,8 @@ import {
   WALK,
   yawTowards,
 } from '../vehicles/motion';
-import { allowForBentTrain, MARGIN } from './fleet-unit';
-import { canStraightenInReverse, createPathHandling, type LeavingState, recordDrivenPath } from './ways-out';
+import { MARGIN, relaxTestUntilTrainIsStraight } from './fleet-unit';
+import { canStraightenTrainByReversing, createPathHandling, type LeavingState, recordDrivenPath } from './ways-out';
 
 /** A vehicle or person that is leaving an aircraft. All times are in seconds since it began to leave. */
 export type WithdrawalRecord = LeavingState & {
@@ -356,7 +356,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const { route, routeIndex, knownPath } = vehicle;
     // The search assumes a straight baggage train. A bent one may not even manage the first metres of the path.
     const isBlockedAtStartOfFoundPath = route !== null && route !== knownPath?.route && routeIndex === 1;
-    if (isBlockedAtStartOfFoundPath && canStraightenInReverse(vehicle)) {
+    if (isBlockedAtStartOfFoundPath && canStraightenTrainByReversing(vehicle)) {
       vehicle.isReversing = true;
       vehicle.route = null;
       vehicle.blockedTime = 0;
@@ -421,7 +421,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       canPoint: isFreeForTractor ?? ((point) => canMove(point, pose.yaw, vehicle, MARGIN.wide)),
       direction: vehicle.direction,
       reverseTurns: vehicle.kind !== 'baggage',
-      canMove: allowForBentTrain(vehicle.object, isFreeForTractor, (point, yaw) =>
+      canMove: relaxTestUntilTrainIsStraight(vehicle.object, isFreeForTractor, (point, yaw) =>
         canSearchThrough(point, yaw, vehicle),
       ),
       clearance: (point) => clearanceAt(point, vehicle),

@@ -15,7 +15,7 @@ import { SERVICES_SEEN_M, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createMaterialFade } from '../vehicles/material-fade';
 import { groundPoseOf, newCrewMotion, offsetPose, stepCountIn, yawTowards } from '../vehicles/motion';
 import { copyServiceModel } from '../vehicles/service-models';
-import { canStraightenInReverse, createLeavingState } from './ways-out';
+import { canStraightenTrainByReversing, createLeavingState } from './ways-out';
 import {
   CLEAR_M,
   createWithdrawalMoves,
@@ -211,7 +211,7 @@ export function createWithdrawalManager(
     } else {
       mover.failedVersion = mover.searchVersion;
       mover.retryAt = mover.travel + RETRY_S;
-      mover.isReversing = canStraightenInReverse(mover);
+      mover.isReversing = canStraightenTrainByReversing(mover);
     }
   }
 

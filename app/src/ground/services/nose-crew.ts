@@ -123,7 +123,7 @@ const canTugAppearAt = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D
 function updateTugPose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): TowPose {
   const { fleet } = apron;
   if (fleet) {
-    const failures = fleet.comingTo(tug)?.failures ?? 0;
+    const failures = fleet.vehicleOnItsWayTo(tug)?.failures ?? 0;
     const hasFailedAgain = failures > entry.tugFailures;
     const needsNewPose = fleet.jobs.has(tug) ? hasFailedAgain : !entry.tugPose;
     if (needsNewPose) entry.tugPose = chooseTugPoseAtNose(apron, entry, tug);
