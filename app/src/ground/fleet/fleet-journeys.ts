@@ -161,16 +161,19 @@ export function createFleetJourneys({
     recordCurrentPose(unit);
     const metresFromWhereWorkBegan = distance(groundPoseOf(unit.object).point, unit.target.point);
     const hasPushedAircraft = unit.kind === 'tug' && unit.state === 'working' && metresFromWhereWorkBegan > PUSHED_M;
-    // After a pushback, the aircraft stands between the tug and its recorded path.
+    // After a pushback, the recorded path leads back to the aircraft, which waits until the tug has gone.
     const route = hasPushedAircraft ? null : createReturnRoute(unit);
     unit.history = undefined;
     return route;
   }
 
+  /** Ends a journey in the bay ('standby') or in a hiding place ('stored'). The vehicle is free for the next aircraft. */
   function endJourney(unit: FleetUnit, state: 'standby' | 'stored'): void {
     unit.state = state;
     unit.stateAt = now();
-    unit.reference = unit.profile = unit.search = null;
+    unit.reference = null;
+    unit.profile = null;
+    unit.search = null;
     unit.history = undefined;
   }
 
@@ -181,8 +184,10 @@ export function createFleetJourneys({
     applyGroundPose(unit.object, unit.home);
     resetBaggageTrain(unit.object);
     startState(unit, 'unplaced', unit.home);
-    unit.reference = unit.profile = null;
-    unit.history = unit.portal = undefined;
+    unit.reference = null;
+    unit.profile = null;
+    unit.history = undefined;
+    unit.portal = undefined;
   }
 
   // ── Routes ──

@@ -58,8 +58,8 @@ export type WithdrawalManager = {
   /** Whether a vehicle or person is still leaving. */
   isRetiring(source: Object3D): boolean;
   /**
-   * Makes a vehicle or person that has left available for work again, so that `retire` can be called for it again.
-   * Returns false if it is still leaving.
+   * Allows `retire` to be called again for a vehicle or person that has left. Returns false if the vehicle or person is
+   * still leaving.
    */
   resume(source: Object3D): boolean;
   /**
