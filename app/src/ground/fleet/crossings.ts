@@ -10,8 +10,6 @@ import { DRIVE, type FleetUnit, type RoutePoint } from './fleet-unit';
 // Keeps the fleet's vehicles off the paths of real aircraft, because these aircraft do not stop for vehicles.
 
 const CHECK_EVERY_S = 0.5;
-/** Seconds before a vehicle may search for a way out of an aircraft's path again. */
-const SEARCH_EVERY_S = 5;
 /** Passed to `createRouteWalker`, for a vehicle that reverses along its route. */
 const BACKWARDS = -1;
 
@@ -66,9 +64,9 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
    * Whether a vehicle may leave its route and search for a new path, to get out of the path of an aircraft. Baggage
    * trains may not, because they can only get home on the path that they came on.
    */
-  function maySearchWayOutOfAircraftPath({ kind, searchedWayOutAt = -Infinity }: FleetUnit): boolean {
+  function maySearchWayOutOfAircraftPath({ kind, nextWayOutSearchAt = 0 }: FleetUnit): boolean {
     const mustStayOnRoute = kind === 'baggage';
-    return !mustStayOnRoute && now() >= searchedWayOutAt + SEARCH_EVERY_S;
+    return !mustStayOnRoute && now() >= nextWayOutSearchAt;
   }
 
   const isTrappedInAircraftPath = (unit: FleetUnit): boolean =>

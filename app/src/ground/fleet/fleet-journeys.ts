@@ -53,7 +53,7 @@ const BAY_ROOM_M = 0.8;
 const PUSHED_M = 20;
 const START_DELAY_S = 2; // estimated time until a vehicle has found its path and is up to speed
 const STUCK_S = { inTheWay: 0.3, onRoute: 1, retracing: 10 };
-const RETRY_S = { stuck: 0.5, blocked: 5, evenIfUnchanged: 15, hidingPlace: 30 };
+const RETRY_S = { stuck: 0.5, blocked: 5, evenIfUnchanged: 15, wayOut: 5, hidingPlace: 30 };
 const LOOK_AHEAD = { m: 8, everyS: 0.5, speedMps: 1 };
 const HIDING_S = { maxWithoutRoute: 30, checkEvery: 0.2, storeAfter: 0.15, giveUpAfter: 2 };
 
@@ -224,7 +224,7 @@ export function createFleetJourneys({
     const isAircraftComingToEndOfRoute = crossings.endsInReportedAircraftPath(unit);
     const isBlocked = unit.blocked >= STUCK_S.onRoute;
     if (!isAircraftComingToEndOfRoute && !isBlocked) return;
-    if (isAircraftComingToEndOfRoute) unit.searchedWayOutAt = undefined; // the next search must not wait
+    if (isAircraftComingToEndOfRoute) unit.nextWayOutSearchAt = now(); // there is no time to wait
     unit.route = null;
     unit.isLeavingAircraftPath = undefined;
     unit.blocked = 0;
@@ -386,7 +386,7 @@ export function createFleetJourneys({
     unit.blocked = 0;
     unit.speed = 0;
     unit.isLeavingAircraftPath = true;
-    unit.searchedWayOutAt = now();
+    unit.nextWayOutSearchAt = now() + RETRY_S.wayOut;
     return true;
   }
 
@@ -438,6 +438,7 @@ export function createFleetJourneys({
     return maxIterations;
   }
 
+  /** Gives a vehicle the path that its search has found. */
   function followFoundPath(unit: FleetUnit, path: readonly GroundPose[]): void {
     recordCurrentPose(unit);
     unit.route = shapeRouteSpeeds(path);
@@ -462,14 +463,16 @@ export function createFleetJourneys({
     return unit.isWayAheadBlocked === true;
   }
 
-  /** Returns the first point of the route that is LOOK_AHEAD.m away, or the end of the route. */
+  /** Returns the next point of the route that is at least LOOK_AHEAD.m away, or the end of the route. */
   function poseAhead({ object, routeIndex }: FleetUnit, route: readonly RoutePoint[]): GroundPose {
     const { point: from } = groundPoseOf(object);
-    const isAhead = ({ point }: GroundPose, index: number) =>
-      index >= routeIndex && distance(from, point) >= LOOK_AHEAD.m;
-    return route.find(isAhead) ?? route[route.length - 1];
+    for (let index = routeIndex; index < route.length; index++) {
+      if (distance(from, route[index].point) >= LOOK_AHEAD.m) return route[index];
+    }
+    return route[route.length - 1];
   }
 
+  /** Whether a vehicle will have room at a pose a few metres ahead. */
   function isFreeAt({ point, yaw }: GroundPose, unit: FleetUnit): boolean {
     // For a baggage train only the front is tested, because the carts will follow on a different curve.
     if (unit.kind === 'baggage') return isPointFree?.(point, unit) ?? true;
@@ -479,7 +482,8 @@ export function createFleetJourneys({
   function drive(unit: FleetUnit, dt: number): void {
     const { route } = unit;
     if (!route || !isUnderWay(unit) || meetings.mustLetOthersDriveAround(unit)) return;
-    if (unit.routeIndex >= route.length) {
+    const hasReachedEnd = unit.routeIndex >= route.length;
+    if (hasReachedEnd) {
       stopAtEndOfRoute(unit);
       return;
     }
@@ -490,10 +494,12 @@ export function createFleetJourneys({
     if (unit.speed > 0) unit.movedAt = now();
   }
 
+  /** Ends the journey, unless the vehicle has only driven out of the way of an aircraft or another vehicle. */
   function stopAtEndOfRoute(unit: FleetUnit): void {
     unit.route = null;
     unit.speed = 0;
-    if (unit.givingWay) return;
+    const mustWaitAside = unit.givingWay !== undefined;
+    if (mustWaitAside) return;
     if (unit.isLeavingAircraftPath) {
       unit.isLeavingAircraftPath = undefined;
       return;

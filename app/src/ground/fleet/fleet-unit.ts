@@ -65,7 +65,7 @@ export type FleetUnit = {
   /** Number of aircraft that the vehicle has served. */
   used: number;
   created: number;
-  /** The recorded path from the vehicle's bay to where the vehicle is now. It drives home on this path. */
+  /** The recorded path from the vehicle's bay to where the vehicle is now. The vehicle drives home along this path. */
   history?: RecordedPose[];
   /** Whether the vehicle is retracing: `route` follows its recorded path backwards. */
   cachedReturn?: boolean;
@@ -73,7 +73,7 @@ export type FleetUnit = {
   savedReturn?: SavedRoute;
   /** Set while the vehicle drives back to let another vehicle or an aircraft pass, and while it then waits. */
   givingWay?: GivingWay;
-  /** Whether the vehicle has already driven back for another vehicle on this journey. */
+  /** Whether the vehicle has already driven back on this journey to let another vehicle pass. */
   hasDrivenBackForVehicle?: boolean;
   /** Whether the vehicle must wait until an aircraft has passed. Checked again at `nextPathsCheckAt`. */
   waitsForAircraft?: boolean;
@@ -86,8 +86,8 @@ export type FleetUnit = {
    * for a path to its target again.
    */
   isLeavingAircraftPath?: boolean;
-  /** When the vehicle last searched for a way out of an aircraft's path. */
-  searchedWayOutAt?: number;
+  /** When the vehicle may search for a way out of an aircraft's path again. */
+  nextWayOutSearchAt?: number;
   /** Index in `route` at which the vehicle last continued after an obstacle had stopped it. */
   lastResumedIndex?: number;
   /** Result of `getObstacleVersion` when the current search began. */
@@ -104,7 +104,7 @@ export type FleetUnit = {
   stuckPoint?: PlanPoint;
   /** When the vehicle began to work at the aircraft. */
   workingAt?: number;
-  /** The hiding place under a boarding bridge to which the vehicle drives, or where it is. */
+  /** The hiding place under a boarding bridge to which the vehicle drives, or in which it stands. */
   portal?: FleetPortal;
   /** When the vehicle may look for a hiding place again. */
   portalRetryAt?: number;
@@ -148,10 +148,11 @@ export function relaxTestUntilTrainIsStraight(
   isFreeForTractor: ((point: PlanPoint) => boolean) | undefined,
   canMove: MoveTest,
 ): MoveTest {
-  const canMoveWhileStraightening = createTestWhileTrainStraightens(vehicle, isFreeForTractor);
+  const testTractorWhileTrainIsBent = createTestWhileTrainStraightens(vehicle, isFreeForTractor);
   return (point, yaw) => {
-    const resultWhileStraightening = canMoveWhileStraightening(point, yaw);
-    return resultWhileStraightening ?? canMove(point, yaw); // undefined where the train is straight
+    const canTractorMove = testTractorWhileTrainIsBent(point, yaw);
+    const isTrainStraight = canTractorMove === undefined;
+    return isTrainStraight ? canMove(point, yaw) : canTractorMove;
   };
 }
 
@@ -256,7 +257,7 @@ export function createReturnRoute({ history = [], kind }: FleetUnit): RoutePoint
   return canDriveBack ? shapeRouteSpeeds(history.toReversed()) : null;
 }
 
-/** Whether the positions of the carts were recorded everywhere on a path. */
+/** A baggage train can only reverse along a path if the positions of its carts were recorded everywhere on it. */
 function canBaggageTrainReverseAlong(path: readonly RecordedPose[]): boolean {
   return path.every(({ point, train }, index) => {
     const gapM = index === 0 ? 0 : distance(path[index - 1].point, point);

@@ -25,7 +25,7 @@ export type GivingWay = {
   isRetracing?: boolean;
   /** The next point of the route when the vehicle turned back. The vehicle continues when this point is free. */
   turnBackPoint: RoutePoint;
-  /** The vehicle then continues even if the point is not free. */
+  /** When the vehicle continues even if `turnBackPoint` is not free. */
   waitsUntil: number;
   isForAircraft: boolean;
 };
@@ -61,13 +61,14 @@ export function createMeetings({
    */
   function waitOrDriveBackForStoppedVehicle(unit: FleetUnit): boolean {
     if (!unit.route || unit.hasDrivenBackForVehicle) return false;
+    const hasStopped = ({ blocked, givingWay }: FleetUnit) => blocked > 0 || givingWay !== undefined;
     const stoppedVehicle = units.find(
-      (other) => other !== unit && isUnderWay(other) && (other.blocked > 0 || other.givingWay) && areNear(unit, other),
+      (other) => other !== unit && isUnderWay(other) && hasStopped(other) && areNear(unit, other),
     );
     if (!stoppedVehicle) return false;
     const isOtherMakingRoom = stoppedVehicle.givingWay !== undefined;
     if (isOtherMakingRoom) {
-      unit.blocked = 0; // this vehicle waits for some more seconds
+      unit.blocked = 0; // this vehicle keeps waiting, and is only checked again after some seconds
       return true;
     }
     unit.hasDrivenBackForVehicle = true;
@@ -80,7 +81,8 @@ export function createMeetings({
    */
   function reverseOrResumeRoute(unit: FleetUnit): boolean {
     const { givingWay } = unit;
-    if (!givingWay) return driveBackFor(unit, 'aircraft');
+    const hasTurnedBack = givingWay !== undefined;
+    if (!hasTurnedBack) return driveBackFor(unit, 'aircraft');
     stopDrivingBack(unit);
     resumeRoute(unit, givingWay);
     return true;
@@ -240,7 +242,7 @@ function poseOnWayBack(
   index: number,
 ): RecordedPose | undefined {
   const routePoint = route[index];
-  const isRecordedPose = isRetracing === true; // such a route consists of recorded poses
+  const isRecordedPose = isRetracing === true; // such a route is the recorded path itself, reversed
   if (isRecordedPose || kind !== 'baggage') return routePoint;
   return recordedPath?.findLast(({ point }) => distance(point, routePoint.point) < SAME_M);
 }

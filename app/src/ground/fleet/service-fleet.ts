@@ -63,7 +63,7 @@ const ON_TARGET = { m: 0.02, rad: 0.01 };
 const CLEAR_M = 2;
 /** Minimum distance between a tug and the last aircraft that it served, before the tug may take its next job. */
 const CLEAR_OF_LAST_AIRCRAFT_M = WITHDRAWN_M + 3;
-/** Maximum distance between a tug's bay and a stand at another pier that the tug may serve. */
+/** Tugs also serve stands at neighbouring piers, if these are not farther than this from the tug's bay. */
 const LENDS_TUG_M = 450;
 /**
  * Average speed towards the target, measured in a straight line. Vehicles drive faster, but their paths around the
@@ -211,6 +211,10 @@ export function createServiceFleet({
     return unit?.state === 'inbound' ? unit : null;
   }
 
+  /**
+   * Lets a vehicle begin its work, or first sends it on to its place at the aircraft if that place has changed. During
+   * the work, the job's model is drawn instead of the fleet's own one.
+   */
   function startWorkOrDriveToTarget(unit: FleetUnit, { source: jobModel, target }: FleetJob): void {
     const currentPose = groundPoseOf(unit.object);
     if (!isAt(currentPose, target)) {
@@ -223,7 +227,8 @@ export function createServiceFleet({
     unit.object.visible = false;
     unit.actor = jobModel;
     unit.state = 'working';
-    unit.stateAt = unit.workingAt = now;
+    unit.stateAt = now;
+    unit.workingAt = now;
     unit.used++;
   }
 
@@ -289,7 +294,8 @@ export function createServiceFleet({
   function canTugTurnBack({ givingWay, object, reference: lastAircraft, profile: lastExtent }: FleetUnit): boolean {
     // After the page was in the background, a tug may have been sent home by mistake, because its aircraft was not
     // drawn yet. The tug must be able to turn back as soon as the aircraft appears.
-    if (isAfterPause) return true;
+    const mayHaveBeenSentHomeByMistake = isAfterPause;
+    if (mayHaveBeenSentHomeByMistake) return true;
     if (givingWay) return false;
     const hasLastAircraft = lastExtent !== null;
     if (!hasLastAircraft) return true;
@@ -338,7 +344,8 @@ export function createServiceFleet({
       job.source.userData.serviceFleetId = unit.id;
       unit.reference = job.reference;
       unit.profile = job.profile;
-      unit.portal = unit.portalRetryAt = undefined;
+      unit.portal = undefined;
+      unit.portalRetryAt = undefined;
       journeys.sendTo(unit, job.target, 'inbound');
       if (isAfterPause && job.kind === 'tug') placeAtTargetIfFree(unit, job);
     }
@@ -354,18 +361,20 @@ export function createServiceFleet({
     if (!isTargetFree) return;
     applyGroundPose(tug.object, target);
     tug.state = 'arrived';
-    tug.history = undefined;
+    tug.history = undefined; // the tug has not driven here, so it cannot retrace its path
     // The pushback may already have begun, so the tug must be at work in this same frame.
     if (isDue) startWorkOrDriveToTarget(tug, job);
   }
 
   function updateVisibility(unit: FleetUnit, lighting: boolean): void {
     const { object, actor, state } = unit;
-    if (actor === object) object.visible = state !== 'stored' && state !== 'unplaced';
+    const isDrawnByJobModel = actor !== object;
+    if (!isDrawnByJobModel) object.visible = state !== 'stored' && state !== 'unplaced';
     const isNear = !camera || camera.position.distanceTo(actor.position) < SERVICES_SEEN_M;
     object.parent!.visible = isNear;
     beacons.enabled = lighting && (unit.kind === 'patrol' || !isWaiting(unit));
-    if (isNear && (unit.kind === 'tug' || unit.kind === 'patrol')) flashServiceBeacons(actor, now, beacons);
+    const hasBeacons = unit.kind === 'tug' || unit.kind === 'patrol';
+    if (isNear && hasBeacons) flashServiceBeacons(actor, now, beacons);
   }
 
   function showVehiclesInFreeBays(): void {

@@ -58,13 +58,13 @@ export type WithdrawalRecord = LeavingState & {
   speed: number;
   /** Time since the vehicle or person began to leave. */
   travel: number;
-  /** Time for which it has been fading. */
+  /** Time for which the vehicle or person has been fading. */
   fadeTime: number;
   motion: CrewMotion;
   opacity: number;
-  /** Time for which an obstacle has blocked it. */
+  /** Time for which an obstacle has been in the way. */
   blockedTime: number;
-  /** When it may search for a path again. */
+  /** When the next search for a path may begin. */
   retryAt: number;
   route: readonly GroundPose[] | null;
   routeIndex: number;
@@ -405,8 +405,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     if (!hasRoomAround) return false;
     // The test with the usual margin works out where a train's carts are, from where they are now. That would be wrong
     // for a pose far away.
-    const isUsualTestReliable = vehicle.kind !== 'baggage';
-    return !isUsualTestReliable || canMove(point, yaw, vehicle, MARGIN.usual);
+    const wouldUsePresentCartPoses = vehicle.kind === 'baggage';
+    return wouldUsePresentCartPoses || canMove(point, yaw, vehicle, MARGIN.usual);
   }
 
   function searchWayOutOfAircraftPath(vehicle: WithdrawalRecord): void {

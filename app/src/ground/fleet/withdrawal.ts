@@ -209,7 +209,8 @@ export function createWithdrawalManager(
       mover.knownPath = null;
       mover.failedVersion = undefined;
     } else {
-      mover.failedVersion = mover.searchVersion;
+      const { searchVersion: situationAtSearchStart } = mover;
+      mover.failedVersion = situationAtSearchStart;
       mover.retryAt = mover.travel + RETRY_S;
       mover.isReversing = canStraightenTrainByReversing(mover);
     }
