@@ -29,7 +29,8 @@ import type { FleetPortal } from './sites';
 
 export type JourneyOptions = {
   units: readonly FleetUnit[];
-  hidingPlaces: readonly FleetPortal[];
+  /** Hiding places under boarding bridges. */
+  portals: readonly FleetPortal[];
   /** Seconds on the fleet's clock. */
   now(): number;
   canMove: UnitMoveTest;
@@ -83,7 +84,7 @@ const forward = new Vector3();
 /** Drives the fleet's vehicles to aircraft, back to their bays, and to hiding places under boarding bridges. */
 export function createFleetJourneys({
   units,
-  hidingPlaces,
+  portals: hidingPlaces,
   now,
   canMove,
   canPoint: isPointFree,
@@ -269,7 +270,7 @@ export function createFleetJourneys({
       if (letsOtherVehiclePass) return;
     }
     countFailureAtSamePlace(unit);
-    if (isWorthTryingAgain(unit)) unit.savedReturn = { route, index: unit.routeIndex, isRetracing };
+    if (isWorthTryingAgain(unit)) unit.savedReturn = { route, index: unit.routeIndex, cachedReturn: isRetracing };
     dropBlockedRoute(unit);
   }
 
@@ -304,7 +305,7 @@ export function createFleetJourneys({
   function resumeSavedRouteIfFree(unit: FleetUnit): void {
     const { savedReturn: savedRoute } = unit;
     if (!savedRoute) return;
-    const { route, index, isRetracing } = savedRoute;
+    const { route, index, cachedReturn: isRetracing } = savedRoute;
     const nextPose = route[index];
     if (!canMove(nextPose.point, nextPose.yaw, unit, MARGIN.usual)) return;
     unit.route = route;

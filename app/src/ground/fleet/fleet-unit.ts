@@ -31,10 +31,10 @@ export type RecordedPose = GroundPose & { train?: BaggageTrainState | null };
 export type RoutePoint = RecordedPose & { limit: number; driveDirection: number };
 
 /**
- * A route on which a vehicle was interrupted. The vehicle will continue towards the point `index`. `isRetracing` says
- * whether the route follows the vehicle's recorded path backwards.
+ * A route on which a vehicle was interrupted. The vehicle will continue towards the point `index`. `cachedReturn` says
+ * whether the vehicle was retracing its recorded path on this route.
  */
-export type SavedRoute = { route: RoutePoint[]; index: number; isRetracing?: boolean };
+export type SavedRoute = { route: RoutePoint[]; index: number; cachedReturn?: boolean };
 
 /** Times are in seconds on the fleet's clock. */
 export type FleetUnit = {
@@ -90,13 +90,13 @@ export type FleetUnit = {
   nextWayOutSearchAt?: number;
   /** Index in `route` at which the vehicle last continued after an obstacle had stopped it. */
   lastResumedIndex?: number;
-  /** Result of `getObstacleVersion` when the current search began. */
-  searchVersion?: string;
   /**
    * Result of `getObstacleVersion` when the last failed search began. While the result is still the same, no obstacle
    * has moved, and a new search would fail again.
    */
   goalVersion?: string;
+  /** Result of `getObstacleVersion` when the current search began. */
+  searchVersion?: string;
   searchStarted?: number;
   /** How often a search has failed on this journey, or the vehicle got stuck again where it was stuck before. */
   failures?: number;

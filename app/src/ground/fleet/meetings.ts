@@ -22,7 +22,7 @@ import {
 export type GivingWay = {
   route: RoutePoint[];
   resumeIndex: number;
-  isRetracing?: boolean;
+  cachedReturn?: boolean;
   /** The next point of the route when the vehicle turned back. The vehicle continues when this point is free. */
   turnBackPoint: RoutePoint;
   /** When the vehicle continues even if `turnBackPoint` is not free. */
@@ -101,13 +101,13 @@ export function createMeetings({
       : findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromVehicle);
     const pointsDrivenBack = wayBack.length - 1; // the first pose is the one where the vehicle stands
     if (pointsDrivenBack < 1) return false;
-    const { route, index, isRetracing } = interruptedRoute;
+    const { route, index, cachedReturn: isRetracing } = interruptedRoute;
     const endOfWayBackIndex = index - pointsDrivenBack;
     const hasJustArrived = index === route.length;
     unit.givingWay = {
       route,
       resumeIndex: endOfWayBackIndex + 1,
-      isRetracing,
+      cachedReturn: isRetracing,
       turnBackPoint: hasJustArrived ? route[index - 1] : route[index],
       waitsUntil: now() + MAX_WAIT_S,
       isForAircraft,
@@ -188,10 +188,10 @@ export function createMeetings({
     return mustStillWait;
   }
 
-  function resumeRoute(unit: FleetUnit, { route, resumeIndex, isRetracing }: GivingWay): void {
+  function resumeRoute(unit: FleetUnit, { route, resumeIndex, cachedReturn }: GivingWay): void {
     unit.route = route;
     unit.routeIndex = resumeIndex;
-    unit.cachedReturn = isRetracing;
+    unit.cachedReturn = cachedReturn;
     unit.givingWay = undefined;
   }
 
@@ -219,7 +219,7 @@ export function createMeetings({
  * there is neither.
  */
 const currentOrSavedRoute = ({ route, routeIndex, cachedReturn, savedReturn }: FleetUnit): SavedRoute | undefined =>
-  route ? { route, index: routeIndex, isRetracing: cachedReturn } : savedReturn;
+  route ? { route, index: routeIndex, cachedReturn } : savedReturn;
 
 /**
  * Whether a vehicle that got stuck now follows another route, or searches for one, and is still near the place where it
@@ -238,7 +238,7 @@ function isDrivingAroundObstacle(unit: FleetUnit): boolean {
  */
 function poseOnWayBack(
   { kind, history: recordedPath }: FleetUnit,
-  { route, isRetracing }: SavedRoute,
+  { route, cachedReturn: isRetracing }: SavedRoute,
   index: number,
 ): RecordedPose | undefined {
   const routePoint = route[index];

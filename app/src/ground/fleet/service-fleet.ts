@@ -99,7 +99,7 @@ export function createServiceFleet({
   const journeys = createFleetJourneys({
     ...tests,
     units,
-    hidingPlaces: sites.portals,
+    portals: sites.portals,
     now: () => now,
     getObstacleVersion,
     isOccluded,
