@@ -35,8 +35,8 @@ export type JourneyOptions = {
   now(): number;
   canMove: UnitMoveTest;
   /**
-   * Quick first test for path searches: whether even a person would have room at a point. If not, `canMove` would return
-   * false there, too.
+   * Quick first test for path searches: whether even a person would have room at a point. If not, `canMove` would
+   * return false there, too.
    */
   canPoint?(point: PlanPoint, unit: FleetUnit): boolean;
   /** Returns a text that changes whenever something near the point has moved. */
@@ -168,7 +168,7 @@ export function createFleetJourneys({
     return route;
   }
 
-  /** Ends a journey in the bay ('standby') or in a hiding place ('stored'). The vehicle is free for the next aircraft. */
+  /** Ends a vehicle's journey in its bay ('standby') or in a hiding place ('stored'). */
   function endJourney(unit: FleetUnit, state: 'standby' | 'stored'): void {
     unit.state = state;
     unit.stateAt = now();
@@ -218,8 +218,8 @@ export function createFleetJourneys({
   }
 
   /**
-   * Ends a vehicle's drive out of an aircraft's path if the new route is blocked, or if the aircraft will also roll over
-   * the end of that route.
+   * Ends a vehicle's drive out of an aircraft's path if the new route is blocked, or if the aircraft will also roll
+   * over the end of that route.
    */
   function giveUpBadWayOut(unit: FleetUnit): void {
     const isAircraftComingToEndOfRoute = crossings.endsInReportedAircraftPath(unit);
@@ -351,8 +351,8 @@ export function createFleetJourneys({
 
   /**
    * Creates a test for a vehicle that stands in the path of an aircraft. It rejects the poses that the aircraft reaches
-   * before the vehicle. All poses are allowed if the vehicle stands in no such path, or if the aircraft comes so soon that
-   * the vehicle is not out of its way in any case.
+   * before the vehicle. All poses are allowed if the vehicle stands in no such path, or if the aircraft comes so soon
+   * that the vehicle cannot get out of its way in time.
    */
   function createAircraftPathTest(unit: FleetUnit): MoveTest {
     const start = groundPoseOf(unit.object);
@@ -512,7 +512,7 @@ export function createFleetJourneys({
 
   // ── Hiding places under boarding bridges (portals) ──
 
-  /** Called when a vehicle reaches its hiding place. From now on, `storeOnceHidden` checks whether the camera sees it. */
+  /** Called when a vehicle reaches its hiding place. `storeOnceHidden` then checks whether the camera sees it. */
   function waitAtHidingPlace(unit: FleetUnit): void {
     unit.state = 'at-portal';
     unit.portalAt = now();

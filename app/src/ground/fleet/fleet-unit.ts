@@ -82,8 +82,8 @@ export type FleetUnit = {
   isWayAheadBlocked?: boolean;
   checksAheadAt?: number;
   /**
-   * Whether the vehicle has given up its route, and drives out of an aircraft's path on a new one. Afterwards it searches
-   * for a path to its target again.
+   * Whether the vehicle has given up its route, and drives out of an aircraft's path on a new one. Afterwards it
+   * searches for a path to its target again.
    */
   isLeavingAircraftPath?: boolean;
   /** When the vehicle may search for a way out of an aircraft's path again. */

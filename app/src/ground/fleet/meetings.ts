@@ -76,8 +76,8 @@ export function createMeetings({
   }
 
   /**
-   * Gets a vehicle out of the path of an aircraft on its own route. The vehicle reverses, or drives forwards again if it
-   * was reversing already. Returns false if it cannot reverse.
+   * Gets a vehicle out of the path of an aircraft on its own route. The vehicle reverses, or drives forwards again if
+   * it was reversing already. Returns false if it cannot reverse.
    */
   function reverseOrResumeRoute(unit: FleetUnit): boolean {
     const { givingWay } = unit;
@@ -89,8 +89,8 @@ export function createMeetings({
   }
 
   /**
-   * Makes a vehicle reverse along its route, so that an aircraft or another vehicle can pass. Returns false if it cannot
-   * reverse.
+   * Makes a vehicle reverse along its route, so that an aircraft or another vehicle can pass. Returns false if it
+   * cannot reverse.
    */
   function driveBackFor(unit: FleetUnit, passing: 'aircraft' | 'vehicle'): boolean {
     const interruptedRoute = currentOrSavedRoute(unit);
@@ -165,8 +165,8 @@ export function createMeetings({
   function stopDrivingBack(unit: FleetUnit): boolean {
     const { givingWay } = unit;
     if (!givingWay || !unit.route) return false;
-    // `resumeIndex` was set for the end of the way back. The vehicle has not got that far, so it will continue towards a
-    // later point of its original route: the last one that it has passed on the way back.
+    // `resumeIndex` was set for the end of the way back. The vehicle has not got that far, so it will continue towards
+    // a later point of its original route: the last one that it has passed on the way back.
     const pointsNotReached = unit.route.length - unit.routeIndex;
     givingWay.resumeIndex += pointsNotReached - 1;
     unit.route = null;
@@ -196,8 +196,8 @@ export function createMeetings({
   }
 
   /**
-   * Whether a blocked vehicle must stand still, because another vehicle is driving around it, or is searching for a path
-   * around it. If the blocked vehicle moved, it would get in the way of the other one.
+   * Whether a blocked vehicle must stand still, because another vehicle is driving around it, or is searching for a
+   * path around it. If the blocked vehicle moved, it would get in the way of the other one.
    */
   function mustLetOthersDriveAround(unit: FleetUnit): boolean {
     const { cachedReturn: isRetracing, blocked: blockedS } = unit;

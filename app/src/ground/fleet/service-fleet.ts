@@ -188,8 +188,8 @@ export function createServiceFleet({
   }
 
   /**
-   * Lets a vehicle that has arrived begin its work. If a vehicle on its way finds no path, and its place at the aircraft
-   * has changed meanwhile, sends it to the new place.
+   * Lets a vehicle that has arrived begin its work. If a vehicle on its way finds no path, and its place at the
+   * aircraft has changed meanwhile, sends it to the new place.
    */
   function continueJob(job: FleetJob, unit: FleetUnit): void {
     unit.reference = job.reference; // the model of the aircraft may have been replaced
@@ -233,8 +233,8 @@ export function createServiceFleet({
   }
 
   /**
-   * Called when an aircraft no longer needs a vehicle. The vehicle drives home. A completed job stays in the list, so that
-   * no second vehicle comes, unless `forgetsCompletedJob` is set.
+   * Called when an aircraft no longer needs a vehicle. The vehicle drives home. A completed job stays in the list, so
+   * that no second vehicle comes, unless `forgetsCompletedJob` is set.
    */
   function endRequest(jobModel: Object3D, forgetsCompletedJob = false): void {
     const job = jobs.get(jobModel);

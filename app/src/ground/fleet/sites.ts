@@ -50,13 +50,18 @@ const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug', 'tug'] as co
 /** Every bay has room for a baggage train, whatever vehicle it is for. */
 const LONGEST_KIND = 'baggage';
 const CENTRAL_GATE_NUMBER = '2';
-const SITE = { marginM: 0.6, usualWidthM: 10, minDistanceM: 12 };
-const SPOT = { minSegmentM: 7, besideRoadM: 4, nearestM: 48, maxDistanceM: 230 };
+/** How far vehicles stay away from the edges of the pavement, and from the lines on which aircraft roll. */
+const SITE = { marginM: 0.6, usualLineWidthM: 10, minFromLineM: 12 };
+/** Bays lie beside service road segments of this length, at these distances from the nearest gate. */
+const SPOT = { minSegmentM: 7, besideRoadM: 4, minFromGateM: 48, maxFromGateM: 230 };
 /** Free space around each bay. `aheadM` shifts it forwards, because vehicles leave their bays in that direction. */
 const BAY_ROOM = { marginM: 10, aheadM: 8, patrolMarginM: 3 };
+/** Columns under the boarding bridges are square. Two points closer than `sameM` are one column. */
 const SUPPORT = { halfM: 0.7, sameM: 0.1 };
+/** A part of a bridge hides a vehicle only if it is this much longer. */
 const UNDER_BRIDGE_SPARE_M = 7;
-const PATROL = { minSegmentM: 5, nearestM: 90, maxDistanceM: 250, usualWidthM: 18, minDistanceM: 5 };
+/** Where the patrol car parks at airports without a fleet. */
+const PATROL = { minSegmentM: 5, minFromGateM: 90, maxFromGateM: 250, usualLineWidthM: 18, minFromLineM: 5 };
 
 /**
  * Plans where Taoyuan's shared vehicles wait: in bays beside the service roads, and in hiding places under boarding
@@ -101,7 +106,7 @@ function spotsBesideServiceRoads(data: AirportSceneData, gates: readonly Gate[])
     for (const side of [-1, 1]) {
       const spot = offsetPose(middle, 0, side * (width / 2 + SPOT.besideRoadM));
       const { gate, distance } = nearestGate(gates, spot.point);
-      if (!gate || distance < SPOT.nearestM || distance > SPOT.maxDistanceM) continue;
+      if (!gate || distance < SPOT.minFromGateM || distance > SPOT.maxFromGateM) continue;
       spots.push({ ...spot, zone: gate.ref[0], roadId, distance });
     }
   }
@@ -201,7 +206,7 @@ export function findPatrolParkingPose(data: AirportSceneData, pavement: Pavement
   const aircraftLines = aircraftLinesOf(data, PATROL);
   const spots = roadSegmentsToParkBeside(data, PATROL.minSegmentM)
     .map(({ middle, roadId }) => ({ ...middle, roadId, distance: nearestGate(gates, middle.point).distance }))
-    .filter(({ distance }) => distance >= PATROL.nearestM && distance <= PATROL.maxDistanceM)
+    .filter(({ distance }) => distance >= PATROL.minFromGateM && distance <= PATROL.maxFromGateM)
     .sort(byDistance);
   return spots.find(({ point, yaw }) => pavement.pose(point, yaw, 'patrol') && isClearOf(aircraftLines, point)) ?? null;
 }
@@ -239,11 +244,11 @@ type AircraftLine = { points: readonly PlanPoint[]; roomM: number; bounds: PlanB
 
 function aircraftLinesOf(
   { features, taxiways = [], stands = [] }: AirportSceneData,
-  { usualWidthM, minDistanceM }: { usualWidthM: number; minDistanceM: number },
+  { usualLineWidthM, minFromLineM }: { usualLineWidthM: number; minFromLineM: number },
 ): AircraftLine[] {
   const runways = features.filter(({ kind }) => kind === 'runway');
-  return [...taxiways, ...stands, ...runways].map(({ points = [], width = usualWidthM }) => {
-    const roomM = width / 2 + minDistanceM;
+  return [...taxiways, ...stands, ...runways].map(({ points = [], width = usualLineWidthM }) => {
+    const roomM = width / 2 + minFromLineM;
     return { points, roomM, bounds: boundsOf(points, roomM) };
   });
 }

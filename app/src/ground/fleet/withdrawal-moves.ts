@@ -89,8 +89,8 @@ export type WithdrawalRules = {
    */
   canMove(point: PlanPoint, yaw: number, mover: WithdrawalRecord, strict?: boolean): boolean;
   /**
-   * Quick first test for path searches: whether even a person would have room at a point. If not, `canMove` would return
-   * false there, too.
+   * Quick first test for path searches: whether even a person would have room at a point. If not, `canMove` would
+   * return false there, too.
    */
   canPoint?(point: PlanPoint, mover: WithdrawalRecord): boolean;
   /**
@@ -144,8 +144,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   // ── The paths of aircraft ──
 
   /**
-   * Returns the aircraft whose path a vehicle or person may cross. Vehicles may cross the path of the aircraft that they
-   * served, because it does not depart before they are out of its way. People must keep off every path: after a
+   * Returns the aircraft whose path a vehicle or person may cross. Vehicles may cross the path of the aircraft that
+   * they served, because it does not depart before they are out of its way. People must keep off every path: after a
    * pushback, the crew still stands ahead of the aircraft when it taxies off.
    */
   const aircraftToIgnore = ({ person: isPerson, reference: servedAircraft }: WithdrawalRecord) =>
