@@ -165,10 +165,12 @@ export function createMeetings({
   function stopDrivingBack(unit: FleetUnit): boolean {
     const { givingWay } = unit;
     if (!givingWay || !unit.route) return false;
-    // `resumeIndex` was set for the end of the way back. The vehicle has not got that far, so it will continue towards
-    // a later point of its original route: the last one that it has passed on the way back.
+    // `resumeIndex` was set for the end of the way back, but the vehicle has not got that far. It will continue towards
+    // the point of its original route that it has passed last.
+    const endOfWayBackIndex = givingWay.resumeIndex - 1;
     const pointsNotReached = unit.route.length - unit.routeIndex;
-    givingWay.resumeIndex += pointsNotReached - 1;
+    const lastPassedIndex = endOfWayBackIndex + pointsNotReached;
+    givingWay.resumeIndex = lastPassedIndex;
     unit.route = null;
     unit.speed = 0;
     unit.blocked = 0;
