@@ -1,31 +1,51 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { PlanPoint } from '../../core/plan';
+import type { AircraftReference } from '../routing/aircraft-clearance';
 import type { AircraftPaths } from '../routing/known-ways';
 import { canDriveClearOfAircraft, createRouteWalker } from '../routing/way-through';
+import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { DRIVE, type FleetUnit, type RoutePoint } from './fleet-unit';
 
 // Keeps the fleet's vehicles off the paths of real aircraft, because these aircraft do not stop for vehicles.
 
 const CHECK_EVERY_S = 0.5;
-/** Minimum time between two searches for a path on which a vehicle can leave the path of an aircraft. */
-const SEARCH_EVERY_S = 5;
+/** Passed to `createRouteWalker`, for a vehicle that reverses along its route. */
+const BACKWARDS = -1;
 
 const here = createGroundPose();
 
+/**
+ * Whether an aircraft will certainly roll over a place. Aircraft are drawn later than they are reported, so the next
+ * part of their path is already known. Predicted positions do not count. The path of `servedAircraft` is ignored.
+ */
+export function isInReportedAircraftPath(
+  aircraftPaths: AircraftPaths | undefined,
+  place: GroundPose,
+  kind: ServiceVehicleKind,
+  servedAircraft: AircraftReference,
+): boolean {
+  const withinS = Infinity;
+  const onlyReportedPositions = true;
+  return aircraftPaths?.isInPath(place, kind, servedAircraft, withinS, onlyReportedPositions) ?? false;
+}
+
 export function createCrossings({ aircraftPaths, now }: { aircraftPaths: AircraftPaths | undefined; now(): number }) {
   /** Whether an aircraft will roll over a place within `withinS` seconds. Without `withinS`, at any time. */
-  const isInAircraftPath = (place: GroundPose, { kind, reference }: FleetUnit, withinS?: number): boolean =>
-    aircraftPaths?.isInPath(place, kind, reference, withinS) ?? false;
+  const isInAircraftPath = (
+    place: GroundPose,
+    { kind, reference: servedAircraft }: FleetUnit,
+    withinS?: number,
+  ): boolean => aircraftPaths?.isInPath(place, kind, servedAircraft, withinS) ?? false;
 
   /** Whether a vehicle can drive along its route, forwards or back, without getting in the way of an aircraft. */
   function canDriveAlong(unit: FleetUnit, route: readonly RoutePoint[], direction: 'forwards' | 'back'): boolean {
     const start = groundPoseOf(unit.object);
-    const poseAfter =
+    const poseAfterMetres =
       direction === 'forwards'
-        ? createRouteWalker(start, route, unit.routeIndex, 1)
-        : createRouteWalker(start, route, unit.routeIndex - 1, -1);
-    return canDriveClearOfAircraft(poseAfter, {
+        ? createRouteWalker(start, route, unit.routeIndex)
+        : createRouteWalker(start, route, unit.routeIndex - 1, BACKWARDS);
+    return canDriveClearOfAircraft(poseAfterMetres, {
       isInPath: (place, withinS) => isInAircraftPath(place, unit, withinS),
       speedMps: DRIVE.speedMps,
     });
@@ -35,43 +55,43 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
   const standsInAircraftPath = (unit: FleetUnit): boolean => isInAircraftPath(groundPoseOf(unit.object, here), unit);
 
   /** Whether a vehicle that stands in the path of an aircraft can leave that path in time by driving back. */
-  const canReverseOut = (unit: FleetUnit): boolean =>
-    unit.route !== null && !unit.givingWay && canDriveAlong(unit, unit.route, 'back');
+  function canReverseOutOfAircraftPath(unit: FleetUnit): boolean {
+    const isAlreadyDrivingBack = unit.givingWay !== undefined;
+    return unit.route !== null && !isAlreadyDrivingBack && canDriveAlong(unit, unit.route, 'back');
+  }
 
   /**
-   * Whether a vehicle may search for a path that leads out of the path of an aircraft. Baggage trains must stay on
-   * their routes, because they can only get home on their recorded path.
+   * Whether a vehicle may leave its route and search for a new path, to get out of the path of an aircraft. Baggage
+   * trains may not, because they can only get home on the path that they came on.
    */
-  function maySearchWayOut({ kind, searchedWayOutAt = -Infinity }: FleetUnit): boolean {
-    const canLeaveRoute = kind !== 'baggage';
-    return canLeaveRoute && now() >= searchedWayOutAt + SEARCH_EVERY_S;
+  function maySearchWayOutOfAircraftPath({ kind, nextWayOutSearchAt = 0 }: FleetUnit): boolean {
+    const mustStayOnRoute = kind === 'baggage';
+    return !mustStayOnRoute && now() >= nextWayOutSearchAt;
   }
 
   const isTrappedInAircraftPath = (unit: FleetUnit): boolean =>
-    standsInAircraftPath(unit) && !maySearchWayOut(unit) && !canReverseOut(unit);
+    standsInAircraftPath(unit) && !maySearchWayOutOfAircraftPath(unit) && !canReverseOutOfAircraftPath(unit);
 
   return {
     isInAircraftPath,
     /** Distance that a vehicle must drive from a point to be out of the paths of all aircraft, in metres. */
-    metresToEdgeOfAircraftPath: (point: PlanPoint, { kind, reference }: FleetUnit): number =>
-      aircraftPaths?.distanceOutOfPath(point, kind, reference) ?? 0,
+    metresToEdgeOfAircraftPath: (point: PlanPoint, { kind, reference: servedAircraft }: FleetUnit): number =>
+      aircraftPaths?.distanceOutOfPath(point, kind, servedAircraft) ?? 0,
     standsInAircraftPath,
-    canReverseOut,
-    maySearchWayOut,
+    canReverseOutOfAircraftPath,
+    maySearchWayOutOfAircraftPath,
 
-    /**
-     * Whether a vehicle's route ends on the part of an aircraft's path that is already known from its position reports.
-     * Predicted positions do not count.
-     */
-    endsInReportedAircraftPath: ({ route, kind, reference }: FleetUnit): boolean =>
-      route !== null && (aircraftPaths?.isInPath(route[route.length - 1], kind, reference, Infinity, true) ?? false),
+    /** Whether an aircraft will certainly roll over the place where a vehicle's route ends. */
+    endsInReportedAircraftPath: ({ route, kind, reference: servedAircraft }: FleetUnit): boolean =>
+      route !== null && isInReportedAircraftPath(aircraftPaths, route[route.length - 1], kind, servedAircraft),
 
     /**
      * Whether a vehicle must stop on its route for an aircraft. If it already stands in the aircraft's path, it stops
      * only if it can then get out backwards or on a new route. Otherwise it drives on.
      */
     mustStopForAircraft(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
-      if (!aircraftPaths || unit.givingWay || unit.isLeavingAircraftPath) return false;
+      const isGettingOutOfTheWay = Boolean(unit.givingWay || unit.isLeavingAircraftPath);
+      if (!aircraftPaths || isGettingOutOfTheWay) return false;
       if (now() >= (unit.nextPathsCheckAt ?? 0)) {
         unit.nextPathsCheckAt = now() + CHECK_EVERY_S;
         unit.waitsForAircraft = !canDriveAlong(unit, route, 'forwards') && !isTrappedInAircraftPath(unit);

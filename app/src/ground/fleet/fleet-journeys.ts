@@ -10,7 +10,6 @@ import { copyBaggageTrainState, resetBaggageTrain } from '../vehicles/baggage-tr
 import { applyGroundPose, copyGroundPose, groundPoseOf } from '../vehicles/motion';
 import { createCrossings } from './crossings';
 import {
-  allowForBentTrain,
   createReturnRoute,
   DRIVE,
   driveUnit,
@@ -21,6 +20,7 @@ import {
   type RoutePoint,
   recordCurrentPose,
   recordHistory,
+  relaxTestUntilTrainIsStraight,
   shapeRouteSpeeds,
   type UnitMoveTest,
 } from './fleet-unit';
@@ -29,17 +29,22 @@ import type { FleetPortal } from './sites';
 
 export type JourneyOptions = {
   units: readonly FleetUnit[];
+  /** Hiding places under boarding bridges. */
   portals: readonly FleetPortal[];
   /** Seconds on the fleet's clock. */
   now(): number;
   canMove: UnitMoveTest;
-  /** Whether a small part of a vehicle fits at a point. Faster than `canMove`. */
+  /**
+   * Quick first test for path searches: whether even a person would have room at a point. If not, `canMove` would
+   * return false there, too.
+   */
   canPoint?(point: PlanPoint, unit: FleetUnit): boolean;
   /** Returns a text that changes whenever something near the point has moved. */
   getObstacleVersion(about: PlanPoint): string;
   /** Predicts where aircraft will roll next. */
   aircraftPaths?: AircraftPaths;
-  isOccluded(unit: FleetUnit, portal: FleetPortal): boolean;
+  /** Whether a boarding bridge hides a vehicle from the camera in its hiding place. */
+  isOccluded(unit: FleetUnit, hidingPlace: FleetPortal): boolean;
   clock?: Clock;
 };
 
@@ -49,26 +54,26 @@ const BAY_ROOM_M = 0.8;
 const PUSHED_M = 20;
 const START_DELAY_S = 2; // estimated time until a vehicle has found its path and is up to speed
 const STUCK_S = { inTheWay: 0.3, onRoute: 1, retracing: 10 };
-const RETRY_S = { stuck: 0.5, blocked: 5, evenIfUnchanged: 15, portal: 30 };
+const RETRY_S = { stuck: 0.5, blocked: 5, evenIfUnchanged: 15, wayOut: 5, hidingPlace: 30 };
 const LOOK_AHEAD = { m: 8, everyS: 0.5, speedMps: 1 };
-const PORTAL_S = { maxWithoutRoute: 30, checkEvery: 0.2, storeAfter: 0.15, giveUpAfter: 2 };
+const HIDING_S = { maxWithoutRoute: 30, checkEvery: 0.2, storeAfter: 0.15, giveUpAfter: 2 };
 
-/** State of a vehicle at the beginning of a journey. It has no route yet, and has forgotten all earlier obstacles. */
+/** Fields of a vehicle that are reset at the beginning of a journey. */
 const BEFORE_JOURNEY = {
   route: null,
   search: null,
   speed: 0,
   cachedReturn: undefined,
-  // obstacles that stopped the vehicle
+  // What the vehicle remembers about obstacles on its last journey:
   blocked: 0,
   failures: 0,
   stuckPoint: undefined,
   savedReturn: undefined,
   lastResumedIndex: undefined,
   goalVersion: undefined,
-  // vehicles and aircraft that had to pass
+  // What the vehicle remembers about other vehicles and aircraft that it let pass:
   givingWay: undefined,
-  hasGivenWay: undefined,
+  hasDrivenBackForVehicle: undefined,
   isLeavingAircraftPath: undefined,
   nextPathsCheckAt: undefined,
 } satisfies Partial<FleetUnit>;
@@ -79,7 +84,7 @@ const forward = new Vector3();
 /** Drives the fleet's vehicles to aircraft, back to their bays, and to hiding places under boarding bridges. */
 export function createFleetJourneys({
   units,
-  portals,
+  portals: hidingPlaces,
   now,
   canMove,
   canPoint: isPointFree,
@@ -99,16 +104,19 @@ export function createFleetJourneys({
 
   // ── Journeys ──
 
-  function sendTo(unit: FleetUnit, target: GroundPose, nextState: FleetUnitState): void {
+  /** Sends a vehicle to a target. `nextState` says why: to an aircraft, to its bay, or to a hiding place. */
+  function sendTo(unit: FleetUnit, target: GroundPose, nextState: 'inbound' | 'returning' | 'exiting'): void {
     const leavesBay = unit.state === 'standby' && distanceFromBay(unit) <= AT_BAY_M.leaving;
     const turnsBackOnWayHome = unit.state === 'returning' && nextState === 'inbound';
     if (leavesBay) {
       unit.history = [];
       recordHistory(unit);
     } else if (turnsBackOnWayHome) {
-      // A vehicle drives home along its recorded path, so that path must begin at the vehicle's bay. The rest of the
-      // way home, reversed, leads from the bay to here.
-      unit.history = unit.route?.slice(unit.routeIndex).reverse();
+      // The recorded path must begin at the bay, because the vehicle will drive home on it. The rest of the way home,
+      // reversed, leads from the bay to where the vehicle is now.
+      const remainingWayHome = unit.route?.slice(unit.routeIndex);
+      const pathFromBay = remainingWayHome?.reverse();
+      unit.history = pathFromBay;
     }
     if (!isUnderWay(unit)) unit.movedAt = now();
     startState(unit, nextState, target);
@@ -123,24 +131,24 @@ export function createFleetJourneys({
   }
 
   /**
-   * Shows the fleet's own model of a vehicle again after a job. During the job, the vehicle is drawn by a second model
-   * (`source`).
+   * Shows the fleet's own model of a vehicle again after a job, at the place where the job's model was. During the job,
+   * only the job's model is drawn.
    */
-  function restoreOwnModel(unit: FleetUnit): void {
-    const { object, actor } = unit;
-    actor.getWorldPosition(place);
-    forward.setFromMatrixColumn(actor.matrixWorld, 0);
-    object.position.copy(object.parent!.worldToLocal(place)).setY(0);
-    object.rotation.y = Math.atan2(-forward.z, forward.x);
-    copyBaggageTrainState(actor, object);
-    object.visible = true;
-    unit.actor = object;
+  function replaceJobModelByOwn(unit: FleetUnit): void {
+    const { object: ownModel, actor: jobModel } = unit;
+    jobModel.getWorldPosition(place);
+    forward.setFromMatrixColumn(jobModel.matrixWorld, 0);
+    ownModel.position.copy(ownModel.parent!.worldToLocal(place)).setY(0);
+    ownModel.rotation.y = Math.atan2(-forward.z, forward.x);
+    copyBaggageTrainState(jobModel, ownModel);
+    ownModel.visible = true;
+    unit.actor = ownModel;
   }
 
   /** Sends a vehicle back to its bay, on its recorded path if possible. */
   function returnHome(unit: FleetUnit): void {
     const isDrawnByJobModel = unit.actor !== unit.object;
-    if (isDrawnByJobModel) restoreOwnModel(unit);
+    if (isDrawnByJobModel) replaceJobModelByOwn(unit);
     const recordedWayHome = takeRecordedWayHome(unit);
     detachJobModel(unit);
     sendTo(unit, unit.home, 'returning');
@@ -154,64 +162,89 @@ export function createFleetJourneys({
     recordCurrentPose(unit);
     const metresFromWhereWorkBegan = distance(groundPoseOf(unit.object).point, unit.target.point);
     const hasPushedAircraft = unit.kind === 'tug' && unit.state === 'working' && metresFromWhereWorkBegan > PUSHED_M;
-    const isAircraftOnRecordedPath = hasPushedAircraft;
-    const route = isAircraftOnRecordedPath ? null : createReturnRoute(unit);
+    // After a pushback, the recorded path leads back to the aircraft, which waits until the tug has gone.
+    const route = hasPushedAircraft ? null : createReturnRoute(unit);
     unit.history = undefined;
     return route;
   }
 
+  /** Ends a vehicle's journey in its bay ('standby') or in a hiding place ('stored'). */
   function endJourney(unit: FleetUnit, state: 'standby' | 'stored'): void {
     unit.state = state;
     unit.stateAt = now();
-    unit.reference = unit.profile = unit.search = null;
+    unit.reference = null;
+    unit.profile = null;
+    unit.search = null;
     unit.history = undefined;
   }
 
-  /** Moves a vehicle to its bay at once. It appears there when the bay is free. */
-  function placeInBay(unit: FleetUnit): void {
+  /** Moves a vehicle to its bay at once. The vehicle is hidden until the bay is free. */
+  function hideUntilBayIsFree(unit: FleetUnit): void {
     unit.actor = unit.object;
     detachJobModel(unit);
     applyGroundPose(unit.object, unit.home);
     resetBaggageTrain(unit.object);
     startState(unit, 'unplaced', unit.home);
-    unit.reference = unit.profile = null;
-    unit.history = unit.portal = undefined;
+    unit.reference = null;
+    unit.profile = null;
+    unit.history = undefined;
+    unit.portal = undefined;
   }
 
   // ── Routes ──
 
-  /** Decides how a vehicle continues: on its route, on a new one, or out of the way of an aircraft or vehicle. */
+  /**
+   * Decides how a vehicle continues: on its route, on a new one, or out of the way of an aircraft or vehicle. Called in
+   * every frame while the vehicle is under way.
+   */
   function updateRoute(unit: FleetUnit): void {
-    if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.maxWithoutRoute) {
+    const findsNoPathToHidingPlace =
+      unit.state === 'exiting' && !unit.route && now() - unit.stateAt > HIDING_S.maxWithoutRoute;
+    if (findsNoPathToHidingPlace) {
       giveUpHidingPlaces(unit);
       return;
     }
-    if (unit.isLeavingAircraftPath) {
-      const isAircraftComingToEndOfRoute = crossings.endsInReportedAircraftPath(unit);
-      const isWayOutGood = !isAircraftComingToEndOfRoute && unit.blocked < STUCK_S.onRoute;
-      if (isWayOutGood) return;
-      if (isAircraftComingToEndOfRoute) unit.searchedWayOutAt = undefined; // the next search must not wait
-      unit.route = null;
-      unit.isLeavingAircraftPath = undefined;
-      unit.blocked = 0;
-    }
-    const isStopped = !unit.route || unit.blocked > STUCK_S.inTheWay || crossings.mustStopForAircraft(unit, unit.route);
-    const isStillBraking = isStopped && unit.route !== null && unit.speed > 0;
+    if (unit.isLeavingAircraftPath) giveUpBadWayOut(unit);
+    if (unit.isLeavingAircraftPath) return; // the way out is still good
+    const mustStop = !unit.route || unit.blocked > STUCK_S.inTheWay || crossings.mustStopForAircraft(unit, unit.route);
+    const isStillBraking = mustStop && unit.route !== null && unit.speed > 0;
     if (isStillBraking) return;
-    if (isStopped && crossings.standsInAircraftPath(unit) && getOutOfAircraftPath(unit)) return;
+    if (mustStop && crossings.standsInAircraftPath(unit)) {
+      const canGetOut = getOutOfAircraftPath(unit);
+      if (canGetOut) return;
+    }
     const mustStillWaitAside = meetings.waitAsideOrResume(unit);
-    if (mustStillWaitAside) return;
-    if (!unit.route) findRoute(unit);
-    const maxBlockedS = unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute;
-    if (unit.route && unit.blocked >= maxBlockedS) handleBlockedRoute(unit, unit.route);
+    if (!mustStillWaitAside) findOrReplaceRoute(unit);
+  }
+
+  /**
+   * Ends a vehicle's drive out of an aircraft's path if the new route is blocked, or if the aircraft will also roll
+   * over the end of that route.
+   */
+  function giveUpBadWayOut(unit: FleetUnit): void {
+    const isAircraftComingToEndOfRoute = crossings.endsInReportedAircraftPath(unit);
+    const isBlocked = unit.blocked >= STUCK_S.onRoute;
+    if (!isAircraftComingToEndOfRoute && !isBlocked) return;
+    if (isAircraftComingToEndOfRoute) unit.nextWayOutSearchAt = now(); // there is no time to wait
+    unit.route = null;
+    unit.isLeavingAircraftPath = undefined;
+    unit.blocked = 0;
   }
 
   /** Makes a vehicle leave the path of an aircraft, backwards if that is quick enough. Returns false if it cannot. */
   function getOutOfAircraftPath(unit: FleetUnit): boolean {
-    const canReverseInTime = crossings.canReverseOut(unit);
-    if (canReverseInTime && meetings.changeDirectionInAircraftPath(unit)) return true;
+    const canReverseInTime = crossings.canReverseOutOfAircraftPath(unit);
+    if (canReverseInTime && meetings.reverseOrResumeRoute(unit)) return true;
     if (searchWayOutOfAircraftPath(unit)) return true;
-    return meetings.changeDirectionInAircraftPath(unit); // reversing is late, but better than standing still
+    // Reversing may take too long, but is better than standing still in front of the aircraft.
+    return meetings.reverseOrResumeRoute(unit);
+  }
+
+  /** Gives a vehicle a route if it has none, and replaces a route that has been blocked for too long. */
+  function findOrReplaceRoute(unit: FleetUnit): void {
+    if (!unit.route) findRoute(unit);
+    const maxBlockedS = unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute;
+    if (unit.route && unit.blocked >= maxBlockedS) handleBlockedRoute(unit, unit.route);
   }
 
   /** Lets a vehicle continue on its saved route, or search for a path to its target. */
@@ -222,23 +255,31 @@ export function createFleetJourneys({
     if (unit.search?.status === 'blocked') handleFailedSearch(unit);
   }
 
+  /** Lets a blocked vehicle wait, drive back, or give up its route and search for another one. */
   function handleBlockedRoute(unit: FleetUnit, route: RoutePoint[]): void {
     const isWaitingForAircraft = isInAircraftPath(route[unit.routeIndex], unit);
     if (isWaitingForAircraft) {
       unit.blocked = 0;
       return;
     }
-    if (meetings.stopDrivingBack(unit)) return;
-    if (unit.cachedReturn && meetings.solveBlockage(unit)) return;
+    const wasDrivingBack = meetings.stopDrivingBack(unit);
+    if (wasDrivingBack) return;
+    const isRetracing = unit.cachedReturn === true;
+    if (isRetracing) {
+      const letsOtherVehiclePass = meetings.waitOrDriveBackForStoppedVehicle(unit);
+      if (letsOtherVehiclePass) return;
+    }
     countFailureAtSamePlace(unit);
-    abandonRoute(unit, route);
+    if (isWorthTryingAgain(unit)) unit.savedReturn = { route, index: unit.routeIndex, cachedReturn: isRetracing };
+    dropBlockedRoute(unit);
   }
 
-  function abandonRoute(unit: FleetUnit, route: RoutePoint[]): void {
-    if (shouldTryRouteAgain(unit))
-      unit.savedReturn = { route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
-    unit.route = unit.search = null;
-    unit.cachedReturn = unit.goalVersion = undefined;
+  /** Takes a vehicle's route away. The vehicle searches for another one soon, even if no obstacle has moved. */
+  function dropBlockedRoute(unit: FleetUnit): void {
+    unit.route = null;
+    unit.search = null;
+    unit.cachedReturn = undefined;
+    unit.goalVersion = undefined;
     unit.blocked = 0;
     unit.retryAt = now() + RETRY_S.stuck;
   }
@@ -251,31 +292,36 @@ export function createFleetJourneys({
   }
 
   /**
-   * Whether a blocked vehicle should continue on the same route when the obstacle has gone. All other vehicles search
-   * for a new path.
+   * Whether a blocked vehicle may continue on its route if the obstacle goes away before the vehicle has found another
+   * path. This is only for routes that are hard to replace, and only once at each point.
    */
-  function shouldTryRouteAgain({ kind, cachedReturn, routeIndex, lastResumedIndex }: FleetUnit): boolean {
-    const isRouteHardToReplace = cachedReturn || kind === 'baggage';
+  function isWorthTryingAgain({ kind, cachedReturn: isRetracing, routeIndex, lastResumedIndex }: FleetUnit): boolean {
+    const isRouteHardToReplace = isRetracing || kind === 'baggage';
     const hasTriedAgainAtSamePoint = lastResumedIndex === routeIndex;
     return isRouteHardToReplace && !hasTriedAgainAtSamePoint;
   }
 
+  /** Puts a vehicle back on the route on which an obstacle stopped it, if the obstacle has gone. */
   function resumeSavedRouteIfFree(unit: FleetUnit): void {
-    const { savedReturn } = unit;
-    if (!savedReturn) return;
-    const { route, index, cachedReturn } = savedReturn;
-    if (!canMove(route[index].point, route[index].yaw, unit, MARGIN.usual)) return;
+    const { savedReturn: savedRoute } = unit;
+    if (!savedRoute) return;
+    const { route, index, cachedReturn: isRetracing } = savedRoute;
+    const nextPose = route[index];
+    if (!canMove(nextPose.point, nextPose.yaw, unit, MARGIN.usual)) return;
     unit.route = route;
-    unit.routeIndex = unit.lastResumedIndex = index;
-    unit.cachedReturn = cachedReturn;
+    unit.routeIndex = index;
+    unit.lastResumedIndex = index;
+    unit.cachedReturn = isRetracing;
     unit.search = null;
     unit.savedReturn = undefined;
   }
 
   // ── Searches ──
 
-  /** Returns `canPoint` for one vehicle. Undefined if the owner of the fleet has no such test. */
-  const createPointTest = (unit: FleetUnit) => isPointFree && ((point: PlanPoint) => isPointFree(point, unit));
+  /** Returns `canPoint` for one vehicle, or undefined if `createFleetJourneys` was called without it. */
+  function createPointTest(unit: FleetUnit): ((point: PlanPoint) => boolean) | undefined {
+    return isPointFree && ((point) => isPointFree(point, unit));
+  }
 
   /** Creates the test that a path search applies to each pose. */
   function createSearchTest(unit: FleetUnit): MoveTest {
@@ -283,7 +329,8 @@ export function createFleetJourneys({
     const isReachedBeforeAircraft = createAircraftPathTest(unit);
     const isFree: MoveTest = (point, yaw) =>
       isClearOfBays(point, yaw) && isReachedBeforeAircraft(point, yaw) && canMove(point, yaw, unit, MARGIN.wide);
-    return allowForBentTrain(unit.object, createPointTest(unit), isFree);
+    const isFreeForTractor = createPointTest(unit);
+    return relaxTestUntilTrainIsStraight(unit.object, isFreeForTractor, isFree);
   }
 
   /** Rejects poses in the bays of other vehicles, because these may come home meanwhile. */
@@ -303,13 +350,15 @@ export function createFleetJourneys({
   }
 
   /**
-   * If a vehicle stands in the path of an aircraft, rejects poses that the aircraft reaches before the vehicle. If the
-   * aircraft comes too soon for that, accepts all poses.
+   * Creates a test for a vehicle that stands in the path of an aircraft. It rejects the poses that the aircraft reaches
+   * before the vehicle. All poses are allowed if the vehicle stands in no such path, or if the aircraft comes so soon
+   * that the vehicle cannot get out of its way in time.
    */
   function createAircraftPathTest(unit: FleetUnit): MoveTest {
     const start = groundPoseOf(unit.object);
-    const hasTimeToLeave = isInAircraftPath(start, unit) && !isInAircraftPath(start, unit, START_DELAY_S);
-    if (!hasTimeToLeave) return () => true;
+    if (!isInAircraftPath(start, unit)) return allowAllPoses;
+    const isAircraftAboutToArrive = isInAircraftPath(start, unit, START_DELAY_S);
+    if (isAircraftAboutToArrive) return allowAllPoses;
     return (point, yaw) => {
       const arrivesAfterS = distance(start.point, point) / DRIVE.speedMps + START_DELAY_S;
       return !isInAircraftPath({ point, yaw }, unit, arrivesAfterS);
@@ -320,7 +369,7 @@ export function createFleetJourneys({
    * Begins a search for the shortest path out of an aircraft's path. Returns false if the vehicle may not search now.
    */
   function searchWayOutOfAircraftPath(unit: FleetUnit): boolean {
-    if (!aircraftPaths || !crossings.maySearchWayOut(unit)) return false;
+    if (!aircraftPaths || !crossings.maySearchWayOutOfAircraftPath(unit)) return false;
     unit.search = createWayOutSearch({
       aircraftPaths,
       object: unit.object,
@@ -332,10 +381,13 @@ export function createFleetJourneys({
       clock,
     });
     unit.route = null;
-    unit.givingWay = unit.savedReturn = unit.cachedReturn = undefined;
-    unit.blocked = unit.speed = 0;
+    unit.givingWay = undefined;
+    unit.savedReturn = undefined;
+    unit.cachedReturn = undefined;
+    unit.blocked = 0;
+    unit.speed = 0;
     unit.isLeavingAircraftPath = true;
-    unit.searchedWayOutAt = now();
+    unit.nextWayOutSearchAt = now() + RETRY_S.wayOut;
     return true;
   }
 
@@ -367,7 +419,8 @@ export function createFleetJourneys({
     unit.failures = (unit.failures ?? 0) + 1;
     // The next search starts after RETRY_S.blocked if an obstacle has moved since this one began, and otherwise only
     // after another RETRY_S.evenIfUnchanged.
-    unit.goalVersion = unit.searchVersion;
+    const { searchVersion: obstacleVersionAtSearchStart } = unit;
+    unit.goalVersion = obstacleVersionAtSearchStart;
     unit.retryAt = now() + RETRY_S.blocked;
   }
 
@@ -386,13 +439,15 @@ export function createFleetJourneys({
     return maxIterations;
   }
 
+  /** Gives a vehicle the path that its search has found. */
   function followFoundPath(unit: FleetUnit, path: readonly GroundPose[]): void {
     recordCurrentPose(unit);
     unit.route = shapeRouteSpeeds(path);
     unit.routeIndex = 1;
     unit.search = null;
     // The saved route continues at the place that the vehicle is now leaving, so it is of no use any more.
-    unit.savedReturn = unit.lastResumedIndex = undefined;
+    unit.savedReturn = undefined;
+    unit.lastResumedIndex = undefined;
   }
 
   // ── Driving ──
@@ -409,14 +464,16 @@ export function createFleetJourneys({
     return unit.isWayAheadBlocked === true;
   }
 
-  /** Returns the first point of the route that is LOOK_AHEAD.m away, or the end of the route. */
+  /** Returns the next point of the route that is at least LOOK_AHEAD.m away, or the end of the route. */
   function poseAhead({ object, routeIndex }: FleetUnit, route: readonly RoutePoint[]): GroundPose {
     const { point: from } = groundPoseOf(object);
-    const isAhead = ({ point }: GroundPose, index: number) =>
-      index >= routeIndex && distance(from, point) >= LOOK_AHEAD.m;
-    return route.find(isAhead) ?? route[route.length - 1];
+    for (let index = routeIndex; index < route.length; index++) {
+      if (distance(from, route[index].point) >= LOOK_AHEAD.m) return route[index];
+    }
+    return route[route.length - 1];
   }
 
+  /** Whether a vehicle will have room at a pose a few metres ahead. */
   function isFreeAt({ point, yaw }: GroundPose, unit: FleetUnit): boolean {
     // For a baggage train only the front is tested, because the carts will follow on a different curve.
     if (unit.kind === 'baggage') return isPointFree?.(point, unit) ?? true;
@@ -426,7 +483,8 @@ export function createFleetJourneys({
   function drive(unit: FleetUnit, dt: number): void {
     const { route } = unit;
     if (!route || !isUnderWay(unit) || meetings.mustLetOthersDriveAround(unit)) return;
-    if (unit.routeIndex >= route.length) {
+    const hasReachedEnd = unit.routeIndex >= route.length;
+    if (hasReachedEnd) {
       stopAtEndOfRoute(unit);
       return;
     }
@@ -437,10 +495,12 @@ export function createFleetJourneys({
     if (unit.speed > 0) unit.movedAt = now();
   }
 
+  /** Ends the journey, unless the vehicle has only driven out of the way of an aircraft or another vehicle. */
   function stopAtEndOfRoute(unit: FleetUnit): void {
     unit.route = null;
     unit.speed = 0;
-    if (unit.givingWay) return;
+    const mustWaitAside = unit.givingWay !== undefined;
+    if (mustWaitAside) return;
     if (unit.isLeavingAircraftPath) {
       unit.isLeavingAircraftPath = undefined;
       return;
@@ -450,8 +510,9 @@ export function createFleetJourneys({
     else if (unit.state === 'exiting') waitAtHidingPlace(unit);
   }
 
-  // ── Hiding places (portals) ──
+  // ── Hiding places under boarding bridges (portals) ──
 
+  /** Called when a vehicle reaches its hiding place. `storeOnceHidden` then checks whether the camera sees it. */
   function waitAtHidingPlace(unit: FleetUnit): void {
     unit.state = 'at-portal';
     unit.portalAt = now();
@@ -459,6 +520,7 @@ export function createFleetJourneys({
     unit.hiddenSince = undefined;
   }
 
+  /** Sends a vehicle back to its bay. It never drives to a hiding place again. */
   function giveUpHidingPlaces(unit: FleetUnit): void {
     unit.portal = undefined;
     unit.portalRetryAt = Infinity;
@@ -467,43 +529,54 @@ export function createFleetJourneys({
   }
 
   /**
-   * Sends a vehicle that has done a job to a hiding place under a boarding bridge. Another vehicle of its kind must be
-   * waiting in the same zone.
+   * Sends a vehicle from its bay to a hiding place under a boarding bridge, if it has already served an aircraft, and
+   * another vehicle of its kind is waiting in the same zone.
    */
   function sendToHidingPlaceIfSpare(unit: FleetUnit): void {
-    const { kind, home, used: jobCount, portalRetryAt: nextAttemptAt = 0 } = unit;
-    if (portals.length === 0 || kind === 'patrol' || jobCount === 0 || now() < nextAttemptAt) return;
-    const hasSubstitute = units.some(
-      (other) => other !== unit && other.state === 'standby' && other.kind === kind && other.home.zone === home.zone,
-    );
-    if (!hasSubstitute) return;
-    unit.portal = portals
-      .filter((portal) => portal.kind === kind && portal.zone === home.zone)
-      .sort((a, b) => distance(a.point, home.point) - distance(b.point, home.point))
-      .find(({ point, yaw }) => canMove(point, yaw, unit, MARGIN.wide));
-    if (unit.portal) sendTo(unit, unit.portal, 'exiting');
-    else unit.portalRetryAt = now() + RETRY_S.portal;
+    const { kind, used: servedAircraftCount, portalRetryAt: nextAttemptAt = 0 } = unit;
+    const mayHide = kind !== 'patrol' && servedAircraftCount > 0 && now() >= nextAttemptAt;
+    if (hidingPlaces.length === 0 || !mayHide || !hasSubstitute(unit)) return;
+    const hidingPlace = findFreeHidingPlace(unit);
+    unit.portal = hidingPlace;
+    if (hidingPlace) sendTo(unit, hidingPlace, 'exiting');
+    else unit.portalRetryAt = now() + RETRY_S.hidingPlace;
   }
+
+  /** Whether another vehicle of the same kind is waiting in the same zone. */
+  const hasSubstitute = (unit: FleetUnit): boolean =>
+    units.some(
+      (other) =>
+        other !== unit && other.state === 'standby' && other.kind === unit.kind && other.home.zone === unit.home.zone,
+    );
+
+  /** Returns the free hiding place that is nearest to a vehicle's bay. */
+  const findFreeHidingPlace = (unit: FleetUnit): FleetPortal | undefined =>
+    hidingPlaces
+      .filter(({ kind, zone }) => kind === unit.kind && zone === unit.home.zone)
+      .sort((a, b) => distance(a.point, unit.home.point) - distance(b.point, unit.home.point))
+      .find(({ point, yaw }) => canMove(point, yaw, unit, MARGIN.wide));
 
   /**
    * Removes a vehicle from the apron when the boarding bridge hides it from the camera. A vehicle that stays in sight
    * for too long drives home instead.
    */
   function storeOnceHidden(unit: FleetUnit): void {
-    const { visibilityAt: nextCheckAt = 0, portalAt: arrivedAt } = unit;
+    const { visibilityAt: nextCheckAt = 0, portalAt: arrivedAt, portal: hidingPlace } = unit;
     if (now() < nextCheckAt) return;
-    unit.visibilityAt = now() + PORTAL_S.checkEvery;
-    const isHidden = isOccluded(unit, unit.portal!);
-    unit.hiddenSince = isHidden ? (unit.hiddenSince ?? now()) : undefined;
-    if (unit.hiddenSince !== undefined) {
-      if (now() - unit.hiddenSince >= PORTAL_S.storeAfter) endJourney(unit, 'stored');
-    } else if (now() - arrivedAt! > PORTAL_S.giveUpAfter) giveUpHidingPlaces(unit);
+    unit.visibilityAt = now() + HIDING_S.checkEvery;
+    if (isOccluded(unit, hidingPlace!)) {
+      unit.hiddenSince ??= now();
+      if (now() - unit.hiddenSince >= HIDING_S.storeAfter) endJourney(unit, 'stored');
+    } else {
+      unit.hiddenSince = undefined;
+      if (now() - arrivedAt! > HIDING_S.giveUpAfter) giveUpHidingPlaces(unit);
+    }
   }
 
   return {
     sendTo,
     returnHome,
-    placeInBay,
+    hideUntilBayIsFree,
     updateRoute,
     advanceSearch,
     drive,
@@ -511,6 +584,8 @@ export function createFleetJourneys({
     storeOnceHidden,
   };
 }
+
+const allowAllPoses: MoveTest = () => true;
 
 /** Hides the model that was drawn at the aircraft during the job, and separates the vehicle from it. */
 export function detachJobModel(unit: FleetUnit): void {

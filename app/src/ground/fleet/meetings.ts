@@ -13,13 +13,22 @@ import {
 } from './fleet-unit';
 
 // Decides what happens when two vehicles block each other on their ways home: one of them drives back, and waits until
-// the other has passed. Vehicles also drive back to get out of the path of an aircraft.
+// the other one has passed. Vehicles also drive back to get out of the path of an aircraft.
 
 /**
- * The interrupted route of a vehicle that drives back, and then waits until another vehicle or an aircraft has passed.
- * The vehicle turned back on its way to `turnBackPoint`. When that point is free, the vehicle continues.
+ * Set while a vehicle drives back along its route, and then waits until another vehicle or an aircraft has passed.
+ * Afterwards the vehicle continues on `route`, towards the point `resumeIndex`.
  */
-export type GivingWay = SavedRoute & { turnBackPoint: RoutePoint; waitsUntil: number; isForAircraft: boolean };
+export type GivingWay = {
+  route: RoutePoint[];
+  resumeIndex: number;
+  cachedReturn?: boolean;
+  /** The next point of the route when the vehicle turned back. The vehicle continues when this point is free. */
+  turnBackPoint: RoutePoint;
+  /** When the vehicle continues even if `turnBackPoint` is not free. */
+  waitsUntil: number;
+  isForAircraft: boolean;
+};
 
 const MEETS_M = 30;
 const DRIVES_BACK_M = { fromVehicle: 20, fromAircraft: 40 };
@@ -47,63 +56,65 @@ export function createMeetings({
     distance(groundPoseOf(one.object).point, groundPoseOf(other.object).point) < MEETS_M;
 
   /**
-   * Solves a blockage between two vehicles that are on their ways home: one of them must drive back. Returns false if
-   * no other vehicle is blocked nearby, or if this vehicle has already driven back on this journey.
+   * Lets a blocked vehicle wait or drive back, because another vehicle has stopped nearby, and they probably block each
+   * other. Returns false if there is no such vehicle, or if this one has already driven back on this journey.
    */
-  function solveBlockage(unit: FleetUnit): boolean {
-    if (!unit.route || unit.hasGivenWay) return false;
+  function waitOrDriveBackForStoppedVehicle(unit: FleetUnit): boolean {
+    if (!unit.route || unit.hasDrivenBackForVehicle) return false;
+    const hasStopped = ({ blocked, givingWay }: FleetUnit) => blocked > 0 || givingWay !== undefined;
     const stoppedVehicle = units.find(
-      (other) => other !== unit && isUnderWay(other) && (other.blocked > 0 || other.givingWay) && areNear(unit, other),
+      (other) => other !== unit && isUnderWay(other) && hasStopped(other) && areNear(unit, other),
     );
     if (!stoppedVehicle) return false;
-    if (stoppedVehicle.givingWay) {
-      unit.blocked = 0; // this vehicle waits, because the other one is already making room
+    const isOtherMakingRoom = stoppedVehicle.givingWay !== undefined;
+    if (isOtherMakingRoom) {
+      unit.blocked = 0; // this vehicle keeps waiting, and is only checked again after some seconds
       return true;
     }
-    unit.hasGivenWay = true;
-    return driveBack(unit, 'vehicle');
+    unit.hasDrivenBackForVehicle = true;
+    return driveBackFor(unit, 'vehicle');
   }
 
   /**
-   * Makes a vehicle in the path of an aircraft change its direction: it drives back along its route, or forwards again
-   * if it was driving back. Returns false if it cannot drive back.
+   * Gets a vehicle out of the path of an aircraft on its own route. The vehicle reverses, or drives forwards again if
+   * it was reversing already. Returns false if it cannot reverse.
    */
-  function changeDirectionInAircraftPath(unit: FleetUnit): boolean {
+  function reverseOrResumeRoute(unit: FleetUnit): boolean {
     const { givingWay } = unit;
-    if (!givingWay) return driveBack(unit, 'aircraft');
+    const hasTurnedBack = givingWay !== undefined;
+    if (!hasTurnedBack) return driveBackFor(unit, 'aircraft');
     stopDrivingBack(unit);
     resumeRoute(unit, givingWay);
     return true;
   }
 
   /**
-   * Makes a vehicle reverse along its route, or along the one on which an obstacle stopped it. Returns false if it
-   * cannot.
+   * Makes a vehicle reverse along its route, so that an aircraft or another vehicle can pass. Returns false if it
+   * cannot reverse.
    */
-  function driveBack(unit: FleetUnit, givesWayTo: 'aircraft' | 'vehicle'): boolean {
-    const interruptedRoute = unit.route
-      ? { route: unit.route, index: unit.routeIndex, cachedReturn: unit.cachedReturn }
-      : unit.savedReturn;
+  function driveBackFor(unit: FleetUnit, passing: 'aircraft' | 'vehicle'): boolean {
+    const interruptedRoute = currentOrSavedRoute(unit);
     if (unit.givingWay || !interruptedRoute) return false;
-    const isForAircraft = givesWayTo === 'aircraft';
+    const isForAircraft = passing === 'aircraft';
     const wayBack = isForAircraft
       ? findWayBackFromAircraft(unit, interruptedRoute)
       : findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromVehicle);
     const pointsDrivenBack = wayBack.length - 1; // the first pose is the one where the vehicle stands
     if (pointsDrivenBack < 1) return false;
-    const { route, index } = interruptedRoute;
+    const { route, index, cachedReturn: isRetracing } = interruptedRoute;
     const endOfWayBackIndex = index - pointsDrivenBack;
     const hasJustArrived = index === route.length;
     unit.givingWay = {
-      ...interruptedRoute,
-      index: endOfWayBackIndex + 1,
+      route,
+      resumeIndex: endOfWayBackIndex + 1,
+      cachedReturn: isRetracing,
       turnBackPoint: hasJustArrived ? route[index - 1] : route[index],
       waitsUntil: now() + MAX_WAIT_S,
       isForAircraft,
     };
     unit.route = shapeRouteSpeeds(wayBack);
     unit.routeIndex = 1;
-    unit.cachedReturn = !interruptedRoute.cachedReturn;
+    unit.cachedReturn = !isRetracing;
     unit.search = null;
     unit.savedReturn = undefined;
     unit.blocked = 0;
@@ -111,11 +122,11 @@ export function createMeetings({
   }
 
   /** Returns the poses of a vehicle that drives back along its route for `maxM` metres, beginning where it stands. */
-  function findWayBack(unit: FleetUnit, { route, index, cachedReturn }: SavedRoute, maxM: number): RecordedPose[] {
+  function findWayBack(unit: FleetUnit, interruptedRoute: SavedRoute, maxM: number): RecordedPose[] {
     const wayBack: RecordedPose[] = [groundPoseOf(unit.object)];
     let metres = 0;
-    for (let previous = index - 1; previous >= 0 && metres < maxM; previous--) {
-      const pose = cachedReturn ? route[previous] : recordedPoseAt(unit, route[previous]);
+    for (let index = interruptedRoute.index - 1; index >= 0 && metres < maxM; index--) {
+      const pose = poseOnWayBack(unit, interruptedRoute, index);
       if (!pose) break;
       metres += distance(wayBack[wayBack.length - 1].point, pose.point);
       wayBack.push(pose);
@@ -133,23 +144,33 @@ export function createMeetings({
     let metresOutsidePath = 0;
     for (let index = 1; index < wayBack.length; index++) {
       const isOutsidePath = !isInAircraftPath(wayBack[index], unit);
-      if (metresOutsidePath > 0 && !isOutsidePath) return wayBack.slice(0, index);
+      const entersPathAgain = metresOutsidePath > 0 && !isOutsidePath;
+      if (entersPathAgain) return wayBack.slice(0, index);
       if (isOutsidePath) metresOutsidePath += distance(wayBack[index - 1].point, wayBack[index].point);
-      if (metresOutsidePath >= CLEAR_M) return wayBack.slice(0, index + 1);
+      const isFarEnoughOutside = metresOutsidePath >= CLEAR_M;
+      if (isFarEnoughOutside) return wayBack.slice(0, index + 1);
     }
-    const metresToEdgeFrom = ({ point }: GroundPose) => metresToEdgeOfAircraftPath(point, unit);
-    const getsCloserToEdge = metresToEdgeFrom(wayBack[wayBack.length - 1]) < metresToEdgeFrom(wayBack[0]);
-    return metresOutsidePath > 0 || getsCloserToEdge ? wayBack : [];
+    const endsOutsidePath = metresOutsidePath > 0;
+    return endsOutsidePath || getsCloserToEdge(unit, wayBack) ? wayBack : [];
+  }
+
+  /** Whether a way back ends closer to the edge of the aircraft's path than it begins. */
+  function getsCloserToEdge(unit: FleetUnit, wayBack: readonly RecordedPose[]): boolean {
+    const start = wayBack[0].point;
+    const end = wayBack[wayBack.length - 1].point;
+    return metresToEdgeOfAircraftPath(end, unit) < metresToEdgeOfAircraftPath(start, unit);
   }
 
   /** Stops a vehicle that is driving back, and lets it wait there. Returns false if it was not driving back. */
   function stopDrivingBack(unit: FleetUnit): boolean {
     const { givingWay } = unit;
     if (!givingWay || !unit.route) return false;
-    const endOfWayBackIndex = givingWay.index - 1;
+    // `resumeIndex` was set for the end of the way back, but the vehicle has not got that far. It will continue towards
+    // the point of its original route that it has passed last.
+    const endOfWayBackIndex = givingWay.resumeIndex - 1;
     const pointsNotReached = unit.route.length - unit.routeIndex;
     const lastPassedIndex = endOfWayBackIndex + pointsNotReached;
-    givingWay.index = lastPassedIndex;
+    givingWay.resumeIndex = lastPassedIndex;
     unit.route = null;
     unit.speed = 0;
     unit.blocked = 0;
@@ -169,44 +190,61 @@ export function createMeetings({
     return mustStillWait;
   }
 
-  function resumeRoute(unit: FleetUnit, { route, index, cachedReturn }: GivingWay): void {
+  function resumeRoute(unit: FleetUnit, { route, resumeIndex, cachedReturn }: GivingWay): void {
     unit.route = route;
-    unit.routeIndex = index;
+    unit.routeIndex = resumeIndex;
     unit.cachedReturn = cachedReturn;
     unit.givingWay = undefined;
   }
 
   /**
    * Whether a blocked vehicle must stand still, because another vehicle is driving around it, or is searching for a
-   * path around it. If it moved, it would block that path.
+   * path around it. If the blocked vehicle moved, it would get in the way of the other one.
    */
   function mustLetOthersDriveAround(unit: FleetUnit): boolean {
-    const isBlockedOnRecordedPath = unit.cachedReturn && unit.blocked > 0;
-    if (!isBlockedOnRecordedPath) return false;
+    const { cachedReturn: isRetracing, blocked: blockedS } = unit;
+    if (!isRetracing || blockedS === 0) return false;
     return units.some((other) => isDrivingAroundObstacle(other) && areNear(unit, other));
   }
 
   return {
-    solveBlockage,
-    changeDirectionInAircraftPath,
+    waitOrDriveBackForStoppedVehicle,
+    reverseOrResumeRoute,
     stopDrivingBack,
     waitAsideOrResume,
     mustLetOthersDriveAround,
   };
 }
 
-/** Whether a vehicle got stuck, has left its route or searches for another one, and is still near the obstacle. */
+/**
+ * Returns the route on which a vehicle drives or, if it has none, the one on which an obstacle stopped it. Undefined if
+ * there is neither.
+ */
+const currentOrSavedRoute = ({ route, routeIndex, cachedReturn, savedReturn }: FleetUnit): SavedRoute | undefined =>
+  route ? { route, index: routeIndex, cachedReturn } : savedReturn;
+
+/**
+ * Whether a vehicle that got stuck now follows another route, or searches for one, and is still near the place where it
+ * got stuck.
+ */
 function isDrivingAroundObstacle(unit: FleetUnit): boolean {
-  const { stuckPoint, cachedReturn: isOnRecordedPath, search, route } = unit;
-  if (!stuckPoint || isOnRecordedPath || !isUnderWay(unit)) return false;
+  const { stuckPoint, cachedReturn: isRetracing, search, route } = unit;
+  if (!stuckPoint || isRetracing || !isUnderWay(unit)) return false;
   const hasNewPath = search !== null || route !== null;
   return hasNewPath && distance(stuckPoint, groundPoseOf(unit.object).point) < MEETS_M;
 }
 
 /**
  * Returns the pose that a vehicle takes at a point of its route when it drives back. For a baggage train, the pose must
- * be a recorded one, because only those include the carts.
+ * be a recorded one, because only those include the carts. Undefined if none was recorded there.
  */
-function recordedPoseAt({ kind, history }: FleetUnit, place: RoutePoint): RecordedPose | undefined {
-  return kind === 'baggage' ? history?.findLast(({ point }) => distance(point, place.point) < SAME_M) : place;
+function poseOnWayBack(
+  { kind, history: recordedPath }: FleetUnit,
+  { route, cachedReturn: isRetracing }: SavedRoute,
+  index: number,
+): RecordedPose | undefined {
+  const routePoint = route[index];
+  const isRecordedPose = isRetracing === true; // such a route is the recorded path itself, reversed
+  if (isRecordedPose || kind !== 'baggage') return routePoint;
+  return recordedPath?.findLast(({ point }) => distance(point, routePoint.point) < SAME_M);
 }

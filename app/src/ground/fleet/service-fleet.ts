@@ -62,8 +62,8 @@ const WORK_S = { fuel: 180, baggage: 120 };
 const ON_TARGET = { m: 0.02, rad: 0.01 };
 const CLEAR_M = 2;
 /** Minimum distance between a tug and the last aircraft that it served, before the tug may take its next job. */
-const TUG_LEFT_M = WITHDRAWN_M + 3;
-/** Maximum distance between a tug's bay and a stand at another pier that the tug may serve. */
+const CLEAR_OF_LAST_AIRCRAFT_M = WITHDRAWN_M + 3;
+/** Tugs also serve stands at neighbouring piers, if these are not farther than this from the tug's bay. */
 const LENDS_TUG_M = 450;
 /**
  * Average speed towards the target, measured in a straight line. Vehicles drive faster, but their paths around the
@@ -188,7 +188,8 @@ export function createServiceFleet({
   }
 
   /**
-   * Lets a vehicle that has arrived begin its work. If the vehicle finds no path, sends it to the aircraft's new place.
+   * Lets a vehicle that has arrived begin its work. If a vehicle on its way finds no path, and its place at the
+   * aircraft has changed meanwhile, sends it to the new place.
    */
   function continueJob(job: FleetJob, unit: FleetUnit): void {
     unit.reference = job.reference; // the model of the aircraft may have been replaced
@@ -198,17 +199,22 @@ export function createServiceFleet({
       return;
     }
     const hasFoundNoPath = unit.state === 'inbound' && Boolean(unit.failures);
-    if (hasFoundNoPath && !isAt(unit.target, job.target)) journeys.sendTo(unit, job.target, 'inbound');
+    const hasTargetChanged = !isAt(unit.target, job.target);
+    if (hasFoundNoPath && hasTargetChanged) journeys.sendTo(unit, job.target, 'inbound');
   }
 
   const isAtWork = (jobModel: Object3D): boolean => jobs.get(jobModel)?.unit?.state === 'working';
 
   /** Returns the vehicle that is on its way to a job, or null. */
-  function comingTo(jobModel: Object3D): FleetUnit | null {
+  function vehicleOnItsWayTo(jobModel: Object3D): FleetUnit | null {
     const unit = jobs.get(jobModel)?.unit;
     return unit?.state === 'inbound' ? unit : null;
   }
 
+  /**
+   * Lets a vehicle begin its work, or first sends it on to its place at the aircraft if that place has changed. During
+   * the work, the job's model is drawn instead of the fleet's own one.
+   */
   function startWorkOrDriveToTarget(unit: FleetUnit, { source: jobModel, target }: FleetJob): void {
     const currentPose = groundPoseOf(unit.object);
     if (!isAt(currentPose, target)) {
@@ -221,18 +227,20 @@ export function createServiceFleet({
     unit.object.visible = false;
     unit.actor = jobModel;
     unit.state = 'working';
-    unit.stateAt = unit.workingAt = now;
+    unit.stateAt = now;
+    unit.workingAt = now;
     unit.used++;
   }
 
   /**
-   * Called when an aircraft no longer needs a vehicle. A completed job stays in the list, so that no second vehicle
-   * comes. With `force`, it is removed as well.
+   * Called when an aircraft no longer needs a vehicle. The vehicle drives home. A completed job stays in the list, so
+   * that no second vehicle comes, unless `forgetsCompletedJob` is set.
    */
-  function releaseVehicle(jobModel: Object3D, force = false): void {
+  function endRequest(jobModel: Object3D, forgetsCompletedJob = false): void {
     const job = jobs.get(jobModel);
     if (!job) return;
-    if (job.completed && !force) jobModel.visible = false;
+    const mustKeepJob = job.completed && !forgetsCompletedJob;
+    if (mustKeepJob) jobModel.visible = false;
     else removeJob(job);
   }
 
@@ -282,13 +290,17 @@ export function createServiceFleet({
     return unit.state === 'returning' && unit.kind === 'tug' && canTugTurnBack(unit);
   }
 
-  /** Whether a tug on its way home can take a job. It must be far enough from its last aircraft. */
-  function canTugTurnBack({ givingWay, profile, reference: lastAircraft, object }: FleetUnit): boolean {
+  /** Whether a tug on its way home can take a job. It must first be far enough from its last aircraft. */
+  function canTugTurnBack({ givingWay, object, reference: lastAircraft, profile: lastExtent }: FleetUnit): boolean {
     // After the page was in the background, a tug may have been sent home by mistake, because its aircraft was not
     // drawn yet. The tug must be able to turn back as soon as the aircraft appears.
-    if (isAfterPause) return true;
+    const mayHaveBeenSentHomeByMistake = isAfterPause;
+    if (mayHaveBeenSentHomeByMistake) return true;
     if (givingWay) return false;
-    return !profile || distanceToAircraft(groundPoseOf(object, pose).point, lastAircraft, profile) > TUG_LEFT_M;
+    const hasLastAircraft = lastExtent !== null;
+    if (!hasLastAircraft) return true;
+    const metresFromLastAircraft = distanceToAircraft(groundPoseOf(object, pose).point, lastAircraft, lastExtent);
+    return metresFromLastAircraft > CLEAR_OF_LAST_AIRCRAFT_M;
   }
 
   const isSuitedFor = ({ kind, home }: FleetUnit, job: FleetJob): boolean =>
@@ -332,7 +344,8 @@ export function createServiceFleet({
       job.source.userData.serviceFleetId = unit.id;
       unit.reference = job.reference;
       unit.profile = job.profile;
-      unit.portal = unit.portalRetryAt = undefined;
+      unit.portal = undefined;
+      unit.portalRetryAt = undefined;
       journeys.sendTo(unit, job.target, 'inbound');
       if (isAfterPause && job.kind === 'tug') placeAtTargetIfFree(unit, job);
     }
@@ -344,20 +357,24 @@ export function createServiceFleet({
    */
   function placeAtTargetIfFree(tug: FleetUnit, job: FleetJob): void {
     const { target, isDue } = job;
-    if (!tests.canMove(target.point, target.yaw, tug, MARGIN.wide)) return;
+    const isTargetFree = tests.canMove(target.point, target.yaw, tug, MARGIN.wide);
+    if (!isTargetFree) return;
     applyGroundPose(tug.object, target);
     tug.state = 'arrived';
-    tug.history = undefined;
-    if (isDue) startWorkOrDriveToTarget(tug, job); // the aircraft may already be moving backwards
+    tug.history = undefined; // the tug has not driven here, so it cannot retrace its path
+    // The pushback may already have begun, so the tug must be at work in this same frame.
+    if (isDue) startWorkOrDriveToTarget(tug, job);
   }
 
   function updateVisibility(unit: FleetUnit, lighting: boolean): void {
     const { object, actor, state } = unit;
-    if (actor === object) object.visible = state !== 'stored' && state !== 'unplaced';
+    const isDrawnByJobModel = actor !== object;
+    if (!isDrawnByJobModel) object.visible = state !== 'stored' && state !== 'unplaced';
     const isNear = !camera || camera.position.distanceTo(actor.position) < SERVICES_SEEN_M;
     object.parent!.visible = isNear;
     beacons.enabled = lighting && (unit.kind === 'patrol' || !isWaiting(unit));
-    if (isNear && (unit.kind === 'tug' || unit.kind === 'patrol')) flashServiceBeacons(actor, now, beacons);
+    const hasBeacons = unit.kind === 'tug' || unit.kind === 'patrol';
+    if (isNear && hasBeacons) flashServiceBeacons(actor, now, beacons);
   }
 
   function showVehiclesInFreeBays(): void {
@@ -380,7 +397,7 @@ export function createServiceFleet({
     assignJobs();
     for (const unit of units) {
       if (isUnderWay(unit)) fadeIfStuck(unit);
-      if (isUnderWay(unit)) journeys.updateRoute(unit); // not if the vehicle has just been moved to its bay
+      if (isUnderWay(unit)) journeys.updateRoute(unit); // unless `fadeIfStuck` has just ended its journey
     }
     const budget = Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS);
     let spent = 0;
@@ -427,7 +444,7 @@ export function createServiceFleet({
     const job = jobOf(unit);
     if (job) job.unit = null;
     endFade(unit);
-    journeys.placeInBay(unit);
+    journeys.hideUntilBayIsFree(unit);
   }
 
   function endFade(unit: FleetUnit): void {
@@ -475,8 +492,8 @@ export function createServiceFleet({
       for (const job of jobs.values()) job.requested = false;
     },
     request: requestVehicle,
-    comingTo,
-    release: releaseVehicle,
+    vehicleOnItsWayTo,
+    release: endRequest,
     ready: isAtWork,
     clearFor: isClearOfServiceVehicles,
     update,

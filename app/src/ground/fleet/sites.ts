@@ -30,7 +30,8 @@ export type FleetPortal = GroundPose & { id: string; kind: WorkingKind; zone: st
 export type FleetSites = { bays: FleetBay[]; portals: FleetPortal[]; supports: OrientedBox[]; source: string };
 
 type Gate = SceneFeature & { stand: PlanPoint; ref: string };
-type SiteTest = (pose: GroundPose, kind: FleetKind) => boolean;
+/** Whether a vehicle can park at a pose: on pavement, and away from the lines on which aircraft roll. */
+type ParkingTest = (pose: GroundPose, kind: FleetKind) => boolean;
 
 export const WORKING_KINDS = ['fuel', 'baggage', 'tug'] as const;
 /**
@@ -49,34 +50,54 @@ const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug', 'tug'] as co
 /** Every bay has room for a baggage train, whatever vehicle it is for. */
 const LONGEST_KIND = 'baggage';
 const CENTRAL_GATE_NUMBER = '2';
-const SITE = { marginM: 0.6, usualWidthM: 10, minDistanceM: 12 };
-const SPOT = { minSegmentM: 7, besideRoadM: 4, nearestM: 48, maxDistanceM: 230 };
+/** How far vehicles stay away from the edges of the pavement, and from the lines on which aircraft roll. */
+const SITE = { marginM: 0.6, usualLineWidthM: 10, minFromLineM: 12 };
+/** Bays lie beside service road segments of this length, at these distances from the nearest gate. */
+const SPOT = { minSegmentM: 7, besideRoadM: 4, minFromGateM: 48, maxFromGateM: 230 };
 /** Free space around each bay. `aheadM` shifts it forwards, because vehicles leave their bays in that direction. */
 const BAY_ROOM = { marginM: 10, aheadM: 8, patrolMarginM: 3 };
+/** Columns under the boarding bridges are square. Two points closer than `sameM` are one column. */
 const SUPPORT = { halfM: 0.7, sameM: 0.1 };
-const PORTAL_SPARE_M = 7;
-const PATROL = { minSegmentM: 5, nearestM: 90, maxDistanceM: 250, usualWidthM: 18, minDistanceM: 5 };
+/** A part of a bridge hides a vehicle only if it is this much longer. */
+const UNDER_BRIDGE_SPARE_M = 7;
+/** Where the patrol car parks at airports without a fleet. */
+const PATROL = { minSegmentM: 5, minFromGateM: 90, maxFromGateM: 250, usualLineWidthM: 18, minFromLineM: 5 };
 
-/** Plans the bays of Taoyuan's shared vehicles, beside the service roads. Returns null if there is no room for them. */
+/**
+ * Plans where Taoyuan's shared vehicles wait: in bays beside the service roads, and in hiding places under boarding
+ * bridges. Returns null if there is no bay for one of the kinds.
+ */
 export function planFleetSites(data: AirportSceneData, pavement: PavementMap): FleetSites | null {
   if (data.meta?.icao !== 'RCTP' || !pavement.available) return null;
-  const gates = [...gatesOf(data), ...remoteStandsAsGates(data)].filter(
+  const gates = servedGatesOf(data);
+  const aircraftLines = aircraftLinesOf(data, SITE);
+  const canPark: ParkingTest = ({ point, yaw }, kind) => {
+    const isOnPavement = pavement.pose(point, yaw, kind, SITE.marginM);
+    return isOnPavement && isClearOf(aircraftLines, point);
+  };
+
+  const bays = chooseBays(findBayCandidates(data, gates, canPark), gates, canPark);
+  const hasBayForEachKind = WORKING_KINDS.every((kind) => bays.some((bay) => bay.kind === kind));
+  if (!hasBayForEachKind) return null;
+  return {
+    bays,
+    portals: planHidingPlacesUnderBridges(data, gates, canPark),
+    supports: bridgeSupports(data.bridges), // with planned bridges, because they are drawn, too
+    source: 'mapped paved service-road margins; illustrative fleet bays',
+  };
+}
+
+/** Returns the gates and remote stands that the fleet serves. */
+const servedGatesOf = (data: AirportSceneData): Gate[] =>
+  [...gatesOf(data), ...remoteStandsAsGates(data)].filter(
     ({ status, ref }) => status !== 'planned' && ZONES.includes(ref?.[0]),
   );
-  const aircraftLines = aircraftLinesOf(data, SITE);
-  const isSuitableSpot: SiteTest = ({ point, yaw }, kind) =>
-    pavement.pose(point, yaw, kind, SITE.marginM) && isClearOf(aircraftLines, point);
 
-  const candidates = [...spotsBesideServiceRoads(data, gates), ...spotsAheadOfCargoStands(data)]
-    .filter((spot) => isSuitableSpot(spot, LONGEST_KIND))
+/** Returns the spots where any vehicle of the fleet can park. Those closest to a gate come first. */
+const findBayCandidates = (data: AirportSceneData, gates: readonly Gate[], canPark: ParkingTest): Candidate[] =>
+  [...spotsBesideServiceRoads(data, gates), ...spotsAheadOfCargoStands(data)]
+    .filter((spot) => canPark(spot, LONGEST_KIND))
     .sort(byDistance);
-  const bays = chooseBays(candidates, gates, isSuitableSpot);
-  if (!WORKING_KINDS.every((kind) => bays.some((bay) => bay.kind === kind))) return null;
-  const source = 'mapped paved service-road margins; illustrative fleet bays';
-  // Planned bridges are included, because they are drawn, too.
-  const supports = bridgeSupports(data.bridges);
-  return { bays, portals: planHidingPlacesUnderBridges(data, gates, isSuitableSpot), supports, source };
-}
 
 /** Returns a place on each side of every service road segment that is neither too close to a gate nor too far away. */
 function spotsBesideServiceRoads(data: AirportSceneData, gates: readonly Gate[]): Candidate[] {
@@ -85,7 +106,7 @@ function spotsBesideServiceRoads(data: AirportSceneData, gates: readonly Gate[])
     for (const side of [-1, 1]) {
       const spot = offsetPose(middle, 0, side * (width / 2 + SPOT.besideRoadM));
       const { gate, distance } = nearestGate(gates, spot.point);
-      if (!gate || distance < SPOT.nearestM || distance > SPOT.maxDistanceM) continue;
+      if (!gate || distance < SPOT.minFromGateM || distance > SPOT.maxFromGateM) continue;
       spots.push({ ...spot, zone: gate.ref[0], roadId, distance });
     }
   }
@@ -102,7 +123,7 @@ function spotsAheadOfCargoStands({ features }: AirportSceneData): Candidate[] {
   });
 }
 
-function chooseBays(candidates: readonly Candidate[], gates: readonly Gate[], isSuitableSpot: SiteTest): FleetBay[] {
+function chooseBays(candidates: readonly Candidate[], gates: readonly Gate[], canPark: ParkingTest): FleetBay[] {
   const bays: FleetBay[] = [];
   const reservedAreaOf = (spot: GroundPose) =>
     serviceFootprint(offsetPose(spot, BAY_ROOM.aheadM).point, spot.yaw, LONGEST_KIND, BAY_ROOM.marginM);
@@ -115,29 +136,30 @@ function chooseBays(candidates: readonly Candidate[], gates: readonly Gate[], is
       .sort((a, b) => distance(a.point, centralGate.stand) - distance(b.point, centralGate.stand));
     for (const kind of BAYS_OF_A_ZONE) {
       const reservedAreas = bays.map(reservedAreaOf);
-      const freeSpot = spots.find((spot) => isSuitableSpot(spot, kind) && isApart(reservedAreaOf(spot), reservedAreas));
+      const freeSpot = spots.find((spot) => canPark(spot, kind) && isApart(reservedAreaOf(spot), reservedAreas));
       if (freeSpot) bays.push({ ...freeSpot, id: `${zone}-${kind}-${bays.length}`, kind });
     }
   }
-  const patrolSpot = findPatrolSpot(candidates, bays, isSuitableSpot);
+  const patrolSpot = findPatrolSpot(candidates, bays, canPark);
   return patrolSpot ? [...bays, { ...patrolSpot, id: 'patrol-0', kind: 'patrol' }] : bays;
 }
 
 /** Returns a parking place for the patrol car, which needs less room than the other vehicles. */
-function findPatrolSpot(candidates: readonly Candidate[], bays: readonly FleetBay[], isSuitableSpot: SiteTest) {
+function findPatrolSpot(candidates: readonly Candidate[], bays: readonly FleetBay[], canPark: ParkingTest) {
   const boxWithMargin = ({ point, yaw }: GroundPose, kind: FleetKind) =>
     serviceFootprint(point, yaw, kind, BAY_ROOM.patrolMarginM);
   const bayBoxes = bays.map((bay) => boxWithMargin(bay, LONGEST_KIND));
-  return candidates.find((spot) => isSuitableSpot(spot, 'patrol') && isApart(boxWithMargin(spot, 'patrol'), bayBoxes));
+  return candidates.find((spot) => canPark(spot, 'patrol') && isApart(boxWithMargin(spot, 'patrol'), bayBoxes));
 }
 
 const isApart = (box: OrientedBox, others: readonly OrientedBox[]) =>
   !others.some((other) => orientedBoxesOverlap(box, other));
 
+/** Returns the hiding places under all boarding bridges: one for each kind of vehicle under each part of a bridge. */
 function planHidingPlacesUnderBridges(
   data: AirportSceneData,
   gates: readonly Gate[],
-  isSuitableSpot: SiteTest,
+  canPark: ParkingTest,
 ): FleetPortal[] {
   const hidingPlaces: FleetPortal[] = [];
   for (const bridge of data.bridges) {
@@ -145,20 +167,26 @@ function planHidingPlacesUnderBridges(
     if (!gate) continue;
     const points = bridgePointsOrdered(data, bridge);
     for (let index = 1; index < points.length; index++) {
-      const [from, to] = [points[index - 1], points[index]];
+      const from = points[index - 1];
+      const to = points[index];
       for (const kind of WORKING_KINDS) {
-        const { rear, front } = SERVICE_KINDS[kind];
-        const vehicleLengthM = front - rear;
-        const isLongEnough = distance(from, to) >= vehicleLengthM + PORTAL_SPARE_M;
-        const vehicleCenterAheadM = (rear + front) / 2; // measured from the point at which the vehicle is placed
-        const spotUnderBridge = offsetPose(middleOf(from, to), -vehicleCenterAheadM);
-        if (!isLongEnough || !isSuitableSpot(spotUnderBridge, kind)) continue;
+        const spot = spotUnderBridge(from, to, kind);
+        if (!spot || !canPark(spot, kind)) continue;
         const id = `bridge-${bridge.id}-${index}-${kind}`;
-        hidingPlaces.push({ ...spotUnderBridge, id, kind, zone: gate.ref[0], segment: bridgeSegmentKey(from, to) });
+        hidingPlaces.push({ ...spot, id, kind, zone: gate.ref[0], segment: bridgeSegmentKey(from, to) });
       }
     }
   }
   return hidingPlaces;
+}
+
+/** Returns the pose at which a vehicle is in the middle under a part of a bridge. Null if that part is too short. */
+function spotUnderBridge(from: PlanPoint, to: PlanPoint, kind: WorkingKind): GroundPose | null {
+  const { rear, front } = SERVICE_KINDS[kind]; // measured from the point at which the vehicle is placed
+  const vehicleLengthM = front - rear;
+  if (distance(from, to) < vehicleLengthM + UNDER_BRIDGE_SPARE_M) return null;
+  const vehicleCenterAheadM = (rear + front) / 2;
+  return offsetPose(middleOf(from, to), -vehicleCenterAheadM);
 }
 
 /** Returns the columns that carry the boarding bridges. There is one at each point of a bridge's line. */
@@ -178,7 +206,7 @@ export function findPatrolParkingPose(data: AirportSceneData, pavement: Pavement
   const aircraftLines = aircraftLinesOf(data, PATROL);
   const spots = roadSegmentsToParkBeside(data, PATROL.minSegmentM)
     .map(({ middle, roadId }) => ({ ...middle, roadId, distance: nearestGate(gates, middle.point).distance }))
-    .filter(({ distance }) => distance >= PATROL.nearestM && distance <= PATROL.maxDistanceM)
+    .filter(({ distance }) => distance >= PATROL.minFromGateM && distance <= PATROL.maxFromGateM)
     .sort(byDistance);
   return spots.find(({ point, yaw }) => pavement.pose(point, yaw, 'patrol') && isClearOf(aircraftLines, point)) ?? null;
 }
@@ -216,11 +244,11 @@ type AircraftLine = { points: readonly PlanPoint[]; roomM: number; bounds: PlanB
 
 function aircraftLinesOf(
   { features, taxiways = [], stands = [] }: AirportSceneData,
-  { usualWidthM, minDistanceM }: { usualWidthM: number; minDistanceM: number },
+  { usualLineWidthM, minFromLineM }: { usualLineWidthM: number; minFromLineM: number },
 ): AircraftLine[] {
   const runways = features.filter(({ kind }) => kind === 'runway');
-  return [...taxiways, ...stands, ...runways].map(({ points = [], width = usualWidthM }) => {
-    const roomM = width / 2 + minDistanceM;
+  return [...taxiways, ...stands, ...runways].map(({ points = [], width = usualLineWidthM }) => {
+    const roomM = width / 2 + minFromLineM;
     return { points, roomM, bounds: boundsOf(points, roomM) };
   });
 }

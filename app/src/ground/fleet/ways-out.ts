@@ -62,8 +62,8 @@ export const createLeavingState = (knownRoute: readonly GroundPose[] | null): Le
   waitsForAircraft: false,
 });
 
-/** Whether a baggage train is bent, and can reverse along the path that it has driven until it is straight. */
-export const canStraightenInReverse = ({ drivenPath, object }: WithdrawalRecord): boolean =>
+/** Whether a baggage train is bent, and can become straight by reversing along the path on which it came. */
+export const canStraightenTrainByReversing = ({ drivenPath, object }: WithdrawalRecord): boolean =>
   drivenPath.length > 0 && !isStraight(object);
 
 /** Adds the pose of a baggage train to the path that it has driven. Does nothing for other vehicles. */

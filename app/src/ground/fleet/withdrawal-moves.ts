@@ -11,7 +11,7 @@ import {
 import { createEscapeSearch, ESCAPE_DISTANCE_M } from '../routing/escape-search';
 import { createExitSearch } from '../routing/exit-search';
 import type { AircraftPaths } from '../routing/known-ways';
-import type { Clock, PathSearch, SearchStatus } from '../routing/search';
+import type { Clock, MoveTest, PathSearch, SearchStatus } from '../routing/search';
 import { createWayOutSearch } from '../routing/way-out-search';
 import { canDriveClearOfAircraft, createRouteWalker } from '../routing/way-through';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
@@ -30,8 +30,9 @@ import {
   WALK,
   yawTowards,
 } from '../vehicles/motion';
-import { allowForBentTrain, MARGIN } from './fleet-unit';
-import { canStraightenInReverse, createPathHandling, type LeavingState, recordDrivenPath } from './ways-out';
+import { isInReportedAircraftPath } from './crossings';
+import { MARGIN, relaxTestUntilTrainIsStraight } from './fleet-unit';
+import { canStraightenTrainByReversing, createPathHandling, type LeavingState, recordDrivenPath } from './ways-out';
 
 /** A vehicle or person that is leaving an aircraft. All times are in seconds since it began to leave. */
 export type WithdrawalRecord = LeavingState & {
@@ -39,12 +40,15 @@ export type WithdrawalRecord = LeavingState & {
   /** The model that moves: `source` or a copy of it. */
   object: Object3D;
   fade: MaterialFade;
+  /** The aircraft that the vehicle or person served, and now leaves. */
   reference: AircraftReference;
   profile: AircraftExtent;
+  /** Whether `source` itself moves, because it will be used again for another aircraft. */
   reuseSource: boolean;
   onComplete?(): void;
   person: boolean;
   kind: ServiceVehicleKind;
+  /** Distance between the reference point of the model and its farthest end, metres. */
   extent: number;
   /** The point to which a person without a route walks. */
   target: PlanPoint;
@@ -52,23 +56,29 @@ export type WithdrawalRecord = LeavingState & {
   direction: number;
   yaw: number;
   speed: number;
+  /** Time since the vehicle or person began to leave. */
   travel: number;
+  /** Time for which the vehicle or person has been fading. */
   fadeTime: number;
   motion: CrewMotion;
   opacity: number;
+  /** Time for which an obstacle has been in the way. */
   blockedTime: number;
+  /** When the next search for a path may begin. */
   retryAt: number;
   route: readonly GroundPose[] | null;
   routeIndex: number;
+  /** Whether a vehicle has reached the end of its route, far enough from the aircraft to fade there. */
   routeComplete: boolean;
   search: PathSearch | null;
   routingStatus?: SearchStatus;
   routingExpanded?: number;
-  /**
-   * Results of `describeSituation` when the current search began (`searchVersion`), and when the last failed search
-   * began (`failedVersion`). While the result is still the same, a new search would fail again.
-   */
+  /** Result of `describeSituation` when the current search began. */
   searchVersion?: string;
+  /**
+   * Result of `describeSituation` when the last failed search began. While the result is still the same, a new search
+   * would fail again.
+   */
   failedVersion?: string;
 };
 
@@ -78,7 +88,10 @@ export type WithdrawalRules = {
    * baggage train is tested as one straight box.
    */
   canMove(point: PlanPoint, yaw: number, mover: WithdrawalRecord, strict?: boolean): boolean;
-  /** Whether a small part of a vehicle fits at a point. Faster than `canMove`. */
+  /**
+   * Quick first test for path searches: whether even a person would have room at a point. If not, `canMove` would
+   * return false there, too.
+   */
   canPoint?(point: PlanPoint, mover: WithdrawalRecord): boolean;
   /**
    * Like `canMove`, but for poses that are reached only later, where the present position of the carts does not matter.
@@ -131,23 +144,22 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   // ── The paths of aircraft ──
 
   /**
-   * Vehicles may cross the path of the aircraft that they leave, because it waits until they are out of its way. People
-   * must keep off it, because the aircraft taxies faster than they walk.
+   * Returns the aircraft whose path a vehicle or person may cross. Vehicles may cross the path of the aircraft that
+   * they served, because it does not depart before they are out of its way. People must keep off every path: after a
+   * pushback, the crew still stands ahead of the aircraft when it taxies off.
    */
-  const aircraftWhosePathIsIgnored = ({ person, reference }: WithdrawalRecord) => (person ? null : reference);
+  const aircraftToIgnore = ({ person: isPerson, reference: servedAircraft }: WithdrawalRecord) =>
+    isPerson ? null : servedAircraft;
 
   const isInAircraftPath = (place: GroundPose, mover: WithdrawalRecord, withinS?: number): boolean =>
-    aircraftPaths?.isInPath(place, mover.kind, aircraftWhosePathIsIgnored(mover), withinS) ?? false;
+    aircraftPaths?.isInPath(place, mover.kind, aircraftToIgnore(mover), withinS) ?? false;
 
-  /**
-   * Whether an aircraft will certainly roll over a vehicle. Aircraft are drawn later than they are reported, so the
-   * next part of their path is known. Predicted positions do not count.
-   */
-  const isInReportedAircraftPath = ({ object, kind, reference }: WithdrawalRecord): boolean =>
-    aircraftPaths?.isInPath(groundPoseOf(object, here), kind, reference, Infinity, true) ?? false;
+  /** Whether an aircraft will certainly roll over the place where a vehicle stands. */
+  const standsInReportedAircraftPath = ({ object, kind, reference: servedAircraft }: WithdrawalRecord): boolean =>
+    isInReportedAircraftPath(aircraftPaths, groundPoseOf(object, here), kind, servedAircraft);
 
   const metresToEdgeOfAircraftPath = (point: PlanPoint, mover: WithdrawalRecord): number =>
-    aircraftPaths?.distanceOutOfPath(point, mover.kind, aircraftWhosePathIsIgnored(mover)) ?? 0;
+    aircraftPaths?.distanceOutOfPath(point, mover.kind, aircraftToIgnore(mover)) ?? 0;
 
   /**
    * Updates the fields `isInAircraftPath` and `isLeavingAircraftPath`. Returns 'entered' if the path of an aircraft has
@@ -161,22 +173,25 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     return 'outside';
   }
 
-  /** Whether a vehicle or person has a route, and gets in the way of no aircraft on it. */
+  /** Whether a vehicle or person has a route that it can follow without getting in the way of an aircraft. */
   function hasRouteClearOfAircraft(mover: WithdrawalRecord): boolean {
     if (!mover.route) return false;
     const { speedMps } = mover.person ? WALK : DRIVE;
-    const poseAfter = createRouteWalker(groundPoseOf(mover.object), mover.route, mover.routeIndex);
+    const poseAfterMetres = createRouteWalker(groundPoseOf(mover.object), mover.route, mover.routeIndex);
     const isInPath = (place: GroundPose, withinS?: number) => isInAircraftPath(place, mover, withinS);
-    return canDriveClearOfAircraft(poseAfter, { isInPath, speedMps });
+    return canDriveClearOfAircraft(poseAfterMetres, { isInPath, speedMps });
   }
 
   // ── People ──
 
   function walk(person: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
     leaveAircraftPathOnFoot(person, dt);
-    stepTowards(person, nextWalkingPoint(person, mayFadeOut), dt);
+    const goal = advanceToNextWalkingPoint(person, mayFadeOut);
+    stepTowards(person, goal, dt);
     person.speed = person.motion.speed;
-    if ((reroute || person.reuseSource) && isStuck(person)) searchWalkingPath(person);
+    // A reused model must always get away, because the next aircraft needs it.
+    const maySearchPath = reroute || person.reuseSource;
+    if (maySearchPath && isStuck(person)) searchWalkingPath(person);
     animateCrewFigure(person.object, person.motion, person.travel);
   }
 
@@ -240,19 +255,18 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
    */
   function searchWalkingPath(person: WithdrawalRecord): void {
     const mustLeavePath = person.isInAircraftPath;
-    const keepsWalkingMeanwhile = mustLeavePath;
-    if (!keepsWalkingMeanwhile) person.route = null;
+    if (!mustLeavePath) person.route = null; // in an aircraft's path, the person walks on during the search
     person.isLeavingAircraftPath = mustLeavePath;
     person.blockedTime = 0;
     person.retryAt = person.travel + RETRY_S;
-    // The search ends where its `clearance` is ESCAPE_DISTANCE_M. `progressOutOfPath` has this value at the edge of the
-    // aircraft's path.
-    const progressOutOfPath = (point: PlanPoint) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, person);
-    const metresFromAircraft = (point: PlanPoint) => clearanceAt(point, person);
+    // The search ends where the progress is ESCAPE_DISTANCE_M: this far from the aircraft, or at the edge of its path.
+    const progressAt = mustLeavePath
+      ? (point: PlanPoint) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, person)
+      : (point: PlanPoint) => clearanceAt(point, person);
     person.search = createEscapeSearch({
       point: person.motion.point,
       canMove: (point, yaw) => canMove(point, yaw, person, MARGIN.wide),
-      clearance: mustLeavePath ? progressOutOfPath : metresFromAircraft,
+      clearance: progressAt,
       clock,
     });
   }
@@ -267,21 +281,32 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     }
     leaveAircraftPath(vehicle, dt);
     const hasFoundNoWayOut = vehicle.isLeavingAircraftPath && !vehicle.route && !vehicle.search;
-    if (hasFoundNoWayOut && !isInReportedAircraftPath(vehicle)) {
+    if (hasFoundNoWayOut && !standsInReportedAircraftPath(vehicle)) {
       vehicle.speed = 0; // the vehicle stays where it is, because the aircraft may still stop before it
       return;
     }
     resumeKnownPath(vehicle);
-    if (vehicle.route && vehicle.routeIndex >= vehicle.route.length) {
-      vehicle.route = vehicle.knownPath = null;
-      vehicle.retryAt = vehicle.travel;
-      vehicle.routeComplete = mayFadeOut;
-      vehicle.speed = 0;
+    const isAtEndOfRoute = vehicle.route !== null && vehicle.routeIndex >= vehicle.route.length;
+    if (isAtEndOfRoute) {
+      endRoute(vehicle, mayFadeOut);
       return;
     }
     if (!mayFadeOut) vehicle.routeComplete = false;
-    if (vehicle.routeComplete || vehicle.search) return;
+    const mustStandStill = vehicle.routeComplete || vehicle.search !== null;
+    if (!mustStandStill) driveOn(vehicle, dt);
+  }
 
+  /** Stops a vehicle at the end of its route. It stays there if it is far enough from the aircraft to fade. */
+  function endRoute(vehicle: WithdrawalRecord, mayFadeOut: boolean): void {
+    vehicle.route = null;
+    vehicle.knownPath = null;
+    vehicle.retryAt = vehicle.travel;
+    vehicle.routeComplete = mayFadeOut;
+    vehicle.speed = 0;
+  }
+
+  /** Accelerates or brakes a vehicle, and moves it. If the vehicle is blocked for too long, it gets another route. */
+  function driveOn(vehicle: WithdrawalRecord, dt: number): void {
     const maxMps = mustStop(vehicle, dt) ? 0 : DRIVE.speedMps;
     const slowestMps = Math.max(0, vehicle.speed - DRIVE.brakingMps2 * dt);
     vehicle.speed = Math.max(slowestMps, Math.min(maxMps, vehicle.speed + DRIVE.accelerationMps2 * dt));
@@ -337,9 +362,11 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
         break;
       }
       const { point, yaw } = next;
+      if (!canMove(point, yaw, vehicle)) return false;
       const needsWideMargin = reroute && !route;
-      const isFree = canMove(point, yaw, vehicle) && (!needsWideMargin || canMove(point, yaw, vehicle, MARGIN.wide));
-      if (!isFree || !moveBaggageTrain(object, point, yaw)) return false;
+      if (needsWideMargin && !canMove(point, yaw, vehicle, MARGIN.wide)) return false;
+      const haveCartsFollowed = moveBaggageTrain(object, point, yaw);
+      if (!haveCartsFollowed) return false;
       applyGroundPose(object, next);
       vehicle.yaw = yaw;
       vehicle.blockedTime = 0;
@@ -354,9 +381,11 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Searches for another path, or first reverses a baggage train that is too bent to drive on. */
   function replaceBlockedRoute(vehicle: WithdrawalRecord): void {
     const { route, routeIndex, knownPath } = vehicle;
+    const isOnSearchedRoute = route !== null && route !== knownPath?.route;
+    const isAtStartOfRoute = routeIndex === 1;
     // The search assumes a straight baggage train. A bent one may not even manage the first metres of the path.
-    const isBlockedAtStartOfFoundPath = route !== null && route !== knownPath?.route && routeIndex === 1;
-    if (isBlockedAtStartOfFoundPath && canStraightenInReverse(vehicle)) {
+    const isProbablyTooBent = isOnSearchedRoute && isAtStartOfRoute && canStraightenTrainByReversing(vehicle);
+    if (isProbablyTooBent) {
       vehicle.isReversing = true;
       vehicle.route = null;
       vehicle.blockedTime = 0;
@@ -365,21 +394,27 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   // ── Searches of vehicles ──
 
-  /** Returns `canPoint` for one vehicle. Undefined if the owner of this manager has no such test. */
-  const createPointTest = (vehicle: WithdrawalRecord) =>
-    isPointFree && ((point: PlanPoint) => isPointFree(point, vehicle));
+  /** Returns `canPoint` for one vehicle, or undefined if the rules have no `canPoint`. */
+  function createPointTest(vehicle: WithdrawalRecord): ((point: PlanPoint) => boolean) | undefined {
+    return isPointFree && ((point) => isPointFree(point, vehicle));
+  }
 
   /** Whether a path search may use a pose. */
   function canSearchThrough(point: PlanPoint, yaw: number, vehicle: WithdrawalRecord): boolean {
-    if (!canMove(point, yaw, vehicle, MARGIN.wide)) return false;
-    // The usual test works out the positions of a train's carts from where the train is now. That would be wrong for a
-    // pose far away.
-    return vehicle.kind === 'baggage' || canMove(point, yaw, vehicle);
+    const hasRoomAround = canMove(point, yaw, vehicle, MARGIN.wide);
+    if (!hasRoomAround) return false;
+    // The test with the usual margin works out where a train's carts are, from where they are now. That would be wrong
+    // for a pose far away.
+    const wouldUsePresentCartPoses = vehicle.kind === 'baggage';
+    return wouldUsePresentCartPoses || canMove(point, yaw, vehicle, MARGIN.usual);
   }
 
   function searchWayOutOfAircraftPath(vehicle: WithdrawalRecord): void {
     if (!aircraftPaths) return;
     const { object, kind, reference, direction } = vehicle;
+    // If the aircraft will come in any case, a way out that takes too long is better than none.
+    const acceptsLateExit = standsInReportedAircraftPath(vehicle);
+    const canMoveWhileTrainIsBent = createTestWhileTrainStraightens(object, createPointTest(vehicle));
     vehicle.isLeavingAircraftPath = true;
     vehicle.route = null;
     vehicle.searchVersion = undefined;
@@ -390,9 +425,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       ownAircraft: reference,
       speedMps: DRIVE.speedMps,
       direction,
-      canMoveWhileTrainIsBent: createTestWhileTrainStraightens(object, createPointTest(vehicle)),
+      canMoveWhileTrainIsBent,
       canMove: (point, yaw) => canSearchThrough(point, yaw, vehicle),
-      mayStillBeInPathWhenAircraftArrives: isInReportedAircraftPath(vehicle),
+      mayStillBeInPathWhenAircraftArrives: acceptsLateExit,
       clock,
     });
   }
@@ -414,16 +449,16 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   function createSearchAwayFromAircraft(vehicle: WithdrawalRecord): PathSearch {
-    const pose = groundPoseOf(vehicle.object);
+    const start = groundPoseOf(vehicle.object);
     const isFreeForTractor = createPointTest(vehicle);
+    const isFreeForVehicle: MoveTest = (point, yaw) => canSearchThrough(point, yaw, vehicle);
+    const mayTurnInReverse = vehicle.kind !== 'baggage';
     return createExitSearch({
-      ...pose,
-      canPoint: isFreeForTractor ?? ((point) => canMove(point, pose.yaw, vehicle, MARGIN.wide)),
+      ...start,
+      canPoint: isFreeForTractor ?? ((point) => canMove(point, start.yaw, vehicle, MARGIN.wide)),
       direction: vehicle.direction,
-      reverseTurns: vehicle.kind !== 'baggage',
-      canMove: allowForBentTrain(vehicle.object, isFreeForTractor, (point, yaw) =>
-        canSearchThrough(point, yaw, vehicle),
-      ),
+      reverseTurns: mayTurnInReverse,
+      canMove: relaxTestUntilTrainIsStraight(vehicle.object, isFreeForTractor, isFreeForVehicle),
       clearance: (point) => clearanceAt(point, vehicle),
       clock,
     });
@@ -432,9 +467,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Returns a text that changes when an obstacle, the aircraft or the vehicle itself has moved. */
   function describeSituation({ object, reference }: WithdrawalRecord): string {
     const pose = groundPoseOf(object);
-    return [getObstacleVersion(pose.point), describeRoughly(aircraftPoseOf(reference)), describeRoughly(pose)].join(
-      '|',
-    );
+    const aircraftPose = aircraftPoseOf(reference);
+    return [getObstacleVersion(pose.point), describeRoughly(aircraftPose), describeRoughly(pose)].join('|');
   }
 
   return { walk, drive };
@@ -443,6 +477,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 const describeRoughly = (pose: GroundPose | null): string =>
   pose ? `${pose.point.map(Math.round)}|${pose.yaw.toFixed(2)}` : '';
 
+/** Saves how far a vehicle has got on its known path, so that it can continue there after a detour. */
 function rememberPlaceOnKnownPath({ knownPath, route, routeIndex }: WithdrawalRecord): void {
   if (knownPath && knownPath.route === route) knownPath.index = routeIndex;
 }
@@ -455,16 +490,11 @@ const isNewSecond = ({ travel: elapsedS }: WithdrawalRecord, dt: number): boolea
 const isStuck = ({ search, blockedTime, travel, retryAt }: WithdrawalRecord): boolean =>
   !search && blockedTime >= STUCK_S && travel >= retryAt;
 
-/** Makes `isStuck` true for a person, so that a new search begins. */
-function treatAsStuck(person: WithdrawalRecord): void {
-  person.blockedTime = STUCK_S;
-}
-
 /**
- * Returns the point to which a person walks now. Advances `routeIndex` when the person has reached a point of the
- * route.
+ * Returns the point to which a person walks now. When the person has reached a point of the route, continues with the
+ * next one. A person at the end of the route stands still, and needs another path.
  */
-function nextWalkingPoint(person: WithdrawalRecord, mayFadeOut: boolean): PlanPoint {
+function advanceToNextWalkingPoint(person: WithdrawalRecord, mayFadeOut: boolean): PlanPoint {
   const { motion, route, search, target } = person;
   const isWaitingForRoute = search !== null && !route;
   const mustStandStill = mayFadeOut || isWaitingForRoute;
@@ -473,8 +503,13 @@ function nextWalkingPoint(person: WithdrawalRecord, mayFadeOut: boolean): PlanPo
   while (person.routeIndex < route.length && hasReached(route[person.routeIndex], motion)) person.routeIndex++;
   if (person.routeIndex < route.length) return route[person.routeIndex].point;
   person.route = null;
-  treatAsStuck(person);
+  requestNewPath(person);
   return motion.point;
+}
+
+/** Makes `isStuck` true for a person as soon as a new search is allowed. */
+function requestNewPath(person: WithdrawalRecord): void {
+  person.blockedTime = STUCK_S;
 }
 
 const hasReached = (pose: GroundPose, { point }: CrewMotion): boolean => distance(point, pose.point) < ON_FOOT.passedM;

@@ -15,7 +15,7 @@ import { SERVICES_SEEN_M, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createMaterialFade } from '../vehicles/material-fade';
 import { groundPoseOf, newCrewMotion, offsetPose, stepCountIn, yawTowards } from '../vehicles/motion';
 import { copyServiceModel } from '../vehicles/service-models';
-import { canStraightenInReverse, createLeavingState } from './ways-out';
+import { canStraightenTrainByReversing, createLeavingState } from './ways-out';
 import {
   CLEAR_M,
   createWithdrawalMoves,
@@ -58,8 +58,8 @@ export type WithdrawalManager = {
   /** Whether a vehicle or person is still leaving. */
   isRetiring(source: Object3D): boolean;
   /**
-   * Makes a vehicle or person that has left available for work again, so that `retire` can be called for it again.
-   * Returns false if it is still leaving.
+   * Allows `retire` to be called again for a vehicle or person that has left. Returns false if the vehicle or person is
+   * still leaving.
    */
   resume(source: Object3D): boolean;
   /**
@@ -209,9 +209,10 @@ export function createWithdrawalManager(
       mover.knownPath = null;
       mover.failedVersion = undefined;
     } else {
-      mover.failedVersion = mover.searchVersion;
+      const { searchVersion: situationAtSearchStart } = mover;
+      mover.failedVersion = situationAtSearchStart;
       mover.retryAt = mover.travel + RETRY_S;
-      mover.isReversing = canStraightenInReverse(mover);
+      mover.isReversing = canStraightenTrainByReversing(mover);
     }
   }
 

@@ -133,7 +133,7 @@ function updateTugPose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D)
 /** Chooses a pose for the tug of a fleet before the tug sets out, and another one whenever it finds no path there. */
 function updatePoseOfFleetTug(apron: Apron, fleet: ServiceFleet, entry: AircraftServiceEntry, tug: Object3D): void {
   const isRequested = fleet.jobs.has(tug);
-  const tugOnItsWay = fleet.comingTo(tug);
+  const tugOnItsWay = fleet.vehicleOnItsWayTo(tug);
   const failures = tugOnItsWay?.failures ?? 0;
   const hasFailedAgain = failures > entry.tugFailures;
   const needsPose = isRequested ? hasFailedAgain : entry.tugPose === null;

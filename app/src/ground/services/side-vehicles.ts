@@ -137,7 +137,7 @@ export function blocksOthers(
   place: GroundPose,
 ): boolean {
   const box = boxWithRoomToPass(kind, place);
-  const comingTug = tug.object && apron.fleet?.comingTo(tug.object);
+  const comingTug = tug.object && apron.fleet?.vehicleOnItsWayTo(tug.object);
   return (
     isOnExitPath(apron, box) ||
     pathTouchesBox(comingTug?.route, 'tug', box, comingTug?.routeIndex) ||
