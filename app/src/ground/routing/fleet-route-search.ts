@@ -75,15 +75,19 @@ const TRAIN_RADIUS_M = 10;
 const ROUNDING_RAD = 0.002;
 /** Maximum number of nodes in the exact search for a baggage train. Successful searches need fewer. */
 const MAX_TRAIN_EXPANSIONS = 3000;
-/** Limits of the direct paths with which the exact search may end. `detour` is added to the straight-line distance. */
-const SHORTCUT_M = { maxDistance: 110, detour: 70, maxInOppositeDirection: 40 };
+/**
+ * The exact search may end with a direct path, if the target is at most `maxDistance` away and the path is at most
+ * `maxDetour` longer than the straight line. A direct path on which the vehicle drives against the search's preferred
+ * direction may only be `maxInOppositeDirection` long.
+ */
+const SHORTCUT_M = { maxDistance: 110, maxDetour: 70, maxInOppositeDirection: 40 };
 
 type Node = { column: number; row: number; point: PlanPoint; cost: number; parent: Node | null };
 
 /** The removal of unnecessary corners from a path. `corners` are those that remain. */
 type Shortening = { points: Polyline; corners: PlanPoint[]; fromIndex: number; candidateIndex: number };
 
-/** The test of a path, pose by pose. `ifBlocked` says what follows if a pose is blocked. */
+/** The test of a path, pose by pose. `ifBlocked` says what the search does if a pose is blocked. */
 type Validation = { poses: GroundPose[]; nextIndex: number; ifBlocked: 'search the grid' | 'avoid the blocked point' };
 
 /**
@@ -103,6 +107,11 @@ export function createFleetRouteSearch({
   const target = copyGroundPose(wantedTarget);
   // A baggage train cannot reverse, because its carts would fold.
   const canReverse = kind !== 'baggage';
+  /**
+   * The exact search begins at the target and drives backwards to the start, because there is little room at the target.
+   * For a baggage train it begins at the start, and only drives forwards.
+   */
+  const exactSearchBeginsAtTarget = canReverse;
   const { cellM, straightM, bendRadiusM, avoidedRadiusM } = HANDLING[kind] ?? USUAL_HANDLING;
   const gridOrigin = offsetPose(start, straightM).point;
   const maxFromStartM = Math.max(SEARCH_RADIUS_M, distance(start.point, target.point) + BEYOND_TARGET_M);
@@ -202,7 +211,7 @@ export function createFleetRouteSearch({
     return true;
   }
 
-  /** Whether a point is free, and the four points around it at the distance of the margin. */
+  /** Whether a point is free, and also the four points that lie one margin away from it. */
   function isFreeWithMargin(x: number, z: number): boolean {
     probe[0] = x;
     probe[1] = z;
@@ -298,8 +307,8 @@ export function createFleetRouteSearch({
       return;
     }
     validation = null;
-    search.phase = 'coarse'; // the next iteration searches the grid
     if (ifBlocked === 'avoid the blocked point') startAttemptAvoiding(pose.point);
+    else search.phase = 'coarse'; // the first attempt on the grid is prepared, and begins in the next iteration
   }
 
   /** Repeats the attempt, but around the blocked point. Starts the next attempt if the point cannot be avoided. */
@@ -317,12 +326,10 @@ export function createFleetRouteSearch({
 
   // ── The exact search ──
 
-  /**
-   * Starts the exact search. It begins at the target and searches backwards, because there is little room at the
-   * target. For a baggage train it begins at the train, and only drives forwards.
-   */
   function startExactSearch(): 'pause' {
-    exactSearch = canReverse ? createExactSearch(target, start, -1) : createExactSearch(start, target, 1);
+    exactSearch = exactSearchBeginsAtTarget
+      ? createExactSearch(target, start, -1)
+      : createExactSearch(start, target, 1);
     search.phase = 'steering';
     return 'pause';
   }
@@ -351,7 +358,7 @@ export function createFleetRouteSearch({
   function findShortcut(from: GroundPose, to: GroundPose, direction: number): GroundPose[] | null {
     const distanceM = distance(from.point, to.point);
     if (distanceM > SHORTCUT_M.maxDistance) return null;
-    const shortcut = findDirectPath(from, to, direction, distanceM + SHORTCUT_M.detour, canMove);
+    const shortcut = findDirectPath(from, to, direction, distanceM + SHORTCUT_M.maxDetour, canMove);
     if (shortcut || !canReverse) return shortcut;
     return findDirectPath(from, to, -direction, SHORTCUT_M.maxInOppositeDirection, canMove);
   }
@@ -378,8 +385,7 @@ export function createFleetRouteSearch({
     steering.step(1);
     search.expanded += steering.expanded - expandedBefore;
     if (steering.status === 'pending') return;
-    const startsAtTarget = canReverse;
-    const path = startsAtTarget ? steering.path?.reverse() : steering.path;
+    const path = exactSearchBeginsAtTarget ? steering.path?.reverse() : steering.path;
     finishSearch(search, path ?? null);
   }
 

@@ -62,8 +62,13 @@ const FULL_ARC_M = 4;
 const ARCS_M = [FULL_ARC_M, 2, 1];
 const HEADING_STEP = Math.PI / 12; // change of heading on an arc of 4 m, which gives a turning radius of 15.3 m
 const ROUNDING_RAD = 0.001;
-const STEERINGS = [0, 1, -1];
-const DIRECTION_CHANGES = [false, true];
+/**
+ * The arcs on which a vehicle can continue from a node: straight ahead (0), to the left (1) or to the right (−1), in the
+ * same direction as before or in the opposite one.
+ */
+const ARC_CHOICES = [false, true].flatMap((changesDirection) =>
+  [0, 1, -1].map((steering) => ({ changesDirection, steering })),
+);
 /** Each arc is tested at this many poses. */
 const POSES_AN_ARC = 8;
 /** Positions of these poses, as shares of the arc's length. */
@@ -185,28 +190,25 @@ export function createSteeringSearch({
    * Adds the nodes that can be reached from here on arcs of this length. Returns false if all these arcs are blocked.
    */
   function queueArcsFrom(node: Node, length: number): boolean {
-    const isShortArc = length < FULL_ARC_M;
     let hasDrivableArc = false;
-    for (const changesDirection of DIRECTION_CHANGES) {
+    for (const { changesDirection, steering } of ARC_CHOICES) {
       const direction = changesDirection ? -node.direction : node.direction;
-      for (const steering of STEERINGS) {
-        const isBend = steering !== 0;
-        if (direction < 0 && !canReverse(node, isBend)) continue;
-        const turn = (steering * HEADING_STEP * length) / FULL_ARC_M;
-        steerArc(node, direction * length, turn, arcEnd);
-        if (distance(arcEnd.point, start.point) > searchRadiusM) continue;
-        const cost = costAfterArc(node, length, direction, isBend, changesDirection);
-        const key = keyOf(arcEnd, direction, isShortArc);
-        const isCheapestToCell = cost < (bestCosts.get(key) ?? Infinity);
-        // Only the cheapest arc to a cell is added. Other arcs are tested only while no free arc is known, because the
-        // function returns whether there is one.
-        const needsTest = isCheapestToCell || !hasDrivableArc;
-        if (!needsTest || !canDriveArc(node, direction * length, turn)) continue;
-        hasDrivableArc = true;
-        if (!isCheapestToCell) continue;
-        const end = copyGroundPose(arcEnd);
-        queue({ point: end.point, yaw: end.yaw, direction, turn, distance: length, key, cost, parent: node });
-      }
+      const isBend = steering !== 0;
+      if (direction < 0 && !canReverse(node, isBend)) continue;
+      const turn = (steering * HEADING_STEP * length) / FULL_ARC_M;
+      steerArc(node, direction * length, turn, arcEnd);
+      if (distance(arcEnd.point, start.point) > searchRadiusM) continue;
+
+      const key = keyOf(arcEnd, direction, length < FULL_ARC_M);
+      const cost = costAfterArc(node, length, direction, isBend, changesDirection);
+      const isCheapestToCell = cost < (bestCosts.get(key) ?? Infinity);
+      // Other arcs are not added. They are only tested until a drivable arc is known, for the result of this function.
+      const needsTest = isCheapestToCell || !hasDrivableArc;
+      if (!needsTest || !canDriveArc(node, direction * length, turn)) continue;
+      hasDrivableArc = true;
+      if (!isCheapestToCell) continue;
+      const end = copyGroundPose(arcEnd);
+      queue({ point: end.point, yaw: end.yaw, direction, turn, distance: length, key, cost, parent: node });
     }
     return hasDrivableArc;
   }
