@@ -36,12 +36,13 @@ type DispatchRoutingOptions = {
   reference: AircraftReference;
   profile: AircraftExtent;
   /**
-   * Shows on which side the crew leaves the lane on which the aircraft will taxi: a point on that side, such as the
-   * aircraft's stand. Without it, the crew need not leave the lane.
+   * A point beside the lane on which the aircraft will taxi, such as its stand. The crew leaves the lane on this side.
+   * Without this point, the crew may stay in the lane.
    */
   pointBesideLane?: PlanPoint;
   /**
-   * Whether the pose is free for the crew member `kind`. Crew members that leave before it must not count as obstacles.
+   * Whether a pose is free for the crew member `kind`. Must ignore the crew members whose paths are planned earlier,
+   * because they will have left by then.
    */
   canMove(point: PlanPoint, yaw: number, kind: DispatchRole): boolean;
   clock?: Clock;
@@ -64,7 +65,10 @@ const ATTEMPTS = [
   { taxiLaneExit: 'not required', limit: undefined },
 ] as const;
 type TaxiLaneExit = (typeof ATTEMPTS)[number]['taxiLaneExit'];
-/** A crew member no longer blocks the aircraft after `alongM` metres on its path, at `clearM` metres from the aircraft. */
+/**
+ * A crew member is out of the aircraft's way when it has moved at least `alongM` metres on its path, and is at least
+ * `clearM` metres from the aircraft.
+ */
 const OUT_OF_THE_WAY = { alongM: 15, clearM: 12 };
 
 const scratchBox = createOrientedBox();
@@ -88,25 +92,30 @@ export function createDispatchRouting({
    * lane on which the aircraft will taxi.
    */
   function createClearanceScore(kind: DispatchRole): (point: PlanPoint) => number {
-    const metresInsideTaxiLane = createTaxiLaneMeter(attempts[attemptIndex].taxiLaneExit);
+    const metresToLeaveTaxiLane = createTaxiLaneDistance(attempts[attemptIndex].taxiLaneExit);
     return (point) =>
-      distanceToAircraft(point, aircraft, profile) - EXTENT_M[kind] - TAXI_LANE.weight * metresInsideTaxiLane(point);
+      distanceToAircraft(point, aircraft, profile) - EXTENT_M[kind] - TAXI_LANE.weight * metresToLeaveTaxiLane(point);
   }
 
-  /** Creates a function that returns how many metres a point lies inside the lane on which the aircraft will taxi. */
-  function createTaxiLaneMeter(exit: TaxiLaneExit): (point: PlanPoint) => number {
+  /**
+   * Creates a function that returns how many metres a crew member at a point must still move to leave the lane on which
+   * the aircraft will taxi. `requiredExit` says where the crew member may leave the lane.
+   */
+  function createTaxiLaneDistance(requiredExit: TaxiLaneExit): (point: PlanPoint) => number {
     const pose = aircraftPoseOf(aircraft);
-    if (exit === 'not required' || !pointBesideLane || !pose) return () => 0;
+    if (requiredExit === 'not required' || !pointBesideLane || !pose) return () => 0;
     const [x, z] = pose.point;
     const cos = Math.cos(pose.yaw);
     const sin = Math.sin(pose.yaw);
-    const metresAhead = (point: PlanPoint) => (point[0] - x) * cos - (point[1] - z) * sin;
-    const metresToRight = (point: PlanPoint) => (point[0] - x) * sin + (point[1] - z) * cos;
-    const exitSide = Math.sign(metresToRight(pointBesideLane)) || 1;
+    const metresAheadOfAircraft = (point: PlanPoint) => (point[0] - x) * cos - (point[1] - z) * sin;
+    const metresRightOfAircraft = (point: PlanPoint) => (point[0] - x) * sin + (point[1] - z) * cos;
+    const sideToLeave = Math.sign(metresRightOfAircraft(pointBesideLane)) || 1; // 1 is right, −1 is left
+    const halfLaneWidthM = profile.span / 2 + TAXI_LANE.besideWingM;
     return (point) => {
-      const toWingTip = profile.span / 2 + TAXI_LANE.besideWingM - exitSide * metresToRight(point);
-      const toTail = metresAhead(point) + profile.length / 2;
-      return Math.max(0, exit === 'past wing tip' ? toWingTip : Math.min(toTail, toWingTip));
+      const metresUntilPastWingTip = halfLaneWidthM - sideToLeave * metresRightOfAircraft(point);
+      if (requiredExit === 'past wing tip') return Math.max(0, metresUntilPastWingTip);
+      const metresUntilBehindTail = metresAheadOfAircraft(point) + profile.length / 2;
+      return Math.max(0, Math.min(metresUntilBehindTail, metresUntilPastWingTip)); // the shorter way out
     };
   }
 
@@ -128,7 +137,7 @@ export function createDispatchRouting({
     });
   }
 
-  /** Splits a path at the first point where the crew member no longer blocks the aircraft. */
+  /** Splits a path at the first pose at which the crew member no longer blocks the aircraft. */
   function splitWhereClearOfAircraft(kind: DispatchRole, path: readonly GroundPose[]): DispatchRoute {
     const splitIndex = findSplitIndex(kind, path);
     const untilSplit = path.slice(0, splitIndex + 1);
@@ -136,7 +145,10 @@ export function createDispatchRouting({
     return { stations, exitRoute: [stations[splitIndex], ...path.slice(splitIndex + 1)] };
   }
 
-  /** Returns the index of the last pose if the crew member blocks the aircraft on the whole path. */
+  /**
+   * Returns the index of the first pose at which the crew member no longer blocks the aircraft, or of the last pose if
+   * there is none.
+   */
   function findSplitIndex(kind: DispatchRole, path: readonly GroundPose[]): number {
     const clearanceScore = createClearanceScore(kind);
     let metres = 0;
