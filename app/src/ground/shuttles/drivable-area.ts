@@ -27,7 +27,8 @@ type ShuttleDrivableArea = {
   roadPoint(point: PlanPoint): PlanPoint;
 };
 
-type PlaceFootprint = (point: PlanPoint, yaw: number) => Footprint;
+/** Returns the footprint of a vehicle at a pose. Allocates nothing: each call overwrites the last result. */
+export type PlaceFootprint = (point: PlanPoint, yaw: number) => Footprint;
 /** A segment of a service road. `radius` is half the road's width. */
 type RoadPiece = { a: PlanPoint; b: PlanPoint; radius: number };
 
@@ -138,7 +139,7 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
   };
 }
 
-/** Creates a function that returns a circle around a point. Each call overwrites the last result. */
+/** The footprint is a circle around the point. */
 export function createCircleOutline(radius: number): PlaceFootprint {
   const outlineAt = createMovingOutline(circleCorners(radius));
   return (point) => outlineAt(point, 0);
@@ -152,8 +153,8 @@ function circleCorners(radius: number): PlanPoint[] {
 }
 
 /**
- * Creates a function that returns the outline of a bus at a pose. The outline includes the distance that ground vehicles
- * keep from each other, so it is larger than the outline with which bus routes are planned.
+ * The footprint is a bus, enlarged by `margin` on each side. Without `margin`, it is enlarged by the distance that ground
+ * vehicles keep from each other. This bus is longer than the one of `createPlannedBusOutline`.
  */
 export const createBusOutline = (margin?: number): PlaceFootprint =>
   createMovingOutline(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
@@ -171,51 +172,36 @@ export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footp
 export const busTouches = (point: PlanPoint, yaw: number, other: Footprint): boolean =>
   footprintsOverlap(ownOutline(point, yaw), other);
 
-/** Creates a function that moves a polygon to a pose, with the height of a bus. Each call overwrites the last result. */
+/** The footprint is a polygon that is moved to the pose, with the height of a bus. */
 function createMovingOutline(polygon: Polyline): PlaceFootprint {
   const { minY, maxY } = BUS;
   const placeFootprint = createMovingFootprint('SERVICE', { parts: [{ polygon, minY, maxY }], wheels: polygon });
   return ([x, z], yaw) => placeFootprint(x, z, Math.cos(yaw), -Math.sin(yaw));
 }
 
-// ── Outlines with which bus routes are planned ──
-
-const createPlanningOutline = (radius?: number, margin = 0): PlaceFootprint =>
-  radius ? createCircleOutline(radius) : createMovingOutline(busCorners(margin));
-
-function busCorners(margin: number): PlanPoint[] {
+/** The footprint is a bus as bus routes are planned for it, enlarged by `margin` on each side. */
+export function createPlannedBusOutline(margin = 0): PlaceFootprint {
   const halfLength = BUS.halfLength + margin;
   const halfWidth = BUS.halfWidth + margin;
-  return [
+  return createMovingOutline([
     [-halfLength, -halfWidth],
     [halfLength, -halfWidth],
     [halfLength, halfWidth],
     [-halfLength, halfWidth],
-  ];
+  ]);
 }
 
-/** Returns the footprint of a bus. With `radius`, the footprint is a circle. */
-export const shuttleEnvelope = (point: PlanPoint, yaw = 0, radius?: number, margin?: number): Footprint =>
-  createPlanningOutline(radius, margin)(point, yaw);
-
-const circlesByRadius = new Map<number, PlaceFootprint>();
-const busesByMargin = new Map<number, PlaceFootprint>();
-
-/** Like `shuttleEnvelope`, but allocates nothing. The next call for the same size overwrites the footprint. */
-function sharedEnvelope(point: PlanPoint, yaw: number, radius: number | undefined, margin: number): Footprint {
-  const outlines = radius ? circlesByRadius : busesByMargin;
-  const size = radius || margin;
-  let outlineAt = outlines.get(size);
-  if (!outlineAt) {
-    outlineAt = createPlanningOutline(radius, margin);
-    outlines.set(size, outlineAt);
-  }
+/** Returns a new footprint of a bus, as bus routes are planned for it. With `radius`, the footprint is a circle. */
+export function shuttleEnvelope(point: PlanPoint, yaw = 0, radius?: number): Footprint {
+  const outlineAt = radius === undefined ? createPlannedBusOutline() : createCircleOutline(radius);
   return outlineAt(point, yaw);
 }
 
+const plannedBusOutline = createPlannedBusOutline();
+
 /**
  * Whether a bus can be at a pose. It must be on the drivable area, and clear of buildings and of `occupied`. With
- * `radius`, a circle is tested instead of a bus. Allocates nothing.
+ * `outlineAt`, another outline is tested instead of that of a bus. Allocates nothing.
  */
 export function isShuttlePoseClear(
   data: ShuttleGround,
@@ -223,12 +209,11 @@ export function isShuttlePoseClear(
   point: PlanPoint,
   yaw: number,
   occupied = NO_FOOTPRINTS,
-  radius?: number,
-  margin = 0,
+  outlineAt = plannedBusOutline,
 ): boolean {
-  const envelope = sharedEnvelope(point, yaw, radius, margin);
-  const isDrivable = isOutlineInside(shuttleDrivableArea(data), envelope.parts[0].polygon);
-  return isDrivable && standLayout.clear(envelope, occupied);
+  const footprint = outlineAt(point, yaw);
+  const isDrivable = isOutlineInside(shuttleDrivableArea(data), footprint.parts[0].polygon);
+  return isDrivable && standLayout.clear(footprint, occupied);
 }
 
 const sample: [number, number] = [0, 0];

@@ -20,9 +20,12 @@ import { boundsOverlapBox } from '../routing/plan-cells';
 import { latticeKey, type MoveTest, NEIGHBOURS, nodesTo } from '../routing/search';
 import { copyGroundPose, createGroundPose, offsetPose, setGroundPose, yawTowards } from '../vehicles/motion';
 import {
+  createCircleOutline,
+  createPlannedBusOutline,
   createShuttleDrivableAreaInSlices,
   isBusClear,
   isShuttlePoseClear,
+  type PlaceFootprint,
   type ShuttleGround,
   shuttleEnvelope,
 } from './drivable-area';
@@ -89,8 +92,17 @@ const VARIANTS = [
   { halfWidthAtEndsM: 4, halfWidthM: 0 },
 ];
 const LOOP = { spreadsOverM: 36, tipBeyondEndM: 12, sampleM: 0.75, samplesAStep: 12, outwardShare: 0.7, minLegM: 20 };
-/** Additional distance between the middle line and obstacles, so that there is room for both lanes. */
-const LEGS_ROOM_M = 2;
+/** Additional distance between the middle line of the loop and obstacles, so that there is room for both lanes. */
+const ROOM_FOR_LANES_M = 2;
+/** The outlines that must be free while a loop is planned. */
+const OUTLINES = {
+  turningBus: createCircleOutline(TURNING.radiusM),
+  endOfLoop: createCircleOutline(LOOP.tipBeyondEndM + ROOM_FOR_LANES_M),
+  gridPoint: createCircleOutline(GRID.roomM),
+  gridPointWithLanes: createCircleOutline(GRID.roomM + ROOM_FOR_LANES_M),
+  bus: createPlannedBusOutline(MARGIN_M),
+  busWithLanes: createPlannedBusOutline(MARGIN_M + ROOM_FOR_LANES_M),
+};
 
 /** Returns the points at which a bus may stop beside an aircraft, best first. All are to the left of the fuselage. */
 export const busStopsAt = (aircraft: GroundPose, { length, width }: AircraftProfile): PlanPoint[] =>
@@ -120,33 +132,29 @@ function* planLoopToAnyStop(
 }
 
 /**
- * Creates the tests of where a bus can drive, from the widest to the exact one. `others` are the obstacles besides the
- * aircraft that the bus serves. Beside them, there must be room for both lanes of the loop.
+ * Creates the tests of where a bus can drive. `others` are all obstacles except the aircraft that the bus serves. The
+ * first three tests are for the middle line of the loop, and demand room for both lanes beside these obstacles. The last
+ * test is for the finished loop.
  */
 function createDrivingTests({ data, standLayout, owner }: ShuttleRouteOptions, others: readonly Footprint[]) {
-  const occupied = [owner, ...others];
+  const servedAircraft = [owner];
+  const allObstacles = [owner, ...others];
   const hasOthers = others.length > 0;
-  const isCircleClear = (point: PlanPoint, radius: number) =>
-    isShuttlePoseClear(data, standLayout, point, 0, occupied, radius);
-  const isBusClearWithMargin: MoveTest = (point, yaw) =>
-    isShuttlePoseClear(data, standLayout, point, yaw, occupied, undefined, MARGIN_M);
+  const isClear = (outlineAt: PlaceFootprint, point: PlanPoint, yaw: number, obstacles = allObstacles) =>
+    isShuttlePoseClear(data, standLayout, point, yaw, obstacles, outlineAt);
+  const isClearOfOthers = (outlineAt: PlaceFootprint, point: PlanPoint, yaw: number) =>
+    !hasOthers || standLayout.clear(outlineAt(point, yaw), others);
 
   return {
-    canTurn(point: PlanPoint): boolean {
-      if (!isShuttlePoseClear(data, standLayout, point, 0, [owner], TURNING.radiusM)) return false;
-      return !hasOthers || isCircleClear(point, LOOP.tipBeyondEndM + LEGS_ROOM_M);
-    },
-    canPass(point: PlanPoint): boolean {
-      if (!isCircleClear(point, GRID.roomM)) return false;
-      return !hasOthers || standLayout.clear(shuttleEnvelope(point, 0, GRID.roomM + LEGS_ROOM_M), others);
-    },
-    canDriveStraight(point: PlanPoint, yaw: number): boolean {
-      if (!isBusClearWithMargin(point, yaw)) return false;
-      return !hasOthers || standLayout.clear(shuttleEnvelope(point, yaw, undefined, MARGIN_M + LEGS_ROOM_M), others);
-    },
+    canTurn: (point: PlanPoint): boolean =>
+      isClear(OUTLINES.turningBus, point, 0, servedAircraft) && (!hasOthers || isClear(OUTLINES.endOfLoop, point, 0)),
+    canPass: (point: PlanPoint): boolean =>
+      isClear(OUTLINES.gridPoint, point, 0) && isClearOfOthers(OUTLINES.gridPointWithLanes, point, 0),
+    canDriveStraight: (point: PlanPoint, yaw: number): boolean =>
+      isClear(OUTLINES.bus, point, yaw) && isClearOfOthers(OUTLINES.busWithLanes, point, yaw),
     /** Also tests the outline that a moving bus keeps free. It is longer than the outline for planning. */
     canDriveOnLoop: (point: PlanPoint, yaw: number): boolean =>
-      isBusClearWithMargin(point, yaw) && isBusClear(point, yaw, occupied),
+      isClear(OUTLINES.bus, point, yaw) && isBusClear(point, yaw, allObstacles),
   };
 }
 
@@ -315,22 +323,24 @@ function loopOutlineAround(line: Polyline, { halfWidthAtEndsM, halfWidthM }: (ty
     });
   const outline = [
     ...legOnSide(1),
-    ...halfCircleBeyond(poses[last], 1, halfWidthAtEndsM),
+    ...halfCircleBeyond(poses[last], 'ahead', halfWidthAtEndsM),
     ...legOnSide(-1).reverse(),
-    ...halfCircleBeyond(poses[0], -1, halfWidthAtEndsM),
+    ...halfCircleBeyond(poses[0], 'behind', halfWidthAtEndsM),
   ];
   return cutCorners(cutCorners(outline));
 }
 
 /**
- * Returns the points of the half circle at an end of the loop. `direction` is 1 at the last pose and −1 at the first.
+ * Returns the points of the half circle at an end of the loop, from the right lane to the left one. It lies ahead of the
+ * last pose, and behind the first one.
  */
-function halfCircleBeyond(endPose: GroundPose, direction: 1 | -1, radiusM: number): PlanPoint[] {
+function halfCircleBeyond(endPose: GroundPose, side: 'ahead' | 'behind', radiusM: number): PlanPoint[] {
+  const rotation = side === 'ahead' ? 1 : -1; // −1 rotates the points about the pose by 180°
   return ANGLES_FROM_TIP.map((angle) => {
-    const beforeTipM = radiusM * (1 - Math.cos(angle));
-    const aheadM = LOOP.tipBeyondEndM - beforeTipM;
+    const metresBeforeTip = radiusM * (1 - Math.cos(angle));
+    const aheadM = LOOP.tipBeyondEndM - metresBeforeTip;
     const rightM = -radiusM * Math.sin(angle);
-    return offsetPose(endPose, direction * aheadM, direction * rightM).point;
+    return offsetPose(endPose, rotation * aheadM, rotation * rightM).point;
   });
 }
 
