@@ -178,8 +178,8 @@ function workAreaOf({ point, yaw }: GroundPose, profile: AircraftProfile): Footp
   return footprintOfBoxes([area], SERVICE_KINDS.bus.height);
 }
 
-/** What a bus on its route does in a frame. */
-type Move = 'let other bus pass' | 'start detour' | 'wait for aircraft' | 'drive on';
+/** What a bus does in a frame. To follow its route includes the stops at the lounge and at the aircraft. */
+type Move = 'let other bus pass' | 'follow route' | 'stop for aircraft' | 'start detour';
 
 /** Runs buses between the bus lounges and the aircraft on remote stands. */
 export function createApronShuttles(options: ApronShuttlesOptions) {
@@ -366,14 +366,15 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     return entry.shuttleToLetPass;
   }
 
-  const addVehicleAsObstacle = (object: Object3D, kind: VehicleKind): void => {
+  function addVehicleAsObstacle(object: Object3D, kind: VehicleKind): void {
     let outlineAt = outlinePlacers.get(object);
     if (!outlineAt) {
       outlineAt = kind === 'bus' ? createBusOutline() : createCircleOutline(STAIRS.roomM);
       outlinePlacers.set(object, outlineAt);
     }
-    obstacleList.push(outlineAt(groundPoseOf(object, pose).point, pose.yaw));
-  };
+    const { point, yaw } = groundPoseOf(object, pose);
+    obstacleList.push(outlineAt(point, yaw));
+  }
 
   /** Returns the footprints of everything near a bus. The next call overwrites the list. */
   function listObstacles(
@@ -493,15 +494,13 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   function updateShuttle(entry: ApronShuttleEntry, layout: NonNullable<typeof standLayout>, time: number): void {
-    const aircraft = entry.flight.object;
     const dt = clampTimeStep(time - entry.lastTime);
     entry.lastTime = time;
-    entry.root.visible = camera.position.distanceTo(aircraft.position) < SERVED.seenM && group.visible;
+    const isNearCamera = camera.position.distanceTo(entry.flight.object.position) < SERVED.seenM;
+    entry.root.visible = isNearCamera && group.visible;
     if (!entry.root.visible) return;
 
-    const isBlocked = entry.phase === SHUTTLE_PHASES.blocked && !entry.detour;
-    if (!isBlocked) entry.lastUnblockedAt = time;
-    if (time - entry.lastUnblockedAt > BLOCKED_MAX_S) resetShuttle(entry);
+    resetIfBlockedTooLong(entry, time);
     updateRoute(entry, layout);
     const bus = entry.route && acquireVehicle(entry, 'bus');
     if (!entry.route || !bus) return;
@@ -509,12 +508,26 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     if (!bus.visible) return;
 
     const isNewSecond = Math.floor(time) !== Math.floor(time - dt);
-    if (isNewSecond && !entry.stairs?.visible) {
-      const stairs = acquireVehicle(entry, 'stairs'); // null while the previous stairs are still leaving
-      if (stairs) placeStairs(stairs, aircraft);
-    }
+    if (isNewSecond) showStairs(entry);
     entry.line.visible = view.selected === entry.key;
-    if (entry.shownPhase !== entry.phase) entry.label.textContent = shuttleLabelText(entry);
+    updateLabelText(entry);
+  }
+
+  function resetIfBlockedTooLong(entry: ApronShuttleEntry, time: number): void {
+    const isBlocked = entry.phase === SHUTTLE_PHASES.blocked && !entry.detour;
+    if (!isBlocked) entry.lastUnblockedAt = time;
+    if (time - entry.lastUnblockedAt > BLOCKED_MAX_S) resetShuttle(entry);
+  }
+
+  function showStairs(entry: ApronShuttleEntry): void {
+    if (entry.stairs?.visible) return;
+    const stairs = acquireVehicle(entry, 'stairs'); // null while the previous stairs are still leaving
+    if (stairs) placeStairs(stairs, entry.flight.object);
+  }
+
+  function updateLabelText(entry: ApronShuttleEntry): void {
+    if (entry.shownPhase === entry.phase) return;
+    entry.label.textContent = shuttleLabelText(entry);
     entry.shownPhase = entry.phase;
   }
 
@@ -537,26 +550,27 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     if (!bus.visible && (isInAircraftPath || !isClear(here))) return;
 
     const canContinueOnRoute = () => canCrossPaths(entry, route, isClear, isInPath);
-    const needsDetour = isInAircraftPath && time >= entry.detourAt + DETOUR_EVERY_S;
+    const maySearchDetour = time >= entry.detourAt + DETOUR_EVERY_S;
     if (entry.detour) {
-      if (needsDetour && canBeReplaced(entry.detour)) startDetour(entry, bus, obstacles, time);
+      // An aircraft may also come while the bus is on a detour. The bus then needs a new one.
+      if (isInAircraftPath && maySearchDetour && canBeReplaced(entry.detour)) startDetour(entry, bus, obstacles, time);
       entry.phase = SHUTTLE_PHASES.blocked;
       const isStillOnDetour = driveDetour(entry.detour, dt, isClear, isInPath, canContinueOnRoute);
       if (!isStillOnDetour) entry.detour = null;
     } else {
-      switch (chooseMove(entry, isInAircraftPath, needsDetour, canContinueOnRoute)) {
+      switch (chooseMove(entry, isInAircraftPath, maySearchDetour, canContinueOnRoute)) {
         case 'let other bus pass':
           backUpOnRoute(entry, route, dt, (place) => isClear(place) && !isInPath(place));
           break;
+        case 'follow route':
+          advanceLap(entry, route, dt, isClear);
+          break;
+        case 'stop for aircraft':
+          entry.lastUnblockedAt = time; // a bus that waits for an aircraft needs no new route
+          advanceLap(entry, route, dt, isClear, 'stop');
+          break;
         case 'start detour':
           startDetour(entry, bus, obstacles, time);
-          break;
-        case 'wait for aircraft':
-          entry.lastUnblockedAt = time; // a bus that waits for an aircraft needs no new route
-          advanceLap(entry, route, dt, isClear, true);
-          break;
-        case 'drive on':
-          advanceLap(entry, route, dt, isClear);
       }
     }
     if (!entry.detour) applyGroundPose(bus, sampleShuttleRoute(route, entry.distance, pose));
@@ -566,16 +580,18 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   function chooseMove(
     entry: ApronShuttleEntry,
     isInAircraftPath: boolean,
-    needsDetour: boolean,
+    maySearchDetour: boolean,
     canContinueOnRoute: () => boolean,
   ): Move {
     const isBlocked = entry.phase === SHUTTLE_PHASES.blocked;
     if (isBlocked && !isInAircraftPath && updateShuttleToLetPass(entry)) return 'let other bus pass';
     const standsAtStop = entry.dwell > 0;
-    // A bus that has just searched for a detour without success leaves the aircraft's path on its route.
-    const mustLeavePathOnRoute = isInAircraftPath && !needsDetour;
-    if (standsAtStop || mustLeavePathOnRoute || canContinueOnRoute()) return 'drive on';
-    return isInAircraftPath && entry.speed === 0 ? 'start detour' : 'wait for aircraft';
+    if (standsAtStop) return 'follow route';
+    // If no detour was found just now, the bus drives on along its route to get out of the aircraft's way.
+    if (isInAircraftPath && !maySearchDetour) return 'follow route';
+    if (canContinueOnRoute()) return 'follow route';
+    const canStartDetour = isInAircraftPath && entry.speed === 0; // the bus must stand still before it leaves its route
+    return canStartDetour ? 'start detour' : 'stop for aircraft';
   }
 
   const lightCabin = (part: Object3D) => {
