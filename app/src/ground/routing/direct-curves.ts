@@ -20,8 +20,8 @@ const SIDES: readonly Side[] = [1, -1];
 const probe = createGroundPose();
 
 /**
- * Returns a path of a bend, a straight line and another bend that ends exactly at `to`. `direction` is 1 forwards and −1
- * in reverse. Returns null if no such path is free and short enough.
+ * Returns a path of a bend, a straight line and another bend that ends exactly at `to`. `direction` is 1 forwards and
+ * −1 in reverse. Returns null if no such path is free and short enough.
  */
 export function findDirectPath(
   from: GroundPose,
@@ -73,8 +73,8 @@ function arcsBetween(
 }
 
 /**
- * Returns the angle by which a vehicle must turn to a side to get from one yaw to the other. The angle is at least 0 and
- * less than 2π.
+ * Returns the angle by which a vehicle must turn to a side to get from one yaw to the other. The angle is at least 0
+ * and less than 2π.
  */
 const turnToSide = (side: Side, fromYaw: number, toYaw: number): number =>
   MathUtils.euclideanModulo(side * (toYaw - fromYaw), 2 * Math.PI);

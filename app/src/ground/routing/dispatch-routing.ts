@@ -56,8 +56,8 @@ const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<Dispatch
 const TAXI_LANE = { besideWingM: 3, weight: 3 };
 /**
  * The attempts to find a path for a crew member, in this order. Each demands less than the one before. `taxiLaneExit`
- * says where the path must leave the lane on which the aircraft will taxi. `limit` is the maximum number of nodes in the
- * search.
+ * says where the path must leave the lane on which the aircraft will taxi. `limit` is the maximum number of nodes in
+ * the search.
  */
 const ATTEMPTS = [
   { taxiLaneExit: 'past tail or wing tip', limit: 600 },

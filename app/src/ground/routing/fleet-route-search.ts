@@ -108,8 +108,8 @@ export function createFleetRouteSearch({
   // A baggage train cannot reverse, because its carts would fold.
   const canReverse = kind !== 'baggage';
   /**
-   * The exact search begins at the target and drives backwards to the start, because there is little room at the target.
-   * For a baggage train it begins at the start, and only drives forwards.
+   * The exact search begins at the target and drives backwards to the start, because there is little room at the
+   * target. For a baggage train it begins at the start, and only drives forwards.
    */
   const exactSearchBeginsAtTarget = canReverse;
   const { cellM, straightM, bendRadiusM, avoidedRadiusM } = HANDLING[kind] ?? USUAL_HANDLING;
@@ -238,8 +238,8 @@ export function createFleetRouteSearch({
   }
 
   /**
-   * Removes unnecessary corners from a path: connects each corner to the farthest point that can be reached from it in a
-   * straight line. Each call tests one such line.
+   * Removes unnecessary corners from a path: connects each corner to the farthest point that can be reached from it in
+   * a straight line. Each call tests one such line.
    */
   function tryNextShortcut(current: Shortening): 'pause' | undefined {
     const { points, corners, fromIndex, candidateIndex } = current;

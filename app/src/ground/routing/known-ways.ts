@@ -68,8 +68,8 @@ type PredictedPath = {
   bounds: PlanBounds;
   boxes: readonly TimedBox[];
   /**
-   * Whether this aircraft stops for ground vehicles and people, as during a pushback. They may then enter its path. Buses
-   * may not: a bus also stops for aircraft, so the bus and the aircraft would wait for each other forever.
+   * Whether this aircraft stops for ground vehicles and people, as during a pushback. They may then enter its path.
+   * Buses may not: a bus also stops for aircraft, so the bus and the aircraft would wait for each other forever.
    */
   stopsForServices: boolean;
 };
@@ -88,8 +88,8 @@ const MIN_STEP_M = 1;
 /** Time for which a path is predicted after the last report of an aircraft. The next report usually comes earlier. */
 const PREDICTED_S = 15;
 /**
- * After a gap in its reports, an aircraft is drawn later than usual for a while. It counts as delayed if it is more than
- * `samePlaceM` metres from where it should be drawn now. Delays of up to `maxS` seconds are recognised.
+ * After a gap in its reports, an aircraft is drawn later than usual for a while. It counts as delayed if it is more
+ * than `samePlaceM` metres from where it should be drawn now. Delays of up to `maxS` seconds are recognised.
  */
 const DELAY = { samePlaceM: 30, maxS: 60 };
 /** Assumed speed of an aircraft that begins to taxi after its pushback. It is expected to roll straight ahead. */
@@ -125,8 +125,8 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   }
 
   /**
-   * An aircraft that has just landed follows its reports. After it has left the runway, it follows the simulated route to
-   * its stand.
+   * An aircraft that has just landed follows its reports. After it has left the runway, it follows the simulated route
+   * to its stand.
    */
   function pathOfReportedAircraft(aircraft: ReportedAircraft, shownAt: number): readonly TimedBox[] {
     const { object, renderState, arrivalPlan } = aircraft;
@@ -152,8 +152,8 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   }
 
   /**
-   * Returns the path through the reports that are not shown yet. If there is no movement in them, predicts the path from
-   * the speed at which the aircraft is drawn now.
+   * Returns the path through the reports that are not shown yet. If there is no movement in them, predicts the path
+   * from the speed at which the aircraft is drawn now.
    */
   function pathFromReportsOrSpeed(aircraft: ReportedAircraft, shownAt: number): readonly TimedBox[] {
     const { object, history, renderState } = aircraft;
@@ -164,7 +164,9 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     );
     if (willMoveByReports) return extendStraight(pathUntilLastReport(aircraft, shownAt, speedMps));
     const isRolling = speedMps > 0;
-    return isRolling ? predictStraight(currentBoxOf(object), renderState?.reverse ? -speedMps : speedMps) : [];
+    if (!isRolling) return [];
+    const forwardSpeedMps = renderState?.reverse ? -speedMps : speedMps;
+    return predictStraight(currentBoxOf(object), forwardSpeedMps);
   }
 
   /** Returns the path from the place where an aircraft is drawn now to the position of its last report. */
@@ -182,10 +184,10 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       const stepM = previous ? Math.hypot(x - previous[0], z - previous[1]) : 0;
       if (stepM > JUMP_M) break;
       metres += stepM;
-      // An aircraft that is drawn late reaches a position later than planned, because it can only catch up slowly.
-      const plannedAfterS = reportedAt - shownAt;
+      // An aircraft that is drawn late gets to a position later than usual, because it must first catch up.
+      const usuallyAfterS = reportedAt - shownAt;
       const possibleAfterS = minSecondsFor(metres, speedMps);
-      boxes.push({ afterS: Math.max(plannedAfterS, possibleAfterS), box: aircraftBox(object, [x, z], reported.yaw) });
+      boxes.push({ afterS: Math.max(usuallyAfterS, possibleAfterS), box: aircraftBox(object, [x, z], reported.yaw) });
     }
     return boxes;
   }
@@ -248,9 +250,11 @@ const mustKeepOff = (
 function metresInside({ center, axes, half }: OrientedBox, x: number, z: number, marginM: number): number {
   const dx = x - center[0];
   const dz = z - center[1];
-  const along = Math.abs(dx * axes[0][0] + dz * axes[0][1]);
-  const across = Math.abs(dx * axes[1][0] + dz * axes[1][1]);
-  return Math.min(half[0] + marginM - along, half[1] + marginM - across);
+  const alongFromCenter = Math.abs(dx * axes[0][0] + dz * axes[0][1]);
+  const acrossFromCenter = Math.abs(dx * axes[1][0] + dz * axes[1][1]);
+  const metresToEnd = half[0] + marginM - alongFromCenter;
+  const metresToSide = half[1] + marginM - acrossFromCenter;
+  return Math.min(metresToEnd, metresToSide);
 }
 
 /** Returns the rectangle that an aircraft covers at a place. */
@@ -301,12 +305,13 @@ function taxiStart(
 }
 
 /** Predicts the path of an aircraft without newer reports: straight ahead at the same speed. */
-function predictStraight({ center, axes, half }: OrientedBox, speedMps: number, startsAfterS = 0): readonly TimedBox[] {
+function predictStraight(start: OrientedBox, forwardSpeedMps: number, startsAfterS = 0): readonly TimedBox[] {
+  const { center, axes, half } = start;
   const [forwardX, forwardZ] = axes[0];
   const boxAfter = (seconds: number): TimedBox => {
-    const metres = seconds * speedMps;
-    const [x, z] = [center[0] + metres * forwardX, center[1] + metres * forwardZ];
-    return { afterS: startsAfterS + seconds, box: { center: [x, z], axes, half }, isPredicted: seconds > 0 };
+    const metres = seconds * forwardSpeedMps;
+    const box: OrientedBox = { center: [center[0] + metres * forwardX, center[1] + metres * forwardZ], axes, half };
+    return { afterS: startsAfterS + seconds, box, isPredicted: seconds > 0 };
   };
   return extendStraight([boxAfter(0), boxAfter(STEP_S)]);
 }

@@ -18,8 +18,8 @@ const CELL_M = 8;
 const GROUND_M = 0.25; // paving and markings are no obstacles
 const MIN_DOUBLED_PLAN_AREA = 1e-8; // triangles with a smaller area on the plan are vertical
 /**
- * Layout of the numbers of one triangle in `triangles`. The first six are the plan coordinates of the three corners. The
- * lowest height and `isVertical` (0 or 1) follow at these offsets.
+ * Layout of the numbers of one triangle in `triangles`. The first six are the plan coordinates of the three corners.
+ * The lowest height and `isVertical` (0 or 1) follow at these offsets.
  */
 const TRIANGLE = { lowestOffset: 6, isVerticalOffset: 7, numberCount: 8 };
 

@@ -63,8 +63,8 @@ const ARCS_M = [FULL_ARC_M, 2, 1];
 const HEADING_STEP = Math.PI / 12; // change of heading on an arc of 4 m, which gives a turning radius of 15.3 m
 const ROUNDING_RAD = 0.001;
 /**
- * The arcs on which a vehicle can continue from a node: straight ahead (0), to the left (1) or to the right (−1), in the
- * same direction as before or in the opposite one.
+ * The arcs on which a vehicle can continue from a node: straight ahead (0), to the left (1) or to the right (−1), in
+ * the same direction as before or in the opposite one.
  */
 const ARC_CHOICES = [false, true].flatMap((changesDirection) =>
   [0, 1, -1].map((steering) => ({ changesDirection, steering })),

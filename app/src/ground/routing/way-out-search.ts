@@ -71,7 +71,7 @@ export function createWayOutSearch({
       reverseTurns: kind !== 'baggage',
       limit: mustStayAheadOfAircraft ? MAX_EXPANSIONS.aheadOfAircraft : MAX_EXPANSIONS.anyPath,
       canMove: canDrive,
-      // The search ends where this reaches EXIT_DISTANCE_M: at the first point outside the paths of all aircraft.
+      // The search ends where the clearance reaches EXIT_DISTANCE_M: at a point outside the paths of all aircraft.
       clearance: (point) => EXIT_DISTANCE_M - aircraftPaths.distanceOutOfPath(point, kind, ownAircraft),
       clock,
     });

@@ -10,8 +10,8 @@ type PoseAfter = (metres: number) => GroundPose | null;
 
 type CrossingTests = {
   /**
-   * Whether a place is in the path of an aircraft, so that the aircraft will roll over it. With `withinS`, only the part
-   * of the path counts that the aircraft reaches within so many seconds.
+   * Whether a place is in the path of an aircraft, so that the aircraft will roll over it. With `withinS`, only the
+   * part of the path counts that the aircraft reaches within so many seconds.
    */
   isInPath(place: GroundPose, withinS?: number): boolean;
   /**
@@ -43,7 +43,9 @@ export function canDriveClearOfAircraft(poseAfter: PoseAfter, tests: CrossingTes
   }
 }
 
-/** Whether a vehicle that enters the path of an aircraft after `entryM` metres can leave it on the other side in time. */
+/**
+ * Whether a vehicle that enters the path of an aircraft after `entryM` metres can leave it on the other side in time.
+ */
 function canCrossPath(poseAfter: PoseAfter, entryM: number, tests: CrossingTests): boolean {
   const { isInPath: willAircraftRollOver, isClear: isFreeOfOthers = () => true, speedMps } = tests;
   for (let metres = entryM; metres < LOOK.maxM; metres += LOOK.everyM) {

@@ -33,8 +33,8 @@ export const newDetour = (object: DrivenUnit['object'], search: PathSearch): Det
 const isAtEndOfPath = ({ currentPath, routeIndex }: Detour): boolean => routeIndex >= currentPath.length;
 
 /**
- * Whether the bus may begin another detour from here, if an aircraft approaches. It must stand still: at the end of this
- * detour, on the way back, or because it is blocked.
+ * Whether the bus may begin another detour from here, if an aircraft approaches. It must stand still: at the end of
+ * this detour, on the way back, or because it is blocked.
  */
 export function canBeReplaced(detour: Detour): boolean {
   const standsStill = !detour.search && detour.speed === 0;
@@ -57,9 +57,9 @@ function posesBetweenUsualRouteAndBus(detour: Detour): GroundPose[] {
 }
 
 /**
- * Drives a bus along its detour for one frame. Returns false when the bus is back on its usual route, and if no path was
- * found. The bus drives back only when no aircraft comes (`isInPath`), and `canContinue` says that it can then drive on
- * along its usual route.
+ * Drives a bus along its detour for one frame. Returns false when the bus is back on its usual route, and if no path
+ * was found. The bus drives back only when no aircraft comes (`isInPath`), and `canContinue` says that it can then
+ * drive on along its usual route.
  */
 export function driveDetour(
   detour: Detour,

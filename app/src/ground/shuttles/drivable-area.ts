@@ -139,7 +139,7 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
   };
 }
 
-/** The footprint is a circle around the point. */
+/** Creates a function that returns a circular footprint around a point. */
 export function createCircleOutline(radius: number): PlaceFootprint {
   const outlineAt = createMovingOutline(circleCorners(radius));
   return (point) => outlineAt(point, 0);
@@ -153,8 +153,9 @@ function circleCorners(radius: number): PlanPoint[] {
 }
 
 /**
- * The footprint is a bus, enlarged by `margin` on each side. Without `margin`, it is enlarged by the distance that ground
- * vehicles keep from each other. This bus is longer than the one of `createPlannedBusOutline`.
+ * Creates a function that returns the footprint of a moving bus, enlarged by `margin` on each side. By default,
+ * `margin` is the distance that ground vehicles keep from each other. The footprint is longer than that for planned
+ * buses.
  */
 export const createBusOutline = (margin?: number): PlaceFootprint =>
   createMovingOutline(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
@@ -172,14 +173,16 @@ export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footp
 export const busTouches = (point: PlanPoint, yaw: number, other: Footprint): boolean =>
   footprintsOverlap(ownOutline(point, yaw), other);
 
-/** The footprint is a polygon that is moved to the pose, with the height of a bus. */
+/** Creates a function that moves a polygon to a pose, and returns it as a footprint with the height of a bus. */
 function createMovingOutline(polygon: Polyline): PlaceFootprint {
   const { minY, maxY } = BUS;
   const placeFootprint = createMovingFootprint('SERVICE', { parts: [{ polygon, minY, maxY }], wheels: polygon });
   return ([x, z], yaw) => placeFootprint(x, z, Math.cos(yaw), -Math.sin(yaw));
 }
 
-/** The footprint is a bus as bus routes are planned for it, enlarged by `margin` on each side. */
+/**
+ * Creates a function that returns the footprint with which bus routes are planned, enlarged by `margin` on each side.
+ */
 export function createPlannedBusOutline(margin = 0): PlaceFootprint {
   const halfLength = BUS.halfLength + margin;
   const halfWidth = BUS.halfWidth + margin;
@@ -191,7 +194,7 @@ export function createPlannedBusOutline(margin = 0): PlaceFootprint {
   ]);
 }
 
-/** Returns a new footprint of a bus, as bus routes are planned for it. With `radius`, the footprint is a circle. */
+/** Returns the footprint with which bus routes are planned, as a new record. With `radius`, it is a circle. */
 export function shuttleEnvelope(point: PlanPoint, yaw = 0, radius?: number): Footprint {
   const outlineAt = radius === undefined ? createPlannedBusOutline() : createCircleOutline(radius);
   return outlineAt(point, yaw);

@@ -27,8 +27,8 @@ export type ShuttleLap = {
 const DWELL_S = { lounge: 12, aircraft: 16 };
 const DRIVE = { speedMps: 5.5, accelerationMps2: 1.2, brakingMps2: 2.4, backwardsMps: 1.5 };
 /**
- * Limits the speed in bends. A bend is measured by how far the bus turns over the next `overM` metres, which counts as at
- * least `minRad`.
+ * Limits the speed in bends. A bend is measured by how far the bus turns over the next `overM` metres, which counts as
+ * at least `minRad`.
  */
 const BEND = { overM: 4, minRad: 0.05, maxSidewaysMps2: 1.2 };
 /** How far a bus looks ahead for obstacles: at least `minM`, and `spareM` more than its braking distance. */
