@@ -186,7 +186,8 @@ export function createDispatchRouting({
     step(iterations = 12) {
       if (routing.status !== 'pending') return 0;
       const kind = DISPATCH_ROLES[kindIndex];
-      const search = (searches[kindIndex] ??= startSearch(kind));
+      if (!searches[kindIndex]) searches[kindIndex] = startSearch(kind);
+      const search = searches[kindIndex];
       const status = search.step(iterations);
       if (status === 'ready') finishKind(kind, search.path!);
       if (status === 'blocked') startNextAttempt(kind);

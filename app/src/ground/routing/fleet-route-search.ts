@@ -60,18 +60,22 @@ const ATTEMPTS = 4;
 /** From this attempt on, paths keep the wide margin. */
 const FIRST_ATTEMPT_WITH_WIDE_MARGIN = 2;
 const MARGIN_M = { narrow: 1, wide: 2 };
+/** Maximum number of grid nodes and tested poses in all attempts together. */
 const MAX_GRID_WORK = 8000;
 /** Maximum number of blocked points that later paths avoid. */
 const MAX_AVOIDED = 8;
+/** Blocked points that are closer to the target than this cannot be avoided. */
 const AVOID_FROM_TARGET_M = 4;
+/** How much farther than the target a path may lead away from the start. */
 const BEYOND_TARGET_M = 120;
+/** Weight of the remaining distance. Above 1, the search is faster, but does not always find the shortest path. */
 const GREED = 1.12;
 const NEWER_FIRST = 1e-9; // makes the search prefer the newer one of two equal nodes
 const SEGMENT_STEP_M = 2;
 const POSE_STEP_M = 0.5;
-const STRAIGHT_RAD = 0.01;
-const MAX_KINK_RAD = 0.25;
-const TRAIN_RADIUS_M = 10;
+const STRAIGHT_RAD = 0.01; // smaller differences between two directions are ignored
+const MAX_KINK_RAD = 0.25; // maximum change of yaw between successive poses
+const TRAIN_RADIUS_M = 10; // minimum turning radius of a baggage train
 const ROUNDING_RAD = 0.002;
 /** Maximum number of nodes in the exact search for a baggage train. Successful searches need fewer. */
 const MAX_TRAIN_EXPANSIONS = 3000;
@@ -176,7 +180,8 @@ export function createFleetRouteSearch({
 
   function queue(node: Node): void {
     bestCosts.set(latticeKey(node.column, node.row), node.cost);
-    open.add(node.cost + GREED * distance(node.point, gridGoal) - NEWER_FIRST * queuedCount++, node);
+    open.add(node.cost + GREED * distance(node.point, gridGoal) - NEWER_FIRST * queuedCount, node);
+    queuedCount++;
   }
 
   function expandNextNode(): 'pause' | undefined {

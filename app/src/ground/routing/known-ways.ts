@@ -217,7 +217,8 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       const reachM = boxRadius(vehicleBox);
       for (const path of paths) {
         const isNear = boundsOverlapBox(path.bounds, x, z, reachM);
-        if (!isNear || !mustKeepOff(path, kind, own) || path.boxes[0].afterS > withinS) continue;
+        const startsTooLate = path.boxes[0].afterS > withinS;
+        if (!isNear || startsTooLate || !mustKeepOff(path, kind, own)) continue;
         for (const { afterS, box, isPredicted } of path.boxes) {
           if (surely && isPredicted) break;
           if (orientedBoxesOverlap(vehicleBox, box)) return true;
@@ -240,11 +241,11 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   };
 }
 
-const mustKeepOff = (
-  { object, stopsForServices }: PredictedPath,
-  kind: ServiceVehicleKind,
-  ownAircraft: AircraftReference,
-): boolean => object !== ownAircraft && (!stopsForServices || kind === 'bus');
+/** Whether a vehicle must keep off the path of an aircraft. `servedAircraft` is the one that the vehicle serves. */
+function mustKeepOff(path: PredictedPath, kind: ServiceVehicleKind, servedAircraft: AircraftReference): boolean {
+  if (path.object === servedAircraft) return false;
+  return !path.stopsForServices || kind === 'bus';
+}
 
 /** Distance from a point to the nearest edge of a box that is `marginM` larger on each side. Negative outside. */
 function metresInside({ center, axes, half }: OrientedBox, x: number, z: number, marginM: number): number {

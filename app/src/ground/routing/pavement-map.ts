@@ -53,8 +53,8 @@ type Cell = {
 };
 
 const CELL_M = 32;
-// Offset of the reference point from the middle of its cell. Such irregular numbers make sure that the point does not lie
-// exactly on the edge of an apron or building.
+// Offset of the reference point from the middle of its cell. Such irregular numbers make sure that the point does not
+// lie exactly on the edge of an apron or building.
 const REFERENCE_POINT_OFFSET_M = [Math.PI / 100, Math.E / 100];
 const CELL_REACH_M = CELL_M * Math.SQRT1_2 + 0.1;
 const EDGE_HALF_WIDTH_M = 0.01; // half the width of the strip along an apron's edge that counts as paved

@@ -79,11 +79,20 @@ const CELL_M = { afterFullArc: 2, afterShortArc: 0.5 };
  * whether the arc was short. These are the numbers of possible headings and variants.
  */
 const KEY = { headings: 32, variants: 4 };
+/**
+ * Costs besides the length of a path. `yawErrorM` is for each radian between the yaws of a pose and of the target.
+ * `greed` is the weight of the remaining distance: the search is faster with a larger weight, but may miss the shortest
+ * path.
+ */
 const COST = { turn: 0.3, directionChange: 5, yawErrorM: 3, greed: 1.15 };
+/** With `guidance`. `oppositeDirection` is the factor for metres that are not driven in the preferred direction. */
 const GUIDED_COST = { greed: 2, oppositeDirection: 2 };
 /** A search without a target ends at this distance from the aircraft. */
 export const EXIT_DISTANCE_M = 103;
-const GOAL = { withinM: 1.5, withinRad: 0.27, beyondTargetM: 80 };
+/** From this close to the target, the vehicle drives straight to it. */
+const FINAL_APPROACH = { maxM: 1.5, maxTurnRad: 0.27 };
+/** How much farther than the target a path may lead away from the start. */
+const BEYOND_TARGET_M = 80;
 
 /**
  * Returns the pose of a vehicle after an arc of `length` metres that changes its yaw by `turn`. In reverse, `length` is
@@ -112,7 +121,7 @@ export function createSteeringSearch({
   clock = searchClock,
 }: SteeringSearchOptions): PathSearch {
   const start = copyGroundPose({ point, yaw });
-  const searchRadiusM = Math.max(SEARCH_RADIUS_M, target ? distance(point, target.point) + GOAL.beyondTargetM : 0);
+  const searchRadiusM = Math.max(SEARCH_RADIUS_M, target ? distance(point, target.point) + BEYOND_TARGET_M : 0);
   const open = createCostQueue<Node>();
   const bestCosts = createLargeMap<number>();
   const arcEnd = createGroundPose();
@@ -130,11 +139,13 @@ export function createSteeringSearch({
   }
 
   function queue(node: Node): void {
-    const remainingCost = guidance
-      ? GUIDED_COST.greed * guidance.distanceFrom(node.point)
-      : COST.greed * (target ? costToTarget(node, target) : metresToExit(node));
     bestCosts.set(node.key, node.cost);
-    open.add(node.cost + remainingCost, node);
+    open.add(node.cost + estimateRemainingCost(node), node);
+  }
+
+  function estimateRemainingCost(from: GroundPose): number {
+    if (guidance) return GUIDED_COST.greed * guidance.distanceFrom(from.point);
+    return COST.greed * (target ? costToTarget(from, target) : metresToExit(from));
   }
 
   function costToTarget(from: GroundPose, to: GroundPose): number {
@@ -169,8 +180,9 @@ export function createSteeringSearch({
   function finalApproach(node: Node, goal: GroundPose): GroundPose[] | null {
     const remainingM = distance(node.point, goal.point);
     const remainingTurn = Math.abs(wrapAngle(goal.yaw - node.yaw));
+    if (remainingM > FINAL_APPROACH.maxM || remainingTurn > FINAL_APPROACH.maxTurnRad) return null;
     const maxTurn = minTurnRadius > 0 ? remainingM / minTurnRadius + ROUNDING_RAD : Infinity;
-    if (remainingM > GOAL.withinM || remainingTurn > GOAL.withinRad || remainingTurn > maxTurn) return null;
+    if (remainingTurn > maxTurn) return null;
     const poses = POSE_SHARES.map((share) => lerpGroundPose(node, goal, share));
     if (!poses.every((pose) => canMove(pose.point, pose.yaw))) return null;
     return [...poses.slice(0, -1), copyGroundPose(goal)]; // without the rounding errors of the last pose
