@@ -23,7 +23,7 @@ type ExitSearchOptions = Omit<SteeringSearchOptions, 'target' | 'guidance' | 'mi
  */
 const OUTSIDE_M = 104;
 const RAYS = 120;
-const RAYS_A_CALL = 20;
+const RAYS_PER_CALL = 20;
 const MIN_STEP_M = 0.5;
 const HEADINGS = Array.from({ length: 8 }, (_, eighth) => (eighth * Math.PI) / 4);
 /** Maximum number of nodes in a search. Successful searches need fewer. */
@@ -58,7 +58,7 @@ export function createExitSearch({
   }
 
   function findGoalsOnNextRays(): void {
-    for (let count = 0; count < RAYS_A_CALL; count++) {
+    for (let count = 0; count < RAYS_PER_CALL; count++) {
       const angle = (nextRay * 2 * Math.PI) / RAYS;
       const place = firstPointClearOfAircraft(angle);
       if (canVehicleBeAt(place)) goals.push(place);

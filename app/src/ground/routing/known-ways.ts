@@ -184,10 +184,11 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       const stepM = previous ? Math.hypot(x - previous[0], z - previous[1]) : 0;
       if (stepM > JUMP_M) break;
       metres += stepM;
-      // An aircraft that is drawn late gets to a position later than usual, because it must first catch up.
-      const usuallyAfterS = reportedAt - shownAt;
+      // An aircraft that is drawn late gets to a position after the time at which it is due there, because it must first
+      // catch up.
+      const dueAfterS = reportedAt - shownAt;
       const possibleAfterS = minSecondsFor(metres, speedMps);
-      boxes.push({ afterS: Math.max(usuallyAfterS, possibleAfterS), box: aircraftBox(object, [x, z], reported.yaw) });
+      boxes.push({ afterS: Math.max(dueAfterS, possibleAfterS), box: aircraftBox(object, [x, z], reported.yaw) });
     }
     return boxes;
   }

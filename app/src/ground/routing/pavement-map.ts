@@ -281,11 +281,11 @@ function quadsAlongStandLine(line: Polyline): PlanPoint[][] {
  * for every edge between the two points.
  */
 function isInAnyArea(areas: readonly AreaInCell[], referencePoint: PlanPoint, point: PlanPoint): boolean {
-  for (let index = 0; index < areas.length; index++) {
-    const { edges, isReferencePointInside } = areas[index];
+  for (let area = 0; area < areas.length; area++) {
+    const { edges, isReferencePointInside } = areas[area];
     let isInside = isReferencePointInside;
-    for (let at = 0; at < edges.length; at++) {
-      if (segmentsCross(point, referencePoint, edges[at].a, edges[at].b)) isInside = !isInside;
+    for (let edge = 0; edge < edges.length; edge++) {
+      if (segmentsCross(point, referencePoint, edges[edge].a, edges[edge].b)) isInside = !isInside;
     }
     if (isInside) return true;
   }

@@ -70,9 +70,9 @@ const ARC_CHOICES = [false, true].flatMap((changesDirection) =>
   [0, 1, -1].map((steering) => ({ changesDirection, steering })),
 );
 /** Each arc is tested at this many poses. */
-const POSES_AN_ARC = 8;
+const POSES_PER_ARC = 8;
 /** Positions of these poses, as shares of the arc's length. */
-const POSE_SHARES = Array.from({ length: POSES_AN_ARC }, (_, index) => (index + 1) / POSES_AN_ARC);
+const POSE_SHARES = Array.from({ length: POSES_PER_ARC }, (_, index) => (index + 1) / POSES_PER_ARC);
 const CELL_M = { afterFullArc: 2, afterShortArc: 0.5 };
 /**
  * A node's key combines its cell, its heading and its variant into one number. The variant tells the direction, and
@@ -85,7 +85,10 @@ const KEY = { headings: 32, variants: 4 };
  * path.
  */
 const COST = { turn: 0.3, directionChange: 5, yawErrorM: 3, greed: 1.15 };
-/** With `guidance`. `oppositeDirection` is the factor for metres that are not driven in the preferred direction. */
+/**
+ * Costs of a search with `guidance`. `oppositeDirection` is the factor for metres that are not driven in the preferred
+ * direction.
+ */
 const GUIDED_COST = { greed: 2, oppositeDirection: 2 };
 /** A search without a target ends at this distance from the aircraft. */
 export const EXIT_DISTANCE_M = 103;
@@ -207,8 +210,9 @@ export function createSteeringSearch({
       const direction = changesDirection ? -node.direction : node.direction;
       const isBend = steering !== 0;
       if (direction < 0 && !canReverse(node, isBend)) continue;
+      const signedLength = direction * length;
       const turn = (steering * HEADING_STEP * length) / FULL_ARC_M;
-      steerArc(node, direction * length, turn, arcEnd);
+      steerArc(node, signedLength, turn, arcEnd);
       if (distance(arcEnd.point, start.point) > searchRadiusM) continue;
 
       const key = keyOf(arcEnd, direction, length < FULL_ARC_M);
@@ -216,7 +220,7 @@ export function createSteeringSearch({
       const isCheapestToCell = cost < (bestCosts.get(key) ?? Infinity);
       // Other arcs are not added. They are only tested until a drivable arc is known, for the result of this function.
       const needsTest = isCheapestToCell || !hasDrivableArc;
-      if (!needsTest || !canDriveArc(node, direction * length, turn)) continue;
+      if (!needsTest || !canDriveArc(node, signedLength, turn)) continue;
       hasDrivableArc = true;
       if (!isCheapestToCell) continue;
       const end = copyGroundPose(arcEnd);
@@ -243,8 +247,8 @@ export function createSteeringSearch({
 
   function canDriveArc(from: GroundPose, length: number, turn: number): boolean {
     // Most blocked arcs are blocked at their far end, so that end is tested first.
-    for (let pose = POSES_AN_ARC; pose >= 1; pose--) {
-      steerArc(from, (length * pose) / POSES_AN_ARC, (turn * pose) / POSES_AN_ARC, probe);
+    for (let pose = POSES_PER_ARC; pose >= 1; pose--) {
+      steerArc(from, (length * pose) / POSES_PER_ARC, (turn * pose) / POSES_PER_ARC, probe);
       if (!canMove(probe.point, probe.yaw)) return false;
     }
     return true;

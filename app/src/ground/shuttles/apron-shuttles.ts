@@ -51,8 +51,8 @@ import { applyGroundPose, createGroundPose, groundPoseOf, offsetPose } from '../
 import { canBeReplaced, type Detour, driveDetour, newDetour, restartDetour } from './detour';
 import {
   busTouches,
-  createBusOutline,
-  createCircleOutline,
+  createBusFootprint,
+  createCircleFootprint,
   isBusClear,
   isShuttlePoseClear,
   shuttleEnvelope,
@@ -236,7 +236,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   const pose = createGroundPose();
   const busPose = createGroundPose();
   const obstacleList: Footprint[] = [];
-  const outlinePlacers = new WeakMap<Object3D, ReturnType<typeof createBusOutline>>();
+  const footprintPlacers = new WeakMap<Object3D, ReturnType<typeof createBusFootprint>>();
   const litBuses: LitCoach[] = [];
   /** What the lights of the buses depend on. `selected` is the key of the bus that the user has selected. */
   const lightView = { night: false, camera, selected: null as string | null };
@@ -372,13 +372,13 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   function addVehicleAsObstacle(object: Object3D, kind: VehicleKind): void {
-    let outlineAt = outlinePlacers.get(object);
-    if (!outlineAt) {
-      outlineAt = kind === 'bus' ? createBusOutline() : createCircleOutline(STAIRS.roomM);
-      outlinePlacers.set(object, outlineAt);
+    let footprintAt = footprintPlacers.get(object);
+    if (!footprintAt) {
+      footprintAt = kind === 'bus' ? createBusFootprint() : createCircleFootprint(STAIRS.roomM);
+      footprintPlacers.set(object, footprintAt);
     }
     const { point, yaw } = groundPoseOf(object, pose);
-    obstacleList.push(outlineAt(point, yaw));
+    obstacleList.push(footprintAt(point, yaw));
   }
 
   /** Returns the footprints of everything near a bus. The next call overwrites the list. */

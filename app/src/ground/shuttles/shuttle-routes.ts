@@ -20,8 +20,8 @@ import { boundsOverlapBox } from '../routing/plan-cells';
 import { latticeKey, type MoveTest, NEIGHBOURS, nodesTo } from '../routing/search';
 import { copyGroundPose, createGroundPose, offsetPose, setGroundPose, yawTowards } from '../vehicles/motion';
 import {
-  createCircleOutline,
-  createPlannedBusOutline,
+  createCircleFootprint,
+  createPlannedBusFootprint,
   createShuttleDrivableAreaInSlices,
   isBusClear,
   isShuttlePoseClear,
@@ -117,14 +117,14 @@ const LOOP = {
 };
 /** Additional distance between the middle line of the loop and obstacles, so that there is room for both lanes. */
 const ROOM_FOR_LANES_M = 2;
-/** The outlines that must be free while a loop is planned. */
-const OUTLINES = {
-  turningBus: createCircleOutline(TURNING.radiusM),
-  endOfLoop: createCircleOutline(LOOP.tipBeyondEndM + ROOM_FOR_LANES_M),
-  gridPoint: createCircleOutline(GRID.freeRadiusM),
-  gridPointWithLanes: createCircleOutline(GRID.freeRadiusM + ROOM_FOR_LANES_M),
-  bus: createPlannedBusOutline(MARGIN_M),
-  busWithLanes: createPlannedBusOutline(MARGIN_M + ROOM_FOR_LANES_M),
+/** The areas that must be free while a loop is planned. */
+const FOOTPRINTS = {
+  turningBus: createCircleFootprint(TURNING.radiusM),
+  endOfLoop: createCircleFootprint(LOOP.tipBeyondEndM + ROOM_FOR_LANES_M),
+  gridPoint: createCircleFootprint(GRID.freeRadiusM),
+  gridPointWithLanes: createCircleFootprint(GRID.freeRadiusM + ROOM_FOR_LANES_M),
+  bus: createPlannedBusFootprint(MARGIN_M),
+  busWithLanes: createPlannedBusFootprint(MARGIN_M + ROOM_FOR_LANES_M),
 };
 
 /** Returns the points at which a bus may stop beside an aircraft, best first. All are to the left of the fuselage. */
@@ -164,27 +164,28 @@ function createDrivingTests({ data, standLayout, owner }: ShuttleRouteOptions, o
   const servedAircraft = [owner];
   const allObstacles = [owner, ...others];
   const hasOthers = others.length > 0;
-  const isClear = (outlineAt: PlaceFootprint, point: PlanPoint, yaw: number, obstacles = allObstacles) =>
-    isShuttlePoseClear(data, standLayout, point, yaw, obstacles, outlineAt);
-  const isClearOfOthers = (outlineAt: PlaceFootprint, point: PlanPoint, yaw: number) =>
-    !hasOthers || standLayout.clear(outlineAt(point, yaw), others);
+  const isClear = (footprintAt: PlaceFootprint, point: PlanPoint, yaw: number, obstacles = allObstacles) =>
+    isShuttlePoseClear(data, standLayout, point, yaw, obstacles, footprintAt);
+  const isClearOfOthers = (footprintAt: PlaceFootprint, point: PlanPoint, yaw: number) =>
+    !hasOthers || standLayout.clear(footprintAt(point, yaw), others);
 
   return {
     /** Whether the loop can have an end at this point. */
     canTurn: (point: PlanPoint): boolean =>
-      isClear(OUTLINES.turningBus, point, 0, servedAircraft) && (!hasOthers || isClear(OUTLINES.endOfLoop, point, 0)),
+      isClear(FOOTPRINTS.turningBus, point, 0, servedAircraft) &&
+      (!hasOthers || isClear(FOOTPRINTS.endOfLoop, point, 0)),
     /** Whether the middle line can lead over this point, in any direction. */
     canPass: (point: PlanPoint): boolean =>
-      isClear(OUTLINES.gridPoint, point, 0) && isClearOfOthers(OUTLINES.gridPointWithLanes, point, 0),
+      isClear(FOOTPRINTS.gridPoint, point, 0) && isClearOfOthers(FOOTPRINTS.gridPointWithLanes, point, 0),
     /** Whether the middle line can lead over this point in this direction. */
     canDriveStraight: (point: PlanPoint, yaw: number): boolean =>
-      isClear(OUTLINES.bus, point, yaw) && isClearOfOthers(OUTLINES.busWithLanes, point, yaw),
+      isClear(FOOTPRINTS.bus, point, yaw) && isClearOfOthers(FOOTPRINTS.busWithLanes, point, yaw),
     /**
-     * Whether a bus can be at this pose of the finished loop. Also tests the outline that a moving bus keeps free,
-     * which is longer than the outline for planning.
+     * Whether a bus can be at this pose of the finished loop. Also tests the footprint of a moving bus,
+     * which is longer than the footprint for planning.
      */
     canDriveOnLoop: (point: PlanPoint, yaw: number): boolean =>
-      isClear(OUTLINES.bus, point, yaw) && isBusClear(point, yaw, allObstacles),
+      isClear(FOOTPRINTS.bus, point, yaw) && isBusClear(point, yaw, allObstacles),
   };
 }
 
