@@ -41,10 +41,10 @@ type DispatchRoutingOptions = {
    */
   pointBesideLane?: PlanPoint;
   /**
-   * Whether a pose is free for the crew member `kind`. Must ignore the crew members whose paths are planned earlier,
-   * because they will have left by then.
+   * Whether a pose is free for the crew member with this role. Must ignore the crew members whose paths are planned
+   * earlier, because they will have left by then.
    */
-  canMove(point: PlanPoint, yaw: number, kind: DispatchRole): boolean;
+  canMove(point: PlanPoint, yaw: number, role: DispatchRole): boolean;
   clock?: Clock;
 };
 
@@ -84,17 +84,17 @@ export function createDispatchRouting({
 }: DispatchRoutingOptions): DispatchRouting {
   const searches: PathSearch[] = [];
   const attempts = pointBesideLane ? ATTEMPTS : ATTEMPTS.slice(-1);
-  let kindIndex = 0;
+  let roleIndex = 0;
   let attemptIndex = 0;
 
   /**
    * Creates a function that rates points for a search: by their distance to the aircraft, minus a penalty inside the
    * lane on which the aircraft will taxi.
    */
-  function createClearanceScore(kind: DispatchRole): (point: PlanPoint) => number {
+  function createClearanceScore(role: DispatchRole): (point: PlanPoint) => number {
     const metresToLeaveTaxiLane = createTaxiLaneDistance(attempts[attemptIndex].taxiLaneExit);
     return (point) =>
-      distanceToAircraft(point, aircraft, profile) - EXTENT_M[kind] - TAXI_LANE.weight * metresToLeaveTaxiLane(point);
+      distanceToAircraft(point, aircraft, profile) - EXTENT_M[role] - TAXI_LANE.weight * metresToLeaveTaxiLane(point);
   }
 
   /**
@@ -119,29 +119,29 @@ export function createDispatchRouting({
     };
   }
 
-  function startSearch(kind: DispatchRole): PathSearch {
+  function startSearch(role: DispatchRole): PathSearch {
     // The marshaller stands at the last station until the aircraft may taxi, so the next paths must lead around that
     // place.
     const marshalStation = routing.routes.marshal?.stations.at(-1);
     const marshalBox = marshalStation && serviceFootprint(marshalStation.point, marshalStation.yaw, 'marshal');
     const touchesMarshal = (point: PlanPoint, yaw: number) =>
       marshalBox !== undefined &&
-      orientedBoxesOverlap(serviceFootprint(point, yaw, kind, undefined, scratchBox), marshalBox);
-    const createSearch = kind === 'tug' ? createSteeringSearch : createEscapeSearch;
+      orientedBoxesOverlap(serviceFootprint(point, yaw, role, undefined, scratchBox), marshalBox);
+    const createSearch = role === 'tug' ? createSteeringSearch : createEscapeSearch;
     return createSearch({
-      ...starts[kind],
-      canMove: (point, yaw) => !touchesMarshal(point, yaw) && canMove(point, yaw, kind),
-      clearance: createClearanceScore(kind),
+      ...starts[role],
+      canMove: (point, yaw) => !touchesMarshal(point, yaw) && canMove(point, yaw, role),
+      clearance: createClearanceScore(role),
       limit: attempts[attemptIndex].limit,
       clock,
     });
   }
 
   /** Splits a path at the first pose at which the crew member no longer blocks the aircraft. */
-  function splitWhereClearOfAircraft(kind: DispatchRole, path: readonly GroundPose[]): DispatchRoute {
-    const splitIndex = findSplitIndex(kind, path);
+  function splitWhereClearOfAircraft(role: DispatchRole, path: readonly GroundPose[]): DispatchRoute {
+    const splitIndex = findSplitIndex(role, path);
     const untilSplit = path.slice(0, splitIndex + 1);
-    const stations = kind === 'tug' ? untilSplit : faceWalkingDirection(untilSplit, starts[kind].yaw);
+    const stations = role === 'tug' ? untilSplit : faceWalkingDirection(untilSplit, starts[role].yaw);
     return { stations, exitRoute: [stations[splitIndex], ...path.slice(splitIndex + 1)] };
   }
 
@@ -149,8 +149,8 @@ export function createDispatchRouting({
    * Returns the index of the first pose at which the crew member no longer blocks the aircraft, or of the last pose if
    * there is none.
    */
-  function findSplitIndex(kind: DispatchRole, path: readonly GroundPose[]): number {
-    const clearanceScore = createClearanceScore(kind);
+  function findSplitIndex(role: DispatchRole, path: readonly GroundPose[]): number {
+    const clearanceScore = createClearanceScore(role);
     let metres = 0;
     for (let index = 1; index < path.length; index++) {
       metres += distance(path[index - 1].point, path[index].point);
@@ -159,16 +159,16 @@ export function createDispatchRouting({
     return path.length - 1;
   }
 
-  function finishKind(kind: DispatchRole, path: readonly GroundPose[]): void {
-    routing.routes[kind] = splitWhereClearOfAircraft(kind, path);
-    kindIndex++;
+  function finishRole(role: DispatchRole, path: readonly GroundPose[]): void {
+    routing.routes[role] = splitWhereClearOfAircraft(role, path);
+    roleIndex++;
     attemptIndex = 0;
-    if (kindIndex === DISPATCH_ROLES.length) routing.status = 'ready';
+    if (roleIndex === DISPATCH_ROLES.length) routing.status = 'ready';
   }
 
-  function startNextAttempt(kind: DispatchRole): void {
+  function startNextAttempt(role: DispatchRole): void {
     attemptIndex++;
-    if (attemptIndex < attempts.length) searches[kindIndex] = startSearch(kind);
+    if (attemptIndex < attempts.length) searches[roleIndex] = startSearch(role);
     else routing.status = 'blocked';
   }
 
@@ -181,16 +181,16 @@ export function createDispatchRouting({
     },
     get progress() {
       const jobs = searches.map(({ status, expanded }, index) => ({ kind: DISPATCH_ROLES[index], status, expanded }));
-      return { index: kindIndex, kind: DISPATCH_ROLES[kindIndex], jobs };
+      return { index: roleIndex, kind: DISPATCH_ROLES[roleIndex], jobs };
     },
     step(iterations = 12) {
       if (routing.status !== 'pending') return 0;
-      const kind = DISPATCH_ROLES[kindIndex];
-      if (!searches[kindIndex]) searches[kindIndex] = startSearch(kind);
-      const search = searches[kindIndex];
+      const role = DISPATCH_ROLES[roleIndex];
+      if (!searches[roleIndex]) searches[roleIndex] = startSearch(role);
+      const search = searches[roleIndex];
       const status = search.step(iterations);
-      if (status === 'ready') finishKind(kind, search.path!);
-      if (status === 'blocked') startNextAttempt(kind);
+      if (status === 'ready') finishRole(role, search.path!);
+      if (status === 'blocked') startNextAttempt(role);
       return iterations;
     },
   };

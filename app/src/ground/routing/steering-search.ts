@@ -236,13 +236,11 @@ export function createSteeringSearch({
     isBend: boolean,
     changesDirection: boolean,
   ): number {
-    const isUnwantedDirection = guidance !== undefined && direction !== guidance.preferredDirection;
-    return (
-      from.cost +
-      length * (isUnwantedDirection ? GUIDED_COST.oppositeDirection : 1) +
-      (isBend ? COST.turn : 0) +
-      (changesDirection ? COST.directionChange : 0)
-    );
+    const isOppositeDirection = guidance !== undefined && direction !== guidance.preferredDirection;
+    let cost = from.cost + length * (isOppositeDirection ? GUIDED_COST.oppositeDirection : 1);
+    if (isBend) cost += COST.turn;
+    if (changesDirection) cost += COST.directionChange;
+    return cost;
   }
 
   function canDriveArc(from: GroundPose, length: number, turn: number): boolean {

@@ -58,7 +58,7 @@ function canCrossPath(poseAfter: PoseAfter, entryM: number, tests: CrossingTests
     const isCurrentPlace = metres === 0;
     if (!isCurrentPlace && !isFreeOfOthers(pose)) return false;
   }
-  return false;
+  return false; // the other side is too far away
 }
 
 /**
