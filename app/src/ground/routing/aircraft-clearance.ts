@@ -146,10 +146,11 @@ function listEngineBoxes(profile: AircraftProfile, family: AircraftFamily): Orie
 /** Returns a box for each leg of the landing gear. */
 function listGearBoxes(profile: AircraftProfile, family: AircraftFamily): OrientedBox[] {
   return gearLayoutFor(profile, family).map((leg) => {
-    const wheelCount = leg.n;
-    const hasSeveralAxles = wheelCount > 2 || leg.single;
-    const halfLength = leg.radius + (hasSeveralAxles ? leg.axle : 0);
-    return boxOnAircraft(halfLength + MARGIN_M.gear, leg.pair + MARGIN_M.gear, leg.x, leg.z);
+    const { x: ahead, z: right, n: wheelCount, radius: wheelRadius, pair: wheelSpacing, axle: axleSpacing } = leg;
+    const wheelsPerAxle = leg.single ? 1 : 2;
+    const hasSeveralAxles = wheelCount > wheelsPerAxle;
+    const halfLength = hasSeveralAxles ? wheelRadius + axleSpacing : wheelRadius;
+    return boxOnAircraft(halfLength + MARGIN_M.gear, wheelSpacing + MARGIN_M.gear, ahead, right);
   });
 }
 
@@ -175,13 +176,16 @@ export function serviceClearOfAircraft(
   const profile: AircraftProfile = aircraft.userData.profile;
   const family = aircraftFamilyOfProfile(profile);
   const vehicleBox = boxInFrameOf(groundPoseOf(aircraft, scratchPose), box, scratchVehicleBox);
-  if (!family || options?.moving) return !touchesWholeAircraft(vehicleBox, profile);
-  if (options?.own && touchesFuselage(vehicleBox, kind, profile)) return false;
+  const isAircraftMoving = options?.moving;
+  const servesThisAircraft = options?.own;
+  if (!family || isAircraftMoving) return !touchesWholeAircraft(vehicleBox, profile);
+  if (servesThisAircraft && touchesFuselage(vehicleBox, kind, profile)) return false;
 
   const { parts, lowBoxes } = outlinesOf(profile, family);
   const heightNeeded = PASSING_HEIGHT_M[kind] + HEADROOM_M;
-  const firstPart = options?.own ? 1 : 0; // the first part is the fuselage, which has already been tested
-  for (let index = firstPart; index < parts.length; index++) {
+  // The first part is the fuselage. For the served aircraft, `touchesFuselage` has already tested it.
+  const firstPartToTest = servesThisAircraft ? 1 : 0;
+  for (let index = firstPartToTest; index < parts.length; index++) {
     if (parts[index].minY <= heightNeeded && touchesPart(vehicleBox, parts[index])) return false;
   }
   for (const lowBox of lowBoxes) if (orientedBoxesOverlap(vehicleBox, lowBox)) return false;

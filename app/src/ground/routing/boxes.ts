@@ -135,11 +135,14 @@ export function boxOverlapsPolygon(box: OrientedBox, polygon: Polyline): boolean
   const right = box.axes[1];
   if (hasGapToPolygonAlong(forwards[0], forwards[1], polygon, box)) return false;
   if (hasGapToPolygonAlong(right[0], right[1], polygon, box)) return false;
-  for (let to = 0, from = polygon.length - 1; to < polygon.length; from = to++) {
-    const dx = polygon[to][0] - polygon[from][0];
-    const dz = polygon[to][1] - polygon[from][1];
+  let from = polygon[polygon.length - 1];
+  for (let corner = 0; corner < polygon.length; corner++) {
+    const to = polygon[corner];
+    const dx = to[0] - from[0];
+    const dz = to[1] - from[1];
     const length = Math.sqrt(dx * dx + dz * dz);
     if (length > 0 && hasGapToPolygonAlong(-dz / length, dx / length, polygon, box)) return false;
+    from = to;
   }
   return true;
 }

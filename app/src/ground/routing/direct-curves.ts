@@ -13,14 +13,15 @@ const RADIUS_M = 48 / Math.PI;
 const MAX_TURN_RAD = 1.15 * Math.PI;
 const POSE_STEP_M = 0.5;
 const COARSE_STEP_M = 5;
-/** Sides to which the nose of a vehicle can turn: 1 is left, −1 is right. */
-const SIDES = [1, -1];
+/** Side to which the nose of a vehicle turns: 1 is left, −1 is right. */
+type Side = 1 | -1;
+const SIDES: readonly Side[] = [1, -1];
 
 const probe = createGroundPose();
 
 /**
- * Returns a path of a bend, a straight line and another bend that ends exactly at `to`. `direction` is 1 forwards and −1
- * in reverse. Returns null if no such path is free and short enough.
+ * Returns a path of a bend, a straight line and another bend that ends exactly at `to`. `direction` is 1 forwards and
+ * −1 in reverse. Returns null if no such path is free and short enough.
  */
 export function findDirectPath(
   from: GroundPose,
@@ -53,12 +54,12 @@ function arcsBetween(
   from: GroundPose,
   to: GroundPose,
   direction: number,
-  firstSide: number,
-  lastSide: number,
+  firstSide: Side,
+  lastSide: Side,
 ): Arc[] | null {
   const firstCenter = turningCenter(from, firstSide, direction);
   const lastCenter = turningCenter(to, lastSide, direction);
-  const straight = tangentBetween(firstCenter, lastCenter, firstSide, lastSide);
+  const straight = straightLineBetween(firstCenter, lastCenter, firstSide, lastSide);
   if (!straight) return null;
   const yawOnStraight = straight.yaw + (direction < 0 ? Math.PI : 0);
   const firstTurn = turnToSide(firstSide, from.yaw, yawOnStraight);
@@ -71,22 +72,35 @@ function arcsBetween(
   ];
 }
 
-/** Returns how far a vehicle must turn to a side to change its yaw, from 0 to 2π. */
-const turnToSide = (side: number, fromYaw: number, toYaw: number): number =>
+/**
+ * Returns the angle by which a vehicle must turn to a side to get from one yaw to the other. The angle is at least 0
+ * and less than 2π.
+ */
+const turnToSide = (side: Side, fromYaw: number, toYaw: number): number =>
   MathUtils.euclideanModulo(side * (toYaw - fromYaw), 2 * Math.PI);
 
 /** Returns the centre of the circle on which a vehicle drives while its nose turns to a side. */
-const turningCenter = (pose: GroundPose, side: number, direction: number): PlanPoint =>
-  offsetPose(pose, 0, -direction * side * RADIUS_M).point;
+function turningCenter(pose: GroundPose, side: Side, direction: number): PlanPoint {
+  const isInReverse = direction < 0;
+  const centerSide = isInReverse ? -side : side; // in reverse, the nose turns away from the centre
+  const metresToRight = -centerSide * RADIUS_M;
+  return offsetPose(pose, 0, metresToRight).point;
+}
 
-/** Returns the line that touches both turning circles, or null if the circles overlap. */
-function tangentBetween(firstCenter: PlanPoint, lastCenter: PlanPoint, firstSide: number, lastSide: number) {
-  // How far the centres lie apart at right angles to the line. 0 if both circles are on the same side of the line.
-  const apartM = (firstSide - lastSide) * RADIUS_M;
-  const squaredLengthM = distance(firstCenter, lastCenter) ** 2 - apartM ** 2;
-  if (squaredLengthM < 0) return null;
-  const lengthM = Math.sqrt(squaredLengthM);
-  return { lengthM, yaw: yawTowards(firstCenter, lastCenter) + Math.atan2(apartM, lengthM) };
+/**
+ * Returns the straight line on which a vehicle drives from the first turning circle to the last one. Returns null if
+ * there is no such line, because the circles overlap.
+ */
+function straightLineBetween(firstCenter: PlanPoint, lastCenter: PlanPoint, firstSide: Side, lastSide: Side) {
+  const centersApartM = distance(firstCenter, lastCenter);
+  const yawBetweenCenters = yawTowards(firstCenter, lastCenter);
+  // If the vehicle turns to the same side on both circles, its line is parallel to the line between the centres.
+  if (firstSide === lastSide) return { lengthM: centersApartM, yaw: yawBetweenCenters };
+  // Otherwise it crosses from one side of the circles to the other, and thereby moves sideways by two radii.
+  const sidewaysM = 2 * RADIUS_M;
+  if (centersApartM < sidewaysM) return null;
+  const lengthM = Math.sqrt(centersApartM ** 2 - sidewaysM ** 2);
+  return { lengthM, yaw: yawBetweenCenters + firstSide * Math.atan2(sidewaysM, lengthM) };
 }
 
 function canDriveAlong(from: GroundPose, arcs: readonly Arc[], stepM: number, canMove: MoveTest): boolean {

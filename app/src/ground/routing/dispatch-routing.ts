@@ -36,14 +36,15 @@ type DispatchRoutingOptions = {
   reference: AircraftReference;
   profile: AircraftExtent;
   /**
-   * Shows on which side the crew leaves the lane on which the aircraft will taxi: a point on that side, such as the
-   * aircraft's stand. Without it, the crew need not leave the lane.
+   * A point beside the lane on which the aircraft will taxi, such as its stand. The crew leaves the lane on this side.
+   * Without this point, the crew may stay in the lane.
    */
   pointBesideLane?: PlanPoint;
   /**
-   * Whether the pose is free for the crew member `kind`. Crew members that leave before it must not count as obstacles.
+   * Whether a pose is free for the crew member with this role. Must ignore the crew members whose paths are planned
+   * earlier, because they will have left by then.
    */
-  canMove(point: PlanPoint, yaw: number, kind: DispatchRole): boolean;
+  canMove(point: PlanPoint, yaw: number, role: DispatchRole): boolean;
   clock?: Clock;
 };
 
@@ -55,8 +56,8 @@ const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<Dispatch
 const TAXI_LANE = { besideWingM: 3, weight: 3 };
 /**
  * The attempts to find a path for a crew member, in this order. Each demands less than the one before. `taxiLaneExit`
- * says where the path must leave the lane on which the aircraft will taxi. `limit` is the maximum number of nodes in the
- * search.
+ * says where the path must leave the lane on which the aircraft will taxi. `limit` is the maximum number of nodes in
+ * the search.
  */
 const ATTEMPTS = [
   { taxiLaneExit: 'past tail or wing tip', limit: 600 },
@@ -64,7 +65,10 @@ const ATTEMPTS = [
   { taxiLaneExit: 'not required', limit: undefined },
 ] as const;
 type TaxiLaneExit = (typeof ATTEMPTS)[number]['taxiLaneExit'];
-/** A crew member no longer blocks the aircraft after `alongM` metres on its path, at `clearM` metres from the aircraft. */
+/**
+ * A crew member is out of the aircraft's way when it has moved at least `alongM` metres on its path, and is at least
+ * `clearM` metres from the aircraft.
+ */
 const OUT_OF_THE_WAY = { alongM: 15, clearM: 12 };
 
 const scratchBox = createOrientedBox();
@@ -80,65 +84,73 @@ export function createDispatchRouting({
 }: DispatchRoutingOptions): DispatchRouting {
   const searches: PathSearch[] = [];
   const attempts = pointBesideLane ? ATTEMPTS : ATTEMPTS.slice(-1);
-  let kindIndex = 0;
+  let roleIndex = 0;
   let attemptIndex = 0;
 
   /**
    * Creates a function that rates points for a search: by their distance to the aircraft, minus a penalty inside the
    * lane on which the aircraft will taxi.
    */
-  function createClearanceScore(kind: DispatchRole): (point: PlanPoint) => number {
-    const metresInsideTaxiLane = createTaxiLaneMeter(attempts[attemptIndex].taxiLaneExit);
+  function createClearanceScore(role: DispatchRole): (point: PlanPoint) => number {
+    const metresToLeaveTaxiLane = createTaxiLaneDistance(attempts[attemptIndex].taxiLaneExit);
     return (point) =>
-      distanceToAircraft(point, aircraft, profile) - EXTENT_M[kind] - TAXI_LANE.weight * metresInsideTaxiLane(point);
+      distanceToAircraft(point, aircraft, profile) - EXTENT_M[role] - TAXI_LANE.weight * metresToLeaveTaxiLane(point);
   }
 
-  /** Creates a function that returns how many metres a point lies inside the lane on which the aircraft will taxi. */
-  function createTaxiLaneMeter(exit: TaxiLaneExit): (point: PlanPoint) => number {
+  /**
+   * Creates a function that returns how many metres a crew member at a point must still move to leave the lane on which
+   * the aircraft will taxi. `requiredExit` says where the crew member may leave the lane.
+   */
+  function createTaxiLaneDistance(requiredExit: TaxiLaneExit): (point: PlanPoint) => number {
     const pose = aircraftPoseOf(aircraft);
-    if (exit === 'not required' || !pointBesideLane || !pose) return () => 0;
+    if (requiredExit === 'not required' || !pointBesideLane || !pose) return () => 0;
     const [x, z] = pose.point;
     const cos = Math.cos(pose.yaw);
     const sin = Math.sin(pose.yaw);
-    const metresAhead = (point: PlanPoint) => (point[0] - x) * cos - (point[1] - z) * sin;
-    const metresToRight = (point: PlanPoint) => (point[0] - x) * sin + (point[1] - z) * cos;
-    const exitSide = Math.sign(metresToRight(pointBesideLane)) || 1;
+    const metresAheadOfAircraft = (point: PlanPoint) => (point[0] - x) * cos - (point[1] - z) * sin;
+    const metresRightOfAircraft = (point: PlanPoint) => (point[0] - x) * sin + (point[1] - z) * cos;
+    const sideToLeave = Math.sign(metresRightOfAircraft(pointBesideLane)) || 1; // 1 is right, −1 is left
+    const halfLaneWidthM = profile.span / 2 + TAXI_LANE.besideWingM;
     return (point) => {
-      const toWingTip = profile.span / 2 + TAXI_LANE.besideWingM - exitSide * metresToRight(point);
-      const toTail = metresAhead(point) + profile.length / 2;
-      return Math.max(0, exit === 'past wing tip' ? toWingTip : Math.min(toTail, toWingTip));
+      const metresUntilPastWingTip = halfLaneWidthM - sideToLeave * metresRightOfAircraft(point);
+      if (requiredExit === 'past wing tip') return Math.max(0, metresUntilPastWingTip);
+      const metresUntilBehindTail = metresAheadOfAircraft(point) + profile.length / 2;
+      return Math.max(0, Math.min(metresUntilBehindTail, metresUntilPastWingTip)); // the shorter way out
     };
   }
 
-  function startSearch(kind: DispatchRole): PathSearch {
+  function startSearch(role: DispatchRole): PathSearch {
     // The marshaller stands at the last station until the aircraft may taxi, so the next paths must lead around that
     // place.
     const marshalStation = routing.routes.marshal?.stations.at(-1);
     const marshalBox = marshalStation && serviceFootprint(marshalStation.point, marshalStation.yaw, 'marshal');
     const touchesMarshal = (point: PlanPoint, yaw: number) =>
       marshalBox !== undefined &&
-      orientedBoxesOverlap(serviceFootprint(point, yaw, kind, undefined, scratchBox), marshalBox);
-    const createSearch = kind === 'tug' ? createSteeringSearch : createEscapeSearch;
+      orientedBoxesOverlap(serviceFootprint(point, yaw, role, undefined, scratchBox), marshalBox);
+    const createSearch = role === 'tug' ? createSteeringSearch : createEscapeSearch;
     return createSearch({
-      ...starts[kind],
-      canMove: (point, yaw) => !touchesMarshal(point, yaw) && canMove(point, yaw, kind),
-      clearance: createClearanceScore(kind),
+      ...starts[role],
+      canMove: (point, yaw) => !touchesMarshal(point, yaw) && canMove(point, yaw, role),
+      clearance: createClearanceScore(role),
       limit: attempts[attemptIndex].limit,
       clock,
     });
   }
 
-  /** Splits a path at the first point where the crew member no longer blocks the aircraft. */
-  function splitWhereClearOfAircraft(kind: DispatchRole, path: readonly GroundPose[]): DispatchRoute {
-    const splitIndex = findSplitIndex(kind, path);
+  /** Splits a path at the first pose at which the crew member no longer blocks the aircraft. */
+  function splitWhereClearOfAircraft(role: DispatchRole, path: readonly GroundPose[]): DispatchRoute {
+    const splitIndex = findSplitIndex(role, path);
     const untilSplit = path.slice(0, splitIndex + 1);
-    const stations = kind === 'tug' ? untilSplit : faceWalkingDirection(untilSplit, starts[kind].yaw);
+    const stations = role === 'tug' ? untilSplit : faceWalkingDirection(untilSplit, starts[role].yaw);
     return { stations, exitRoute: [stations[splitIndex], ...path.slice(splitIndex + 1)] };
   }
 
-  /** Returns the index of the last pose if the crew member blocks the aircraft on the whole path. */
-  function findSplitIndex(kind: DispatchRole, path: readonly GroundPose[]): number {
-    const clearanceScore = createClearanceScore(kind);
+  /**
+   * Returns the index of the first pose at which the crew member no longer blocks the aircraft, or of the last pose if
+   * there is none.
+   */
+  function findSplitIndex(role: DispatchRole, path: readonly GroundPose[]): number {
+    const clearanceScore = createClearanceScore(role);
     let metres = 0;
     for (let index = 1; index < path.length; index++) {
       metres += distance(path[index - 1].point, path[index].point);
@@ -147,16 +159,16 @@ export function createDispatchRouting({
     return path.length - 1;
   }
 
-  function finishKind(kind: DispatchRole, path: readonly GroundPose[]): void {
-    routing.routes[kind] = splitWhereClearOfAircraft(kind, path);
-    kindIndex++;
+  function finishRole(role: DispatchRole, path: readonly GroundPose[]): void {
+    routing.routes[role] = splitWhereClearOfAircraft(role, path);
+    roleIndex++;
     attemptIndex = 0;
-    if (kindIndex === DISPATCH_ROLES.length) routing.status = 'ready';
+    if (roleIndex === DISPATCH_ROLES.length) routing.status = 'ready';
   }
 
-  function startNextAttempt(kind: DispatchRole): void {
+  function startNextAttempt(role: DispatchRole): void {
     attemptIndex++;
-    if (attemptIndex < attempts.length) searches[kindIndex] = startSearch(kind);
+    if (attemptIndex < attempts.length) searches[roleIndex] = startSearch(role);
     else routing.status = 'blocked';
   }
 
@@ -169,15 +181,16 @@ export function createDispatchRouting({
     },
     get progress() {
       const jobs = searches.map(({ status, expanded }, index) => ({ kind: DISPATCH_ROLES[index], status, expanded }));
-      return { index: kindIndex, kind: DISPATCH_ROLES[kindIndex], jobs };
+      return { index: roleIndex, kind: DISPATCH_ROLES[roleIndex], jobs };
     },
     step(iterations = 12) {
       if (routing.status !== 'pending') return 0;
-      const kind = DISPATCH_ROLES[kindIndex];
-      const search = (searches[kindIndex] ??= startSearch(kind));
+      const role = DISPATCH_ROLES[roleIndex];
+      if (!searches[roleIndex]) searches[roleIndex] = startSearch(role);
+      const search = searches[roleIndex];
       const status = search.step(iterations);
-      if (status === 'ready') finishKind(kind, search.path!);
-      if (status === 'blocked') startNextAttempt(kind);
+      if (status === 'ready') finishRole(role, search.path!);
+      if (status === 'blocked') startNextAttempt(role);
       return iterations;
     },
   };

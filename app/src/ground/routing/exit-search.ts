@@ -23,7 +23,7 @@ type ExitSearchOptions = Omit<SteeringSearchOptions, 'target' | 'guidance' | 'mi
  */
 const OUTSIDE_M = 104;
 const RAYS = 120;
-const RAYS_A_CALL = 20;
+const RAYS_PER_CALL = 20;
 const MIN_STEP_M = 0.5;
 const HEADINGS = Array.from({ length: 8 }, (_, eighth) => (eighth * Math.PI) / 4);
 /** Maximum number of nodes in a search. Successful searches need fewer. */
@@ -58,13 +58,18 @@ export function createExitSearch({
   }
 
   function findGoalsOnNextRays(): void {
-    for (const end = nextRay + RAYS_A_CALL; nextRay < end; nextRay++) {
-      const place = firstPointClearOfAircraft((nextRay * 2 * Math.PI) / RAYS);
+    for (let count = 0; count < RAYS_PER_CALL; count++) {
+      const angle = (nextRay * 2 * Math.PI) / RAYS;
+      const place = firstPointClearOfAircraft(angle);
       if (canVehicleBeAt(place)) goals.push(place);
+      nextRay++;
     }
   }
 
-  /** Follows a ray from the vehicle, and returns the first point that is far enough from the aircraft. */
+  /**
+   * Follows a ray from the vehicle, and returns the first point that is far enough from the aircraft. If there is none
+   * within SEARCH_RADIUS_M, returns the last point that was tried.
+   */
   function firstPointClearOfAircraft(angle: number): PlanPoint {
     const dx = Math.cos(angle);
     const dz = Math.sin(angle);
@@ -74,7 +79,7 @@ export function createExitSearch({
       place = [start.point[0] + dx * distanceM, start.point[1] + dz * distanceM];
       const missingClearanceM = OUTSIDE_M - clearance(place);
       if (missingClearanceM <= 0) break;
-      distanceM += Math.max(MIN_STEP_M, missingClearanceM);
+      distanceM += Math.max(MIN_STEP_M, missingClearanceM); // no closer point can be far enough
     }
     return place;
   }

@@ -60,30 +60,38 @@ const ATTEMPTS = 4;
 /** From this attempt on, paths keep the wide margin. */
 const FIRST_ATTEMPT_WITH_WIDE_MARGIN = 2;
 const MARGIN_M = { narrow: 1, wide: 2 };
+/** Maximum number of grid nodes and tested poses in all attempts together. */
 const MAX_GRID_WORK = 8000;
 /** Maximum number of blocked points that later paths avoid. */
 const MAX_AVOIDED = 8;
+/** Blocked points that are closer to the target than this cannot be avoided. */
 const AVOID_FROM_TARGET_M = 4;
+/** How much farther than the target a path may lead away from the start. */
 const BEYOND_TARGET_M = 120;
+/** Weight of the remaining distance. Above 1, the search is faster, but does not always find the shortest path. */
 const GREED = 1.12;
 const NEWER_FIRST = 1e-9; // makes the search prefer the newer one of two equal nodes
 const SEGMENT_STEP_M = 2;
 const POSE_STEP_M = 0.5;
-const STRAIGHT_RAD = 0.01;
-const MAX_KINK_RAD = 0.25;
-const TRAIN_RADIUS_M = 10;
+const STRAIGHT_RAD = 0.01; // smaller differences between two directions are ignored
+const MAX_KINK_RAD = 0.25; // maximum change of yaw between successive poses
+const TRAIN_RADIUS_M = 10; // minimum turning radius of a baggage train
 const ROUNDING_RAD = 0.002;
 /** Maximum number of nodes in the exact search for a baggage train. Successful searches need fewer. */
 const MAX_TRAIN_EXPANSIONS = 3000;
-/** Limits of the direct paths with which the exact search may end. `detour` is added to the straight-line distance. */
-const SHORTCUT_M = { maxDistance: 110, detour: 70, maxInOppositeDirection: 40 };
+/**
+ * The exact search may end with a direct path, if the target is at most `maxDistance` away and the path is at most
+ * `maxDetour` longer than the straight line. A direct path on which the vehicle drives against the search's preferred
+ * direction may only be `maxInOppositeDirection` long.
+ */
+const SHORTCUT_M = { maxDistance: 110, maxDetour: 70, maxInOppositeDirection: 40 };
 
 type Node = { column: number; row: number; point: PlanPoint; cost: number; parent: Node | null };
 
 /** The removal of unnecessary corners from a path. `corners` are those that remain. */
 type Shortening = { points: Polyline; corners: PlanPoint[]; fromIndex: number; candidateIndex: number };
 
-/** The test of a path, pose by pose. `ifBlocked` says what follows if a pose is blocked. */
+/** The test of a path, pose by pose. `ifBlocked` says what the search does if a pose is blocked. */
 type Validation = { poses: GroundPose[]; nextIndex: number; ifBlocked: 'search the grid' | 'avoid the blocked point' };
 
 /**
@@ -103,6 +111,11 @@ export function createFleetRouteSearch({
   const target = copyGroundPose(wantedTarget);
   // A baggage train cannot reverse, because its carts would fold.
   const canReverse = kind !== 'baggage';
+  /**
+   * The exact search begins at the target and drives backwards to the start, because there is little room at the
+   * target. For a baggage train it begins at the start, and only drives forwards.
+   */
+  const exactSearchBeginsAtTarget = canReverse;
   const { cellM, straightM, bendRadiusM, avoidedRadiusM } = HANDLING[kind] ?? USUAL_HANDLING;
   const gridOrigin = offsetPose(start, straightM).point;
   const maxFromStartM = Math.max(SEARCH_RADIUS_M, distance(start.point, target.point) + BEYOND_TARGET_M);
@@ -167,7 +180,8 @@ export function createFleetRouteSearch({
 
   function queue(node: Node): void {
     bestCosts.set(latticeKey(node.column, node.row), node.cost);
-    open.add(node.cost + GREED * distance(node.point, gridGoal) - NEWER_FIRST * queuedCount++, node);
+    open.add(node.cost + GREED * distance(node.point, gridGoal) - NEWER_FIRST * queuedCount, node);
+    queuedCount++;
   }
 
   function expandNextNode(): 'pause' | undefined {
@@ -202,7 +216,7 @@ export function createFleetRouteSearch({
     return true;
   }
 
-  /** Whether a point is free, and the four points around it at the distance of the margin. */
+  /** Whether a point is free, and also the four points that lie one margin away from it. */
   function isFreeWithMargin(x: number, z: number): boolean {
     probe[0] = x;
     probe[1] = z;
@@ -229,8 +243,8 @@ export function createFleetRouteSearch({
   }
 
   /**
-   * Removes unnecessary corners from a path: connects each corner to the farthest point that can be reached from it in a
-   * straight line. Each call tests one such line.
+   * Removes unnecessary corners from a path: connects each corner to the farthest point that can be reached from it in
+   * a straight line. Each call tests one such line.
    */
   function tryNextShortcut(current: Shortening): 'pause' | undefined {
     const { points, corners, fromIndex, candidateIndex } = current;
@@ -298,8 +312,8 @@ export function createFleetRouteSearch({
       return;
     }
     validation = null;
-    search.phase = 'coarse'; // the next iteration searches the grid
     if (ifBlocked === 'avoid the blocked point') startAttemptAvoiding(pose.point);
+    else search.phase = 'coarse'; // the first attempt on the grid is prepared, and begins in the next iteration
   }
 
   /** Repeats the attempt, but around the blocked point. Starts the next attempt if the point cannot be avoided. */
@@ -317,12 +331,10 @@ export function createFleetRouteSearch({
 
   // ── The exact search ──
 
-  /**
-   * Starts the exact search. It begins at the target and searches backwards, because there is little room at the
-   * target. For a baggage train it begins at the train, and only drives forwards.
-   */
   function startExactSearch(): 'pause' {
-    exactSearch = canReverse ? createExactSearch(target, start, -1) : createExactSearch(start, target, 1);
+    exactSearch = exactSearchBeginsAtTarget
+      ? createExactSearch(target, start, -1)
+      : createExactSearch(start, target, 1);
     search.phase = 'steering';
     return 'pause';
   }
@@ -351,7 +363,7 @@ export function createFleetRouteSearch({
   function findShortcut(from: GroundPose, to: GroundPose, direction: number): GroundPose[] | null {
     const distanceM = distance(from.point, to.point);
     if (distanceM > SHORTCUT_M.maxDistance) return null;
-    const shortcut = findDirectPath(from, to, direction, distanceM + SHORTCUT_M.detour, canMove);
+    const shortcut = findDirectPath(from, to, direction, distanceM + SHORTCUT_M.maxDetour, canMove);
     if (shortcut || !canReverse) return shortcut;
     return findDirectPath(from, to, -direction, SHORTCUT_M.maxInOppositeDirection, canMove);
   }
@@ -378,8 +390,7 @@ export function createFleetRouteSearch({
     steering.step(1);
     search.expanded += steering.expanded - expandedBefore;
     if (steering.status === 'pending') return;
-    const startsAtTarget = canReverse;
-    const path = startsAtTarget ? steering.path?.reverse() : steering.path;
+    const path = exactSearchBeginsAtTarget ? steering.path?.reverse() : steering.path;
     finishSearch(search, path ?? null);
   }
 

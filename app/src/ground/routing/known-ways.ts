@@ -59,7 +59,7 @@ export type AircraftPaths = {
 };
 
 /**
- * The area that an aircraft will cover after `afterS` seconds. `isPredicted` is set for positions after its last
+ * The area that an aircraft will cover in `afterS` seconds from now. `isPredicted` is set for positions after its last
  * report.
  */
 type TimedBox = { afterS: number; box: OrientedBox; isPredicted?: boolean };
@@ -68,8 +68,8 @@ type PredictedPath = {
   bounds: PlanBounds;
   boxes: readonly TimedBox[];
   /**
-   * Whether the simulation stops this aircraft for ground vehicles and people, as in a pushback. Then they need not keep
-   * off its path. Buses still must, because they also stop for the aircraft: each would wait for the other.
+   * Whether this aircraft stops for ground vehicles and people, as during a pushback. They may then enter its path.
+   * Buses may not: a bus also stops for aircraft, so the bus and the aircraft would wait for each other forever.
    */
   stopsForServices: boolean;
 };
@@ -88,8 +88,8 @@ const MIN_STEP_M = 1;
 /** Time for which a path is predicted after the last report of an aircraft. The next report usually comes earlier. */
 const PREDICTED_S = 15;
 /**
- * After a gap in its reports, an aircraft is drawn later than usual for a while. It counts as delayed if it is more than
- * `samePlaceM` metres from where it should be drawn now. Delays of up to `maxS` seconds are recognised.
+ * After a gap in its reports, an aircraft is drawn later than usual for a while. It counts as delayed if it is more
+ * than `samePlaceM` metres from where it should be drawn now. Delays of up to `maxS` seconds are recognised.
  */
 const DELAY = { samePlaceM: 30, maxS: 60 };
 /** Assumed speed of an aircraft that begins to taxi after its pushback. It is expected to roll straight ahead. */
@@ -108,25 +108,37 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   let paths: PredictedPath[] = [];
   let updatedAt = Number.NaN;
 
-  /** Adds the path of an aircraft, from its departure plan, its arrival plan or its position reports. */
+  /** Adds the path of an aircraft, if it moves on the ground. Reports of the moment `shownAt` are drawn now. */
   function predictPathOf(aircraft: PredictedAircraft, shownAt: number): void {
-    const { object, renderState, arrivalPlan, departurePlan } = aircraft;
+    const { object, renderState, departurePlan } = aircraft;
     const hasStartedDeparture = departurePlan && departurePlan.distance !== 0;
     if (hasStartedDeparture) {
-      addPath(object, plannedPath(object, departurePlan), true);
+      addPath(object, plannedPath(object, departurePlan), { stopsForServices: true });
       return;
     }
     if (!isReported(aircraft) || !renderState?.ground) return;
     rememberPushback(object, renderState);
-    // An aircraft that has just landed follows its reports. After it has left the runway, it follows the simulated
-    // route to its stand.
-    const followsArrivalPlan = renderState.inferredArrival && arrivalPlan;
-    const boxes = followsArrivalPlan ? plannedPath(object, arrivalPlan) : pathFromReportsOrSpeed(aircraft, shownAt);
-    addPath(object, boxes);
-    if (pushedBack.has(object) && standsAtEnd(boxes)) addPath(object, taxiStart(aircraft, boxes, shownAt));
+    const path = pathOfReportedAircraft(aircraft, shownAt);
+    addPath(object, path, { stopsForServices: false });
+    const willTaxiAfterPushback = pushedBack.has(object) && standsAtEnd(path);
+    if (willTaxiAfterPushback) addPath(object, taxiStart(aircraft, path, shownAt), { stopsForServices: false });
   }
 
-  function addPath(object: Object3D, boxes: readonly TimedBox[], stopsForServices = false): void {
+  /**
+   * An aircraft that has just landed follows its reports. After it has left the runway, it follows the simulated route
+   * to its stand.
+   */
+  function pathOfReportedAircraft(aircraft: ReportedAircraft, shownAt: number): readonly TimedBox[] {
+    const { object, renderState, arrivalPlan } = aircraft;
+    const followsArrivalPlan = renderState?.inferredArrival && arrivalPlan;
+    return followsArrivalPlan ? plannedPath(object, arrivalPlan) : pathFromReportsOrSpeed(aircraft, shownAt);
+  }
+
+  function addPath(
+    object: Object3D,
+    boxes: readonly TimedBox[],
+    { stopsForServices }: Pick<PredictedPath, 'stopsForServices'>,
+  ): void {
     if (boxes.length === 0) return;
     const centers = boxes.map(({ box }) => box.center);
     const { length, span }: AircraftProfile = object.userData.profile;
@@ -140,37 +152,43 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   }
 
   /**
-   * Returns the path that the newer reports show. If the aircraft stands still in them, returns the path at its current
-   * speed.
+   * Returns the path through the reports that are not shown yet. If there is no movement in them, predicts the path
+   * from the speed at which the aircraft is drawn now.
    */
   function pathFromReportsOrSpeed(aircraft: ReportedAircraft, shownAt: number): readonly TimedBox[] {
     const { object, history, renderState } = aircraft;
     const { x, z } = object.position;
     const speedMps = (renderState?.speed ?? 0) / KMH_PER_MPS;
-    const hasNewerReportElsewhere = history.some(
+    const willMoveByReports = history.some(
       ({ observed_at, position }) => observed_at > shownAt && Math.hypot(position[0] - x, position[2] - z) > MIN_ROLL_M,
     );
-    if (hasNewerReportElsewhere) return extendStraight(pathUntilLastReport(aircraft, shownAt, speedMps));
+    if (willMoveByReports) return extendStraight(pathUntilLastReport(aircraft, shownAt, speedMps));
     const isRolling = speedMps > 0;
-    return isRolling ? predictStraight(currentBoxOf(object), renderState?.reverse ? -speedMps : speedMps) : [];
+    if (!isRolling) return [];
+    const forwardSpeedMps = renderState?.reverse ? -speedMps : speedMps;
+    return predictStraight(currentBoxOf(object), forwardSpeedMps);
   }
 
+  /** Returns the path from the place where an aircraft is drawn now to the position of its last report. */
   function pathUntilLastReport(aircraft: ReportedAircraft, shownAt: number, speedMps: number): TimedBox[] {
     const { object, history } = aircraft;
     const boxes: TimedBox[] = [];
+    const firstReportAt = shownAt - displayDelayS(aircraft, shownAt);
     const lastReportAt = history[history.length - 1].observed_at;
     let metres = 0;
-    for (let afterS = -displayDelayS(aircraft, shownAt); shownAt + afterS <= lastReportAt; afterS += STEP_S) {
-      const reported = smoothedPose(aircraft, shownAt + afterS, bearing, scratchPose);
+    for (let reportedAt = firstReportAt; reportedAt <= lastReportAt; reportedAt += STEP_S) {
+      const reported = smoothedPose(aircraft, reportedAt, bearing, scratchPose);
       if (!reported?.ground || !isNumber(reported.yaw)) break;
       const [x, , z] = reported.position;
       const previous = boxes.at(-1)?.box.center;
       const stepM = previous ? Math.hypot(x - previous[0], z - previous[1]) : 0;
       if (stepM > JUMP_M) break;
       metres += stepM;
-      // A delayed aircraft must first catch up, and needs some time for that.
-      const earliestArrivalS = minSecondsFor(metres, speedMps);
-      boxes.push({ afterS: Math.max(afterS, earliestArrivalS), box: aircraftBox(object, [x, z], reported.yaw) });
+      // An aircraft that is drawn late gets to a position after the time at which it is due there, because it must first
+      // catch up.
+      const dueAfterS = reportedAt - shownAt;
+      const possibleAfterS = minSecondsFor(metres, speedMps);
+      boxes.push({ afterS: Math.max(dueAfterS, possibleAfterS), box: aircraftBox(object, [x, z], reported.yaw) });
     }
     return boxes;
   }
@@ -200,7 +218,8 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       const reachM = boxRadius(vehicleBox);
       for (const path of paths) {
         const isNear = boundsOverlapBox(path.bounds, x, z, reachM);
-        if (!isNear || !mustKeepOff(path, kind, own) || path.boxes[0].afterS > withinS) continue;
+        const startsTooLate = path.boxes[0].afterS > withinS;
+        if (!isNear || startsTooLate || !mustKeepOff(path, kind, own)) continue;
         for (const { afterS, box, isPredicted } of path.boxes) {
           if (surely && isPredicted) break;
           if (orientedBoxesOverlap(vehicleBox, box)) return true;
@@ -223,19 +242,21 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   };
 }
 
-const mustKeepOff = (
-  { object, stopsForServices }: PredictedPath,
-  kind: ServiceVehicleKind,
-  ownAircraft: AircraftReference,
-): boolean => object !== ownAircraft && (!stopsForServices || kind === 'bus');
+/** Whether a vehicle must keep off the path of an aircraft. `servedAircraft` is the one that the vehicle serves. */
+function mustKeepOff(path: PredictedPath, kind: ServiceVehicleKind, servedAircraft: AircraftReference): boolean {
+  if (path.object === servedAircraft) return false;
+  return !path.stopsForServices || kind === 'bus';
+}
 
 /** Distance from a point to the nearest edge of a box that is `marginM` larger on each side. Negative outside. */
 function metresInside({ center, axes, half }: OrientedBox, x: number, z: number, marginM: number): number {
   const dx = x - center[0];
   const dz = z - center[1];
-  const along = Math.abs(dx * axes[0][0] + dz * axes[0][1]);
-  const across = Math.abs(dx * axes[1][0] + dz * axes[1][1]);
-  return Math.min(half[0] + marginM - along, half[1] + marginM - across);
+  const alongFromCenter = Math.abs(dx * axes[0][0] + dz * axes[0][1]);
+  const acrossFromCenter = Math.abs(dx * axes[1][0] + dz * axes[1][1]);
+  const metresToEnd = half[0] + marginM - alongFromCenter;
+  const metresToSide = half[1] + marginM - acrossFromCenter;
+  return Math.min(metresToEnd, metresToSide);
 }
 
 /** Returns the rectangle that an aircraft covers at a place. */
@@ -267,39 +288,40 @@ function plannedPath(object: Object3D, plan: ModelledPlan): TimedBox[] {
 }
 
 /** Whether an aircraft no longer moves at the end of its known path. */
-function standsAtEnd(boxes: readonly TimedBox[]): boolean {
-  if (boxes.length < 2) return true;
-  const [before, last] = boxes.slice(-2);
+function standsAtEnd(path: readonly TimedBox[]): boolean {
+  if (path.length < 2) return true;
+  const [before, last] = path.slice(-2);
   return distance(before.box.center, last.box.center) < MIN_STEP_M;
 }
 
 /** Returns the first metres that an aircraft will taxi after its pushback. */
 function taxiStart(
   { object, history }: ReportedAircraft,
-  knownBoxes: readonly TimedBox[],
+  knownPath: readonly TimedBox[],
   shownAt: number,
 ): readonly TimedBox[] {
-  const hasKnownMovement = knownBoxes.length >= 2;
-  const start = hasKnownMovement ? knownBoxes[knownBoxes.length - 1].box : currentBoxOf(object);
+  const hasKnownMovement = knownPath.length >= 2;
+  const start = hasKnownMovement ? knownPath[knownPath.length - 1].box : currentBoxOf(object);
   const startsAfterS = history[history.length - 1].observed_at - shownAt; // when the last report will be shown
   return predictStraight(start, TAXI_START_MPS, startsAfterS);
 }
 
 /** Predicts the path of an aircraft without newer reports: straight ahead at the same speed. */
-function predictStraight({ center, axes, half }: OrientedBox, speedMps: number, startsAfterS = 0): readonly TimedBox[] {
+function predictStraight(start: OrientedBox, forwardSpeedMps: number, startsAfterS = 0): readonly TimedBox[] {
+  const { center, axes, half } = start;
   const [forwardX, forwardZ] = axes[0];
   const boxAfter = (seconds: number): TimedBox => {
-    const metres = seconds * speedMps;
-    const [x, z] = [center[0] + metres * forwardX, center[1] + metres * forwardZ];
-    return { afterS: startsAfterS + seconds, box: { center: [x, z], axes, half }, isPredicted: seconds > 0 };
+    const metres = seconds * forwardSpeedMps;
+    const box: OrientedBox = { center: [center[0] + metres * forwardX, center[1] + metres * forwardZ], axes, half };
+    return { afterS: startsAfterS + seconds, box, isPredicted: seconds > 0 };
   };
   return extendStraight([boxAfter(0), boxAfter(STEP_S)]);
 }
 
 /** Extends a path beyond the last report: straight ahead at the same speed. */
-function extendStraight(boxes: readonly TimedBox[]): readonly TimedBox[] {
-  if (standsAtEnd(boxes)) return boxes;
-  const [before, last] = boxes.slice(-2);
+function extendStraight(path: readonly TimedBox[]): readonly TimedBox[] {
+  if (standsAtEnd(path)) return path;
+  const [before, last] = path.slice(-2);
   const { center, axes, half } = last.box;
   const dx = center[0] - before.box.center[0];
   const dz = center[1] - before.box.center[1];
@@ -308,5 +330,5 @@ function extendStraight(boxes: readonly TimedBox[]): readonly TimedBox[] {
     const box: OrientedBox = { center: [center[0] + steps * dx, center[1] + steps * dz], axes, half };
     predicted.push({ afterS: last.afterS + steps * STEP_S, box, isPredicted: true });
   }
-  return [...boxes, ...predicted];
+  return [...path, ...predicted];
 }

@@ -48,13 +48,13 @@ type Cell = {
   aprons: AreaInCell[];
   buildings: AreaInCell[];
   roads: Strip[];
-  /** The edges of the aprons. They count as paved, because two aprons may have a tiny gap between them. */
+  /** The edges of the aprons, as narrow paved strips. They close the tiny gaps between neighbouring aprons. */
   seams: Strip[];
 };
 
 const CELL_M = 32;
-// Offset of the reference point from the middle of its cell. Such irregular numbers make sure that the point does not lie
-// exactly on the edge of an apron or building.
+// Offset of the reference point from the middle of its cell. Such irregular numbers make sure that the point does not
+// lie exactly on the edge of an apron or building.
 const REFERENCE_POINT_OFFSET_M = [Math.PI / 100, Math.E / 100];
 const CELL_REACH_M = CELL_M * Math.SQRT1_2 + 0.1;
 const EDGE_HALF_WIDTH_M = 0.01; // half the width of the strip along an apron's edge that counts as paved
@@ -148,8 +148,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       const coversWholeCell = area.edges.length === 0;
       if (coversWholeCell) cell.isFullyPaved = true;
       cell.aprons.push(area);
-      const stripsOverGapsBetweenAprons = area.edges;
-      cell.seams.push(...stripsOverGapsBetweenAprons);
+      cell.seams.push(...area.edges);
     }
   }
 
@@ -194,10 +193,11 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   function isPosePaved(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
     const size = serviceSizeOf(kind);
     if (isCrew(kind)) return isSquarePaved(point, size.half);
-    // Only points along the two sides are tested. Without the first test, there could be unpaved ground right beside the
-    // vehicle, between the sides of the wider area.
-    const isVehiclePaved = areSidesPaved(point, yaw, size, 0);
-    return isVehiclePaved && (margin === 0 || areSidesPaved(point, yaw, size, margin));
+    // `areSidesPaved` tests two lines, but not the ground between them. The lines at the distance of the margin alone
+    // could lie on both sides of an unpaved strip under the vehicle, so the vehicle's own sides are tested first.
+    const areOwnSidesPaved = areSidesPaved(point, yaw, size, 0);
+    if (!areOwnSidesPaved || margin === 0) return areOwnSidesPaved;
+    return areSidesPaved(point, yaw, size, margin);
   }
 
   /** Whether the ground is paved at the four corners of the square on which a person stands. */
@@ -281,11 +281,11 @@ function quadsAlongStandLine(line: Polyline): PlanPoint[][] {
  * for every edge between the two points.
  */
 function isInAnyArea(areas: readonly AreaInCell[], referencePoint: PlanPoint, point: PlanPoint): boolean {
-  for (let index = 0; index < areas.length; index++) {
-    const { edges, isReferencePointInside } = areas[index];
+  for (let area = 0; area < areas.length; area++) {
+    const { edges, isReferencePointInside } = areas[area];
     let isInside = isReferencePointInside;
-    for (let at = 0; at < edges.length; at++) {
-      if (segmentsCross(point, referencePoint, edges[at].a, edges[at].b)) isInside = !isInside;
+    for (let edge = 0; edge < edges.length; edge++) {
+      if (segmentsCross(point, referencePoint, edges[edge].a, edges[edge].b)) isInside = !isInside;
     }
     if (isInside) return true;
   }

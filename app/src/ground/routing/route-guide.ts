@@ -26,6 +26,7 @@ const BEYOND_ORIGIN_M = 60;
  */
 const TOLL = { blocked: 25, besideBlocked: 2 };
 
+/** Works out the distances from the goals outwards, until they are known some way beyond `origin`. */
 export function createRouteGuide(
   origin: PlanPoint,
   goals: readonly PlanPoint[],
@@ -39,6 +40,7 @@ export function createRouteGuide(
   const freeCells = createLargeMap<boolean>();
   const cellPoint: [number, number] = [0, 0];
   const originKey = latticeKey((origin[0] - goal[0]) / CELL_M, (origin[1] - goal[1]) / CELL_M);
+  /** All distances up to this one are known. */
   let knownCost = 0;
   for (const [x, z] of goals) queue(Math.round((x - goal[0]) / CELL_M), Math.round((z - goal[1]) / CELL_M), 0);
 
@@ -77,15 +79,16 @@ export function createRouteGuide(
     }
   }
 
+  const isOutdated = ({ column, row, cost }: Cell) => cost !== costs.get(latticeKey(column, row));
+
   /** Returns the cheapest cell that is not expanded yet. Returns undefined when all needed distances are known. */
   function takeNextCell(): Cell | undefined {
-    for (;;) {
-      const costOfOrigin = costs.get(originKey) ?? Infinity;
-      const isFarBeyondOrigin = knownCost >= costOfOrigin + BEYOND_ORIGIN_M;
-      const cell = isFarBeyondOrigin ? undefined : open.take();
-      const isOutdated = cell !== undefined && cell.cost !== costs.get(latticeKey(cell.column, cell.row));
-      if (!isOutdated) return cell;
-    }
+    const costOfOrigin = costs.get(originKey) ?? Infinity;
+    const isFarBeyondOrigin = knownCost >= costOfOrigin + BEYOND_ORIGIN_M;
+    if (isFarBeyondOrigin) return undefined;
+    let cell = open.take();
+    while (cell && isOutdated(cell)) cell = open.take();
+    return cell;
   }
 
   return {

@@ -43,8 +43,8 @@ export function createRouteJobScheduler<Route>({
     job.status = status;
     job.value = value;
     job.steps = null;
-    const at = pending.indexOf(job);
-    if (at >= 0) pending.splice(at, 1);
+    const index = pending.indexOf(job);
+    if (index >= 0) pending.splice(index, 1);
   }
 
   function resume(job: RouteJob<Route>): void {
@@ -59,12 +59,11 @@ export function createRouteJobScheduler<Route>({
 
   return {
     request(key, steps) {
-      let job = jobs.get(key);
-      if (!job) {
-        job = { status: 'pending', value: null, steps };
-        jobs.set(key, job);
-        pending.push(job);
-      }
+      const existingJob = jobs.get(key);
+      if (existingJob) return existingJob;
+      const job: RouteJob<Route> = { status: 'pending', value: null, steps };
+      jobs.set(key, job);
+      pending.push(job);
       return job;
     },
     advance() {
@@ -73,7 +72,9 @@ export function createRouteJobScheduler<Route>({
       advancedAt = start;
       report.steps = 0;
       while (pending.length > 0 && report.steps < maxSteps * frames && clock() - start < maxMillis * frames) {
-        resume(pending[turn++ % pending.length]);
+        const job = pending[turn % pending.length];
+        turn++;
+        resume(job);
         report.steps++;
       }
       report.pending = pending.length;

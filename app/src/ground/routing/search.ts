@@ -123,7 +123,8 @@ export function createRoundRobin<Entry>(
     next = undefined;
     entries.forEach(countIfWaiting);
     if (waitingCount === 0) return undefined;
-    waitingToSkip = turn++ % waitingCount;
+    waitingToSkip = turn % waitingCount;
+    turn++;
     entries.forEach(takeIfItsTurn);
     return next;
   };

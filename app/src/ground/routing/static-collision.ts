@@ -17,8 +17,11 @@ type StaticCollisionIndex = {
 const CELL_M = 8;
 const GROUND_M = 0.25; // paving and markings are no obstacles
 const MIN_DOUBLED_PLAN_AREA = 1e-8; // triangles with a smaller area on the plan are vertical
-/** Positions of a triangle's numbers in `triangles`, after the coordinates of its corners. */
-const TRIANGLE = { lowest: 6, isVertical: 7, length: 8 };
+/**
+ * Layout of the numbers of one triangle in `triangles`. The first six are the plan coordinates of the three corners.
+ * The lowest height and `isVertical` (0 or 1) follow at these offsets.
+ */
+const TRIANGLE = { lowestOffset: 6, isVerticalOffset: 7, numberCount: 8 };
 
 const indexes = new WeakMap<object, StaticCollisionIndex>();
 
@@ -36,11 +39,9 @@ export function* registerServiceStructuresInSlices(key: object, group: Object3D)
 }
 
 function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticCollisionIndex> {
-  /**
-   * Eight numbers for each triangle: the plan coordinates of its three corners, its lowest height, and 1 if it is
-   * vertical. The cells hold the indexes at which triangles begin.
-   */
+  /** The numbers of all triangles, one triangle after the other. See TRIANGLE. */
   const triangles: number[] = [];
+  /** For each cell, the indexes in `triangles` at which its triangles begin. */
   const cells = createPlanCells(CELL_M, (): number[] => []);
   const addTriangle = (a: Vector3, b: Vector3, c: Vector3) => {
     if (Math.max(a.y, b.y, c.y) <= GROUND_M) return;
@@ -62,7 +63,7 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
 
   let query = 0;
   /** The query in which each triangle was last tested. A triangle may be in several cells, but is tested only once. */
-  const lastQueryOf = new Uint32Array(triangles.length / TRIANGLE.length);
+  const lastQueryOf = new Uint32Array(triangles.length / TRIANGLE.numberCount);
   const corners: [number, number][] = [
     [0, 0],
     [0, 0],
@@ -73,7 +74,7 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
     query++;
     for (const cell of cells.under(box)) {
       for (const triangleOffset of cell) {
-        const triangleNumber = triangleOffset / TRIANGLE.length;
+        const triangleNumber = triangleOffset / TRIANGLE.numberCount;
         const wasTested = lastQueryOf[triangleNumber] === query;
         if (wasTested || !isObstacle(triangleOffset, maxY, ignoreVertical)) continue;
         lastQueryOf[triangleNumber] = query;
@@ -84,8 +85,8 @@ function* indexInSlices(group: Object3D, stamp: string): SlicedBuild<StaticColli
   }
 
   function isObstacle(triangleOffset: number, maxY: number, ignoreVertical: boolean): boolean {
-    const isVertical = triangles[triangleOffset + TRIANGLE.isVertical] === 1;
-    return triangles[triangleOffset + TRIANGLE.lowest] <= maxY && !(isVertical && ignoreVertical);
+    const isVertical = triangles[triangleOffset + TRIANGLE.isVerticalOffset] === 1;
+    return triangles[triangleOffset + TRIANGLE.lowestOffset] <= maxY && !(isVertical && ignoreVertical);
   }
 
   function overlaps(triangleOffset: number, box: OrientedBox): boolean {

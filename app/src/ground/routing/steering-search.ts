@@ -62,23 +62,40 @@ const FULL_ARC_M = 4;
 const ARCS_M = [FULL_ARC_M, 2, 1];
 const HEADING_STEP = Math.PI / 12; // change of heading on an arc of 4 m, which gives a turning radius of 15.3 m
 const ROUNDING_RAD = 0.001;
-const STEERINGS = [0, 1, -1];
-const DIRECTION_CHANGES = [false, true];
+/**
+ * The arcs on which a vehicle can continue from a node: straight ahead (0), to the left (1) or to the right (−1), in
+ * the same direction as before or in the opposite one.
+ */
+const ARC_CHOICES = [false, true].flatMap((changesDirection) =>
+  [0, 1, -1].map((steering) => ({ changesDirection, steering })),
+);
 /** Each arc is tested at this many poses. */
-const POSES_AN_ARC = 8;
+const POSES_PER_ARC = 8;
 /** Positions of these poses, as shares of the arc's length. */
-const POSE_SHARES = Array.from({ length: POSES_AN_ARC }, (_, index) => (index + 1) / POSES_AN_ARC);
+const POSE_SHARES = Array.from({ length: POSES_PER_ARC }, (_, index) => (index + 1) / POSES_PER_ARC);
 const CELL_M = { afterFullArc: 2, afterShortArc: 0.5 };
 /**
  * A node's key combines its cell, its heading and its variant into one number. The variant tells the direction, and
  * whether the arc was short. These are the numbers of possible headings and variants.
  */
 const KEY = { headings: 32, variants: 4 };
+/**
+ * Costs besides the length of a path. `yawErrorM` is for each radian between the yaws of a pose and of the target.
+ * `greed` is the weight of the remaining distance: the search is faster with a larger weight, but may miss the shortest
+ * path.
+ */
 const COST = { turn: 0.3, directionChange: 5, yawErrorM: 3, greed: 1.15 };
+/**
+ * Costs of a search with `guidance`. `oppositeDirection` is the factor for metres that are not driven in the preferred
+ * direction.
+ */
 const GUIDED_COST = { greed: 2, oppositeDirection: 2 };
 /** A search without a target ends at this distance from the aircraft. */
 export const EXIT_DISTANCE_M = 103;
-const GOAL = { withinM: 1.5, withinRad: 0.27, beyondTargetM: 80 };
+/** From this close to the target, the vehicle drives straight to it. */
+const FINAL_APPROACH = { maxM: 1.5, maxTurnRad: 0.27 };
+/** How much farther than the target a path may lead away from the start. */
+const BEYOND_TARGET_M = 80;
 
 /**
  * Returns the pose of a vehicle after an arc of `length` metres that changes its yaw by `turn`. In reverse, `length` is
@@ -107,7 +124,7 @@ export function createSteeringSearch({
   clock = searchClock,
 }: SteeringSearchOptions): PathSearch {
   const start = copyGroundPose({ point, yaw });
-  const searchRadiusM = Math.max(SEARCH_RADIUS_M, target ? distance(point, target.point) + GOAL.beyondTargetM : 0);
+  const searchRadiusM = Math.max(SEARCH_RADIUS_M, target ? distance(point, target.point) + BEYOND_TARGET_M : 0);
   const open = createCostQueue<Node>();
   const bestCosts = createLargeMap<number>();
   const arcEnd = createGroundPose();
@@ -125,11 +142,13 @@ export function createSteeringSearch({
   }
 
   function queue(node: Node): void {
-    const remainingCost = guidance
-      ? GUIDED_COST.greed * guidance.distanceFrom(node.point)
-      : COST.greed * (target ? costToTarget(node, target) : metresToExit(node));
     bestCosts.set(node.key, node.cost);
-    open.add(node.cost + remainingCost, node);
+    open.add(node.cost + estimateRemainingCost(node), node);
+  }
+
+  function estimateRemainingCost(from: GroundPose): number {
+    if (guidance) return GUIDED_COST.greed * guidance.distanceFrom(from.point);
+    return COST.greed * (target ? costToTarget(from, target) : metresToExit(from));
   }
 
   function costToTarget(from: GroundPose, to: GroundPose): number {
@@ -164,8 +183,9 @@ export function createSteeringSearch({
   function finalApproach(node: Node, goal: GroundPose): GroundPose[] | null {
     const remainingM = distance(node.point, goal.point);
     const remainingTurn = Math.abs(wrapAngle(goal.yaw - node.yaw));
+    if (remainingM > FINAL_APPROACH.maxM || remainingTurn > FINAL_APPROACH.maxTurnRad) return null;
     const maxTurn = minTurnRadius > 0 ? remainingM / minTurnRadius + ROUNDING_RAD : Infinity;
-    if (remainingM > GOAL.withinM || remainingTurn > GOAL.withinRad || remainingTurn > maxTurn) return null;
+    if (remainingTurn > maxTurn) return null;
     const poses = POSE_SHARES.map((share) => lerpGroundPose(node, goal, share));
     if (!poses.every((pose) => canMove(pose.point, pose.yaw))) return null;
     return [...poses.slice(0, -1), copyGroundPose(goal)]; // without the rounding errors of the last pose
@@ -185,28 +205,26 @@ export function createSteeringSearch({
    * Adds the nodes that can be reached from here on arcs of this length. Returns false if all these arcs are blocked.
    */
   function queueArcsFrom(node: Node, length: number): boolean {
-    const isShortArc = length < FULL_ARC_M;
     let hasDrivableArc = false;
-    for (const changesDirection of DIRECTION_CHANGES) {
+    for (const { changesDirection, steering } of ARC_CHOICES) {
       const direction = changesDirection ? -node.direction : node.direction;
-      for (const steering of STEERINGS) {
-        const isBend = steering !== 0;
-        if (direction < 0 && !canReverse(node, isBend)) continue;
-        const turn = (steering * HEADING_STEP * length) / FULL_ARC_M;
-        steerArc(node, direction * length, turn, arcEnd);
-        if (distance(arcEnd.point, start.point) > searchRadiusM) continue;
-        const cost = costAfterArc(node, length, direction, isBend, changesDirection);
-        const key = keyOf(arcEnd, direction, isShortArc);
-        const isCheapestToCell = cost < (bestCosts.get(key) ?? Infinity);
-        // Only the cheapest arc to a cell is added. Other arcs are tested only while no free arc is known, because the
-        // function returns whether there is one.
-        const needsTest = isCheapestToCell || !hasDrivableArc;
-        if (!needsTest || !canDriveArc(node, direction * length, turn)) continue;
-        hasDrivableArc = true;
-        if (!isCheapestToCell) continue;
-        const end = copyGroundPose(arcEnd);
-        queue({ point: end.point, yaw: end.yaw, direction, turn, distance: length, key, cost, parent: node });
-      }
+      const isBend = steering !== 0;
+      if (direction < 0 && !canReverse(node, isBend)) continue;
+      const signedLength = direction * length;
+      const turn = (steering * HEADING_STEP * length) / FULL_ARC_M;
+      steerArc(node, signedLength, turn, arcEnd);
+      if (distance(arcEnd.point, start.point) > searchRadiusM) continue;
+
+      const key = keyOf(arcEnd, direction, length < FULL_ARC_M);
+      const cost = costAfterArc(node, length, direction, isBend, changesDirection);
+      const isCheapestToCell = cost < (bestCosts.get(key) ?? Infinity);
+      // Other arcs are not added. They are only tested until a drivable arc is known, for the result of this function.
+      const needsTest = isCheapestToCell || !hasDrivableArc;
+      if (!needsTest || !canDriveArc(node, signedLength, turn)) continue;
+      hasDrivableArc = true;
+      if (!isCheapestToCell) continue;
+      const end = copyGroundPose(arcEnd);
+      queue({ point: end.point, yaw: end.yaw, direction, turn, distance: length, key, cost, parent: node });
     }
     return hasDrivableArc;
   }
@@ -218,19 +236,17 @@ export function createSteeringSearch({
     isBend: boolean,
     changesDirection: boolean,
   ): number {
-    const isUnwantedDirection = guidance !== undefined && direction !== guidance.preferredDirection;
-    return (
-      from.cost +
-      length * (isUnwantedDirection ? GUIDED_COST.oppositeDirection : 1) +
-      (isBend ? COST.turn : 0) +
-      (changesDirection ? COST.directionChange : 0)
-    );
+    const isOppositeDirection = guidance !== undefined && direction !== guidance.preferredDirection;
+    let cost = from.cost + length * (isOppositeDirection ? GUIDED_COST.oppositeDirection : 1);
+    if (isBend) cost += COST.turn;
+    if (changesDirection) cost += COST.directionChange;
+    return cost;
   }
 
   function canDriveArc(from: GroundPose, length: number, turn: number): boolean {
     // Most blocked arcs are blocked at their far end, so that end is tested first.
-    for (let pose = POSES_AN_ARC; pose >= 1; pose--) {
-      steerArc(from, (length * pose) / POSES_AN_ARC, (turn * pose) / POSES_AN_ARC, probe);
+    for (let pose = POSES_PER_ARC; pose >= 1; pose--) {
+      steerArc(from, (length * pose) / POSES_PER_ARC, (turn * pose) / POSES_PER_ARC, probe);
       if (!canMove(probe.point, probe.yaw)) return false;
     }
     return true;

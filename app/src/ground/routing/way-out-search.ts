@@ -31,7 +31,8 @@ type WayOutSearchOptions = {
 };
 
 const STARTS_S = 1; // time that a vehicle needs to get up to speed
-const MAX_EXPANSIONS = { inTime: 800, late: 2000 };
+/** Maximum numbers of nodes in the search for a path ahead of the aircraft, and in the one without this condition. */
+const MAX_EXPANSIONS = { aheadOfAircraft: 800, anyPath: 2000 };
 
 export const drivingSeconds = (metres: number, speedMps: number): number => metres / speedMps + STARTS_S;
 
@@ -49,29 +50,35 @@ export function createWayOutSearch({
   clock,
 }: WayOutSearchOptions): PathSearch {
   const start = groundPoseOf(object);
-  function isOutInTime(pose: GroundPose): boolean {
+
+  /** Whether the vehicle reaches a pose before an aircraft gets there. */
+  function isReachedBeforeAircraft(pose: GroundPose): boolean {
     const arrivesAfterS = drivingSeconds(distance(start.point, pose.point), speedMps);
     return !aircraftPaths.isInPath(pose, kind, ownAircraft, arrivesAfterS);
   }
-  function startSearch(mustBeOutInTime: boolean): PathSearch {
+
+  /** With `mustStayAheadOfAircraft`, the vehicle must reach all poses of its path before an aircraft gets there. */
+  function startSearch({ mustStayAheadOfAircraft }: { mustStayAheadOfAircraft: boolean }): PathSearch {
     const canDrive: MoveTest = (point, yaw) => {
-      const canBentTrainMove = canMoveWhileTrainIsBent?.(point, yaw);
-      if (canBentTrainMove !== undefined) return canBentTrainMove;
-      return canMove(point, yaw) && (!mustBeOutInTime || isOutInTime({ point, yaw }));
+      const resultForBentTrain = canMoveWhileTrainIsBent?.(point, yaw);
+      if (resultForBentTrain !== undefined) return resultForBentTrain;
+      if (!canMove(point, yaw)) return false;
+      return !mustStayAheadOfAircraft || isReachedBeforeAircraft({ point, yaw });
     };
     return createSteeringSearch({
       ...start,
       direction,
       reverseTurns: kind !== 'baggage',
-      limit: mustBeOutInTime ? MAX_EXPANSIONS.inTime : MAX_EXPANSIONS.late,
+      limit: mustStayAheadOfAircraft ? MAX_EXPANSIONS.aheadOfAircraft : MAX_EXPANSIONS.anyPath,
       canMove: canDrive,
+      // The search ends where the clearance reaches EXIT_DISTANCE_M: at a point outside the paths of all aircraft.
       clearance: (point) => EXIT_DISTANCE_M - aircraftPaths.distanceOutOfPath(point, kind, ownAircraft),
       clock,
     });
   }
 
-  const searchInTime = startSearch(true);
-  let current = searchInTime;
+  const searchAheadOfAircraft = startSearch({ mustStayAheadOfAircraft: true });
+  let current = searchAheadOfAircraft;
   const search: PathSearch = {
     status: 'pending',
     path: null,
@@ -79,9 +86,9 @@ export function createWayOutSearch({
     step(maxIterations, maxMillis) {
       const status = current.step(maxIterations, maxMillis);
       search.expanded = current.expanded;
-      const isTooLateToBeOutInTime = status === 'blocked' && current === searchInTime;
-      if (isTooLateToBeOutInTime && mayStillBeInPathWhenAircraftArrives) {
-        current = startSearch(false);
+      const isTooLateToStayAhead = status === 'blocked' && current === searchAheadOfAircraft;
+      if (isTooLateToStayAhead && mayStillBeInPathWhenAircraftArrives) {
+        current = startSearch({ mustStayAheadOfAircraft: false });
         return 'pending';
       }
       search.path = current.path;

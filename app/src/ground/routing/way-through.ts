@@ -9,7 +9,10 @@ import { drivingSeconds } from './way-out-search';
 type PoseAfter = (metres: number) => GroundPose | null;
 
 type CrossingTests = {
-  /** Whether an aircraft will roll over a place: within `withinS` seconds or, without `withinS`, at any time. */
+  /**
+   * Whether a place is in the path of an aircraft, so that the aircraft will roll over it. With `withinS`, only the
+   * part of the path counts that the aircraft reaches within so many seconds.
+   */
   isInPath(place: GroundPose, withinS?: number): boolean;
   /**
    * Whether a place is free of other vehicles and people. If it is not, the crossing vehicle would have to stop behind
@@ -40,20 +43,22 @@ export function canDriveClearOfAircraft(poseAfter: PoseAfter, tests: CrossingTes
   }
 }
 
-/** Whether a vehicle that enters the path of an aircraft after `entryM` metres can leave it on the other side in time. */
-function canCrossPath(poseAfter: PoseAfter, entryM: number, { isInPath, isClear, speedMps }: CrossingTests): boolean {
-  const isFreeOfOthers = (place: GroundPose) => isClear?.(place) ?? true;
+/**
+ * Whether a vehicle that enters the path of an aircraft after `entryM` metres can leave it on the other side in time.
+ */
+function canCrossPath(poseAfter: PoseAfter, entryM: number, tests: CrossingTests): boolean {
+  const { isInPath: willAircraftRollOver, isClear: isFreeOfOthers = () => true, speedMps } = tests;
   for (let metres = entryM; metres < LOOK.maxM; metres += LOOK.everyM) {
     const pose = poseAfter(metres);
-    if (!pose) return false; // the route ends in the path
-    const hasLeftPath = !isInPath(pose);
-    if (hasLeftPath) return isFreeOfOthers(pose);
-    const willAircraftBeThereFirst = isInPath(pose, drivingSeconds(metres, speedMps));
-    if (willAircraftBeThereFirst) return false;
+    if (!pose) return false; // the vehicle's route ends in the path of the aircraft
+    const hasCrossedPath = !willAircraftRollOver(pose);
+    if (hasCrossedPath) return isFreeOfOthers(pose);
+    const vehicleArrivesAfterS = drivingSeconds(metres, speedMps);
+    if (willAircraftRollOver(pose, vehicleArrivesAfterS)) return false;
     const isCurrentPlace = metres === 0;
     if (!isCurrentPlace && !isFreeOfOthers(pose)) return false;
   }
-  return false;
+  return false; // the other side is too far away
 }
 
 /**

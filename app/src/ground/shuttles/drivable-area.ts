@@ -27,12 +27,18 @@ type ShuttleDrivableArea = {
   roadPoint(point: PlanPoint): PlanPoint;
 };
 
-type PlaceFootprint = (point: PlanPoint, yaw: number) => Footprint;
+/** Returns the footprint of a vehicle at a pose. Allocates nothing: each call overwrites the last result. */
+export type PlaceFootprint = (point: PlanPoint, yaw: number) => Footprint;
 /** A segment of a service road. `radius` is half the road's width. */
 type RoadPiece = { a: PlanPoint; b: PlanPoint; radius: number };
 
+/** Size of a bus in the planning of routes. */
 const BUS = { halfLength: 4.6, halfWidth: 1.4, minY: 0.2, maxY: 3.7 };
 const CIRCLE_CORNERS = 12;
+/**
+ * Service roads count if they are within `fromApronM` of an apron. `usualM` is the width of roads whose width is not
+ * known. Routes are moved onto a road if they lead along at most `attractsWithinM` beside it.
+ */
 const ROAD = { usualM: 6, minRadiusM: 2.5, fromApronM: 80, attractsWithinM: 8 };
 const OUTLINE_STEP_M = 3;
 const CELL_M = 32;
@@ -138,10 +144,10 @@ function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): SlicedB
   };
 }
 
-/** Creates a function that returns a circle around a point. Each call overwrites the last result. */
-export function createCircleOutline(radius: number): PlaceFootprint {
-  const outlineAt = createMovingOutline(circleCorners(radius));
-  return (point) => outlineAt(point, 0);
+/** Creates a function that returns a circular footprint around a point. */
+export function createCircleFootprint(radius: number): PlaceFootprint {
+  const footprintAt = createFootprint(circleCorners(radius));
+  return (point) => footprintAt(point, 0);
 }
 
 function circleCorners(radius: number): PlanPoint[] {
@@ -152,70 +158,58 @@ function circleCorners(radius: number): PlanPoint[] {
 }
 
 /**
- * Creates a function that returns the outline of a bus at a pose. The outline includes the distance that ground vehicles
- * keep from each other, so it is larger than the outline with which bus routes are planned.
+ * Creates a function that returns the footprint of a moving bus, enlarged by `margin` on each side. By default,
+ * `margin` is the distance that ground vehicles keep from each other. The footprint is longer than that for planned
+ * buses.
  */
-export const createBusOutline = (margin?: number): PlaceFootprint =>
-  createMovingOutline(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
+export const createBusFootprint = (margin?: number): PlaceFootprint =>
+  createFootprint(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
 
-const ownOutline = createBusOutline(0);
+const busFootprint = createBusFootprint(0);
 
 /** Whether a bus at this pose touches none of the footprints. Allocates nothing. */
 export function isBusClear(point: PlanPoint, yaw: number, others: readonly Footprint[]): boolean {
-  const outline = ownOutline(point, yaw);
-  for (const other of others) if (footprintsOverlap(outline, other)) return false;
+  const footprint = busFootprint(point, yaw);
+  for (const other of others) if (footprintsOverlap(footprint, other)) return false;
   return true;
 }
 
 /** Whether a bus at this pose touches a footprint. Allocates nothing. */
 export const busTouches = (point: PlanPoint, yaw: number, other: Footprint): boolean =>
-  footprintsOverlap(ownOutline(point, yaw), other);
+  footprintsOverlap(busFootprint(point, yaw), other);
 
-/** Creates a function that moves a polygon to a pose, with the height of a bus. Each call overwrites the last result. */
-function createMovingOutline(polygon: Polyline): PlaceFootprint {
+/** Creates a function that moves a polygon to a pose, and returns it as a footprint with the height of a bus. */
+function createFootprint(polygon: Polyline): PlaceFootprint {
   const { minY, maxY } = BUS;
   const placeFootprint = createMovingFootprint('SERVICE', { parts: [{ polygon, minY, maxY }], wheels: polygon });
   return ([x, z], yaw) => placeFootprint(x, z, Math.cos(yaw), -Math.sin(yaw));
 }
 
-// ── Outlines with which bus routes are planned ──
-
-const createPlanningOutline = (radius?: number, margin = 0): PlaceFootprint =>
-  radius ? createCircleOutline(radius) : createMovingOutline(busCorners(margin));
-
-function busCorners(margin: number): PlanPoint[] {
+/**
+ * Creates a function that returns the footprint with which bus routes are planned, enlarged by `margin` on each side.
+ */
+export function createPlannedBusFootprint(margin = 0): PlaceFootprint {
   const halfLength = BUS.halfLength + margin;
   const halfWidth = BUS.halfWidth + margin;
-  return [
+  return createFootprint([
     [-halfLength, -halfWidth],
     [halfLength, -halfWidth],
     [halfLength, halfWidth],
     [-halfLength, halfWidth],
-  ];
+  ]);
 }
 
-/** Returns the footprint of a bus. With `radius`, the footprint is a circle. */
-export const shuttleEnvelope = (point: PlanPoint, yaw = 0, radius?: number, margin?: number): Footprint =>
-  createPlanningOutline(radius, margin)(point, yaw);
-
-const circlesByRadius = new Map<number, PlaceFootprint>();
-const busesByMargin = new Map<number, PlaceFootprint>();
-
-/** Like `shuttleEnvelope`, but allocates nothing. The next call for the same size overwrites the footprint. */
-function sharedEnvelope(point: PlanPoint, yaw: number, radius: number | undefined, margin: number): Footprint {
-  const outlines = radius ? circlesByRadius : busesByMargin;
-  const size = radius || margin;
-  let outlineAt = outlines.get(size);
-  if (!outlineAt) {
-    outlineAt = createPlanningOutline(radius, margin);
-    outlines.set(size, outlineAt);
-  }
-  return outlineAt(point, yaw);
+/** Returns the footprint with which bus routes are planned, as a new record. With `radius`, it is a circle. */
+export function shuttleEnvelope(point: PlanPoint, yaw = 0, radius?: number): Footprint {
+  const footprintAt = radius === undefined ? createPlannedBusFootprint() : createCircleFootprint(radius);
+  return footprintAt(point, yaw);
 }
+
+const plannedBusFootprint = createPlannedBusFootprint();
 
 /**
  * Whether a bus can be at a pose. It must be on the drivable area, and clear of buildings and of `occupied`. With
- * `radius`, a circle is tested instead of a bus. Allocates nothing.
+ * `footprintAt`, another footprint is tested instead of that of a bus. Allocates nothing.
  */
 export function isShuttlePoseClear(
   data: ShuttleGround,
@@ -223,27 +217,29 @@ export function isShuttlePoseClear(
   point: PlanPoint,
   yaw: number,
   occupied = NO_FOOTPRINTS,
-  radius?: number,
-  margin = 0,
+  footprintAt = plannedBusFootprint,
 ): boolean {
-  const envelope = sharedEnvelope(point, yaw, radius, margin);
-  const isDrivable = isOutlineInside(shuttleDrivableArea(data), envelope.parts[0].polygon);
-  return isDrivable && standLayout.clear(envelope, occupied);
+  const footprint = footprintAt(point, yaw);
+  const isDrivable = isOutlineInside(shuttleDrivableArea(data), footprint.parts[0].polygon);
+  return isDrivable && standLayout.clear(footprint, occupied);
 }
 
 const sample: [number, number] = [0, 0];
 
 /** Tests points every few metres along the edges of a polygon. */
 function isOutlineInside(area: ShuttleDrivableArea, polygon: Polyline): boolean {
-  for (let to = 0, from = polygon.length - 1; to < polygon.length; from = to++) {
-    const dx = polygon[to][0] - polygon[from][0];
-    const dz = polygon[to][1] - polygon[from][1];
+  let from = polygon[polygon.length - 1];
+  for (let corner = 0; corner < polygon.length; corner++) {
+    const to = polygon[corner];
+    const dx = to[0] - from[0];
+    const dz = to[1] - from[1];
     const steps = Math.max(1, Math.ceil(Math.sqrt(dx * dx + dz * dz) / OUTLINE_STEP_M));
     for (let step = 0; step < steps; step++) {
-      sample[0] = polygon[from][0] + (dx * step) / steps;
-      sample[1] = polygon[from][1] + (dz * step) / steps;
+      sample[0] = from[0] + (dx * step) / steps;
+      sample[1] = from[1] + (dz * step) / steps;
       if (!area.contains(sample)) return false;
     }
+    from = to;
   }
   return true;
 }

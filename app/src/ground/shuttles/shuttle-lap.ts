@@ -19,7 +19,7 @@ export type ShuttleLap = {
   speed: number;
   /** Remaining time of the current stop. */
   dwell: number;
-  /** Whether the bus has already been at the aircraft on this round trip. */
+  /** Whether the bus has already stopped at the aircraft on this round trip. */
   remoteStopped: boolean;
   phase: (typeof SHUTTLE_PHASES)[keyof typeof SHUTTLE_PHASES];
 };
@@ -27,10 +27,10 @@ export type ShuttleLap = {
 const DWELL_S = { lounge: 12, aircraft: 16 };
 const DRIVE = { speedMps: 5.5, accelerationMps2: 1.2, brakingMps2: 2.4, backwardsMps: 1.5 };
 /**
- * Limits the speed in bends. If the bus turns by θ radians over the next `overM` metres, its maximum speed is
- * √(`sideways` / θ) m/s. θ counts as at least `minRad`.
+ * Limits the speed in bends. A bend is measured by how far the bus turns over the next `overM` metres, which counts as
+ * at least `minRad`.
  */
-const BEND = { overM: 4, sideways: 4.8, minRad: 0.05 };
+const BEND = { overM: 4, minRad: 0.05, maxSidewaysMps2: 1.2 };
 /** How far a bus looks ahead for obstacles: at least `minM`, and `spareM` more than its braking distance. */
 const LOOK = { minM: 5, spareM: 4, everyM: 2.5 };
 /** Average speed of a bus that crosses the path of an aircraft. */
@@ -53,14 +53,14 @@ const neededFreeRouteM = (speed: number): number => Math.max(LOOK.minM, speed **
 
 /**
  * Moves a bus by one frame on its round trip from the lounge to the aircraft and back. The bus stops in front of
- * obstacles, and while `mustStop` is set.
+ * obstacles, and always with the command 'stop'.
  */
 export function advanceLap(
   lap: ShuttleLap,
   route: ApronShuttleRoute,
   dt: number,
   isClear: (pose: GroundPose) => boolean,
-  mustStop = false,
+  command: 'drive' | 'stop' = 'drive',
 ): void {
   if (lap.dwell > 0) {
     lap.dwell -= dt;
@@ -69,7 +69,7 @@ export function advanceLap(
     return;
   }
   const obstacleM = metresToObstacle(lap, route, isClear);
-  const isBlocked = mustStop || obstacleM < Infinity;
+  const isBlocked = command === 'stop' || obstacleM < Infinity;
   const slowestMps = lap.speed - DRIVE.brakingMps2 * dt;
   const fastestMps = lap.speed + DRIVE.accelerationMps2 * dt;
   const wantedMps = isBlocked ? 0 : speedLimitOf(lap, route);
@@ -98,15 +98,18 @@ function metresToObstacle(lap: ShuttleLap, route: ApronShuttleRoute, isClear: (p
 }
 
 /** Maximum speed with which a bus can drive around the next bend, and brake in time for the next stop. */
-function speedLimitOf({ distance, remoteStopped }: ShuttleLap, route: ApronShuttleRoute): number {
+function speedLimitOf(lap: ShuttleLap, route: ApronShuttleRoute): number {
+  const { distance, remoteStopped: hasStoppedAtAircraft } = lap;
   const { yaw } = sampleShuttleRoute(route, distance, pose);
-  const bendRad = Math.abs(wrapAngle(sampleShuttleRoute(route, distance + BEND.overM, pose).yaw - yaw));
-  const toNextStopM = Math.max(0, (remoteStopped ? route.length : route.remoteDistance) - distance);
-  return Math.min(
-    DRIVE.speedMps,
-    Math.sqrt(BEND.sideways / Math.max(BEND.minRad, bendRad)),
-    Math.sqrt(2 * DRIVE.accelerationMps2 * toNextStopM),
-  );
+  const yawAfterBend = sampleShuttleRoute(route, distance + BEND.overM, pose).yaw;
+  const bendRad = Math.max(BEND.minRad, Math.abs(wrapAngle(yawAfterBend - yaw)));
+  // The sideways acceleration is v² / radius, and the radius of the bend is overM / bendRad.
+  const maxInBendMps = Math.sqrt((BEND.maxSidewaysMps2 * BEND.overM) / bendRad);
+
+  const nextStopAtM = hasStoppedAtAircraft ? route.length : route.remoteDistance;
+  const metresToStop = Math.max(0, nextStopAtM - distance);
+  const maxBeforeStopMps = Math.sqrt(2 * DRIVE.accelerationMps2 * metresToStop);
+  return Math.min(DRIVE.speedMps, maxInBendMps, maxBeforeStopMps);
 }
 
 function stopAtAircraft(lap: ShuttleLap, route: ApronShuttleRoute): void {
@@ -134,11 +137,8 @@ export const canCrossPaths = (
  * Returns the path on which a bus leaves when it is no longer needed. A bus that was on its way back drives on to the
  * lounge. All others only brake to a standstill.
  */
-export function routeForLeaving(
-  { distance, speed, remoteStopped }: ShuttleLap,
-  route: ApronShuttleRoute,
-): GroundPose[] {
-  const isOnWayBackToLounge = remoteStopped;
+export function routeForLeaving(lap: ShuttleLap, route: ApronShuttleRoute): GroundPose[] {
+  const { distance, speed, remoteStopped: isOnWayBackToLounge } = lap;
   const end = isOnWayBackToLounge ? route.length : distance + neededFreeRouteM(speed);
   const poses: GroundPose[] = [];
   for (let metres = distance; metres < end; metres += POSE_EVERY_M) poses.push(sampleShuttleRoute(route, metres));

@@ -20,9 +20,12 @@ import { boundsOverlapBox } from '../routing/plan-cells';
 import { latticeKey, type MoveTest, NEIGHBOURS, nodesTo } from '../routing/search';
 import { copyGroundPose, createGroundPose, offsetPose, setGroundPose, yawTowards } from '../vehicles/motion';
 import {
+  createCircleFootprint,
+  createPlannedBusFootprint,
   createShuttleDrivableAreaInSlices,
   isBusClear,
   isShuttlePoseClear,
+  type PlaceFootprint,
   type ShuttleGround,
   shuttleEnvelope,
 } from './drivable-area';
@@ -64,12 +67,22 @@ type ShuttleRouteOptions = {
   standing?: readonly Footprint[];
 };
 
-const TURNING = { radiusM: 22, ringM: 8, directions: 24, fromLoungeM: 176, fromTargetM: 32 };
+/**
+ * The circle in which a bus turns at each end of the loop. Its middle is searched on rings around the lounge and around
+ * the bus stop. The rings are `ringM` apart, and the largest ones have these radii: `fromLoungeM` and `fromTargetM`.
+ */
+const TURNING = { radiusM: 22, ringM: 8, pointsOnRing: 24, fromLoungeM: 176, fromTargetM: 32 };
+/** Maximum distance between the two ends of a loop. */
 const MAX_DISTANCE_M = 1500;
-const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, maxExpanded: 40_000, shortest: 4, greed: 1.25 };
+/**
+ * The grid on which the middle line of the loop is searched. It reaches `aroundM` beyond both ends, and a bus needs
+ * `freeRadiusM` around each point.
+ */
+const GRID = { cellM: 2, aroundM: 250, freeRadiusM: 1.8, maxExpanded: 40_000, minPointCount: 4, greed: 1.25 };
+/** Minimum distance between a planned bus and obstacles. */
 const MARGIN_M = 0.15;
 /**
- * Possible bus stops at an aircraft. `sharesOfLength` are positions ahead of its middle, as shares of its
+ * Possible bus stops at an aircraft. `sharesOfLength` are positions ahead of the aircraft's middle, as shares of its
  * length. `besideM` is the distance to the left of the fuselage.
  */
 const STOPS = { sharesOfLength: [0.05, 0.4, -0.25, 1], besideM: 32 };
@@ -79,28 +92,52 @@ const MIN_TURNING_RADIUS_M = 5;
 const SMOOTHING_ROUNDS = [12, 6, 3];
 /** Corners of the half circles at both ends of a loop, as angles from the tip of the loop. */
 const ANGLES_FROM_TIP = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
-const PIECE_M = { tested: 3, snapped: 4 };
+/** Distances between the points at which a straight line is tested, and between the points of a middle line. */
+const POINT_EVERY_M = { onTestedLine: 3, onMiddleLine: 4 };
 /**
  * Possible widths of a loop. Its two lanes lie this far to the left and right of its middle line. Tried in this order.
  */
-const VARIANTS = [
+const LOOP_WIDTHS = [
   { halfWidthAtEndsM: 6, halfWidthM: 1.45 },
   { halfWidthAtEndsM: 6, halfWidthM: 0 },
   { halfWidthAtEndsM: 4, halfWidthM: 0 },
 ];
-const LOOP = { spreadsOverM: 36, tipBeyondEndM: 12, sampleM: 0.75, samplesAStep: 12, outwardShare: 0.7, minLegM: 20 };
-/** Additional distance between the middle line and obstacles, so that there is room for both lanes. */
-const LEGS_ROOM_M = 2;
+/**
+ * The loop around a middle line. Its lanes spread over the last `spreadsOverM` metres before each end, and meet
+ * `tipBeyondEndM` beyond the end. The bus stop is on the first part of the loop (`outwardShare`), but not on the first
+ * `minToStopM` metres.
+ */
+const LOOP = {
+  spreadsOverM: 36,
+  tipBeyondEndM: 12,
+  sampleM: 0.75,
+  samplesPerSlice: 12,
+  outwardShare: 0.7,
+  minToStopM: 20,
+};
+/** Additional distance between the middle line of the loop and obstacles, so that there is room for both lanes. */
+const ROOM_FOR_LANES_M = 2;
+/** The areas that must be free while a loop is planned. */
+const FOOTPRINTS = {
+  turningBus: createCircleFootprint(TURNING.radiusM),
+  endOfLoop: createCircleFootprint(LOOP.tipBeyondEndM + ROOM_FOR_LANES_M),
+  gridPoint: createCircleFootprint(GRID.freeRadiusM),
+  gridPointWithLanes: createCircleFootprint(GRID.freeRadiusM + ROOM_FOR_LANES_M),
+  bus: createPlannedBusFootprint(MARGIN_M),
+  busWithLanes: createPlannedBusFootprint(MARGIN_M + ROOM_FOR_LANES_M),
+};
 
 /** Returns the points at which a bus may stop beside an aircraft, best first. All are to the left of the fuselage. */
 export const busStopsAt = (aircraft: GroundPose, { length, width }: AircraftProfile): PlanPoint[] =>
   STOPS.sharesOfLength.map((share) => offsetPose(aircraft, share * length, -width / 2 - STOPS.besideM).point);
 
+export const isShuttleRoute = (result: object): result is ApronShuttleRoute => 'points' in result;
+
 /** Plans the loop of a bus between a lounge and an aircraft, in time slices. */
 export function* apronShuttleRouteSteps(options: ShuttleRouteOptions): SlicedBuild<ShuttleRouteResult> {
   const { standing = [] } = options;
   const result = yield* planLoopToAnyStop(options, standing);
-  if ('points' in result || standing.length === 0) return result;
+  if (isShuttleRoute(result) || standing.length === 0) return result;
   const noObstacles: typeof standing = [];
   return yield* planLoopToAnyStop(options, noObstacles);
 }
@@ -114,39 +151,41 @@ function* planLoopToAnyStop(
   let result: ShuttleRouteResult = { error: 'finish' };
   for (const busStop of targets) {
     result = yield* planLoop(options, busStop, avoidedObstacles);
-    if ('points' in result) return result;
+    if (isShuttleRoute(result)) return result;
   }
   return result;
 }
 
 /**
- * Creates the tests of where a bus can drive, from the widest to the exact one. `others` are the obstacles besides the
- * aircraft that the bus serves. Beside them, there must be room for both lanes of the loop.
+ * Creates the tests of where a bus can drive. `others` are all obstacles except the aircraft that the bus serves.
+ * Beside these obstacles, the middle line of the loop needs additional room for the two lanes.
  */
 function createDrivingTests({ data, standLayout, owner }: ShuttleRouteOptions, others: readonly Footprint[]) {
-  const occupied = [owner, ...others];
+  const servedAircraft = [owner];
+  const allObstacles = [owner, ...others];
   const hasOthers = others.length > 0;
-  const isCircleClear = (point: PlanPoint, radius: number) =>
-    isShuttlePoseClear(data, standLayout, point, 0, occupied, radius);
-  const isBusClearWithMargin: MoveTest = (point, yaw) =>
-    isShuttlePoseClear(data, standLayout, point, yaw, occupied, undefined, MARGIN_M);
+  const isClear = (footprintAt: PlaceFootprint, point: PlanPoint, yaw: number, obstacles = allObstacles) =>
+    isShuttlePoseClear(data, standLayout, point, yaw, obstacles, footprintAt);
+  const isClearOfOthers = (footprintAt: PlaceFootprint, point: PlanPoint, yaw: number) =>
+    !hasOthers || standLayout.clear(footprintAt(point, yaw), others);
 
   return {
-    canTurn(point: PlanPoint): boolean {
-      if (!isShuttlePoseClear(data, standLayout, point, 0, [owner], TURNING.radiusM)) return false;
-      return !hasOthers || isCircleClear(point, LOOP.tipBeyondEndM + LEGS_ROOM_M);
-    },
-    canPass(point: PlanPoint): boolean {
-      if (!isCircleClear(point, GRID.roomM)) return false;
-      return !hasOthers || standLayout.clear(shuttleEnvelope(point, 0, GRID.roomM + LEGS_ROOM_M), others);
-    },
-    canDriveStraight(point: PlanPoint, yaw: number): boolean {
-      if (!isBusClearWithMargin(point, yaw)) return false;
-      return !hasOthers || standLayout.clear(shuttleEnvelope(point, yaw, undefined, MARGIN_M + LEGS_ROOM_M), others);
-    },
-    /** Also tests the outline that a moving bus keeps free. It is longer than the outline for planning. */
+    /** Whether the loop can have an end at this point. */
+    canTurn: (point: PlanPoint): boolean =>
+      isClear(FOOTPRINTS.turningBus, point, 0, servedAircraft) &&
+      (!hasOthers || isClear(FOOTPRINTS.endOfLoop, point, 0)),
+    /** Whether the middle line can lead over this point, in any direction. */
+    canPass: (point: PlanPoint): boolean =>
+      isClear(FOOTPRINTS.gridPoint, point, 0) && isClearOfOthers(FOOTPRINTS.gridPointWithLanes, point, 0),
+    /** Whether the middle line can lead over this point in this direction. */
+    canDriveStraight: (point: PlanPoint, yaw: number): boolean =>
+      isClear(FOOTPRINTS.bus, point, yaw) && isClearOfOthers(FOOTPRINTS.busWithLanes, point, yaw),
+    /**
+     * Whether a bus can be at this pose of the finished loop. Also tests the footprint of a moving bus,
+     * which is longer than the footprint for planning.
+     */
     canDriveOnLoop: (point: PlanPoint, yaw: number): boolean =>
-      isBusClearWithMargin(point, yaw) && isBusClear(point, yaw, occupied),
+      isClear(FOOTPRINTS.bus, point, yaw) && isBusClear(point, yaw, allObstacles),
   };
 }
 
@@ -164,30 +203,32 @@ function* planLoop(
   if (!finish) return { error: 'finish' };
   if (distance(start, finish) > MAX_DISTANCE_M) return { error: 'range' };
 
-  const cells = yield* searchGrid(start, finish, canPass);
-  if (!Array.isArray(cells)) return cells;
-  const straight = yield* straighten(cells, canDriveStraight);
-  const dense = resample(straight, PIECE_M.snapped);
-  const alongRoads = dense.map((point, index) => (index === 0 ? point : roadPoint(point)));
+  const gridPath = yield* searchGrid(start, finish, canPass);
+  if ('error' in gridPath) return gridPath;
+  const corners = yield* straighten(gridPath, canDriveStraight);
+  const directLine = resample(corners, POINT_EVERY_M.onMiddleLine);
+  const lineAlongRoads = directLine.map((point, index) => (index === 0 ? point : roadPoint(point)));
 
   const failures: LoopFailure[] = [];
-  for (const outline of loopOutlines([alongRoads, dense])) {
+  for (const outline of loopOutlines([lineAlongRoads, directLine])) {
     yield;
     const loop = yield* sampleLoop(outline, finish, canDriveOnLoop);
-    if (!('points' in loop)) {
+    if (isShuttleRoute(loop)) {
+      if (loop.remoteDistance > LOOP.minToStopM) return loop;
+    } else {
       const obstacle = !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), [owner, ...others]);
       failures.push({ ...loop, obstacle });
-    } else if (loop.remoteDistance > LOOP.minLegM) return loop;
+    }
   }
   return { error: 'swept-envelope', start, finish, failures };
 }
 
-/** Yields the possible loops around the lines, best first. */
-function* loopOutlines(lines: readonly Polyline[]): Generator<PlanPoint[]> {
+/** Yields the outlines of all possible loops around the middle lines, best first. */
+function* loopOutlines(middleLines: readonly Polyline[]): Generator<PlanPoint[]> {
   for (const rounds of SMOOTHING_ROUNDS) {
-    for (const line of lines) {
-      const middleLine = smoothLine(line, rounds);
-      for (const variant of VARIANTS) yield loopOutlineAround(middleLine, variant);
+    for (const line of middleLines) {
+      const smoothedLine = smoothLine(line, rounds);
+      for (const widths of LOOP_WIDTHS) yield loopOutlineAround(smoothedLine, widths);
     }
   }
 }
@@ -199,9 +240,9 @@ function* searchSpiral(
   isSuitable: (point: PlanPoint) => boolean,
 ): SlicedBuild<PlanPoint | undefined> {
   for (let radius = 0; radius <= maxRadiusM; radius += TURNING.ringM) {
-    const pointCount = radius === 0 ? 1 : TURNING.directions;
-    for (let direction = 0; direction < pointCount; direction++) {
-      const angle = (direction * 2 * Math.PI) / TURNING.directions;
+    const pointCount = radius === 0 ? 1 : TURNING.pointsOnRing;
+    for (let index = 0; index < pointCount; index++) {
+      const angle = (index * 2 * Math.PI) / TURNING.pointsOnRing;
       const point: PlanPoint = [middle[0] + radius * Math.cos(angle), middle[1] + radius * Math.sin(angle)];
       if (isSuitable(point)) return point;
     }
@@ -210,6 +251,7 @@ function* searchSpiral(
   return undefined;
 }
 
+/** Searches for the middle line of the loop on a grid (A*). */
 function* searchGrid(
   start: PlanPoint,
   finish: PlanPoint,
@@ -226,12 +268,11 @@ function* searchGrid(
   const freeCells = new Map<number, boolean>();
   function isFree(column: number, row: number): boolean {
     const key = latticeKey(column, row);
-    let isCellFree = freeCells.get(key);
-    if (isCellFree === undefined) {
-      const point = pointOf(column, row);
-      isCellFree = boundsOverlapBox(bounds, ...point) && isPointFree(point);
-      freeCells.set(key, isCellFree);
-    }
+    const knownResult = freeCells.get(key);
+    if (knownResult !== undefined) return knownResult;
+    const point = pointOf(column, row);
+    const isCellFree = boundsOverlapBox(bounds, ...point) && isPointFree(point);
+    freeCells.set(key, isCellFree);
     return isCellFree;
   }
 
@@ -241,25 +282,33 @@ function* searchGrid(
   const open = createCostQueue<Node>();
   const bestCosts = new Map([[latticeKey(first.column, first.row), 0]]);
   open.add(0, { ...first, cost: 0, parent: null });
+
+  function queueNeighbours(node: Node): void {
+    for (const [right, down] of NEIGHBOURS) {
+      const column = node.column + right;
+      const row = node.row + down;
+      const cost = node.cost + GRID.cellM * Math.hypot(right, down);
+      if (cost >= (bestCosts.get(latticeKey(column, row)) ?? Infinity)) continue;
+      // A diagonal step passes between two other cells, which must also be free.
+      const isStepFree = isFree(column, row) && isFree(column, node.row) && isFree(node.column, row);
+      if (!isStepFree) continue;
+      bestCosts.set(latticeKey(column, row), cost);
+      open.add(cost + GRID.greed * distance(pointOf(column, row), finish), { column, row, cost, parent: node });
+    }
+  }
+
   let expanded = 0;
   for (; expanded < GRID.maxExpanded; expanded++) {
     const node = open.take();
     if (!node) break;
     const isOutdated = node.cost !== bestCosts.get(latticeKey(node.column, node.row));
     if (isOutdated) continue;
-    if (node.column === last.column && node.row === last.row) {
+    const hasArrived = node.column === last.column && node.row === last.row;
+    if (hasArrived) {
       const path = nodesTo(node).map(({ column, row }) => pointOf(column, row));
-      return path.length < GRID.shortest ? { error: 'short-route' } : path;
+      return path.length < GRID.minPointCount ? { error: 'short-route' } : path;
     }
-    for (const [right, down] of NEIGHBOURS) {
-      const column = node.column + right;
-      const row = node.row + down;
-      const cost = node.cost + GRID.cellM * Math.hypot(right, down);
-      if (cost >= (bestCosts.get(latticeKey(column, row)) ?? Infinity)) continue;
-      if (!isFree(column, row) || !isFree(column, node.row) || !isFree(node.column, row)) continue;
-      bestCosts.set(latticeKey(column, row), cost);
-      open.add(cost + GRID.greed * distance(pointOf(column, row), finish), { column, row, cost, parent: node });
-    }
+    queueNeighbours(node);
     yield;
   }
   return { error: 'connection', expanded, start, finish };
@@ -274,13 +323,13 @@ function smoothLine(line: Polyline, rounds: number): Polyline {
       return isEnd ? point : lerpPlanPoint(point, midpoint(points[index - 1], points[index + 1]), 0.5);
     });
   }
-  return resample(smoothed, PIECE_M.snapped);
+  return resample(smoothed, POINT_EVERY_M.onMiddleLine);
 }
 
 /** Removes unnecessary corners: connects each corner to the farthest point that a bus can reach in a straight line. */
 function* straighten(path: Polyline, canMove: MoveTest): SlicedBuild<PlanPoint[]> {
   const isStraightLineFree = (from: PlanPoint, to: PlanPoint) =>
-    resample([from, to], PIECE_M.tested).every((point) => canMove(point, yawTowards(from, to)));
+    resample([from, to], POINT_EVERY_M.onTestedLine).every((point) => canMove(point, yawTowards(from, to)));
   const corners = [path[0]];
   let from = 0;
   while (from < path.length - 1) {
@@ -300,7 +349,10 @@ function* straighten(path: Polyline, canMove: MoveTest): SlicedBuild<PlanPoint[]
  * Returns a closed loop around a line. One lane is to the right of the line, the other one to the left. The ends are
  * half circles, and all corners are rounded.
  */
-function loopOutlineAround(line: Polyline, { halfWidthAtEndsM, halfWidthM }: (typeof VARIANTS)[number]): PlanPoint[] {
+function loopOutlineAround(
+  line: Polyline,
+  { halfWidthAtEndsM, halfWidthM }: (typeof LOOP_WIDTHS)[number],
+): PlanPoint[] {
   const along = distancesAlong(line);
   const last = line.length - 1;
   const poses = line.map((point, index) =>
@@ -315,22 +367,24 @@ function loopOutlineAround(line: Polyline, { halfWidthAtEndsM, halfWidthM }: (ty
     });
   const outline = [
     ...legOnSide(1),
-    ...halfCircleBeyond(poses[last], 1, halfWidthAtEndsM),
+    ...halfCircleBeyond(poses[last], 'ahead', halfWidthAtEndsM),
     ...legOnSide(-1).reverse(),
-    ...halfCircleBeyond(poses[0], -1, halfWidthAtEndsM),
+    ...halfCircleBeyond(poses[0], 'behind', halfWidthAtEndsM),
   ];
   return cutCorners(cutCorners(outline));
 }
 
 /**
- * Returns the points of the half circle at an end of the loop. `direction` is 1 at the last pose and −1 at the first.
+ * Returns the points of the half circle at an end of the loop, from the right lane to the left one. It lies ahead of
+ * the last pose, and behind the first one.
  */
-function halfCircleBeyond(endPose: GroundPose, direction: 1 | -1, radiusM: number): PlanPoint[] {
+function halfCircleBeyond(endPose: GroundPose, side: 'ahead' | 'behind', radiusM: number): PlanPoint[] {
+  const rotation = side === 'ahead' ? 1 : -1; // −1 rotates the points about the pose by 180°
   return ANGLES_FROM_TIP.map((angle) => {
-    const beforeTipM = radiusM * (1 - Math.cos(angle));
-    const aheadM = LOOP.tipBeyondEndM - beforeTipM;
+    const metresBeforeTip = radiusM * (1 - Math.cos(angle));
+    const aheadM = LOOP.tipBeyondEndM - metresBeforeTip;
     const rightM = -radiusM * Math.sin(angle);
-    return offsetPose(endPose, direction * aheadM, direction * rightM).point;
+    return offsetPose(endPose, rotation * aheadM, rotation * rightM).point;
   });
 }
 
@@ -341,35 +395,50 @@ const cutCorners = (ring: Polyline): PlanPoint[] =>
     return [0.25, 0.75].map((share) => lerpPlanPoint(corner, nextCorner, share));
   });
 
-function* sampleLoop(
-  outline: Polyline,
-  finish: PlanPoint,
-  canMove: MoveTest,
-): SlicedBuild<ApronShuttleRoute | Omit<LoopFailure, 'obstacle'>> {
+/**
+ * Creates a smooth closed curve through the corners of an outline. `poseAfter` returns the pose of a bus after so many
+ * metres. No call may pass a smaller distance than the last.
+ */
+function createClosedCurve(outline: Polyline): { length: number; poseAfter(metres: number): GroundPose } {
   const curve = new CatmullRomCurve3(
     outline.map(([x, z]) => new Vector3(x, 0, z)),
     true,
     'centripetal',
   );
-  // The points are close together, so distances along the outline are nearly the same as distances along the curve.
+  // The corners are close together, so distances along the outline are nearly the same as distances along the curve.
   const cornerDistances = distancesAlong([...outline, outline[0]]);
-  const length = cornerDistances[outline.length];
+  let corner = 0; // the last corner before the current pose
+  return {
+    length: cornerDistances[outline.length],
+    poseAfter(metres) {
+      while (corner < outline.length - 1 && cornerDistances[corner + 1] < metres) corner++;
+      const edgeLength = cornerDistances[corner + 1] - cornerDistances[corner] || 1;
+      const shareOfEdge = (metres - cornerDistances[corner]) / edgeLength;
+      const shareOfCurve = (corner + shareOfEdge) / outline.length;
+      const { x, z } = curve.getPoint(shareOfCurve);
+      const tangent = curve.getTangent(shareOfCurve);
+      return { point: [x, z], yaw: Math.atan2(-tangent.z, tangent.x) };
+    },
+  };
+}
+
+/**
+ * Returns the route along an outline with rounded corners. `finish` is the point near the aircraft at which the bus
+ * should stop. If a bus cannot drive along the whole outline, returns the first pose that it cannot reach.
+ */
+function* sampleLoop(
+  outline: Polyline,
+  finish: PlanPoint,
+  canMove: MoveTest,
+): SlicedBuild<ApronShuttleRoute | Omit<LoopFailure, 'obstacle'>> {
+  const { length, poseAfter } = createClosedCurve(outline);
   const count = Math.ceil(length / LOOP.sampleM);
   const points: PlanPoint[] = [];
   const yaws: number[] = [];
-  let stopIndex = 0; // the point nearest to the bus stop at the aircraft
-  let corner = 0; // the last corner of the outline before the current point
+  let stopIndex = 0; // the point nearest to `finish`
   for (let i = 0; i <= count; i++) {
-    if (i % LOOP.samplesAStep === 0) yield;
-    const metres = (length * i) / count;
-    while (corner < outline.length - 1 && cornerDistances[corner + 1] < metres) corner++;
-    const edgeLength = cornerDistances[corner + 1] - cornerDistances[corner] || 1;
-    const shareOfEdge = (metres - cornerDistances[corner]) / edgeLength;
-    const shareOfCurve = (corner + shareOfEdge) / outline.length;
-    const { x, z } = curve.getPoint(shareOfCurve);
-    const tangent = curve.getTangent(shareOfCurve);
-    const point: PlanPoint = [x, z];
-    const yaw = Math.atan2(-tangent.z, tangent.x);
+    if (i % LOOP.samplesPerSlice === 0) yield;
+    const { point, yaw } = poseAfter((length * i) / count);
     const isTooSharp = i > 0 && Math.abs(wrapAngle(yaw - yaws[i - 1])) > LOOP.sampleM / MIN_TURNING_RADIUS_M;
     if (isTooSharp || !canMove(point, yaw)) return { p: point, yaw, i, count };
     points.push(point);
