@@ -53,11 +53,12 @@ export function buildServiceTemplate(name: ServiceModelName): Object3D {
   return useBundledGeometry(model, geometryKey);
 }
 
-/** The model files contain a simplified figure. The page always builds the detailed one itself. */
+/** Builds the marshaller. The model files contain a simplified figure, which pages replace by a detailed one. */
 function buildCrewTemplate(figure: Group, geometryKey: string): Object3D {
   const isWritingModelFiles = globalThis.airportVehicleAssetCapture !== undefined;
-  buildCrewFigure(figure, isWritingModelFiles);
-  return isWritingModelFiles ? useBundledGeometry(figure, geometryKey) : figure;
+  if (!isWritingModelFiles) return buildCrewFigure(figure, 'detailed');
+  buildCrewFigure(figure, 'simplified');
+  return useBundledGeometry(figure, geometryKey); // passes the geometry to the script that writes the files
 }
 
 /** Copies a model in full detail. The copy can fade independently. */
