@@ -230,8 +230,9 @@ function bindParkingPreview(
     if (!playing) return;
     const { object, sampler, route, footprintsAhead, standRef } = playing;
     const occupied = getOccupied();
-    // Buildings need no test while there is no other aircraft, because the route keeps clear of them.
-    const isFree = (footprint: Footprint) => !occupied.length || layout.clear(footprint, occupied);
+    // The route already keeps clear of buildings, so a test is only needed if there are other aircraft.
+    const hasOtherAircraft = occupied.length > 0;
+    const isFree = (footprint: Footprint) => !hasOtherAircraft || layout.clear(footprint, occupied);
     object.visible = isFree(aircraftFootprintOf(object));
     if (!object.visible) {
       panel.say('觀測航機優先 · 示意等待');
