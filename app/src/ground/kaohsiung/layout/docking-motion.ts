@@ -31,11 +31,11 @@ export function createDockingMotion(approach: DockingApproach): { sample(dt: num
     sample(dt) {
       if (!parked) {
         const step = clampTimeStep(dt);
-        const target = Math.min(TOP_SPEED_MPS, maxSpeedBefore(0, BRAKE_MPS2, length - distance));
-        const then = nextSpeed(speed, target, BRAKE_MPS2, step);
-        distance = Math.min(length, distance + ((speed + then) / 2) * step);
+        const speedToStopInTime = maxSpeedBefore(0, BRAKE_MPS2, length - distance);
+        const speedAfterStep = nextSpeed(speed, Math.min(TOP_SPEED_MPS, speedToStopInTime), BRAKE_MPS2, step);
+        distance = Math.min(length, distance + ((speed + speedAfterStep) / 2) * step);
         parked = length - distance < AT_END_M;
-        speed = parked ? 0 : then;
+        speed = parked ? 0 : speedAfterStep;
       }
       const point = pointAt(approach, parked ? 1 : distance / length);
       return { point, yaw, speed, parked, phase: parked ? '停妥（模型估算）' : '進位（模型估算）' };
