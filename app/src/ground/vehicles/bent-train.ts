@@ -11,7 +11,7 @@ const TRACTOR_CORNERS = [
 ] as const;
 
 const TRAIN_LENGTH_M = -SERVICE_KINDS.baggage.rear;
-/** Result of the test below where the path search must use its own test, which is made for straight trains. */
+/** Result of the test below at poses where the train is straight. The path search then uses its own test. */
 const TRAIN_IS_STRAIGHT = undefined;
 
 /**

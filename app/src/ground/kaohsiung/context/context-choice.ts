@@ -35,8 +35,10 @@ const ILLUSTRATIONS: readonly ContextCandidate[] = ['AT76', 'AT76', 'A320', 'B73
 function minutesUntil(row: ScheduleRow, clockWithoutDate: string, now: number): number {
   const announcedTime = parseTaipeiTime(serviceEventTime(row));
   if (Number.isFinite(announcedTime)) return (announcedTime - now) / 60;
-  const minutes = (parseTaipeiTime(`${taipeiDate(now * 1000)}T${clockWithoutDate}:00`) - now) / 60;
-  return minutes - DAY_MINUTES * Math.round(minutes / DAY_MINUTES);
+  const clockTimeToday = parseTaipeiTime(`${taipeiDate(now * 1000)}T${clockWithoutDate}:00`);
+  const minutesFromNow = (clockTimeToday - now) / 60;
+  const daysToSubtract = Math.round(minutesFromNow / DAY_MINUTES);
+  return minutesFromNow - DAY_MINUTES * daysToSubtract;
 }
 
 /**
@@ -120,7 +122,7 @@ export function placeContextAircraft({
       (stand) => isStandFor(stand, domestic) && placed.every((other) => other.stand !== stand),
     );
     for (const stand of orderStandsForContext(freeStands, bridges, standOf(key))) {
-      // `place` must not know the parked aircraft. Otherwise it would look for room behind them, in the taxi lane.
+      // The other aircraft are tested after `place`. Otherwise `place` would move this one back, into the taxi lane.
       const pose = layout.place(model, stand);
       if (!pose || !layout.clear(pose, taken)) continue;
       placed.push({ ...candidate, stand, pose });

@@ -97,7 +97,7 @@ export function createTurnaroundCrew({
     vehicle.visible = visible;
   }
 
-  /** Lets a vehicle or the marshaller find a way from the aircraft and disappear. */
+  /** Lets a vehicle or the marshaller leave the aircraft on a path of its own, and then disappear. */
   function letFindWayOut(kind: KaohsiungServiceKind): void {
     const vehicle = vehicles[kind];
     if (isLeaving(kind) || !vehicle.visible) return;

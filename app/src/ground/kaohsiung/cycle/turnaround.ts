@@ -86,14 +86,15 @@ export function createTurnaround(options: TurnaroundOptions) {
   function enterStage(stage: GroundCycleStage): void {
     state.stage = stage;
     stageClockS = 0;
-    setWaiting(null);
+    setWaitReason(null);
   }
 
   const enterNextStage = () => enterStage(stageAfter(state.stage));
 
-  function setWaiting(status: string | null): void {
-    state.blocked = status !== null;
-    state.status = status;
+  /** Null means that the stage does not wait. */
+  function setWaitReason(reason: string | null): void {
+    state.blocked = reason !== null;
+    state.status = reason;
   }
 
   /** Whether the aircraft can be at a pose. During the pushback, the tug must fit there, too. */
@@ -115,12 +116,12 @@ export function createTurnaround(options: TurnaroundOptions) {
     }
     state.round++;
     enterStage('arrival');
+    pushingTugPose = null;
     createMotions();
     placeActorsAtStart();
   }
 
   function createMotions(): void {
-    pushingTugPose = null;
     arrival = createTaxiMotion({ ...cycle.arrival, model }, approaches);
     departure = createDepartureMotion({ ...cycle.departure, model } as DeparturePlan, {
       locate: departures.locate,
@@ -134,35 +135,36 @@ export function createTurnaround(options: TurnaroundOptions) {
     const { point, yaw } = approaches.locate(cycle.arrival, 0);
     placeAircraft(aircraft, point, yaw);
     aircraft.visible = true;
+    crew.placeAt('fuel', paths.fuelIn.stations[0]);
+    crew.placeAt('baggage', paths.baggageIn.stations[0]);
+    crew.placeAt('tug', paths.tugIn.stations[0]);
     crew.hide();
-    crew.placeAt('fuel', paths.fuelIn.stations[0], false);
-    crew.placeAt('baggage', paths.baggageIn.stations[0], false);
-    crew.placeAt('tug', paths.tugIn.stations[0], false);
   }
 
   /** Moves the aircraft by one step. The aircraft waits until its fuel truck and baggage train are out of its way. */
-  function moveAircraft(motion: GroundSampler, dt: number, blockedStatus: string): GroundMotionSample {
-    const leaving = crew.footprints((kind) => crew.isLeaving(kind) && (kind === 'fuel' || kind === 'baggage'));
-    const sample = motion.sample(dt, leaving.length ? [...getObstacles(), ...leaving] : getObstacles());
+  function moveAircraft(motion: GroundSampler, dt: number, reasonIfBlocked: string): GroundMotionSample {
+    const leavingVehicles = crew.footprints((kind) => crew.isLeaving(kind) && (kind === 'fuel' || kind === 'baggage'));
+    const obstacles = leavingVehicles.length ? [...getObstacles(), ...leavingVehicles] : getObstacles();
+    const sample = motion.sample(dt, obstacles);
     state.sample = sample;
     placeAircraft(aircraft, sample.point, sample.yaw);
-    setWaiting(sample.blocked ? blockedStatus : null);
+    setWaitReason(sample.blocked ? reasonIfBlocked : null);
     return sample;
   }
 
   /** Moves a vehicle by one step along its path. The vehicle waits while something is in its way. */
   function moveVehicle(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
     if (crew.isLeaving(kind)) {
-      setWaiting(WAITS.crewReturning);
+      setWaitReason(WAITS.crewReturning);
       return;
     }
     const pose = sampleServicePath(path, (stageClockS + dt) / tripDurationS(path));
     const occupied = [...getObstacles(), aircraftFootprintOf(aircraft), ...crew.footprints((other) => other !== kind)];
     if (!crew.fitsAt(kind, pose, occupied)) {
-      setWaiting(WAITS.vehicle);
+      setWaitReason(WAITS.vehicle);
       return;
     }
-    setWaiting(null);
+    setWaitReason(null);
     stageClockS += dt;
     crew.placeAt(kind, pose);
   }
@@ -183,7 +185,7 @@ export function createTurnaround(options: TurnaroundOptions) {
 
   /** Lets time pass in a stage of fixed duration. Returns whether the stage is over. */
   function advanceClock(stage: keyof typeof STAGE_S, dt: number): boolean {
-    setWaiting(null);
+    setWaitReason(null);
     stageClockS += dt;
     return stageClockS >= STAGE_S[stage];
   }
@@ -256,7 +258,7 @@ export function createTurnaround(options: TurnaroundOptions) {
       return;
     }
     if (stage === 'pushback' && crew.isLeaving('marshal')) {
-      setWaiting(WAITS.crewReturning);
+      setWaitReason(WAITS.crewReturning);
       return;
     }
 
@@ -264,7 +266,7 @@ export function createTurnaround(options: TurnaroundOptions) {
     const isAircraftFree = layout.clear(aircraftFootprintOf(aircraft), obstacles);
     root.visible = isAircraftFree;
     if (!isAircraftFree) {
-      setWaiting(WAITS.aircraftCovered);
+      setWaitReason(WAITS.aircraftCovered);
       return;
     }
     const kind = STAGE_VEHICLE[stage];
@@ -273,7 +275,7 @@ export function createTurnaround(options: TurnaroundOptions) {
       const isVehicleFree = layout.clear(crew.footprintOf(kind), obstacles);
       vehicles[kind].visible = isVehicleFree;
       if (!isVehicleFree) {
-        setWaiting(WAITS.vehicleCovered);
+        setWaitReason(WAITS.vehicleCovered);
         return;
       }
     }

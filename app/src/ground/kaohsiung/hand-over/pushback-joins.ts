@@ -69,7 +69,10 @@ type PushbackJoin = Pick<
 
 const MIN_CHORD_M = 6;
 const HANDLE_M = { min: 4, max: 12 };
-/** How much of the pushback path must remain beside the aircraft, and where the curve joins the path. */
+/**
+ * Metres of the pushback path that must still lie ahead: of the point beside the aircraft, and of the point where the
+ * curve joins the path.
+ */
 const MIN_REMAINING_M = { besideAircraft: 12, afterCurve: 3 };
 const TESTED_BEYOND_CURVE_M = 1;
 const STOPPING = { brakeMps2: 0.8, marginM: 3 };
@@ -261,7 +264,7 @@ function replacePushbackStart(
   const [pushback, taxi] = plan.segments;
   const stations = newStart.map((station) => ({ ...station }));
   const lastStation = () => stations[stations.length - 1];
-  const append = (more: readonly RouteStation[]) => {
+  const appendStations = (more: readonly RouteStation[]) => {
     for (const station of more) {
       const gap = distance(lastStation().point, station.point);
       if (gap >= ROUNDING) stations.push({ ...station, distance: lastStation().distance + gap });
@@ -270,11 +273,11 @@ function replacePushbackStart(
 
   lastStation().limit = Math.min(MAX_SPEED_MPS.pushback, speedLimitWhereTheyMeet);
   const restOfPushback = pushback.stations.filter(({ distance }) => distance > replacedM + ROUNDING);
-  append(restOfPushback);
+  appendStations(restOfPushback);
   const pushLength = lastStation().distance;
 
   lastStation().limit = taxi.stations[0].limit;
-  append(taxi.stations.slice(1));
+  appendStations(taxi.stations.slice(1));
   const length = lastStation().distance;
 
   const { segments } = buildDepartureSegments({ stations, pushLength, length });

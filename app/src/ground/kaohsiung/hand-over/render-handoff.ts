@@ -39,31 +39,25 @@ export function resolveRenderHandoff(
   clear: Clear,
   occupied: readonly Footprint[],
 ): GroundState | null {
-  const { model, sourceState: reported } = movement;
+  const { model, observedAt, sourceState: reported } = movement;
   if (!drawn?.ground || !isScenePoint(drawn.position) || !isNumber(drawn.yaw) || !isNumber(drawn.speed)) return null;
   if (Math.abs(drawn.position[1] - reported.position[1]) > SAME_POSE.placeM) return null;
 
   const start: GroundState = { position: [...drawn.position], yaw: drawn.yaw, speed: 0, ground: true };
-  const isWhereReportsEnded = isAtLastReport(start, drawn, movement);
-  const hasStoppedAfterPrediction = drawn.waiting && drawn.predicted && Math.abs(drawn.speed) <= STOPPED_KMH;
+  const showsLastReport = drawn.lastObserved && drawn.time === observedAt && drawn.speed === 0;
+  const showsPrediction = drawn.waiting && drawn.predicted && Math.abs(drawn.speed) <= STOPPED_KMH;
   const canHaveComeThere =
-    isWhereReportsEnded || (hasStoppedAfterPrediction && canHaveMovedStraightTo(start, movement, clear, occupied));
+    (showsLastReport && isBesideReport(start, reported, drawn.groundGuided)) ||
+    (showsPrediction && canHaveMovedStraightTo(start, movement, clear, occupied));
   if (!canHaveComeThere) return null;
   return isKnownToBeClear(clear, model, pointOf(start), start.yaw, occupied) ? start : null;
 }
 
-/** Whether an aircraft is drawn where it was last reported, or on the centre line of the taxiway beside that position. */
-function isAtLastReport(
-  { position, yaw }: GroundState,
-  drawn: AircraftPose,
-  { observedAt, sourceState: reported }: EligibleGround,
-): boolean {
-  const showsLastReport = drawn.lastObserved && drawn.time === observedAt && drawn.speed === 0;
-  if (!showsLastReport) return false;
-  const metresFromReport = planDistance(reported.position, position);
-  if (metresFromReport <= SAME_POSE.placeM && isSameYaw(yaw, reported.yaw)) return true;
-  const isOnCentreLine = drawn.groundGuided === true;
-  return isOnCentreLine && metresFromReport <= maxPredictedMetres(reported) + MAX_FROM_CENTRE_LINE_M;
+/** Whether a pose is the reported one, or one on the centre line of the taxiway beside it. */
+function isBesideReport(pose: GroundState, reported: GroundState, isOnCentreLine: boolean | undefined): boolean {
+  const metresFromReport = planDistance(reported.position, pose.position);
+  if (isOnCentreLine) return metresFromReport <= maxPredictedMetres(reported) + MAX_FROM_CENTRE_LINE_M;
+  return metresFromReport <= SAME_POSE.placeM && isSameYaw(pose.yaw, reported.yaw);
 }
 
 /** Returns how far the page may have moved the aircraft after its last report. */

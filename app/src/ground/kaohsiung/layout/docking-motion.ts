@@ -16,7 +16,7 @@ const pointAt = ({ start, end }: DockingApproach, share: number): PlanPoint => [
   start[1] + (end[1] - start[1]) * share,
 ];
 
-/** Returns points from the start to the end, a metre apart or less. */
+/** Returns points on the last metres into a stand, at most a metre apart. */
 export function runInPoints(approach: DockingApproach): PlanPoint[] {
   const steps = Math.ceil(approach.length);
   return Array.from({ length: steps + 1 }, (_, step) => pointAt(approach, steps ? step / steps : 1));

@@ -67,7 +67,7 @@ export function createKaohsiungPoseClearance({
 
 // ── The runway ──
 
-/** Extent of the runway area along each axis that the separating axis test needs. */
+/** For the separating axis test below: each axis, and where the runway area begins and ends along it. */
 const RUNWAY_AREA_PROJECTIONS = [
   ...kaohsiungRunwayExclusion.map(([x, z], index, corners): PlanPoint => {
     const [toX, toZ] = corners[(index + 1) % corners.length];
@@ -94,7 +94,7 @@ const scratchBounds: PlanBox = { minX: 0, maxX: 0, minZ: 0, maxZ: 0 };
 
 /** Whether a footprint touches the runway area. */
 function reachesRunway(footprint: Footprint): boolean {
-  // The bounds of a moving footprint are a little too large. Only reading its parts, which is slower, gives exact ones.
+  // A quick test comes first. It may find too much, because the bounds of a moving footprint are a little too large.
   if (!overlapsRunwayArea(footprint.bounds)) return false;
   const exactBounds = boundsOfParts(footprint.parts, scratchBounds);
   return overlapsRunwayArea(exactBounds);
@@ -154,13 +154,13 @@ function edgeToleranceM(doubleArea: number, [minX, maxX, minZ, maxZ]: ReturnType
 function containsPoint(triangle: PavedTriangle, x: number, z: number): boolean {
   if (x < triangle.minX || x > triangle.maxX || z < triangle.minZ || z > triangle.maxZ) return false;
   const { ax, az, bx, bz, cx, cz } = triangle;
-  // Twice the areas of the triangles between the point and each edge. The sign says on which side of the edge it lies.
+  // Twice the areas of the triangles that the point forms with each edge. Inside, all have the same sign.
   const areaAtAB = (bx - ax) * (z - az) - (bz - az) * (x - ax);
   const areaAtBC = (cx - bx) * (z - bz) - (cz - bz) * (x - bx);
   const areaAtCA = (ax - cx) * (z - cz) - (az - cz) * (x - cx);
-  // Inside the triangle, all signs are equal. Which sign that is depends on the order of the corners.
-  const isInside = Math.min(areaAtAB, areaAtBC, areaAtCA) >= -EDGE_TOLERANCE_M2;
-  return isInside || Math.max(areaAtAB, areaAtBC, areaAtCA) <= EDGE_TOLERANCE_M2;
+  const smallestArea = Math.min(areaAtAB, areaAtBC, areaAtCA);
+  const largestArea = Math.max(areaAtAB, areaAtBC, areaAtCA);
+  return smallestArea >= -EDGE_TOLERANCE_M2 || largestArea <= EDGE_TOLERANCE_M2;
 }
 
 // ── The wheels ──
@@ -173,20 +173,21 @@ const contactPoints = new Map<string, Polyline>();
 function gearContactPoints(model: string): Polyline {
   const knownPoints = contactPoints.get(model);
   if (knownPoints) return knownPoints;
-  const points = measureGear(model);
+  const points = measureGearContacts(model);
   contactPoints.set(model, points);
   return points;
 }
 
-function measureGear(model: string): PlanPoint[] {
+function measureGearContacts(model: string): PlanPoint[] {
   const object = buildAircraftModel(model);
   object.updateMatrixWorld(true);
   const corners: Vector3[] = [];
   forEachTriangle(object.userData.gear, (...triangle) => corners.push(...triangle.map((corner) => corner.clone())));
   disposeAircraftModel(object);
-  const lowest = corners.reduce((low, { y }) => Math.min(low, y), Infinity);
+  const groundY = corners.reduce((lowest, { y }) => Math.min(lowest, y), Infinity);
   const points = corners
-    .filter(({ y }) => y <= lowest + TOUCHING_M)
+    .filter(({ y }) => y <= groundY + TOUCHING_M)
     .map(({ x, z }): PlanPoint => [Number(x.toFixed(5)), Number(z.toFixed(5))]);
-  return [...new Map(points.map((point) => [point.join(), point])).values()];
+  const withoutDuplicates = new Map(points.map((point) => [point.join(), point]));
+  return [...withoutDuplicates.values()];
 }

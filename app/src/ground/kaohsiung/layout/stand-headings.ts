@@ -74,8 +74,8 @@ function nearestWall({ features }: KaohsiungSceneData, center: PlanPoint) {
       const to = outline[(index + 1) % outline.length];
       const share = projectOntoSegment(from, to, ...center);
       const point = lerpPlanPoint(from, to, share);
-      const away = distance(center, point);
-      if (!nearest || away < nearest.distance) nearest = { point, outline, distance: away };
+      const distanceM = distance(center, point);
+      if (!nearest || distanceM < nearest.distance) nearest = { point, outline, distance: distanceM };
     }
   }
   return nearest;
