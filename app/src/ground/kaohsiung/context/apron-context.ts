@@ -97,7 +97,7 @@ function createSimulatedApron(scene: ApronScene): SimulatedApron {
 
   function refreshParkedAircraft(): void {
     refreshedAt = now();
-    const flightOnRunway = runway.demo?.row; // it must not be parked at the same time
+    const flightOnRunway = runway.demo?.row; // this flight must not also be parked on the apron
     parked.refresh(turnaroundDemo?.reservations ?? [], flightOnRunway);
     section.list(parked.shown());
   }

@@ -93,6 +93,9 @@ export function createRunwayDemo(
     stopButton.hidden = true;
   }
 
+  /** Ends a demonstration whose flight is observed now, and starts one with a flight that is not. */
+  const replaceByAnotherFlight = (kind: MovementKind) => startDemo(kind, { focus: false });
+
   const isBetweenDemos = () => !demo && automatic.checked && root.visible;
 
   function isBlocked(model: string, { position, yaw, ground }: RunwayDemoPose): boolean {
@@ -109,8 +112,7 @@ export function createRunwayDemo(
     const { object, kind, model, row } = demo;
     const isFlightObserved = row !== null && flightSeenInObservations(row, getObserved());
     if (isFlightObserved) {
-      // The real aircraft is shown now. `startDemo` replaces its model by that of another flight.
-      startDemo(kind, { focus: false });
+      replaceByAnotherFlight(kind);
       return;
     }
     const pose = demoRunwayMovement(runway, kind, demo.elapsed);

@@ -138,7 +138,7 @@ export function createTurnaround(options: TurnaroundOptions) {
     crew.placeAt('fuel', paths.fuelIn.stations[0]);
     crew.placeAt('baggage', paths.baggageIn.stations[0]);
     crew.placeAt('tug', paths.tugIn.stations[0]);
-    crew.hide();
+    crew.hide(); // each vehicle appears when its stage begins
   }
 
   /** Moves the aircraft by one step. The aircraft waits until its fuel truck and baggage train are out of its way. */

@@ -75,17 +75,18 @@ const RUNWAY_AREA_PROJECTIONS = [
   }),
   [1, 0],
   [0, 1],
-].map(([nx, nz]) => {
-  const corners = kaohsiungRunwayExclusion.map(([x, z]) => x * nx + z * nz);
-  return { nx, nz, from: Math.min(...corners), to: Math.max(...corners) };
+].map(([axisX, axisZ]) => {
+  const corners = kaohsiungRunwayExclusion.map(([x, z]) => x * axisX + z * axisZ);
+  return { axisX, axisZ, areaFrom: Math.min(...corners), areaTo: Math.max(...corners) };
 });
 
 /** Whether a rectangle overlaps or touches the area around the runway. */
 export function overlapsRunwayArea({ minX, maxX, minZ, maxZ }: Readonly<PlanBox>): boolean {
-  for (const { nx, nz, from, to } of RUNWAY_AREA_PROJECTIONS) {
-    const low = Math.min(minX * nx, maxX * nx) + Math.min(minZ * nz, maxZ * nz);
-    const high = Math.max(minX * nx, maxX * nx) + Math.max(minZ * nz, maxZ * nz);
-    if (high < from || low > to) return false;
+  for (const { axisX, axisZ, areaFrom, areaTo } of RUNWAY_AREA_PROJECTIONS) {
+    const boxFrom = Math.min(minX * axisX, maxX * axisX) + Math.min(minZ * axisZ, maxZ * axisZ);
+    const boxTo = Math.max(minX * axisX, maxX * axisX) + Math.max(minZ * axisZ, maxZ * axisZ);
+    const isApart = boxTo < areaFrom || boxFrom > areaTo;
+    if (isApart) return false;
   }
   return true;
 }
@@ -145,7 +146,7 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
   };
 }
 
-/** Returns the maximum distance of a point outside a triangle for which `containsPoint` still returns true. */
+/** Returns how far outside a triangle a point may lie so that `containsPoint` still returns true. */
 function edgeToleranceM(doubleArea: number, [minX, maxX, minZ, maxZ]: ReturnType<typeof boundsOf>): number {
   const longerSideM = Math.max(maxX - minX, maxZ - minZ);
   return ((2 * EDGE_TOLERANCE_M2) / doubleArea) * longerSideM + ROUNDING_M;
