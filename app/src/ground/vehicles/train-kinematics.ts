@@ -35,7 +35,7 @@ const ROUNDING_RAD = 0.002;
 const CART_LIMITS = { metresPerMetre: 2, radPerMetre: 0.8, toleranceM: 0.005, toleranceRad: 0.003 };
 const NEGLIGIBLE = 1e-9;
 
-// A train has four units: unit 0 is the tractor, and unit 1 is the first cart.
+// A train has four units: unit 0 is the tractor, and units 1 to 3 are the carts.
 const unitSize = (index: number) => (index === 0 ? TRACTOR : CART);
 const unitOf = ({ tractor, carts }: BaggageTrainState, index: number) => (index === 0 ? tractor : carts[index - 1]);
 export const newTrainBoxes = (): OrientedBox[] => Array.from({ length: CARTS + 1 }, createOrientedBox);
@@ -164,7 +164,7 @@ function cartYawAfterHitchMoved(oldYaw: number, hitchDx: number, hitchDz: number
   for (let round = 0; round < SOLVER_ROUNDS; round++) {
     const middleYaw = (oldYaw + newYaw) / 2;
     const sidewaysM = hitchDx * Math.sin(middleYaw) + hitchDz * Math.cos(middleYaw);
-    const turnRad = sidewaysM / DRAWBAR_M; // arc divided by radius
+    const turnRad = sidewaysM / DRAWBAR_M; // an angle is the length of its arc divided by the radius
     newYaw = oldYaw - turnRad;
   }
   return newYaw;

@@ -114,10 +114,11 @@ export function placeContextAircraft({
     const { key, row, model, domestic } = candidate;
     const maxPlaced = row ? MAX.placed : ILLUSTRATIONS.length - observedAtStands;
     if (placed.length >= maxPlaced) break;
-    const maxAlike = domestic ? MAX.domestic : MAX.international;
-    const alikeCount = placed.filter((other) => other.domestic === domestic).length;
-    if (row && alikeCount >= maxAlike) continue;
-    if (placed.some((other) => other.key === key)) continue;
+    const isAlreadyPlaced = placed.some((other) => other.key === key);
+    const maxOfItsKind = domestic ? MAX.domestic : MAX.international;
+    const countOfItsKind = placed.filter((other) => other.domestic === domestic).length;
+    const isOneTooMany = row !== undefined && countOfItsKind >= maxOfItsKind;
+    if (isAlreadyPlaced || isOneTooMany) continue;
     const freeStands = layout.stands.filter(
       (stand) => isStandFor(stand, domestic) && placed.every((other) => other.stand !== stand),
     );

@@ -52,7 +52,7 @@ type ContinuationReason =
 export type GroundContinuationState = {
   id: string;
   status: 'observed' | 'last-observed' | 'invalid' | 'preparing' | 'estimated' | 'blocked' | 'holding' | 'parked';
-  /** Why the movement is not estimated. */
+  /** Why the aircraft is not simulated. Null if it is. */
   reason: ContinuationReason | null;
   /** Whether the aircraft must be drawn at the estimated `pose` instead of its reported position. */
   override: boolean;
@@ -198,12 +198,20 @@ export function createGroundContinuation({
     if (!movement.eligible) return observedState(entry, now, movement.reason);
     if (suspended) return observedState(entry, now, 'preparation-suspended');
     const mayTryNow = entry.attempts < limits.maxAttempts && now >= entry.nextAttempt;
-    if (!mayTryNow) {
-      return observedState(entry, now, entry.lastFailure ?? 'route-unavailable');
-    }
-
+    if (!mayTryNow) return observedState(entry, now, entry.lastFailure ?? 'route-unavailable');
     const start = findPlanStart(movement, waitingPose, drawnPose, occupied);
     if (!start) return failAttempt(entry, now, 'unsafe-render-handoff');
+    return followNewPlan(entry, movement, start, now, occupied);
+  }
+
+  /** Plans the movement of an aircraft from a pose, and lets the aircraft follow the plan if it passes all checks. */
+  function followNewPlan(
+    entry: ContinuationEntry,
+    movement: EligibleGround,
+    start: GroundState,
+    now: number,
+    occupied: readonly Footprint[],
+  ): GroundContinuationState {
     try {
       const plan = planMovement({ ...movement, modelStartState: start }, occupied);
       if (!plan) return failAttempt(entry, now, 'route-unavailable');

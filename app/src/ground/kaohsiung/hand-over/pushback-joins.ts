@@ -25,7 +25,7 @@ import {
 } from './observed-ground';
 import { isModelEstimate } from './preparation-queue';
 
-/** Metres and radians. */
+/** Limits for the curves on which aircraft join a planned pushback, in metres and radians. */
 const pushbackJoinPolicy = Object.freeze({
   maxOffset: 12,
   maxHeadingDifference: Math.PI / 3,
