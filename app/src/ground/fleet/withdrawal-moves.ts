@@ -15,7 +15,7 @@ import type { Clock, PathSearch, SearchStatus } from '../routing/search';
 import { createWayOutSearch } from '../routing/way-out-search';
 import { canDriveClearOfAircraft, createRouteWalker } from '../routing/way-through';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
-import { createTestWhileTrainStraightens } from '../vehicles/bent-train';
+import { createMoveTestForBentTrain } from '../vehicles/bent-train';
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import type { MaterialFade } from '../vehicles/material-fade';
@@ -390,7 +390,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       ownAircraft: reference,
       speedMps: DRIVE.speedMps,
       direction,
-      canMoveWhileTrainIsBent: createTestWhileTrainStraightens(object, createPointTest(vehicle)),
+      canMoveWhileTrainIsBent: createMoveTestForBentTrain(object, createPointTest(vehicle)),
       canMove: (point, yaw) => canSearchThrough(point, yaw, vehicle),
       mayStillBeInPathWhenAircraftArrives: isInReportedAircraftPath(vehicle),
       clock,

@@ -19,7 +19,7 @@ const TRAIN_IS_STRAIGHT = undefined;
  * after it has driven its own length. Until then, a search does not know where the carts are, so only the tractor is
  * tested. Where the train is straight, the test returns undefined.
  */
-export function createTestWhileTrainStraightens(
+export function createMoveTestForBentTrain(
   baggageTrain: Object3D,
   isPointFree: ((point: PlanPoint) => boolean) | undefined,
 ): (point: PlanPoint, yaw: number) => boolean | undefined {
