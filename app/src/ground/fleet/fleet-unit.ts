@@ -5,7 +5,7 @@ import { distance, type PlanPoint } from '../../core/plan';
 import type { AircraftExtent } from '../routing/aircraft-clearance';
 import type { MoveTest, PathSearch } from '../routing/search';
 import { baggageTrainState, moveBaggageTrain, previewBaggageTrainPath } from '../vehicles/baggage-train';
-import { createTestWhileTrainStraightens } from '../vehicles/bent-train';
+import { createMoveTestForBentTrain } from '../vehicles/bent-train';
 import type { MaterialFade } from '../vehicles/material-fade';
 import { applyGroundPose, copyGroundPose, createGroundPose, groundPoseOf, lerpGroundPose } from '../vehicles/motion';
 import type { BaggageTrainState } from '../vehicles/train-kinematics';
@@ -148,7 +148,7 @@ export function relaxTestUntilTrainIsStraight(
   isFreeForTractor: ((point: PlanPoint) => boolean) | undefined,
   canMove: MoveTest,
 ): MoveTest {
-  const testTractorWhileTrainIsBent = createTestWhileTrainStraightens(vehicle, isFreeForTractor);
+  const testTractorWhileTrainIsBent = createMoveTestForBentTrain(vehicle, isFreeForTractor);
   return (point, yaw) => {
     const canTractorMove = testTractorWhileTrainIsBent(point, yaw);
     const isTrainStraight = canTractorMove === undefined;

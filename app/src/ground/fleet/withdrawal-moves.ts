@@ -15,7 +15,8 @@ import type { Clock, MoveTest, PathSearch, SearchStatus } from '../routing/searc
 import { createWayOutSearch } from '../routing/way-out-search';
 import { canDriveClearOfAircraft, createRouteWalker } from '../routing/way-through';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
-import { createTestWhileTrainStraightens } from '../vehicles/bent-train';
+import { createMoveTestForBentTrain } from '../vehicles/bent-train';
+
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import type { MaterialFade } from '../vehicles/material-fade';
@@ -414,7 +415,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const { object, kind, reference, direction } = vehicle;
     // If the aircraft will come in any case, a way out that takes too long is better than none.
     const acceptsLateExit = standsInReportedAircraftPath(vehicle);
-    const canMoveWhileTrainIsBent = createTestWhileTrainStraightens(object, createPointTest(vehicle));
+    const canMoveWhileTrainIsBent = createMoveTestForBentTrain(object, createPointTest(vehicle));
     vehicle.isLeavingAircraftPath = true;
     vehicle.route = null;
     vehicle.searchVersion = undefined;

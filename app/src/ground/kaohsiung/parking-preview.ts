@@ -108,41 +108,43 @@ function bindParkingPreview(
   let offers: StandOffer[] = [];
   let playing: Playing | null = null;
 
-  const PLANNERS: Record<ParkingPlay, (model: string, ref: string, occupied: readonly Footprint[]) => Movement | null> =
-    {
-      play(model, ref, occupied) {
-        const stand = layout.stands.find((own) => own.ref === ref);
-        const docking = stand && layout.docking(model, stand, occupied);
-        if (!docking) return null;
-        const { approach, pose } = docking;
-        const footprintsAhead = runInPoints(approach).map((point) => aircraftFootprint(model, point, pose.u));
-        return {
-          start: { point: approach.start, yaw: pose.yaw },
-          sampler: createDockingMotion(approach),
-          footprintsAhead,
-        };
-      },
-      taxi(model, ref, occupied) {
-        const route = approaches?.demonstration(model, ref, occupied);
-        if (!approaches || !route) return null;
-        const { stations } = route;
-        return {
-          start: approaches.locate(route, 0),
-          sampler: createTaxiMotion(route, approaches),
-          route: { name: 'Model estimated approach overlay', stations, framed: stations },
-        };
-      },
-      depart(model, ref, occupied) {
-        const plan = departures?.route(model, ref, occupied);
-        if (!departures || !plan) return null;
-        const { stations, segments } = plan;
-        return {
-          start: departures.locate(plan, 0),
-          sampler: createDepartureMotion(plan, departures),
-          route: { name: 'Model estimated departure overlay', stations, framed: segments[0].stations },
-        };
-      },
+  function planRunIn(model: string, standRef: string, occupied: readonly Footprint[]): Movement | null {
+    const stand = layout.stands.find(({ ref }) => ref === standRef);
+    if (!stand) return null;
+    const docking = layout.docking(model, stand, occupied);
+    if (!docking) return null;
+    const { approach, pose } = docking;
+    return {
+      start: { point: approach.start, yaw: pose.yaw },
+      sampler: createDockingMotion(approach),
+      footprintsAhead: runInPoints(approach).map((point) => aircraftFootprint(model, point, pose.u)),
     };
+  }
+
+  function planTaxiIn(model: string, standRef: string, occupied: readonly Footprint[]): Movement | null {
+    const route = approaches?.demonstration(model, standRef, occupied);
+    if (!approaches || !route) return null;
+    const { stations } = route;
+    return {
+      start: approaches.locate(route, 0),
+      sampler: createTaxiMotion(route, approaches),
+      route: { name: 'Model estimated approach overlay', stations, framed: stations },
+    };
+  }
+
+  function planDeparture(model: string, standRef: string, occupied: readonly Footprint[]): Movement | null {
+    const plan = departures?.route(model, standRef, occupied);
+    if (!departures || !plan) return null;
+    const { stations, segments } = plan;
+    const [pushback] = segments;
+    return {
+      start: departures.locate(plan, 0),
+      sampler: createDepartureMotion(plan, departures),
+      route: { name: 'Model estimated departure overlay', stations, framed: pushback.stations },
+    };
+  }
+
+  const PLANNERS = { play: planRunIn, taxi: planTaxiIn, depart: planDeparture } satisfies Record<ParkingPlay, unknown>;
 
   function clear(): void {
     if (!playing) return;
@@ -230,8 +232,9 @@ function bindParkingPreview(
     if (!playing) return;
     const { object, sampler, route, footprintsAhead, standRef } = playing;
     const occupied = getOccupied();
-    // Buildings need no test while there is no other aircraft, because the route keeps clear of them.
-    const isFree = (footprint: Footprint) => !occupied.length || layout.clear(footprint, occupied);
+    // The route already keeps clear of buildings, so a test is only needed if there are other aircraft.
+    const hasOtherAircraft = occupied.length > 0;
+    const isFree = (footprint: Footprint) => !hasOtherAircraft || layout.clear(footprint, occupied);
     object.visible = isFree(aircraftFootprintOf(object));
     if (!object.visible) {
       panel.say('觀測航機優先 · 示意等待');

@@ -100,21 +100,22 @@ export function previewBaggageTrain(model: Object3D, point: PlanPoint, yaw: numb
 }
 
 /**
- * Prepares a move back along the path on which a train has come. `recordedState` is the state that the train had when it
- * was at this pose before. Returns whether the carts can follow. If so, `moveBaggageTrain` with the same pose makes the
- * move. Always returns true for other vehicles.
+ * Prepares a move of a train back to a pose through which it has come. `earlierState` is the state that the train had
+ * there. Returns whether the carts can follow. If so, `moveBaggageTrain` with the same pose makes the move. Always
+ * returns true for other vehicles.
  */
 export function previewBaggageTrainPath(
   model: Object3D,
-  recordedState: BaggageTrainState | null | undefined,
+  earlierState: BaggageTrainState | null | undefined,
   point: PlanPoint,
   yaw: number,
 ): boolean {
   const train = baggageTrainOf(model);
   if (!train) return true;
-  const move = followBaggageTrainPath(train.state, recordedState, point, yaw);
+  const move = followBaggageTrainPath(train.state, earlierState, point, yaw);
   train.preview = { pose: copyGroundPose({ point, yaw }), move };
-  return move !== null;
+  const canCartsFollow = move !== null;
+  return canCartsFollow;
 }
 
 /**
@@ -126,7 +127,8 @@ export function moveBaggageTrain(model: Object3D, point: PlanPoint, yaw: number)
   if (!train) return true;
   const move = previewBaggageTrain(model, point, yaw);
   if (move && move.state !== train.state) applyState(train, move.state);
-  return move !== null;
+  const canCartsFollow = move !== null;
+  return canCartsFollow;
 }
 
 /** Bends a baggage train in the same way as another one. `pose` is the pose of its tractor. */

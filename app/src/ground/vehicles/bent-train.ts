@@ -11,27 +11,30 @@ const TRACTOR_CORNERS = [
 ] as const;
 
 const TRAIN_LENGTH_M = -SERVICE_KINDS.baggage.rear;
-/** Result of the test below for poses that it does not judge. The path search then uses its own test. */
-const UNDECIDED = undefined;
+/** Result of the test below at poses where the train is straight. The path search then uses its own test. */
+const TRAIN_IS_STRAIGHT = undefined;
 
 /**
- * Creates a test of whether a baggage train can be at a pose on the first metres of its path. Path searches assume that
- * the train is straight, but a bent train only becomes straight after it has driven its own length. Until then, only
- * the tractor is tested. Farther on, and for trains that are straight, the test returns undefined.
+ * Creates a test for path searches of whether a bent baggage train can drive to a pose. The train only becomes straight
+ * after it has driven its own length. Until then, a search does not know where the carts are, so only the tractor is
+ * tested. Where the train is straight, the test returns undefined.
  */
-export function createTestWhileTrainStraightens(
+export function createMoveTestForBentTrain(
   baggageTrain: Object3D,
   isPointFree: ((point: PlanPoint) => boolean) | undefined,
 ): (point: PlanPoint, yaw: number) => boolean | undefined {
-  if (isStraight(baggageTrain) || !isPointFree) return () => UNDECIDED;
+  if (isStraight(baggageTrain) || !isPointFree) return () => TRAIN_IS_STRAIGHT;
   const start = groundPoseOf(baggageTrain);
   const tractor = createGroundPose();
   return (point, yaw) => {
-    const distanceM = distance(point, start.point);
-    if (distanceM >= TRAIN_LENGTH_M) return UNDECIDED;
-    const isBehindStart = distanceM > 0 && Math.cos(yawTowards(start.point, point) - start.yaw) <= 0;
+    const metresFromStart = distance(point, start.point);
+    if (metresFromStart >= TRAIN_LENGTH_M) return TRAIN_IS_STRAIGHT;
+    const isBehindStart = metresFromStart > 0 && Math.cos(yawTowards(start.point, point) - start.yaw) <= 0;
     if (isBehindStart) return false;
     setGroundPose(tractor, point[0], point[1], yaw);
-    return TRACTOR_CORNERS.every(([ahead, right]) => isPointFree(offsetPose(tractor, ahead, right).point));
+    const isTractorFree = TRACTOR_CORNERS.every(([ahead, right]) =>
+      isPointFree(offsetPose(tractor, ahead, right).point),
+    );
+    return isTractorFree;
   };
 }

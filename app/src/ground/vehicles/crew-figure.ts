@@ -17,18 +17,21 @@ import { addPieces } from './vehicle-shapes';
 // ── The figure's shape: it faces +x, and at rest both arms point straight up ──
 
 /**
- * Builds the figure of a marshaller. The simplified figure, without eye shield and elbows, is used when the vehicle
- * models are written to files.
+ * Adds the shapes of a marshaller to an empty model, and returns the model. The simplified figure has no eye shield and
+ * no elbows.
  */
-export function buildCrewFigure(figure: Group, isSimplified: boolean): void {
+export function buildCrewFigure(figure: Group, detail: 'detailed' | 'simplified'): Group {
+  const isDetailed = detail === 'detailed';
   addPieces(figure, ({ add, box }) => {
     box('orange', [0.38, 0.58, 0.28], [0, 1.08, 0]); // vest
     box('lime', [0.4, 0.15, 0.3], [0, 1.2, 0]); // belt
     add('skin', new SphereGeometry(0.15, 10, 8), [0, 1.58, 0]);
     box('yellow', [0.35, 0.09, 0.34], [0, 1.7, 0]); // cap
-    if (!isSimplified) box('slate', [0.035, 0.045, 0.18], [0.143, 1.61, 0]); // eye shield
+    if (isDetailed) box('slate', [0.035, 0.045, 0.18], [0.143, 1.61, 0]); // eye shield
   });
-  for (const side of [-1, 1]) figure.add(buildLeg(side), isSimplified ? buildStiffArm(side) : buildArmWithElbow(side));
+  const buildArm = isDetailed ? buildArmWithElbow : buildStiffArm;
+  for (const side of [-1, 1]) figure.add(buildLeg(side), buildArm(side));
+  return figure;
 }
 
 function buildLeg(side: number): Group {
@@ -94,7 +97,9 @@ const SALUTE = { arm: [1.15, 0, -0.15], elbowRad: -2.25 };
 const HANGING = Math.PI;
 const NO_GESTURE: CrewGesture = {};
 
-const memories = new WeakMap<Object3D, { x: number; z: number; time: number; distance: number }>();
+/** Where and when a figure was last animated, and how far it has walked. */
+type LastStep = { x: number; z: number; time: number; distance: number };
+const lastSteps = new WeakMap<Object3D, LastStep>();
 const place = new Vector3();
 
 /**
@@ -103,35 +108,40 @@ const place = new Vector3();
  */
 export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GESTURE, time = 0): void {
   const { x, z } = figure.getWorldPosition(place);
-  let memory = memories.get(figure);
-  if (!memory) {
-    memory = { x, z, time, distance: 0 };
-    memories.set(figure, memory);
+  let last = lastSteps.get(figure);
+  if (!last) {
+    last = { x, z, time, distance: 0 };
+    lastSteps.set(figure, last);
   }
-  const jump = Math.hypot(x - memory.x, z - memory.z);
-  const moved = jump < LONGEST_STEP.m ? jump : 0;
-  const elapsed = time - memory.time;
-  const speed =
-    motion.walkingSpeed ?? (elapsed > 0 && elapsed < LONGEST_STEP.s ? moved / elapsed : (motion.speed ?? 0));
-  memory.x = x;
-  memory.z = z;
-  memory.time = time;
-  memory.distance = motion.distance ?? memory.distance + moved;
+  const jumpM = Math.hypot(x - last.x, z - last.z);
+  const walkedM = jumpM < LONGEST_STEP.m ? jumpM : 0;
+  const isWalking = walkingSpeedOf(motion, walkedM, time - last.time) > WALKS_FROM_MPS;
+  last.x = x;
+  last.z = z;
+  last.time = time;
+  last.distance = motion.distance ?? last.distance + walkedM;
 
-  const walks = speed > WALKS_FROM_MPS;
-  const stride = walks ? Math.sin((memory.distance * Math.PI) / PACE_M) : 0;
+  const stride = isWalking ? Math.sin((last.distance * Math.PI) / PACE_M) : 0;
   const { signal } = motion;
   for (const part of figure.children) {
-    const { legSign, sign } = part.userData;
+    const { legSign, sign: armSign } = part.userData;
     if (legSign) part.rotation.z = stride * legSign * SWING_RAD.leg;
-    if (!sign) continue;
-    const salutes = !walks && signal === 'salute' && sign > 0;
-    if (walks) part.rotation.set(0, 0, HANGING - stride * sign * SWING_RAD.arm);
-    else if (salutes) part.rotation.set(SALUTE.arm[0], SALUTE.arm[1], SALUTE.arm[2]);
-    else if (signal) part.rotation.set(0, 0, HANGING + (signal === 'hold' ? (sign * Math.PI) / 4 : 0));
-    else part.rotation.set(sign * (WAVE.middleRad + WAVE.swingRad * Math.sin(WAVE.radPerS * time)), 0, 0);
-    poseForearm(part, salutes ? SALUTE.elbowRad : 0, !signal);
+    if (!armSign) continue;
+    const isSaluting = !isWalking && signal === 'salute' && armSign > 0;
+    if (isWalking) part.rotation.set(0, 0, HANGING - stride * armSign * SWING_RAD.arm);
+    else if (isSaluting) part.rotation.set(SALUTE.arm[0], SALUTE.arm[1], SALUTE.arm[2]);
+    else if (signal === 'hold') part.rotation.set(0, 0, HANGING + (armSign * Math.PI) / 4);
+    else if (signal === 'salute') part.rotation.set(0, 0, HANGING);
+    else part.rotation.set(armSign * (WAVE.middleRad + WAVE.swingRad * Math.sin(WAVE.radPerS * time)), 0, 0);
+    poseForearm(part, isSaluting ? SALUTE.elbowRad : 0, !signal);
   }
+}
+
+/** Returns how fast a figure walks, m/s. If its motion does not say that, the speed is measured since the last step. */
+function walkingSpeedOf({ walkingSpeed, speed = 0 }: CrewGesture, walkedM: number, elapsedS: number): number {
+  if (walkingSpeed !== undefined) return walkingSpeed;
+  const isMeasurable = elapsedS > 0 && elapsedS < LONGEST_STEP.s;
+  return isMeasurable ? walkedM / elapsedS : speed;
 }
 
 function poseForearm(part: Object3D, bend: number, showsWand: boolean): void {

@@ -7,7 +7,8 @@ export type MaterialFade = {
   dispose(): void;
 };
 
-type Copy = { source: Material; copy: Material };
+/** A faded material, with the values that it has at full opacity. */
+type FadedMaterial = { material: Material } & Pick<Material, 'opacity' | 'transparent' | 'depthWrite'>;
 type PartWithMaterial = Object3D & { material: Material | Material[] };
 
 const CASTS_SHADOW_FROM = 0.5;
@@ -18,44 +19,46 @@ export const serviceFadeOut = (t: number, start = 5, length = 3): number =>
 
 /** Fades an object in and out. Uses copies of its materials, because other objects may share them. */
 export function createMaterialFade(object: Object3D, { clone = true }: { clone?: boolean } = {}): MaterialFade {
-  const copies = new Map<Material, Copy & Pick<Material, 'opacity' | 'transparent' | 'depthWrite'>>();
-  const originalMaterials: { node: PartWithMaterial; own: Material | Material[] }[] = [];
+  const fadedMaterials = new Map<Material, FadedMaterial>();
+  const originalMaterials: { node: PartWithMaterial; original: Material | Material[] }[] = [];
   const meshes: { mesh: Mesh; castShadow: boolean }[] = [];
   let disposed = false;
-  let shown: number | undefined;
+  let shownOpacity: number | undefined;
 
-  const copyOf = (source: Material): Material => {
-    let entry = copies.get(source);
-    if (!entry) {
-      const { opacity, transparent, depthWrite } = source;
-      entry = { source, copy: clone ? source.clone() : source, opacity, transparent, depthWrite };
-      // Otherwise three.js compiles two more shader programs, for back and front faces.
-      entry.copy.forceSinglePass = true;
-      copies.set(source, entry);
-    }
-    return entry.copy;
-  };
+  function fadedMaterialFor(original: Material): Material {
+    const known = fadedMaterials.get(original);
+    if (known) return known.material;
+    const { opacity, transparent, depthWrite } = original;
+    const material = clone ? original.clone() : original;
+    // Otherwise three.js compiles two more shader programs, for back and front faces.
+    material.forceSinglePass = true;
+    fadedMaterials.set(original, { material, opacity, transparent, depthWrite });
+    return material;
+  }
   object.traverse((part) => {
     const mesh = part as Mesh;
     if (mesh.isMesh) meshes.push({ mesh, castShadow: mesh.castShadow });
     const node = part as PartWithMaterial;
     if (!node.material) return;
-    originalMaterials.push({ node, own: node.material });
-    node.material = Array.isArray(node.material) ? node.material.map(copyOf) : copyOf(node.material);
+    const { material: original } = node;
+    originalMaterials.push({ node, original });
+    node.material = Array.isArray(original) ? original.map(fadedMaterialFor) : fadedMaterialFor(original);
   });
 
   function set(opacity: number): void {
     if (disposed) return;
     const share = MathUtils.clamp(opacity, 0, 1);
     object.userData['serviceOpacity'] = share;
-    if (share === shown) return;
-    shown = share;
-    for (const { copy, ...source } of copies.values()) {
-      const transparent = source.transparent || share < 1;
-      if (copy.transparent !== transparent) copy.needsUpdate = true;
-      copy.transparent = transparent;
-      copy.opacity = source.opacity * share;
-      copy.depthWrite = share < 1 ? false : source.depthWrite;
+    if (share === shownOpacity) return;
+    shownOpacity = share;
+    const isFaded = share < 1;
+    for (const full of fadedMaterials.values()) {
+      const { material } = full;
+      const transparent = full.transparent || isFaded;
+      if (material.transparent !== transparent) material.needsUpdate = true;
+      material.transparent = transparent;
+      material.opacity = full.opacity * share;
+      material.depthWrite = full.depthWrite && !isFaded;
     }
     for (const { mesh, castShadow } of meshes) mesh.castShadow = castShadow && share >= CASTS_SHADOW_FROM;
   }
@@ -66,8 +69,8 @@ export function createMaterialFade(object: Object3D, { clone = true }: { clone?:
       if (disposed) return;
       set(1);
       disposed = true;
-      for (const { node, own } of originalMaterials) node.material = own;
-      if (clone) for (const { copy } of copies.values()) copy.dispose();
+      for (const { node, original } of originalMaterials) node.material = original;
+      if (clone) for (const { material } of fadedMaterials.values()) material.dispose();
     },
   };
 }

@@ -12,7 +12,7 @@ import { serviceFadeOut } from './material-fade';
 
 export const WALK = { speedMps: 1.65, turnRadS: 2.4, accelerationMps2: 2, brakingMps2: 4 };
 
-/** Share of a step by which all steps may be longer, so that rounding errors do not cause one more step. */
+/** Steps may be longer than `MAX_STEP_S` by this share. Otherwise a rounding error could cause an extra step. */
 const STEP_TOLERANCE = 0.001;
 
 /**
@@ -182,10 +182,12 @@ export function stepServiceLane(
   if (phase === 'in' && before.offset === 0 && before.speed === 0) return before;
 
   const step = clampTimeStep(dt);
-  const gap = (phase === 'in' ? 0 : before.distance * before.exitDirection) - before.offset;
-  const limit = Math.min(LANE.speedMps, Math.sqrt(2 * LANE.accelerationMps2 * Math.abs(gap)));
-  const change = LANE.accelerationMps2 * step;
-  const speed = before.speed + MathUtils.clamp(limit - before.speed, -change, change);
+  const targetOffset = phase === 'in' ? 0 : before.distance * before.exitDirection;
+  const gap = targetOffset - before.offset;
+  const speedToStopInTime = Math.sqrt(2 * LANE.accelerationMps2 * Math.abs(gap));
+  const wantedSpeed = Math.min(LANE.speedMps, speedToStopInTime);
+  const maxChange = LANE.accelerationMps2 * step;
+  const speed = before.speed + MathUtils.clamp(wantedSpeed - before.speed, -maxChange, maxChange);
   const offset = before.offset + Math.sign(gap) * Math.min(Math.abs(gap), speed * step);
   const exitTime = phase === 'out' ? before.exitTime + step : 0;
   const opacity = phase === 'out' ? serviceFadeOut(exitTime) : 1;
@@ -233,9 +235,9 @@ export function stepCrewWalk(
   const isAway = remaining > ARRIVED_M;
   const headingError = isAway ? wrapAngle(yawTowards(state.point, target) - state.yaw) : 0;
   const turn = MathUtils.clamp(headingError, -WALK.turnRadS * step, WALK.turnRadS * step);
+  const facesTarget = Math.abs(headingError - turn) < WALKS_WITHIN_RAD;
   const speedToStopInTime = 2 * remaining;
-  const wantedSpeed =
-    isAway && Math.abs(headingError - turn) < WALKS_WITHIN_RAD ? Math.min(WALK.speedMps, speedToStopInTime) : 0;
+  const wantedSpeed = isAway && facesTarget ? Math.min(WALK.speedMps, speedToStopInTime) : 0;
   into.speed =
     state.speed + MathUtils.clamp(wantedSpeed - state.speed, -WALK.brakingMps2 * step, WALK.accelerationMps2 * step);
   const coveredM = Math.min(remaining, into.speed * step) * Math.max(0, Math.cos(headingError));

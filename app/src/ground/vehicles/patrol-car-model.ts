@@ -1,5 +1,5 @@
 import { Box3, Group, type InstancedMesh, Matrix4, Mesh, MeshStandardMaterial } from 'three';
-import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
+import { createMergedShapes, type Point } from '../../scene/blocks/geometry/merged-shapes';
 import { copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import { addParkedCars } from '../../scene/blocks/roads/parked-cars';
 import type { DistanceFlags } from '../../scene/contracts/drawing';
@@ -7,7 +7,11 @@ import { addServiceBeacons } from './beacons';
 
 const PAINT = 0xf1f2ed;
 const FACING_X = (-3 * Math.PI) / 2;
-const TALL_CAR_M = 1.6;
+/** Measures of a parked car's body, for the stripes on its sides. The model of the car may be a tall or a low one. */
+const BODY = {
+  tall: { minRoofHeightM: 1.6, waistHeightM: 1.19, halfWidthM: 0.94 },
+  low: { waistHeightM: 1.03, halfWidthM: 0.9 },
+};
 const ROOF_BAR_X = -0.25;
 const LAMPS_Z = 0.53;
 const SIDES = [-1, 1];
@@ -21,15 +25,17 @@ export function createPatrolCarModel(): Group {
   const yellow = new MeshStandardMaterial({ color: 0xf1be21, roughness: 0.45 });
   const dark = new MeshStandardMaterial({ color: 0x26333a, roughness: 0.6 });
   const amber = new MeshStandardMaterial({ color: 0xffaf12, roughness: 0.3 });
-  const [waist, flank] = roof > TALL_CAR_M ? [1.19, 0.94] : [1.03, 0.9];
-  const { box, finish } = createMergedShapes(car);
-  box(0.9, 0.012, 1.3, 1.65, waist + 0.075, 0, yellow); // bonnet
-  box(0.38, 0.07, 1.4, ROOF_BAR_X, roof + 0.06, 0, dark);
+  const { waistHeightM, halfWidthM } = roof > BODY.tall.minRoofHeightM ? BODY.tall : BODY.low;
+  const shapes = createMergedShapes(car);
+  const addBox = (material: MeshStandardMaterial, size: Point, center: Point) =>
+    shapes.box(...size, ...center, material);
+  addBox(yellow, [0.9, 0.012, 1.3], [1.65, waistHeightM + 0.075, 0]); // bonnet
+  addBox(dark, [0.38, 0.07, 1.4], [ROOF_BAR_X, roof + 0.06, 0]); // roof bar
   for (const side of SIDES) {
-    box(3.65, 0.14, 0.025, 0, waist - 0.22, side * (flank + 0.075), yellow);
-    box(0.3, 0.12, 0.34, ROOF_BAR_X, roof + 0.14, side * LAMPS_Z, amber);
+    addBox(yellow, [3.65, 0.14, 0.025], [0, waistHeightM - 0.22, side * (halfWidthM + 0.075)]); // stripe
+    addBox(amber, [0.3, 0.12, 0.34], [ROOF_BAR_X, roof + 0.14, side * LAMPS_Z]); // lamp
   }
-  finish();
+  shapes.finish();
 
   car.userData = { serviceVehicleKind: 'patrol', parkingCarBase: true, patrolRoofHeight: roof };
   const mounts = SIDES.map((side) => [[ROOF_BAR_X, roof + 0.23, side * LAMPS_Z], side] as const);

@@ -53,11 +53,12 @@ export function buildServiceTemplate(name: ServiceModelName): Object3D {
   return useBundledGeometry(model, geometryKey);
 }
 
-/** The model files contain a simplified figure. The page always builds the detailed one itself. */
+/** Builds the marshaller. The model files contain a simplified figure, which pages replace by a detailed one. */
 function buildCrewTemplate(figure: Group, geometryKey: string): Object3D {
   const isWritingModelFiles = globalThis.airportVehicleAssetCapture !== undefined;
-  buildCrewFigure(figure, isWritingModelFiles);
-  return isWritingModelFiles ? useBundledGeometry(figure, geometryKey) : figure;
+  if (!isWritingModelFiles) return buildCrewFigure(figure, 'detailed');
+  buildCrewFigure(figure, 'simplified');
+  return useBundledGeometry(figure, geometryKey); // passes the geometry to the script that writes the files
 }
 
 /** Copies a model in full detail. The copy can fade independently. */
@@ -74,7 +75,7 @@ export function copyServiceModel(source: Object3D): Object3D {
 const BAR_HEIGHT_M = 0.55;
 const barShape = new CylinderGeometry(0.075, 0.075, 1, 8);
 const UP = new Vector3(0, 1, 0);
-const along = new Vector3();
+const towDirection = new Vector3();
 
 export const createTowBar = (): Mesh => new Mesh(barShape, SERVICE_MATERIALS.metal);
 
@@ -85,8 +86,8 @@ export const createTowBar = (): Mesh => new Mesh(barShape, SERVICE_MATERIALS.met
 export function placeTowBar(bar: Object3D, nose: PlanPoint, tug: Object3D, hitchAheadM = -2.2): void {
   const x = tug.position.x + Math.cos(tug.rotation.y) * hitchAheadM;
   const z = tug.position.z - Math.sin(tug.rotation.y) * hitchAheadM;
-  const length = along.set(x - nose[0], 0, z - nose[1]).length();
+  const length = towDirection.set(x - nose[0], 0, z - nose[1]).length();
   bar.position.set((x + nose[0]) / 2, BAR_HEIGHT_M, (z + nose[1]) / 2);
   bar.scale.y = length;
-  if (length > 1e-6) bar.quaternion.setFromUnitVectors(UP, along.divideScalar(length));
+  if (length > 1e-6) bar.quaternion.setFromUnitVectors(UP, towDirection.divideScalar(length));
 }

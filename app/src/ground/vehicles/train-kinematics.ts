@@ -28,10 +28,14 @@ const TIGHTEST_RAD_PER_M = 0.5;
 const SUB_STEP = { m: 0.05, rad: 0.02 };
 const SOLVER_ROUNDS = 6;
 const ROUNDING_RAD = 0.002;
-const JUMP_TOLERANCE = { m: 0.005, rad: 0.003 };
+/**
+ * Limits for a cart while its train reverses along a known path: metres that the cart may move and radians that it may
+ * turn for each metre of the tractor, and tolerances for both. Beyond them, the cart would jump.
+ */
+const CART_LIMITS = { metresPerMetre: 2, radPerMetre: 0.8, toleranceM: 0.005, toleranceRad: 0.003 };
 const NEGLIGIBLE = 1e-9;
 
-// A train has four units: unit 0 is the tractor, and unit 1 is the first cart.
+// A train has four units: unit 0 is the tractor, and units 1 to 3 are the carts.
 const unitSize = (index: number) => (index === 0 ? TRACTOR : CART);
 const unitOf = ({ tractor, carts }: BaggageTrainState, index: number) => (index === 0 ? tractor : carts[index - 1]);
 export const newTrainBoxes = (): OrientedBox[] => Array.from({ length: CARTS + 1 }, createOrientedBox);
@@ -99,27 +103,28 @@ function stateAfterMove(state: BaggageTrainState, { point, yaw }: GroundPose): B
 }
 
 /**
- * Moves a train back along the path on which it has come, so that it can also reverse while it is bent. `recordedState`
- * is the state that the train had when it was at this pose before.
+ * Moves a train back to a pose through which it has come, so that it can also reverse while it is bent. `earlierState`
+ * is the state that the train had there. Returns null if the carts cannot follow.
  */
 export function followBaggageTrainPath(
   state: BaggageTrainState,
-  recordedState: BaggageTrainState | null | undefined,
+  earlierState: BaggageTrainState | null | undefined,
   point: PlanPoint,
   yaw: number,
 ): TrainMove | null {
-  const move = recordedState && planMove(state, point, yaw);
+  if (!earlierState) return null;
+  const move = planMove(state, point, yaw);
   if (!move) return null;
   if (move.isNegligible) return { state, swept: [state] };
   const steps = Math.max(1, Math.ceil(move.distance / SUB_STEP.m));
   const tractorStepM = move.distance / steps;
-  const maxCartStepM = 2 * tractorStepM + JUMP_TOLERANCE.m;
-  const maxCartTurnRad = 0.8 * tractorStepM + JUMP_TOLERANCE.rad;
+  const maxCartStepM = CART_LIMITS.metresPerMetre * tractorStepM + CART_LIMITS.toleranceM;
+  const maxCartTurnRad = CART_LIMITS.radPerMetre * tractorStepM + CART_LIMITS.toleranceRad;
   const swept: BaggageTrainState[] = [];
   let last = state;
   for (let step = 1; step <= steps; step++) {
     const tractor = lerpGroundPose(state.tractor, move.to, step / steps);
-    const next = stateAfterMove(recordedState, tractor);
+    const next = stateAfterMove(earlierState, tractor);
     const before = last.carts;
     const hasJumped = (cart: GroundPose, index: number) =>
       distance(cart.point, before[index].point) > maxCartStepM ||
@@ -150,18 +155,19 @@ const stepCountOf = ({ distance, turn }: { distance: number; turn: number }): nu
   Math.max(1, Math.ceil(distance / SUB_STEP.m), Math.ceil(turn / SUB_STEP.rad));
 
 /**
- * Returns the yaw of a cart after the front end of its drawbar has moved by `dx` and `dz` metres. The wheels do not slip
- * sideways, so the cart turns by as much as the drawbar's end moves across it.
+ * Returns the yaw of a cart after its hitch, the front end of its drawbar, has moved by `hitchDx` and `hitchDz` metres.
+ * The wheels do not slip sideways, so only the sideways part of this movement turns the cart.
  */
-function yawAfterPull(oldYaw: number, dx: number, dz: number): number {
-  // The movement across the cart depends on the new yaw, so both are approximated in a few rounds.
-  let yaw = oldYaw;
+function cartYawAfterHitchMoved(oldYaw: number, hitchDx: number, hitchDz: number): number {
+  // How much of the movement is sideways depends on the new yaw. Each round uses the yaw of the last one.
+  let newYaw = oldYaw;
   for (let round = 0; round < SOLVER_ROUNDS; round++) {
-    const middleYaw = (oldYaw + yaw) / 2;
-    const metresAcross = dx * Math.sin(middleYaw) + dz * Math.cos(middleYaw);
-    yaw = oldYaw - metresAcross / DRAWBAR_M;
+    const middleYaw = (oldYaw + newYaw) / 2;
+    const sidewaysM = hitchDx * Math.sin(middleYaw) + hitchDz * Math.cos(middleYaw);
+    const turnRad = sidewaysM / DRAWBAR_M; // an angle is the length of its arc divided by the radius
+    newYaw = oldYaw - turnRad;
   }
-  return yaw;
+  return newYaw;
 }
 
 const hitchBefore = createGroundPose();
@@ -173,7 +179,7 @@ const hitchNow = createGroundPose();
  */
 function pullCarts(from: BaggageTrainState, into: BaggageTrainState): boolean {
   for (let index = 0; index < CARTS; index++) {
-    // The leader of a cart is the unit with the same index: carts are counted without the tractor.
+    // Cart 0 follows unit 0, the tractor. Cart 1 follows unit 1, which is cart 0, and so on.
     const leaderBefore = unitOf(from, index);
     const leaderNow = unitOf(into, index);
     const { hitch: hitchAheadM } = unitSize(index);
@@ -181,7 +187,7 @@ function pullCarts(from: BaggageTrainState, into: BaggageTrainState): boolean {
     offsetPose(leaderNow, hitchAheadM, 0, 0, hitchNow);
     const dx = hitchNow.point[0] - hitchBefore.point[0];
     const dz = hitchNow.point[1] - hitchBefore.point[1];
-    const yaw = yawAfterPull(from.carts[index].yaw, dx, dz);
+    const yaw = cartYawAfterHitchMoved(from.carts[index].yaw, dx, dz);
     const jointAngle = Math.abs(wrapAngle(yaw - leaderNow.yaw));
     if (jointAngle > WIDEST_JOINT_RAD) return false;
     // Tiny angles are set to 0. Otherwise rounding errors would grow while a straight train reverses.

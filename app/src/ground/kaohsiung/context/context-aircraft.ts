@@ -27,8 +27,12 @@ export const parkedName = ({ row, model }: PlacedCandidate): string => row?.code
 export const parkedLabel = (entry: PlacedCandidate): string =>
   `${parkedName(entry)} · ${entry.row ? '情境推估' : '機坪示意'}`;
 
-const isSameService = (one: ScheduleRow | undefined, other: ScheduleRow | null | undefined): boolean =>
-  (['service_id', 'code'] as const).some((field) => Boolean(one?.[field]) && one?.[field] === other?.[field]);
+function isSameService(one: ScheduleRow | undefined, other: ScheduleRow | null | undefined): boolean {
+  if (!one || !other) return false;
+  const hasSameId = Boolean(one.service_id) && one.service_id === other.service_id;
+  const hasSameCode = Boolean(one.code) && one.code === other.code;
+  return hasSameId || hasSameCode;
+}
 
 /** Parks model aircraft on the apron. Some of them represent the next departures. The others only fill the stands. */
 export function createContextAircraft(scene: ApronScene, root: Object3D) {

@@ -20,8 +20,8 @@ export const sourceLink = (url: string, text: string): string =>
 const paragraphMarkup = (text: string) => `<p>${escapeHtml(text)}</p>`;
 const noteMarkup = (text: string) => `<p class="note">${escapeHtml(text)}</p>`;
 const otherAirportOf = ({ other_name, other }: ScheduleRow) => other_name || other || NOT_PROVIDED;
-const airlineMarkup = (row: ScheduleRow | null | undefined, neutral: string) =>
-  `<p class="flight-airline">${tailBadgeMarkup(row ?? {})}<span>${escapeHtml(row?.airline || neutral)}</span></p>`;
+const airlineMarkup = (row: ScheduleRow | null | undefined, textWithoutAirline: string) =>
+  `<p class="flight-airline">${tailBadgeMarkup(row ?? {})}<span>${escapeHtml(row?.airline || textWithoutAirline)}</span></p>`;
 
 function boardText({ scheduled_clock, estimated_clock, remark, date }: ScheduleRow): string {
   const scheduled = scheduled_clock || NOT_PROVIDED;
@@ -83,12 +83,13 @@ export function demoCard({ row, model, kind }: { row: ScheduleRow | null; model:
  * Adds the buttons to a card's text. With `isWaitingForNextAircraft`, the button to follow the aircraft is disabled
  * until the next aircraft appears.
  */
-export const contextCard = (markup: string, isWaitingForNextAircraft = false): EntityCard => ({
-  className: 'flight-detail',
-  markup: `${markup}<div class="actions">${
-    isWaitingForNextAircraft
-      ? `<button type="button" id="${FOLLOW_BUTTON}" class="primary" disabled>等待下一架</button>`
-      : followButton(FOLLOW_BUTTON, '跟隨航機')
-  }</div>
+export function contextCard(markup: string, isWaitingForNextAircraft = false): EntityCard {
+  const button = isWaitingForNextAircraft
+    ? `<button type="button" id="${FOLLOW_BUTTON}" class="primary" disabled>等待下一架</button>`
+    : followButton(FOLLOW_BUTTON, '跟隨航機');
+  return {
+    className: 'flight-detail',
+    markup: `${markup}<div class="actions">${button}</div>
   ${sourceLink(EXTERNAL_PAGES.kaohsiungFlights, '官方班表來源 ↗')}`,
-});
+  };
+}

@@ -35,8 +35,10 @@ const ILLUSTRATIONS: readonly ContextCandidate[] = ['AT76', 'AT76', 'A320', 'B73
 function minutesUntil(row: ScheduleRow, clockWithoutDate: string, now: number): number {
   const announcedTime = parseTaipeiTime(serviceEventTime(row));
   if (Number.isFinite(announcedTime)) return (announcedTime - now) / 60;
-  const minutes = (parseTaipeiTime(`${taipeiDate(now * 1000)}T${clockWithoutDate}:00`) - now) / 60;
-  return minutes - DAY_MINUTES * Math.round(minutes / DAY_MINUTES);
+  const clockTimeToday = parseTaipeiTime(`${taipeiDate(now * 1000)}T${clockWithoutDate}:00`);
+  const minutesFromNow = (clockTimeToday - now) / 60;
+  const daysToSubtract = Math.round(minutesFromNow / DAY_MINUTES);
+  return minutesFromNow - DAY_MINUTES * daysToSubtract;
 }
 
 /**
@@ -112,15 +114,16 @@ export function placeContextAircraft({
     const { key, row, model, domestic } = candidate;
     const maxPlaced = row ? MAX.placed : ILLUSTRATIONS.length - observedAtStands;
     if (placed.length >= maxPlaced) break;
-    const maxAlike = domestic ? MAX.domestic : MAX.international;
-    const alikeCount = placed.filter((other) => other.domestic === domestic).length;
-    if (row && alikeCount >= maxAlike) continue;
-    if (placed.some((other) => other.key === key)) continue;
+    const isAlreadyPlaced = placed.some((other) => other.key === key);
+    const maxOfItsKind = domestic ? MAX.domestic : MAX.international;
+    const countOfItsKind = placed.filter((other) => other.domestic === domestic).length;
+    const isOneTooMany = row !== undefined && countOfItsKind >= maxOfItsKind;
+    if (isAlreadyPlaced || isOneTooMany) continue;
     const freeStands = layout.stands.filter(
       (stand) => isStandFor(stand, domestic) && placed.every((other) => other.stand !== stand),
     );
     for (const stand of orderStandsForContext(freeStands, bridges, standOf(key))) {
-      // `place` must not know the parked aircraft. Otherwise it would look for room behind them, in the taxi lane.
+      // The other aircraft are tested after `place`. Otherwise `place` would move this one back, into the taxi lane.
       const pose = layout.place(model, stand);
       if (!pose || !layout.clear(pose, taken)) continue;
       placed.push({ ...candidate, stand, pose });

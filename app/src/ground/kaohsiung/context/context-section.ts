@@ -60,8 +60,8 @@ function countText(shown: readonly PlacedCandidate[]): string {
 export type ContextSection = ReturnType<typeof bindContextSection>;
 
 /**
- * Adds the controls of the simulated aircraft to the flight list. The returned `part` finds a control by its id without
- * "khh-".
+ * Adds the controls of the simulated aircraft to the flight list. Their ids begin with "khh-", which the names in `part`,
+ * `onPress` and `onChange` leave out.
  */
 export function bindContextSection(container: HTMLElement, onRow: (key: string) => void) {
   const element = document.createElement('section');

@@ -22,7 +22,7 @@ import {
   placeAircraft,
   removeEstimate,
 } from '../estimate-aircraft';
-import { createSharedFootprintMover } from '../layout/turboprop-envelope';
+import { createFootprintPlacer } from '../layout/turboprop-envelope';
 import { contextCard, demoCard } from './context-cards';
 import type { ApronScene, ObservedFlight } from './context-options';
 import type { ContextSection } from './context-section';
@@ -60,7 +60,7 @@ export function createRunwayDemo(
   const status = section.part('demo-status');
   const stopButton = section.part('demo-stop');
   const automatic = section.part('auto-flights');
-  const moveSharedFootprint = createSharedFootprintMover();
+  const placeFootprint = createFootprintPlacer();
   const place = new Vector3();
   let demo: RunwayDemo | null = null;
   /** The running demonstration, or the previous one while none is running. */
@@ -93,6 +93,9 @@ export function createRunwayDemo(
     stopButton.hidden = true;
   }
 
+  /** Ends a demonstration whose flight is observed now, and starts one with a flight that is not. */
+  const replaceByAnotherFlight = (kind: MovementKind) => startDemo(kind, { focus: false });
+
   const isBetweenDemos = () => !demo && automatic.checked && root.visible;
 
   function isBlocked(model: string, { position, yaw, ground }: RunwayDemoPose): boolean {
@@ -100,15 +103,16 @@ export function createRunwayDemo(
     const isNear = ({ object }: ObservedFlight) => object.visible && object.position.distanceTo(place) <= GIVES_WAY_M;
     if (getObserved().some(isNear)) return true;
     if (!ground) return false;
-    const footprint = moveSharedFootprint(model, place.x, place.z, Math.cos(yaw), -Math.sin(yaw));
+    const footprint = placeFootprint(model, place.x, place.z, Math.cos(yaw), -Math.sin(yaw));
     return !layout.clear(footprint, getOccupied());
   }
 
   function advanceDemo(dt: number): void {
     if (!demo) return;
     const { object, kind, model, row } = demo;
-    if (row && flightSeenInObservations(row, getObserved())) {
-      startDemo(kind, { focus: false });
+    const isFlightObserved = row !== null && flightSeenInObservations(row, getObserved());
+    if (isFlightObserved) {
+      replaceByAnotherFlight(kind);
       return;
     }
     const pose = demoRunwayMovement(runway, kind, demo.elapsed);

@@ -44,11 +44,13 @@ export const standFramePoint = ({ center, yaw }: StandFrame, along: number, late
   offsetPose({ point: [center[0], center[1]], yaw }, along, lateral).point;
 
 const isPoint = (value: unknown) => Array.isArray(value) && value.length === 2 && value.every(isNumber);
-const hasNumbers = (value: unknown, ...names: string[]) => names.every((name) => isNumber(asRecord(value)[name]));
+const hasNumbers = (value: unknown, ...fields: string[]) => fields.every((field) => isNumber(asRecord(value)[field]));
 
-function isPath(value: unknown, ...numbers: string[]): boolean {
+/** Whether a value is a path. `numericFields` are fields of its stations, besides their point and yaw. */
+function isPath(value: unknown, ...numericFields: string[]): boolean {
   const { stations } = asRecord(value);
-  const isStation = (station: unknown) => isPoint(asRecord(station)['point']) && hasNumbers(station, 'yaw', ...numbers);
+  const isStation = (station: unknown) =>
+    isPoint(asRecord(station)['point']) && hasNumbers(station, 'yaw', ...numericFields);
   return Array.isArray(stations) && stations.length >= 2 && stations.every(isStation);
 }
 const isRoute = (value: unknown) => isPath(value, 'distance', 'limit') && hasNumbers(value, 'length');
@@ -103,11 +105,15 @@ function reservedSquareAround([x, z]: PlanPoint): FootprintPart {
   return footprintPart(corners, heights, ([dx, dz]) => [x + dx, z + dz]);
 }
 
-/** Makes an area look like a vehicle's footprint, because aircraft only avoid footprints. The direction `u` is unused. */
+/** Model name of all footprints that do not belong to an aircraft. */
+const NO_AIRCRAFT = 'SERVICE';
+const ANY_DIRECTION: PlanPoint = [1, 0];
+
+/** Returns an area in the form of a footprint, because aircraft are only parked clear of footprints. */
 const footprintOfArea = (center: PlanPoint, parts: FootprintPart[]): Footprint => ({
-  model: 'SERVICE',
+  model: NO_AIRCRAFT,
   center,
-  u: [1, 0],
+  u: ANY_DIRECTION,
   bounds: boundsOfParts(parts),
   wheels: [],
   parts,

@@ -17,10 +17,10 @@ import {
   removeEstimate,
 } from '../estimate-aircraft';
 import { NO_FOOTPRINTS } from '../layout/stand-layout';
-import { createCycleCrew } from './cycle-crew';
 import { groundCycleReservations, readGroundCycle } from './cycle-file';
-import { type CycleGround, createCycleLaps } from './cycle-laps';
 import { ENGINE_STAGES, MOVING_STAGES, stageName } from './stages';
+import { createTurnaround, type TurnaroundRoutes } from './turnaround';
+import { createTurnaroundCrew } from './turnaround-crew';
 
 /** Key of the simulated turnaround and its aircraft. */
 export const TURNAROUND_DEMO = 'GROUND-CYCLE';
@@ -28,7 +28,7 @@ export const TURNAROUND_SPEEDS = [1, 3, 6];
 export const FIRST_TURNAROUND_SPEED = 3;
 const HITCH_M = 2.2; // distance from the tug's middle to its front, where the tow bar is attached
 
-type KaohsiungGroundWorkflowOptions = { [Part in keyof CycleGround]: CycleGround[Part] | null } & {
+type KaohsiungGroundWorkflowOptions = { [Part in keyof TurnaroundRoutes]: TurnaroundRoutes[Part] | null } & {
   data: Pick<AirportSceneData, 'meta' | 'aprons' | 'taxiways'>;
   /** Content of kaohsiung-ground-cycle.json, not checked yet. */
   cycle: unknown;
@@ -71,12 +71,13 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
   const label = createEstimateLabel('', onSelect);
   const reservations = groundCycleReservations(cycle);
 
-  let others = NO_FOOTPRINTS; // footprints of all other aircraft and vehicles on the apron, updated once a frame
-  const getOthers = () => others;
-  const serviceLayout = { clear: layout.clear, servicePaved: approaches.paved };
-  const crew = createCycleCrew({ data, layout: serviceLayout, root, aircraft: object, tags, getOthers, clock });
-  const laps = createCycleLaps({ cycle, aircraft: object, crew, root, layout, approaches, departures, getOthers });
-  const currentLap = laps.state;
+  /** Footprints of all aircraft and vehicles that are not part of the turnaround. Updated once a frame. */
+  let obstacles = NO_FOOTPRINTS;
+  const shared = { root, aircraft: object, getObstacles: () => obstacles };
+  const crewLayout = { clear: layout.clear, servicePaved: approaches.paved };
+  const crew = createTurnaroundCrew({ ...shared, data, layout: crewLayout, tags, clock });
+  const turnaround = createTurnaround({ ...shared, cycle, crew, layout, approaches, departures });
+  const turnaroundState = turnaround.state;
   let speed = FIRST_TURNAROUND_SPEED;
   let enabled = true;
   let destroyed = false;
@@ -84,35 +85,35 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
 
   function animateCrew(time: number, isLightingEnabled: boolean): void {
     const { vehicles, towBar } = crew;
-    if (towBar.visible) placeTowBar(towBar, laps.noseGear(), vehicles.tug, HITCH_M);
+    if (towBar.visible) placeTowBar(towBar, turnaround.noseGear(), vehicles.tug, HITCH_M);
     if (!crew.isLeaving('marshal')) {
-      const gesture = currentLap.sample?.groundDispatch?.actors.marshal;
+      const gesture = turnaroundState.sample?.groundDispatch?.actors.marshal;
       animateCrewFigure(vehicles.marshal, gesture, time);
     }
     flashServiceBeacons(vehicles.tug, time, { enabled: isLightingEnabled });
   }
 
   function animateAircraft(dt: number, time: number, isLightingEnabled: boolean): void {
-    const isMoving = MOVING_STAGES.includes(currentLap.stage);
+    const isMoving = MOVING_STAGES.includes(turnaroundState.stage);
     const state = {
       ground: true,
-      speed: isMoving ? (currentLap.sample?.speed ?? 0) * KMH_PER_MPS : 0,
-      engineRunning: ENGINE_STAGES.includes(currentLap.stage),
+      speed: isMoving ? (turnaroundState.sample?.speed ?? 0) * KMH_PER_MPS : 0,
+      engineRunning: ENGINE_STAGES.includes(turnaroundState.stage),
     };
     updateAircraftEngines(object, { ...state, onApron: true, inferredParked: !isMoving, dt });
     updateAircraftLights(object, { ...state, enabled: isLightingEnabled, night: options.isNight(), time });
   }
 
   function updateText(): void {
-    const activity = currentLap.status ?? stageName(currentLap.stage);
-    const text = `第 ${currentLap.round} 輪 · ${activity} · ${speed}× 模擬`;
+    const activity = turnaroundState.status ?? stageName(turnaroundState.stage);
+    const text = `第 ${turnaroundState.round} 輪 · ${activity} · ${speed}× 模擬`;
     if (text === shownText) return;
     shownText = text;
     setText(label, `A320 · ${activity}模擬`);
     onPhase(text);
   }
 
-  laps.startLap();
+  turnaround.start();
   return {
     root,
     object,
@@ -120,22 +121,22 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     cycle,
     vehicles: crew.vehicles,
     retirement: crew.withdrawals,
-    paths: laps.paths,
+    paths: turnaround.paths,
     get stage() {
-      return currentLap.stage;
+      return turnaroundState.stage;
     },
     get state() {
-      return currentLap.sample;
+      return turnaroundState.sample;
     },
     /** The text that is shown for the current stage. */
     get phase() {
       return shownText;
     },
     get blocked() {
-      return currentLap.blocked;
+      return turnaroundState.blocked;
     },
     get round() {
-      return currentLap.round;
+      return turnaroundState.round;
     },
     get speed() {
       return speed;
@@ -158,7 +159,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
       enabled = on;
       root.visible = on;
       shownText = '';
-      if (on) laps.startLap();
+      if (on) turnaround.start();
     },
     /** Moves everything by one frame. At a higher speed, a frame has more steps of the same length. */
     update(dt: number): void {
@@ -166,10 +167,10 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
       const stepS = clampTimeStep(dt);
       const time = Date.now() / 1000;
       const isLightingEnabled = options.isLightingEnabled();
-      others = getOccupied();
+      obstacles = getOccupied();
       for (let step = 0; step < speed; step++) {
         crew.withdrawals.update(stepS, { enabled: isLightingEnabled });
-        laps.step(stepS);
+        turnaround.step(stepS);
       }
       animateCrew(time, isLightingEnabled);
       animateAircraft(stepS, time, isLightingEnabled);

@@ -37,10 +37,10 @@ type Stands = Pick<KaohsiungStandLayout, 'stands'>;
 const ESTIMATE = { gate: null, positionKind: 'model_estimated', atcClearance: false } as const;
 
 function nearestStands({ stands }: Stands, refs: readonly string[], state: GroundState): KaohsiungStand[] {
-  const away = ({ center }: KaohsiungStand) => distance(center, pointOf(state));
+  const distanceTo = ({ center }: KaohsiungStand) => distance(center, pointOf(state));
   return stands
     .filter(({ ref }) => refs.includes(ref))
-    .sort((one, other) => away(one) - away(other) || one.ref.localeCompare(other.ref))
+    .sort((one, other) => distanceTo(one) - distanceTo(other) || one.ref.localeCompare(other.ref))
     .slice(0, MAX_STANDS);
 }
 
@@ -63,14 +63,14 @@ export function planArrival(
  * The stands near an aircraft. One departure plan is prepared for each of them, because the aircraft may join any of
  * these plans.
  */
-type Request = { model: string; refs: readonly string[] };
-/** The result of evaluating an aircraft's last report as if no further one came. */
-type EarlyEvaluation = {
-  /** Time of that report. */
-  stamp: number;
-  /** What that report says about the type of the aircraft. */
-  signature: ReportedType;
-  /** The movement that the simulation would continue. Null if that is not a departure. */
+type PlanRequest = { model: string; refs: readonly string[] };
+/** What the simulation would do with an aircraft if its latest report were the last one. */
+type LastReportEvaluation = {
+  /** Time of the report. */
+  observedAt: number;
+  /** What the report says about the type of the aircraft. */
+  reportedType: ReportedType;
+  /** The departure that the simulation would continue. Null if the aircraft is not departing. */
   departure: EligibleGround | null;
 };
 
@@ -86,8 +86,8 @@ export function createDeparturePlanning(
 ) {
   const queue = createPreparationQueue({ departures, clock, maxSteps: LARGEST_BUDGET.steps });
   const prepared = { ...departures, route: queue.take };
-  const requestsByAircraft = new Map<string, Request>();
-  const earlyEvaluations = new Map<string, EarlyEvaluation>();
+  const requestsByAircraft = new Map<string, PlanRequest>();
+  const evaluations = new Map<string, LastReportEvaluation>();
   /** Aircraft whose movement is already simulated. They need no other plans. */
   const simulatedAircraft = new Set<string>();
   const stats = { advances: 0, steps: 0, pending: 0, maxElapsed: 0 };
@@ -110,21 +110,35 @@ export function createDeparturePlanning(
   }
 
   function forget(aircraftId: string): void {
-    earlyEvaluations.delete(aircraftId);
+    evaluations.delete(aircraftId);
     simulatedAircraft.delete(aircraftId);
     requestsByAircraft.delete(aircraftId);
   }
 
-  /** Evaluates a report for the first moment at which the simulation may take over from it. */
-  function evaluateEarly(flight: GroundObservation, now: number): EarlyEvaluation {
+  /**
+   * Checks in advance whether the simulation could continue the movement of an aircraft, if no newer report comes before
+   * the simulation may take over.
+   */
+  function evaluateAsLastReport(flight: GroundObservation, now: number): LastReportEvaluation {
     const simulationMayStartAt = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
     const evaluation = evaluateObservedGround({ flight, now: simulationMayStartAt, bearing });
     const isDeparture = evaluation.eligible && evaluation.mode === 'departure';
     return {
-      stamp: flight.observed_at,
-      signature: reportedTypeOf(flight),
+      observedAt: flight.observed_at,
+      reportedType: reportedTypeOf(flight),
       departure: isDeparture ? evaluation : null,
     };
+  }
+
+  /** Returns the stored evaluation of a report, or evaluates the report if it is new. */
+  function findEvaluation(aircraftId: string, flight: GroundObservation, now: number): LastReportEvaluation {
+    const stored = evaluations.get(aircraftId);
+    const isSameReport = stored?.observedAt === flight.observed_at && isSameReportedType(stored.reportedType, flight);
+    if (stored && isSameReport) return stored;
+    forget(aircraftId);
+    const evaluation = evaluateAsLastReport(flight, now);
+    evaluations.set(aircraftId, evaluation);
+    return evaluation;
   }
 
   return {
@@ -146,19 +160,14 @@ export function createDeparturePlanning(
      * Requests departure plans for an aircraft that is still reported. When the reports end, the plans are then ready.
      */
     lookAhead(aircraftId: string, flight: GroundObservation, now: number, suspended: boolean): void {
-      let evaluation = earlyEvaluations.get(aircraftId);
-      const isOlderReport = evaluation !== undefined && flight.observed_at < evaluation.stamp;
+      const latestObservedAt = evaluations.get(aircraftId)?.observedAt ?? -Infinity;
+      const isOlderReport = flight.observed_at < latestObservedAt;
       if (isOlderReport) return;
-      const isEvaluated = evaluation?.stamp === flight.observed_at && isSameReportedType(evaluation.signature, flight);
-      if (!evaluation || !isEvaluated) {
-        forget(aircraftId);
-        evaluation = evaluateEarly(flight, now);
-        earlyEvaluations.set(aircraftId, evaluation);
-      }
 
-      const { departure, stamp } = evaluation;
-      const isTooOld = now - stamp > observedGroundLimits.startMaxAge;
-      if (!departure || isTooOld || suspended || simulatedAircraft.has(aircraftId)) {
+      const { departure, observedAt } = findEvaluation(aircraftId, flight, now);
+      const isTooOld = now - observedAt > observedGroundLimits.startMaxAge;
+      const needsPlans = departure !== null && !isTooOld && !suspended && !simulatedAircraft.has(aircraftId);
+      if (!needsPlans) {
         requestsByAircraft.delete(aircraftId);
         return;
       }
@@ -169,7 +178,8 @@ export function createDeparturePlanning(
     /** Must be called with the new state of an aircraft after each update. Drops its request if it needs no plan. */
     handleState(aircraftId: string, { status, override }: { status: string; override: boolean }): void {
       const mayNeedPlan = status === 'observed' || status === 'preparing';
-      if (override && status !== 'preparing') simulatedAircraft.add(aircraftId);
+      const isSimulated = override && status !== 'preparing';
+      if (isSimulated) simulatedAircraft.add(aircraftId);
       if (!mayNeedPlan) requestsByAircraft.delete(aircraftId);
       cancelUnneeded();
     },
@@ -185,7 +195,8 @@ export function createDeparturePlanning(
       }
       for (const standRef of refs) {
         const plan = queue.take(model, standRef);
-        const join = plan && joinPushbackByCurve({ plan, state, geometry: prepared, occupied });
+        if (!plan) continue;
+        const join = joinPushbackByCurve({ plan, state, geometry: prepared, occupied });
         if (join) return join;
       }
       return null;
@@ -196,8 +207,8 @@ export function createDeparturePlanning(
       cancelUnneeded();
     },
     prune(now: number): void {
-      for (const [aircraftId, { stamp }] of earlyEvaluations) {
-        if (now - stamp >= observedGroundLimits.estimateMaxAge) forget(aircraftId);
+      for (const [aircraftId, { observedAt }] of evaluations) {
+        if (now - observedAt >= observedGroundLimits.estimateMaxAge) forget(aircraftId);
       }
       cancelUnneeded();
     },

@@ -32,7 +32,7 @@ import {
 } from './observed-ground';
 import { isModelEstimate } from './preparation-queue';
 import { pointOf } from './pushback-joins';
-import { isSameYaw, isSurelyClear, resolveRenderHandoff, SAME_POSE } from './render-handoff';
+import { resolveRenderHandoff as findStartAtDrawnPose, isKnownToBeClear, isSameYaw, SAME_POSE } from './render-handoff';
 
 type ContinuationReason =
   | GroundRefusal
@@ -52,7 +52,7 @@ type ContinuationReason =
 export type GroundContinuationState = {
   id: string;
   status: 'observed' | 'last-observed' | 'invalid' | 'preparing' | 'estimated' | 'blocked' | 'holding' | 'parked';
-  /** Why the movement is not estimated. */
+  /** Why the aircraft is not simulated. Null if it is. */
   reason: ContinuationReason | null;
   /** Whether the aircraft must be drawn at the estimated `pose` instead of its reported position. */
   override: boolean;
@@ -169,36 +169,49 @@ export function createGroundContinuation({
     standRef === null || layout.stands.some(({ ref }) => ref === standRef);
 
   const isPlausibleAndClear = (plan: ContinuationPlan, sample: GroundMotionSample, occupied: readonly Footprint[]) =>
-    isPlausibleSample(plan.mode, sample) && isSurelyClear(clear, plan.model, sample.point, sample.yaw, occupied);
+    isPlausibleSample(plan.mode, sample) && isKnownToBeClear(clear, plan.model, sample.point, sample.yaw, occupied);
 
-  /** Returns the pose at which a plan must begin. Null if the aircraft cannot be there. */
+  /**
+   * Returns the pose at which a plan must begin: the one at which the aircraft waits for its departure plan, or else the
+   * one at which it is drawn. Null if the aircraft cannot be there.
+   */
   function findPlanStart(
     movement: EligibleGround,
-    waitingAt: GroundState | null,
-    renderStart: AircraftPose | null | undefined,
+    waitingPose: GroundState | null,
+    drawnPose: AircraftPose | null | undefined,
     occupied: readonly Footprint[],
   ): GroundState | null {
-    if (!waitingAt) return resolveRenderHandoff(movement, renderStart, clear, occupied);
-    const isStillClear = isSurelyClear(clear, movement.model, pointOf(waitingAt), waitingAt.yaw, occupied);
-    return isStillClear ? waitingAt : null;
+    if (!waitingPose) return findStartAtDrawnPose(movement, drawnPose, clear, occupied);
+    const isStillClear = isKnownToBeClear(clear, movement.model, pointOf(waitingPose), waitingPose.yaw, occupied);
+    return isStillClear ? waitingPose : null;
   }
 
   /**
    * Looks for a plan that begins where the aircraft is drawn now. Each call counts as an attempt, except while
    * departure plans are still being prepared.
    */
-  function startPlan(entry: ContinuationEntry, { now, renderStart, occupied = NO_FOOTPRINTS }: ContinuationStep) {
-    const { pending: waitingAt } = entry;
+  function startPlan(entry: ContinuationEntry, frame: ContinuationStep): GroundContinuationState {
+    const { now, renderStart: drawnPose, occupied = NO_FOOTPRINTS } = frame;
+    const { pending: waitingPose } = entry;
     entry.pending = null;
     const movement = evaluateObservedGround({ flight: entry.source, now, bearing });
     if (!movement.eligible) return observedState(entry, now, movement.reason);
     if (suspended) return observedState(entry, now, 'preparation-suspended');
-    if (entry.attempts >= limits.maxAttempts || now < entry.nextAttempt) {
-      return observedState(entry, now, entry.lastFailure ?? 'route-unavailable');
-    }
-
-    const start = findPlanStart(movement, waitingAt, renderStart, occupied);
+    const mayTryNow = entry.attempts < limits.maxAttempts && now >= entry.nextAttempt;
+    if (!mayTryNow) return observedState(entry, now, entry.lastFailure ?? 'route-unavailable');
+    const start = findPlanStart(movement, waitingPose, drawnPose, occupied);
     if (!start) return failAttempt(entry, now, 'unsafe-render-handoff');
+    return followNewPlan(entry, movement, start, now, occupied);
+  }
+
+  /** Plans the movement of an aircraft from a pose, and lets the aircraft follow the plan if it passes all checks. */
+  function followNewPlan(
+    entry: ContinuationEntry,
+    movement: EligibleGround,
+    start: GroundState,
+    now: number,
+    occupied: readonly Footprint[],
+  ): GroundContinuationState {
     try {
       const plan = planMovement({ ...movement, modelStartState: start }, occupied);
       if (!plan) return failAttempt(entry, now, 'route-unavailable');
@@ -241,23 +254,27 @@ export function createGroundContinuation({
 
   function updateAircraft(aircraftId: string, frame: ContinuationStep): GroundContinuationState {
     const { flight, now } = frame;
-    const known = entries.get(aircraftId);
+    const entry = entries.get(aircraftId);
     const fault = validateGroundObservation(flight, now);
-    if (fault) {
-      return known ? giveUp(known, now, fault) : { id: flight?.id, status: 'invalid', reason: fault, override: false };
-    }
-    departurePlanning?.lookAhead(aircraftId, flight, now, suspended);
+    if (fault && entry) return giveUp(entry, now, fault);
+    if (fault) return { id: flight?.id, status: 'invalid', reason: fault, override: false };
 
-    if (!known) return advanceEntry(startEntry(aircraftId, snapshotGroundObservation(flight), now), frame);
-    if (flight.observed_at > known.source.observed_at) {
-      const entry = startEntry(aircraftId, snapshotGroundObservation(flight), now);
-      return observedState(entry, now, 'new-observation');
+    departurePlanning?.lookAhead(aircraftId, flight, now, suspended);
+    if (!entry) return advanceEntry(startEntry(aircraftId, snapshotGroundObservation(flight), now), frame);
+
+    const { source: lastReport } = entry;
+    const isNewReport = flight.observed_at > lastReport.observed_at;
+    if (isNewReport) {
+      const newEntry = startEntry(aircraftId, snapshotGroundObservation(flight), now);
+      return observedState(newEntry, now, 'new-observation');
     }
-    if (flight.observed_at === known.source.observed_at && !isSameReportedType(flight, known.source)) {
-      const entry = startEntry(aircraftId, { ...known.source, ...reportedTypeOf(flight) }, now);
-      return giveUp(entry, now, 'model-provenance-changed');
+    const isSameReport = flight.observed_at === lastReport.observed_at;
+    const hasTypeChanged = isSameReport && !isSameReportedType(flight, lastReport);
+    if (hasTypeChanged) {
+      const newEntry = startEntry(aircraftId, { ...lastReport, ...reportedTypeOf(flight) }, now);
+      return giveUp(newEntry, now, 'model-provenance-changed');
     }
-    return advanceEntry(known, frame);
+    return advanceEntry(entry, frame);
   }
 
   function advanceEntry(entry: ContinuationEntry, frame: ContinuationStep): GroundContinuationState {
@@ -266,9 +283,10 @@ export function createGroundContinuation({
     entry.lastNow = now;
     if (elapsedS < -CLOCK_BACK_S) return giveUp(entry, now, 'clock-rollback');
     if (now - entry.source.observed_at >= limits.estimateMaxAge) return giveUp(entry, now, 'estimate-expired');
-    if (!entry.active) return startPlan(entry, frame);
+    const { active: activePlan } = entry;
+    if (!activePlan) return startPlan(entry, frame);
     const stepS = clampTimeStep(Math.min(isNumber(dt) ? dt : 0, elapsedS));
-    return continuePlan(entry, entry.active, stepS, frame);
+    return continuePlan(entry, activePlan, stepS, frame);
   }
 
   return {

@@ -25,8 +25,11 @@ export type GroundSample = ObservationSample & {
 
 export type GroundObservation = GroundSample & {
   id: string;
+  /** The type code that the app uses. */
   model?: string | undefined;
+  /** The type code as it was received. */
   source_model?: string | undefined;
+  /** Where the type code comes from. */
   model_source?: string | undefined;
   /** Only set for aircraft that come from the schedule. */
   flight?: unknown;
@@ -93,7 +96,7 @@ const GROUND_TOLERANCE_M = 0.5;
 const SAME = { placeM: 0.01, yaw: 1e-5 };
 const LAST_MOVE = { maxDurationS: 60, minM: 1, errorM: 6 };
 const INTENT = { alignment: 0.75, landedWithinS: 180, stoodWithinS: 120 };
-const ADDRESS = /^[\da-f]{6}$/i;
+const ICAO_ADDRESS = /^[\da-f]{6}$/i;
 
 /** Whether this page may simulate reported aircraft on the ground after their reports have ended. */
 export function isKaohsiungObservedGroundEnabled(
@@ -125,9 +128,11 @@ export const isScenePoint = (value: unknown): value is ScenePoint =>
 export const isAtGroundHeight = (position: ScenePoint): boolean =>
   Math.abs(position[1] - POSE_GROUND_Y) <= GROUND_TOLERANCE_M;
 
-function headingToYaw({ heading, track }: Pick<GroundSample, 'heading' | 'track'>, bearing: number) {
-  const course = isNumber(heading) ? heading : track;
-  return isNumber(course) && isNumber(bearing) ? wrapAngle(yawOfHeading(course, bearing)) : null;
+/** Returns the direction in which an aircraft faces. `sceneBearing` is the compass heading of the scene's x axis. */
+function headingToYaw({ heading, track }: Pick<GroundSample, 'heading' | 'track'>, sceneBearing: number) {
+  const headingOrTrack = isNumber(heading) ? heading : track;
+  if (!isNumber(headingOrTrack) || !isNumber(sceneBearing)) return null;
+  return wrapAngle(yawOfHeading(headingOrTrack, sceneBearing));
 }
 
 const isInferred = ({ predicted, inferredGround, inferredArrival }: GroundSample): boolean =>
@@ -135,19 +140,20 @@ const isInferred = ({ predicted, inferredGround, inferredArrival }: GroundSample
 
 export function validateGroundObservation(observation: Maybe<GroundObservation>, now: number): ObservationFault | null {
   if (!isNumber(now)) return 'invalid-clock';
-  if (typeof observation?.id !== 'string' || !ADDRESS.test(observation.id)) return 'missing-observed-identity';
-  const { observed_at, position, on_ground, flight: scheduledFlight, position_kind: kind } = observation;
+  if (typeof observation?.id !== 'string' || !ICAO_ADDRESS.test(observation.id)) return 'missing-observed-identity';
+  const { observed_at, position, on_ground, position_kind: kind } = observation;
   if (!isNumber(observed_at) || observed_at > now + REPORT_AGE_S.maxAhead) return 'invalid-observation-time';
   if (!isScenePoint(position) || typeof on_ground !== 'boolean') return 'invalid-observed-pose';
   const isObservedPosition = !kind || kind === 'observed' || kind === 'last_observed';
-  const isEstimated = Boolean(scheduledFlight) || isInferred(observation) || !isObservedPosition;
+  const comesFromSchedule = Boolean(observation.flight);
+  const isEstimated = comesFromSchedule || isInferred(observation) || !isObservedPosition;
   return isEstimated ? 'inferred-source' : null;
 }
 
 export function evaluateObservedGround({
   flight,
   now,
-  bearing,
+  bearing: sceneBearing,
 }: {
   flight: GroundObservation;
   now: number;
@@ -158,14 +164,15 @@ export function evaluateObservedGround({
   if (fault) return refuse(fault);
   const { id, observed_at: observedAt, position, speed_kmh: speed } = flight;
   const age = Math.max(0, now - observedAt);
-  if (age < observedGroundLimits.gapSeconds) return refuse('observation-buffer-active');
+  const isStillDrawnFromReports = age < observedGroundLimits.gapSeconds;
+  if (isStillDrawnFromReports) return refuse('observation-buffer-active');
   if (age > observedGroundLimits.startMaxAge) return refuse('observation-too-old-to-start');
 
   const model = flight.source_model?.trim().toUpperCase() ?? '';
-  const isVerified = flight.model === model && flight.model_source === AIRCRAFT_DATABASE.source;
-  if (!observedGroundModels.includes(model) || !isVerified) return refuse('unverified-observed-model');
+  const isTypeFromDatabase = flight.model === model && flight.model_source === AIRCRAFT_DATABASE.source;
+  if (!observedGroundModels.includes(model) || !isTypeFromDatabase) return refuse('unverified-observed-model');
   if (!flight.on_ground || !isAtGroundHeight(position)) return refuse('observed-ground-required');
-  const yaw = headingToYaw(flight, bearing);
+  const yaw = headingToYaw(flight, sceneBearing);
   if (yaw === null) return refuse('observed-heading-required');
   if (!isNumber(speed) || speed <= STANDING_KMH || speed > observedGroundLimits.arrivalMaxSpeedKmh) {
     return refuse('unsupported-observed-speed');
@@ -176,7 +183,7 @@ export function evaluateObservedGround({
     return refuse('insufficient-observed-history');
   }
   const [previous, latest] = history.slice(-2);
-  if (!isSameReport(latest, flight, headingToYaw(latest, bearing), yaw)) return refuse('latest-history-mismatch');
+  if (!isSameReport(latest, flight, headingToYaw(latest, sceneBearing), yaw)) return refuse('latest-history-mismatch');
 
   const seconds = observedAt - previous.observed_at;
   const moved = planDistance(previous.position, position);

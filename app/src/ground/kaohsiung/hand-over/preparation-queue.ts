@@ -2,7 +2,9 @@ import type { KaohsiungDeparturePlan, KaohsiungDepartureRoutes, SlicedDepartureP
 
 type PreparationJob = {
   model: string;
+  /** The stand. */
   ref: string;
+  /** The search for the plan. Null when it has ended. */
   steps: SlicedDeparturePlan | null;
   status: 'pending' | 'ready' | 'rejected' | 'failed';
   plan: KaohsiungDeparturePlan | null;
@@ -41,28 +43,28 @@ export function createPreparationQueue({
   }
   const jobs = new Map<string, PreparationJob>();
   const pending: PreparationJob[] = [];
-  let turn = 0;
+  let nextJobIndex = 0;
 
-  function end(job: PreparationJob, status: PreparationJob['status'], reason: string | null): void {
+  function endJob(job: PreparationJob, status: PreparationJob['status'], reason: string | null): void {
     Object.assign(job, { status, reason, steps: null });
     pending.splice(pending.indexOf(job), 1);
   }
 
-  function step(job: PreparationJob): void {
+  function advanceJob(job: PreparationJob): void {
     try {
       const next = job.steps!.next();
       if (!next.done) return;
       const { plan, reason } = next.value;
       const isForThisJob = plan?.model === job.model && plan.standRef === job.ref && isModelEstimate(plan);
       if (!isForThisJob) {
-        end(job, 'rejected', reason ?? 'invalid-prepared-plan');
+        endJob(job, 'rejected', reason ?? 'invalid-prepared-plan');
         return;
       }
       job.plan = plan;
-      end(job, 'ready', null);
+      endJob(job, 'ready', null);
     } catch (cause) {
       console.warn('A departure could not be prepared', cause);
-      end(job, 'failed', 'preparation-error');
+      endJob(job, 'failed', 'preparation-error');
     }
   }
 
@@ -78,21 +80,26 @@ export function createPreparationQueue({
     /** Starts the preparation of plans for these stands. Returns the stands for which there can be a plan. */
     request(model: string, refs: readonly string[]): string[] {
       const offered = departures.availableRefs(model);
-      const kept = [...new Set(refs)].slice(0, MAX_STANDS).filter((ref) => offered.includes(ref));
-      for (const ref of kept) {
-        const steps = jobs.has(pairKey(model, ref)) ? null : departures.routeSteps(model, ref);
+      const requested = [...new Set(refs)].slice(0, MAX_STANDS).filter((ref) => offered.includes(ref));
+      for (const ref of requested) {
+        if (jobs.has(pairKey(model, ref))) continue;
+        const steps = departures.routeSteps(model, ref);
         if (!steps) continue;
         const job: PreparationJob = { model, ref, steps, status: 'pending', plan: null, reason: null };
         jobs.set(pairKey(model, ref), job);
         pending.push(job);
       }
-      return kept;
+      return requested;
     },
+    /** Continues the unfinished plans in turn, until the limits for this frame are reached. */
     advance() {
       const start = clock();
       let steps = 0;
-      for (; steps < maxSteps && pending.length && clock() - start < maxMillis; steps++) {
-        step(pending[turn++ % pending.length]);
+      while (steps < maxSteps && pending.length && clock() - start < maxMillis) {
+        const job = pending[nextJobIndex % pending.length];
+        nextJobIndex++;
+        steps++;
+        advanceJob(job);
       }
       return { steps, pending: pending.length, elapsed: clock() - start };
     },
@@ -110,7 +117,7 @@ export function createPreparationQueue({
     },
     clear(): void {
       for (const { model, ref } of [...jobs.values()]) cancel(model, ref);
-      turn = 0;
+      nextJobIndex = 0;
     },
     get size() {
       return jobs.size;

@@ -1,6 +1,7 @@
 // Planned departures begin at a stand. This file lets an aircraft join such a plan in the middle of its pushback, when
 // its reports end there.
 
+import { MathUtils } from 'three';
 import { createDepartureMotion, type DepartureMotion } from '../../../aircraft/motion/ground/departure-motion';
 import { buildDepartureSegments, type DepartureSegment } from '../../../aircraft/motion/ground/departure-segments';
 import type { RouteStation } from '../../../aircraft/motion/ground/planner';
@@ -24,7 +25,7 @@ import {
 } from './observed-ground';
 import { isModelEstimate } from './preparation-queue';
 
-/** Metres and radians. */
+/** Limits for the curves on which aircraft join a planned pushback, in metres and radians. */
 const pushbackJoinPolicy = Object.freeze({
   maxOffset: 12,
   maxHeadingDifference: Math.PI / 3,
@@ -69,10 +70,10 @@ type PushbackJoin = Pick<
 const MIN_CHORD_M = 6;
 const HANDLE_M = { min: 4, max: 12 };
 /**
- * Minimum length of the pushback path that must lie ahead of the aircraft (`nearest`), and ahead of the point where the
- * curve joins the path (`meeting`).
+ * Metres of the pushback path that must still lie ahead: of the point beside the aircraft, and of the point where the
+ * curve joins the path.
  */
-const LEFT_M = { nearest: 12, meeting: 3 };
+const MIN_REMAINING_M = { besideAircraft: 12, afterCurve: 3 };
 const TESTED_BEYOND_CURVE_M = 1;
 const STOPPING = { brakeMps2: 0.8, marginM: 3 };
 const ON_PATH = { offsetM: 1e-6, yaw: 1e-6, distanceM: 1e-5 };
@@ -97,8 +98,8 @@ const canStartDuringPushback = (plan: KaohsiungDeparturePlan): boolean =>
   plan.segments[0].kind === 'pushback' &&
   plan.segments[1].kind === 'taxi';
 
-/** Returns the nearest point to `point` on each segment of a route. */
-function projectOntoStretches(
+/** Returns the nearest point to `point` between each two stations of a route, and its distance from `point`. */
+function nearestPointsBetweenStations(
   route: Pick<DepartureSegment, 'stations'>,
   point: PlanPoint,
   { locate }: DepartureGeometry,
@@ -106,29 +107,35 @@ function projectOntoStretches(
   return route.stations.slice(1).flatMap((to, index) => {
     const from = route.stations[index];
     if (distance(from.point, to.point) === 0) return [];
-    const along = from.distance + (to.distance - from.distance) * projectOntoSegment(from.point, to.point, ...point);
-    const pose = locate(route, along);
-    return [{ distance: along, pose, offset: distance(point, pose.point) }];
+    const share = projectOntoSegment(from.point, to.point, ...point);
+    const metresAlongRoute = from.distance + (to.distance - from.distance) * share;
+    const pose = locate(route, metresAlongRoute);
+    return [{ distance: metresAlongRoute, pose, offset: distance(point, pose.point) }];
   });
 }
 
 function nearestRoutePoint(route: Pick<DepartureSegment, 'stations'>, point: PlanPoint, geometry: DepartureGeometry) {
-  const all = projectOntoStretches(route, point, geometry);
-  return all.length ? all.reduce((nearest, other) => (other.offset < nearest.offset ? other : nearest)) : null;
+  const candidates = nearestPointsBetweenStations(route, point, geometry);
+  if (!candidates.length) return null;
+  return candidates.reduce((nearest, other) => (other.offset < nearest.offset ? other : nearest));
 }
 
+/** Whether an aircraft touches nothing on its pushback path between `fromM` and `toM` metres from the start. */
 function isPushClear(
   { model, segments: [pushback] }: KaohsiungDeparturePlan,
-  [from, to]: readonly [number, number],
+  [fromM, toM]: readonly [number, number],
   { locate, clear }: DepartureGeometry,
   occupied: readonly Footprint[],
 ): boolean {
-  const end = Math.min(pushback.length, to);
-  for (let distance = from; ; distance += pushbackJoinPolicy.clearanceStep) {
-    const { point, yaw } = locate(pushback, Math.min(distance, end));
-    if (!clear(model, point, yaw, occupied)) return false;
-    if (distance >= end) return true;
+  const endM = Math.min(pushback.length, toM);
+  const isClearAt = (metres: number) => {
+    const { point, yaw } = locate(pushback, metres);
+    return clear(model, point, yaw, occupied);
+  };
+  for (let metres = fromM; metres < endM; metres += pushbackJoinPolicy.clearanceStep) {
+    if (!isClearAt(metres)) return false;
   }
+  return isClearAt(endM);
 }
 
 /** Returns a departure that begins `startM` metres along its pushback, at a speed of `speedMps`. */
@@ -145,7 +152,7 @@ function startDuringPushback(
 
 /** Lets an aircraft that stands exactly on a planned pushback path continue on it. */
 export function joinPushbackInPlace(
-  eligibility: ObservedGroundEligibility,
+  movement: ObservedGroundEligibility,
   {
     departures,
     standRef,
@@ -156,28 +163,35 @@ export function joinPushbackInPlace(
     occupied?: readonly Footprint[];
   },
 ): PushbackJoin | null {
-  if (!eligibility.eligible || eligibility.mode !== 'departure') return null;
-  const { model, sourceState: source, modelStartState: start = source } = eligibility;
-  const wasPushed = source.ground && source.speed > STANDING_KMH;
-  if (!wasPushed || source.speed > observedGroundLimits.pushbackMaxSpeedKmh || !canBePushed(start)) return null;
+  if (!movement.eligible || movement.mode !== 'departure') return null;
+  const { model, sourceState: reported, modelStartState: start = reported } = movement;
+  const wasPushed =
+    reported.ground && reported.speed > STANDING_KMH && reported.speed <= observedGroundLimits.pushbackMaxSpeedKmh;
+  if (!wasPushed || !canBePushed(start)) return null;
   const plan = departures.route(model, standRef);
   if (plan?.model !== model || plan.standRef !== standRef || !canStartDuringPushback(plan)) return null;
 
   const [pushback] = plan.segments;
-  const found = projectOntoStretches(pushback, pointOf(start), departures).filter(
+  const matches = nearestPointsBetweenStations(pushback, pointOf(start), departures).filter(
     ({ distance, pose, offset }) =>
       distance > 0 &&
       distance < pushback.length &&
       offset <= ON_PATH.offsetM &&
       turnBetween(start.yaw, pose.yaw) <= ON_PATH.yaw,
   );
-  if (!found.length || found[found.length - 1].distance - found[0].distance > ON_PATH.distanceM) return null;
-  const [{ distance, pose }] = found;
-  const speed = start.speed / KMH_PER_MPS;
-  if (speed > pose.limit + ROUNDING || !departures.clear(model, pointOf(start), pose.yaw, occupied)) return null;
-  const room = speed ** 2 / (2 * STOPPING.brakeMps2) + STOPPING.marginM;
-  if (!isPushClear(plan, [distance, distance + room], departures, occupied)) return null;
-  return { ...startDuringPushback(plan, departures, distance, speed), initialDistance: distance, initialSpeed: speed };
+  const firstMatch = matches.at(0);
+  const lastMatch = matches.at(-1);
+  if (!firstMatch || !lastMatch) return null;
+  const passesAircraftTwice = lastMatch.distance - firstMatch.distance > ON_PATH.distanceM;
+  if (passesAircraftTwice) return null;
+
+  const { distance: startM, pose } = firstMatch;
+  const speedMps = start.speed / KMH_PER_MPS;
+  if (speedMps > pose.limit + ROUNDING || !departures.clear(model, pointOf(start), pose.yaw, occupied)) return null;
+  const stoppingDistanceM = speedMps ** 2 / (2 * STOPPING.brakeMps2) + STOPPING.marginM;
+  if (!isPushClear(plan, [startM, startM + stoppingDistanceM], departures, occupied)) return null;
+  const departure = startDuringPushback(plan, departures, startM, speedMps);
+  return { ...departure, initialDistance: startM, initialSpeed: speedMps };
 }
 
 /** The start, the two control points and the end of a cubic Bézier curve. */
@@ -198,15 +212,22 @@ function directionOfCurve([a, b, c, d]: BezierCurve, t: number): PlanPoint {
   return [along(0), along(1)];
 }
 
-/** Returns a curve on which an aircraft can reverse to a pose. Null if the curve would be too tight or too long. */
-function buildPushbackConnector(state: GroundState, target: LocatedStation, ratio: number): RouteStation[] | null {
+/**
+ * Returns a curve on which an aircraft can reverse to a pose. Null if the curve would be too tight or too long.
+ * `handleRatio` is one of the `handleRatios` above.
+ */
+function buildPushbackConnector(
+  state: GroundState,
+  target: LocatedStation,
+  handleRatio: number,
+): RouteStation[] | null {
   const { maxChord, curveStep, maxSamples, maxCurvature, maxLength } = pushbackJoinPolicy;
   const start = pointOf(state);
   const chord = distance(start, target.point);
   if (chord < MIN_CHORD_M || chord > maxChord) return null;
-  const handle = Math.min(HANDLE_M.max, Math.max(HANDLE_M.min, chord * ratio));
-  const behindStart = offsetPose({ point: start, yaw: state.yaw }, -handle).point;
-  const aheadOfTarget = offsetPose(target, handle).point;
+  const handleM = MathUtils.clamp(chord * handleRatio, HANDLE_M.min, HANDLE_M.max);
+  const behindStart = offsetPose({ point: start, yaw: state.yaw }, -handleM).point;
+  const aheadOfTarget = offsetPose(target, handleM).point;
   const curve: BezierCurve = [start, behindStart, aheadOfTarget, target.point];
   const longestSide = Math.max(
     distance(start, behindStart),
@@ -243,7 +264,7 @@ function replacePushbackStart(
   const [pushback, taxi] = plan.segments;
   const stations = newStart.map((station) => ({ ...station }));
   const lastStation = () => stations[stations.length - 1];
-  const append = (more: readonly RouteStation[]) => {
+  const appendStations = (more: readonly RouteStation[]) => {
     for (const station of more) {
       const gap = distance(lastStation().point, station.point);
       if (gap >= ROUNDING) stations.push({ ...station, distance: lastStation().distance + gap });
@@ -252,11 +273,11 @@ function replacePushbackStart(
 
   lastStation().limit = Math.min(MAX_SPEED_MPS.pushback, speedLimitWhereTheyMeet);
   const restOfPushback = pushback.stations.filter(({ distance }) => distance > replacedM + ROUNDING);
-  append(restOfPushback);
+  appendStations(restOfPushback);
   const pushLength = lastStation().distance;
 
   lastStation().limit = taxi.stations[0].limit;
-  append(taxi.stations.slice(1));
+  appendStations(taxi.stations.slice(1));
   const length = lastStation().distance;
 
   const { segments } = buildDepartureSegments({ stations, pushLength, length });
@@ -283,24 +304,29 @@ export function joinPushbackByCurve({
   const [pushback] = plan.segments;
   const nearest = nearestRoutePoint(pushback, pointOf(state), geometry);
   if (!nearest || nearest.offset > policy.maxOffset) return null;
-  if (nearest.distance >= pushback.length - LEFT_M.nearest) return null;
+  if (nearest.distance >= pushback.length - MIN_REMAINING_M.besideAircraft) return null;
   if (turnBetween(state.yaw, nearest.pose.yaw) > policy.maxHeadingDifference) return null;
   if (!geometry.clear(plan.model, pointOf(state), state.yaw, occupied)) return null;
 
-  const speed = state.speed / KMH_PER_MPS;
-  const tries = policy.joinAhead.flatMap((ahead) => policy.handleRatios.map((ratio) => ({ ahead, ratio })));
-  for (const [index, { ahead, ratio }] of tries.entries()) {
+  const speedMps = state.speed / KMH_PER_MPS;
+  const curvesToTry = policy.joinAhead.flatMap((ahead) =>
+    policy.handleRatios.map((handleRatio) => ({ ahead, handleRatio })),
+  );
+  for (const [index, { ahead, handleRatio }] of curvesToTry.entries()) {
     const joinDistance = nearest.distance + ahead;
-    if (joinDistance >= pushback.length - LEFT_M.meeting) continue;
+    if (joinDistance >= pushback.length - MIN_REMAINING_M.afterCurve) continue;
     const target = geometry.locate(pushback, joinDistance);
-    const curve = buildPushbackConnector(state, target, ratio);
-    const joined = curve && replacePushbackStart(plan, curve, joinDistance, target.limit);
-    if (!curve || !joined || geometry.locate(joined.segments[0], 0).limit < speed - ROUNDING) continue;
-    const { distance: length } = curve[curve.length - 1];
-    if (!isPushClear(joined, [0, length + TESTED_BEYOND_CURVE_M], geometry, occupied)) continue;
+    const curve = buildPushbackConnector(state, target, handleRatio);
+    if (!curve) continue;
+    const joinedPlan = replacePushbackStart(plan, curve, joinDistance, target.limit);
+    if (!joinedPlan) continue;
+    const isTooFast = geometry.locate(joinedPlan.segments[0], 0).limit < speedMps - ROUNDING;
+    if (isTooFast) continue;
+    const { distance: curveLength } = curve[curve.length - 1];
+    if (!isPushClear(joinedPlan, [0, curveLength + TESTED_BEYOND_CURVE_M], geometry, occupied)) continue;
     return {
-      ...startDuringPushback({ ...joined, initialSpeed: speed }, geometry, 0, speed),
-      connection: { length, joinDistance, offset: nearest.offset, attempts: index + 1, policy },
+      ...startDuringPushback({ ...joinedPlan, initialSpeed: speedMps }, geometry, 0, speedMps),
+      connection: { length: curveLength, joinDistance, offset: nearest.offset, attempts: index + 1, policy },
     };
   }
   return null;

@@ -11,15 +11,16 @@ type Clear = KaohsiungPoseClearance['clear'];
 export const SAME_POSE = { placeM: 0.01, yaw: 0.01 };
 /** Time for which the page predicts the position of an aircraft after its last report. */
 const PREDICTED_S = 14;
-const OFF_LINE_M = 0.02;
+const MAX_ASIDE_M = 0.02;
+const REACH_TOLERANCE_M = 0.02;
 const STOPPED_KMH = 0.001;
 /** Maximum distance between the reported position of an aircraft and the centre line on which it is drawn. */
-const BESIDE_TRACK_M = 12;
+const MAX_FROM_CENTRE_LINE_M = 12;
 
 export const isSameYaw = (one: number, other: number): boolean => Math.abs(wrapAngle(one - other)) <= SAME_POSE.yaw;
 
 /** Like `clear`, but returns false if the test throws an error. */
-export function isSurelyClear(clear: Clear, ...pose: Parameters<Clear>): boolean {
+export function isKnownToBeClear(clear: Clear, ...pose: Parameters<Clear>): boolean {
   try {
     return clear(...pose);
   } catch (cause) {
@@ -43,29 +44,32 @@ export function resolveRenderHandoff(
   if (Math.abs(drawn.position[1] - reported.position[1]) > SAME_POSE.placeM) return null;
 
   const start: GroundState = { position: [...drawn.position], yaw: drawn.yaw, speed: 0, ground: true };
-  const isFrozen = drawn.lastObserved && drawn.time === observedAt && drawn.speed === 0;
-  const metresFromReport = planDistance(reported.position, start.position);
-  const isAtReport = isFrozen && metresFromReport <= SAME_POSE.placeM && isSameYaw(start.yaw, reported.yaw);
-  // The page keeps aircraft on the centre lines of the taxiways, which may be beside their reported positions.
-  const isOnCentreLine =
-    isFrozen && drawn.groundGuided && metresFromReport <= maxPredictedMetres(reported) + BESIDE_TRACK_M;
-  const isPredicted = drawn.waiting && drawn.predicted && Math.abs(drawn.speed) <= STOPPED_KMH;
+  const showsLastReport = drawn.lastObserved && drawn.time === observedAt && drawn.speed === 0;
+  const showsPrediction = drawn.waiting && drawn.predicted && Math.abs(drawn.speed) <= STOPPED_KMH;
   const canHaveComeThere =
-    isAtReport || isOnCentreLine || (isPredicted && isReachedOnFreeLine(movement, start, clear, occupied));
+    (showsLastReport && isBesideReport(start, reported, drawn.groundGuided)) ||
+    (showsPrediction && canHaveMovedStraightTo(start, movement, clear, occupied));
   if (!canHaveComeThere) return null;
-  return isSurelyClear(clear, model, pointOf(start), start.yaw, occupied) ? start : null;
+  return isKnownToBeClear(clear, model, pointOf(start), start.yaw, occupied) ? start : null;
+}
+
+/** Whether a pose is the reported one, or one on the centre line of the taxiway beside it. */
+function isBesideReport(pose: GroundState, reported: GroundState, isOnCentreLine: boolean | undefined): boolean {
+  const metresFromReport = planDistance(reported.position, pose.position);
+  if (isOnCentreLine) return metresFromReport <= maxPredictedMetres(reported) + MAX_FROM_CENTRE_LINE_M;
+  return metresFromReport <= SAME_POSE.placeM && isSameYaw(pose.yaw, reported.yaw);
 }
 
 /** Returns how far the page may have moved the aircraft after its last report. */
 const maxPredictedMetres = (reported: GroundState): number => (reported.speed / KMH_PER_MPS) * PREDICTED_S;
 
 /**
- * Whether the aircraft can have come to a pose on a straight line, in the direction in which it was moving when last
- * reported (backwards for a pushback). The ground in between must be free.
+ * Whether an aircraft can have moved to a pose on a straight line since its last report. It must have kept the direction
+ * in which it was moving then (backwards for a pushback), and the ground in between must be free.
  */
-function isReachedOnFreeLine(
-  { model, mode, sourceState: reported }: EligibleGround,
+function canHaveMovedStraightTo(
   pose: GroundState,
+  { model, mode, sourceState: reported }: EligibleGround,
   clear: Clear,
   occupied: readonly Footprint[],
 ): boolean {
@@ -78,12 +82,13 @@ function isReachedOnFreeLine(
   const dz = pose.position[2] - reportedZ;
   const metresAlong = dx * directionX + dz * directionZ;
   const metresAside = Math.abs(dx * directionZ - dz * directionX);
-  const isWithinReach = metresAlong >= -SAME_POSE.placeM && metresAlong <= maxPredictedMetres(reported) + OFF_LINE_M;
-  if (!isWithinReach || metresAside > OFF_LINE_M) return false;
+  const maxMetresAlong = maxPredictedMetres(reported) + REACH_TOLERANCE_M;
+  const isWithinReach = metresAlong >= -SAME_POSE.placeM && metresAlong <= maxMetresAlong;
+  if (!isWithinReach || metresAside > MAX_ASIDE_M) return false;
 
   for (let metres = 0; metres < metresAlong; metres += CLEARANCE_STEP_M) {
     const pointOnLine = [reportedX + directionX * metres, reportedZ + directionZ * metres] as const;
-    if (!isSurelyClear(clear, model, pointOnLine, reported.yaw, occupied)) return false;
+    if (!isKnownToBeClear(clear, model, pointOnLine, reported.yaw, occupied)) return false;
   }
   return true;
 }

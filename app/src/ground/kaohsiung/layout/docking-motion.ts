@@ -16,7 +16,7 @@ const pointAt = ({ start, end }: DockingApproach, share: number): PlanPoint => [
   start[1] + (end[1] - start[1]) * share,
 ];
 
-/** Returns points from the start to the end, a metre apart or less. */
+/** Returns points on the last metres into a stand, at most a metre apart. */
 export function runInPoints(approach: DockingApproach): PlanPoint[] {
   const steps = Math.ceil(approach.length);
   return Array.from({ length: steps + 1 }, (_, step) => pointAt(approach, steps ? step / steps : 1));
@@ -31,11 +31,11 @@ export function createDockingMotion(approach: DockingApproach): { sample(dt: num
     sample(dt) {
       if (!parked) {
         const step = clampTimeStep(dt);
-        const target = Math.min(TOP_SPEED_MPS, maxSpeedBefore(0, BRAKE_MPS2, length - distance));
-        const then = nextSpeed(speed, target, BRAKE_MPS2, step);
-        distance = Math.min(length, distance + ((speed + then) / 2) * step);
+        const speedToStopInTime = maxSpeedBefore(0, BRAKE_MPS2, length - distance);
+        const speedAfterStep = nextSpeed(speed, Math.min(TOP_SPEED_MPS, speedToStopInTime), BRAKE_MPS2, step);
+        distance = Math.min(length, distance + ((speed + speedAfterStep) / 2) * step);
         parked = length - distance < AT_END_M;
-        speed = parked ? 0 : then;
+        speed = parked ? 0 : speedAfterStep;
       }
       const point = pointAt(approach, parked ? 1 : distance / length);
       return { point, yaw, speed, parked, phase: parked ? '停妥（模型估算）' : '進位（模型估算）' };

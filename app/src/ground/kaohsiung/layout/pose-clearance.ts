@@ -8,7 +8,7 @@ import { createPlanCells } from '../../routing/plan-cells';
 import { forEachTriangle } from '../../routing/static-collision';
 import { type KaohsiungStandLayout, NO_FOOTPRINTS } from './stand-layout';
 import { CELL_M, PAVING_TOP_M } from './structure-boxes';
-import { createSharedFootprintMover } from './turboprop-envelope';
+import { createFootprintPlacer } from './turboprop-envelope';
 
 export type KaohsiungPoseClearance = {
   paved(point: Readonly<PlanPoint>): boolean;
@@ -30,6 +30,7 @@ const kaohsiungRunwayExclusion: Polyline = [
   [-1698.7904022163686, 76.05104910006271],
 ];
 
+/** The ground is tested at nine points around each wheel, which lie this far from it along both axes of the aircraft. */
 const PROBES_M = [-0.25, 0, 0.25];
 
 export function createKaohsiungPoseClearance({
@@ -40,7 +41,7 @@ export function createKaohsiungPoseClearance({
   model: Pick<SceneModel, 'groups'>;
 }): KaohsiungPoseClearance {
   const isPaved = createPavingTest(groups.airfield);
-  const moveSharedFootprint = createSharedFootprintMover();
+  const placeFootprint = createFootprintPlacer();
   return {
     paved: (point) => isPaved(point[0], point[1]),
     clear(model, point, yaw, occupied = NO_FOOTPRINTS) {
@@ -48,14 +49,14 @@ export function createKaohsiungPoseClearance({
       const z = point[1];
       const ux = Math.cos(yaw);
       const uz = -Math.sin(yaw);
-      const shape = moveSharedFootprint(model, x, z, ux, uz);
-      if (!layout.clear(shape, occupied) || reachesRunway(shape)) return false;
-      for (const contact of gearContactPoints(model)) {
-        for (const ahead of PROBES_M) {
-          for (const aside of PROBES_M) {
-            const along = contact[0] + ahead;
-            const across = contact[1] + aside;
-            if (!isPaved(x + along * ux - across * uz, z + along * uz + across * ux)) return false;
+      const footprint = placeFootprint(model, x, z, ux, uz);
+      if (!layout.clear(footprint, occupied) || reachesRunway(footprint)) return false;
+      for (const wheel of gearContactPoints(model)) {
+        for (const probeAhead of PROBES_M) {
+          for (const probeAside of PROBES_M) {
+            const ahead = wheel[0] + probeAhead;
+            const aside = wheel[1] + probeAside;
+            if (!isPaved(x + ahead * ux - aside * uz, z + ahead * uz + aside * ux)) return false;
           }
         }
       }
@@ -66,7 +67,7 @@ export function createKaohsiungPoseClearance({
 
 // ── The runway ──
 
-/** Extent of the runway area along each axis that the separating axis test needs. */
+/** For the separating axis test below: each axis, and where the runway area begins and ends along it. */
 const RUNWAY_AREA_PROJECTIONS = [
   ...kaohsiungRunwayExclusion.map(([x, z], index, corners): PlanPoint => {
     const [toX, toZ] = corners[(index + 1) % corners.length];
@@ -74,36 +75,41 @@ const RUNWAY_AREA_PROJECTIONS = [
   }),
   [1, 0],
   [0, 1],
-].map(([nx, nz]) => {
-  const corners = kaohsiungRunwayExclusion.map(([x, z]) => x * nx + z * nz);
-  return { nx, nz, from: Math.min(...corners), to: Math.max(...corners) };
+].map(([axisX, axisZ]) => {
+  const corners = kaohsiungRunwayExclusion.map(([x, z]) => x * axisX + z * axisZ);
+  return { axisX, axisZ, areaFrom: Math.min(...corners), areaTo: Math.max(...corners) };
 });
 
 /** Whether a rectangle overlaps or touches the area around the runway. */
 export function overlapsRunwayArea({ minX, maxX, minZ, maxZ }: Readonly<PlanBox>): boolean {
-  for (const { nx, nz, from, to } of RUNWAY_AREA_PROJECTIONS) {
-    const low = Math.min(minX * nx, maxX * nx) + Math.min(minZ * nz, maxZ * nz);
-    const high = Math.max(minX * nx, maxX * nx) + Math.max(minZ * nz, maxZ * nz);
-    if (high < from || low > to) return false;
+  for (const { axisX, axisZ, areaFrom, areaTo } of RUNWAY_AREA_PROJECTIONS) {
+    const boxFrom = Math.min(minX * axisX, maxX * axisX) + Math.min(minZ * axisZ, maxZ * axisZ);
+    const boxTo = Math.max(minX * axisX, maxX * axisX) + Math.max(minZ * axisZ, maxZ * axisZ);
+    const isApart = boxTo < areaFrom || boxFrom > areaTo;
+    if (isApart) return false;
   }
   return true;
 }
 
 const scratchBounds: PlanBox = { minX: 0, maxX: 0, minZ: 0, maxZ: 0 };
 
-/**
- * Whether a shape touches the runway area. The first test is fast, but may return true by mistake, because the bounds of
- * a moving shape are a little too large.
- */
-const reachesRunway = (shape: Footprint): boolean =>
-  overlapsRunwayArea(shape.bounds) && overlapsRunwayArea(boundsOfParts(shape.parts, scratchBounds));
+/** Whether a footprint touches the runway area. */
+function reachesRunway(footprint: Footprint): boolean {
+  // A quick test comes first. It may find too much, because the bounds of a moving footprint are a little too large.
+  if (!overlapsRunwayArea(footprint.bounds)) return false;
+  const exactBounds = boundsOfParts(footprint.parts, scratchBounds);
+  return overlapsRunwayArea(exactBounds);
+}
 
 // ── The paving ──
 
 type PavedTriangle = PlanBox & { ax: number; az: number; bx: number; bz: number; cx: number; cz: number };
 
 const PAVING = { minHeightM: -0.01, levelM: 1e-5, minDoubleAreaM2: 1e-7 };
-/** A point outside a triangle counts as inside if it spans a parallelogram of at most this area with the nearest edge. */
+/**
+ * Tolerance of the test of whether a point is inside a triangle. A point just outside an edge still counts as inside if
+ * the triangle that it forms with this edge has at most half this area.
+ */
 const EDGE_TOLERANCE_M2 = 1e-7;
 const ROUNDING_M = 1e-8;
 
@@ -125,22 +131,22 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
   };
   for (const child of airfield.children) if (!child.userData['drawnTogether']) forEachTriangle(child, addPavedTriangle);
 
-  // The last triangle is tested first, because successive points are close together.
-  let last: PavedTriangle | undefined;
+  // The triangle that contained the last point is tested first, because successive points are close together.
+  let lastTriangle: PavedTriangle | undefined;
   return (x, z) => {
-    if (last && containsPoint(last, x, z)) return true;
+    if (lastTriangle && containsPoint(lastTriangle, x, z)) return true;
     const cell = cells.at(x, z);
     if (!cell) return false;
     for (const triangle of cell) {
       if (!containsPoint(triangle, x, z)) continue;
-      last = triangle;
+      lastTriangle = triangle;
       return true;
     }
     return false;
   };
 }
 
-/** Returns the maximum distance of a point outside a triangle for which `containsPoint` still returns true. */
+/** Returns how far outside a triangle a point may lie so that `containsPoint` still returns true. */
 function edgeToleranceM(doubleArea: number, [minX, maxX, minZ, maxZ]: ReturnType<typeof boundsOf>): number {
   const longerSideM = Math.max(maxX - minX, maxZ - minZ);
   return ((2 * EDGE_TOLERANCE_M2) / doubleArea) * longerSideM + ROUNDING_M;
@@ -149,10 +155,13 @@ function edgeToleranceM(doubleArea: number, [minX, maxX, minZ, maxZ]: ReturnType
 function containsPoint(triangle: PavedTriangle, x: number, z: number): boolean {
   if (x < triangle.minX || x > triangle.maxX || z < triangle.minZ || z > triangle.maxZ) return false;
   const { ax, az, bx, bz, cx, cz } = triangle;
-  const first = (bx - ax) * (z - az) - (bz - az) * (x - ax);
-  const second = (cx - bx) * (z - bz) - (cz - bz) * (x - bx);
-  const third = (ax - cx) * (z - cz) - (az - cz) * (x - cx);
-  return Math.min(first, second, third) >= -EDGE_TOLERANCE_M2 || Math.max(first, second, third) <= EDGE_TOLERANCE_M2;
+  // Twice the areas of the triangles that the point forms with each edge. Inside, all have the same sign.
+  const areaAtAB = (bx - ax) * (z - az) - (bz - az) * (x - ax);
+  const areaAtBC = (cx - bx) * (z - bz) - (cz - bz) * (x - bx);
+  const areaAtCA = (ax - cx) * (z - cz) - (az - cz) * (x - cx);
+  const smallestArea = Math.min(areaAtAB, areaAtBC, areaAtCA);
+  const largestArea = Math.max(areaAtAB, areaAtBC, areaAtCA);
+  return smallestArea >= -EDGE_TOLERANCE_M2 || largestArea <= EDGE_TOLERANCE_M2;
 }
 
 // ── The wheels ──
@@ -165,20 +174,21 @@ const contactPoints = new Map<string, Polyline>();
 function gearContactPoints(model: string): Polyline {
   const knownPoints = contactPoints.get(model);
   if (knownPoints) return knownPoints;
-  const points = measureGear(model);
+  const points = measureGearContacts(model);
   contactPoints.set(model, points);
   return points;
 }
 
-function measureGear(model: string): PlanPoint[] {
+function measureGearContacts(model: string): PlanPoint[] {
   const object = buildAircraftModel(model);
   object.updateMatrixWorld(true);
   const corners: Vector3[] = [];
   forEachTriangle(object.userData.gear, (...triangle) => corners.push(...triangle.map((corner) => corner.clone())));
   disposeAircraftModel(object);
-  const lowest = corners.reduce((low, { y }) => Math.min(low, y), Infinity);
+  const groundY = corners.reduce((lowest, { y }) => Math.min(lowest, y), Infinity);
   const points = corners
-    .filter(({ y }) => y <= lowest + TOUCHING_M)
+    .filter(({ y }) => y <= groundY + TOUCHING_M)
     .map(({ x, z }): PlanPoint => [Number(x.toFixed(5)), Number(z.toFixed(5))]);
-  return [...new Map(points.map((point) => [point.join(), point])).values()];
+  const withoutDuplicates = new Map(points.map((point) => [point.join(), point]));
+  return [...withoutDuplicates.values()];
 }

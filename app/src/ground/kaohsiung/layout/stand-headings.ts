@@ -47,35 +47,43 @@ export function headingCandidates(data: KaohsiungSceneData, { center, stand_head
     .filter((end) => distance(center, end) <= BRIDGE_ENDS.reachM)
     .sort((one, other) => distance(center, one) - distance(center, other))
     .slice(0, BRIDGE_ENDS.max);
-  const candidates = bridgeEnds.map(directionTo);
-  if (stand_heading) candidates.unshift(unitVector(stand_heading));
   const wall = nearestWall(data, center);
-  if (wall) {
-    const isInsideBuilding = pointInPolygon(wall.outline, ...center);
-    const towardsWall = directionTo(wall.point);
-    candidates.push(isInsideBuilding ? opposite(towardsWall) : towardsWall);
-  }
-  candidates.push(...PLAN_AXES);
+  const candidates = [
+    ...(stand_heading ? [unitVector(stand_heading)] : []),
+    ...bridgeEnds.map(directionTo),
+    ...(wall ? [directionIntoBuilding(center, wall)] : []),
+    ...PLAN_AXES,
+  ];
 
-  const kept: PlanPoint[] = [];
+  const distinctHeadings: PlanPoint[] = [];
   for (const heading of candidates) {
-    if (heading.every(Number.isFinite) && kept.every((other) => distance(other, heading) >= SAME_HEADING)) {
-      kept.push(heading);
-    }
+    const isValid = heading.every(Number.isFinite);
+    const isNew = distinctHeadings.every((other) => distance(other, heading) >= SAME_HEADING);
+    if (isValid && isNew) distinctHeadings.push(heading);
   }
-  return kept;
+  return distinctHeadings;
 }
 
-function nearestWall({ features }: KaohsiungSceneData, center: PlanPoint) {
-  let nearest: { point: PlanPoint; outline: Polyline; distance: number } | null = null;
+/** Returns the direction through the nearest wall into the building, also for a stand that lies inside the outline. */
+function directionIntoBuilding([x, z]: PlanPoint, { point, outline }: Wall): PlanPoint {
+  const towardsWall = unitVector([point[0] - x, point[1] - z]);
+  const isInsideBuilding = pointInPolygon(outline, x, z);
+  return isInsideBuilding ? opposite(towardsWall) : towardsWall;
+}
+
+/** The nearest point of a building's wall, the outline of the building, and the distance to that point. */
+type Wall = { point: PlanPoint; outline: Polyline; distance: number };
+
+function nearestWall({ features }: KaohsiungSceneData, center: PlanPoint): Wall | null {
+  let nearest: Wall | null = null;
   for (const { kind, points: outline } of features) {
     if (!outline || !BUILDING_KINDS.includes(kind)) continue;
     for (const [index, from] of outline.entries()) {
       const to = outline[(index + 1) % outline.length];
       const share = projectOntoSegment(from, to, ...center);
       const point = lerpPlanPoint(from, to, share);
-      const away = distance(center, point);
-      if (!nearest || away < nearest.distance) nearest = { point, outline, distance: away };
+      const distanceM = distance(center, point);
+      if (!nearest || distanceM < nearest.distance) nearest = { point, outline, distance: distanceM };
     }
   }
   return nearest;

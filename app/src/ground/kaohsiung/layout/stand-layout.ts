@@ -12,7 +12,7 @@ import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { type DockingApproach, runInPoints } from './docking-motion';
 import { headingCandidates, parkedDirectionAtPier } from './stand-headings';
 import { boxStructuresInSlices } from './structure-boxes';
-import { createTurbopropEnvelopeAdder } from './turboprop-envelope';
+import { createTurbopropFootprintReplacer } from './turboprop-envelope';
 
 /** An estimated parking position. No chart gives the real positions. */
 export type KaohsiungStandFit = StandFit & {
@@ -51,8 +51,8 @@ export const NO_FOOTPRINTS: readonly Footprint[] = [];
 export const normalizeMaxAircraft = (name = ''): string => DESIGNATORS[name] ?? name;
 
 /**
- * A parking position to try at a stand. `shiftedStand` is a copy of the stand that lies `shiftBackM` metres behind its
- * reference point and has one heading.
+ * A parking position to try at a stand. `shiftedStand` is a copy of the stand, moved back by `shiftBackM` metres, with
+ * the one heading that is to be tried.
  */
 type ParkingPoseToTry = { shiftedStand: SceneFeature; shiftBackM: number; isSquareToConcourse: boolean };
 
@@ -71,17 +71,18 @@ export function* createKaohsiungStandLayoutInSlices(
   const meetsStructure = yield* boxStructuresInSlices([groups.buildings, groups.gates, groups.roads]);
   const stands = source.features.filter((feature): feature is KaohsiungStand => feature.kind === 'stand');
   const placer = createStandPlacer({ meta: data.meta, aprons: data.aprons, features: stands, bridges: [] });
-  const ownShape = createTurbopropEnvelopeAdder();
-  const otherShape = createTurbopropEnvelopeAdder();
+  // Each of these functions overwrites its last result, so the two aircraft that are compared need one each.
+  const withTurbopropParts = createTurbopropFootprintReplacer();
+  const otherWithTurbopropParts = createTurbopropFootprintReplacer();
 
-  function overlapsAny(shape: Footprint, others: readonly Footprint[]): boolean {
-    for (const other of others) if (footprintsOverlap(shape, otherShape(other))) return true;
+  function overlapsAny(fullFootprint: Footprint, others: readonly Footprint[]): boolean {
+    for (const other of others) if (footprintsOverlap(fullFootprint, otherWithTurbopropParts(other))) return true;
     return false;
   }
 
   function clear(footprint: Footprint, others = NO_FOOTPRINTS): boolean {
-    const shape = ownShape(footprint);
-    return !overlapsAny(shape, others) && !meetsStructure(shape);
+    const fullFootprint = withTurbopropParts(footprint);
+    return !overlapsAny(fullFootprint, others) && !meetsStructure(fullFootprint);
   }
 
   // The poses to try at each stand. They are created once, because the stand placer caches its results by object.
@@ -105,15 +106,18 @@ export function* createKaohsiungStandLayoutInSlices(
     return stands.every((other) => distance(center, other.center) >= minDistanceM);
   }
 
-  const fitsStandByFit = new WeakMap<StandFit, boolean>();
+  const allowedByPose = new WeakMap<StandFit, boolean>();
 
-  /** Whether an aircraft stays at its stand and touches no building. Cached by `fit`, which belongs to one stand only. */
-  function fitsStand(fit: StandFit, stand: SceneFeature): boolean {
-    const cachedResult = fitsStandByFit.get(fit);
+  /**
+   * Whether a parking position is nearer to its own stand than to any other, and touches no building. The result is
+   * cached by `pose`, because each pose belongs to only one stand.
+   */
+  function isAllowedAtStand(pose: StandFit, stand: SceneFeature): boolean {
+    const cachedResult = allowedByPose.get(pose);
     if (cachedResult !== undefined) return cachedResult;
-    const result = isNearestStand(fit, stand) && clear(fit);
-    fitsStandByFit.set(fit, result);
-    return result;
+    const isAllowed = isNearestStand(pose, stand) && clear(pose);
+    allowedByPose.set(pose, isAllowed);
+    return isAllowed;
   }
 
   function findParkingPose(
@@ -121,17 +125,21 @@ export function* createKaohsiungStandLayoutInSlices(
     { id }: SceneFeature,
     occupied: readonly Footprint[],
     prefersPierHeading: boolean,
-    accept: (fit: StandFit) => boolean,
+    isAccepted: (pose: StandFit) => boolean,
   ): KaohsiungStandFit | null {
     const stand = stands.find((own) => own.id === id);
     if (!stand || aircraftFamilyOf(model) === 'Unknown') return null;
-    if (occupied.some((other) => 'stand_id' in other && other.stand_id === id)) return null;
-    const canStandAt = (fit: StandFit) => fitsStand(fit, stand) && !overlapsAny(ownShape(fit), occupied) && accept(fit);
+    const isStandOccupied = occupied.some((other) => 'stand_id' in other && other.stand_id === id);
+    if (isStandOccupied) return null;
+    const canParkAt = (pose: StandFit) =>
+      isAllowedAtStand(pose, stand) && !overlapsAny(withTurbopropParts(pose), occupied) && isAccepted(pose);
+    // `canParkAt` tests the other aircraft. The placer would test them without the wings and engines of turboprops.
+    const testedByPlacer = NO_FOOTPRINTS;
     for (const { shiftedStand, shiftBackM, isSquareToConcourse } of posesToTry(stand, prefersPierHeading)) {
-      const fit = placer.place(model, shiftedStand, NO_FOOTPRINTS, canStandAt);
-      if (!fit) continue;
+      const pose = placer.place(model, shiftedStand, testedByPlacer, canParkAt);
+      if (!pose) continue;
       return {
-        ...fit,
+        ...pose,
         stand_id: id,
         stand_ref: stand.ref,
         reference_point: [...stand.center],
@@ -165,7 +173,7 @@ export function* createKaohsiungStandLayoutInSlices(
     place: (model, stand, occupied = NO_FOOTPRINTS, accept = () => true) =>
       findParkingPose(model, stand, occupied, true, accept),
     docking(model, stand, occupied = NO_FOOTPRINTS) {
-      const hasFreeRunIn = (fit: StandFit) => findRunIn(fit, occupied) !== undefined;
+      const hasFreeRunIn = (candidate: StandFit) => findRunIn(candidate, occupied) !== undefined;
       const pose = findParkingPose(model, stand, occupied, false, hasFreeRunIn);
       const approach = pose && findRunIn(pose, occupied);
       return approach ? { pose, approach } : null;

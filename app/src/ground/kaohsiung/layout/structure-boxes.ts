@@ -23,18 +23,20 @@ export function* boxStructuresInSlices(groups: readonly Object3D[]): SlicedBuild
   const cells = createPlanCells(CELL_M, (): StructureBox[] => []);
   const matrix = new Matrix4();
   const box = new Box3();
-  let boxed = 0;
+  let boxCount = 0;
   for (const group of groups) {
     group.updateWorldMatrix(true, true);
     for (const mesh of structureMeshes(group)) {
       const { geometry, isInstancedMesh } = mesh;
       if (!geometry.boundingBox) geometry.computeBoundingBox();
       for (let instance = 0; instance < (isInstancedMesh ? mesh.count : 1); instance++) {
-        if (++boxed % BOXES_PER_STEP === 0) yield;
+        boxCount++;
+        if (boxCount % BOXES_PER_STEP === 0) yield;
         if (isInstancedMesh) mesh.getMatrixAt(instance, matrix);
         else matrix.identity();
         const { min, max } = box.copy(geometry.boundingBox!).applyMatrix4(matrix.premultiply(mesh.matrixWorld));
-        if (!(max.y > PAVING_TOP_M)) continue;
+        const isObstacle = max.y > PAVING_TOP_M;
+        if (!isObstacle) continue;
         const structure = { minX: min.x, maxX: max.x, minY: min.y, maxY: max.y, minZ: min.z, maxZ: max.z };
         for (const cell of cells.overlapping([min.x, max.x, min.z, max.z])) cell.push(structure);
       }

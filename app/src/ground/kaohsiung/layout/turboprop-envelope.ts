@@ -1,5 +1,5 @@
-// Aircraft footprints are made for jets. This file adds the parts that turboprops have elsewhere: the high wing, the
-// tailplane, the engines and the propellers. Together they are called the turboprop's envelope.
+// Aircraft footprints have the shape of a jet. A turboprop has its wing and tailplane higher up, and its engines, with
+// propellers, under the wing. This file adds these parts to the footprints of turboprops.
 
 import {
   boundsOfParts,
@@ -12,7 +12,8 @@ import {
 import { type AircraftProfile, aircraftProfileFor } from '../../../aircraft/types/profiles';
 import type { PlanPoint } from '../../../core/plan';
 
-type MarkedFootprint = Footprint & { hasTurbopropEnvelope?: true };
+/** A footprint with a mark that says whether the parts of a turboprop have been added. */
+type MarkedFootprint = Footprint & { hasTurbopropParts?: true };
 type Parts = FootprintTemplate['parts'];
 
 const MARGIN_M = { plan: 0.2, height: 0.3 };
@@ -28,7 +29,7 @@ const PROPELLER_HALF_DEPTH_M = 0.12;
  * of the aircraft's length, span or fuselage radius. The wing has the same outline as in `footprintTemplate`, but is
  * higher.
  */
-function envelopeParts(profile: AircraftProfile): Parts {
+function buildTurbopropParts(profile: AircraftProfile): Parts {
   const { length, span, height, cg, engine, cargo, tTail, propellerRadius = USUAL_PROPELLER_M } = profile;
   const { plan, height: clearance } = MARGIN_M;
   const halfSpan = span / 2;
@@ -87,66 +88,68 @@ function envelopeParts(profile: AircraftProfile): Parts {
   });
 }
 
-const envelopes = new Map<string, Parts | null>();
+const partsByModel = new Map<string, Parts | null>();
 
-/** Returns the envelope of a turboprop. Null for jets and vehicles. */
-function turbopropEnvelopeOf(model: string): Parts | null {
-  let envelope = envelopes.get(model);
-  if (envelope === undefined) {
-    const profile = aircraftProfileFor(model);
-    envelope = profile.turboprop ? envelopeParts(profile) : null;
-    envelopes.set(model, envelope);
-  }
-  return envelope;
+/** Returns the wing, tailplane, engines and propellers of a turboprop. Null for jets and vehicles. */
+function turbopropPartsOf(model: string): Parts | null {
+  const knownParts = partsByModel.get(model);
+  if (knownParts !== undefined) return knownParts;
+  const profile = aircraftProfileFor(model);
+  const parts = profile.turboprop ? buildTurbopropParts(profile) : null;
+  partsByModel.set(model, parts);
+  return parts;
 }
 
-/** Returns the footprint of a turboprop with its envelope. Returns all other footprints unchanged. */
+/** Adds the wing, tailplane, engines and propellers to a turboprop's footprint. Returns all other footprints unchanged. */
 export function addTurbopropEnvelope(footprint: MarkedFootprint): MarkedFootprint {
-  const envelope = turbopropEnvelopeOf(footprint.model);
-  if (!envelope || footprint.hasTurbopropEnvelope) return footprint;
+  const turbopropParts = turbopropPartsOf(footprint.model);
+  if (!turbopropParts || footprint.hasTurbopropParts) return footprint;
   const [x, z] = footprint.center;
   const [ux, uz] = footprint.u;
   const toScene = ([along, across]: PlanPoint): PlanPoint => [
     x + along * ux - across * uz,
     z + along * uz + across * ux,
   ];
-  const parts = [...footprint.parts, ...envelope.map((part) => footprintPart(part.polygon, part, toScene))];
-  return { ...footprint, parts, bounds: boundsOfParts(parts), hasTurbopropEnvelope: true };
+  const parts = [...footprint.parts, ...turbopropParts.map((part) => footprintPart(part.polygon, part, toScene))];
+  return { ...footprint, parts, bounds: boundsOfParts(parts), hasTurbopropParts: true };
 }
 
-type FootprintMover = ReturnType<typeof createMovingFootprint>;
+type MovingFootprint = ReturnType<typeof createMovingFootprint>;
 
 /**
- * Creates a function that moves the footprint of an aircraft type to a pose and returns it, for turboprops with their
- * envelope. There is only one footprint for each type, so a result is valid only until the next call. Nothing is
- * allocated.
+ * Creates a function that returns the footprint of an aircraft type at a pose. The footprint of a turboprop includes its
+ * wing, tailplane, engines and propellers. To save memory, each aircraft type has only one footprint, which the next
+ * call moves to its own pose.
  */
-export function createSharedFootprintMover() {
-  const movers = new Map<string, FootprintMover>();
+export function createFootprintPlacer() {
+  const footprintsByModel = new Map<string, MovingFootprint>();
 
-  function createMover(model: string): FootprintMover {
+  function createFootprint(model: string): MovingFootprint {
     const { parts, wheels } = footprintTemplate(model);
-    const envelope = turbopropEnvelopeOf(model) ?? [];
-    const mover = createMovingFootprint(model, { wheels, parts: [...parts, ...envelope] });
-    movers.set(model, mover);
-    return mover;
+    const turbopropParts = turbopropPartsOf(model) ?? [];
+    const footprint = createMovingFootprint(model, { wheels, parts: [...parts, ...turbopropParts] });
+    footprintsByModel.set(model, footprint);
+    return footprint;
   }
 
   return (model: string, x: number, z: number, ux: number, uz: number): MarkedFootprint => {
-    const moveFootprint = movers.get(model) ?? createMover(model);
-    const footprint: MarkedFootprint = moveFootprint(x, z, ux, uz);
-    footprint.hasTurbopropEnvelope = true;
-    return footprint;
+    const moveFootprintTo = footprintsByModel.get(model) ?? createFootprint(model);
+    const reusedFootprint: MarkedFootprint = moveFootprintTo(x, z, ux, uz);
+    reusedFootprint.hasTurbopropParts = true;
+    return reusedFootprint;
   };
 }
 
-/** Like `addTurbopropEnvelope`, but each call overwrites the last result, so that nothing is allocated. */
-export function createTurbopropEnvelopeAdder(): (footprint: MarkedFootprint) => Footprint {
-  const moveSharedFootprint = createSharedFootprintMover();
+/**
+ * Creates a function that does the same as `addTurbopropEnvelope` without allocating memory: each call overwrites the
+ * last footprint that it has returned for this aircraft type.
+ */
+export function createTurbopropFootprintReplacer(): (footprint: MarkedFootprint) => Footprint {
+  const placeFootprint = createFootprintPlacer();
   return (footprint) => {
-    const { model, center, u: direction, hasTurbopropEnvelope } = footprint;
-    const isTurboprop = turbopropEnvelopeOf(model) !== null;
-    if (hasTurbopropEnvelope || !isTurboprop) return footprint;
-    return moveSharedFootprint(model, center[0], center[1], direction[0], direction[1]);
+    const { model, center, u: direction, hasTurbopropParts } = footprint;
+    const isTurboprop = turbopropPartsOf(model) !== null;
+    if (hasTurbopropParts || !isTurboprop) return footprint;
+    return placeFootprint(model, center[0], center[1], direction[0], direction[1]);
   };
 }

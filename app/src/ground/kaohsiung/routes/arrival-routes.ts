@@ -74,10 +74,11 @@ export function createKaohsiungArrivalRoutes({
     const stand = layout.stands.find(({ ref }) => ref === standRef);
     if (!join || !stand) return null;
     const start = startPoseOnTaxiway(data, join);
-    const found = start && route(model, stand, start, occupied);
-    if (!found) return null;
+    if (!start) return null;
+    const arrival = route(model, stand, start, occupied);
+    if (!arrival) return null;
     const { taxiway, index, point } = join;
-    return { ...found, sourceStart: { taxiway, index, point: [...point] }, estimatedConnection: true };
+    return { ...arrival, sourceStart: { taxiway, index, point: [...point] }, estimatedConnection: true };
   }
 
   return { paved, clear, route, demonstration: planDemoArrival, locate: locateOnRoute, ...createStandLookup(JOINS) };

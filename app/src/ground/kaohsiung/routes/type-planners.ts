@@ -25,8 +25,8 @@ export function kaohsiungTaxiwaysFor({ taxiways }: Pick<AirportSceneData, 'taxiw
 }
 
 /**
- * Returns a function that returns the route planner of an aircraft type. It uses only the taxiways on which the type
- * fits. `keepsResults` stores results for later searches.
+ * Creates route planners, one for each aircraft type. A planner uses only the taxiways on which its type fits. With
+ * `keepsResults`, planners store their results for later searches.
  */
 export function createTypePlanners(
   data: AirportSceneData,

@@ -18,21 +18,30 @@ import { createServiceModel } from '../../vehicles/service-models';
 import { FLOOR_M } from '../estimate-aircraft';
 
 const KINDS = ['fuel', 'baggage', 'tug', 'marshal'] as const satisfies KaohsiungServiceKind[];
-const TUG_HEIGHT = 0.5; // share of the model's height, because the tug works under the nose
+/** The tug is drawn at half its usual height, so that it fits under the aircraft's nose. */
+const TUG_HEIGHT_SCALE = 0.5;
 const BAR = { radiusM: 0.07, sides: 6, color: 0xc3cbd0 };
 
-type CycleCrewOptions = Pick<ServicePose, 'data' | 'layout'> & {
+type TurnaroundCrewOptions = Pick<ServicePose, 'data' | 'layout'> & {
   root: Object3D;
   aircraft: AircraftModel;
   /** Copied into the userData of every vehicle. A tap on a vehicle then selects the simulated aircraft. */
   tags: object;
-  /** Returns the footprints of all obstacles for the vehicles. */
-  getOthers(): readonly Footprint[];
+  /** Returns the footprints of all aircraft and vehicles on the apron that are not part of the turnaround. */
+  getObstacles(): readonly Footprint[];
   clock?: Clock | undefined;
 };
 
 /** Creates the three vehicles and the marshaller of the simulated turnaround. */
-export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers, clock }: CycleCrewOptions) {
+export function createTurnaroundCrew({
+  data,
+  layout,
+  root,
+  aircraft,
+  tags,
+  getObstacles,
+  clock,
+}: TurnaroundCrewOptions) {
   const build = (kind: KaohsiungServiceKind) => {
     const vehicle = createServiceModel(SERVICE_KINDS[kind].model);
     vehicle.traverse(({ userData }) => Object.assign(userData, tags));
@@ -42,7 +51,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
     return vehicle;
   };
   const vehicles = { fuel: build('fuel'), baggage: build('baggage'), tug: build('tug'), marshal: build('marshal') };
-  vehicles.tug.scale.y = TUG_HEIGHT;
+  vehicles.tug.scale.y = TUG_HEIGHT_SCALE;
   const towBar = new Mesh(
     new CylinderGeometry(BAR.radiusM, BAR.radiusM, 1, BAR.sides),
     new MeshStandardMaterial({ color: BAR.color }),
@@ -53,21 +62,21 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
   const fitsAt = (kind: KaohsiungServiceKind, { point, yaw }: GroundPose, occupied: readonly Footprint[]) =>
     isServicePoseClear({ data, layout, point, yaw, kind, occupied });
 
-  /** Drives the vehicles away from the aircraft. `reroute` lets them search for a new route when theirs is blocked. */
+  /** Moves the vehicles and the marshaller away from the aircraft. */
   const withdrawals = createWithdrawalManager(root, {
     clock,
-    reroute: true,
-    canMove(point, yaw, { kind, person }) {
+    reroute: true, // a vehicle whose path is blocked searches for another one
+    canMove([x, z], yaw, { kind, person: isPerson }) {
       // Vehicles also keep clear of the aircraft that they serve.
-      const occupied = aircraft.visible ? [...getOthers(), aircraftFootprintOf(aircraft)] : getOthers();
-      const footprintYaw = person ? 0 : yaw;
-      return fitsAt(kind as KaohsiungServiceKind, { point: [point[0], point[1]], yaw: footprintYaw }, occupied);
+      const occupied = aircraft.visible ? [...getObstacles(), aircraftFootprintOf(aircraft)] : getObstacles();
+      const footprintYaw = isPerson ? 0 : yaw; // people need the same room in every direction
+      return fitsAt(kind as KaohsiungServiceKind, { point: [x, z], yaw: footprintYaw }, occupied);
     },
     /** Changes when an obstacle has moved by about a metre. A search that has failed is then repeated. */
-    getObstacleVersion: () =>
-      getOthers()
-        .map(({ center }) => center.map(Math.round))
-        .join(),
+    getObstacleVersion() {
+      const roundedPositions = getObstacles().map(({ center }) => center.map(Math.round));
+      return roundedPositions.join();
+    },
   });
 
   const isLeaving = (kind: KaohsiungServiceKind) => withdrawals.isRetiring(vehicles[kind]);
@@ -77,15 +86,19 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
     return kaohsiungServiceFootprint([position.x, position.z], rotation.y, kind);
   }
 
+  /** The withdrawal manager moves each vehicle only once, until it is told that the vehicle is at work again. */
+  const allowNextWithdrawal = (vehicle: Object3D) => withdrawals.resume(vehicle);
+
   function placeAt(kind: KaohsiungServiceKind, pose: GroundPose, visible = true): void {
     const vehicle = vehicles[kind];
-    withdrawals.resume(vehicle);
+    allowNextWithdrawal(vehicle);
     applyGroundPose(vehicle, pose);
     resetBaggageTrain(vehicle);
     vehicle.visible = visible;
   }
 
-  function withdraw(kind: KaohsiungServiceKind): void {
+  /** Lets a vehicle or the marshaller leave the aircraft on a path of its own, and then disappear. */
+  function letFindWayOut(kind: KaohsiungServiceKind): void {
     const vehicle = vehicles[kind];
     if (isLeaving(kind) || !vehicle.visible) return;
     withdrawals.retire(vehicle, aircraft, aircraft.userData.profile, {
@@ -108,7 +121,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
     isAnyLeaving: () => withdrawals.records.size > 0,
     footprintOf,
     placeAt,
-    withdraw,
+    letFindWayOut,
     /** Returns the footprints of the visible vehicles and people for which `counts` is true. */
     footprints: (counts: (kind: KaohsiungServiceKind) => boolean = () => true): Footprint[] =>
       KINDS.filter((kind) => vehicles[kind].visible && counts(kind)).map(footprintOf),
@@ -119,7 +132,7 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
     follow({ actors }: GroundDispatchState): void {
       for (const kind of ['tug', 'marshal'] as const) {
         const actor = actors[kind];
-        if (actor?.retiring) withdraw(kind);
+        if (actor?.retiring) letFindWayOut(kind);
         else if (actor && !isLeaving(kind)) placeAt(kind, actor);
       }
     },

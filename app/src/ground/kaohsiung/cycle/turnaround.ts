@@ -14,33 +14,34 @@ import type { GroundMotionSample, GroundSampler } from '../hand-over/continuatio
 import type { KaohsiungStandLayout } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
-import type { createCycleCrew } from './cycle-crew';
 import { type KaohsiungGroundCycle, TOWING } from './cycle-file';
 import { cyclePathsOf, type ServicePath, sampleServicePath, tugExitPathFrom } from './service-paths';
 import { type GroundCycleStage, STAGE_S, STAGE_VEHICLE, stageAfter, WAITS } from './stages';
+import type { createTurnaroundCrew } from './turnaround-crew';
 
-export type CycleGround = {
+export type TurnaroundRoutes = {
   layout: Pick<KaohsiungStandLayout, 'clear'>;
   approaches: Pick<KaohsiungArrivalRoutes, 'locate' | 'clear' | 'paved'>;
   departures: Pick<KaohsiungDepartureRoutes, 'locate' | 'clear'>;
 };
 
-type CycleLapsOptions = CycleGround & {
+type TurnaroundOptions = TurnaroundRoutes & {
   cycle: KaohsiungGroundCycle;
   aircraft: AircraftModel;
-  crew: ReturnType<typeof createCycleCrew>;
+  crew: ReturnType<typeof createTurnaroundCrew>;
   root: Object3D;
-  getOthers(): readonly Footprint[];
+  /** Returns the footprints of all aircraft and vehicles on the apron that are not part of the turnaround. */
+  getObstacles(): readonly Footprint[];
 };
 
 /** The marshaller stands `aheadOfNoseM` metres ahead of the nose, and appears when the aircraft is `guidesFromM` away. */
 const MARSHAL = { aheadOfNoseM: 9, guidesFromM: 85 };
 const TRIP = { speedMps: 1.2, minDurationS: 4 };
 /**
- * A vehicle that drives away along its lane starts to search for a way out `beforeEnd` seconds before the end of the
- * lane, but never in the first `earliest` seconds of the drive.
+ * A vehicle that drives away leaves its lane `beforeEndOfLane` seconds before the end, and then finds its own way. It
+ * stays on the lane for at least `minOnLane` seconds.
  */
-const SEARCHES_WAY_OUT_S = { earliest: 5, beforeEnd: 3 };
+const WAY_OUT_S = { beforeEndOfLane: 3, minOnLane: 5 };
 
 const tripDurationS = ({ length }: ServicePath): number => Math.max(TRIP.minDurationS, length / TRIP.speedMps);
 
@@ -48,8 +49,8 @@ const tripDurationS = ({ length }: ServicePath): number => Math.max(TRIP.minDura
  * Plays the simulated turnaround of one aircraft again and again, stage by stage. A stage waits while something is in
  * the way.
  */
-export function createCycleLaps(options: CycleLapsOptions) {
-  const { cycle, aircraft, crew, root, layout, approaches, departures, getOthers } = options;
+export function createTurnaround(options: TurnaroundOptions) {
+  const { cycle, aircraft, crew, root, layout, approaches, departures, getObstacles } = options;
   const { model } = cycle;
   const { length } = aircraft.userData.profile;
   const { vehicles, towBar } = crew;
@@ -66,40 +67,46 @@ export function createCycleLaps(options: CycleLapsOptions) {
     status: null as string | null,
     sample: null as GroundMotionSample | null,
   };
-  let clock = 0;
+  let stageClockS = 0;
   let arrival: GroundSampler;
   let departure: GroundSampler;
-  let tow: TowPose | null = null;
+  /** Where the tug is while it pushes the aircraft. Null before the pushback. */
+  let pushingTugPose: TowPose | null = null;
 
   const noseGearOf = (pose: GroundPose): PlanPoint => offsetPose(pose, TOWING.noseGear * length).point;
-  const marshalPoseFor = (aircraftPose: GroundPose) =>
+  const marshalPoseAheadOf = (aircraftPose: GroundPose): GroundPose =>
     offsetPose(aircraftPose, length / 2 + MARSHAL.aheadOfNoseM, 0, Math.PI);
-  /** Returns the pose to which the tug, now at `tow`, comes when the aircraft moves to a pose. */
-  const tugPoseFor = (aircraftPose: GroundPose) =>
-    followTowPose(tow, noseGearOf(aircraftPose), aircraftPose.yaw, TOWING.tugDistance, TOWING.tugFacingOffset);
+
+  /** Returns where the tug will be when the aircraft has been pushed to a pose. Moves nothing. */
+  function tugPoseAfterPushTo(aircraftPose: GroundPose): TowPose {
+    const { tugDistance, tugFacingOffset } = TOWING;
+    return followTowPose(pushingTugPose, noseGearOf(aircraftPose), aircraftPose.yaw, tugDistance, tugFacingOffset);
+  }
 
   function enterStage(stage: GroundCycleStage): void {
     state.stage = stage;
-    clock = 0;
-    setWaiting(null);
+    stageClockS = 0;
+    setWaitReason(null);
   }
 
   const enterNextStage = () => enterStage(stageAfter(state.stage));
 
-  function setWaiting(status: string | null): void {
-    state.blocked = status !== null;
-    state.status = status;
+  /** Null means that the stage does not wait. */
+  function setWaitReason(reason: string | null): void {
+    state.blocked = reason !== null;
+    state.status = reason;
   }
 
   /** Whether the aircraft can be at a pose. During the pushback, the tug must fit there, too. */
   function isDepartureClear(type: string, point: PlanPoint, yaw: number, occupied: readonly Footprint[]): boolean {
     if (!departures.clear(type, point, yaw, occupied)) return false;
     if (state.stage !== 'pushback') return true;
-    const own = aircraftFootprint(type, point, [Math.cos(yaw), -Math.sin(yaw)]);
-    return crew.fitsAt('tug', tugPoseFor({ point, yaw }), [...occupied, own]);
+    const pushedAircraft = aircraftFootprint(type, point, [Math.cos(yaw), -Math.sin(yaw)]);
+    return crew.fitsAt('tug', tugPoseAfterPushTo({ point, yaw }), [...occupied, pushedAircraft]);
   }
 
-  function startLap(): void {
+  /** Starts the next turnaround, or waits in the stage "recycle" until all vehicles of the last one have left. */
+  function start(): void {
     state.sample = null;
     if (crew.isAnyLeaving()) {
       aircraft.visible = false;
@@ -109,7 +116,12 @@ export function createCycleLaps(options: CycleLapsOptions) {
     }
     state.round++;
     enterStage('arrival');
-    tow = null;
+    pushingTugPose = null;
+    createMotions();
+    placeActorsAtStart();
+  }
+
+  function createMotions(): void {
     arrival = createTaxiMotion({ ...cycle.arrival, model }, approaches);
     departure = createDepartureMotion({ ...cycle.departure, model } as DeparturePlan, {
       locate: departures.locate,
@@ -117,60 +129,65 @@ export function createCycleLaps(options: CycleLapsOptions) {
       serviceClear: (actor, occupied) => layout.clear(serviceActorFootprint(actor), occupied),
       dispatchOptions: () => ({ ...TOWING, tugStart: groundPoseOf(vehicles.tug) }),
     });
+  }
+
+  function placeActorsAtStart(): void {
     const { point, yaw } = approaches.locate(cycle.arrival, 0);
     placeAircraft(aircraft, point, yaw);
     aircraft.visible = true;
-    crew.hide();
-    crew.placeAt('fuel', paths.fuelIn.stations[0], false);
-    crew.placeAt('baggage', paths.baggageIn.stations[0], false);
-    crew.placeAt('tug', paths.tugIn.stations[0], false);
+    crew.placeAt('fuel', paths.fuelIn.stations[0]);
+    crew.placeAt('baggage', paths.baggageIn.stations[0]);
+    crew.placeAt('tug', paths.tugIn.stations[0]);
+    crew.hide(); // each vehicle appears when its stage begins
   }
 
   /** Moves the aircraft by one step. The aircraft waits until its fuel truck and baggage train are out of its way. */
-  function moveAircraft(motion: GroundSampler, dt: number, blockedStatus: string): GroundMotionSample {
-    const leaving = crew.footprints((kind) => crew.isLeaving(kind) && (kind === 'fuel' || kind === 'baggage'));
-    const sample = motion.sample(dt, leaving.length ? [...getOthers(), ...leaving] : getOthers());
+  function moveAircraft(motion: GroundSampler, dt: number, reasonIfBlocked: string): GroundMotionSample {
+    const leavingVehicles = crew.footprints((kind) => crew.isLeaving(kind) && (kind === 'fuel' || kind === 'baggage'));
+    const obstacles = leavingVehicles.length ? [...getObstacles(), ...leavingVehicles] : getObstacles();
+    const sample = motion.sample(dt, obstacles);
     state.sample = sample;
     placeAircraft(aircraft, sample.point, sample.yaw);
-    setWaiting(sample.blocked ? blockedStatus : null);
+    setWaitReason(sample.blocked ? reasonIfBlocked : null);
     return sample;
   }
 
   /** Moves a vehicle by one step along its path. The vehicle waits while something is in its way. */
   function moveVehicle(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
     if (crew.isLeaving(kind)) {
-      setWaiting(WAITS.crewReturning);
+      setWaitReason(WAITS.crewReturning);
       return;
     }
-    const pose = sampleServicePath(path, (clock + dt) / tripDurationS(path));
-    const occupied = [...getOthers(), aircraftFootprintOf(aircraft), ...crew.footprints((other) => other !== kind)];
+    const pose = sampleServicePath(path, (stageClockS + dt) / tripDurationS(path));
+    const occupied = [...getObstacles(), aircraftFootprintOf(aircraft), ...crew.footprints((other) => other !== kind)];
     if (!crew.fitsAt(kind, pose, occupied)) {
-      setWaiting(WAITS.vehicle);
+      setWaitReason(WAITS.vehicle);
       return;
     }
-    setWaiting(null);
-    clock += dt;
+    setWaitReason(null);
+    stageClockS += dt;
     crew.placeAt(kind, pose);
   }
 
   function driveToAircraft(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
     moveVehicle(kind, path, dt);
-    if (clock >= tripDurationS(path)) enterNextStage();
+    if (stageClockS >= tripDurationS(path)) enterNextStage();
   }
 
   function driveAway(kind: KaohsiungServiceKind, path: ServicePath, dt: number): void {
     moveVehicle(kind, path, dt);
-    const { earliest, beforeEnd } = SEARCHES_WAY_OUT_S;
-    if (clock < Math.max(earliest, tripDurationS(path) - beforeEnd)) return;
-    crew.withdraw(kind);
+    const leavesLaneAfterS = Math.max(WAY_OUT_S.minOnLane, tripDurationS(path) - WAY_OUT_S.beforeEndOfLane);
+    const isNearEndOfLane = stageClockS >= leavesLaneAfterS;
+    if (!isNearEndOfLane) return;
+    crew.letFindWayOut(kind);
     enterNextStage();
   }
 
   /** Lets time pass in a stage of fixed duration. Returns whether the stage is over. */
   function advanceClock(stage: keyof typeof STAGE_S, dt: number): boolean {
-    setWaiting(null);
-    clock += dt;
-    return clock >= STAGE_S[stage];
+    setWaitReason(null);
+    stageClockS += dt;
+    return stageClockS >= STAGE_S[stage];
   }
 
   function workBesideAircraft(stage: keyof typeof STAGE_S, dt: number): void {
@@ -178,14 +195,15 @@ export function createCycleLaps(options: CycleLapsOptions) {
     if (isOver) enterNextStage();
   }
 
-  const WORK: Record<Exclude<GroundCycleStage, 'gap' | 'recycle'>, (dt: number) => void> = {
+  /** Functions that move the aircraft, the vehicles and the marshaller by one step, for each stage. */
+  const MOVE_ACTORS: Record<Exclude<GroundCycleStage, 'gap' | 'recycle'>, (dt: number) => void> = {
     arrival(dt) {
       const { remaining, parked } = moveAircraft(arrival, dt, WAITS.arrival);
-      const marshalPose = marshalPoseFor(parkedPose);
-      const isGuiding = remaining < MARSHAL.guidesFromM && crew.fitsAt('marshal', marshalPose, getOthers());
+      const marshalPose = marshalPoseAheadOf(parkedPose);
+      const isGuiding = remaining < MARSHAL.guidesFromM && crew.fitsAt('marshal', marshalPose, getObstacles());
       crew.placeAt('marshal', marshalPose, isGuiding);
       if (!parked) return;
-      crew.withdraw('marshal');
+      crew.letFindWayOut('marshal');
       enterNextStage();
     },
     fuelIn: (dt) => driveToAircraft('fuel', paths.fuelIn, dt),
@@ -201,13 +219,13 @@ export function createCycleLaps(options: CycleLapsOptions) {
     },
     pushback(dt) {
       const { pushStopped } = moveAircraft(departure, dt, WAITS.departure);
-      const pose = groundPoseOf(aircraft);
-      tow = tugPoseFor(pose);
-      crew.placeAt('marshal', marshalPoseFor(pose));
-      crew.placeAt('tug', tow);
+      const aircraftPose = groundPoseOf(aircraft);
+      pushingTugPose = tugPoseAfterPushTo(aircraftPose);
+      crew.placeAt('marshal', marshalPoseAheadOf(aircraftPose));
+      crew.placeAt('tug', pushingTugPose);
       towBar.visible = true;
       if (!pushStopped) return;
-      paths.tugOut = tugExitPathFrom(cycle, tow);
+      paths.tugOut = tugExitPathFrom(cycle, pushingTugPose);
       enterNextStage();
     },
     tugOut(dt) {
@@ -231,37 +249,39 @@ export function createCycleLaps(options: CycleLapsOptions) {
   function step(dt: number): void {
     const { stage } = state;
     if (stage === 'recycle') {
-      if (!crew.isAnyLeaving()) startLap();
+      if (!crew.isAnyLeaving()) start();
       return;
     }
     if (stage === 'gap') {
       const isPauseOver = advanceClock('gap', dt);
-      if (isPauseOver) startLap();
+      if (isPauseOver) start();
       return;
     }
     if (stage === 'pushback' && crew.isLeaving('marshal')) {
-      setWaiting(WAITS.crewReturning);
+      setWaitReason(WAITS.crewReturning);
       return;
     }
 
-    const others = getOthers();
-    root.visible = layout.clear(aircraftFootprintOf(aircraft), others);
-    if (!root.visible) {
-      setWaiting(WAITS.aircraftCovered);
+    const obstacles = getObstacles();
+    const isAircraftFree = layout.clear(aircraftFootprintOf(aircraft), obstacles);
+    root.visible = isAircraftFree;
+    if (!isAircraftFree) {
+      setWaitReason(WAITS.aircraftCovered);
       return;
     }
     const kind = STAGE_VEHICLE[stage];
-    const hasStageBegun = clock > 0;
+    const hasStageBegun = stageClockS > 0;
     if (kind && hasStageBegun) {
-      vehicles[kind].visible = layout.clear(crew.footprintOf(kind), others);
-      if (!vehicles[kind].visible) {
-        setWaiting(WAITS.vehicleCovered);
+      const isVehicleFree = layout.clear(crew.footprintOf(kind), obstacles);
+      vehicles[kind].visible = isVehicleFree;
+      if (!isVehicleFree) {
+        setWaitReason(WAITS.vehicleCovered);
         return;
       }
     }
-    WORK[stage](dt);
+    MOVE_ACTORS[stage](dt);
     if (state.sample?.groundDispatch) crew.follow(state.sample.groundDispatch);
   }
 
-  return { state, paths, startLap, step, noseGear: () => noseGearOf(groundPoseOf(aircraft)) };
+  return { state, paths, start, step, noseGear: () => noseGearOf(groundPoseOf(aircraft)) };
 }
