@@ -192,7 +192,8 @@ export function buildAircraftLights(
       [
         ...SIDES.map(
           (side): SoftLightSource => ({
-            position: [tip[0], tip[1] + 0.13, side * tip[2]], // further back, a winglet would hide the strobe
+            // at the front of the wing tip; further back, a winglet would hide the strobe
+            position: [tip[0], tip[1] + 0.13, side * tip[2]],
             color: COLORS.strobe,
           }),
         ),

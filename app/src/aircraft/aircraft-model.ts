@@ -32,7 +32,10 @@ import { aircraftPlanforms } from './types/planforms';
 import { type AircraftProfile, aircraftProfiles } from './types/profiles';
 import { registerVisualLod } from './visual-lod';
 
-/** The userData of a model, for the animators, the placement and the ground movement. Points are in the model frame. */
+/**
+ * The userData of a model, which tells other code how to place, move and animate the aircraft. Points are in the model
+ * frame.
+ */
 type AircraftModelData = {
   family: AircraftFamily;
   profile: AircraftProfile;
@@ -148,16 +151,17 @@ export function* buildAircraftModelInSlices(
 }
 
 /**
- * Returns whether the vehicle package has the geometry of this type. It has one set for each family, but the reversers
- * of a 737-200 have doors, while those of other 737s have sliding sleeves.
+ * Returns whether the vehicle package, a file of precomputed geometries, has the right ones for this type. It has one
+ * set for each family. That set does not fit the 737-200, whose reversers have doors, while those of other 737s have
+ * sliding sleeves.
  */
 function hasStoredGeometry(designator: string, family: AircraftFamily): boolean {
   return family !== '737' || reverserKindFor(designator, family) !== 'target';
 }
 
 /**
- * Returns the fuselage skin from the vehicle package, so that a phone need not compute it. The skin of military
- * transports is always computed, because camouflage is painted on the plain surfaces.
+ * Returns the fuselage skin from the vehicle package, a file of precomputed geometries, so that a phone need not
+ * compute it. The skin of military transports is always computed, because camouflage is painted on the plain surfaces.
  */
 function* loadStoredShape(designator: string, family: AircraftFamily): SlicedBuild<AirframeShape | undefined> {
   const profile = aircraftProfiles[family];

@@ -1,8 +1,8 @@
 import type { Object3D } from 'three';
 
 /**
- * Returns a store for what an animator remembers of each model. The data is attached to the model itself under a global
- * symbol. In userData it would be cloned and exported with the model.
+ * Returns a store for the animation data of models, for example of their propellers. The data is attached to the model
+ * itself under a global symbol, because userData would be cloned and exported with the model.
  */
 export function createRigStore<Rig extends object>(name: string) {
   const key = Symbol.for(name);

@@ -245,8 +245,8 @@ export function createVisualLodManager({
   }
 
   /**
-   * Checks the next objects of the round. Only one object per round is simplified, unless the clock has not reached
-   * `deadlineMs` yet.
+   * Checks the next objects of the round. Simplifies at most one object per round, but as many as possible until
+   * `deadlineMs`.
    */
   function update(now: number, deadlineMs = 0): void {
     shapes.mergeUntil(deadlineMs);

@@ -21,7 +21,8 @@ export type CutPolygon = {
 type RoundedRectangle = { x: number; y: number; width: number; height: number; radius: number };
 
 /**
- * Returns the outline counter-clockwise from the right end of the upper right corner. Each corner has `steps` segments.
+ * Returns the outline counter-clockwise, starting where the right edge meets the rounded upper right corner. Each
+ * corner has `steps` segments.
  */
 export function roundedRectangle({ x, y, width, height, radius }: RoundedRectangle, steps: number): SidePoint[] {
   const [arcX, arcY] = [width / 2 - radius, height / 2 - radius];

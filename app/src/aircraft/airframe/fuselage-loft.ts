@@ -160,8 +160,8 @@ function lerpSections(from: FuselageStation, to: FuselageStation, t: number): Fu
 }
 
 /**
- * Writes the point of a cross-section's outline at the angle `theta` into `point`. The angle is 0 at the top and π at
- * the bottom, and z ≥ 0 between them.
+ * Writes a point of a cross-section's outline into `target`: the one at the angle `theta`, which is 0 at the top and π
+ * at the bottom. Between them, z is positive.
  */
 type SectionShape = (section: FuselageStation, theta: number, target: Vector3) => void;
 
@@ -178,7 +178,8 @@ const setEllipsePoint: SectionShape = ([x, halfHeight, halfWidth, centreY], thet
 };
 
 /**
- * Returns the cross-section of a 747: an ellipse with the upper deck on top. The nose is measured with its upper deck.
+ * Returns the cross-section of a 747: an ellipse with the upper deck on top. In the nose, the measured sections already
+ * include the upper deck, so it is added only behind the nose.
  */
 function upperDeckShape(profile: AircraftProfile): SectionShape {
   const noseX = profile.length / 2;
@@ -230,9 +231,10 @@ function doubleLobeShape(noseX: number, bodyRadius: number): SectionShape {
 }
 
 /**
- * The windscreen of the Twin Otter. Distances behind the nose tip: the skin begins to bend towards the windscreen at
- * `blendFromM`, lies in it from `footM` to `topM`, and has its usual shape again at `blendToM`. `halfArc` is the angle
- * from the top of the fuselage to the side edge of the windscreen.
+ * The windscreen of the Twin Otter. From `blendFromM` to `footM`, the skin changes from its usual shape to that of the
+ * windscreen, and from `topM` to `blendToM` it changes back. These four are distances behind the nose tip. `lengthM` is
+ * the distance from `footM` to `topM`, and `halfArc` the angle from the top of the fuselage to the side edge of the
+ * windscreen.
  */
 const TWIN_OTTER_WINDSCREEN = {
   blendFromM: 1.45,

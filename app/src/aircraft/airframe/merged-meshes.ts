@@ -33,9 +33,11 @@ export type MergeOptions = {
 
 type Source = { mesh: Mesh; matrix: Matrix4; normals: Matrix3 };
 
-// triangles between two yields; few, because the first ones take many times as long as the others
+// Number of triangles that are merged between two yields. It is low, because the first triangles take many times as
+// long as later ones.
 const TRIANGLES_PER_STEP = 100;
-// more transparent parts are left out, or the disc of a turning propeller would become a solid wall
+// Parts with a lower opacity are left out. Otherwise, the transparent disc of a turning propeller would become a solid
+// wall.
 const MIN_OPACITY = 0.5;
 const GRID_CELLS = 1024; // in each direction of the grid, which is far larger than any model
 const COLOUR_STEPS = 24;
@@ -172,7 +174,8 @@ function createMergedGeometry(cell: number, mergedCell: number | undefined) {
       const min = Math.min(a, b, c);
       const max = Math.max(a, b, c);
       const middle = a + b + c - min - max;
-      const newIndex = triangles.size; // the three indices have 18 bits each, packed into two numbers
+      const newIndex = triangles.size;
+      // Packs the three indices, which have 18 bits each, into two numbers of 27 bits.
       if (triangles.add((min << 9) | (middle >> 9), ((middle & 511) << 18) | max) !== newIndex) return;
       indices.add(a, b, c);
     },

@@ -21,7 +21,8 @@ export function createSkinSurfaces() {
   const lists = new Map<SkinKind, TriangleList>();
 
   /**
-   * Adds a convex piece as a fan of triangles. Its points are those on the right side, counter-clockwise from outside.
+   * Adds a convex piece of skin as a fan of triangles. `piece` always has the points of the right side,
+   * counter-clockwise from outside. They are mirrored for the left side.
    */
   function add(kind: SkinKind, piece: readonly SkinPoint[], side: Side): void {
     let list = lists.get(kind);

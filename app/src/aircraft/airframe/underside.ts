@@ -7,7 +7,10 @@ import { type WingStation, wingBottomAt } from './wings';
 
 /** Returns the edges and the height of the wing at a distance from the centre line. */
 export type WingLookup = (z: number) => Omit<WingStation, 'z'>;
-/** Returns the height of the lowest skin above a point of the plan, or Infinity where there is none. */
+/**
+ * Returns the height of the underside at the position (x, z). For a single part, such as a gear pod, it returns
+ * Infinity beside that part.
+ */
 export type UndersideLookup = (x: number, z: number) => number;
 
 /** Returns the height of the underside of fuselage, belly fairing and wing. */

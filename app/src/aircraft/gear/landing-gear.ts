@@ -39,7 +39,8 @@ type DoorShape = { plan: DoorPlan; panel: BufferGeometry; hinge: Triple };
 
 /** The gear of each type, stored by the list of fuselage sections, which all models of a type share. */
 const shapes = new WeakMap<readonly FuselageStation[], GearShape>();
-// Cylinders of unit height, which are stretched between their two ends. The thicker end of a strut is the upper one.
+// Cylinders of unit height, which are stretched from the airframe down to the wheels. They are drawn upside down, so
+// the second radius is that of the upper end.
 const STRUT = new CylinderGeometry(0.075, 0.105, 1, 10);
 const BRACE = new CylinderGeometry(0.045, 0.045, 1, 8);
 for (const rod of [STRUT, BRACE]) rod.clearGroups(); // one material for the side and both ends

@@ -43,12 +43,15 @@ const TYRE_HALF_WIDTH = 0.325; // as a share of the wheel's radius
 const CLEARANCE_M = { x: 0.1, z: 0.1, above: 0.12, below: 0.08 };
 const STRUT_ROOM_M = 0.3; // additional width of a wing leg's bay, for the strut
 const STRUT_BAY = { halfLengthM: 0.27, beyondLegM: 0.16, ceilingInboardM: 0.1, stepM: 0.05, toleranceM: 0.005 };
-const ATR_CEILING_M = -0.36; // in the model frame: below the cabin floor, where the pods still cover the fuselage
+// Maximum height of the ATR's bays for the main gear, in the model frame. Higher bays would cut into the cabin floor,
+// and into fuselage skin that the gear pods do not hide.
+const ATR_CEILING_M = -0.36;
 const FOLD_COUNT = 3;
-// Minimum distance from the trailing edge to the upper end of a strut, as a share of the chord. A leg that stands
-// behind the wing slants backwards from there.
+// Minimum distance from the trailing edge to the upper end of a strut, as a share of the chord. If the wheels stand
+// behind the wing, the strut slants backwards to them.
 const MIN_STRUT_TOP_SHARE = 0.1;
-// as a share of half the fuselage's width: legs that never retract spread outwards from its belly
+// Distance from the centre line to the upper end of a fixed leg's strut, as a share of half the fuselage's width. Fixed
+// legs spread outwards from the belly.
 const FIXED_STRUT_TOP_SHARE = 0.55;
 // The C-130 stows its wheels in pods, where they just fit between the lower and upper skin. `middle` is the height of
 // the stowed wheels as a share of the fuselage's width, and `roomM` the space above them.

@@ -20,15 +20,15 @@ export type AircraftPose = {
   ground: boolean;
   time: number;
   speed: number;
-  /** The aircraft stands still, because no newer motion is known. */
+  /** Whether the aircraft stands still because no newer movement is known. */
   waiting?: boolean;
-  /** The position was not reported. It was extrapolated from the last report, or calculated by a simulation. */
+  /** Whether the position was not reported, but extrapolated from the last report or calculated by a simulation. */
   predicted?: boolean;
-  /** The position has jumped to another track, without a gradual transition. */
+  /** Whether the position has jumped to another track, without a gradual transition. */
   reanchored?: boolean;
-  /** The aircraft stays at its last position, because its next confirmed report is far away. */
+  /** Whether the aircraft stays at its last position because its next confirmed report is far away. */
   reacquisitionPending?: boolean;
-  /** The last known position of an aircraft that is no longer reported. */
+  /** Whether this is the last known position of an aircraft that is no longer reported. */
   lastObserved?: boolean;
   positionEstimated?: boolean;
   /** Status text for labels and panels. */
@@ -38,8 +38,8 @@ export type AircraftPose = {
   runwayControlled?: boolean;
   runwayPhase?: RunwayPhase;
   /**
-   * The simulated landing or take-off follows the reports, because there are some from before and after the drawn
-   * moment.
+   * Whether the simulated landing or take-off follows the reports. It does so while there are reports from before and
+   * after the drawn moment.
    */
   runwayFollowsReports?: boolean;
   /**

@@ -280,7 +280,7 @@ function createTemplate(profile: AircraftProfile, family: AircraftFamily): Footp
         [-0.48 * length, 0.34 * halfSpan * side],
         [-0.44 * length, 0.65 * bodyRadius * side],
       ] as const,
-      minY: profile.rearEngines ? height - 1.5 : axisY + 0.2 * bodyRadius, // a T-tail
+      minY: profile.rearEngines ? height - 1.5 : axisY + 0.2 * bodyRadius, // aircraft with rear engines have a T-tail
       maxY: profile.rearEngines ? height : axisY + 0.7 * bodyRadius,
     };
     return wingtipDevices[tip] ? [wing, device, tail] : [wing, tail];

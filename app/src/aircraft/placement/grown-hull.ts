@@ -70,7 +70,9 @@ function convexHullOfSimplePolygon(polygon: readonly Point[]): Point[] {
   const areAllOnOneLine = thirdIndex >= polygon.length;
   if (areAllOnOneLine) return convexHull(polygon);
 
-  const second = polygon[thirdIndex - 1]; // skips corners on the line from the first one to this one
+  // The last corner before the outline first bends. The corners between `first` and `second` lie on a line with them,
+  // so they are skipped.
+  const second = polygon[thirdIndex - 1];
   const third = polygon[thirdIndex];
   const hull: Point[] = new Array(2 * polygon.length + 1);
   let front = polygon.length;

@@ -74,7 +74,7 @@ type Max737Variant = {
   readonly midExit?: number;
   readonly aftDoor: number;
   readonly aftHold: number;
-  /** Page of the reference drawing. */
+  /** Number of the reference drawing. The tail's `sheets` list it, for example as "MAX-25". */
   readonly page: number;
 };
 

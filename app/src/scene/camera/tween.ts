@@ -12,7 +12,10 @@ export type CameraTween = {
   /** Positions of the camera's target at both ends. */
   targetFrom: Vector3;
   targetTo: Vector3;
-  /** Whether it ends at the view across the followed aircraft to the airport. Then the end moves with the aircraft. */
+  /**
+   * Whether the tween ends at a view with the airport behind the followed aircraft. Its end then moves with the
+   * aircraft.
+   */
   airportView?: boolean;
   /**
    * Moves the camera on a curve around its target. `from` and `to` are offsets from the target, `turn` is the angle

@@ -40,7 +40,8 @@ export function createSceneContext(foundation: Foundation): SceneContext {
 
   const nightLights = new Group();
   nightLights.name = 'Real lights that are lent at night';
-  // marks the lamps, so that shader programs for their number are compiled in advance
+  // Marks the group as lamps. three.js compiles shader programs for a certain number of lights, so `programs-ahead.ts`
+  // looks for lamps and compiles the programs for the night in advance.
   nightLights.userData['runtimeLighting'] = true;
   scene.add(nightLights);
 

@@ -165,8 +165,8 @@ export function shadowProfileFor(mode: DisplayMode, level: number): ShadowProfil
 export type DeviceHardware = { hardwareConcurrency?: number; deviceMemory?: number };
 
 /**
- * Returns the highest level of detail that a device can reach, from 0 (most) to 2. What the browser does not reveal
- * counts as 0.
+ * Returns the highest level of detail that a device can reach, from 0 (most) to 2. If the browser does not reveal the
+ * device's threads or memory, this is 2.
  */
 export function deviceLevelOf({
   hardwareConcurrency,

@@ -158,7 +158,7 @@ export type T1BusOpening = {
   /** The grass slope as a mesh, or as cross-sections: x, y and z of its foot, then of its top. */
   bank_mesh?: { positions: number[]; indices: number[] };
   bank_sections?: number[][];
-  /** Base lines of the ramp walls on the side of the hall, with points [x, y, z]. */
+  /** Base lines of the ramps' walls on the side of Terminal 1's waiting hall, with points [x, y, z]. */
   inner_ramp_walls?: number[][][];
 };
 

@@ -18,7 +18,8 @@ import { createSky } from './sky';
 import { applyToneMapping } from './tone-mapping';
 import type { WindVector } from './weather';
 
-// part of their pattern by which the clouds move in a second, for each km/h of wind; chosen by eye
+// Distance that the clouds move in a second for each km/h of wind, in coordinates of the sky shader's `cloudNoise`.
+// Chosen by eye.
 const CLOUD_DRIFT = 25e-6;
 const SKY = {
   night: { top: new Color(0x080e20), horizon: new Color(0x162438) },

@@ -8,7 +8,7 @@ const PIXEL_RATIOS = { auto: [1.5, 1, 0.75, 0.75], quality: [2, 2, 2, 2] } as co
 
 /**
  * Limits frame rate and pixel ratio by the device's load, and at the highest load most of the detail as well. Only the
- * app reports that load.
+ * native app reports that load, browsers do not.
  */
 export function applyDeviceLoadCaps(
   profile: RenderProfile,

@@ -45,8 +45,8 @@ export type FrameLoopOptions = {
   updateFollowStatus(): void;
   renderScene(): void;
   /**
-   * Whether frames reach the screen only after they are drawn. Then the caller places the labels when it shows a frame,
-   * because they would otherwise be ahead of it.
+   * Whether there is a delay between drawing a frame and showing it on the screen. Then the caller places the labels
+   * when it shows the frame, because they would otherwise move before the image does.
    */
   areFramesShownLater?: boolean;
   governor: { observe(cpuMs: number, now: number): void };

@@ -14,7 +14,8 @@ export type QualityStatus = RenderProfile & {
   /** Level of detail, 0 (most) to 3 (least). */
   level: number;
   /**
-   * Level of the resolution, 0 (highest) to 3. It only goes down if a trial shows that fewer pixels make frames faster.
+   * Level of the resolution, 0 (highest) to 3 (lowest). The resolution is lowered only if a trial shows that fewer
+   * pixels make frames faster.
    */
   resolutionLevel: number;
   /** How much less time a frame took when fewer pixels were last tried, as a share (0.2 = 20 % less). */
@@ -104,7 +105,7 @@ export function createQualityGovernor({
   let resolutionReduction = START_REDUCTION;
   let profile: RenderProfile | undefined;
   let scheduler: Pick<FrameScheduler, 'setFPS' | 'forceNextFrame'> | undefined;
-  /** Only the app reports the device's load. */
+  /** Undefined in browsers, because only the native app reports the device's load. */
   const deviceLoad = runtime()?.native
     ? createDeviceLoadMemory({ events, schedule, cancel, onChange: resetAndApply })
     : undefined;

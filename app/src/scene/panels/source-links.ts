@@ -50,8 +50,8 @@ const KAOHSIUNG_TIMETABLES = [
   { line: 'C', title: '高雄輕軌時刻表（列車位置為推估）' },
 ];
 /**
- * Official flight boards of Kaohsiung's airport. They are not listed if the flights come from the transport data
- * exchange.
+ * Official flight boards of Kaohsiung's airport. They are left out if the flights come from TDX, the transport data
+ * exchange of Taiwan's Ministry of Transportation and Communications.
  */
 const FLIGHT_BOARDS: readonly string[] = [EXTERNAL_PAGES.kaohsiungFlights, EXTERNAL_PAGES.kaohsiungOpenData];
 

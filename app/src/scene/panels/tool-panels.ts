@@ -132,7 +132,7 @@ export function layoutToolPanels(): void {
   }
 
   const fullscreen = document.getElementById('fullscreen') as HTMLButtonElement | null;
-  // This app always fills the screen, so it needs no such button.
+  // Hides the toolbar's full-screen button, because the app always fills the screen.
   if (fullscreen) Object.assign(fullscreen, { hidden: true, disabled: true, tabIndex: -1 });
 
   observeNewElements();

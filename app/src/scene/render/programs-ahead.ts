@@ -198,7 +198,8 @@ const preventDeletion = (program: Program): void => {
 const programsOf = ({ info }: Pick<WebGLRenderer, 'info'>) => [...((info.programs ?? []) as unknown as Program[])];
 
 /**
- * Wraps objects so that `renderer.compile()` compiles them without their children. They also stay with their parents.
+ * Wraps objects so that `renderer.compile()` compiles them without their children. They are not added to the wrapper,
+ * because this would remove them from their parents.
  */
 function wrapForCompile(objects: readonly Object3D[]): Object3D {
   const wrapper = new Object3D();

@@ -58,7 +58,8 @@ export async function prepareFirstFrame({ context, frameLoop, renderScene }: Com
     timeout: COMPILE_TIMEOUT_MS,
     message: '畫面準備逾時，請重新載入。',
   });
-  await initializePrograms(context.renderer); // has no timeout, because the graphics card may still be busy
+  // Has no timeout, because a slow graphics card may need long to finish its earlier work.
+  await initializePrograms(context.renderer);
   // Added now, so that `prepareHiddenObjects` compiles their shader programs.
   scene.add(createShaderWarmUpMeshes(context.aircraftGroup));
   await drawInParts(context);
@@ -94,7 +95,8 @@ async function prepareDetailLevels({ scene, camera, layers }: SceneContext): Pro
   layers.culling?.update(performance.now());
   await repeatUntilDone(() => layers.distantBlocks?.buildForFirstFrame() ?? true);
   await repeatUntilDone(() => layers.visualLod?.settle(PREPARATION.sliceMs) ?? true);
-  // Advances the environment by a second, so that new walls get the material that receives shadows.
+  // New walls and roofs get their materials for shadows little by little (see `createArchitectureReceiverBias`).
+  // Advancing the environment by a second does this for many of them before they are added to the pools.
   layers.environment?.update(1);
   await repeatUntilDone(() => pools.fillPools(camera, PREPARATION.sliceMs));
   return pools;

@@ -4,7 +4,8 @@ import type { SceneContext } from './scene-context';
 
 declare global {
   /**
-   * Initial view that the desktop host requests: the id of a feature, or JSON with the positions `camera` and `target`.
+   * Initial view, set by the local server that runs the app on a desktop: the id of a feature, or JSON with the
+   * positions `camera` and `target`.
    */
   var __hostView: string | undefined;
 }
@@ -12,7 +13,7 @@ declare global {
 const MIN_DISTANCE_M = 160;
 const DIRECTION = [0.55, 0.6, 0.8] as const;
 
-/** Moves the camera to the view that the host has requested. Returns false if there is none. */
+/** Moves the camera to the view in `__hostView`. Returns false if there is none. */
 export function applyStartView({
   camera,
   controls,

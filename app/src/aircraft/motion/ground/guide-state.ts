@@ -39,15 +39,15 @@ export type GroundGuideState = {
   /** Metres from the aircraft's centre to the point ahead that leads it along the route. */
   lookAheadM: number;
   /**
-   * Offset from the route to the point that leads the aircraft, metres. Shrinks to zero while the aircraft moves some
-   * metres.
+   * Offset [x, z] from the route to the point ahead for which the aircraft steers, metres. Lets an aircraft that is
+   * beside its route join it gradually: the offset shrinks to zero while the aircraft moves some metres.
    */
   lookAheadOffset: [number, number];
   /** Whether the aircraft moves tail first, or did until it stopped. */
   wasPushed?: boolean;
-  /** The aircraft has left the mapped lines. Its route leads straight to the next report. */
+  /** Whether the aircraft has left the mapped lines. Its route then leads straight to the next report. */
   isOffLines?: boolean;
-  /** The direction is unknown, so the aircraft stands until its next report. */
+  /** Whether the direction is unknown, so that the aircraft stands until its next report. */
   isDirectionUnknown?: boolean;
 };
 
@@ -81,9 +81,9 @@ export function writeGuidedPose(
 }
 
 /**
- * Returns how many metres of the route between two reports are covered at a time. The speed changes gradually from the
- * first reported speed to the second. If it were constant, a braking aircraft would seem to be ahead of its reports,
- * and would brake once more.
+ * Returns how many metres of the route between two reports the aircraft has covered at the given time. The speed
+ * changes gradually from the first reported speed to the second. If it were constant, a braking aircraft would seem to
+ * be ahead of its reports, and would brake once more.
  */
 export function coveredMetresAt(
   { timeSpan, coveredM, endSpeeds }: Pick<GroundGuideState, 'timeSpan' | 'coveredM' | 'endSpeeds'>,

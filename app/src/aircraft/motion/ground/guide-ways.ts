@@ -24,7 +24,8 @@ import { taxiTurnRadius } from './path-fillets';
 import { stationAfter } from './route-stations';
 
 const SAME_PLACE_M = 0.01;
-const MISSED_M = 60; // an aircraft may have left its line up to this far behind its drawn position
+// the junction where an aircraft really turned off may lie up to this far behind its drawn position
+const MISSED_M = 60;
 const OVERRUN_M = 100;
 const FORK = { fitsWithinM: 2, partedAfterM: 60 };
 const OFF_LINES = { apartM: 15, turnedCosine: 0.95, kmh: 15 };
@@ -192,7 +193,10 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   ): Detour | null {
     const [x, z] = point;
     const linesHere = lines.findNearLines(x, z, yaw);
-    /** A rolling aircraft must arrive with its nose in the direction of the report. */
+    /**
+     * Returns a route from one of the places in `from` to one of those in `to`. Returns none if a rolling aircraft
+     * would arrive there against the direction `course`.
+     */
     function findRouteFrom(
       from: readonly LineMatch[],
       to: readonly LineMatch[],

@@ -73,8 +73,9 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   const failedSearches = new WeakMap<ObservedAircraft, ReportPair & { firstFailedAt: number; retryAt: number }>();
 
   /**
-   * Returns the two reports around a moment, or null if they do not belong together. Returns the same object each time,
-   * with new values.
+   * Returns the reports before and after a moment. Returns null if the aircraft was not on the ground at both, if they
+   * come from different sources, or if the time between them is too long. Returns the same object each time, with new
+   * values.
    */
   function findReportsAround(time: number, reports: readonly ObservationSample[]): ReportPair | null {
     if (!reports.length) return null;

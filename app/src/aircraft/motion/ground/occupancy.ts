@@ -6,7 +6,9 @@ import { isNumber } from '../motion-units';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { smoothedPose } from '../track/observed-track';
 
-/** One aircraft or other thing on the ground, as a tracker lists it. */
+/**
+ * An aircraft or other obstacle on the ground, as listed by the functions that are passed to `GroundOccupancy.track`.
+ */
 export type TrackedGround = {
   /** "flight:" and the id of a reported aircraft, or "parked:" and the key of an estimated one. */
   owner: string;
@@ -27,7 +29,8 @@ type GroundReservation = {
 
 export type GroundOccupancy = {
   /**
-   * Adds a function that lists things on the ground. It is called with every query. Returns a function that removes it.
+   * Adds a function that lists aircraft and other obstacles on the ground. That function is called with every query.
+   * Returns a function that removes it.
    */
   track(name: string, list: () => readonly TrackedGround[]): () => void;
   /** Returns all footprints that the owner must not touch. */

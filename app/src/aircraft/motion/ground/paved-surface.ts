@@ -20,7 +20,7 @@ export function nearPavedSurface(
   return ([x, z]) => strips.entriesAt(x, z).some(({ a, b, reach }) => distanceToSegment(a, b, x, z) <= reach);
 }
 
-/** Whether a point lies where aircraft park, away from all centre lines. */
+/** Whether a point lies on an apron. Aircraft may park there far from all centre lines. */
 export const isOnApron = (
   { aprons = [] }: Partial<Pick<AirportSceneData, 'aprons'>>,
   [x, z]: Readonly<PlanPoint>,

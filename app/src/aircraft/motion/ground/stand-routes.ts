@@ -223,8 +223,8 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
         const isBehind = distanceAhead < TAXIWAY.behind * distanceToNode;
         if (isBehind && distanceToNode > TAXIWAY.besideM) continue;
         const path = [point, joinPoint, node.point];
-        // Skips starts that lead sideways. Their routes would be rejected after the search, which would have found
-        // other routes without them.
+        // Skips starts that lead sideways. If the search chose such a start, its route would be rejected afterwards,
+        // and a usable route from another start would be missed.
         if (!startsAhead(roundCorners(path), forward)) continue;
         links.push({ node, cost: distanceToTaxiway + distance(joinPoint, node.point), path });
       }
@@ -267,7 +267,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, is
   }
 }
 
-/** Returns the touchdown point, or null if too little of the runway would be left behind it. */
+/** Returns the predicted touchdown point, or null if too little of the runway would remain beyond it. */
 function predictTouchdown(
   { threshold, u: runwayDirection, length, touchdownDistance }: RunwayApproachMatch,
   flight: { x: number; z: number; forward: PlanPoint; speed: number; height: number; verticalFpm: number },

@@ -33,7 +33,7 @@ export type ArrivalCandidate = {
   gate: SceneFeature | null;
   /** Stands that suit the aircraft if the schedule names no gate, the best first. */
   stands: SceneFeature[];
-  /** Page clock, seconds. */
+  /** When the schedule last named this arrival, in seconds of the page clock. */
   at: number;
 };
 
@@ -80,9 +80,10 @@ const NOTES = {
 };
 const LAST_MODEL_PHASE = '最後模型位置・等待觀測';
 
-// Seconds
 const MAX_CANDIDATE_AGE_S = 600;
-const EARLIEST_S = -15; // negative, because the clocks may differ
+// Minimum age of a report. It is negative, because the clocks may differ, so that a report seems to come from the
+// future.
+const EARLIEST_S = -15;
 const REPORT = { currentS: 120, heldS: 146, silentS: 2, oldS: 46 };
 const AIRBORNE_S = 300;
 const RETRY_S = 30;

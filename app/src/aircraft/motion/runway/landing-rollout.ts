@@ -128,7 +128,7 @@ export function createLandingRollout({
       else if (distance >= (route.exitDistance ?? Infinity)) enterPhase(state, 'exit');
       else enterPhase(state, isTouchingDown ? 'touchdown' : 'rollout');
     },
-    /** Searches a route to a stand again, if the first route ended before one. */
+    /** Searches for a route to a stand again, if the first route did not end at a stand. */
     wait(state: RunwayLifecycleState, _dt: number, time: number): void {
       state.speed = 0;
       if (state.kind !== 'arrival' || state.route?.destinationKind === 'stand') return;

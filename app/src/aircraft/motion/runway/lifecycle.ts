@@ -106,10 +106,11 @@ const NOT_MODELLED = {
 const MEETS_OTHERS: ReadonlySet<RunwayPhase> = new Set(['flare', 'touchdown', 'rollout', 'exit', 'taxi']);
 /**
  * After a gap in the reports, a simulation ends if the aircraft is drawn this far from its reported position. The
- * smaller limit applies when it has passed the place where its reports turn off.
+ * smaller limit applies if the aircraft is drawn past the place where its reports turn off the runway.
  */
 const MAX_DISTANCE_M = { anywhere: 1000, pastTurnOff: 60 };
-// cosine of the turn after which a departure is no longer on its runway in the same direction
+// Cosine of an angle to the runway. A departure that has turned further than this is no longer taking off, so its
+// simulation ends.
 const TURNED_ROUND = -0.5;
 const MAX_STRAIGHT_YAW = MathUtils.degToRad(5);
 const MIN_TURN_OFF_YAW = 4 * MAX_STRAIGHT_YAW;
@@ -546,8 +547,8 @@ function hasEnded(state: RunwayLifecycleState, reported: ReportedMotion, time: n
 }
 
 /**
- * Returns the pose from which a simulation starts. This is the last drawn pose if it is near the track, or taxis behind
- * it. Otherwise, it is the observed pose.
+ * Returns the pose from which a simulation starts. This is the last drawn pose if that is near the track, or if the
+ * ground guide has moved the aircraft there. Otherwise, it is the observed pose.
  */
 function chooseStartPose(
   { renderState: drawn }: ObservedAircraft,

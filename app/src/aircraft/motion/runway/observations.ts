@@ -174,7 +174,8 @@ function matchesObservation(
   if (!isSimilar) return false;
 
   if (observed.ground) {
-    // ground reports count only near the runway, which the aircraft may have left
+    // No `groundEvidence` is required here, because reports count as such only near the runway, which this aircraft has
+    // left.
     if (runwayClear && state.followsReports) return true;
     const hasStopped = phase === 'wait' && observed.speed < STANDS_KMH;
     return groundEvidence >= MIN_REPORTS && (runwayClear || hasStopped);

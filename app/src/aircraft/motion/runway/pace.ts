@@ -49,8 +49,9 @@ const MEASURED_S = 0.05;
 const MOVES_MPS = 0.5;
 const IN_LINE = { asideM: 12, minKmh: 40 };
 /**
- * How fast the aircraft approaches its reported position. `perS` to `ofSpeed` apply along its path, and the others
- * across it.
+ * How an aircraft approaches its reported position. While it is behind or ahead, `perS`, `ms2`, `minMps` and `ofSpeed`
+ * limit how much faster or slower it moves. While it is beside its track, it steers for a point on the track that is
+ * `aheadM` metres away, or `aheadS` seconds at its speed if that is farther.
  */
 const CATCH_UP = { perS: 0.6, ms2: 1.2, minMps: 5, ofSpeed: 0.35, aheadM: 25, aheadS: 3 };
 const LIMITS = { ms2: 4.5, slowestInAir: 0.6, turnPerS: 0.35, turnPerM: 0.08, sideMps2: 5 };

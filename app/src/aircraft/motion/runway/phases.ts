@@ -152,7 +152,7 @@ export type RunwayLifecycleState = {
   /** Render time since which something has blocked the aircraft. */
   blockedSince?: number;
   finished?: boolean;
-  /** Set after the page was hidden. Reports after this time start the model again. */
+  /** Set after the page was hidden. The simulation starts again with the first two reports from after this time. */
   resumeEvidenceAfter?: number;
 };
 

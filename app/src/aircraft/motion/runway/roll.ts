@@ -21,9 +21,11 @@ const ROLL = {
   movedM: 10,
   behindM: 400, // a guided aircraft may be this far behind, because it accelerates more slowly than a take-off
   movedBy: { minM: 0.2, maxM: 35 }, // shorter jumps are not noticed, and longer ones are no corrections of the track
-  joinsS: 4,
+  joinsS: 4, // minimum seconds of the blend from the drawn position to the track
   peakSlope: 1.875, // the steepest slope of the blend curve
-  joinsSPerRoot: 2, // seconds of the blend, for each square root of a metre; no aircraft brakes harder than it can
+  // The blend takes this × √distance seconds, with the distance in metres. So the aircraft brakes no harder than a real
+  // one.
+  joinsSPerRoot: 2,
   nose: MathUtils.degToRad(15),
   turnsBelowKmh: 10, // slower aircraft may turn on the spot, or nearly
   turnsOff: MathUtils.degToRad(60),
@@ -45,7 +47,10 @@ type RollJoin = {
   /** Position on the runway in the last frame. */
   place: PlanPoint;
   at: number;
-  /** Speed in the first frame, km/h. In that frame, the aircraft may jump to a distant position. */
+  /**
+   * Speed to show in the first frame, km/h. Later, the speed is calculated from the drawn positions. In the first frame
+   * this would be wrong, because the aircraft may jump to a distant position.
+   */
   speed: number;
   offset: PlanPoint;
   drift: PlanPoint;

@@ -13,7 +13,7 @@ const serviceId = ({ service_id, id }: ScheduleRow): unknown => service_id || id
 const rowsOf = ({ matchedRows = [], matchedService }: ObservedAircraft): ScheduleRow[] =>
   matchedService ? [...matchedRows, matchedService] : matchedRows;
 
-/** Whether the schedule does not even show if the aircraft arrives or departs. */
+/** Whether the aircraft matches both arrivals and departures in the schedule, so that it may be either. */
 export const hasArrivalAndDepartureRows = (aircraft: ObservedAircraft): boolean =>
   !aircraft.matchedService && new Set(rowsOf(aircraft).map(({ kind }) => kind)).size > 1;
 

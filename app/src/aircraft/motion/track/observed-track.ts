@@ -37,11 +37,12 @@ const BLEND = {
   // Maximum distance of a blend for an aircraft that was drawn at a wrong position, that waited, or that was not
   // reported for a while. From farther away, it jumps.
   maxFromWrongPositionM: 300,
-  maxAfterSlowingM: 40, // the same for an aircraft that had slowed down in the air
+  maxAfterSlowingM: 40, // maximum distance of a blend for an aircraft that had slowed down in the air
   negligibleM: 0.3, // a report that moves the track by less does not restart a running blend
-  negligibleMps: 1, // no blend begins if the velocity differs by less, too
-  // A running blend continues if its speed differs by less than this from the drawn one. When the track turns, the
-  // drawn velocity changes by less within two frames.
+  // no blend begins if the position differs by less than `negligibleM`, and the velocity by less than this
+  negligibleMps: 1,
+  // A running blend continues if its speed differs by less than this from the drawn one. The limit is high enough for
+  // turns, in which the drawn velocity changes a little from frame to frame.
   maxSpeedErrorMps: 3,
   minSeconds: 4,
   minCorrectionMps: 8.3,

@@ -19,7 +19,7 @@ type PositionStatusOptions = {
   lost?: boolean;
   /** Seconds since the last report. */
   age?: number;
-  /** Whether a model moves the aircraft. */
+  /** Whether the aircraft's movement is simulated, not observed. */
   model?: boolean;
   /** The text of `goAroundLabel`. */
   goAround?: string;

@@ -48,7 +48,8 @@ export function findStrayReports(
 const ERROR = { minM: 200, speedShare: 0.35 }; // shorter jumps are left to the filter
 const GROUND_MPS = { max: 80, straight: 20 }; // above `straight`, aircraft on the ground do not turn
 const IN_LINE = 0.9; // cosine
-const LANDS = 0.5; // minimum part of the expected distance, after a landing
+// just after a landing, an aircraft covers at least this share of the distance that its reported speeds suggest
+const LANDS = 0.5;
 const UNKNOWN = 0.9; // misfit of a report after a long gap, when the aircraft may be anywhere
 
 /**

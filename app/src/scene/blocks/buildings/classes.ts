@@ -116,8 +116,8 @@ const createClass = (kind: FacadeKind, basis: ClassBasis): BuildingClass => ({ k
 
 const hasPlainWalls = (kind: FacadeKind): boolean => kind === KIND.infrastructure || kind === KIND.landmark;
 
-// The second parameter of some functions below could be computed from the building, such as its class. Callers with
-// thousands of buildings pass in the value that they already have, to save time.
+// Some functions below have optional parameters for values that they could also compute from the building, such as its
+// class. Callers with thousands of buildings pass in these values to save time.
 
 export function resolveRoofMaterial(building: ContextBuilding, { kind } = classifyBuilding(building)): RoofMaterial {
   if (hasPlainWalls(kind)) return 'concrete';

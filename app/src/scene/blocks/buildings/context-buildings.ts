@@ -59,7 +59,10 @@ export type ContextBuildingOptions = {
   selectionId?(building: ContextBuilding): string | null;
   /** Whether the tile at this point is built only when it first comes into view. Needs `createDistantBlockLod`. */
   isBuiltOnDemand?(center: PlanPoint): boolean;
-  /** The area whose buildings get facades with drawn walls, windows and roofs. */
+  /**
+   * The area whose buildings get detailed facades: windows, wall colours and roof materials. Other buildings have plain
+   * walls.
+   */
   facadePilot?: { bounds: PlanBounds; enabled?: boolean } | null;
 };
 

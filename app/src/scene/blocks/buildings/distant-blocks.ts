@@ -28,8 +28,8 @@ export type DistantBlockDefinition = {
   /** Returns false to keep the object detailed at any distance. */
   enabled?(): boolean;
   /**
-   * Only for objects that start without any geometry: the builds that create their simplified and their detailed
-   * geometry. Each slice must be short enough for one frame.
+   * Only for objects that start without any geometry: generators that build their simplified and their detailed
+   * geometry in time slices. Each slice must be short enough for one frame.
    */
   onDemand?: { simpleGeometry: SlicedBuild<BufferGeometry>; detail: SlicedBuild<void> };
   /**

@@ -40,9 +40,9 @@ export function insideFacadeBounds(
 }
 
 /**
- * Writes how a building's roof looks, if it was compared with the real one. Each vertex gets its position on the roof,
- * as shares of the roof's width and depth, and the number of the roof's profile. The building's vertices are those from
- * `first` up to, but not including, `end`.
+ * Tells the facade shader how to draw a building's roof, if `roofReviewProfiles` contains the look of the real one.
+ * Each vertex gets its position on the roof, as shares of the roof's width and depth, and the number of that look. The
+ * building's vertices are those from `first` up to, but not including, `end`.
  */
 export function applyRoofReview(
   geometry: BufferGeometry,

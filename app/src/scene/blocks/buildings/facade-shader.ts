@@ -31,14 +31,15 @@ varying vec2 vFacadePlace; // position: on walls counted in windows and rows, on
 varying vec3 vFacadeSurface;
 varying vec3 vFacadeTrim;
 varying vec4 vFacadeGlass; // colour of the glass, and the share of lit windows
-varying vec3 vFacadeReview; // position on a reviewed roof (0 to 1), and the roof's profile
+varying vec3 vFacadeReview; // for roofs in roofReviewProfiles: position on the roof (0 to 1), number of its look
 ${LOOKS}`;
 
 /** Code for the vertex shader, by the line of the three.js shader that it replaces. */
 export const FACADE_VERTEX: Readonly<Record<string, string>> = {
   '#include <common>': /* glsl */ `#include <common>
 attribute vec4 contextFacadeMeta; // height, number that varies the facade, kind of facade, whether there is a facade
-// x and y: metres along and up a wall, or on roofs along and out from the building's front; z: 1 on walls
+// Walls: metres along the wall, metres up, 1.
+// Roofs: metres along the building's front, metres out from the front, 0.
 attribute vec3 contextFacadeLocal;
 attribute vec3 contextRoofReview;
 uniform float cfEnabled;

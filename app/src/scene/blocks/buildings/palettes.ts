@@ -50,7 +50,8 @@ export type RoofReviewProfile = 1 | 2 | 3 | 4;
 export const roofReviewProfiles: Readonly<Record<string, RoofReviewProfile>> = {
   'OSM-429086433': 4, // postal processing beside Terminal 1
   'OSM-429093279': 4, // customs beside Terminal 1
-  'OSM-429086418': 3, // cargo sheds and offices
+  // Cargo sheds and offices:
+  'OSM-429086418': 3,
   'OSM-429086415': 4,
   'OSM-429086417': 4,
   'OSM-429086419': 4,
@@ -61,7 +62,7 @@ export const roofReviewProfiles: Readonly<Record<string, RoofReviewProfile>> = {
   'OSM-285658185': 2,
 };
 
-/** Colours of reviewed roofs seen from a distance, by profile. */
+/** Colours of the roofs in `roofReviewProfiles` when they are seen from a distance, by their look. */
 const DISTANT_ROOF_COLOURS = {
   1: 0xa6a79c,
   2: 0x68756d,

@@ -2,7 +2,8 @@ import { BufferAttribute, BufferGeometry, Matrix4, Mesh, type Object3D, type Typ
 import { mergeAndDispose } from './join-geometries';
 
 /**
- * Layer for meshes that a merged mesh draws in their place. No camera draws this layer, but taps are tested against it.
+ * Layer for meshes that are not drawn themselves, because they are part of a merged mesh. No camera draws this layer,
+ * but taps are tested against it.
  */
 export const TAP_LAYER = 1;
 

@@ -82,8 +82,9 @@ export function buildThresholdFlashers(
 }
 
 /**
- * Returns functions that take coordinates relative to a threshold: metres out towards arriving aircraft, and metres
- * across the runway. Null if the runway has no length.
+ * Returns functions that convert a position relative to a threshold into one in the scene, and create a light there.
+ * The relative position is given in metres out towards arriving aircraft, and metres across the runway. Returns null if
+ * the runway has no length.
  */
 function createThresholdFrame({ points = [], name = '', thresholds = [] }: LitRunway, ref: string) {
   if (points.length < 2) return null;

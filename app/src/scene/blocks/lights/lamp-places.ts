@@ -173,7 +173,10 @@ function isLampOnCenterLine({ toCenterX, toCenterZ, isOneWay }: PassingRoad): bo
   return !isOneWay && distanceToCenterLine < MEDIAN_HALF_WIDTH_M;
 }
 
-/** Whether a lamp stands in the middle of the strip where two carriageways overlap. */
+/**
+ * Whether a lamp stands on the median between two carriageways. Both are drawn so wide that they overlap there, so the
+ * lamp is about equally far inside the edges of both.
+ */
 function isLampBetweenCarriageways(one: PassingRoad, other: PassingRoad): boolean {
   const areOnOppositeSides = one.toCenterX * other.toCenterX + one.toCenterZ * other.toCenterZ < 0;
   return areOnOppositeSides && Math.abs(one.distanceInsideEdge - other.distanceInsideEdge) <= MEDIAN_HALF_WIDTH_M;

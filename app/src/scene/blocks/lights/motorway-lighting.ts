@@ -50,7 +50,7 @@ const LAMP = { height: 10, first: 25, spacing: 75, beyondKerb: 0.7 };
  */
 const OUTWARD_OFFSETS_M = rangeInclusive(1, 10);
 const MIN_SEGMENT_M = 0.01;
-const MAX_AIRPORT_DISTANCE_M = 6500; // from one of the `centers`
+const MAX_AIRPORT_DISTANCE_M = 6500; // from the nearest bus stop of the airport (option `centers`)
 const OTHER_LAMP_RANGE_M = { distance: 35, height: 2 };
 /** Only one lamp is kept in each cell of this size, because the two carriageways of a motorway share their lamps. */
 const SHARED_LAMP_CELL_M = { plan: 30, height: 4 };
@@ -69,8 +69,8 @@ const FULL_LEVEL = { head: 1.1, pool: 0.15 };
 const MIN_VISIBLE_LEVEL = 0.005;
 
 /**
- * Adds lamps along the mapped motorways near `centers`. Also sets `model.roadSurface`, which returns the heights of all
- * mapped roads.
+ * Adds lamps along the mapped motorways near the points in `centers`. Also sets `model.roadSurface`, which returns the
+ * heights of all mapped roads.
  */
 export const addMotorwayLighting = withoutPauses(addMotorwayLightingInSlices);
 
@@ -119,7 +119,7 @@ function isMotorway(road: RoadSegment, knownMotorways: ReadonlySet<string> | und
   );
 }
 
-/** Places lamps at equal distances along the roads, except where no point of the airport is near. */
+/** Places lamps at equal distances along those parts of the roads that are near the airport. */
 function placeLamps(roads: readonly RoadSegment[], surface: RoadSurface, airportPoints: Polyline): MotorwayLamp[] {
   const isNearAirport = (point: PlanPoint) =>
     airportPoints.some((airportPoint) => distance(point, airportPoint) <= MAX_AIRPORT_DISTANCE_M);

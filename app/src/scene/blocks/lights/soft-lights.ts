@@ -36,8 +36,8 @@ export type SoftLightOptions = {
 
 export type SoftLights = Points<BufferGeometry, ShaderMaterial>;
 
-// Metres for each unit of `size`. At the scene camera's field of view of 38 degrees, a light d metres away covers 2 ×
-// size / d of the screen's height.
+// Metres for each unit of `size`. Chosen for the scene camera's field of view of 38 degrees, so that a light d metres
+// away covers 2 × size / d of the screen's height.
 const WORLD_PER_SIZE = 4 * Math.tan(MathUtils.degToRad(19));
 
 const VERTEX_SHADER = /* glsl */ `

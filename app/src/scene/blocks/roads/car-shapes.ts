@@ -11,7 +11,8 @@ import {
 import { keepPositionAndNormal, mergeAndDispose } from '../geometry/join-geometries';
 
 /**
- * The parts of a car, one for each material. Keep the order: geometries of the vehicle package replace them by index.
+ * The parts of a car, one for each material. Keep the order, because the precomputed geometries in the vehicle package
+ * replace these parts by index.
  */
 export const CAR_PARTS = ['paint', 'glass', 'trim', 'metal', 'head', 'tail', 'plate', 'rubber'] as const;
 export type CarPart = (typeof CAR_PARTS)[number];

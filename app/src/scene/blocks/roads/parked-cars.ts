@@ -70,7 +70,10 @@ export function addParkedCars(parent: Object3D, spots: readonly ParkedCarSpot[])
   return group;
 }
 
-/** Returns a car's geometries: those of the vehicle package if it is installed, or else newly built ones. */
+/**
+ * Returns a car's geometries: those from the vehicle package, a file of precomputed geometries, if it is installed, or
+ * else newly built ones.
+ */
 function getCarGeometry(type: CarType): BufferGeometry[] {
   const builtParts = buildCarParts(type);
   const keyInVehiclePackage = `car:${type}`;

@@ -15,7 +15,7 @@ import { DEFAULT_ROAD_WIDTH_M, type RoadSegment } from './surfaces';
 
 const CELL_M = 80;
 const CELL_KEY_FACTOR = 2 ** 20; // more than the number of cells in a row of any map
-const MAX_AIRPORT_DISTANCE_M = 1500; // from one of the `centers`
+const MAX_AIRPORT_DISTANCE_M = 1500; // from the nearest bus stop of the airport (option `centers`)
 const MAX_ROADSIDE_M = 12;
 const INDEX_MARGIN_M = 15; // slightly more than `MAX_ROADSIDE_M`
 

@@ -26,7 +26,7 @@ export type RoadSegment = {
   covered?: boolean;
   /** Whether the road is not in the map, but was added by a rule. */
   estimated?: boolean;
-  /** This field and all below it are used only by the airport's own road builder. */
+  /** This field and all below it are used only for roads at Taoyuan's airport. */
   widths?: number[];
   frontage?: string;
   onPodium?: boolean;

@@ -47,8 +47,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   /** Pools by `poolKey`. A key gets another pool when its first one is full. */
   const pools = new Map<string, Pool[]>();
   /**
-   * For each special material, the id of the first mesh that has it, by `poolKey`. That mesh is drawn individually until
-   * a second one can share a pool with it.
+   * For each material that is not plain (see `isPlainMaterial`), the id of the first mesh that has it, by `poolKey`.
+   * That mesh is drawn individually until a second one can share a pool with it.
    */
   const firstMeshIds = new Map<string, number>();
   /** Sizes with which new pools are created, by `poolKey`. Growing later would copy all that a pool contains. */
@@ -102,7 +102,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 
     const pool = createPool(assignedMaterial, hasPlainMaterial, expectedSizes?.get(poolKey));
     Object.assign(pool.mesh, { receiveShadow: mesh.receiveShadow, renderOrder: mesh.renderOrder });
-    if (!hasPlainMaterial) pool.mesh.matrixWorld.copy(mesh.matrixWorld); // all its meshes have the same position
+    // All meshes of this pool have the same matrix, because `poolKey` contains it.
+    if (!hasPlainMaterial) pool.mesh.matrixWorld.copy(mesh.matrixWorld);
     pools.set(poolKey, [...poolsOfKey, pool]);
     poolGroup.add(pool.mesh);
     const isFirstMeshDrawnIndividually = firstMeshIds.has(poolKey);

@@ -29,7 +29,10 @@ const transparencyOf = (material: Material): Transparency =>
  */
 export type Section = {
   assignedMaterial: Material;
-  /** `assignedMaterial` without the proxy that roofs have; faster to read. */
+  /**
+   * `assignedMaterial` itself or, if that is a proxy (see `createMaterialProxy`), the material that it wraps. Proxies
+   * are slower to read.
+   */
   material: MeshStandardMaterial;
   /** Index in the mesh's list of materials, or −1 if it has a single material. */
   materialIndex: number;
@@ -150,8 +153,8 @@ function describeSection(
   const material = originalMaterial(assignedMaterial) as MeshStandardMaterial;
   if (material.wireframe || 'isShaderMaterial' in material || range.count <= 0) return undefined;
   const hasPlainMaterial = isPlainMaterial(assignedMaterial);
-  // Custom shaders may read vertex positions in the mesh's own coordinates. Their pools keep these, and so cannot have
-  // instances.
+  // Custom shaders may read vertex positions in the mesh's own coordinates. A pool would have to change these, because
+  // each instance has a position of its own.
   if (!hasPlainMaterial && instancesOf(mesh)) return undefined;
   const attributes = hasPlainMaterial
     ? plainAttributes(assignedMaterial, mesh)

@@ -50,7 +50,10 @@ export function createSceneReader({ tryShowInPools, tryDrawLights, getWaitingCou
   /** The static part that is being read. */
   let currentPart: PartRecord | undefined;
   let frame = 0;
-  /** Whether this frame may still read an unchanged part again. Reading one of them in each frame is enough. */
+  /**
+   * Unchanged static parts are read again from time to time, in case a change was missed, but only one of them in each
+   * frame. False once this frame has done so.
+   */
   let canCheckAnotherPart = false;
   /** Parts that were last read before this frame are out of date. */
   let minReadFrame = 0;
