@@ -11,7 +11,7 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { writeStored } from '../../runtime/settings/storage';
 import type { HomeNavigation } from '../shell/navigation';
 import { watchStickyBar } from '../shell/sticky-bar';
-import { runwayGeometry } from './geometry';
+import { isAirportWithRunways, runwayGeometry } from './geometry';
 import {
   type RunwayFeed,
   runwayCardsMarkup,
@@ -29,8 +29,7 @@ const POLL_MS = 15_000;
 const MIN_REFRESH_INTERVAL_S = 14;
 const FEED_STATES: readonly unknown[] = ['live', 'delayed', 'empty'];
 
-const airportRunways = (icao: string) =>
-  Object.hasOwn(runwayGeometry, icao) ? runwayGeometry[icao as keyof typeof runwayGeometry].runways : [];
+const airportRunways = (icao: string) => (isAirportWithRunways(icao) ? runwayGeometry[icao].runways : []);
 
 export type RunwaysPageOptions = {
   openScene?: (icao: string) => void;
@@ -92,20 +91,24 @@ export function bindRunwaysPage(
 
   function render(): void {
     if (signal.aborted) return;
-    const shown = isSummaryShown();
-    if (shown && board.value !== airport) return void selectAirport(board.value);
-    summary.hidden = !shown;
+    const isShown = isSummaryShown();
+    const mustFollowBoard = isShown && board.value !== airport;
+    if (mustFollowBoard) {
+      selectAirport(board.value); // renders the page
+      return;
+    }
+    summary.hidden = !isShown;
     const { response: snapshot, hasFailed, isRequesting: loading } = positions;
     const states = classifyRunwayMovements(airport, snapshot, pageClock.nowS());
     const chosen = states.find(({ runway }) => runway.id === selectedRunway) ?? states[0];
     if (!chosen) return;
-    const at = snapshot?.['snapshot_at'];
+    const snapshotAt = snapshot?.['snapshot_at'];
     const feed: RunwayFeed = {
       hasSnapshot: snapshot !== undefined,
       loading,
       failed: hasFailed,
       delayed: snapshot?.['status'] === 'delayed',
-      snapshotAt: typeof at === 'number' ? at : undefined,
+      snapshotAt: typeof snapshotAt === 'number' ? snapshotAt : undefined,
     };
     morphHTML(cards, runwayCardsMarkup(airport, states, feed));
     morphHTML(detail, runwayDetailMarkup(airport, states, chosen, feed));
@@ -135,7 +138,8 @@ export function bindRunwaysPage(
 
   /** Requests positions only if the last ones are old. Otherwise each switch between pages would cause a request. */
   function refreshIfOld(): void {
-    if (!(pageClock.nowS() - positions.receivedAt < MIN_REFRESH_INTERVAL_S)) void positions.refresh();
+    const areRecent = pageClock.nowS() - positions.receivedAt < MIN_REFRESH_INTERVAL_S;
+    if (!areRecent) void positions.refresh();
   }
 
   function openRunway(runwayId: string): void {
@@ -191,11 +195,11 @@ export function bindRunwaysPage(
   detail.addEventListener(
     'click',
     (event) => {
-      const locked = clickedRunway(event, 'lock');
-      const wanted = clickedRunway(event, 'map');
-      if (wanted) void focusOnMap(wanted);
-      if (!locked) return;
-      selectedRunway = locked;
+      const runwayForMap = clickedRunway(event, 'map');
+      if (runwayForMap) void focusOnMap(runwayForMap);
+      const chosenRunway = clickedRunway(event, 'lock');
+      if (!chosenRunway) return;
+      selectedRunway = chosenRunway;
       render();
     },
     { signal },
@@ -224,7 +228,7 @@ export function bindRunwaysPage(
   const runtime = currentRuntime();
   if (runtime) {
     runtime.captureRunway = () => ({ airport, selected: selectedRunway });
-    // Does not update the board: it restores its own airport later, which may have no runways here.
+    // Leaves the flight board alone, because its airport is restored separately, and may be one without runways here.
     runtime.restoreRunway = (state) => selectAirport(state?.airport, state?.selected, { updateBoard: false });
   }
   picker.value = airport;
