@@ -44,10 +44,14 @@ export const needsRepair = (entry?: MapPackageListEntry): boolean =>
   entry?.status === 'corrupt' || entry?.status === 'scene-error';
 
 export type PackageDescription = {
+  /** The package on the device. */
   state: MapPackageListEntry | undefined;
+  /** The package on the server. */
   entry: MapPackageCatalogEntry | undefined;
   ready: boolean;
+  /** Whether the installed package is outdated or incomplete. */
   update: boolean;
+  /** Size of the data on the device, bytes. */
   occupied: number;
   text: string;
 };
