@@ -71,7 +71,7 @@ export type FlightSearchViewState = {
   /** The list starts at its top again when this changes. */
   searchKey: string;
   hasText: boolean;
-  isSearching: boolean;
+  searching: boolean;
   now: number;
 };
 
@@ -86,7 +86,7 @@ export function createFlightSearchView() {
   const boardParts = BOARD_PARTS.map((part) => document.querySelector<HTMLElement>(part)!);
   setText(byId('national-search-coverage'), '搜尋台灣機場航班');
 
-  return ({ result, searchKey, hasText, isSearching, now }: FlightSearchViewState): void => {
+  return ({ result, searchKey, hasText, searching: isSearching, now }: FlightSearchViewState): void => {
     const showsResults = result !== undefined;
     view.hidden = !showsResults;
     for (const part of boardParts) part.hidden = showsResults;

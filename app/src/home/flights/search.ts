@@ -59,7 +59,7 @@ export function bindNationalFlightSearch(
       result: isActive ? finder.find({ airports, getBoard: boards.stateOf, query, direction, now }) : undefined,
       searchKey: `${direction} ${query}`,
       hasText: field.value !== '',
-      isSearching: pendingRound !== undefined,
+      searching: pendingRound !== undefined,
       now,
     });
   }
