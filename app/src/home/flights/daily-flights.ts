@@ -69,14 +69,13 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
 
   const isShown = () => !disposed && isPageVisible() && navigation.isContextPage(PAGE_NAME);
 
+  /** Offers the same airports as the board. Keeps the selected one, if possible. */
   function syncAirports(): void {
     select.replaceChildren(...[...boardSelect.children].map((child) => child.cloneNode(true)));
     select.value = airport || boardSelect.value;
-    const chosen = select.selectedOptions[0];
-    if (!chosen || chosen.disabled) {
-      const first = [...select.options].find((option) => !option.disabled && !option.closest('optgroup')?.hidden);
-      select.value = first?.value ?? '';
-    }
+    const isAvailable = (option: HTMLOptionElement) => !option.disabled && !option.closest('optgroup')?.hidden;
+    const selected = select.selectedOptions[0];
+    if (!selected || selected.disabled) select.value = [...select.options].find(isAvailable)?.value ?? '';
     airport = select.value;
   }
 
@@ -171,7 +170,10 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
     button.addEventListener('click', selectKind, { signal });
   }
   refreshButton.addEventListener('click', () => void loadBoard(), { signal });
-  onVisibilityChange(() => isShown() && renderAndLoad(), signal);
+  const updateIfShown = () => {
+    if (isShown()) renderAndLoad();
+  };
+  onVisibilityChange(updateIfShown, signal);
   document.addEventListener(
     'airport-flight-directory-change',
     () => {

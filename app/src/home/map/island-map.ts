@@ -87,8 +87,10 @@ export function bindRegionalMap({
 
   /** Installs the airport's package if necessary. Resolves with false if the airport cannot be opened. */
   async function prepareAirport(icao: string): Promise<boolean> {
+    const runtime = currentRuntime();
+    if (!runtime?.prepareAirport) return true; // outside the app, no package is needed
     try {
-      return (await currentRuntime()?.prepareAirport?.(icao)) ?? true; // nothing to prepare outside the app
+      return await runtime.prepareAirport(icao);
     } catch (cause) {
       console.error('The airport could not be opened', cause);
       return false;

@@ -216,7 +216,7 @@ export function bindHomeLayout(): void {
       setAttributes(figure, { 'font-size': SCALE_TEXT.size / scale, y: SCALE_TEXT.below / scale });
   }
   function scheduleLayout(): void {
-    frame ||= requestAnimationFrame(layOut);
+    if (!frame) frame = requestAnimationFrame(layOut);
   }
 
   const sizeObserver = new ResizeObserver(scheduleLayout);

@@ -143,7 +143,7 @@ export function bindHomeRelief(): void {
     paintedTheme = themeKey;
   }
   function scheduleDraw(): void {
-    frame ||= requestAnimationFrame(draw);
+    if (!frame) frame = requestAnimationFrame(draw);
   }
 
   const sizeObserver = new ResizeObserver(scheduleDraw);

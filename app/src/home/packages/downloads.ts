@@ -110,7 +110,7 @@ export function createPackageDownloads({
     retryEntering = entering;
     const title = update ? '更新機場地圖' : '下載機場地圖';
     dialog.setHeading({ title, description: FIRST_DOWNLOAD, cancel: '暫停下載' });
-    setInstalling(true);
+    startInstallation();
     try {
       const { isInstalled, hasCurrentFormat } = await inspectPackage(icao, assertNeeded);
       const canBeOpened = isInstalled && hasCurrentFormat && state.vehicleAssetsReady;
@@ -129,7 +129,7 @@ export function createPackageDownloads({
       return false;
     } finally {
       dialog.setCancelButton({ visible: false });
-      setInstalling(false);
+      endInstallation();
       void refreshInstalledList();
     }
   }
@@ -141,11 +141,16 @@ export function createPackageDownloads({
     dialog.setRetryButton({ visible: true });
   }
 
-  /** Call this before and after each installation. */
-  function setInstalling(isInstalling: boolean): void {
-    state.busy = isInstalling;
+  function startInstallation(): void {
+    state.busy = true;
     dialog.setProgress(undefined);
-    if (isInstalling) dialog.setRetryButton({ visible: false });
+    dialog.setRetryButton({ visible: false });
+    manager.renderMapPackages();
+  }
+
+  function endInstallation(): void {
+    state.busy = false;
+    dialog.setProgress(undefined);
     manager.renderMapPackages();
   }
 
@@ -295,7 +300,7 @@ export function createPackageDownloads({
     const assertNeeded = () => {
       if (queue.cancelled) throw new Error(STOPPED);
     };
-    setInstalling(true);
+    startInstallation();
     try {
       await inspectPackage(entry.airport);
       await installPackage(entry.airport, entry, { assertNeeded, isMeteredAllowed });
@@ -304,7 +309,7 @@ export function createPackageDownloads({
       console.warn(`The map package of ${entry.airport} is not ready`, cause);
       queue.error = errorMessage(cause, FAILED);
     } finally {
-      setInstalling(false);
+      endInstallation();
       await refreshInstalledList(); // the size of the next download depends on this list
     }
   }

@@ -53,7 +53,8 @@ const lineMarkup = (className: string, [x1, y1]: Point, [x2, y2]: Point) =>
 
 function openAirportMarkup({ icao, iata, name, lat, lon, islandLabel }: (typeof OPEN_AIRPORTS)[number]): string {
   const position = projectToMap(lon, lat);
-  const [x, y] = [Number(position.x.toFixed(2)), Number(position.y.toFixed(2))];
+  const x = Number(position.x.toFixed(2));
+  const y = Number(position.y.toFixed(2));
   const [left, top] = islandLabel;
   const { width, height, radius } = LABEL_BOX;
   return `<a class="map-airport" data-map-airport="${icao}" href="/?airport=${icao}" aria-label="進入${name} ${iata}立體場景">

@@ -233,19 +233,19 @@ function isTouchingDown(report: Report, runwayAxis: RunwayAxis, location: Locati
   const isHeightKnown = position.y !== undefined && raw['height_illustration'] !== true;
   const isLow = isHeightKnown && position.y! >= 0 && position.y! <= TOUCHDOWN.maxHeightM;
   if (!location.isOverRunway || !isLow || speedKmh < TOUCHDOWN.minKmh) return false;
-  return recent.some((sample) => wasOnFinalApproach(sample, report.at, runwayAxis, location));
+  return recent.some((sample) => wasOnFinalApproach(sample, report.at, location, runwayAxis));
 }
 
-/** Whether an earlier sample shows the aircraft in a descent to the runway, shortly before it was at `location`. */
-function wasOnFinalApproach(sample: Sample, at: number, runwayAxis: RunwayAxis, location: Location): boolean {
-  const ageS = at - sample.at;
-  const isInTime = ageS > 0 && ageS <= TOUCHDOWN.maxDescentAgeS;
+/** Whether an earlier sample shows the aircraft in a descent to the runway, shortly before it reached `location`. */
+function wasOnFinalApproach(sample: Sample, reachedAt: number, location: Location, runwayAxis: RunwayAxis): boolean {
+  const secondsBefore = reachedAt - sample.at;
+  const isInTime = secondsBefore > 0 && secondsBefore <= TOUCHDOWN.maxDescentAgeS;
   const isDescending = sample.onGround === false && (sample.verticalRate ?? 0) < -MIN_VERTICAL_RATE_FPM;
   if (!isInTime || !isDescending || sample.track === undefined || !sample.position) return false;
   if (runwayAxis.directionOf(sample.track) !== location.direction) return false;
-  const { fromStartM, fromCentreLineM } = runwayAxis.locate(sample.position, location.direction);
-  const isOnApproachPath = fromCentreLineM < FLYING.maxFromCentreLineM && fromStartM >= -MAX_APPROACH_M;
-  return isOnApproachPath && fromStartM < location.fromStartM;
+  const earlier = runwayAxis.locate(sample.position, location.direction);
+  const isOnApproachPath = earlier.fromCentreLineM < FLYING.maxFromCentreLineM && earlier.fromStartM >= -MAX_APPROACH_M;
+  return isOnApproachPath && earlier.fromStartM < location.fromStartM;
 }
 
 function classifyFlight(

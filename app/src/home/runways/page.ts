@@ -214,7 +214,10 @@ export function bindRunwaysPage(
   };
   document.addEventListener('airport-home-page-change', renderAndRefresh, { signal });
   createForegroundInterval(render, POLL_MS); // movements also become outdated while no response arrives
-  onVisibilityChange((isVisible) => isVisible && render(), signal);
+  const updateIfVisible = (isVisible: boolean) => {
+    if (isVisible) render();
+  };
+  onVisibilityChange(updateIfVisible, signal);
   window.addEventListener(
     'pagehide',
     () => {
