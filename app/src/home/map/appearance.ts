@@ -52,8 +52,6 @@ export function mapAppearance(sunAltitudeDeg: number): MapAppearance {
   const darkness = clamp((TWILIGHT_DEG - sunAltitudeDeg) / (2 * TWILIGHT_DEG), 0, 1);
   const night = smoothstep(0, 1, darkness);
   const dim = ({ day, nightDrop }: { day: number; nightDrop: number }) => day - night * nightDrop;
-  const colour = ({ day, dusk, dark }: { day: string; dusk: string; dark: string }) =>
-    darkness <= 0.5 ? mixColours(day, dusk, darkness * 2) : mixColours(dusk, dark, (darkness - 0.5) * 2);
   return {
     phase: mapPhase(sunAltitudeDeg),
     night,
@@ -61,11 +59,11 @@ export function mapAppearance(sunAltitudeDeg: number): MapAppearance {
     relief: dim(PICTURE_LIGHT.relief),
     oceanOpacity: dim(PICTURE_LIGHT.oceanOpacity),
     terrainOpacity: dim(PICTURE_LIGHT.terrainOpacity),
-    sea: colour(MAP_COLOURS.sea),
-    landStart: colour(MAP_COLOURS.landStart),
-    landEnd: colour(MAP_COLOURS.landEnd),
-    edge: colour(MAP_COLOURS.edge),
-    ink: colour(MAP_COLOURS.ink),
+    sea: colourAt(darkness, MAP_COLOURS.sea),
+    landStart: colourAt(darkness, MAP_COLOURS.landStart),
+    landEnd: colourAt(darkness, MAP_COLOURS.landEnd),
+    edge: colourAt(darkness, MAP_COLOURS.edge),
+    ink: colourAt(darkness, MAP_COLOURS.ink),
     text: textColour(darkness),
   };
 }
@@ -74,6 +72,12 @@ function mapPhase(sunAltitudeDeg: number): MapPhase {
   if (sunAltitudeDeg >= TWILIGHT_DEG) return 'day';
   if (sunAltitudeDeg <= -TWILIGHT_DEG) return 'night';
   return 'twilight';
+}
+
+/** Changes from the colour of the day to that of dusk, and then to that of the night. */
+function colourAt(darkness: number, { day, dusk, dark }: { day: string; dusk: string; dark: string }): string {
+  if (darkness <= 0.5) return mixColours(day, dusk, darkness * 2);
+  return mixColours(dusk, dark, (darkness - 0.5) * 2);
 }
 
 function textColour(darkness: number): string {

@@ -60,7 +60,10 @@ export function overviewBox(
   return moveInside({ ...box, y: box.y + (liftPx * height) / map.height }, extent);
 }
 
-/** Returns the size of the smallest box with the map's proportions whose uncovered part shows the whole island. */
+/**
+ * Returns the size of the smallest box with the map's proportions whose uncovered part shows the whole island. The box
+ * is never larger than the extent of the map.
+ */
 function overviewSize(map: MapSize, uncovered: MapSize, extent: ViewBox): MapSize {
   const neededWidth = Math.max(
     (OVERVIEW.width * map.width) / uncovered.width,

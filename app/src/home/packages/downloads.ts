@@ -55,6 +55,7 @@ export type PackageDownloads = {
 };
 
 type ConnectionCheck = {
+  /** Whether the user has allowed a metered connection already, so that the question is left out. */
   isMeteredAllowed?: boolean;
   /** Throws if the download is no longer needed. */
   assertNeeded?: () => void;
@@ -166,8 +167,8 @@ export function createPackageDownloads({
   }
 
   /**
-   * Installs a package, also if it is installed already, and shows the steps in the dialog. Throws if that fails, and
-   * if `assertNeeded` throws after one of the steps before the installation.
+   * Installs a package, or adds what it lacks, and shows the steps in the dialog. Calls `assertNeeded` after each step
+   * before the installation, so that the caller can stop the download.
    */
   async function installPackage(
     icao: string,
@@ -200,8 +201,8 @@ export function createPackageDownloads({
   }
 
   /**
-   * Resolves with whether the download uses a metered connection. The user is asked before that, unless
-   * `isMeteredAllowed`. Throws if the phone is offline or the user declines.
+   * Resolves with true if the connection is metered and the user allows the download, and with false if it is not
+   * metered. Throws if the phone is offline or the user declines.
    */
   async function checkConnection({
     isMeteredAllowed = false,

@@ -339,8 +339,8 @@ function describeMovement(
   };
 }
 
-/** Returns the runway on which the aircraft is moving, or undefined if it may as well be another one. */
-function findRunway(report: Report, icao: AirportCode, now: number): Candidate | undefined {
+/** Returns the movement on the nearest runway, or undefined if there is none or if two runways are equally near. */
+function findMovement(report: Report, icao: AirportCode, now: number): Candidate | undefined {
   const { bearing, runways } = runwayGeometry[icao];
   const [nearest, next] = runways
     .map((runway) => classifyOnRunway(report, runway, bearing, now))
@@ -354,7 +354,7 @@ function findRunway(report: Report, icao: AirportCode, now: number): Candidate |
 const compareMovements = (a: RunwayMovement, b: RunwayMovement): number =>
   PHASE_RANKS[a.phase] - PHASE_RANKS[b.phase] || b.observed_at - a.observed_at || a.order - b.order;
 
-/** Whether one movement is a departure and the other an arrival, and neither is more certain. */
+/** Whether two movements are of different kinds, but equally certain. */
 const contradictEachOther = (one: RunwayMovement, other: RunwayMovement): boolean =>
   one.kind !== other.kind &&
   PHASE_RANKS[one.phase] === PHASE_RANKS[other.phase] &&
@@ -371,7 +371,7 @@ export function classifyRunwayMovements(
   const reports = readSnapshot(snapshot, icao, now);
   const movements = new Map<RunwayGeometry, RunwayMovement[]>(runways.map((runway) => [runway, []]));
   for (const report of reports ?? []) {
-    const found = findRunway(report, icao, now);
+    const found = findMovement(report, icao, now);
     if (found) movements.get(found.runway)!.push(describeMovement(report, found, icao, now));
   }
 

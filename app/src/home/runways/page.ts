@@ -30,6 +30,7 @@ const MIN_REFRESH_INTERVAL_S = 14;
 const FEED_STATES: readonly unknown[] = ['live', 'delayed', 'empty'];
 
 const airportRunways = (icao: string) => (isAirportWithRunways(icao) ? runwayGeometry[icao].runways : []);
+const hasRunway = (icao: string, runwayId: string) => airportRunways(icao).some(({ id }) => id === runwayId);
 
 export type RunwaysPageOptions = {
   openScene?: (icao: string) => void;
@@ -119,7 +120,7 @@ export function bindRunwaysPage(
   function selectAirport(icao: string, runwayId = '', { updateBoard = true } = {}): void {
     if (!codes.includes(icao)) return;
     if (icao === airport) {
-      if (airportRunways(icao).some(({ id }) => id === runwayId)) selectedRunway = runwayId;
+      if (hasRunway(icao, runwayId)) selectedRunway = runwayId;
       render();
       refreshIfOld();
       return;
@@ -156,10 +157,11 @@ export function bindRunwaysPage(
   /** Opens the airport page at a runway. Stores the runway for that page only when it is certain to open. */
   async function focusOnMap(id: string): Promise<void> {
     const icao = airport;
-    if (!airportRunways(icao).some((runway) => runway.id === id)) return;
+    if (!hasRunway(icao, id)) return;
     try {
-      const ready = await currentRuntime()?.prepareAirport?.(icao);
-      if (ready !== true || signal.aborted || airport !== icao) return;
+      const isReady = await currentRuntime()?.prepareAirport?.(icao);
+      const isStillSelected = airport === icao;
+      if (isReady !== true || signal.aborted || !isStillSelected) return;
       const handoff: RunwayFocusHandoff = { airport: icao, id, at: Date.now() };
       writeStored(FOCUS_KEY, JSON.stringify(handoff), storage);
       openScene(icao);

@@ -22,7 +22,7 @@ type OverlaysOptions = {
   /** Returns the name of the tab page. */
   currentPage: () => string;
   hidePages: () => void;
-  /** Without a name, highlights the tab of the tab page. */
+  /** Highlights a tab, by default the one to which the current tab page belongs. */
   highlightTab: (page?: string) => void;
   updateNavigationLevel: () => void;
   replaceUrl: (url: string, name: string) => void;
