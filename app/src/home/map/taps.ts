@@ -85,7 +85,9 @@ export function bindMapAirportTaps({
   async function enterAirport(icao: string): Promise<void> {
     isEntering = true;
     try {
-      if (!(await prepare(icao)) || root.dataset['homePage'] !== 'map') return;
+      const isReady = await prepare(icao);
+      const isMapStillOpen = root.dataset['homePage'] === 'map';
+      if (!isReady || !isMapStillOpen) return;
       rememberIslandView(document, icao);
       currentRuntime()
         ?.recordRecentAirport?.(icao)

@@ -244,8 +244,9 @@ export async function createHomeNavigation({
    * back.
    */
   function handleBack(): void {
-    if (isEnteringAirport() || closePopover() || closeOpenDialog() || currentRuntime()?.cancelAirportEntry?.()) return;
-    goBack();
+    if (isEnteringAirport()) return;
+    const isHandled = closePopover() || closeOpenDialog() || currentRuntime()?.cancelAirportEntry?.() === true;
+    if (!isHandled) goBack();
   }
 
   /**
