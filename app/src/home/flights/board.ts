@@ -22,7 +22,8 @@ const CANCELLED: RefreshOutcome = { status: 'cancelled' };
 type AirportRecord = {
   failures: number;
   nextRefreshAt: number;
-  loadedAt: number;
+  /** When the board was requested last. */
+  requestedAt: number;
   /** Date in Taipei on which a board was last accepted. */
   payloadDay?: string;
 };
@@ -34,16 +35,16 @@ function readAirportCodes(): string[] {
 /** Binds the board of one airport on the flights tab. It requests flights only while that tab is visible. */
 export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome> } {
   const runtime = currentRuntime();
-  const native = runtime?.native === true;
+  const isNativeApp = runtime?.native === true;
   const codes = runtime?.flightAirportCodes ?? readAirportCodes(); // more codes are added while the page runs
   const select = document.getElementById('board-airport') as HTMLSelectElement;
   const refreshButton = document.getElementById('refresh-board') as HTMLButtonElement;
   const clockElement = document.getElementById('home-clock') as HTMLTimeElement;
-  const draw = createFlightBoardView({ native });
+  const draw = createFlightBoardView({ isNativeApp });
 
   const boards = createBoardStore({ timeoutMs: REQUEST_TIMEOUT_MS });
   const records = new Map<string, AirportRecord>();
-  let airport = native && codes.includes(select.value) ? select.value : codes[0]!;
+  let airport = isNativeApp && codes.includes(select.value) ? select.value : codes[0]!;
   let kind: ScheduleKind = 'departure';
   let pendingRefresh: { airport: string; day: string; promise: Promise<RefreshOutcome> } | undefined;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
@@ -60,26 +61,26 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   }
 
   function getRecord(icao: string): AirportRecord {
-    const record = records.get(icao) ?? { failures: 0, nextRefreshAt: 0, loadedAt: 0 };
+    const record = records.get(icao) ?? { failures: 0, nextRefreshAt: 0, requestedAt: 0 };
     records.set(icao, record);
     return record;
   }
 
   function isPollingAllowed(): boolean {
     if (disposed) return false;
-    if (native) return isLiveAllowed() && document.documentElement.dataset['homePage'] === 'flights';
+    if (isNativeApp) return isLiveAllowed() && document.documentElement.dataset['homePage'] === 'flights';
     return isPageVisible();
   }
 
   function isRefreshNeeded(): boolean {
-    const { payloadDay, loadedAt } = getRecord(airport);
+    const { payloadDay, requestedAt } = getRecord(airport);
     const state = boards.stateOf(airport);
     return (
       payloadDay !== today() ||
       !state ||
       state.failed ||
       scheduleFreshness(state.payload) !== 'live' ||
-      deviceClock.now() - loadedAt >= REFRESH_INTERVAL_MS
+      deviceClock.now() - requestedAt >= REFRESH_INTERVAL_MS
     );
   }
 
@@ -99,13 +100,14 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   async function load(icao: string, day: string): Promise<RefreshOutcome> {
     boards.cancel();
     const record = getRecord(icao);
-    record.loadedAt = deviceClock.now();
+    record.requestedAt = deviceClock.now();
     clearTimeout(retryTimer);
-    const loaded = boards.refresh(icao);
-    render();
-    const state = await loaded;
+    const newState = boards.refresh(icao);
+    render(); // shows that the board is loading
+    const state = await newState;
     if (!state) {
-      if (!disposed && today() !== day) scheduleCheck();
+      const wasDroppedAtMidnight = today() !== day;
+      if (wasDroppedAtMidnight && !disposed) scheduleCheck();
       return CANCELLED;
     }
     if (!state.failed) record.payloadDay = day;

@@ -10,7 +10,7 @@ import {
   uniqueServices,
 } from '../../flights/schedule-payload';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { isClockOnly } from './rows';
+import { boardLacksDates } from './rows';
 
 const LOOKAHEAD_MS = 180 * 60_000;
 
@@ -20,8 +20,9 @@ export function currentHomeScheduleRows(
   kind: ScheduleKind,
   now = pageNow(),
 ): ScheduleRow[] {
-  const rows: ScheduleRow[] = isTaichungBoard(payload) ? payload.rows : uniqueServices(payload);
+  // Taichung's board has one row for each flight. Others repeat a flight for each airline that sells it.
+  const flights: ScheduleRow[] = isTaichungBoard(payload) ? payload.rows : uniqueServices(payload);
   const day = payload?.service_date || taipeiDate(now); // The date for rows that only have a time of day.
-  const next = nextFlights(rows, kind, (row) => expectedTimeMs(row, row.date || day) - now, LOOKAHEAD_MS);
-  return isClockOnly(payload) ? sortByScheduledClock(next) : next;
+  const next = nextFlights(flights, kind, (row) => expectedTimeMs(row, row.date || day) - now, LOOKAHEAD_MS);
+  return boardLacksDates(payload) ? sortByScheduledClock(next) : next;
 }

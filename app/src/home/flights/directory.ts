@@ -47,7 +47,7 @@ function findGroup(select: HTMLSelectElement, label: string): HTMLOptGroupElemen
 
 function readEntry(entry: unknown, select: HTMLSelectElement): OpenedAirport | undefined {
   const { icao, iata, short_name, available } = asRecord(entry);
-  const valid =
+  const isValid =
     available === true &&
     typeof icao === 'string' &&
     regionalFlightAirports.includes(icao) &&
@@ -57,7 +57,7 @@ function readEntry(entry: unknown, select: HTMLSelectElement): OpenedAirport | u
     short_name.trim() !== '' &&
     short_name.length <= MAX_NAME_LENGTH &&
     findOption(select, icao) !== undefined;
-  return valid ? { icao, iata, short_name: regionalAirportNames[icao] ?? short_name } : undefined;
+  return isValid ? { icao, iata, short_name: regionalAirportNames[icao] ?? short_name } : undefined;
 }
 
 /**
@@ -71,7 +71,7 @@ export function bindFlightAirportDirectory({
   select,
   fetcher,
 }: FlightDirectoryOptions): void {
-  const feed = startFeed({
+  const directoryFeed = startFeed({
     ...FEED_TIMING,
     url: '/api/flight-airports',
     fetcher,
@@ -81,13 +81,14 @@ export function bindFlightAirportDirectory({
       return entries.map((entry) => readEntry(entry, select)).filter((airport) => airport !== undefined);
     },
     onChange({ response }) {
-      if (response?.length) addAirports(response);
+      if (!response?.length) return;
+      directoryFeed.dispose(); // one response with airports is enough
+      addAirports(response);
     },
   });
-  window.addEventListener('pagehide', feed.dispose, { once: true });
+  window.addEventListener('pagehide', directoryFeed.dispose, { once: true });
 
   function addAirports(newAirports: readonly OpenedAirport[]): void {
-    feed.dispose();
     for (const airport of newAirports) {
       airportsByCode[airport.icao] = airport;
       enableOption(airport);

@@ -17,7 +17,7 @@ export type FlightSearchOpenerOptions = {
   nextFrame?: (callback: () => void) => unknown;
 };
 
-/** Ends the input and focuses the search results. If there are none, the field only loses the focus. */
+/** Closes the phone's keyboard and focuses the results. (While they are hidden, focus() has no effect.) */
 export function moveFocusToResults(field: HTMLElement, results: HTMLElement): void {
   field.blur();
   results.focus({ preventScroll: true });
@@ -39,27 +39,32 @@ export function createFlightSearchOpener({
 }: FlightSearchOpenerOptions) {
   let stopKeepingInView = () => {};
 
-  function keepInView(target: HTMLElement): void {
-    const scrollToTarget = () => {
-      if (!isShown() || target.hidden || target.closest('[hidden]')) return;
-      const top = target.getBoundingClientRect().top - page.getBoundingClientRect().top;
-      page.scrollTop = Math.max(0, page.scrollTop + top - search.getBoundingClientRect().height - GAP_PX);
+  function scrollTo(target: HTMLElement): void {
+    if (!isShown() || target.closest('[hidden]')) return;
+    const top = target.getBoundingClientRect().top - page.getBoundingClientRect().top;
+    page.scrollTop = Math.max(0, page.scrollTop + top - search.getBoundingClientRect().height - GAP_PX);
+  }
+
+  /** Scrolls to the target again whenever the layout changes, until the user scrolls or a short time has passed. */
+  function keepInViewWhileLayoutSettles(target: HTMLElement): void {
+    const lifetime = new AbortController();
+    const stop = () => lifetime.abort();
+    const scrollUntilStopped = () => {
+      if (!lifetime.signal.aborted) scrollTo(target);
     };
-    let isActive = true;
-    const observer = new ResizeObserver(scrollToTarget);
-    const stop = () => {
-      isActive = false;
+    const observer = new ResizeObserver(scrollUntilStopped);
+    const timer = setTimeout(stop, KEEP_IN_VIEW_MS);
+    lifetime.signal.addEventListener('abort', () => {
       observer.disconnect();
       clearTimeout(timer);
-      for (const gesture of USER_GESTURES) page.removeEventListener(gesture, stop);
-    };
-    const timer = setTimeout(stop, KEEP_IN_VIEW_MS);
-    for (const gesture of USER_GESTURES) page.addEventListener(gesture, stop, { passive: true });
-    // Also observes the page's content, because it is too short to scroll to the heading before the board has rows.
+    });
+    for (const gesture of USER_GESTURES)
+      page.addEventListener(gesture, stop, { passive: true, signal: lifetime.signal });
+    // Also observes the page's content. Until the board has rows, the page is too short to scroll as far as the heading.
     for (const part of [page, ...page.children]) observer.observe(part);
     stopKeepingInView = stop;
-    scrollToTarget();
-    nextFrame(() => nextFrame(() => isActive && scrollToTarget()));
+    scrollTo(target);
+    nextFrame(() => nextFrame(scrollUntilStopped)); // after the next layout
   }
 
   return ({ query = '', focus = true }: FlightSearchRequest = {}): void => {
@@ -71,6 +76,6 @@ export function createFlightSearchOpener({
     field.dispatchEvent(new Event('input', { bubbles: true }));
     if (focus) field.focus({ preventScroll: true });
     else moveFocusToResults(field, results);
-    keepInView(text ? results : heading);
+    keepInViewWhileLayoutSettles(text ? results : heading);
   };
 }

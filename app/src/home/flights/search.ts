@@ -36,26 +36,28 @@ export function bindNationalFlightSearch(
   const boards = createBoardStore({ timeoutMs: REQUEST_TIMEOUT_MS });
   let direction: SearchDirection = 'all';
   let query = '';
-  /** Number of the current round. Earlier rounds are cancelled. */
+  /** Increases with each round, and when a round is cancelled. Rounds with a lower number are then outdated. */
   let generation = 0;
   let pendingRound: { day: string; promise: Promise<RefreshOutcome> } | undefined;
-  /** When the next round is due: on another day, or at `dueAt` by the device's clock. */
-  let nextRound = { day: '', dueAt: 0 };
+  /** Date in Taipei of the last round. */
+  let lastRoundDay = '';
+  /** When the next round is due on the same day, by the device's clock. */
+  let nextRoundAt = 0;
+  /** Number of successive rounds after which a board was missing or outdated. */
   let degradedRounds = 0;
 
   const today = () => taipeiDate(pageNow());
   const isMainView = () => root.dataset['flightsView'] !== 'all';
   const isFetchingAllowed = () =>
     query !== '' && isLiveAllowed() && root.dataset['homePage'] === 'flights' && isMainView();
-  const isDue = () => nextRound.day !== today() || deviceClock.now() >= nextRound.dueAt;
+  const isDue = () => lastRoundDay !== today() || deviceClock.now() >= nextRoundAt;
 
   function render(): void {
     const isActive = query !== '' && isMainView();
     const now = pageNow();
-    const found = isActive ? finder.find({ airports, getBoard: boards.stateOf, query, direction, now }) : undefined;
     draw({
-      found,
-      subject: `${direction} ${query}`,
+      result: isActive ? finder.find({ airports, getBoard: boards.stateOf, query, direction, now }) : undefined,
+      searchKey: `${direction} ${query}`,
       hasText: field.value !== '',
       searching: pendingRound !== undefined,
       now,
@@ -81,17 +83,18 @@ export function bindNationalFlightSearch(
   }
 
   function finishRound(day: string): RefreshOutcome {
-    const states = airports.map(({ icao }) => {
-      const state = boards.stateOf(icao!);
-      return scheduleFreshness(state?.payload, state?.failed);
+    const freshness = airports.map(({ icao }) => {
+      const board = boards.stateOf(icao!);
+      return scheduleFreshness(board?.payload, board?.failed);
     });
-    const unavailable = states.filter((state) => state === 'unavailable').length;
-    const isDegraded = unavailable > 0 || states.includes('stale');
+    const unavailableCount = freshness.filter((state) => state === 'unavailable').length;
+    const isDegraded = unavailableCount > 0 || freshness.includes('stale');
     const delay = isDegraded ? RETRY.firstMs * 2 ** Math.min(degradedRounds, RETRY.doublings) : ROUND_INTERVAL_MS;
     degradedRounds = isDegraded ? degradedRounds + 1 : 0;
-    nextRound = { day, dueAt: deviceClock.now() + delay };
-    if (unavailable === states.length) return { status: 'unavailable' };
-    if (unavailable) return { status: 'partial' };
+    lastRoundDay = day;
+    nextRoundAt = deviceClock.now() + delay;
+    if (unavailableCount === airports.length) return { status: 'unavailable' };
+    if (unavailableCount) return { status: 'partial' };
     return { status: isDegraded ? 'stale' : 'updated' };
   }
 
@@ -128,9 +131,14 @@ export function bindNationalFlightSearch(
     updateSearch();
   }
 
+  /** Waits for the end of a composition, because its letters are not the text that the user wants to search for. */
+  function onInput(event: Event): void {
+    if (!(event as InputEvent).isComposing) applyQuery();
+  }
+
   function onDirectoryChange(): void {
     cancel();
-    nextRound = { day: '', dueAt: 0 };
+    nextRoundAt = 0; // the new airports have no boards yet
     updateSearch();
   }
 
@@ -141,7 +149,7 @@ export function bindNationalFlightSearch(
 
   const listeners = new AbortController();
   const { signal } = listeners;
-  field.addEventListener('input', (event) => (event as InputEvent).isComposing || applyQuery(), { signal });
+  field.addEventListener('input', onInput, { signal });
   field.addEventListener('compositionend', applyQuery, { signal });
   field.addEventListener(
     'keydown',
@@ -177,7 +185,9 @@ export function bindNationalFlightSearch(
   document.addEventListener('airport-app-network-change', onReturn, { signal });
   window.addEventListener('online', onReturn, { signal });
   window.addEventListener('airport-brands-updated', onBrandsUpdate, { signal });
-  const checkTimer = setInterval(() => isFetchingAllowed() && updateSearch(), CHECK_INTERVAL_MS);
+  const checkTimer = setInterval(() => {
+    if (isFetchingAllowed()) updateSearch();
+  }, CHECK_INTERVAL_MS);
   window.addEventListener(
     'pagehide',
     () => {

@@ -11,13 +11,21 @@ const MIN_DRAG_PX = 6; // shorter mouse movements are clicks
 const WHEEL_SETTLE_MS = 200;
 const WHEEL_LINE_PX = 16;
 
-/** Index of the card that a key selects from the current one. The caller clamps it to the strip. */
-const KEY_TARGETS: Record<string, (index: number) => number> = {
-  ArrowRight: (index) => index + 1,
-  ArrowLeft: (index) => index - 1,
-  Home: () => 0,
-  End: () => Number.POSITIVE_INFINITY,
+/** By how many cards a key moves the focus. The first and the last card are the limits. */
+const KEY_MOVES: Readonly<Record<string, number | undefined>> = {
+  ArrowRight: 1,
+  ArrowLeft: -1,
+  Home: Number.NEGATIVE_INFINITY,
+  End: Number.POSITIVE_INFINITY,
 };
+
+/** Returns the larger one of a wheel event's two movements, in pixels. */
+function wheelDistancePx({ deltaX, deltaY, deltaMode }: WheelEvent, pageWidthPx: number): number {
+  const distance = Math.abs(deltaX) >= Math.abs(deltaY) ? deltaX : deltaY;
+  if (deltaMode === WheelEvent.DOM_DELTA_LINE) return distance * WHEEL_LINE_PX;
+  if (deltaMode === WheelEvent.DOM_DELTA_PAGE) return distance * Math.max(1, pageWidthPx);
+  return distance;
+}
 
 export type AirportCardsOptions = {
   document?: Document;
@@ -45,7 +53,11 @@ export function bindAirportCards({
   const reducedMotion = matchMedia('(prefers-reduced-motion: reduce)');
   const marker = createCardMarker({ document, prefersReducedMotion: () => reducedMotion.matches });
   const photos = bindAirportPhotos({ document, matchMedia, MutationObserver });
-  const { arm: allowTicksAfter, move: playTicksUpTo, dispose: disposeTicks } = createCardTickSound({ document });
+  const {
+    arm: enableTickSound,
+    move: playTickSoundUpTo,
+    dispose: disposeTickSound,
+  } = createCardTickSound({ document });
   const mapAirports = [...document.querySelectorAll<SVGElement>('[data-map-airport], [data-upcoming-airport]')];
 
   let current: HTMLElement | undefined;
@@ -74,15 +86,15 @@ export function bindAirportCards({
   function select(card: HTMLElement): void {
     current = card;
     if (mayLoadPhotos) photos.select(card);
-    playTicksUpTo(cards.indexOf(card));
+    playTickSoundUpTo(cards.indexOf(card));
     for (const other of cards) {
       other.classList.toggle('is-current', other === card);
       if (other === card) other.setAttribute('aria-current', 'true');
       else other.removeAttribute('aria-current');
     }
     for (const airport of mapAirports) {
-      const { mapAirport = airport.dataset['upcomingAirport'] } = airport.dataset;
-      airport.classList.toggle('is-card-current', mapAirport === card.dataset['cardAirport']);
+      const icao = airport.dataset['mapAirport'] ?? airport.dataset['upcomingAirport'];
+      airport.classList.toggle('is-card-current', icao === card.dataset['cardAirport']);
     }
     marker.switchTo(card);
   }
@@ -95,7 +107,7 @@ export function bindAirportCards({
     marker.updatePosition();
   }
   function scheduleUpdate(): void {
-    if (!disposed) frame ||= requestFrame(update);
+    if (!disposed && !frame) frame = requestFrame(update);
   }
 
   function scrollToCard(card: HTMLElement): void {
@@ -109,7 +121,7 @@ export function bindAirportCards({
   // ── Mouse drag (touch and pen scroll natively) ──
 
   function onPointerDown(event: PointerEvent): void {
-    allowTicksAfter(event);
+    enableTickSound(event);
     if (event.pointerType !== 'mouse' || event.button !== 0) return;
     drag = { pointer: event.pointerId, x: event.clientX, scroll: strip!.scrollLeft, moved: false };
     suppressClick = false;
@@ -146,16 +158,12 @@ export function bindAirportCards({
   // ── Wheel and keys ──
 
   function onWheel(event: WheelEvent): void {
-    allowTicksAfter(event);
+    enableTickSound(event);
     if (event.ctrlKey || event.defaultPrevented) return;
-    const { deltaX, deltaY, deltaMode } = event;
-    let pixelsPerUnit = 1;
-    if (deltaMode === WheelEvent.DOM_DELTA_LINE) pixelsPerUnit = WHEEL_LINE_PX;
-    else if (deltaMode === WheelEvent.DOM_DELTA_PAGE) pixelsPerUnit = Math.max(1, strip!.clientWidth);
-    const delta = (Math.abs(deltaX) >= Math.abs(deltaY) ? deltaX : deltaY) * pixelsPerUnit;
+    const distance = wheelDistancePx(event, strip!.clientWidth);
     const maxOffset = strip!.scrollWidth - strip!.clientWidth;
-    const offset = Math.max(0, Math.min(strip!.scrollLeft + delta, maxOffset));
-    if (!delta || offset === strip!.scrollLeft) return;
+    const offset = Math.max(0, Math.min(strip!.scrollLeft + distance, maxOffset));
+    if (!distance || offset === strip!.scrollLeft) return;
     event.preventDefault();
     strip!.classList.add('is-wheeling');
     clearTimeout(wheelTimer);
@@ -171,12 +179,12 @@ export function bindAirportCards({
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    allowTicksAfter(event);
+    enableTickSound(event);
     const index = cards.indexOf((event.target as Element).closest<HTMLElement>('.airport-card')!);
-    const targetIndex = Object.hasOwn(KEY_TARGETS, event.key) ? KEY_TARGETS[event.key] : undefined;
-    if (!targetIndex || index < 0 || event.altKey || event.ctrlKey || event.metaKey) return;
+    const move = Object.hasOwn(KEY_MOVES, event.key) ? KEY_MOVES[event.key] : undefined;
+    if (move === undefined || index < 0 || event.altKey || event.ctrlKey || event.metaKey) return;
     event.preventDefault();
-    const card = cards[Math.max(0, Math.min(targetIndex(index), cards.length - 1))]!;
+    const card = cards[Math.max(0, Math.min(index + move, cards.length - 1))]!;
     card.focus({ preventScroll: true });
     scrollToCard(card);
   }
@@ -228,7 +236,7 @@ export function bindAirportCards({
     strip!.classList.remove('is-dragging', 'is-wheeling');
     listeners.abort();
     photos.dispose();
-    disposeTicks();
+    disposeTickSound();
     marker.dispose();
     sizeObserver.disconnect();
     viewBoxObserver.disconnect();

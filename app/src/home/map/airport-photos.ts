@@ -4,6 +4,14 @@ export type AirportPhotosOptions = {
   MutationObserver?: typeof globalThis.MutationObserver;
 };
 
+/** Loads a photo into an image element. Calls `onEnd` at once if it has been loaded before. */
+function loadPhoto(slot: HTMLImageElement, photo: string, onEnd: (hasLoaded: boolean) => void): void {
+  slot.onload = () => onEnd(true);
+  slot.onerror = () => onEnd(false);
+  if (slot.getAttribute('src') !== photo) slot.src = photo;
+  if (slot.complete) onEnd(slot.naturalWidth > 0);
+}
+
 /** Shows the selected airport's photo, by day or by night, behind the cards of a narrow screen. */
 export function bindAirportPhotos({
   document = globalThis.document,
@@ -16,7 +24,7 @@ export function bindAirportPhotos({
   const root = document.documentElement;
   const narrow = matchMedia('(max-width: 767px)');
   let card: HTMLElement | undefined;
-  /** Number of the latest update. Photos that earlier updates have requested are ignored when they load. */
+  /** Number of the latest choice of a photo. If an earlier choice loads later, it is not shown. */
   let generation = 0;
 
   function showSlot(visible: HTMLImageElement | undefined, airport = ''): void {
@@ -25,9 +33,10 @@ export function bindAirportPhotos({
     else delete backdrop!.dataset['airport'];
   }
 
-  function update(): void {
+  /** Shows the photo of the selected card. The previous one stays visible until the new one has loaded. */
+  function updatePhoto(): void {
     generation += 1;
-    const updateGeneration = generation;
+    const ownGeneration = generation;
     const { photoDay, photoNight, cardAirport } = card?.dataset ?? {};
     const photo = root.classList.contains('night') ? photoNight : photoDay;
     if (!narrow.matches || !photo) {
@@ -38,27 +47,23 @@ export function bindAirportPhotos({
     if (visibleSlot?.getAttribute('src') === photo) return;
 
     const hiddenSlot = slots.find((slot) => slot !== visibleSlot)!;
-    const onLoadEnd = (loaded: boolean) => {
-      if (updateGeneration === generation) showSlot(loaded ? hiddenSlot : undefined, cardAirport);
-    };
-    hiddenSlot.onload = () => onLoadEnd(true);
-    hiddenSlot.onerror = () => onLoadEnd(false);
-    if (hiddenSlot.getAttribute('src') !== photo) hiddenSlot.src = photo;
-    if (hiddenSlot.complete) onLoadEnd(hiddenSlot.naturalWidth > 0);
+    loadPhoto(hiddenSlot, photo, (hasLoaded) => {
+      if (ownGeneration === generation) showSlot(hasLoaded ? hiddenSlot : undefined, cardAirport);
+    });
   }
 
-  const observer = new MutationObserver(update);
+  const observer = new MutationObserver(updatePhoto);
   observer.observe(root, { attributes: true, attributeFilter: ['class'] });
-  narrow.addEventListener('change', update);
+  narrow.addEventListener('change', updatePhoto);
   return {
     select(next) {
       card = next;
-      update();
+      updatePhoto();
     },
     dispose() {
       generation += 1;
       observer.disconnect();
-      narrow.removeEventListener('change', update);
+      narrow.removeEventListener('change', updatePhoto);
     },
   };
 }

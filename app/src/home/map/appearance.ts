@@ -10,10 +10,20 @@ const MAP_COLOURS = {
 } as const;
 
 /**
- * Colours of text on the sea. While the sea darkens, text turns black, then white, and grey by night. When it changes
- * from black to white, both have a contrast of 4.6 : 1 to the sea, the highest that is possible there.
+ * Colours of text on the sea. While the sea darkens, dark text becomes black. From `whiteFrom` on, the sea is too dark
+ * for it, so the text is white, and turns grey by night. At the change, black and white have the same contrast to the
+ * sea, 4.6 : 1.
  */
 const TEXT_COLOURS = { day: '#06202e', black: '#000000', white: '#ffffff', whiteFrom: 0.355 };
+
+/** Brightness and opacities of the map's pictures: their values by day, and by how much they are lower by night. */
+const PICTURE_LIGHT = {
+  relief: { day: 1, nightDrop: 0.88 },
+  oceanOpacity: { day: 0.85, nightDrop: 0.5 },
+  terrainOpacity: { day: 0.65, nightDrop: 0.48 },
+} as const;
+/** Above 1, this shortens the glow at sunrise and sunset. */
+const GLOW_EXPONENT = 1.4;
 
 /** Maximum altitude of the sun above or below the horizon during twilight, degrees. */
 const TWILIGHT_DEG = 6;
@@ -30,38 +40,50 @@ export type MapAppearance = Record<keyof typeof MAP_COLOURS, string> & {
   night: number;
   /** 1 at sunrise and sunset, 0 by day and by night. */
   twilight: number;
+  /** Brightness of the relief and of the sea floor. */
   relief: number;
   oceanOpacity: number;
   terrainOpacity: number;
 };
 
-/** Returns the colours and opacities of the island map for the sun's altitude, in degrees above the horizon. */
-export function mapAppearance(altitude: number): MapAppearance {
-  const darkness = clamp((TWILIGHT_DEG - altitude) / (2 * TWILIGHT_DEG), 0, 1);
+/** Returns the colours and opacities of the island map for the sun's altitude above the horizon. */
+export function mapAppearance(sunAltitudeDeg: number): MapAppearance {
+  /** 0 by day, 1 by night. It changes evenly with the sun's altitude, and `night` smoothly. */
+  const darkness = clamp((TWILIGHT_DEG - sunAltitudeDeg) / (2 * TWILIGHT_DEG), 0, 1);
   const night = smoothstep(0, 1, darkness);
-  const colour = (name: keyof typeof MAP_COLOURS) => {
-    const { day, dusk, dark } = MAP_COLOURS[name];
-    return darkness <= 0.5 ? mixColours(day, dusk, darkness * 2) : mixColours(dusk, dark, (darkness - 0.5) * 2);
-  };
+  const dim = ({ day, nightDrop }: { day: number; nightDrop: number }) => day - night * nightDrop;
   return {
-    phase: altitude >= TWILIGHT_DEG ? 'day' : altitude <= -TWILIGHT_DEG ? 'night' : 'twilight',
+    phase: mapPhase(sunAltitudeDeg),
     night,
-    twilight: Math.max(0, Math.sin(Math.PI * darkness)) ** 1.4,
-    relief: 1 - night * 0.88,
-    oceanOpacity: 0.85 - night * 0.5,
-    terrainOpacity: 0.65 - night * 0.48,
-    sea: colour('sea'),
-    landStart: colour('landStart'),
-    landEnd: colour('landEnd'),
-    edge: colour('edge'),
-    ink: colour('ink'),
+    twilight: Math.max(0, Math.sin(Math.PI * darkness)) ** GLOW_EXPONENT,
+    relief: dim(PICTURE_LIGHT.relief),
+    oceanOpacity: dim(PICTURE_LIGHT.oceanOpacity),
+    terrainOpacity: dim(PICTURE_LIGHT.terrainOpacity),
+    sea: colourAt(darkness, MAP_COLOURS.sea),
+    landStart: colourAt(darkness, MAP_COLOURS.landStart),
+    landEnd: colourAt(darkness, MAP_COLOURS.landEnd),
+    edge: colourAt(darkness, MAP_COLOURS.edge),
+    ink: colourAt(darkness, MAP_COLOURS.ink),
     text: textColour(darkness),
   };
 }
 
+function mapPhase(sunAltitudeDeg: number): MapPhase {
+  if (sunAltitudeDeg >= TWILIGHT_DEG) return 'day';
+  if (sunAltitudeDeg <= -TWILIGHT_DEG) return 'night';
+  return 'twilight';
+}
+
+/** Changes from the colour of the day to that of dusk, and then to that of the night. */
+function colourAt(darkness: number, { day, dusk, dark }: { day: string; dusk: string; dark: string }): string {
+  if (darkness <= 0.5) return mixColours(day, dusk, darkness * 2);
+  return mixColours(dusk, dark, (darkness - 0.5) * 2);
+}
+
 function textColour(darkness: number): string {
   const { day, black, white, whiteFrom } = TEXT_COLOURS;
-  if (darkness < whiteFrom) return mixColours(day, black, darkness / whiteFrom);
+  const isSeaBright = darkness < whiteFrom;
+  if (isSeaBright) return mixColours(day, black, darkness / whiteFrom);
   return mixColours(white, MAP_COLOURS.ink.dark, (darkness - whiteFrom) / (1 - whiteFrom));
 }
 

@@ -40,26 +40,38 @@ export type OverviewOptions = {
 
 /** Returns the box that fits the whole island into the uncovered part of the map, or null if the map has no size. */
 export function overviewBox(
-  { width, height }: MapSize,
+  map: MapSize,
   extent: ViewBox,
   { carouselHeight = 0, focusLift = 0, northY = 0 }: OverviewOptions = {},
 ): ViewBox | null {
-  if (!(width > 0 && height > 0)) return null;
-  const uncoveredWidth = width >= MIN_WIDE_LAYOUT_PX ? width - SIDE_COLUMN_PX : width;
-  const uncoveredHeight = Math.max(1, height - Math.max(0, carouselHeight));
-  const neededWidth = Math.max((OVERVIEW.width * width) / uncoveredWidth, (OVERVIEW.height * width) / uncoveredHeight);
-  const neededHeight = (neededWidth * height) / width;
-  const scaleIntoExtent = Math.min(1, extent.width / neededWidth, extent.height / neededHeight);
-  const boxWidth = neededWidth * scaleIntoExtent;
-  const boxHeight = (boxWidth * height) / width;
-  const box = {
-    x: OVERVIEW.centreX - boxWidth * (uncoveredWidth / width) * 0.5,
-    y: OVERVIEW.focusY - boxHeight * (uncoveredHeight / height) * OVERVIEW.focusShare,
-    width: boxWidth,
-    height: boxHeight,
+  if (!(map.width > 0 && map.height > 0)) return null;
+  const uncovered = {
+    width: map.width >= MIN_WIDE_LAYOUT_PX ? map.width - SIDE_COLUMN_PX : map.width,
+    height: Math.max(1, map.height - Math.max(0, carouselHeight)),
   };
-  const liftPx = Math.min(Math.max(0, focusLift), getMaxLiftPx(box, height, northY));
-  return moveInside({ ...box, y: box.y + (liftPx * boxHeight) / height }, extent);
+  const { width, height } = overviewSize(map, uncovered, extent);
+  const box = {
+    x: OVERVIEW.centreX - width * (uncovered.width / map.width) * 0.5,
+    y: OVERVIEW.focusY - height * (uncovered.height / map.height) * OVERVIEW.focusShare,
+    width,
+    height,
+  };
+  const liftPx = Math.min(Math.max(0, focusLift), getMaxLiftPx(box, map.height, northY));
+  return moveInside({ ...box, y: box.y + (liftPx * height) / map.height }, extent);
+}
+
+/**
+ * Returns the size of the smallest box with the map's proportions whose uncovered part shows the whole island. The box
+ * is never larger than the extent of the map.
+ */
+function overviewSize(map: MapSize, uncovered: MapSize, extent: ViewBox): MapSize {
+  const neededWidth = Math.max(
+    (OVERVIEW.width * map.width) / uncovered.width,
+    (OVERVIEW.height * map.width) / uncovered.height,
+  );
+  const neededHeight = (neededWidth * map.height) / map.width;
+  const width = neededWidth * Math.min(1, extent.width / neededWidth, extent.height / neededHeight);
+  return { width, height: (width * map.height) / map.width };
 }
 
 /** Returns how far the island can be moved up until its northernmost airport is at the upper edge of the map. */

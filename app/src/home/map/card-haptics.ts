@@ -39,12 +39,10 @@ export function bindCardHaptics({
   function onInput(event: Event): void {
     const target = event.target as Element | null;
     if (!event.isTrusted || !isMapInFront() || !target?.closest?.(INPUT_TARGETS)) return;
-    if (event.type === 'keydown' && !KEYS.includes((event as KeyboardEvent).key)) return;
-    if (event.type === 'pointerdown') {
-      const { button, pointerId } = event as PointerEvent;
-      if (button !== 0) return;
-      if (strip!.contains(target)) draggingPointer = pointerId;
-    }
+    const isOtherKey = event.type === 'keydown' && !KEYS.includes((event as KeyboardEvent).key);
+    const isOtherButton = event.type === 'pointerdown' && (event as PointerEvent).button !== 0;
+    if (isOtherKey || isOtherButton) return;
+    if (event.type === 'pointerdown' && strip!.contains(target)) draggingPointer = (event as PointerEvent).pointerId;
     noteUserScroll();
   }
   /** Dragging the strip counts as scrolling by the user until the pointer is released. */
@@ -62,7 +60,9 @@ export function bindCardHaptics({
     if (!airport || airport === lastAirport) return;
     const hadAirport = lastAirport !== undefined;
     lastAirport = airport;
-    if (!hadAirport || !isMapInFront() || now() >= userScrollUntil || now() - lastTickAt < MIN_TICK_INTERVAL_MS) return;
+    const isByUser = now() < userScrollUntil;
+    const isTooSoon = now() - lastTickAt < MIN_TICK_INTERVAL_MS;
+    if (!hadAirport || !isMapInFront() || !isByUser || isTooSoon) return;
     lastTickAt = now();
     haptics.selectionChanged().catch(() => undefined); // the device has no haptics
   }

@@ -84,7 +84,8 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
     shownCard = card;
     if (!marker || !tag) return;
     marker.classList.toggle('is-upcoming', card.hasAttribute('data-upcoming-card'));
-    const [name, code] = [tag.querySelector('strong'), tag.querySelector('span')];
+    const name = tag.querySelector('strong');
+    const code = tag.querySelector('span');
     if (name) name.textContent = card.querySelector('strong')?.textContent ?? '';
     if (code) code.textContent = card.querySelector('.airport-card-code')?.textContent ?? '';
     updatePosition();
@@ -102,27 +103,23 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
   }
 
   async function fadeTo(card: HTMLElement): Promise<void> {
-    const from = Number(getComputedStyle(marker!).opacity);
+    const currentOpacity = Number(getComputedStyle(marker!).opacity);
     cancelFade();
-    const fadeGeneration = generation;
-    await fade([from, 0], FADE_MS.out);
-    if (fadeGeneration !== generation) return;
-    const fadeOut = animation;
+    const ownGeneration = generation;
+    const hasNewerFade = () => ownGeneration !== generation;
+    await fade([currentOpacity, 0], FADE_MS.out);
+    if (hasNewerFade()) return;
+    const endedFadeOut = animation; // keeps the marker invisible until the fade-in has started
     showCard(card);
     const fadeIn = fade([0, 1], FADE_MS.in);
-    fadeOut?.cancel();
+    endedFadeOut?.cancel();
     await fadeIn;
-    if (fadeGeneration === generation) cancelFade();
+    if (!hasNewerFade()) cancelFade();
   }
 
   function switchTo(card: HTMLElement): void {
-    if (
-      shownCard &&
-      marker &&
-      !prefersReducedMotion() &&
-      isPageVisible(document) &&
-      typeof marker.animate === 'function'
-    ) {
+    const canAnimate = typeof marker?.animate === 'function' && !prefersReducedMotion() && isPageVisible(document);
+    if (shownCard && canAnimate) {
       fadeTo(card).catch(() => undefined); // cancelled, because the card has changed again
       return;
     }

@@ -127,7 +127,10 @@ export function createCardTickSound({
     },
     { signal },
   );
-  onVisibilityChange((isVisible) => isVisible || stopTicks(), signal, document);
+  const stopIfHidden = (isVisible: boolean) => {
+    if (!isVisible) stopTicks();
+  };
+  onVisibilityChange(stopIfHidden, signal, document);
   setOn(isOn);
 
   function dispose(): void {

@@ -4,7 +4,7 @@ import { startFeed } from '../../runtime/requests/feed';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { readStored } from '../../runtime/settings/storage';
 import type { Point } from './boxes';
-import { type IslandAircraft, interpolatePose, type Report, readIslandFlights, trailPath } from './island-tracks';
+import { type IslandAircraft, type Report, readIslandFlights, trailPath, writePoseIfCurrent } from './island-tracks';
 
 const SETTING_KEY = 'airport-home-aircraft';
 const DISPLAY_DELAY_S = 20; // shows aircraft where they were 20 s ago, because reports arrive late and irregularly
@@ -29,9 +29,12 @@ type AircraftElements = {
   plane: SVGGElement;
   trail: SVGPathElement;
   aircraft?: IslandAircraft;
-  shown: Point & { heading: number };
+  /** Where the plane's icon was drawn last. */
+  drawnPose: Point & { heading: number };
   trailEnd: Point;
 };
+
+const distance = (one: Point, other: Point): number => Math.hypot(one.x - other.x, one.y - other.y);
 
 /** Shows the aircraft around Taiwan on the island map, and their number in the info strip. */
 export function bindIslandAircraft({
@@ -47,6 +50,7 @@ export function bindIslandAircraft({
   const stateElement = document.getElementById('island-traffic-state');
   const noteElement = document.getElementById('island-source-note');
   const elementsById = new Map<string, AircraftElements>();
+  /** Reused for each aircraft in each frame. */
   const pose: Report = { x: 0, y: 0, heading: 0, at: 0, source: '' };
   let isOn = readStored(SETTING_KEY) !== 'false';
   let aircraftList: readonly IslandAircraft[] = [];
@@ -72,34 +76,36 @@ export function bindIslandAircraft({
     if (isOn) {
       const shownAt = now - (reducedMotion() ? 0 : DISPLAY_DELAY_S);
       for (const aircraft of aircraftList) {
-        if (interpolatePose(aircraft, now, shownAt, pose)) drawAircraft(aircraft, now);
+        const isCurrent = writePoseIfCurrent(aircraft, now, shownAt, pose);
+        if (isCurrent) drawAircraft(aircraft, pose, now);
         else removeElements(aircraft.id);
       }
     }
     showState();
   }
 
-  /** Updates an aircraft's elements, but only if the change is visible. */
-  function drawAircraft(aircraft: IslandAircraft, now: number): void {
-    const element = elementsById.get(aircraft.id) ?? createElements(aircraft.id);
-    const { plane, trail, shown } = element;
-    const hasNewReports = element.aircraft !== aircraft;
-    if (hasNewReports) plane.dataset['source'] = aircraft.source;
-    const hasMoved = Math.hypot(pose.x - shown.x, pose.y - shown.y) > MIN_PLANE_MOVE;
-    if (hasNewReports || hasMoved || pose.heading !== shown.heading) {
-      const rotation = (pose.heading - ICON_HEADING_DEG).toFixed(2);
-      plane.setAttribute('transform', `translate(${pose.x.toFixed(3)} ${pose.y.toFixed(3)}) rotate(${rotation})`);
-      shown.x = pose.x;
-      shown.y = pose.y;
-      shown.heading = pose.heading;
+  /** Updates an aircraft's icon and trail, but only if the change is visible. */
+  function drawAircraft(aircraft: IslandAircraft, pose: Report, now: number): void {
+    const elements = elementsById.get(aircraft.id) ?? createElements(aircraft.id);
+    const { drawnPose, trailEnd } = elements;
+    const hasNewReports = elements.aircraft !== aircraft;
+    const hasTurned = pose.heading !== drawnPose.heading;
+    if (hasNewReports || hasTurned || distance(pose, drawnPose) > MIN_PLANE_MOVE) movePlane(elements, pose);
+    if (hasNewReports || distance(pose, trailEnd) > MIN_TRAIL_MOVE) {
+      elements.trail.setAttribute('d', trailPath(aircraft, now, pose));
+      trailEnd.x = pose.x;
+      trailEnd.y = pose.y;
     }
-    const isTrailTooShort = Math.hypot(pose.x - element.trailEnd.x, pose.y - element.trailEnd.y) > MIN_TRAIL_MOVE;
-    if (hasNewReports || isTrailTooShort) {
-      trail.setAttribute('d', trailPath(aircraft, now, pose));
-      element.trailEnd.x = pose.x;
-      element.trailEnd.y = pose.y;
-    }
-    element.aircraft = aircraft;
+    if (hasNewReports) elements.plane.dataset['source'] = aircraft.source;
+    elements.aircraft = aircraft;
+  }
+
+  function movePlane({ plane, drawnPose }: AircraftElements, { x, y, heading }: Report): void {
+    const rotation = (heading - ICON_HEADING_DEG).toFixed(2);
+    plane.setAttribute('transform', `translate(${x.toFixed(3)} ${y.toFixed(3)}) rotate(${rotation})`);
+    drawnPose.x = x;
+    drawnPose.y = y;
+    drawnPose.heading = heading;
   }
 
   function createElements(id: string): AircraftElements {
@@ -111,7 +117,7 @@ export function bindIslandAircraft({
     plane.innerHTML = ctaIcon('plane');
     for (const [name, value] of Object.entries(ICON_ATTRIBUTES)) plane.firstElementChild?.setAttribute(name, value);
     layer!.append(trail, plane);
-    const element: AircraftElements = { plane, trail, shown: { x: 0, y: 0, heading: 0 }, trailEnd: { x: 0, y: 0 } };
+    const element: AircraftElements = { plane, trail, drawnPose: { x: 0, y: 0, heading: 0 }, trailEnd: { x: 0, y: 0 } };
     elementsById.set(id, element);
     return element;
   }
@@ -132,7 +138,8 @@ export function bindIslandAircraft({
     fetcher,
     isNeeded: isActive,
     onChange({ response, hasFailed }) {
-      isDelayed = hasFailed || !response?.isLive; // the previous aircraft stay until their last reports are too old
+      isDelayed = hasFailed || !response?.isLive;
+      // After a failed request, the previous aircraft stay on the map until their last reports are too old.
       if (response && !hasFailed) {
         const reportedIds = new Set(response.aircraft.map(({ id }) => id));
         for (const id of elementsById.keys()) if (!reportedIds.has(id)) removeElements(id);

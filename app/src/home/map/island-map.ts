@@ -9,9 +9,9 @@ import { createMapTransition, type TransitionPhase } from './transition';
 export { bindHomeLayout } from './labels';
 export { bindMapAirportTaps } from './taps';
 
-/** Size of the box around an opened airport, relative to the visible part of the map. */
+/** The map zooms into an airport until it shows a section of this size, relative to the overview. */
 const AIRPORT_ZOOM = 0.18;
-/** Size of the first box of the start animation, relative to the map at rest. */
+/** The start animation begins with a section of this size, relative to the overview with which it ends. */
 const START_ZOOM = 1.22;
 const AIRPORT_LINKS = '[data-map-airport], [data-home-airport], #enter-airport';
 /** Parts of the page that are inert while the map moves, except in the app. */
@@ -59,19 +59,17 @@ export function bindRegionalMap({
 
   const transition = createMapTransition({ picture, overview, onPhase: applyPhase, ...motion });
 
-  /**
-   * Moves the map to its position at rest, either from the airport that the user has left or from slightly farther
-   * away.
-   */
+  /** Zooms out to the overview from the airport that the user has left, or else zooms in slightly. */
   function playEntrance(): void {
-    const homeReturn = takeHomeReturn(() => sessionStorage, pageNavigationType(), Date.now(), airports);
+    const previousView = takeHomeReturn(() => sessionStorage, pageNavigationType(), Date.now(), airports);
     const map = mapSize();
-    const isSameSize = homeReturn?.width === map.width && homeReturn.height === map.height;
-    const restBox = (isSameSize && homeReturn.box) || overview() || readViewBox(picture);
-    transition.playEntrance(
-      homeReturn ? airportBox(homeReturn.airport, restBox) : enlargeBox(restBox, START_ZOOM, extent),
-      restBox,
-    );
+    const isSameMapSize = previousView?.width === map.width && previousView.height === map.height;
+    const previousBox = isSameMapSize ? previousView.box : null;
+    const finalBox = previousBox ?? overview() ?? readViewBox(picture);
+    const startBox = previousView
+      ? airportBox(previousView.airport, finalBox)
+      : enlargeBox(finalBox, START_ZOOM, extent);
+    transition.playEntrance(startBox, finalBox);
   }
 
   function onClick(event: MouseEvent): void {
@@ -87,22 +85,29 @@ export function bindRegionalMap({
     if (!isEntering && !transition.isRunning) void enterAirport(icao, url.href);
   }
 
-  async function enterAirport(icao: string, address: string): Promise<void> {
-    isEntering = true;
+  /** Installs the airport's package if necessary. Resolves with false if the airport cannot be opened. */
+  async function prepareAirport(icao: string): Promise<boolean> {
     const runtime = currentRuntime();
+    if (!runtime?.prepareAirport) return true; // outside the app, no package is needed
     try {
-      if (runtime?.prepareAirport && !(await runtime.prepareAirport(icao))) {
-        isEntering = false;
-        return;
-      }
+      return await runtime.prepareAirport(icao);
     } catch (cause) {
       console.error('The airport could not be opened', cause);
+      return false;
+    }
+  }
+
+  async function enterAirport(icao: string, address: string): Promise<void> {
+    isEntering = true;
+    if (!(await prepareAirport(icao))) {
       isEntering = false;
       return;
     }
     rememberIslandView(document, icao);
     const box = readViewBox(picture);
-    transition.playExit(box, airportBox(icao, box), () => navigate(runtime?.airportDestination?.(icao) ?? address));
+    transition.playExit(box, airportBox(icao, box), () =>
+      navigate(currentRuntime()?.airportDestination?.(icao) ?? address),
+    );
   }
 
   const entrySound = bindEntrySound();

@@ -1,12 +1,10 @@
 import { rememberHomeDeparture, type ViewBox } from '../../runtime/page/navigation-memory';
 import { type MapSize, MIN_WIDE_LAYOUT_PX, overviewBox, type Point, readViewBox } from './boxes';
 
+/** On narrow screens, the island is moved up by this distance from the cards below it, if there is room. */
 const FOCUS_LIFT_PX = 36;
 
-/**
- * Returns the elements of the island map, the positions of its airports, and functions for its current size and for its
- * box at rest.
- */
+/** Returns the elements of the island map, the positions of its airports, and functions that measure the map. */
 export function findIslandView(document: Document) {
   const island = document.getElementById('island-map');
   const picture = document.getElementById('island-picture') as SVGSVGElement | null;
@@ -18,6 +16,7 @@ export function findIslandView(document: Document) {
 
   const mapSize = (): MapSize => ({ width: island.clientWidth, height: island.clientHeight });
 
+  /** Returns the section that the map shows while no animation runs, or null while the map has no size. */
   function overview(): ViewBox | null {
     const carouselHeight = document.getElementById('airport-carousel')?.offsetHeight ?? 0;
     const map = mapSize();

@@ -8,36 +8,51 @@ export const overlaps = (one: Rect, other: Rect): boolean =>
   one.top < other.top + other.height &&
   one.top + one.height > other.top;
 
+type Axis = { start: 'left' | 'top'; size: 'width' | 'height' };
+const HORIZONTAL: Axis = { start: 'left', size: 'width' };
+const VERTICAL: Axis = { start: 'top', size: 'height' };
+
+/**
+ * Returns the shifts along one axis that are worth trying: none, and those after which the label is `gap` away from an
+ * obstacle or from the end of the view.
+ */
+function possibleShifts(
+  { start, size }: Axis,
+  box: Rect,
+  obstacles: readonly Rect[],
+  view: Rect,
+  gap: number,
+): number[] {
+  const endOf = (rect: Rect) => rect[start] + rect[size];
+  const positionBefore = (end: number) => end - gap - box[size];
+  const positions = [
+    positionBefore(endOf(view)),
+    ...obstacles.flatMap((obstacle) => [positionBefore(obstacle[start]), endOf(obstacle) + gap]),
+  ];
+  const isInsideView = (shift: number) => box[start] + shift >= view[start] && endOf(box) + shift <= endOf(view);
+  return [0, ...positions.map((position) => position - box[start])].filter(isInsideView);
+}
+
 /**
  * Returns the shortest shift that moves a label at least `gap` away from all obstacles and keeps it inside `view`.
  * Returns { x: 0, y: 0 } if the label is free already, or if there is no room for it.
  */
 export function findFreeShift(box: Rect, obstacles: readonly Rect[], view: Rect, gap: number): Point {
-  const isClear = (x: number, y: number) => {
-    const moved = { ...box, left: box.left + x, top: box.top + y };
-    return !obstacles.some((other) => overlaps(moved, other));
+  const isFree = (x: number, y: number) => {
+    const movedBox = { ...box, left: box.left + x, top: box.top + y };
+    return !obstacles.some((obstacle) => overlaps(movedBox, obstacle));
   };
-  let best = { x: 0, y: 0 };
-  if (isClear(0, 0)) return best;
-  const possibleShifts = (start: 'left' | 'top', size: 'width' | 'height') =>
-    [
-      0,
-      view[start] + view[size] - gap - box[size] - box[start],
-      ...obstacles.flatMap((other) => [
-        other[start] - gap - box[size] - box[start],
-        other[start] + other[size] + gap - box[start],
-      ]),
-    ].filter(
-      (shift) => box[start] + shift >= view[start] && box[start] + shift + box[size] <= view[start] + view[size],
-    );
+  let shortestShift = { x: 0, y: 0 };
+  if (isFree(0, 0)) return shortestShift;
   let minDistance = Number.POSITIVE_INFINITY;
-  const verticalShifts = possibleShifts('top', 'height');
-  for (const x of possibleShifts('left', 'width')) {
+  const verticalShifts = possibleShifts(VERTICAL, box, obstacles, view, gap);
+  for (const x of possibleShifts(HORIZONTAL, box, obstacles, view, gap)) {
     for (const y of verticalShifts) {
-      if (Math.hypot(x, y) >= minDistance || !isClear(x, y)) continue;
-      minDistance = Math.hypot(x, y);
-      best = { x, y };
+      const distance = Math.hypot(x, y);
+      if (distance >= minDistance || !isFree(x, y)) continue;
+      minDistance = distance;
+      shortestShift = { x, y };
     }
   }
-  return best;
+  return shortestShift;
 }

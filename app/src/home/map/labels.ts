@@ -35,11 +35,19 @@ function boxEdgeTowards(centre: Point, halfSize: Size, point: Point): Point {
   return { x: centre.x + dx * share, y: centre.y + dy * share };
 }
 
-type TextMeasure = { style: LabelStyle; centre: Point; half: Size };
+const boxAround = ({ x, y }: Point, halfSize: Size): Rect => ({
+  left: x - halfSize.width,
+  top: y - halfSize.height,
+  width: 2 * halfSize.width,
+  height: 2 * halfSize.height,
+});
+
+/** Size of a text on the screen, and its centre relative to its anchor. */
+type TextMeasure = { style: LabelStyle; centrePx: Point; halfSizePx: Size };
 
 /**
- * Measures the centre and half the size of a text, in px, relative to its anchor. One measurement for each style is
- * enough, because the text scales with the map.
+ * Measures a text. One measurement for each style is enough, because the text has the same size on the screen at every
+ * zoom. `scale` is in pixels per map unit.
  */
 function createTextMeasure(text: SVGTextElement) {
   let cached: TextMeasure | undefined;
@@ -50,16 +58,17 @@ function createTextMeasure(text: SVGTextElement) {
     read(style: LabelStyle, scale: number): TextMeasure {
       if (cached?.style === style) return cached;
       const { x, y, width, height } = text.getBBox();
-      const found = {
+      const measured = {
         style,
-        centre: {
+        centrePx: {
           x: (x + width / 2 - numberAttribute(text, 'x')) * scale,
           y: (y + height / 2 - numberAttribute(text, 'y')) * scale,
         },
-        half: { width: (width / 2) * scale, height: (height / 2) * scale },
+        halfSizePx: { width: (width / 2) * scale, height: (height / 2) * scale },
       };
-      if (width) cached = found; // a hidden text has no size, and is measured again later
-      return found;
+      const isHidden = width === 0;
+      if (!isHidden) cached = measured; // a hidden text has no size, and is measured again later
+      return measured;
     },
   };
 }
@@ -94,25 +103,44 @@ function createOpenLabel(airport: Element) {
     return { x: preferredCentre.x + shift.x, y: preferredCentre.y + shift.y };
   }
 
+  /** `scale` is in pixels per map unit. */
   function layOut(scale: number, style: LabelStyle, space: LabelSpace): void {
-    if (airport.classList.contains('is-card-current')) return; // the tag of the current card shows the name
-    const { width, height } = sizeOnMap(scale, style);
-    const centre = findFreeCentre(scale, { width, height }, space);
-    const left = centre.x - width / 2;
-    const top = centre.y - height / 2;
-    space.obstacles.push({ left, top, width, height });
+    const isReplacedByCardTag = airport.classList.contains('is-card-current');
+    if (isReplacedByCardTag) return;
+    const size = sizeOnMap(scale, style);
+    const centre = findFreeCentre(scale, size, space);
+    const halfSize = { width: size.width / 2, height: size.height / 2 };
+    const labelBox = boxAround(centre, halfSize);
+    space.obstacles.push(labelBox);
 
+    const { left, top, width, height } = labelBox;
     setAttributes(box, { x: left, y: top, width, height, rx: CORNER_RADIUS_PX / scale });
-    const textLeft = left + style.inset / scale;
-    setAttributes(text, { x: textLeft, 'font-size': style.title / scale });
-    setAttributes(code, { x: textLeft, dy: style.lineGap / scale, 'font-size': style.code / scale });
-    setAttributes(enter, { dx: ENTER_GAP_PX / scale, 'font-size': style.code / scale });
-    setAttributes(text, { y: centre.y - measure.read(style, scale).centre.y / scale });
-    const leaderEnd = boxEdgeTowards(centre, { width: width / 2, height: height / 2 }, dot);
+    placeTexts(left + style.inset / scale, centre.y, scale, style);
+    const leaderEnd = boxEdgeTowards(centre, halfSize, dot);
     setAttributes(leader, { x2: leaderEnd.x, y2: leaderEnd.y });
   }
+
+  function placeTexts(left: number, centreY: number, scale: number, style: LabelStyle): void {
+    setAttributes(text, { x: left, 'font-size': style.title / scale });
+    setAttributes(code, { x: left, dy: style.lineGap / scale, 'font-size': style.code / scale });
+    setAttributes(enter, { dx: ENTER_GAP_PX / scale, 'font-size': style.code / scale });
+    const { centrePx } = measure.read(style, scale); // only now, because the text must have its new size
+    setAttributes(text, { y: centreY - centrePx.y / scale });
+  }
+
   return { dot, layOut, resetMeasure: measure.reset };
 }
+
+/** Returns how far a text must move up to be at least `gap` above the dot. 0 if it does not cover the dot. */
+function liftAboveDot(textCentre: Point, halfSize: Size, dot: Point, gap: number): number {
+  const clearance = halfSize.height + gap;
+  const coversDot = Math.abs(dot.x - textCentre.x) < halfSize.width && Math.abs(dot.y - textCentre.y) < clearance;
+  return coversDot ? textCentre.y + clearance - dot.y : 0;
+}
+
+/** Whether a text is covered by another label or an overlay, or reaches beyond the upper edge of the map. */
+const isCovered = (textBox: Rect, { obstacles, visibleArea }: LabelSpace): boolean =>
+  textBox.top < visibleArea.top || obstacles.some((obstacle) => overlaps(textBox, obstacle));
 
 /**
  * The label of an airport that is not open yet: its name, and a line to its dot. The name moves up if it covers the
@@ -125,28 +153,20 @@ function createUpcomingLabel(text: SVGTextElement) {
   const dot = leader && { x: numberAttribute(leader, 'x1'), y: numberAttribute(leader, 'y1') };
   const measure = createTextMeasure(text);
 
-  function layOut(scale: number, style: LabelStyle, { obstacles, visibleArea }: LabelSpace): void {
+  /** `scale` is in pixels per map unit. */
+  function layOut(scale: number, style: LabelStyle, space: LabelSpace): void {
     setAttributes(text, { 'font-size': style.title / scale, 'stroke-width': OUTLINE_WIDTH_PX / scale });
     setAttributes(code, { dy: style.lineGap / scale, 'font-size': style.code / scale });
     if (!leader || !dot) return;
-    const { centre, half } = measure.read(style, scale);
-    const halfSize = { width: half.width / scale, height: half.height / scale };
-    const textCentre = { x: anchor.x + centre.x / scale, y: anchor.y + centre.y / scale };
-    const clearance = halfSize.height + DOT_GAP_PX / scale;
-    const coversDot = Math.abs(dot.x - textCentre.x) < halfSize.width && Math.abs(dot.y - textCentre.y) < clearance;
-    const lift = coversDot ? textCentre.y + clearance - dot.y : 0;
+    const { centrePx, halfSizePx } = measure.read(style, scale);
+    const halfSize = { width: halfSizePx.width / scale, height: halfSizePx.height / scale };
+    const centre = { x: anchor.x + centrePx.x / scale, y: anchor.y + centrePx.y / scale };
+    const lift = liftAboveDot(centre, halfSize, dot, DOT_GAP_PX / scale);
+    centre.y -= lift;
     setAttributes(text, { y: anchor.y - lift });
-    textCentre.y -= lift;
-    const textBox = {
-      left: textCentre.x - halfSize.width,
-      top: textCentre.y - halfSize.height,
-      width: 2 * halfSize.width,
-      height: 2 * halfSize.height,
-    };
-    const isCovered = textBox.top < visibleArea.top || obstacles.some((other) => overlaps(textBox, other));
-    text.parentElement!.classList.toggle('is-label-covered', isCovered);
-    const leaderEnd = boxEdgeTowards(textCentre, halfSize, dot);
+    const leaderEnd = boxEdgeTowards(centre, halfSize, dot);
     setAttributes(leader, { x2: leaderEnd.x, y2: leaderEnd.y });
+    text.parentElement!.classList.toggle('is-label-covered', isCovered(boxAround(centre, halfSize), space));
   }
   return { layOut, resetMeasure: measure.reset };
 }
@@ -156,11 +176,9 @@ export function bindHomeLayout(): void {
   bindHeaderHeight();
   const picture = document.getElementById('island-picture') as SVGSVGElement | null;
   if (!picture) return;
-  const open = [...picture.querySelectorAll('.map-airport')].map(createOpenLabel);
-  const labels = [
-    ...open,
-    ...[...picture.querySelectorAll<SVGTextElement>('.upcoming-label')].map(createUpcomingLabel),
-  ];
+  const openLabels = [...picture.querySelectorAll('.map-airport')].map(createOpenLabel);
+  const upcomingLabels = [...picture.querySelectorAll<SVGTextElement>('.upcoming-label')].map(createUpcomingLabel);
+  const labels = [...openLabels, ...upcomingLabels];
   const upcomingDots = picture.querySelectorAll('.upcoming-dot');
   const scaleFigures = picture.querySelectorAll('.map-scale text');
   const overlays = [...document.querySelectorAll(OVERLAYS)];
@@ -182,28 +200,23 @@ export function bindHomeLayout(): void {
         height: height / scale,
       };
     };
-    const reach = DOT_CLEARANCE_PX / scale;
-    const dots = open.map(({ dot }) => ({
-      left: dot.x - reach,
-      top: dot.y - reach,
-      width: 2 * reach,
-      height: 2 * reach,
-    }));
-    const space = { obstacles: [...dots, ...overlays.map(rectOnMap)], visibleArea: rectOnMap(picture!) };
+    const clearance = DOT_CLEARANCE_PX / scale;
+    const dotAreas = openLabels.map(({ dot }) => boxAround(dot, { width: clearance, height: clearance }));
+    const space = { obstacles: [...dotAreas, ...overlays.map(rectOnMap)], visibleArea: rectOnMap(picture!) };
     for (const label of labels) label.layOut(scale, style, space);
-    const boxes = space.obstacles.slice(dots.length + overlays.length);
+    const labelBoxes = space.obstacles.slice(dotAreas.length + overlays.length); // added by the labels
     for (const dot of upcomingDots) {
       const dotPoint = { left: numberAttribute(dot, 'cx'), top: numberAttribute(dot, 'cy'), width: 0, height: 0 };
       dot.classList.toggle(
         'is-under-label',
-        boxes.some((box) => overlaps(dotPoint, box)),
+        labelBoxes.some((labelBox) => overlaps(dotPoint, labelBox)),
       );
     }
     for (const figure of scaleFigures)
       setAttributes(figure, { 'font-size': SCALE_TEXT.size / scale, y: SCALE_TEXT.below / scale });
   }
   function scheduleLayout(): void {
-    frame ||= requestAnimationFrame(layOut);
+    if (!frame) frame = requestAnimationFrame(layOut);
   }
 
   const sizeObserver = new ResizeObserver(scheduleLayout);

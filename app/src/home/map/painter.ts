@@ -21,6 +21,12 @@ export type MapPainterOptions = {
   gradients: { sunrise: Element | null; sunset: Element | null };
 };
 
+/** Reads a number from 0 to 1, which may be written as a percentage. */
+function readShare(text: string): number {
+  const value = Number.parseFloat(text) || 0;
+  return clamp(text.endsWith('%') ? value / 100 : value, 0, 1);
+}
+
 const rgb = ([red, green, blue]: readonly number[]) => `rgb(${red} ${green} ${blue})`;
 
 /**
@@ -82,21 +88,26 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
     target.globalAlpha = 1;
   }
 
-  /** Returns a gradient from the land's north-west corner to its south-east corner. */
+  /**
+   * Returns a gradient from the land's north-west corner to its south-east corner. Its line is perpendicular to the
+   * diagonal between the other two corners, so both of them get the middle colour, as in the gradient of the SVG map.
+   */
   function landGradient({ landStart, landEnd }: MapTheme): CanvasGradient {
-    // The colour depends on x / width + y / height, so lines of equal colour are parallel to the other diagonal.
     const { x, y, width, height } = landBox;
-    const length = (2 * width * width * height * height) / (width * width + height * height);
-    const gradient = context.createLinearGradient(x, y, x + length / width, y + length / height);
+    const share = (2 * width * height) / (width * width + height * height);
+    const gradient = context.createLinearGradient(x, y, x + height * share, y + width * share);
     gradient.addColorStop(0, rgb(landStart));
     gradient.addColorStop(1, rgb(landEnd));
     return gradient;
   }
 
-  /** Blends content over the target with reduced brightness. This is much faster than a brightness filter. */
-  function blendDimmed(target: CanvasRenderingContext2D, opacity: number, brightness: number, drawContent: () => void) {
+  /**
+   * Mixes content with reduced brightness into the target: the result is target × (1 − opacity) + content × opacity ×
+   * brightness. This is much faster than a brightness filter.
+   */
+  function mixInDimmed(target: CanvasRenderingContext2D, opacity: number, brightness: number, drawContent: () => void) {
     fillRegion(target, '#000', opacity);
-    target.globalCompositeOperation = 'lighter';
+    target.globalCompositeOperation = 'lighter'; // adds the colours
     target.globalAlpha = opacity * brightness;
     drawContent();
     target.globalAlpha = 1;
@@ -114,7 +125,7 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
   function paintLand(theme: MapTheme): void {
     const layer = makeLayer();
     fillRegion(layer, '#fff');
-    blendDimmed(layer, theme.terrain, theme.brightness, () => drawPicture(layer, pictures.relief));
+    mixInDimmed(layer, theme.terrain, theme.brightness, () => drawPicture(layer, pictures.relief));
     layer.globalCompositeOperation = 'multiply';
     fillRegion(layer, landGradient(theme));
     applyMask(layer, landMask);
@@ -137,20 +148,19 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
       readCoordinate('y2'),
     );
     for (const stop of element.querySelectorAll('stop')) {
-      const offset = stop.getAttribute('offset') ?? '0';
-      const opacity = clamp(Number.parseFloat(stop.getAttribute('stop-opacity') ?? '1') || 0, 0, 1);
+      const opacity = readShare(stop.getAttribute('stop-opacity') ?? '1');
       const alpha = Math.round(opacity * 255)
         .toString(16)
         .padStart(2, '0');
-      const stopOffset = clamp(Number.parseFloat(offset) / (offset.endsWith('%') ? 100 : 1) || 0, 0, 1);
-      gradient.addColorStop(stopOffset, `${stop.getAttribute('stop-color')}${alpha}`);
+      const offset = readShare(stop.getAttribute('offset') ?? '0');
+      gradient.addColorStop(offset, `${stop.getAttribute('stop-color')}${alpha}`);
     }
     return gradient;
   }
 
   function paint(theme: MapTheme): void {
     fillRegion(context, theme.sea);
-    blendDimmed(context, theme.ocean, theme.brightness, () => drawLayer(context, ocean));
+    mixInDimmed(context, theme.ocean, theme.brightness, () => drawLayer(context, ocean));
     paintLand(theme);
     context.globalAlpha = theme.night;
     drawPicture(context, pictures.night);

@@ -5,14 +5,16 @@ import { containsBox, enlargeBox } from './boxes';
 import { findIslandView } from './island-view';
 import { createMapPainter, type PaintedArea } from './painter';
 import { cropMapPictures, loadMapPictures, type MapPictures } from './pictures';
-import { readMapTheme } from './theme';
+import { type MapTheme, readMapTheme } from './theme';
 
 const MAX_CANVAS_PIXELS = 2_000_000;
 const MAX_PIXEL_RATIO = 2;
-/** Size of the painted area, relative to the map at rest: the start animation begins with a larger part of the map. */
+/** Size of the painted area, relative to the overview. It is larger, because the start animation shows more of the map. */
 const AREA_ENLARGEMENT = 1.25;
 /** The map is painted again when its scale has changed by more than this factor. */
 const MAX_SCALE_CHANGE = 1.2;
+type MapPainter = ReturnType<typeof createMapPainter>;
+
 const READY_CLASS = 'app-home-relief-ready';
 
 /** Canvas pixels per CSS pixel: enough for a sharp map on a phone, but few enough to copy the canvas in each frame. */
@@ -29,8 +31,8 @@ function showVectorPictures(): void {
 }
 
 /**
- * Draws the map below its lines and names on a canvas. The layers of the SVG map are visible until the canvas is ready,
- * and if it fails.
+ * Draws the background of the map on a canvas: sea, land and light. Lines and names remain in the SVG map above it. The
+ * SVG map has such a background too, which is visible until the canvas is ready, and if the canvas fails.
  */
 export function bindHomeRelief(): void {
   const root = document.documentElement;
@@ -48,10 +50,11 @@ export function bindHomeRelief(): void {
   const { island, picture: map, extent } = view;
 
   island.prepend(canvas);
-  let painter: ReturnType<typeof createMapPainter> | undefined;
+  let painter: MapPainter | undefined;
   let landBox: ViewBox | undefined;
   let pictures: MapPictures | undefined;
   let isPreparing = false;
+  /** The theme of the painted map as JSON. Empty before the painter has painted it. */
   let paintedTheme = '';
   let frame = 0;
   let disposed = false;
@@ -61,20 +64,20 @@ export function bindHomeRelief(): void {
     root.dataset['appHomeRelief'] = ready ? 'ready' : 'fallback';
   }
 
-  /** Whether the painted area still covers the map at rest, and has about the resolution of the screen. */
-  function isAreaUsable(area: PaintedArea, restBox: ViewBox, pixelsPerUnit: number): boolean {
+  /** Whether the painted area still covers the overview, and has about the resolution of the screen. */
+  function isAreaUsable(area: PaintedArea, overview: ViewBox, pixelsPerUnit: number): boolean {
     const scaleChange = area.pixelsPerUnit / pixelsPerUnit;
-    return containsBox(area.region, restBox) && scaleChange < MAX_SCALE_CHANGE && scaleChange > 1 / MAX_SCALE_CHANGE;
+    return containsBox(area.region, overview) && scaleChange < MAX_SCALE_CHANGE && scaleChange > 1 / MAX_SCALE_CHANGE;
   }
 
   /** Creates a painter for the current size of the map. The previous one stays in use until the new one is ready. */
-  async function createPainter(restBox: ViewBox, pixelsPerUnit: number): Promise<void> {
+  async function createPainter(overview: ViewBox, pixelsPerUnit: number): Promise<void> {
     if (isPreparing || !pictures) return;
     isPreparing = true;
     try {
       // Firefox only measures visible elements, and the coastline is hidden once the canvas is ready.
       landBox ??= coastline!.getBBox();
-      const area = { region: enlargeBox(restBox, AREA_ENLARGEMENT, extent), pixelsPerUnit };
+      const area = { region: enlargeBox(overview, AREA_ENLARGEMENT, extent), pixelsPerUnit };
       const croppedPictures = await cropMapPictures(pictures, extent, area.region);
       if (disposed) return;
       painter?.dispose();
@@ -102,34 +105,30 @@ export function bindHomeRelief(): void {
     cancelAnimationFrame(frame);
     frame = 0;
     if (disposed || !pictures || !isPageVisible() || root.dataset['homePage'] !== 'map') return;
-    const { left, top, width, height } = island.getBoundingClientRect();
-    const matrix = map.getScreenCTM();
-    if (!(width > 0 && height > 0) || !matrix) return;
-    const ratio = reliefPixelRatio(width, height, devicePixelRatio || 1);
-    const canvasWidth = Math.max(1, Math.round(width * ratio));
-    const canvasHeight = Math.max(1, Math.round(height * ratio));
-    const restBox = view.overview() ?? extent;
-    if (!painter || !isAreaUsable(painter.area, restBox, canvasWidth / restBox.width))
-      void createPainter(restBox, canvasWidth / restBox.width);
+    const islandRect = island.getBoundingClientRect();
+    const mapMatrix = map.getScreenCTM();
+    if (!(islandRect.width > 0 && islandRect.height > 0) || !mapMatrix) return;
+    const pixelRatio = reliefPixelRatio(islandRect.width, islandRect.height, devicePixelRatio || 1);
+    const width = Math.max(1, Math.round(islandRect.width * pixelRatio));
+    const height = Math.max(1, Math.round(islandRect.height * pixelRatio));
+
+    const overview = view.overview() ?? extent;
+    const pixelsPerUnit = width / overview.width;
+    if (!painter || !isAreaUsable(painter.area, overview, pixelsPerUnit)) void createPainter(overview, pixelsPerUnit);
     if (!painter) return;
     try {
-      if (canvas.width !== canvasWidth) canvas.width = canvasWidth;
-      if (canvas.height !== canvasHeight) canvas.height = canvasHeight;
-
+      if (canvas.width !== width) canvas.width = width;
+      if (canvas.height !== height) canvas.height = height;
       const theme = readMapTheme(getComputedStyle(root));
-      const themeKey = JSON.stringify(theme);
-      if (themeKey !== paintedTheme) painter.paint(theme);
-      paintedTheme = themeKey;
-
+      paintIfChanged(painter, theme);
       context.setTransform(1, 0, 0, 1, 0, 0);
       context.fillStyle = theme.sea;
-      context.fillRect(0, 0, canvasWidth, canvasHeight);
-      context.setTransform(
-        new DOMMatrix()
-          .scale(canvasWidth / width, canvasHeight / height)
-          .translate(-left, -top)
-          .multiply(matrix),
-      );
+      context.fillRect(0, 0, width, height);
+      const mapToCanvas = new DOMMatrix()
+        .scale(width / islandRect.width, height / islandRect.height)
+        .translate(-islandRect.left, -islandRect.top)
+        .multiply(mapMatrix);
+      context.setTransform(mapToCanvas);
       painter.copyTo(context);
       canvas.style.opacity = map.style.opacity || '1';
       setReady(true);
@@ -138,8 +137,13 @@ export function bindHomeRelief(): void {
       setReady(false);
     }
   };
+  function paintIfChanged({ paint }: MapPainter, theme: MapTheme): void {
+    const themeKey = JSON.stringify(theme);
+    if (themeKey !== paintedTheme) paint(theme);
+    paintedTheme = themeKey;
+  }
   function scheduleDraw(): void {
-    frame ||= requestAnimationFrame(draw);
+    if (!frame) frame = requestAnimationFrame(draw);
   }
 
   const sizeObserver = new ResizeObserver(scheduleDraw);
@@ -181,7 +185,9 @@ export function bindHomeRelief(): void {
     if (disposed || pictures) return;
     try {
       pictures = await loadMapPictures();
-      if (root.dataset['homePage'] !== 'map') showVectorPictures(); // shown until the canvas is ready
+      // While another page is open, the canvas is not drawn. The SVG pictures are then visible when the map opens, until
+      // the canvas is ready.
+      if (root.dataset['homePage'] !== 'map') showVectorPictures();
       scheduleDraw();
     } catch (cause) {
       if (disposed) return;

@@ -48,20 +48,23 @@ export function bindMapAirportTaps({
   function onClick(event: MouseEvent): void {
     if (!isPlainClick(event) || root.dataset['homePage'] !== 'map' || !(event.target instanceof Element)) return;
     if (root.dataset['contextPage']) return; // the transport page covers the map and has its own airports
-    const tappedElement = event.target.closest(CARD_TAG)
-      ? groups.find((group) => group.classList.contains('is-card-current'))
-      : event.target.closest<HTMLElement | SVGElement>(`${MAP_AIRPORTS}, [data-home-airport]`);
-    if (!tappedElement) return;
-    const isPointerOnMap = event.detail > 0 && event.target.closest(MAP_AIRPORTS);
-    const airport = isPointerOnMap ? findAirportAt(event) : tappedElement;
-    const { upcomingAirport, mapAirport, homeAirport } = airport.dataset;
-
+    const airport = findTappedAirport(event, event.target);
+    if (!airport) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     if (isEntering) return;
+    const { upcomingAirport, mapAirport, homeAirport } = airport.dataset;
     const icao = mapAirport ?? homeAirport ?? '';
     if (upcomingAirport !== undefined) openUpcomingDialog(document);
     else if (airports.includes(icao)) void enterAirport(icao);
+  }
+
+  /** Returns the airport on the map, or the link to an airport, that the user has tapped or activated by keyboard. */
+  function findTappedAirport(event: MouseEvent, target: Element): HTMLElement | SVGElement | null | undefined {
+    if (target.closest(CARD_TAG)) return groups.find((group) => group.classList.contains('is-card-current'));
+    const isByPointer = event.detail > 0;
+    if (isByPointer && target.closest(MAP_AIRPORTS)) return findAirportAt(event);
+    return target.closest<HTMLElement | SVGElement>(`${MAP_AIRPORTS}, [data-home-airport]`);
   }
 
   /**
@@ -82,7 +85,9 @@ export function bindMapAirportTaps({
   async function enterAirport(icao: string): Promise<void> {
     isEntering = true;
     try {
-      if (!(await prepare(icao)) || root.dataset['homePage'] !== 'map') return;
+      const isReady = await prepare(icao);
+      const isMapStillOpen = root.dataset['homePage'] === 'map';
+      if (!isReady || !isMapStillOpen) return;
       rememberIslandView(document, icao);
       currentRuntime()
         ?.recordRecentAirport?.(icao)

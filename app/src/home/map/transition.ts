@@ -9,7 +9,7 @@ export type TransitionPhase = 'entering' | 'ready' | 'leaving';
 
 export type MapTransitionOptions = {
   picture: SVGElement;
-  /** Returns the map's box at rest, or null while the map has no size. */
+  /** Returns the box that the map shows while no animation runs, or null while the map has no size. */
   overview: () => ViewBox | null;
   onPhase: (phase: TransitionPhase) => void;
   reducedMotion?: () => boolean;
@@ -17,7 +17,7 @@ export type MapTransitionOptions = {
   cancelFrame?: (frame: number) => void;
 };
 
-type Transition = { from: ViewBox; to: ViewBox; exit: boolean; onEnd?: (() => void) | undefined; start?: number };
+type Transition = { from: ViewBox; to: ViewBox; isExit: boolean; onEnd?: (() => void) | undefined; start?: number };
 
 /** Animates the island map: out of the airport that the user has left, and into the one that is opened. */
 export function createMapTransition({
@@ -45,16 +45,16 @@ export function createMapTransition({
   function startTransition(transition: Transition): void {
     stop();
     running = transition;
-    hasExited = transition.exit;
+    hasExited = transition.isExit;
     showView(transition.from, 1);
-    onPhase(transition.exit ? 'leaving' : 'entering');
+    onPhase(transition.isExit ? 'leaving' : 'entering');
     if (reducedMotion()) finish(transition);
     else frame = requestFrame(drawFrame);
   }
 
   function drawFrame(now: number): void {
     if (!running) return;
-    const { from, to, exit } = running;
+    const { from, to, isExit } = running;
     running.start ??= now; // counts from the first frame, which may be late while the page loads
     const elapsedMs = now - running.start;
     if (elapsedMs >= DURATION_MS) {
@@ -65,15 +65,15 @@ export function createMapTransition({
     const interpolate = (side: keyof ViewBox) => from[side] + (to[side] - from[side]) * eased;
     showView(
       { x: interpolate('x'), y: interpolate('y'), width: interpolate('width'), height: interpolate('height') },
-      exit ? 1 - (1 - EXIT_OPACITY) * eased : 1,
+      isExit ? 1 - (1 - EXIT_OPACITY) * eased : 1,
     );
     frame = requestFrame(drawFrame);
   }
 
-  function finish({ to, exit, onEnd }: Transition): void {
+  function finish({ to, isExit, onEnd }: Transition): void {
     running = undefined;
-    showView(to, exit ? EXIT_OPACITY : 1);
-    onPhase(exit ? 'leaving' : 'ready');
+    showView(to, isExit ? EXIT_OPACITY : 1);
+    onPhase(isExit ? 'leaving' : 'ready');
     onEnd?.();
   }
 
@@ -87,8 +87,8 @@ export function createMapTransition({
   }
 
   return {
-    playEntrance: (from: ViewBox, to: ViewBox) => startTransition({ from, to, exit: false }),
-    playExit: (from: ViewBox, to: ViewBox, onEnd: () => void) => startTransition({ from, to, exit: true, onEnd }),
+    playEntrance: (from: ViewBox, to: ViewBox) => startTransition({ from, to, isExit: false }),
+    playExit: (from: ViewBox, to: ViewBox, onEnd: () => void) => startTransition({ from, to, isExit: true, onEnd }),
     resize,
     stop,
     get isRunning() {

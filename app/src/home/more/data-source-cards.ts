@@ -14,8 +14,8 @@ export type SourceCard = {
   paragraphs: readonly string[];
   links: readonly SourcePage[];
   /**
-   * Whether the links are about transport to the airport. Such links open in the same way as those of the transport
-   * guide.
+   * Whether the links are about transport to the airport. The native plugin has a method of its own to open such links,
+   * see external-links.ts.
    */
   transport?: true;
 };

@@ -90,19 +90,22 @@ export function bindMemberAccountCard({
     guest.hidden = Boolean(member);
     account.hidden = !member;
     email.textContent = member?.email ?? '';
-    let source = '';
-    if (member) {
-      const profile = readMemberProfile();
-      const shownName = displayName(profile.name, member.email);
-      name.textContent = shownName;
-      placeholder.textContent = [...shownName][0]?.toUpperCase() ?? DEFAULT_INITIAL;
-      if (profile.avatar?.startsWith(AVATAR_PREFIX) && profile.avatar !== failedPicture) source = profile.avatar;
-    }
-    showPictures(source);
+    if (member) renderProfile(member.email);
+    else showPictures('');
     login.textContent = pending ? '繼續驗證' : '登入';
     logout.disabled = isLoggingOut;
     if (ready && !available) message.textContent = UNAVAILABLE;
     else if (message.textContent === UNAVAILABLE) message.textContent = '';
+  }
+
+  function renderProfile(memberEmail: string): void {
+    const profile = readMemberProfile();
+    const shownName = displayName(profile.name, memberEmail);
+    name.textContent = shownName;
+    placeholder.textContent = [...shownName][0]?.toUpperCase() ?? DEFAULT_INITIAL;
+    const avatar = profile.avatar ?? '';
+    const isUsable = avatar.startsWith(AVATAR_PREFIX) && avatar !== failedPicture;
+    showPictures(isUsable ? avatar : '');
   }
 
   function hideNotice(): void {

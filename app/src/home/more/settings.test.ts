@@ -21,7 +21,7 @@ test('adds an icon and a chevron to each row, and opens the website for the priv
   expect(document.querySelectorAll('.app-row-arrow')).toHaveLength(0);
   expect(document.querySelector('.app-settings-version-row [data-app-version="full"]')).not.toBeNull();
   const openExternal = vi.fn(async () => undefined);
-  bindPrivacyRow({ apiBaseUrl: API }, { maps: { openExternal } });
+  bindPrivacyRow({ apiBaseUrl: API }, { nativeBrowser: { openExternal } });
   byId('home-privacy').click();
   expect(openExternal).toHaveBeenCalledExactlyOnceWith({ url: `${API}/privacy` });
 });

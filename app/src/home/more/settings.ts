@@ -26,10 +26,8 @@ export function decorateSettingsLinks(): void {
   const version = about?.querySelector('[data-app-version]');
   heading?.classList.add('app-settings-category');
   if (heading && version) {
-    heading.insertAdjacentHTML(
-      'afterend',
-      `<div class="app-settings-version-row">${settingsIcon('info')}<span>App 版本</span></div>`,
-    );
+    const row = `<div class="app-settings-version-row">${settingsIcon('info')}<span>App 版本</span></div>`;
+    heading.insertAdjacentHTML('afterend', row);
     heading.nextElementSibling!.append(version);
   }
   const privacy = document.getElementById('home-privacy');
@@ -88,12 +86,13 @@ export function bindOnlineSwitch({
   });
 }
 
+/** Binds the link to the privacy page, which opens outside the app. `MapPackages` is the native plugin that does this. */
 export function bindPrivacyRow(
   { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
-  { document = globalThis.document, maps = MapPackages as Pick<typeof MapPackages, 'openExternal'> } = {},
+  { document = globalThis.document, nativeBrowser = MapPackages as Pick<typeof MapPackages, 'openExternal'> } = {},
 ): void {
   document.getElementById('home-privacy')?.addEventListener('click', () => {
-    maps
+    nativeBrowser
       .openExternal({ url: `${apiBaseUrl}/privacy` })
       .catch((cause) => console.error('The privacy page could not be opened', cause));
   });

@@ -6,7 +6,7 @@ import { type AirportEntry, type AirportEntryOptions, createAirportEntryControll
 
 export type EntryConnections = Required<Pick<AirportEntryOptions, 'owner' | 'prepare'>> & {
   config: AppConfig;
-  /** Called when the controller exists, before the native listener is added. */
+  /** Receives the controller, so that other features can use it while the native listener is still being added. */
   publish: (entry: AirportEntry) => void;
   maps?: Pick<typeof MapPackages, 'addListener' | 'entryLoading'>;
   document?: Document;
@@ -27,7 +27,8 @@ export async function connectAirportEntry({
   events = window,
 }: EntryConnections): Promise<AirportEntry> {
   const artwork = createAirportEntryArtwork({ document, onBack: (token) => entry.cancel(token) });
-  const setNativeOverlay = (request: EntryLoadingRequest) => maps.entryLoading(request).catch(() => undefined);
+  /** Shows or hides the native back button above the artwork. Browsers have none, so the call fails there. */
+  const setNativeBackButton = (request: EntryLoadingRequest) => maps.entryLoading(request).catch(() => undefined);
 
   const entry = createAirportEntryController({
     owner,
@@ -35,11 +36,11 @@ export async function connectAirportEntry({
     show(icao, token) {
       artwork.show(icao, token);
       const title = `正在開啟${config.airports[icao]?.short_name ?? '機場'}地圖`;
-      return setNativeOverlay({ visible: true, backOnly: true, token, title, dark: true });
+      return setNativeBackButton({ visible: true, backOnly: true, token, title, dark: true });
     },
     hide(token) {
       artwork.hide(token);
-      return setNativeOverlay({ visible: false, token });
+      return setNativeBackButton({ visible: false, token });
     },
   });
   publish(entry);
@@ -47,7 +48,9 @@ export async function connectAirportEntry({
     if (cancelled) entry.cancel(token);
   });
   document.addEventListener('airport-home-page-change', () => entry.checkOwner());
-  onVisibilityChange((isVisible) => isVisible || entry.cancel());
+  onVisibilityChange((isVisible) => {
+    if (!isVisible) entry.cancel();
+  });
   events.addEventListener(
     'pagehide',
     () => {

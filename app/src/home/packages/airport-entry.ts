@@ -58,16 +58,13 @@ export function createAirportEntryController({
       return isCurrent(entry) && prepare(icao, { current: () => isCurrent(entry) });
     }
 
-    let isReady = false;
     try {
-      isReady = await Promise.race([prepareEntry(), cancelled]);
+      const isReady = await Promise.race([prepareEntry(), cancelled]).finally(() => hideOverlay(entry.token));
+      return isReady === true && isCurrent(entry);
     } finally {
-      await hideOverlay(entry.token);
-      isReady = isReady === true && isCurrent(entry);
       currentEntry = undefined;
       isRunning = false;
     }
-    return isReady;
   }
 
   /** Only logs a failure, because the airport can be opened anyway. */

@@ -43,17 +43,17 @@ export function createDownloadDialog({ document, store }: DownloadDialogOptions)
     setNotice(text: string): void {
       notice.textContent = text;
     },
-    /** Hides the progress bar if `percent` is undefined. */
-    showProgress(percent?: number): void {
+    /** Without a percentage, the progress bar is hidden. */
+    setProgress(percent: number | undefined): void {
       progress.hidden = percent === undefined;
       if (percent !== undefined) progress.value = percent;
     },
-    showCancelButton(offered: boolean, enabled = true): void {
-      cancel.hidden = !offered;
+    setCancelButton({ visible, enabled = true }: { visible: boolean; enabled?: boolean }): void {
+      cancel.hidden = !visible;
       cancel.disabled = !enabled;
     },
-    showRetryButton(offered: boolean): void {
-      retry.hidden = !offered;
+    setRetryButton({ visible }: { visible: boolean }): void {
+      retry.hidden = !visible;
     },
   };
 }

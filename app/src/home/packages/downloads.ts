@@ -7,7 +7,7 @@ import { type MapPackageCatalogEntry, type PackageStore, packageStore } from './
 import { airportName } from './view';
 
 const FIRST_DOWNLOAD = '首次進入需下載地圖、交通工具及可用音效與廣播素材；其他機場會重用共用資源。';
-const NEW_CONTRACT = '此版場景需要更新地圖資料；原下載會保留到新資料安裝完成。';
+const NEW_FORMAT = '此版場景需要更新地圖資料；原下載會保留到新資料安裝完成。';
 const FAILED = '下載失敗，請檢查網路或可用空間後重試。';
 const STOPPED = '已停止全部下載／更新。';
 
@@ -34,28 +34,37 @@ export type PackageDownloadOptions = {
   now?: () => number;
 };
 
-export type EnsureOptions = {
-  /** Returns false once the caller no longer needs the package. */
-  current?: () => boolean;
-  /** The update of all airports, if this download is part of it. */
-  queue?: UpdateQueue;
-  allowMetered?: boolean;
-};
-
 export type PackageDownloads = {
-  /** Resolves with true if the package fits the scene and `current` still returns true. */
+  /**
+   * Installs or updates an airport's package if that is necessary, or if `update` is true. Resolves with true if the
+   * airport can be opened with it, and with false after an error or once `current` returns false. With `entering`, the
+   * airport is opened after a successful retry.
+   */
   ensureAirportPackage(
     icao: string,
     entry: MapPackageCatalogEntry | undefined,
     update?: boolean,
     entering?: boolean,
-    options?: EnsureOptions,
+    options?: { current?: () => boolean },
   ): Promise<boolean>;
   updateAllMapPackages(): Promise<void>;
   retryDownload(): Promise<void>;
   cancelMapDownload(): Promise<void>;
   showPackageProgress(progress: unknown): void;
   closeDownloadDialog(): void;
+};
+
+type ConnectionCheck = {
+  /** Whether the user has allowed a metered connection already, so that the question is left out. */
+  isMeteredAllowed?: boolean;
+  /** Throws if the download is no longer needed. */
+  assertNeeded?: () => void;
+  /** Message of the error if the phone is offline. */
+  offline: string;
+  /** Question before a download by a metered connection. */
+  question: string;
+  /** Message of the error if the user answers no. */
+  declined: string;
 };
 
 const errorMessage = (cause: unknown, otherwise: string): string => (cause as Error | undefined)?.message || otherwise;
@@ -85,110 +94,140 @@ export function createPackageDownloads({
     if (feedback) feedback.textContent = text;
   }
 
+  /** Downloads the package of one airport. The user can retry it in the dialog. */
   async function ensureAirportPackage(
     icao: string,
     entry: MapPackageCatalogEntry | undefined,
     update = false,
     entering = false,
-    { current = () => true, queue, allowMetered: isMeteredAllowed = false }: EnsureOptions = {},
+    { current: isNeeded = () => true }: { current?: () => boolean } = {},
   ): Promise<boolean> {
-    if (!current() || state.busy || state.queue !== queue) return false;
-    state.busy = true;
-    manager.renderMapPackages();
-    if (!queue) {
-      retryAirport = icao;
-      retryUpdate = update;
-      retryEntering = entering;
-      const title = update ? '更新機場地圖' : '下載機場地圖';
-      dialog.setHeading({ title, description: FIRST_DOWNLOAD, cancel: '暫停下載' });
-    }
-    dialog.showProgress();
-    dialog.showRetryButton(false);
-
-    /** Awaits a call, then throws if the caller no longer needs the package. */
-    async function requireCurrent<Answer>(call: Promise<Answer>): Promise<Answer> {
-      const answer = await call;
-      if (!current()) throw new Error('The package is no longer needed');
-      return answer;
-    }
-
-    async function installIfNeeded(): Promise<void> {
-      const { status, rendererContract, vehicleAssetsReady } = await requireCurrent(store.inspect({ airport: icao }));
-      state.vehicleAssetsReady = vehicleAssetsReady === true;
-      const isReady = status === 'ready';
-      const fitsScene = rendererContract === rendererContractFor(icao, config);
-      if (isReady && fitsScene && state.vehicleAssetsReady && !update) return;
-      if (isReady && !fitsScene && !queue) {
-        retryUpdate = true;
-        dialog.setHeading({ title: '更新機場地圖', description: NEW_CONTRACT, cancel: '暫停下載' });
-      }
-      dialog.setNotice(`正在準備${airportName(config, icao)}地圖…`);
-      dialog.openDownloadDialog();
-      const catalogEntry = entry ?? (await fetchCatalogEntry());
-      const { allowMetered } = await checkConnection(catalogEntry);
-      if (queue?.cancelled) throw new Error(STOPPED);
-      dialog.setNotice('正在檢查安裝空間…');
-      const { packageVersion } = catalogEntry;
-      await requireCurrent(store.install({ airport: icao, packageVersion, allowMetered }));
-      if (!queue) dialog.close();
-    }
-
-    async function fetchCatalogEntry(): Promise<MapPackageCatalogEntry> {
-      state.catalog = await requireCurrent(store.catalog());
-      manager.renderMapPackages();
-      const catalogEntry = manager.catalogEntry(icao);
-      if (!catalogEntry) throw new Error('目前沒有這座機場的下載資料，請稍後重試。');
-      return catalogEntry;
-    }
-
-    /**
-     * Asks the user before a download by a metered connection. Throws if the phone is offline or the user declines.
-     */
-    async function checkConnection(catalogEntry: MapPackageCatalogEntry): Promise<{ allowMetered: boolean }> {
-      const { online, metered } = await requireCurrent(store.connectionInfo());
-      if (!online) throw new Error('目前沒有可用網路，請連網後下載地圖。');
-      if (!metered) return { allowMetered: false };
-      if (isMeteredAllowed) return { allowMetered: true };
-      const size = formatSize(mapDownloadBytes(state, catalogEntry) + vehicleDownloadBytes(state, config));
-      const question = `目前使用行動網路或計量連線，下載約 ${size}（地圖及交通工具估計值；另需下載音效與廣播素材）。要繼續嗎？`;
-      const isConfirmed = await requireCurrent(ask(question));
-      if (!isConfirmed) throw new Error('已暫停下載，切換 Wi-Fi 後可再試。');
-      return { allowMetered: true };
-    }
-
+    if (!isNeeded() || isLocked(state)) return false;
+    const assertNeeded = () => {
+      if (!isNeeded()) throw new Error('The package is no longer needed');
+    };
+    retryAirport = icao;
+    retryUpdate = update;
+    retryEntering = entering;
+    const title = update ? '更新機場地圖' : '下載機場地圖';
+    dialog.setHeading({ title, description: FIRST_DOWNLOAD, cancel: '暫停下載' });
+    startInstallation();
     try {
-      await installIfNeeded();
+      const { isInstalled, hasCurrentFormat } = await inspectPackage(icao, assertNeeded);
+      const canBeOpened = isInstalled && hasCurrentFormat && state.vehicleAssetsReady;
+      if (canBeOpened && !update) return true;
+      if (isInstalled && !hasCurrentFormat) {
+        retryUpdate = true;
+        dialog.setHeading({ title: '更新機場地圖', description: NEW_FORMAT, cancel: '暫停下載' });
+      }
+      await installPackage(icao, entry, { assertNeeded });
+      assertNeeded();
+      dialog.close();
       return true;
     } catch (cause) {
-      if (!current()) {
-        if (!queue) dialog.close(); // otherwise it would still show the cancelled download
-        return false;
-      }
-      console.warn(`The map package of ${icao} is not ready`, cause);
-      const message = errorMessage(cause, FAILED);
-      if (queue) queue.error = message;
-      else {
-        dialog.setNotice(message);
-        dialog.openDownloadDialog();
-        dialog.showRetryButton(true);
-      }
+      if (isNeeded()) showFailure(icao, cause);
+      else dialog.close(); // otherwise it would still show the cancelled download
       return false;
     } finally {
-      state.busy = false;
-      if (!queue) dialog.showCancelButton(false);
-      dialog.showProgress();
-      manager.renderMapPackages();
-      const refreshed = refreshInstalledList();
-      if (queue) await refreshed; // the size of the next download depends on this list
+      dialog.setCancelButton({ visible: false });
+      endInstallation();
+      void refreshInstalledList();
     }
+  }
+
+  function showFailure(icao: string, cause: unknown): void {
+    console.warn(`The map package of ${icao} is not ready`, cause);
+    dialog.setNotice(errorMessage(cause, FAILED));
+    dialog.openDownloadDialog();
+    dialog.setRetryButton({ visible: true });
+  }
+
+  function startInstallation(): void {
+    state.busy = true;
+    dialog.setProgress(undefined);
+    dialog.setRetryButton({ visible: false });
+    manager.renderMapPackages();
+  }
+
+  function endInstallation(): void {
+    state.busy = false;
+    dialog.setProgress(undefined);
+    manager.renderMapPackages();
+  }
+
+  async function inspectPackage(icao: string, assertNeeded = () => {}) {
+    const { status, rendererContract, vehicleAssetsReady } = await store.inspect({ airport: icao });
+    assertNeeded();
+    state.vehicleAssetsReady = vehicleAssetsReady === true;
+    return {
+      isInstalled: status === 'ready',
+      /** Whether this version of the app can read the installed scene data. */
+      hasCurrentFormat: rendererContract === rendererContractFor(icao, config),
+    };
+  }
+
+  /**
+   * Installs a package, or adds what it lacks, and shows the steps in the dialog. Calls `assertNeeded` after each step
+   * before the installation, so that the caller can stop the download.
+   */
+  async function installPackage(
+    icao: string,
+    knownEntry: MapPackageCatalogEntry | undefined,
+    { assertNeeded, isMeteredAllowed = false }: { assertNeeded: () => void; isMeteredAllowed?: boolean },
+  ): Promise<void> {
+    dialog.setNotice(`正在準備${airportName(config, icao)}地圖…`);
+    dialog.openDownloadDialog();
+    const entry = knownEntry ?? (await fetchCatalogEntry(icao, assertNeeded));
+    const size = formatSize(mapDownloadBytes(state, entry) + vehicleDownloadBytes(state, config));
+    const allowMetered = await checkConnection({
+      isMeteredAllowed,
+      assertNeeded,
+      offline: '目前沒有可用網路，請連網後下載地圖。',
+      question: `目前使用行動網路或計量連線，下載約 ${size}（地圖及交通工具估計值；另需下載音效與廣播素材）。要繼續嗎？`,
+      declined: '已暫停下載，切換 Wi-Fi 後可再試。',
+    });
+    dialog.setNotice('正在檢查安裝空間…');
+    await store.install({ airport: icao, packageVersion: entry.packageVersion, allowMetered });
+  }
+
+  async function fetchCatalogEntry(icao: string, assertNeeded: () => void): Promise<MapPackageCatalogEntry> {
+    const catalog = await store.catalog();
+    assertNeeded();
+    state.catalog = catalog;
+    manager.renderMapPackages();
+    const entry = manager.catalogEntry(icao);
+    if (!entry) throw new Error('目前沒有這座機場的下載資料，請稍後重試。');
+    return entry;
+  }
+
+  /**
+   * Resolves with true if the connection is metered and the user allows the download, and with false if it is not
+   * metered. Throws if the phone is offline or the user declines.
+   */
+  async function checkConnection({
+    isMeteredAllowed = false,
+    assertNeeded = () => {},
+    offline,
+    question,
+    declined,
+  }: ConnectionCheck): Promise<boolean> {
+    const connection = await store.connectionInfo();
+    assertNeeded();
+    if (!connection.online) throw new Error(offline);
+    if (!connection.metered) return false;
+    if (isMeteredAllowed) return true;
+    const isConfirmed = await ask(question);
+    assertNeeded();
+    if (!isConfirmed) throw new Error(declined);
+    return true;
   }
 
   async function retryDownload(): Promise<void> {
     if (!retryAirport) return;
     const icao = retryAirport;
-    const entering = retryEntering;
-    const ready = await ensureAirportPackage(icao, manager.catalogEntry(icao), retryUpdate, entering);
-    if (ready && entering) enterAirport(icao);
+    const mustEnter = retryEntering;
+    const isReady = await ensureAirportPackage(icao, manager.catalogEntry(icao), retryUpdate, mustEnter);
+    if (isReady && mustEnter) enterAirport(icao);
   }
 
   async function updateAllMapPackages(): Promise<void> {
@@ -202,9 +241,9 @@ export function createPackageDownloads({
       description: '正在檢查所有支援的機場地圖與資源。',
       cancel: '停止全部下載／更新',
     });
-    dialog.showRetryButton(false);
-    dialog.showProgress();
-    dialog.showCancelButton(true);
+    dialog.setRetryButton({ visible: false });
+    dialog.setProgress(undefined);
+    dialog.setCancelButton({ visible: true });
     dialog.setNotice('正在檢查地圖更新…');
     dialog.openDownloadDialog();
     try {
@@ -219,52 +258,68 @@ export function createPackageDownloads({
       dialog.setNotice(message);
     } finally {
       state.queue = undefined;
-      dialog.showCancelButton(false);
-      dialog.showProgress();
+      dialog.setCancelButton({ visible: false });
+      dialog.setProgress(undefined);
       manager.renderMapPackages();
       await refreshInstalledList();
     }
   }
 
-  /** Throws an error whose message tells the user why not all airports were updated. */
+  /** Updates the maps of all airports, one after the other. If it stops early, the message of its error says why. */
   async function updateAirports(queue: UpdateQueue): Promise<void> {
-    const count = sceneAirports.length;
     state.catalog = await store.catalog({ requireFresh: true });
     state.lastCatalogAt = now();
     await manager.refreshMapPackageList();
     if (queue.cancelled) throw new Error(STOPPED);
     const entries = sceneAirports.flatMap((icao) => manager.catalogEntry(icao) ?? []);
+    const count = sceneAirports.length;
     if (entries.length < count) throw new Error('部分機場的下載資料暫時不可用，請稍後重試。');
-    const { allowMetered } = await checkConnectionForAll(entries);
+    const mapBytes = entries.reduce((sum, entry) => sum + mapDownloadBytes(state, entry), 0);
+    const size = formatSize(mapBytes + vehicleDownloadBytes(state, config));
+    const isMeteredAllowed = await checkConnection({
+      offline: '目前沒有可用網路，請連網後更新地圖。',
+      question: `目前使用行動網路或計量連線，${count} 座機場地圖及交通工具估計 ${size}，另需下載音效與廣播素材。要全部下載／更新嗎？`,
+      declined: '已暫停全部下載／更新，切換 Wi-Fi 後可再試。',
+    });
 
     for (const [index, entry] of entries.entries()) {
-      if (queue.cancelled) break;
+      if (queue.cancelled || queue.error) break;
       dialog.setDescription(`第 ${index + 1}／${count} 座 · ${airportName(config, entry.airport)}`);
-      if (!(await ensureAirportPackage(entry.airport, entry, true, false, { queue, allowMetered }))) break;
-      queue.updated += 1;
+      await updateAirport(entry, queue, isMeteredAllowed);
     }
     const { cancelled, error, updated } = queue;
     if (cancelled) throw new Error(`已停止全部下載／更新，已完成 ${updated}／${count} 座；可稍後再次更新。`);
     if (error) throw new Error(`已完成 ${updated}／${count} 座。${error} 可稍後再次按「全部下載／更新」。`);
   }
 
-  async function checkConnectionForAll(entries: readonly MapPackageCatalogEntry[]): Promise<{ allowMetered: boolean }> {
-    const { online, metered } = await store.connectionInfo();
-    if (!online) throw new Error('目前沒有可用網路，請連網後更新地圖。');
-    if (!metered) return { allowMetered: false };
-    const mapBytes = entries.reduce((sum, entry) => sum + mapDownloadBytes(state, entry), 0);
-    const total = formatSize(mapBytes + vehicleDownloadBytes(state, config));
-    const question = `目前使用行動網路或計量連線，${entries.length} 座機場地圖及交通工具估計 ${total}，另需下載音效與廣播素材。要全部下載／更新嗎？`;
-    const isConfirmed = await ask(question);
-    if (!isConfirmed) throw new Error('已暫停全部下載／更新，切換 Wi-Fi 後可再試。');
-    return { allowMetered: true };
+  /** Updates one airport, and stores the result in the queue. */
+  async function updateAirport(
+    entry: MapPackageCatalogEntry,
+    queue: UpdateQueue,
+    isMeteredAllowed: boolean,
+  ): Promise<void> {
+    const assertNeeded = () => {
+      if (queue.cancelled) throw new Error(STOPPED);
+    };
+    startInstallation();
+    try {
+      await inspectPackage(entry.airport);
+      await installPackage(entry.airport, entry, { assertNeeded, isMeteredAllowed });
+      queue.updated += 1;
+    } catch (cause) {
+      console.warn(`The map package of ${entry.airport} is not ready`, cause);
+      queue.error = errorMessage(cause, FAILED);
+    } finally {
+      endInstallation();
+      await refreshInstalledList(); // the size of the next download depends on this list
+    }
   }
 
   async function cancelMapDownload(): Promise<void> {
     const { queue } = state;
     if (queue) {
       queue.cancelled = true;
-      dialog.showCancelButton(true, false);
+      dialog.setCancelButton({ visible: true, enabled: false });
       dialog.setNotice('正在停止更新，完成中的安裝會安全結束。');
     }
     try {
@@ -285,8 +340,11 @@ export function createPackageDownloads({
       const percentText = percent === undefined ? '' : ` ${Math.floor(percent)}%`;
       dialog.setNotice(`${subject} · ${PHASES[phase] ?? '處理中'}${percentText}`);
     }
-    dialog.showProgress(percent);
-    dialog.showCancelButton(state.queue !== undefined || CANCELLABLE_PHASES.includes(phase), !state.queue?.cancelled);
+    dialog.setProgress(percent);
+    dialog.setCancelButton({
+      visible: state.queue !== undefined || CANCELLABLE_PHASES.includes(phase),
+      enabled: !state.queue?.cancelled,
+    });
   }
 
   return {

@@ -107,7 +107,8 @@ export function createPackageManager({
     const { airports, vehicleAssets } = await store.list();
     state.vehicleAssetsState = vehicleAssets;
     state.vehicleAssetsReady = vehicleAssets?.compatible === true;
-    state.orphanVehicleBytes = airports.some((entry) => occupiedBytes(entry) > 0) ? 0 : occupiedBytes(vehicleAssets);
+    const isAnyAirportStored = airports.some((entry) => occupiedBytes(entry) > 0);
+    state.orphanVehicleBytes = isAnyAirportStored ? 0 : occupiedBytes(vehicleAssets);
     for (const entry of airports) state.packageEntries.set(entry.airport, entry);
     renderMapPackages();
   }

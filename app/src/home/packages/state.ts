@@ -44,10 +44,14 @@ export const needsRepair = (entry?: MapPackageListEntry): boolean =>
   entry?.status === 'corrupt' || entry?.status === 'scene-error';
 
 export type PackageDescription = {
+  /** The package on the device. */
   state: MapPackageListEntry | undefined;
+  /** The package on the server. */
   entry: MapPackageCatalogEntry | undefined;
   ready: boolean;
+  /** Whether the installed package is outdated or incomplete. */
   update: boolean;
+  /** Size of the data on the device, bytes. */
   occupied: number;
   text: string;
 };
@@ -66,7 +70,8 @@ export function describeMapPackage(packages: PackageState, icao: string): Packag
     if (!state) return '正在讀取地圖狀態…';
     if (update && isOtherVersion) return '有地圖更新';
     if (update && lacksAudio) return '需下載音效與語音素材';
-    if (ready) return update ? '已下載' : '已下載，可離線開啟';
+    if (update) return '已下載'; // only the shared vehicles are missing
+    if (ready) return '已下載，可離線開啟';
     if (needsRepair(state)) return '地圖需要修復';
     if (state.partialBytes) return '下載尚未完成';
     return entry ? `尚未下載 · ${formatSize(entry.bytes)}` : '尚未下載';

@@ -64,28 +64,36 @@ export function audioStatusMarkup(packages: PackageState, config: AppConfig): st
 
 export type PackageAction = 'install' | 'refresh' | 'remove';
 
-function installLabel({ state, update }: PackageDescription): string {
-  if (update) return '更新地圖';
-  if (state?.partialBytes) return '繼續下載';
-  return needsRepair(state) ? '重新下載地圖' : '下載地圖';
+function installLabel({ state: installed, update: hasUpdate }: PackageDescription): string {
+  if (hasUpdate) return '更新地圖';
+  if (installed?.partialBytes) return '繼續下載';
+  return needsRepair(installed) ? '重新下載地圖' : '下載地圖';
+}
+
+function packageButtons(packages: PackageState, description: PackageDescription): string[] {
+  const { state: installed, ready, update: hasUpdate, occupied } = description;
+  const isBlocked = isLocked(packages);
+  const button = (action: PackageAction, label: string, { disabled = isBlocked, look = 'button' } = {}) =>
+    `<button type="button" class="${look}" data-package-action="${action}"${disabled ? ' disabled' : ''}>${label}</button>`;
+  const isUpToDate = ready && !hasUpdate;
+  const isListed = installed !== undefined;
+  const buttons = [
+    isUpToDate
+      ? button('refresh', '檢查地圖與資源更新')
+      : button('install', installLabel(description), { disabled: isBlocked || !isListed, look: 'primary' }),
+  ];
+  if (occupied > 0) buttons.push(button('remove', '移除下載'));
+  else if (packages.orphanVehicleBytes > 0) buttons.push(button('remove', '移除交通工具下載'));
+  return buttons;
 }
 
 /** The page for an airport's map, with its state, its size and buttons for download and removal. */
 export function airportMapMarkup(packages: PackageState, { airports }: AppConfig, icao: string): string {
   const description = describeMapPackage(packages, icao);
-  const { state, entry, ready, update, occupied, text } = description;
-  const locked = isLocked(packages);
-  const button = (action: PackageAction, label: string, { disabled = locked, look = 'button' } = {}) =>
-    `<button type="button" class="${look}" data-package-action="${action}"${disabled ? ' disabled' : ''}>${label}</button>`;
+  const { entry, text } = description;
   const sizes = entry
-    ? `地圖下載 ${formatSize(mapDownloadBytes(packages, entry))} · 地圖安裝約 ${formatSize(entry.installedBytes)}`
+    ? `<p class="app-setting-note">地圖下載 ${formatSize(mapDownloadBytes(packages, entry))} · 地圖安裝約 ${formatSize(entry.installedBytes)}</p>`
     : '';
-  const buttons = [
-    !ready || update
-      ? button('install', installLabel(description), { disabled: locked || !state, look: 'primary' })
-      : button('refresh', '檢查地圖與資源更新'),
-  ];
-  if (occupied > 0 || packages.orphanVehicleBytes > 0)
-    buttons.push(button('remove', occupied > 0 ? '移除下載' : '移除交通工具下載'));
-  return `<h3>${airportTitle(airports[icao])}</h3><p>${escapeHtml(text)}</p>${sizes && `<p class="app-setting-note">${sizes}</p>`}<div class="actions">${buttons.join('')}</div>`;
+  const buttons = packageButtons(packages, description).join('');
+  return `<h3>${airportTitle(airports[icao])}</h3><p>${escapeHtml(text)}</p>${sizes}<div class="actions">${buttons}</div>`;
 }

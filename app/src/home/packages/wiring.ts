@@ -10,11 +10,8 @@ const UNREADABLE_TEXT = '本機地圖暫時無法讀取，請重新開啟 App。
 export function insertPackageMarkup(): void {
   const settings = document.querySelector('#display-settings .settings-scroll');
   if (!settings) throw new Error('The home page lacks the settings dialog');
-  document.body.insertAdjacentHTML(
-    'beforeend',
-    `${renderDownloadDialog()}<template id="app-settings-template">${renderPackageSettings()}</template>`,
-  );
-  settings.append(document.querySelector<HTMLTemplateElement>('#app-settings-template')!.content.cloneNode(true));
+  document.body.insertAdjacentHTML('beforeend', renderDownloadDialog());
+  settings.insertAdjacentHTML('beforeend', renderPackageSettings());
 }
 
 export type PackageControlOptions = {

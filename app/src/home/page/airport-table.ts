@@ -4,7 +4,7 @@ import { AIRPORT_CODES } from '../../core/capabilities';
 /** Airports with a 3D page. */
 export const OPEN_AIRPORTS = AIRPORT_CODES.map((icao) => ({ icao, ...AIRPORT_PAGES[icao] }));
 
-/** Airports that will open later, in the order of all lists. */
+/** Airports that will open later. All lists on the page show them in this order. */
 export const UPCOMING_AIRPORTS: readonly { icao: string; iata: string; name: string }[] = [
   { icao: 'RCNN', iata: 'TNN', name: '臺南機場' },
   { icao: 'RCYU', iata: 'HUN', name: '花蓮機場' },

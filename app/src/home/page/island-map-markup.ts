@@ -3,7 +3,7 @@ import { OPEN_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 
 // Coordinates are in map units, see `projectToMap`.
 
-/** The area that the land's outline and the three pictures cover. */
+/** The area that the land's outline and the background pictures cover: sea floor, relief and night lights. */
 export const MAP_EXTENT = { x: -1848, y: -2025, width: 4900, height: 4500 };
 const INITIAL_VIEW_BOX = '0 -40 720 840';
 const EXTENT_ATTRIBUTES = `x="${MAP_EXTENT.x}" y="${MAP_EXTENT.y}" width="${MAP_EXTENT.width}" height="${MAP_EXTENT.height}"`;
@@ -41,7 +41,7 @@ const UPCOMING_LABELS: Record<string, { text: Point; leader: Point }> = {
   RCFG: { text: [85, 35], leader: [140, 55] },
 };
 
-const twilightGradientMarkup = (id: string, [x1, x2]: Point, [y1, y2]: Point) =>
+const twilightGradientMarkup = (id: string, [x1, y1]: Point, [x2, y2]: Point) =>
   `<linearGradient id="${id}" gradientUnits="userSpaceOnUse" x1="${x1}" y1="${y1}" x2="${x2}" y2="${y2}">
             <stop offset="0" stop-color="#e9a16b" stop-opacity="0.8" />
             <stop offset="0.5" stop-color="#9c718f" stop-opacity="0.25" />
@@ -53,7 +53,8 @@ const lineMarkup = (className: string, [x1, y1]: Point, [x2, y2]: Point) =>
 
 function openAirportMarkup({ icao, iata, name, lat, lon, islandLabel }: (typeof OPEN_AIRPORTS)[number]): string {
   const position = projectToMap(lon, lat);
-  const [x, y] = [Number(position.x.toFixed(2)), Number(position.y.toFixed(2))];
+  const x = Number(position.x.toFixed(2));
+  const y = Number(position.y.toFixed(2));
   const [left, top] = islandLabel;
   const { width, height, radius } = LABEL_BOX;
   return `<a class="map-airport" data-map-airport="${icao}" href="/?airport=${icao}" aria-label="進入${name} ${iata}立體場景">
@@ -68,13 +69,13 @@ function openAirportMarkup({ icao, iata, name, lat, lon, islandLabel }: (typeof 
 function upcomingAirportMarkup({ icao, iata, name }: (typeof UPCOMING_AIRPORTS)[number]): string {
   const [x, y] = UPCOMING_DOTS[icao]!;
   const label = UPCOMING_LABELS[icao];
-  const text = label
+  const labelMarkup = label
     ? `
             ${lineMarkup('upcoming-leader', [x, y], label.leader)}
             <text class="upcoming-label" x="${label.text[0]}" y="${label.text[1]}">${name}<tspan class="upcoming-label-code" x="${label.text[0]}" dy="17">${iata} · ${SOON}</tspan></text>`
     : '';
   return `<g class="upcoming-airport" data-upcoming-airport="${icao}" aria-label="${name} · ${SOON}">
-            <title>${name} ${iata} · ${SOON}</title>${text}
+            <title>${name} ${iata} · ${SOON}</title>${labelMarkup}
             <circle class="upcoming-dot" cx="${x}" cy="${y}" r="4" />
           </g>`;
 }
@@ -99,8 +100,8 @@ export const renderIslandPicture = (): string => `<svg
             <stop class="land-start" offset="0" />
             <stop class="land-end" offset="1" />
           </linearGradient>
-          ${twilightGradientMarkup('map-sunset-fill', [-250, 800], [0, 260])}
-          ${twilightGradientMarkup('map-sunrise-fill', [800, -250], [0, 260])}
+          ${twilightGradientMarkup('map-sunset-fill', [-250, 0], [800, 260])}
+          ${twilightGradientMarkup('map-sunrise-fill', [800, 0], [-250, 260])}
         </defs>
         <image class="map-ocean" data-href="/static/data/regional-ocean.webp" ${EXTENT_ATTRIBUTES} preserveAspectRatio="none" mask="url(#map-sea-mask)" />
         <use class="coastline" href="#regional-land" />

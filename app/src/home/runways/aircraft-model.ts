@@ -24,13 +24,12 @@ export function normalizeModelDesignator(text: unknown): string {
   return DESIGNATORS.some((pattern) => pattern.test(designator)) ? designator : '';
 }
 
-/** Identifies the flight of a schedule candidate, because several candidates may be the same flight. */
-const flightKey = (row: Record<string, unknown>): string =>
-  String(
-    row['service_id'] ||
-      ['airport', 'date', 'kind', 'scheduled', 'other'].map((field) => row[field]).join('|') +
-        `|${row['operating_code'] || row['code']}`,
-  );
+/** Identifies a flight. Several rows of the schedule that match an aircraft may be the same flight. */
+function flightKey(row: Record<string, unknown>): string {
+  if (row['service_id']) return String(row['service_id']);
+  const code = row['operating_code'] || row['code'];
+  return [row['airport'], row['date'], row['kind'], row['scheduled'], row['other'], code].join('|');
+}
 
 /**
  * Returns the aircraft type from the position reports, or else from today's schedule if only one flight matches. `now`
@@ -45,24 +44,22 @@ export function resolveRunwayAircraftModel(
   const { model_source: source, schedule_candidates: candidates } = aircraft;
   const reported = normalizeModelDesignator(aircraft['model']) || normalizeModelDesignator(aircraft['source_model']);
   if (reported) {
-    const named = typeof source === 'string' && source && source !== 'not_provided';
-    return { model: reported, model_source: named ? source : REPORTED };
+    const isSourceNamed = typeof source === 'string' && source !== '' && source !== 'not_provided';
+    return { model: reported, model_source: isSourceNamed ? source : REPORTED };
   }
 
-  const flights = (Array.isArray(candidates) ? candidates : [])
-    .filter(isRecord)
-    .filter(
-      (row) =>
-        row['source'] === 'tdx' &&
-        row['airport'] === icao &&
-        belongsToToday(row as ScheduleRow, now * 1000) &&
-        row['service_date_verified'] === true &&
-        !row['cancelled'] &&
-        (!kind || row['kind'] === kind),
-    );
-  const nearest = [...groupByCodeOnNearestDate(flights as ScheduleRow[], now * 1000, displayedCode).values()].flat();
-  const services = new Set(nearest.map(flightKey));
-  const models = new Set(nearest.map((row) => normalizeModelDesignator(row['model'])));
+  const isPossible = (row: Record<string, unknown>): boolean =>
+    row['source'] === 'tdx' &&
+    row['airport'] === icao &&
+    belongsToToday(row as ScheduleRow, now * 1000) &&
+    row['service_date_verified'] === true &&
+    !row['cancelled'] &&
+    (!kind || row['kind'] === kind);
+  const rows = (Array.isArray(candidates) ? candidates : []).filter(isRecord).filter(isPossible) as ScheduleRow[];
+  const nearestRows = [...groupByCodeOnNearestDate(rows, now * 1000, displayedCode).values()].flat();
+  const flights = new Set(nearestRows.map(flightKey));
+  const models = new Set(nearestRows.map((row) => normalizeModelDesignator(row.model)));
   const [model] = models;
-  return services.size === 1 && models.size === 1 && model ? { model, model_source: SCHEDULED } : UNKNOWN;
+  const isCertain = flights.size === 1 && models.size === 1;
+  return isCertain && model ? { model, model_source: SCHEDULED } : UNKNOWN;
 }

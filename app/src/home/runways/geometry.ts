@@ -77,3 +77,5 @@ export const runwayGeometry: Record<AirportCode, { bearing: number; runways: rea
     ],
   },
 };
+
+export const isAirportWithRunways = (icao: string): icao is AirportCode => Object.hasOwn(runwayGeometry, icao);

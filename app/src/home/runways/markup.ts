@@ -49,10 +49,13 @@ const runwayLabel = (icao: string, runway: RunwayGeometry): string =>
 
 const formatClock = (seconds: number): string => taipeiClockFormat.format(seconds * 1000);
 
+/** The picture of the aircraft type, or a radar if there is no aircraft. */
 function pictureMarkup(movement: RunwayMovement | undefined): string {
   if (!movement) return RADAR;
-  const { airline, service, model } = movement;
-  return aircraftArtMarkup({ ...airline, ...service, model, source_model: String(airline['source_model'] ?? '') });
+  const { airline: flightRecord, service, model } = movement;
+  const reportedModel = String(flightRecord['source_model'] ?? '');
+  // Other fields may name the type too. The schedule's are preferred to the report's.
+  return aircraftArtMarkup({ ...flightRecord, ...service, model, source_model: reportedModel });
 }
 
 function badgeMarkup(movement: RunwayMovement | undefined): string {
@@ -63,10 +66,10 @@ function badgeMarkup(movement: RunwayMovement | undefined): string {
 }
 
 /** Title and explanation for a runway without an identified aircraft. */
-function emptyStateTexts({ ambiguous, fresh }: RunwayMovementState, { loading }: RunwayFeed): [string, string] {
+function emptyStateTexts({ ambiguous, fresh }: RunwayMovementState, isLoading: boolean): [string, string] {
   if (ambiguous) return ['暫無法確認起降', '起降位置觀測有衝突'];
   if (fresh) return ['目前無可確認航機', '等待可確認的跑道位置觀測'];
-  return ['位置資料暫不可用', loading ? '正在更新航機位置' : '請稍後重試'];
+  return ['位置資料暫不可用', isLoading ? '正在更新航機位置' : '請稍後重試'];
 }
 
 function routeMarkup({ kind, service }: RunwayMovement): string {
@@ -76,28 +79,51 @@ function routeMarkup({ kind, service }: RunwayMovement): string {
   const direction = ROUTE_WORDS[kind];
   const detail = [airport, iata].filter((text) => text && text !== city).join(' · ');
   if (!city && !detail) return '';
-  return `<span class="app-runway-route">${direction && `<span>${direction}</span>`}${city && `<b>${escapeHtml(city)}</b>`}${detail && `<small>${escapeHtml(detail)}</small>`}</span>`;
+  const parts = [
+    direction && `<span>${direction}</span>`,
+    city && `<b>${escapeHtml(city)}</b>`,
+    detail && `<small>${escapeHtml(detail)}</small>`,
+  ];
+  return `<span class="app-runway-route">${parts.join('')}</span>`;
 }
 
-function movementMarkup(state: RunwayMovementState, feed: RunwayFeed): string {
-  const { movement } = state;
-  if (feed.loading && !feed.hasSnapshot) return loadingPlaceholder('rows', 1, '正在讀取跑道動態');
-  if (!movement) {
-    const [title, line] = emptyStateTexts(state, feed);
-    return `<span class="app-runway-movement"><strong>${title}</strong><span>${line}</span></span>`;
-  }
+/** The name of the airline and the aircraft type. Empty if neither is known. */
+function carrierMarkup(movement: RunwayMovement): string {
   const airline = cleanPlaceholder(chineseAirlineName(movement.airline));
   const model = cleanPlaceholder(movement.model);
-  const carrier = [
-    airline && `<span>${escapeHtml(airline)}</span>`,
-    model && `<span title="${escapeHtml(movement.model_source)}">機型 ${escapeHtml(model)}</span>`,
-  ].filter(Boolean);
-  return `<span class="app-runway-movement"><span class="app-runway-flight">${airline && airlineTailBadge(movement.airline)}<strong>${escapeHtml(cleanPlaceholder(movement.code) || '航班資訊持續更新中')}</strong></span>${carrier.length ? `<span class="app-runway-carrier">${carrier.join('<i aria-hidden="true">·</i>')}</span>` : ''}${routeMarkup(movement)}<span class="app-runway-end">跑道 ${escapeHtml(movement.runway)}</span></span>`;
+  const parts = [];
+  if (airline) parts.push(`<span>${escapeHtml(airline)}</span>`);
+  if (model) parts.push(`<span title="${escapeHtml(movement.model_source)}">機型 ${escapeHtml(model)}</span>`);
+  return parts.length ? `<span class="app-runway-carrier">${parts.join('<i aria-hidden="true">·</i>')}</span>` : '';
 }
 
-function footerText({ movement, fresh }: RunwayMovementState, { delayed, failed }: RunwayFeed): string {
-  const observation = movement ? `觀測 ${formatClock(movement.observed_at)}` : fresh ? '位置觀測推估' : '等待新鮮位置';
-  return `${observation}${delayed || failed ? ' · 更新延遲' : ''} · 查看／定位跑道 ›`;
+function flightMarkup(movement: RunwayMovement): string {
+  const isAirlineKnown = cleanPlaceholder(chineseAirlineName(movement.airline)) !== '';
+  const badge = isAirlineKnown ? airlineTailBadge(movement.airline) : '';
+  const code = cleanPlaceholder(movement.code) || '航班資訊持續更新中';
+  return [
+    `<span class="app-runway-flight">${badge}<strong>${escapeHtml(code)}</strong></span>`,
+    carrierMarkup(movement),
+    routeMarkup(movement),
+    `<span class="app-runway-end">跑道 ${escapeHtml(movement.runway)}</span>`,
+  ].join('');
+}
+
+function movementMarkup(state: RunwayMovementState, { loading, hasSnapshot }: RunwayFeed): string {
+  if (loading && !hasSnapshot) return loadingPlaceholder('rows', 1, '正在讀取跑道動態');
+  if (state.movement) return `<span class="app-runway-movement">${flightMarkup(state.movement)}</span>`;
+  const [title, explanation] = emptyStateTexts(state, loading);
+  return `<span class="app-runway-movement"><strong>${title}</strong><span>${explanation}</span></span>`;
+}
+
+function observationText({ movement, fresh }: RunwayMovementState): string {
+  if (movement) return `觀測 ${formatClock(movement.observed_at)}`;
+  return fresh ? '位置觀測推估' : '等待新鮮位置';
+}
+
+function footerText(state: RunwayMovementState, { delayed, failed }: RunwayFeed): string {
+  const delay = delayed || failed ? ' · 更新延遲' : '';
+  return `${observationText(state)}${delay} · 查看／定位跑道 ›`;
 }
 
 /** One card for each runway, above the flight list. */
@@ -111,8 +137,9 @@ export const runwayCardsMarkup = (icao: string, states: readonly RunwayMovementS
 
 function positionNote(fresh: boolean, { loading, failed, delayed, snapshotAt }: RunwayFeed): string {
   if (fresh && snapshotAt !== undefined) {
-    const late = delayed ? ' · 來源更新延遲' : failed ? ' · 更新暫時失敗，顯示最近觀測' : '';
-    return `位置觀測 ${formatClock(snapshotAt)}${late}`;
+    const text = `位置觀測 ${formatClock(snapshotAt)}`;
+    if (delayed) return `${text} · 來源更新延遲`;
+    return failed ? `${text} · 更新暫時失敗，顯示最近觀測` : text;
   }
   if (loading) return '正在讀取航機位置…';
   return failed ? '位置資料暫時無法更新，請稍後重試。' : '目前資料不足，無法確認起降航機。';

@@ -1,11 +1,12 @@
 import { isNumber } from '../../aircraft/motion/motion-units';
 import { classifyRunwayActivity } from '../../aircraft/motion/runway/activity';
 import { runwayEndInUse } from '../../aircraft/motion/runway/end';
+import type { AirportCode } from '../../core/capabilities';
 import { isRecord, listOf, recordOf, text } from '../../core/readers';
 import { readScheduleRow } from '../../flights/schedule-reader';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { type RunwayAircraftModel, resolveRunwayAircraftModel } from './aircraft-model';
-import { type RunwayGeometry, runwayGeometry } from './geometry';
+import { isAirportWithRunways, type RunwayGeometry, runwayGeometry } from './geometry';
 
 type Raw = Record<string, unknown>;
 
@@ -28,7 +29,7 @@ export type RunwayMovement = RunwayAircraftModel & {
   order: number;
   /** The scheduled flight, if only one matches. */
   service?: Raw;
-  /** Fields that identify the airline and the route. */
+  /** The fields of the scheduled flight and of the report. Where both have a field, the report's is used. */
   airline: Raw;
 };
 
@@ -39,6 +40,7 @@ export type RunwayMovementState = {
   /** Whether the movements of two aircraft contradict each other, so that none is shown. */
   ambiguous: boolean;
   movement?: RunwayMovement;
+  // `movement` again in the list of its kind. The other lists are empty.
 } & Record<RunwayMovementKind, RunwayMovement[]>;
 
 const AGE_S = { min: -15, maxReport: 45, maxSample: 120 };
@@ -49,6 +51,7 @@ const ROLL_KMH = { min: 45, minTakeOff: 100 };
 const MIN_VERTICAL_RATE_FPM = 100;
 const TOUCHDOWN = { minKmh: 100, maxHeightM: 15, maxDescentAgeS: 75 };
 const FLYING = { minKmh: 120, maxAltitudeM: 1300, maxFromCentreLineM: 100 };
+const MIN_ALTITUDE_M = -100; // lower reports are not plausible
 const MAX_APPROACH_M = 15_000;
 const DEPARTURE_PATH_M = { fromStart: 300, beyondEnd: 2500 };
 /** Aircraft touch down within this share of the runway. */
@@ -155,127 +158,131 @@ function readSnapshot(snapshot: unknown, icao: string, now: number): Report[] | 
 
 // ── One aircraft on one runway ──
 
-/** Returns functions that measure positions and tracks relative to a runway. */
-function createRunwayAxis({ points: [first, second], width }: RunwayGeometry, bearing: number) {
-  const axis = [first[0] - second[0], first[1] - second[1]];
-  const length = Math.hypot(axis[0], axis[1]);
+type Direction = 'towards first end' | 'towards second end';
 
-  /** Returns 1 for a track parallel to the runway towards its first end, and -1 towards its second end. */
-  function alignment(track: number): number {
+/** Where an aircraft is, relative to a runway in the direction of its movement. */
+type Location = { direction: Direction; fromStartM: number; fromCentreLineM: number; isOverRunway: boolean };
+
+/** Returns functions that locate aircraft relative to a runway. `bearing` is the heading of the scene's x axis. */
+function createRunwayAxis({ points: [firstEnd, secondEnd], width }: RunwayGeometry, bearing: number) {
+  const axisX = firstEnd[0] - secondEnd[0];
+  const axisZ = firstEnd[1] - secondEnd[1];
+  const lengthM = Math.hypot(axisX, axisZ);
+
+  /** Returns null if the track is not parallel to the runway. */
+  function directionOf(track: number): Direction | null {
     const turn = ((bearing - track) * Math.PI) / 180;
-    return (Math.cos(turn) * axis[0] - Math.sin(turn) * axis[1]) / length;
+    const alignment = (Math.cos(turn) * axisX - Math.sin(turn) * axisZ) / lengthM; // the cosine of the angle between them
+    if (Math.abs(alignment) < MIN_ALIGNMENT) return null;
+    return alignment > 0 ? 'towards first end' : 'towards second end';
   }
 
-  /**
-   * `fromStartM` is the distance from the end where the movement starts. `direction` is 1 towards the runway's first
-   * end, -1 towards its second.
-   */
-  function locate({ x, z }: Position, direction: number): { fromStartM: number; fromCentreLineM: number } {
-    const [dx, dz] = [x - second[0], z - second[1]];
-    const fromSecond = (dx * axis[0] + dz * axis[1]) / length;
-    return {
-      fromStartM: direction > 0 ? fromSecond : length - fromSecond,
-      fromCentreLineM: Math.abs(dx * axis[1] - dz * axis[0]) / length,
-    };
+  function locate({ x, z }: Position, direction: Direction): Location {
+    const dx = x - secondEnd[0];
+    const dz = z - secondEnd[1];
+    const fromSecondEndM = (dx * axisX + dz * axisZ) / lengthM;
+    const fromStartM = direction === 'towards first end' ? fromSecondEndM : lengthM - fromSecondEndM;
+    const fromCentreLineM = Math.abs(dx * axisZ - dz * axisX) / lengthM;
+    const isOverRunway = fromCentreLineM < width / 2 + EDGE_MARGIN_M && fromStartM >= 0 && fromStartM <= lengthM;
+    return { direction, fromStartM, fromCentreLineM, isOverRunway };
   }
-  return { length, halfWidth: width / 2 + EDGE_MARGIN_M, alignment, locate };
+  return { lengthM, directionOf, locate };
 }
 type RunwayAxis = ReturnType<typeof createRunwayAxis>;
 
-type Classification = Pick<RunwayMovement, 'kind' | 'phase' | 'order'>;
-type Candidate = Classification & { runway: RunwayGeometry; fromCentreLineM: number };
+type Classification = Pick<RunwayMovement, 'kind' | 'phase'>;
+/** A runway on which an aircraft may be moving. */
+type Candidate = Classification & { runway: RunwayGeometry; location: Location };
 
 function classifyOnRunway(report: Report, runway: RunwayGeometry, bearing: number, now: number): Candidate | null {
   const runwayAxis = createRunwayAxis(runway, bearing);
-  const alignment = runwayAxis.alignment(report.track);
-  if (Math.abs(alignment) < MIN_ALIGNMENT) return null;
-  const direction = Math.sign(alignment);
-  const { fromStartM, fromCentreLineM } = runwayAxis.locate(report.position, direction);
-  const isOverRunway = fromCentreLineM < runwayAxis.halfWidth && fromStartM >= 0 && fromStartM <= runwayAxis.length;
-
-  let classification: Classification | null = null;
-  if (report.onGround === true) classification = isOverRunway ? classifyRoll(report, fromStartM) : null;
-  else if (report.onGround === false) {
-    if (isOverRunway && isTouchingDown(report, runwayAxis, direction, fromStartM))
-      classification = { kind: 'arrival', phase: '跑道位置觀測', order: fromStartM };
-    else
-      classification =
-        classifyFlight(report, runwayAxis.length, fromStartM, fromCentreLineM) ??
-        classifyLowPass(report, runway, bearing, fromStartM, now);
-  }
-  return classification && { ...classification, runway, fromCentreLineM };
+  const direction = runwayAxis.directionOf(report.track);
+  if (!direction) return null;
+  const location = runwayAxis.locate(report.position, direction);
+  const classification =
+    classifyMovement(report, runwayAxis, location) ?? classifyLowPass(report, runway, bearing, now);
+  return classification && { ...classification, runway, location };
 }
 
-function classifyRoll({ speedKmh, recent, services }: Report, fromStartM: number): Classification | null {
-  const wasAirborne = recent.some(({ onGround }) => onGround === false);
-  const wasOnGround = recent.some(({ onGround }) => onGround === true);
+function classifyMovement(report: Report, runwayAxis: RunwayAxis, location: Location): Classification | null {
+  if (report.onGround === true) return location.isOverRunway ? classifyRoll(report) : null;
+  if (report.onGround !== false) return null; // not known
+  if (isTouchingDown(report, runwayAxis, location)) return { kind: 'arrival', phase: '跑道位置觀測' };
+  return classifyFlight(report, runwayAxis.lengthM, location);
+}
+
+const wasOnGround = ({ recent }: Report): boolean => recent.some(({ onGround }) => onGround === true);
+const wasAirborne = ({ recent }: Report): boolean => recent.some(({ onGround }) => onGround === false);
+
+function classifyRoll(report: Report): Classification | null {
+  const { speedKmh, services } = report;
   if (speedKmh < ROLL_KMH.min) return null;
-  const distanceRank = fromStartM;
-  if (wasAirborne) return { kind: 'arrival', phase: '落地滑跑', order: distanceRank };
-  const arrives = services.some(({ kind }) => kind === 'arrival');
-  if (wasOnGround && speedKmh >= ROLL_KMH.minTakeOff && !arrives)
-    return { kind: 'departure', phase: '起飛滑跑', order: distanceRank };
-  return { kind: 'unknown', phase: '跑道位置觀測', order: distanceRank };
+  if (wasAirborne(report)) return { kind: 'arrival', phase: '落地滑跑' };
+  const isExpectedToArrive = services.some(({ kind }) => kind === 'arrival');
+  if (wasOnGround(report) && speedKmh >= ROLL_KMH.minTakeOff && !isExpectedToArrive)
+    return { kind: 'departure', phase: '起飛滑跑' };
+  return { kind: 'unknown', phase: '跑道位置觀測' };
 }
 
 /**
  * Whether the aircraft is low over the runway after a descent along it, so that it is about to touch down or already
  * has.
  */
-function isTouchingDown(report: Report, runwayAxis: RunwayAxis, direction: number, fromStartM: number): boolean {
-  const { raw, position, speedKmh, at, recent } = report;
-  const isLow = position.y !== undefined && position.y >= 0 && position.y <= TOUCHDOWN.maxHeightM;
-  if (!isLow || raw['height_illustration'] === true || speedKmh < TOUCHDOWN.minKmh) return false;
-  return recent.some((sample) => {
-    const ageS = at - sample.at;
-    if (sample.onGround !== false || !(ageS > 0 && ageS <= TOUCHDOWN.maxDescentAgeS)) return false;
-    if (!((sample.verticalRate ?? 0) < -MIN_VERTICAL_RATE_FPM) || sample.track === undefined || !sample.position)
-      return false;
-    const earlierLocation = runwayAxis.locate(sample.position, direction);
-    return (
-      runwayAxis.alignment(sample.track) * direction >= MIN_ALIGNMENT &&
-      earlierLocation.fromCentreLineM < FLYING.maxFromCentreLineM &&
-      earlierLocation.fromStartM >= -MAX_APPROACH_M &&
-      earlierLocation.fromStartM < fromStartM
-    );
-  });
+function isTouchingDown(report: Report, runwayAxis: RunwayAxis, location: Location): boolean {
+  const { raw, position, speedKmh, recent } = report;
+  const isHeightKnown = position.y !== undefined && raw['height_illustration'] !== true;
+  const isLow = isHeightKnown && position.y! >= 0 && position.y! <= TOUCHDOWN.maxHeightM;
+  if (!location.isOverRunway || !isLow || speedKmh < TOUCHDOWN.minKmh) return false;
+  return recent.some((sample) => wasOnFinalApproach(sample, report.at, location, runwayAxis));
+}
+
+/** Whether an earlier sample shows the aircraft in a descent to the runway, shortly before it reached `location`. */
+function wasOnFinalApproach(sample: Sample, reachedAt: number, location: Location, runwayAxis: RunwayAxis): boolean {
+  const secondsBefore = reachedAt - sample.at;
+  const isInTime = secondsBefore > 0 && secondsBefore <= TOUCHDOWN.maxDescentAgeS;
+  const isDescending = sample.onGround === false && (sample.verticalRate ?? 0) < -MIN_VERTICAL_RATE_FPM;
+  if (!isInTime || !isDescending || sample.track === undefined || !sample.position) return false;
+  if (runwayAxis.directionOf(sample.track) !== location.direction) return false;
+  const earlier = runwayAxis.locate(sample.position, location.direction);
+  const isOnApproachPath = earlier.fromCentreLineM < FLYING.maxFromCentreLineM && earlier.fromStartM >= -MAX_APPROACH_M;
+  return isOnApproachPath && earlier.fromStartM < location.fromStartM;
 }
 
 function classifyFlight(
   report: Report,
-  length: number,
-  fromStartM: number,
-  fromCentreLineM: number,
+  runwayLengthM: number,
+  { fromStartM, fromCentreLineM }: Location,
 ): Classification | null {
-  const { verticalRate = 0, speedKmh, altitude = Number.NaN, recent } = report;
-  if (!(speedKmh > FLYING.minKmh && altitude < FLYING.maxAltitudeM && fromCentreLineM < FLYING.maxFromCentreLineM))
-    return null;
-  const wasOnGround = recent.some(({ onGround }) => onGround === true);
+  const { verticalRate = 0, speedKmh, altitude = Number.NaN } = report;
+  const isNearRunwayPath = altitude < FLYING.maxAltitudeM && fromCentreLineM < FLYING.maxFromCentreLineM;
+  if (speedKmh <= FLYING.minKmh || !isNearRunwayPath) return null;
+
   const isClimbing = verticalRate > MIN_VERTICAL_RATE_FPM;
-  const isOnDeparturePath = fromStartM > DEPARTURE_PATH_M.fromStart && fromStartM < length + DEPARTURE_PATH_M.beyondEnd;
-  if (wasOnGround && isClimbing && isOnDeparturePath)
-    return { kind: 'departure', phase: '離地爬升', order: fromStartM };
-  const isDescending = verticalRate < -MIN_VERTICAL_RATE_FPM && altitude > -100;
-  const isOnApproach = fromStartM > -MAX_APPROACH_M && fromStartM < TOUCHDOWN_ZONE_SHARE * length;
-  if (isDescending && isOnApproach)
-    return { kind: 'arrival', phase: fromStartM < 0 ? '進場降落' : '接地區觀測', order: Math.abs(fromStartM) };
-  return null;
+  const isOnDeparturePath =
+    fromStartM > DEPARTURE_PATH_M.fromStart && fromStartM < runwayLengthM + DEPARTURE_PATH_M.beyondEnd;
+  if (wasOnGround(report) && isClimbing && isOnDeparturePath) return { kind: 'departure', phase: '離地爬升' };
+
+  const isDescending = verticalRate < -MIN_VERTICAL_RATE_FPM && altitude > MIN_ALTITUDE_M;
+  const isOnApproach = fromStartM > -MAX_APPROACH_M && fromStartM < TOUCHDOWN_ZONE_SHARE * runwayLengthM;
+  if (!isDescending || !isOnApproach) return null;
+  return { kind: 'arrival', phase: fromStartM < 0 ? '進場降落' : '接地區觀測' };
 }
 
 /**
  * Returns a movement of unknown kind for an aircraft that is fast and low over the runway but neither climbs nor
  * descends, by the same rule as the airport scenes.
  */
-function classifyLowPass(
-  report: Report,
-  runway: RunwayGeometry,
-  bearing: number,
-  fromStartM: number,
-  now: number,
-): Classification | null {
-  const { raw, position, verticalRate, altitude, track, speedKmh, at, recent } = report;
+function classifyLowPass(report: Report, runway: RunwayGeometry, bearing: number, now: number): Classification | null {
+  const { raw, position, verticalRate, altitude, track, speedKmh, at, recent, onGround } = report;
   const isLevel = verticalRate !== undefined && Math.abs(verticalRate) <= MIN_VERTICAL_RATE_FPM;
-  if (!isLevel || raw['height_illustration'] === true || position.y === undefined || position.y < 0) return null;
+  if (
+    onGround !== false ||
+    !isLevel ||
+    raw['height_illustration'] === true ||
+    position.y === undefined ||
+    position.y < 0
+  )
+    return null;
   const [first, second] = runway.points;
   const center: [number, number] = [(first[0] + second[0]) / 2, (first[1] + second[1]) / 2];
   const activity = classifyRunwayActivity(
@@ -304,23 +311,25 @@ function classifyLowPass(
     now,
   );
   const isFastOnRunway = activity?.state === '跑道高速航機（起降待確認）';
-  return isFastOnRunway ? { kind: 'unknown', phase: '跑道位置觀測', order: fromStartM } : null;
+  return isFastOnRunway ? { kind: 'unknown', phase: '跑道位置觀測' } : null;
 }
 
 // ── All runways ──
 
 function describeMovement(
   report: Report,
-  { runway, fromCentreLineM: _, ...found }: Candidate,
+  { kind, phase, runway, location }: Candidate,
   icao: string,
   now: number,
-) {
+): RunwayMovement {
   const { raw, services, track, at } = report;
   const service = services.length === 1 ? services[0] : undefined;
   const code = raw['flight_code'] || raw['operating_code'] || raw['callsign'];
   return {
-    ...found,
-    ...resolveRunwayAircraftModel(raw, icao, found.kind, now),
+    kind,
+    phase,
+    order: Math.abs(location.fromStartM),
+    ...resolveRunwayAircraftModel(raw, icao, kind, now),
     id: String(raw['id'] ?? ''),
     code: code ? String(code) : '航班未辨識',
     runway: runwayEndInUse(runway.name, track),
@@ -330,47 +339,55 @@ function describeMovement(
   };
 }
 
+/** Returns the movement on the nearest runway, or undefined if there is none or if two runways are equally near. */
+function findMovement(report: Report, icao: AirportCode, now: number): Candidate | undefined {
+  const { bearing, runways } = runwayGeometry[icao];
+  const [nearest, next] = runways
+    .map((runway) => classifyOnRunway(report, runway, bearing, now))
+    .filter((candidate) => candidate !== null)
+    .sort((a, b) => a.location.fromCentreLineM - b.location.fromCentreLineM);
+  if (!nearest || !next) return nearest;
+  const differenceM = next.location.fromCentreLineM - nearest.location.fromCentreLineM;
+  return differenceM < MIN_DISTANCE_DIFFERENCE_M ? undefined : nearest;
+}
+
+const compareMovements = (a: RunwayMovement, b: RunwayMovement): number =>
+  PHASE_RANKS[a.phase] - PHASE_RANKS[b.phase] || b.observed_at - a.observed_at || a.order - b.order;
+
+/** Whether two movements are of different kinds, but equally certain. */
+const contradictEachOther = (one: RunwayMovement, other: RunwayMovement): boolean =>
+  one.kind !== other.kind &&
+  PHASE_RANKS[one.phase] === PHASE_RANKS[other.phase] &&
+  PHASE_RANKS[one.phase] <= MAX_CONFLICT_RANK;
+
 /** Returns the movements on each runway of an airport, from a response of /api/flights. `now` is in Unix seconds. */
 export function classifyRunwayMovements(
   icao: string,
   snapshot: unknown,
   now = pageClock.nowS(),
 ): RunwayMovementState[] {
-  if (!Object.hasOwn(runwayGeometry, icao)) return [];
-  const { bearing, runways } = runwayGeometry[icao as keyof typeof runwayGeometry];
+  if (!isAirportWithRunways(icao)) return [];
+  const { runways } = runwayGeometry[icao];
   const reports = readSnapshot(snapshot, icao, now);
   const movements = new Map<RunwayGeometry, RunwayMovement[]>(runways.map((runway) => [runway, []]));
-
   for (const report of reports ?? []) {
-    const [nearest, next] = runways
-      .map((runway) => classifyOnRunway(report, runway, bearing, now))
-      .filter((candidate) => candidate !== null)
-      .sort((a, b) => a.fromCentreLineM - b.fromCentreLineM);
-    if (!nearest || (next && next.fromCentreLineM - nearest.fromCentreLineM < MIN_DISTANCE_DIFFERENCE_M)) continue;
-    movements.get(nearest.runway)!.push(describeMovement(report, nearest, icao, now));
+    const found = findMovement(report, icao, now);
+    if (found) movements.get(found.runway)!.push(describeMovement(report, found, icao, now));
   }
 
   return runways.map((runway) => {
-    const [first, second] = movements
-      .get(runway)!
-      .sort(
-        (a, b) => PHASE_RANKS[a.phase] - PHASE_RANKS[b.phase] || b.observed_at - a.observed_at || a.order - b.order,
-      );
-    const ambiguous =
-      second !== undefined &&
-      first.kind !== second.kind &&
-      PHASE_RANKS[first.phase] === PHASE_RANKS[second.phase] &&
-      PHASE_RANKS[first.phase] <= MAX_CONFLICT_RANK;
+    const [first, second] = movements.get(runway)!.sort(compareMovements);
+    const ambiguous = first !== undefined && second !== undefined && contradictEachOther(first, second);
     const movement = ambiguous ? undefined : first;
-    const ofKind = (kind: RunwayMovementKind) => (movement?.kind === kind ? [movement] : []);
+    const listIfOfKind = (kind: RunwayMovementKind) => (movement?.kind === kind ? [movement] : []);
     return {
       runway,
       fresh: reports !== null,
       ambiguous,
       movement,
-      departure: ofKind('departure'),
-      arrival: ofKind('arrival'),
-      unknown: ofKind('unknown'),
+      departure: listIfOfKind('departure'),
+      arrival: listIfOfKind('arrival'),
+      unknown: listIfOfKind('unknown'),
     };
   });
 }

@@ -11,7 +11,7 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { writeStored } from '../../runtime/settings/storage';
 import type { HomeNavigation } from '../shell/navigation';
 import { watchStickyBar } from '../shell/sticky-bar';
-import { runwayGeometry } from './geometry';
+import { isAirportWithRunways, runwayGeometry } from './geometry';
 import {
   type RunwayFeed,
   runwayCardsMarkup,
@@ -29,8 +29,8 @@ const POLL_MS = 15_000;
 const MIN_REFRESH_INTERVAL_S = 14;
 const FEED_STATES: readonly unknown[] = ['live', 'delayed', 'empty'];
 
-const airportRunways = (icao: string) =>
-  Object.hasOwn(runwayGeometry, icao) ? runwayGeometry[icao as keyof typeof runwayGeometry].runways : [];
+const airportRunways = (icao: string) => (isAirportWithRunways(icao) ? runwayGeometry[icao].runways : []);
+const hasRunway = (icao: string, runwayId: string) => airportRunways(icao).some(({ id }) => id === runwayId);
 
 export type RunwaysPageOptions = {
   openScene?: (icao: string) => void;
@@ -92,20 +92,24 @@ export function bindRunwaysPage(
 
   function render(): void {
     if (signal.aborted) return;
-    const shown = isSummaryShown();
-    if (shown && board.value !== airport) return void selectAirport(board.value);
-    summary.hidden = !shown;
+    const isShown = isSummaryShown();
+    const mustFollowBoard = isShown && board.value !== airport;
+    if (mustFollowBoard) {
+      selectAirport(board.value); // renders the page
+      return;
+    }
+    summary.hidden = !isShown;
     const { response: snapshot, hasFailed, isRequesting: loading } = positions;
     const states = classifyRunwayMovements(airport, snapshot, pageClock.nowS());
     const chosen = states.find(({ runway }) => runway.id === selectedRunway) ?? states[0];
     if (!chosen) return;
-    const at = snapshot?.['snapshot_at'];
+    const snapshotAt = snapshot?.['snapshot_at'];
     const feed: RunwayFeed = {
       hasSnapshot: snapshot !== undefined,
       loading,
       failed: hasFailed,
       delayed: snapshot?.['status'] === 'delayed',
-      snapshotAt: typeof at === 'number' ? at : undefined,
+      snapshotAt: typeof snapshotAt === 'number' ? snapshotAt : undefined,
     };
     morphHTML(cards, runwayCardsMarkup(airport, states, feed));
     morphHTML(detail, runwayDetailMarkup(airport, states, chosen, feed));
@@ -116,7 +120,7 @@ export function bindRunwaysPage(
   function selectAirport(icao: string, runwayId = '', { updateBoard = true } = {}): void {
     if (!codes.includes(icao)) return;
     if (icao === airport) {
-      if (airportRunways(icao).some(({ id }) => id === runwayId)) selectedRunway = runwayId;
+      if (hasRunway(icao, runwayId)) selectedRunway = runwayId;
       render();
       refreshIfOld();
       return;
@@ -135,7 +139,8 @@ export function bindRunwaysPage(
 
   /** Requests positions only if the last ones are old. Otherwise each switch between pages would cause a request. */
   function refreshIfOld(): void {
-    if (!(pageClock.nowS() - positions.receivedAt < MIN_REFRESH_INTERVAL_S)) void positions.refresh();
+    const areRecent = pageClock.nowS() - positions.receivedAt < MIN_REFRESH_INTERVAL_S;
+    if (!areRecent) void positions.refresh();
   }
 
   function openRunway(runwayId: string): void {
@@ -152,10 +157,11 @@ export function bindRunwaysPage(
   /** Opens the airport page at a runway. Stores the runway for that page only when it is certain to open. */
   async function focusOnMap(id: string): Promise<void> {
     const icao = airport;
-    if (!airportRunways(icao).some((runway) => runway.id === id)) return;
+    if (!hasRunway(icao, id)) return;
     try {
-      const ready = await currentRuntime()?.prepareAirport?.(icao);
-      if (ready !== true || signal.aborted || airport !== icao) return;
+      const isReady = await currentRuntime()?.prepareAirport?.(icao);
+      const isStillSelected = airport === icao;
+      if (isReady !== true || signal.aborted || !isStillSelected) return;
       const handoff: RunwayFocusHandoff = { airport: icao, id, at: Date.now() };
       writeStored(FOCUS_KEY, JSON.stringify(handoff), storage);
       openScene(icao);
@@ -191,11 +197,11 @@ export function bindRunwaysPage(
   detail.addEventListener(
     'click',
     (event) => {
-      const locked = clickedRunway(event, 'lock');
-      const wanted = clickedRunway(event, 'map');
-      if (wanted) void focusOnMap(wanted);
-      if (!locked) return;
-      selectedRunway = locked;
+      const runwayForMap = clickedRunway(event, 'map');
+      if (runwayForMap) void focusOnMap(runwayForMap);
+      const chosenRunway = clickedRunway(event, 'lock');
+      if (!chosenRunway) return;
+      selectedRunway = chosenRunway;
       render();
     },
     { signal },
@@ -210,7 +216,10 @@ export function bindRunwaysPage(
   };
   document.addEventListener('airport-home-page-change', renderAndRefresh, { signal });
   createForegroundInterval(render, POLL_MS); // movements also become outdated while no response arrives
-  onVisibilityChange((isVisible) => isVisible && render(), signal);
+  const updateIfVisible = (isVisible: boolean) => {
+    if (isVisible) render();
+  };
+  onVisibilityChange(updateIfVisible, signal);
   window.addEventListener(
     'pagehide',
     () => {
@@ -224,7 +233,7 @@ export function bindRunwaysPage(
   const runtime = currentRuntime();
   if (runtime) {
     runtime.captureRunway = () => ({ airport, selected: selectedRunway });
-    // Does not update the board: it restores its own airport later, which may have no runways here.
+    // Leaves the flight board alone, because its airport is restored separately, and may be one without runways here.
     runtime.restoreRunway = (state) => selectAirport(state?.airport, state?.selected, { updateBoard: false });
   }
   picker.value = airport;

@@ -152,6 +152,8 @@ export function buildAppShell({
   function buildMorePage() {
     const page = createFromMarkup(morePageMarkup());
     layout.append(page);
+    moveDownloads(page);
+    movePrivacyLink(page);
     moveConnectionSettings(page);
     bindHomeAircraft(requireElement<HTMLInputElement>('#home-aircraft', page));
     moveDisplaySettings(page);
@@ -160,15 +162,21 @@ export function buildAppShell({
     return page;
   }
 
-  function moveConnectionSettings(page: HTMLElement): void {
+  function moveDownloads(page: HTMLElement): void {
     const downloads = document.getElementById('app-map-download-settings');
     if (downloads) requireElement('#app-airport-settings-content', page).append(downloads);
+  }
+
+  function movePrivacyLink(page: HTMLElement): void {
+    requireElement('#app-settings-about-links', page).append(requireElement('#home-privacy'));
+  }
+
+  function moveConnectionSettings(page: HTMLElement): void {
     const connection = requireElement('#online').closest<HTMLElement>('fieldset');
     if (!connection) throw new Error('The home page lacks the fieldset around #online');
     requireElement('legend', connection).textContent = '即時連線';
     requireElement('small', connection).textContent = '連線更新首頁航機、航班、捷運與天氣';
     removeElement('[data-app-version]', connection);
-    requireElement('#app-settings-about-links', page).append(requireElement('#home-privacy'));
     requireElement('#app-home-map-settings-content', page).append(connection);
   }
 

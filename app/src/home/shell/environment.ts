@@ -103,7 +103,10 @@ export function bindHomeEnvironment({
     knownJumpCount = deviceClock.jumpCount;
     void feed.refresh(); // the device's clock was changed or stood still, so the server's time is needed
   }, UPDATE_INTERVAL_MS);
-  onVisibilityChange((isVisible) => isVisible && tickEnvironment(), signal);
+  const updateIfVisible = (isVisible: boolean) => {
+    if (isVisible) tickEnvironment();
+  };
+  onVisibilityChange(updateIfVisible, signal);
   const changeAirport = () => {
     const newAirport = select.value;
     if (!places[newAirport] || newAirport === airport) return;

@@ -73,13 +73,11 @@ export const FLIGHT_DETAIL_HASH = '#flights/detail';
 
 /** Returns the route in a URL fragment. `needsRewrite` means that the fragment is outdated or cannot be restored. */
 export function parseFragment(hash: string): { route: HomeRoute; needsRewrite: boolean } {
-  const [name = '', ...rest] = hash.replace(/^#/, '').split('/');
+  const [page = '', ...rest] = hash.replace(/^#/, '').split('/');
   const child = rest.join('/') || 'main';
-  if (name === 'flights' && (child === 'search' || child === 'detail'))
-    return { route: resolveRoute('flights'), needsRewrite: true };
-  const isOldUrl = name === 'settings' || child === 'home-map';
-  return {
-    route: resolveRoute(name === 'settings' ? 'more' : name, child === 'home-map' ? 'airport-maps' : child),
-    needsRewrite: isOldUrl,
-  };
+  const currentPage = page === 'settings' ? 'more' : page;
+  const currentChild = child === 'home-map' ? 'airport-maps' : child;
+  const isOutdated = currentPage !== page || currentChild !== child;
+  const cannotBeRestored = page === 'flights' && (child === 'search' || child === 'detail');
+  return { route: resolveRoute(currentPage, currentChild), needsRewrite: isOutdated || cannotBeRestored };
 }

@@ -10,7 +10,8 @@ const findPhotoContainer = (image: HTMLImageElement | null) => image?.closest(PH
 
 /** Returns an empty picture of the same size, because browsers draw a border around a missing one. */
 function blankImageUrl(image: HTMLImageElement): string {
-  const [width, height] = ['width', 'height'].map((name) => image.getAttribute(name) ?? 1);
+  const width = image.getAttribute('width') ?? 1;
+  const height = image.getAttribute('height') ?? 1;
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"/>`;
   return `data:image/svg+xml,${encodeURIComponent(svg)}`;
 }

@@ -87,25 +87,34 @@ export function createNavigationState({
     };
   }
 
+  function restoreSearch(query: unknown): void {
+    const field = searchField();
+    if (!field) return;
+    field.value = limitedText(query);
+    field.dispatchEvent(new Event('input'));
+  }
+
+  function restoreBoardAirport(airport: unknown): void {
+    const select = boardAirport();
+    if (!select || typeof airport !== 'string' || !sceneAirports.includes(airport)) return;
+    select.value = airport;
+    select.dispatchEvent(new Event('change', { bubbles: true }));
+  }
+
+  function restoreChoice(name: keyof typeof CHOICES, value: unknown): void {
+    const { group, attribute, values } = CHOICES[name];
+    if (!(values as readonly unknown[]).includes(value)) return;
+    const button = document.querySelector<HTMLElement>(`${group} [${attribute}="${value}"]`);
+    if (button) button.click();
+    else if (name === 'tripFilter') currentRuntime()?.restoreTripFilter?.(value); // its buttons are created later
+  }
+
   function restoreControls(state: NavigationState): void {
-    const search = searchField();
-    if (search) {
-      search.value = limitedText(state['query']);
-      search.dispatchEvent(new Event('input'));
-    }
-    const board = boardAirport();
-    const airport = state['airport'];
-    if (board && typeof airport === 'string' && sceneAirports.includes(airport)) {
-      board.value = airport;
-      board.dispatchEvent(new Event('change', { bubbles: true }));
-    }
-    for (const [name, { group, attribute, values }] of Object.entries(CHOICES)) {
-      const value = (values as readonly unknown[]).includes(state[name]) ? state[name] : undefined;
-      if (!value) continue;
-      const button = document.querySelector<HTMLElement>(`${group} [${attribute}="${value}"]`);
-      if (button) button.click();
-      else if (name === 'tripFilter') currentRuntime()?.restoreTripFilter?.(value); // these buttons do not exist yet
-    }
+    restoreSearch(state['query']);
+    restoreBoardAirport(state['airport']);
+    restoreChoice('kind', state['kind']);
+    restoreChoice('searchDirection', state['searchDirection']);
+    restoreChoice('tripFilter', state['tripFilter']);
     const runway = state['runway'];
     if (isRecord(runway)) currentRuntime()?.restoreRunway?.(runway as { airport: string; selected: string });
   }

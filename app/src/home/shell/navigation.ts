@@ -96,7 +96,7 @@ export async function createHomeNavigation({
     highlightTab,
     updateNavigationLevel,
     replaceUrl,
-    showPageBelow: () => showRoute(position),
+    showTabPage: () => showRoute(position),
   });
 
   const isEnteringAirport = () => root.dataset['homeTransition'] === 'leaving';
@@ -149,31 +149,40 @@ export async function createHomeNavigation({
     overlays.closeContextPage({ restore: false });
     overlays.closeFlightDetail({ selectSource: false });
     const route = resolveRoute(page, child);
-    const showedFullDay = isFullSchedule(position);
-    const showsFullDay = isFullSchedule(route);
-    if (showsFullDay && !showedFullDay) position.currentFlightsScroll = pages.flights.scrollTop;
+    const opensFullDay = isFullSchedule(route) && !isFullSchedule(position);
+    const leavesFullDay = isFullSchedule(position) && !isFullSchedule(route);
+    if (opensFullDay) position.currentFlightsScroll = pages.flights.scrollTop;
     Object.assign(position, route);
 
     root.dataset['homePage'] = route.page;
-    arrangeFlightsPage(showsFullDay);
-    if (showsFullDay && !showedFullDay) pages.flights.scrollTop = 0;
-    header.title.textContent = routeTitle(route, airports);
-    header.back.hidden = route.page !== 'reminders' && route.child === 'main';
-    updateNavigationLevel();
+    arrangeFlightsPage(isFullSchedule(route));
+    if (opensFullDay) pages.flights.scrollTop = 0;
+    updateHeader();
     highlightTab();
     showCurrentPage();
     if (route.page !== 'flights') flights.searchField.blur();
     const change = { page: route.page, child: route.child };
     document.dispatchEvent(new CustomEvent('airport-home-page-change', { detail: change }));
-    if (showedFullDay && !showsFullDay) pages.flights.scrollTop = position.currentFlightsScroll;
+    if (leavesFullDay) pages.flights.scrollTop = position.currentFlightsScroll; // only now, because the event has just filled the list
+  }
+
+  function updateHeader(): void {
+    header.title.textContent = routeTitle(position, airports);
+    header.back.hidden = position.page !== 'reminders' && position.child === 'main';
+    updateNavigationLevel();
   }
 
   function showCurrentPage(): void {
     for (const [name, element] of Object.entries(pages)) setInteractive(element, name === position.page);
     const view = settingsViewName(position.page === 'more' ? position.child : 'main');
     for (const element of settingsViews) element.hidden = element.dataset['settingsView'] !== view;
+    releaseInertParts(pages[position.page]);
+  }
+
+  /** Parts of the pages are inert while the map's transition runs. After it, none of them may remain so. */
+  function releaseInertParts(page: HTMLElement): void {
     if (root.dataset['homeTransition'] !== 'ready') return;
-    for (const element of pages[position.page].querySelectorAll<HTMLElement>('[inert]')) element.inert = false;
+    for (const element of page.querySelectorAll<HTMLElement>('[inert]')) element.inert = false;
   }
 
   /** Writes the route to the URL and shows it. Focuses the title, unless the focus is in the tab bar. */
@@ -235,8 +244,9 @@ export async function createHomeNavigation({
    * back.
    */
   function handleBack(): void {
-    if (isEnteringAirport() || closePopover() || closeOpenDialog() || currentRuntime()?.cancelAirportEntry?.()) return;
-    goBack();
+    if (isEnteringAirport()) return;
+    const isHandled = closePopover() || closeOpenDialog() || currentRuntime()?.cancelAirportEntry?.() === true;
+    if (!isHandled) goBack();
   }
 
   /**

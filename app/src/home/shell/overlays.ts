@@ -19,15 +19,15 @@ export type ContextPage = {
 type OverlaysOptions = {
   shell: ReturnType<typeof buildAppShell>;
   document: Document;
-  /** Name of the tab page below. */
+  /** Returns the name of the tab page. */
   currentPage: () => string;
   hidePages: () => void;
-  /** Without a name, highlights the tab of the page below. */
+  /** Highlights a tab, by default the one to which the current tab page belongs. */
   highlightTab: (page?: string) => void;
   updateNavigationLevel: () => void;
   replaceUrl: (url: string, name: string) => void;
-  /** Shows the tab page below again, and its URL. */
-  showPageBelow: () => void;
+  /** Shows the tab page again, and its URL. */
+  showTabPage: () => void;
 };
 
 export function setInteractive(element: HTMLElement, interactive: boolean): void {
@@ -54,18 +54,18 @@ export function createOverlays({
   highlightTab,
   updateNavigationLevel,
   replaceUrl,
-  showPageBelow,
+  showTabPage,
 }: OverlaysOptions) {
   const { pages, detail, header } = shell;
   const root = document.documentElement;
-  let pageOverTabs: (ContextPage & { sourceTitle: string }) | null = null;
+  let contextPage: (ContextPage & { titleBelow: string }) | null = null;
   let isFlightDetailOpen = false;
   let onDetailClose = () => {};
   let handleDetailBack = () => false;
 
-  const isContextPage = (name: string) => pageOverTabs?.name === name;
-  /** The flight details cover the list of daily flights. Any other page covers the flight details. */
-  const isFlightDetailOnTop = () => isFlightDetailOpen && (!pageOverTabs || isContextPage(DAILY_FLIGHTS));
+  const isContextPage = (name: string) => contextPage?.name === name;
+  /** The flight details open above the list of daily flights, but below any other context page. */
+  const isFlightDetailOnTop = () => isFlightDetailOpen && (!contextPage || isContextPage(DAILY_FLIGHTS));
   const dispatch = (name: string, detail: object) => document.dispatchEvent(new CustomEvent(name, { detail }));
 
   function setTitle(title: string): void {
@@ -84,14 +84,14 @@ export function createOverlays({
     return owner && owner in pages ? `#${owner}/${name}` : `#${name}`;
   }
 
-  function openPageOverTabs(page: ContextPage): void {
-    if (pageOverTabs?.element === page.element) {
-      pageOverTabs.title = page.title;
+  function openContextPage(page: ContextPage): void {
+    if (contextPage?.element === page.element) {
+      contextPage.title = page.title;
       setTitle(page.title);
       return;
     }
-    closePageOverTabs({ restore: false });
-    pageOverTabs = { ...page, sourceTitle: header.title.textContent ?? '' };
+    hideContextPage();
+    contextPage = { ...page, titleBelow: header.title.textContent ?? '' };
     root.dataset['contextPage'] = page.name;
     hidePages();
     setInteractive(detail, false);
@@ -102,20 +102,28 @@ export function createOverlays({
     dispatch('airport-context-page-visibility', { open: true });
   }
 
-  function closePageOverTabs({ restore = true }: { restore?: boolean } = {}): void {
-    const closedPage = pageOverTabs;
+  /** Hides the context page. The caller shows another page instead. */
+  function hideContextPage(): void {
+    const closedPage = contextPage;
     if (!closedPage) return;
-    pageOverTabs = null;
+    contextPage = null;
     delete root.dataset['contextPage'];
     setShown(closedPage.element, false);
     closedPage.onClose?.();
     updateNavigationLevel();
-    if (!restore) return;
+  }
+
+  /** Closes the context page. By default, shows the page below it again. */
+  function closeContextPage({ restore: mustShowPageBelow = true }: { restore?: boolean } = {}): void {
+    const closedPage = contextPage;
+    if (!closedPage) return;
+    hideContextPage();
+    if (!mustShowPageBelow) return;
     highlightTab();
     if (isFlightDetailOpen) {
       setInteractive(detail, true);
-      setTitleAndUrl(closedPage.sourceTitle, FLIGHT_DETAIL_HASH, 'flight-detail');
-    } else showPageBelow();
+      setTitleAndUrl(closedPage.titleBelow, FLIGHT_DETAIL_HASH, 'flight-detail');
+    } else showTabPage();
     dispatch('airport-context-page-visibility', { open: false });
     requestAnimationFrame(() => {
       const target = closedPage.returnFocus?.();
@@ -124,15 +132,12 @@ export function createOverlays({
   }
 
   function openFlightDetail(): void {
-    if (isFlightDetailOnTop()) {
-      setTitle(FLIGHT_DETAIL_TITLE);
-      return;
-    }
     if (isFlightDetailOpen) {
-      pageOverTabs!.sourceTitle = FLIGHT_DETAIL_TITLE; // shown when that page closes
+      if (isFlightDetailOnTop()) setTitle(FLIGHT_DETAIL_TITLE);
+      else contextPage!.titleBelow = FLIGHT_DETAIL_TITLE; // shown when the context page closes
       return;
     }
-    if (isContextPage(DAILY_FLIGHTS)) setShown(pageOverTabs!.element, false);
+    if (isContextPage(DAILY_FLIGHTS)) setShown(contextPage!.element, false);
     isFlightDetailOpen = true;
     root.dataset['flightDetail'] = 'true';
     setShown(detail, true);
@@ -143,20 +148,25 @@ export function createOverlays({
     dispatch('airport-flight-detail-visibility', { open: true, page: currentPage() });
   }
 
-  function closeFlightDetail({ selectSource: returnsToPageBelow = true }: { selectSource?: boolean } = {}): void {
+  /** Closes the flight details. By default, shows the page below them again: the daily flights or the tab page. */
+  function closeFlightDetail({ selectSource: mustShowPageBelow = true }: { selectSource?: boolean } = {}): void {
     if (!isFlightDetailOpen) return;
-    const dailyFlights = returnsToPageBelow && isContextPage(DAILY_FLIGHTS) ? pageOverTabs : null;
-    if (!dailyFlights) closePageOverTabs({ restore: false });
+    const mustShowDailyFlights = mustShowPageBelow && isContextPage(DAILY_FLIGHTS);
+    if (!mustShowDailyFlights) hideContextPage();
     isFlightDetailOpen = false;
     delete root.dataset['flightDetail'];
     setShown(detail, false);
     onDetailClose();
     updateNavigationLevel();
-    if (dailyFlights) {
-      setShown(dailyFlights.element, true);
-      setTitleAndUrl(dailyFlights.title, contextUrl(dailyFlights), dailyFlights.name);
-    } else if (returnsToPageBelow) showPageBelow();
+    if (mustShowDailyFlights) showContextPageAgain();
+    else if (mustShowPageBelow) showTabPage();
     dispatch('airport-flight-detail-visibility', { open: false });
+  }
+
+  function showContextPageAgain(): void {
+    if (!contextPage) return;
+    setShown(contextPage.element, true);
+    setTitleAndUrl(contextPage.title, contextUrl(contextPage), contextPage.name);
   }
 
   /** Goes back in the topmost page. Returns false if none is open over the tabs. */
@@ -165,19 +175,19 @@ export function createOverlays({
       if (!handleDetailBack()) closeFlightDetail();
       return true;
     }
-    if (!pageOverTabs) return false;
-    if (!pageOverTabs.onBack?.()) closePageOverTabs();
+    if (!contextPage) return false;
+    if (!contextPage.onBack?.()) closeContextPage();
     return true;
   }
 
   return {
-    openContextPage: openPageOverTabs,
-    closeContextPage: closePageOverTabs,
+    openContextPage,
+    closeContextPage,
     isContextPage,
     openFlightDetail,
     closeFlightDetail,
     isFlightDetail: () => isFlightDetailOpen,
-    isOpen: () => pageOverTabs !== null || isFlightDetailOpen,
+    isOpen: () => contextPage !== null || isFlightDetailOpen,
     goBack,
     onFlightDetailClose(callback: () => void): void {
       onDetailClose = callback;

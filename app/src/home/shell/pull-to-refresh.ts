@@ -7,7 +7,7 @@ const MAX_DISTANCE_PX = 100;
 const RESISTANCE = 0.48;
 const MIN_GESTURE_PX = 10;
 const MAX_UPWARD_PX = 8;
-const MAX_TOP_SCROLL_PX = 1; // maximum scroll offset of a page that is at its top
+const MAX_TOP_SCROLL_PX = 1; // Up to this offset, the page counts as being at its top: browsers may report fractions.
 const RESULT_SHOWN_MS = 1400;
 
 const FIELDS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="slider"]';
@@ -89,8 +89,8 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
   }
 
   function onTouchStart({ touches, target }: TouchEvent): void {
-    if (isUpdating || !isEnabled() || touches.length !== 1 || page.scrollTop > MAX_TOP_SCROLL_PX || !canStartAt(target))
-      return;
+    const isAtTop = page.scrollTop <= MAX_TOP_SCROLL_PX;
+    if (isUpdating || !isEnabled() || touches.length !== 1 || !isAtTop || !canStartAt(target)) return;
     reset();
     previousAnchoring = page.style.getPropertyValue('overflow-anchor');
     page.style.setProperty('overflow-anchor', 'none'); // otherwise the browser scrolls the page when the strip grows
@@ -139,6 +139,10 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
     else reset();
   }
 
+  function onTouchCancel(): void {
+    if (!isUpdating) reset();
+  }
+
   async function refresh(): Promise<void> {
     if (disposed || isUpdating || !isEnabled()) return;
     reset();
@@ -169,7 +173,7 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
   page.addEventListener('touchstart', onTouchStart, { passive: true, signal });
   page.addEventListener('touchmove', onTouchMove, { passive: false, signal });
   page.addEventListener('touchend', onTouchEnd, { signal });
-  page.addEventListener('touchcancel', () => isUpdating || reset(), { signal });
+  page.addEventListener('touchcancel', onTouchCancel, { signal });
   button.addEventListener('click', () => void refresh(), { signal });
   document.addEventListener('airport-home-page-change', resetWhenHidden, { signal });
   onVisibilityChange(resetWhenHidden, signal);

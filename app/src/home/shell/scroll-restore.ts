@@ -24,7 +24,7 @@ export function restoreScrollOffsets(pages: Record<string, HTMLElement>, offsets
     if (!pendingOffsets.size) stop();
   }
   function scheduleApply(): void {
-    frame ||= requestAnimationFrame(applyOffsets);
+    if (!frame) frame = requestAnimationFrame(applyOffsets);
   }
   function stop(): void {
     observer.disconnect();

@@ -29,7 +29,7 @@ export function watchStickyBar({ scroller, anchor, bar, isShown = () => true, af
     afterCheck?.();
   }
   function scheduleCheck(): void {
-    if (!listeners.signal.aborted) frame ||= requestAnimationFrame(updateStuckClass);
+    if (!listeners.signal.aborted && !frame) frame = requestAnimationFrame(updateStuckClass);
   }
 
   const stopWatchingSize = watchViewportResize(scroller, scheduleCheck);

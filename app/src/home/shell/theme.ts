@@ -113,7 +113,10 @@ export function installHomeTheme(options: HomeThemeOptions & { events?: EventTar
 
   createForegroundInterval(environment.update, UPDATE_INTERVAL_MS, { document, events });
   const listeners = new AbortController();
-  onVisibilityChange((isVisible) => isVisible && environment.update(), listeners.signal, document);
+  const updateIfVisible = (isVisible: boolean) => {
+    if (isVisible) environment.update();
+  };
+  onVisibilityChange(updateIfVisible, listeners.signal, document);
   events.addEventListener('pagehide', () => listeners.abort(), { once: true });
   return environment;
 }
