@@ -126,8 +126,8 @@ export type RoadRouteTarget = GeoPoint & {
 };
 
 /**
- * Returns what identifies a car route: the airport's position, and the destination with its name. Not used yet. For trips
- * from the airport, the destination lies elsewhere, and only its typed name is known.
+ * Returns what identifies a car route: the airport's position, and the destination with its name. Not used yet. For
+ * trips from the airport, the destination lies elsewhere, and only its typed name is known.
  */
 export function roadRouteTarget(state: RoadState, method: TransportGuideItem): RoadRouteTarget | null {
   const airportPosition = airportCentres[state.airport];

@@ -15,8 +15,8 @@ const MARGIN_PX = { left: 30, right: 40, belowControls: 24, aboveSheet: 24 };
 /** Height of the controls at the top of the map before the page has measured them. */
 const DEFAULT_CONTROLS_PX = 100;
 /**
- * When the map shows the whole route, it keeps as much space free at its bottom as the sheet covers, but at least 330 px
- * (on a small map, 48 % of its height) and at most 62 % of its height.
+ * When the map shows the whole route, it keeps as much space free at its bottom as the sheet covers, but at least
+ * 330 px (on a small map, 48 % of its height) and at most 62 % of its height.
  */
 const SHEET_SPACE = { minShare: 0.48, minPx: 330, maxShare: 0.62 };
 /**

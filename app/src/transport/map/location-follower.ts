@@ -52,8 +52,8 @@ export function createLocationFollower({
   const report = (status: string) => onState?.({ following, status, isLocationOff: false });
   const clearStatus = () => report('');
   /**
-   * Whether the guidance is active but has no position yet. The map then keeps following the user even while location is
-   * off, because the guidance is already asking them to switch it on.
+   * Whether the guidance is active but has no position yet. The map then keeps following the user even while location
+   * is off, because the guidance is already asking them to switch it on.
    */
   const isGuidanceAwaitingFix = () => isGuidanceActive && awaitsFirstFix;
 

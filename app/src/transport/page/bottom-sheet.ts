@@ -35,9 +35,9 @@ function nearestSnap(offset: number, offsets: Offsets): SheetSnap {
 }
 
 /**
- * Returns the position to which the sheet moves after a drag. This is usually the nearest one. But a drag down never ends
- * at "expanded", and a drag up never at "peek". If the sheet was there before, it moves one step away, to "half".
- * Otherwise it returns to its previous position.
+ * Returns the position to which the sheet moves after a drag. This is usually the nearest one. But a drag down never
+ * ends at "expanded", and a drag up never at "peek". If the sheet was there before, it moves one step away, to
+ * "half". Otherwise it returns to its previous position.
  */
 function snapAfterDrag(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
   const isDraggedDown = draggedDownPx > MIN_DRAG_PX;
