@@ -35,6 +35,6 @@ export const MAX_DESTINATION_LENGTH = 160;
 export const destinationFieldMarkup = (placeholder: string, value = ''): string =>
   `<label id="${DESTINATION_FIELD_ID}-field" class="app-transport-field"><span>目的地</span><input id="${DESTINATION_FIELD_ID}" type="text" maxlength="${MAX_DESTINATION_LENGTH}" autocomplete="off" placeholder="${placeholder}" aria-describedby="app-transport-error" value="${escapeHtml(value)}"></label>`;
 
-/** Returns the link that opens a map app. The parameters have the same order as in `query`. */
+/** Returns the link that opens a map app. */
 export const externalMapURL = (kind: 'dir' | 'search', query: Record<string, string>): string =>
   `${EXTERNAL_MAP_ORIGIN}/maps/${kind}/?${new URLSearchParams({ api: '1', ...query })}`;

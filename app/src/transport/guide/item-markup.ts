@@ -112,7 +112,8 @@ export function transportItemMarkup(state: TransportState, method: TransportGuid
   const isShownInRoutePlanner = method.id === 'rail';
   if (isShownInRoutePlanner) return '';
   if (isRoadTransport(method)) return roadTransportMarkup(state, method, { destination: state.roadDestination });
-  // Only buses are left in today's guide. The note and the car park card are for methods that it may contain later.
+  // Of the methods in today's guide, only buses get this far. The note and the car park card are for methods that the
+  // guide may contain later.
   const note = carOrTaxiNote(state.mode, method.category);
   const hasMapSearch = mapSearchText(method, state.terminal, state.place) !== '';
   return [

@@ -126,8 +126,8 @@ export type RoadRouteTarget = GeoPoint & {
 };
 
 /**
- * Returns the destination of a car route. Not used yet. The position is always that of the airport. For trips from the
- * airport, this is not where the destination lies, but the app does not know the position of a typed destination.
+ * Returns what identifies a car route: the airport's position, and the destination with its name. Not used yet. For
+ * trips from the airport, the destination lies elsewhere, and only its typed name is known.
  */
 export function roadRouteTarget(state: RoadState, method: TransportGuideItem): RoadRouteTarget | null {
   const airportPosition = airportCentres[state.airport];

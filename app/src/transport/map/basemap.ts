@@ -15,8 +15,8 @@ const MARGIN_PX = { left: 30, right: 40, belowControls: 24, aboveSheet: 24 };
 /** Height of the controls at the top of the map before the page has measured them. */
 const DEFAULT_CONTROLS_PX = 100;
 /**
- * When the map shows the whole route, it keeps space free for the sheet at its bottom: at least 48 % of the map's
- * height or 330 px, whichever is less, and at most 62 %.
+ * When the map shows the whole route, it keeps as much space free at its bottom as the sheet covers, but at least
+ * 330 px (on a small map, 48 % of its height) and at most 62 % of its height.
  */
 const SHEET_SPACE = { minShare: 0.48, minPx: 330, maxShare: 0.62 };
 /**
@@ -120,15 +120,15 @@ export function createTransportBasemap(
   let isViewOutdated = false; // the route or the map's size has changed while the map was paused
   let isFollowing = false;
   let isZoomInPending = false; // zoom in on the followed user when their next position is shown
-  let hasUserMovedMap = false;
-  let hasShownUser = false; // whether the map has moved to the user's first position, as it does if there is no airport
+  /**
+   * Whether the map, while it has no airport and follows no user, still shows Taiwan. False after it has moved to the
+   * user's first position, or after the user has moved it.
+   */
+  let isAtStartView = true;
   let userFix: PositionFix | undefined;
   let userMark: ReturnType<typeof addUserMark> | undefined;
   let lastCentre: GeoPoint | undefined; // the user's position on which the map was last centred
   let heading: number | null = null;
-
-  /** Whether the map still shows its first view: neither the user nor a new position has moved it. */
-  const isStillAtStartView = () => !hasShownUser && !hasUserMovedMap;
 
   const readCssVariable = (name: string) =>
     getComputedStyle(element.closest('.app-transport-content') ?? element)
@@ -196,10 +196,10 @@ export function createTransportBasemap(
     else if (hasMoved) centreOnUser(fix, map.getZoom());
   }
 
-  /** Shows the followed user or, if the map follows no user, the route. Without an airport, there is no route. */
+  /** Shows the followed user or, if the map follows no user, the route. Shows Taiwan until an airport is chosen. */
   function showUserOrRoute(): void {
-    const hasContent = pointsToShow.length > 0;
-    if (!hasContent) return;
+    const isBeforeFirstUpdate = pointsToShow.length === 0;
+    if (isBeforeFirstUpdate) return;
     if (isFollowing && userFix) {
       keepUserCentred(userFix);
       return;
@@ -207,7 +207,7 @@ export function createTransportBasemap(
     const isWaitingForUser = isFollowing;
     if (isWaitingForUser) isZoomInPending = true;
     if (airport) showRoute();
-    else if (isStillAtStartView()) showTaiwan();
+    else if (isAtStartView) showTaiwan();
   }
 
   function drawRoute({ sections, stops }: TransportMapUpdate): void {
@@ -264,8 +264,8 @@ export function createTransportBasemap(
     if (isFollowing) {
       if (state.shouldZoomIn) isZoomInPending = true;
       keepUserCentred(fix);
-    } else if (!airport && isStillAtStartView()) {
-      hasShownUser = true;
+    } else if (!airport && isAtStartView) {
+      isAtStartView = false;
       centreOnUser(fix, ZOOM.user);
     }
   }
@@ -293,7 +293,7 @@ export function createTransportBasemap(
   }
 
   function onZoomButton(action: ZoomAction): void {
-    hasUserMovedMap = true;
+    isAtStartView = false;
     switch (action) {
       case 'in':
         zoomBy(1);
@@ -329,13 +329,13 @@ export function createTransportBasemap(
 
   /**
    * Prevents the user from moving the map away from Taiwan. The sheet at the bottom covers more of the map than the
-   * controls at the top. The bounds reach farther south than the island by this difference, so that the user can move
-   * the island's southern end out from under the sheet.
+   * controls at the top. The allowed area has this difference as a margin south of the island, so that the user can
+   * move the island's southern end out from under the sheet.
    */
   function limitPanningToTaiwan(): void {
-    const { top, bottom } = getPadding();
-    const extraCoveredPx = bottom - top;
-    const southWest = shiftSouth(taiwan.getSouthWest(), extraCoveredPx);
+    const { top: controlsPx, bottom: sheetPx } = getPadding();
+    const southernMarginPx = sheetPx - controlsPx;
+    const southWest = shiftSouth(taiwan.getSouthWest(), southernMarginPx);
     map.setMaxBounds(L.latLngBounds(southWest, taiwan.getNorthEast()));
   }
 
@@ -359,7 +359,7 @@ export function createTransportBasemap(
     if (!paused) onPoint?.({ latitude: latlng.lat, longitude: latlng.lng });
   });
   map.on('dragstart', () => {
-    hasUserMovedMap = true;
+    isAtStartView = false;
     isFollowing = false;
     onManualPan?.();
   });

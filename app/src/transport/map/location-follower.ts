@@ -52,8 +52,8 @@ export function createLocationFollower({
   const report = (status: string) => onState?.({ following, status, isLocationOff: false });
   const clearStatus = () => report('');
   /**
-   * Whether the guidance is active and has no position yet. The guidance then asks the user to switch location on, so
-   * the map must not stop following them.
+   * Whether the guidance is active but has no position yet. The map then keeps following the user even while location
+   * is off, because the guidance is already asking them to switch it on.
    */
   const isGuidanceAwaitingFix = () => isGuidanceActive && awaitsFirstFix;
 
@@ -111,8 +111,8 @@ export function createLocationFollower({
   function onLocationOff(): void {
     stopWatch();
     lastFix = undefined;
-    const isUserBeingAsked = isAskingUser || isGuidanceAwaitingFix(); // they may soon switch location on
-    if (!isUserBeingAsked) following = false;
+    const maySoonBeSwitchedOn = isAskingUser || isGuidanceAwaitingFix();
+    if (!maySoonBeSwitchedOn) following = false;
     onState?.({ following, status: '定位未開啟', isLocationOff: true });
   }
 

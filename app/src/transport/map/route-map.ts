@@ -61,8 +61,8 @@ export function createTransportRouteMap(
   let hasBasemapFailed = false;
   let shouldZoomInOnceLoaded = false; // the basemap must zoom in on the user as soon as it is loaded
   let mapNote = NO_AIRPORT_TEXT;
-  let shouldExplainPosition = false; // a note tells why there is no position, after a press of the location button
-  let positionNote = '';
+  let isPositionNoteAllowed = false; // only after the user has pressed the location button
+  let positionNote = ''; // why the map has no position
   let isFollowing = false;
 
   const isActive = () =>
@@ -85,13 +85,13 @@ export function createTransportRouteMap(
   }
 
   function setPositionNote(text: string): void {
-    positionNote = shouldExplainPosition ? text : '';
+    positionNote = isPositionNoteAllowed ? text : '';
     showNote();
   }
 
-  /** Removes the note about the missing position. There is none until the user presses the location button again. */
-  function stopExplainingPosition(): void {
-    shouldExplainPosition = false;
+  /** Removes the note about the missing position, and shows no new one until the user presses the location button. */
+  function dismissPositionNote(): void {
+    isPositionNoteAllowed = false;
     setPositionNote('');
   }
 
@@ -120,21 +120,26 @@ export function createTransportRouteMap(
     positionExpiryTimer = setTimeout(onPositionExpired, Math.max(0, fix.timestamp + FIX_AGE_MS.max - Date.now()));
   }
 
-  /** Returns the error of the location service. If there is none, returns the follower's status. */
+  /** Returns why the map has no position: the error of the location service or, without one, the given `status`. */
   function describeLocationProblem(status: string): string {
     const { enabled, error } = currentRuntime()?.location?.state ?? {};
     return enabled || !error ? status : error;
   }
 
+  function updateLocateButton(following: boolean, status: string): void {
+    const labelWithoutStatus = following ? '正在跟隨目前位置' : FOLLOW_LABEL;
+    locateButton.setAttribute('aria-pressed', String(following));
+    locateButton.setAttribute('aria-label', status || labelWithoutStatus);
+    locateButton.title = status;
+  }
+
   function onFollowerReport({ following, status, isLocationOff }: FollowerReport): void {
     if (isLocationOff) forgetUser();
     isFollowing = following;
-    locateButton.setAttribute('aria-pressed', String(following));
-    locateButton.setAttribute('aria-label', status || (following ? '正在跟隨目前位置' : FOLLOW_LABEL));
-    locateButton.title = status;
-    const isPositionNeeded = following || status !== '';
-    if (isPositionNeeded) setPositionNote(describeLocationProblem(status));
-    else stopExplainingPosition();
+    updateLocateButton(following, status);
+    const hasNothingToExplain = !following && status === '';
+    if (hasNothingToExplain) dismissPositionNote();
+    else setPositionNote(describeLocationProblem(status));
   }
 
   const compass = createHeadingFollower({ isActive, onHeading: (heading) => basemap?.heading(heading) });
@@ -177,7 +182,8 @@ export function createTransportRouteMap(
     });
     if (mapContent) basemap.update(mapContent);
     basemap.resize();
-    if (user && currentPosition())
+    const isUserPositionUsable = currentPosition() !== null;
+    if (user && isUserPositionUsable)
       basemap.position(user.fix, { ...user.followState, shouldZoomIn: shouldZoomInOnceLoaded });
     drawingHost.hidden = true;
     setMapNote('');
@@ -204,12 +210,13 @@ export function createTransportRouteMap(
     }
   }
 
-  function showState(next: RouteMapState): void {
+  function showRouteState(next: RouteMapState): void {
     state = next;
     const contentKey = contentKeyOf(next);
     if (contentKey === drawnContentKey) return;
     drawnContentKey = contentKey;
-    if (!isFollowing) stopExplainingPosition(); // the user now looks at another trip
+    // The note was shown for the previous trip. It is only kept while the user still waits for their position.
+    if (!isFollowing) dismissPositionNote();
     drawing.zoom('fit');
     redraw();
   }
@@ -237,7 +244,7 @@ export function createTransportRouteMap(
     const action = button?.dataset.mapAction as ZoomAction | 'locate' | undefined;
     if (!action) return;
     if (action === 'locate') {
-      shouldExplainPosition = true;
+      isPositionNoteAllowed = true;
       void follower.follow();
       return;
     }
@@ -255,7 +262,7 @@ export function createTransportRouteMap(
 
   return {
     currentPosition,
-    update: showState,
+    update: showRouteState,
     pickPoint(callback) {
       onPointPicked = callback;
     },
@@ -267,7 +274,7 @@ export function createTransportRouteMap(
       preview = null;
       onPointPicked = null;
       drawnContentKey = undefined;
-      showState({ airport });
+      showRouteState({ airport });
     },
     dispose() {
       listeners.abort();

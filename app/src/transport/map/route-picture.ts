@@ -131,7 +131,8 @@ export function createRoutePicture(state: RouteMapState, cardPreview: RouteMapPr
   const uniqueStops = [...new Map(stops.map((stop) => [stop.id, stop])).values()];
   const mapContent = { airport, sections, stops: uniqueStops };
   const fallbackDrawing = routeDrawingMarkup(mapContent, endIds);
-  if (fallbackDrawing) return { mapContent, fallbackDrawing, kind, source, note: '' };
+  const isMapEmpty = fallbackDrawing === '';
+  if (!isMapEmpty) return { mapContent, fallbackDrawing, kind, source, note: '' };
   const note = describeEmptyMap(state, {
     hasStationList: catalog !== undefined,
     hasChosenRoute: itinerary !== undefined,

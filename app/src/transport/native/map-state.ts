@@ -82,7 +82,8 @@ function journeyMapState(
 }
 
 /**
- * Returns what the native map must show: a bus or road route, nothing until a flight is entered, or the planned trip.
+ * Returns what the native map must show: the bus or road route if there is one, otherwise the planned trip. While the
+ * page still asks for a flight, the map stays empty.
  */
 export function createNativeMapState(
   page: HTMLElement,

@@ -1,7 +1,8 @@
+import type { ShownView } from '../page/layout';
+
 /** Functions that tell what the web page currently shows. They read this from the page's attributes. */
 
-/** Returns whether the page shows the fields for the trip, the planned routes, or the guidance on the way. */
-export function shownViewOf(page: HTMLElement): 'inputs' | 'routes' | 'guidance' {
+export function shownViewOf(page: HTMLElement): ShownView {
   const { transportGuidance: isGuidanceShown, transportImmersive: areInputsHidden } = page.dataset;
   if (isGuidanceShown === 'true') return 'guidance';
   return areInputsHidden === 'true' ? 'routes' : 'inputs';

@@ -90,13 +90,12 @@ export function createPositionForwarding({ api, session, settings, geolocation, 
    */
   async function requestPosition(): Promise<void> {
     sendToMap({ status: LOCATING_TEXT });
-    const { confirmed: hasAgreedInApp, enabled: isAllowedByDevice } = await settings.requestTracking();
+    const answer = await settings.requestTracking();
     if (!isInUse()) return;
-    const { enabled: isStillOn, error } = settings.state;
-    const isLocationAvailable = isAllowedByDevice && isStillOn;
-    if (!isLocationAvailable) {
-      const missingStep = hasAgreedInApp ? DEVICE_PERMISSION_TEXT : LOCATION_OFF_TEXT;
-      showNoPosition(error || missingStep);
+    const isLocationOn = answer.enabled && settings.state.enabled;
+    if (!isLocationOn) {
+      const reason = answer.confirmed ? DEVICE_PERMISSION_TEXT : LOCATION_OFF_TEXT;
+      showNoPosition(settings.state.error || reason);
       return;
     }
     startOrStopWatch();

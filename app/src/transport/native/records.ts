@@ -56,7 +56,7 @@ export type NativeTransportPage = DocumentStamp & {
   rows: NativeTransportRow[];
   modal: NativeTransportModal | null;
   map: NativeTransportMapState;
-  /** Whether the native page fills the screen. */
+  /** Tells the native page to fill the screen. Always true. */
   immersive: true;
   /** Changes when the web page shows another trip, or another view: the fields, the routes or the guidance. */
   stage: string;

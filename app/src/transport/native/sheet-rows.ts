@@ -38,8 +38,9 @@ export function createRowReader({ idOf }: Pick<ControlRegistry, 'idOf'>): RowRea
   function needsRow(element: Element): boolean {
     if (element.matches(EXCLUDED_SELECTOR)) return false;
     // The web page hides some fields by a style, and shows a button instead that opens the field's menu or calendar.
-    const isField = element.matches(FIELD_SELECTOR);
-    return isField || getCachedStyle(element).display !== 'none';
+    // The native page shows the field itself.
+    if (element.matches(FIELD_SELECTOR)) return true;
+    return getCachedStyle(element).display !== 'none';
   }
 
   const reader: RowReader = {

@@ -20,14 +20,6 @@ export type PageActions = ReturnType<typeof createPageActions>;
 export function createPageActions({ elements, session, parts }: PageContext, view: PageView, choices: PageChoices) {
   const { showError, clearMessages } = elements;
   /**
-   * While a link is being opened, this is the id of the visit in which the user pressed it, and further clicks are
-   * ignored. A reopened page has a new id, so its clicks work again.
-   */
-  let visitWithPendingLink: symbol | undefined;
-
-  const isLinkPending = () => visitWithPendingLink === session.visitId;
-
-  /**
    * Calls `openTarget`, and shows `errorText` if it fails. `openTarget` receives a function that returns whether the
    * transport page has stayed open since the click.
    */
@@ -35,10 +27,10 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     errorText: string,
     openTarget: (isPageStillOpen: () => boolean) => Promise<unknown>,
   ): Promise<void> {
-    if (isLinkPending()) return;
+    if (session.isLinkOpening) return;
     const { visitId } = session;
     const isPageStillOpen = () => session.visitId === visitId;
-    visitWithPendingLink = visitId;
+    session.isLinkOpening = true;
     clearMessages();
     try {
       await openTarget(isPageStillOpen);
@@ -46,8 +38,8 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
       console.warn(errorText, cause);
       if (isPageStillOpen()) showError(errorText);
     }
-    // The user may have reopened the page and pressed another link there, which is then still pending.
-    if (visitWithPendingLink === visitId) visitWithPendingLink = undefined;
+    // If the user has reopened the page meanwhile, the flag may belong to another link.
+    if (isPageStillOpen()) session.isLinkOpening = false;
   }
 
   const openExternalLink = (url: string) =>
@@ -142,7 +134,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
     }
     const button = target.closest<HTMLElement>('[data-transport-action]');
     const { state } = session;
-    if (!button || !state || isLinkPending()) return;
+    if (!button || !state || session.isLinkOpening) return;
     const method = chosenMethod(state);
     if (!method) return; // can't happen: the buttons appear only after a flight or an airport has been chosen
     clearMessages();

@@ -35,14 +35,15 @@ function nearestSnap(offset: number, offsets: Offsets): SheetSnap {
 }
 
 /**
- * Returns the position to which the sheet moves after a drag. This is the nearest one. But a drag down never ends at
- * "expanded", and a drag up never at "peek".
+ * Returns the position to which the sheet moves after a drag. This is usually the nearest one. But a drag down never
+ * ends at "expanded", and a drag up never at "peek". If the sheet was there before, it moves one step away, to
+ * "half". Otherwise it returns to its previous position.
  */
 function snapAfterDrag(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
   const isDraggedDown = draggedDownPx > MIN_DRAG_PX;
   const isDraggedUp = draggedDownPx < -MIN_DRAG_PX;
-  if (isDraggedDown && nearest === 'expanded') return previous === 'peek' ? 'peek' : 'half';
-  if (isDraggedUp && nearest === 'peek') return previous === 'expanded' ? 'expanded' : 'half';
+  if (isDraggedDown && nearest === 'expanded') return previous === 'expanded' ? 'half' : previous;
+  if (isDraggedUp && nearest === 'peek') return previous === 'peek' ? 'half' : previous;
   return nearest;
 }
 

@@ -50,8 +50,8 @@ export function attachTransportFooter(
 }
 
 /**
- * Returns the footer if its button comes from `area`. Also returns the footer if it is itself in `area`, because its
- * content may have been removed from the page.
+ * Returns the footer if its button comes from `area`. If the content that contained the button has been removed from
+ * the page, this can no longer be checked, so a footer inside `area` counts, too.
  */
 function findFooter(area: Element): Footer | undefined {
   const isInArea = footer !== undefined && (area.contains(footer.content) || area.contains(footer.element));

@@ -27,6 +27,14 @@ export type LayoutView = {
   terminalSummary: string;
 };
 
+/** What the sheet shows: the fields for the trip, the planned routes, or the guidance on the way. */
+export type ShownView = 'inputs' | 'routes' | 'guidance';
+
+function toShownView({ guidanceVisible, routePreviewVisible }: LayoutView): ShownView {
+  if (guidanceVisible) return 'guidance';
+  return routePreviewVisible ? 'routes' : 'inputs';
+}
+
 const setVisible = (element: HTMLElement, visible: boolean): void => setHidden(element, !visible);
 
 export type TransportLayout = ReturnType<typeof createTransportLayout>;
@@ -110,25 +118,36 @@ export function createTransportLayout(options: LayoutOptions) {
     morphHTML(summary, flight ? selectedFlightMarkup(state, flight, terminalSummary) : '');
   }
 
-  /** Shows the parts of the sheet that are needed at the moment, and hides the others. */
-  function updateVisibleParts(state: TransportState, { guidanceVisible, routePreviewVisible }: LayoutView): void {
-    const showsInputs = !guidanceVisible && !routePreviewVisible;
-    const isReadyToPlan = findGuideAirport(state.airport) !== undefined && !awaitsFlight(state);
-    const hasVisibleInputTabs = inputTabs !== null && !inputTabs.hidden;
-    // At airports with a metro, the user first sees the fields for the metro, and the tabs for car and taxi only next to
-    // the planned routes. Other airports may have no such fields, so the tabs are there from the beginning.
-    const hasMetro = findGuideMethod(state.airport, 'rail') !== undefined;
-    const showsMethods = !guidanceVisible && (routePreviewVisible || !hasMetro);
-    // The summary of a cancelled flight is always shown, because it contains the warning.
-    const showsSummary = state.item !== null && (showsInputs || cancellationNote(state.item.flight) !== '');
+  /**
+   * Whether the tabs for public transport, car and taxi are shown. At airports with a metro, the user first sees the
+   * fields for the metro, and the tabs only next to the planned routes. Other airports may have no such fields, so the
+   * tabs are there from the beginning.
+   */
+  function showsMethodTabs({ airport }: TransportState, shownView: ShownView): boolean {
+    if (shownView === 'guidance') return false;
+    const hasMetro = findGuideMethod(airport, 'rail') !== undefined;
+    return shownView === 'routes' || !hasMetro;
+  }
 
+  /** The summary of a cancelled flight is always shown, because it contains the warning. */
+  function showsFlightSummary({ item }: TransportState, shownView: ShownView): boolean {
+    if (!item) return false;
+    return shownView === 'inputs' || cancellationNote(item.flight) !== '';
+  }
+
+  /** Shows the parts of the sheet that are needed at the moment, and hides the others. */
+  function updateVisibleParts(state: TransportState, shownView: ShownView): void {
+    const showsInputs = shownView === 'inputs';
+    const hasVisibleInputTabs = inputTabs !== null && !inputTabs.hidden;
     setVisible(pinned, showsInputs && hasVisibleInputTabs);
     setVisible(airportTabs, showsInputs && hasAirportTabs(state));
     setVisible(selectionCard, showsInputs && hasAirportTabs(state));
-    setVisible(controls, showsInputs && isReadyToPlan);
-    setVisible(timeControls.element, showsInputs && isReadyToPlan);
-    setVisible(methodTabs, showsMethods && isReadyToPlan);
-    setVisible(summary, showsSummary && isReadyToPlan);
+
+    const isReadyToPlan = findGuideAirport(state.airport) !== undefined && !awaitsFlight(state);
+    setVisible(controls, isReadyToPlan && showsInputs);
+    setVisible(timeControls.element, isReadyToPlan && showsInputs);
+    setVisible(methodTabs, isReadyToPlan && showsMethodTabs(state, shownView));
+    setVisible(summary, isReadyToPlan && showsFlightSummary(state, shownView));
     setVisible(body, !awaitsFlight(state));
   }
 
@@ -163,7 +182,7 @@ export function createTransportLayout(options: LayoutOptions) {
 
   function showState(state: TransportState, view: LayoutView): void {
     updateDataAttributes(state, view);
-    updateVisibleParts(state, view);
+    updateVisibleParts(state, toShownView(view));
     drawParts(state, view);
     resetSheetAfterChange(state, view);
     measurePinned();

@@ -98,8 +98,8 @@ export type TransportPartFactories = {
 export type PageGuidance = ReturnType<typeof createPageGuidance>;
 
 /**
- * Makes one guidance of the two kinds, for code that works with both. Only one of them can be active. Calls are forwarded
- * to that one.
+ * Combines the rail guidance and the mixed guidance in one object, for code that works with both. At most one of them
+ * is active, and receives the calls.
  */
 export function createPageGuidance(
   railGuidance: RailGuidance | undefined,

@@ -63,7 +63,7 @@ function drawTerminalSelect({ selects, terminalLabel, terminalStatus }: PageElem
   setHidden(terminalStatus, !warning || awaitsFlight(state));
 }
 
-/** Cars have a list of car parks in their own details. The select is for other means of transport with car parks. */
+/** Draws the select for car parks. It is not shown for trips by car, because their details have a list of car parks. */
 function drawCarParkSelect({ selects, carParkLabel }: PageElements, state: TransportState): void {
   const method = chosenMethod(state);
   const hasCarParks = method?.places !== undefined;

@@ -30,8 +30,10 @@ const createVisit = (state: TransportState | null) => ({
   /** Whether the sheet shows routes instead of the input fields. The details for cars and taxis count as routes. */
   routesShown: false,
   roadCardShown: false,
+  /** Whether a link to another page or app is being opened. Further clicks are ignored meanwhile. */
+  isLinkOpening: false,
   overviewScroll: 0,
-  /** Destinations that the user has typed. The keys come from `destinationDraftKey`. */
+  /** Destinations that the user has typed, one for each terminal and means of transport. */
   destinationDrafts: new Map<string, string>(),
   /** The choices in the input tab that is not shown at the moment. */
   savedChoices: new Map<InputMode, TripChoices>(),
@@ -59,11 +61,11 @@ export function endVisit(session: PageSession): void {
   Object.assign(session, createVisit(null));
 }
 
-/** Each terminal and means of transport has its own typed destination. */
+/** Returns the key of the typed destination in `destinationDrafts`. */
 export const destinationDraftKey = ({ airport, terminal, entry: methodId }: TransportState): string =>
   [airport, terminal, methodId].join('|');
 
-/** The parts of the page. They are added after the view and the actions exist, because they call these. */
+/** The parts of the page. They are created last, because they call functions of the view and the actions. */
 export type PageParts = {
   layout: TransportLayout;
   flightInput: FlightInput;

@@ -52,8 +52,8 @@ export type TripChoices = TimeInputs & {
 
 export type TransportState = TripChoices & {
   /**
-   * Whether the page was opened from a flight's detail page, now or before it was restored. It is only saved: the page
-   * itself uses `homeEntry`.
+   * Whether the page was first opened from a flight's detail page. Stays true when the page is restored. This is only
+   * written to the saved state. The page itself reads `homeEntry`.
    */
   journeyEntry: boolean;
   /** False if the page was opened from a flight's detail page, true if it was opened from any other page. */

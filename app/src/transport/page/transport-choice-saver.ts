@@ -11,7 +11,7 @@ function choiceFromState(state: TransportState): TransportChoice | null {
   return isTerminalFromSchedule ? { ...choice, terminalAnnounced: true } : choice;
 }
 
-/** Returns the flight as the user follows it. Undefined if the user does not follow the flight. */
+/** Returns the flight with what the user has saved for it. Undefined if the user does not follow the flight. */
 const findTrackedFlight = (flightItem: JourneyFlightItem | null): JourneyTrack | undefined =>
   flightItem ? trackedFlightOf(currentRuntime()?.journeyTransportItem?.(flightItem.flight)) : undefined;
 

@@ -139,12 +139,15 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
 
   /**
    * Whether the sheet shows routes instead of the input fields. Planned routes stay until the user changes the trip. The
-   * details for cars and taxis count as routes. They have no input fields, so they are shown at once.
+   * details for cars and taxis count as routes.
    */
   function shouldShowRoutes(state: TransportState): boolean {
     const { planner } = parts;
     if (awaitsFlight(state)) return false;
-    if (isRoadTransportId(state.entry)) return session.routesShown || !session.guidanceShown;
+    if (isRoadTransportId(state.entry)) {
+      const isNothingElseShown = !session.guidanceShown; // cars and taxis have no input fields
+      return session.routesShown || isNothingElseShown;
+    }
     return session.routesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
   }
 
@@ -293,8 +296,10 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
    */
   function leaveRoutes(state: TransportState): void {
     session.routesShown = false;
+    const hasInputFields = !isRoadTransportId(state.entry);
+    if (hasInputFields) return;
     const publicTransport = findPublicTransport(state.airport);
-    if (isRoadTransportId(state.entry) && publicTransport) state.entry = publicTransport.id;
+    if (publicTransport) state.entry = publicTransport.id;
   }
 
   /**

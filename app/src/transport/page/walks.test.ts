@@ -25,7 +25,7 @@ import {
   describeMismatch,
   findVisible,
   HIDDEN_BY_STYLES,
-  isPlanCoveredByOtherRoute,
+  isNewPlanHiddenByOldRoute,
 } from './witness.node';
 
 const phone = vi.hoisted(() => ({ platform: '', search: vi.fn(), confirmJourneyPlanning: vi.fn(), left: vi.fn() }));
@@ -268,7 +268,7 @@ async function walk(number: number): Promise<string[]> {
     await settle(10); // the native page is sent in the next task
     if (!isShown('#app-transport-page')) continue;
     for (const loss of memory.reportLostChoices()) complain(loss);
-    if (isPlanCoveredByOtherRoute(last)) complain('a preview hides the plan');
+    if (isNewPlanHiddenByOldRoute(last)) complain('a preview hides the plan');
     const contradicted = describeMismatch(record);
     if (contradicted) complain(contradicted);
   }

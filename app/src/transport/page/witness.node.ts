@@ -275,7 +275,7 @@ export function createChoiceMemory() {
  * Whether the sheet still shows a bus or road route, although the user has just requested or selected a planned route.
  * `pressedControl` is the control that the user has just pressed.
  */
-export function isPlanCoveredByOtherRoute(pressedControl: Element | undefined): boolean {
+export function isNewPlanHiddenByOldRoute(pressedControl: Element | undefined): boolean {
   const isPlanRequested = pressedControl?.matches(PLAN_CONTROLS) === true;
   const isPlanReady = isShown(railActionSelector('select-route', 'select-journey'));
   if (!isPlanRequested || !isPlanReady) return false;

@@ -75,10 +75,9 @@ export function createStationLocator(options: StationLocatorOptions) {
     const now = Date.now();
     const [nearestStation] = nearbyStations(stations, position, now, NEARBY.radiusM);
     if (!nearestStation) return undefined;
-    const preferredStationId = state.boarding;
-    // null if two stations are about equally near, and neither is the preferred one
-    const clearlyBestStation = currentStation(stations, position, now, preferredStationId, NEARBY.radiusM);
-    return clearlyBestStation ?? nearestStation;
+    // null if two stations are about equally near, and neither is the boarding station
+    const unambiguousStation = currentStation(stations, position, now, state.boarding, NEARBY.radiusM);
+    return unambiguousStation ?? nearestStation;
   }
 
   function suggestStation(position: PositionFix, isUsedAsOrigin: boolean): void {

@@ -17,7 +17,10 @@ const isExpired = ({ expires_at }: JourneyPreview): boolean => !(parseTransitTim
 
 const describeError = (error: unknown): string => messageOf(error, journeyErrorMessage(0));
 
-/** Returns how many seconds the server wants to wait until the next request. Returns 0 if the error does not say so. */
+/**
+ * Returns how many seconds the app must wait before its next request, according to the server. 0 if the error does not
+ * say so.
+ */
 function retryIntervalOf(error: unknown): number {
   const { retryAfter } = asRecord(error);
   return isFiniteNumber(retryAfter) ? retryAfter : 0;
@@ -84,7 +87,7 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
   /** Asks the server for trips from the chosen origin. Rejects if the planning is cancelled. */
   async function requestPreview(signal: AbortSignal): Promise<JourneyPreview> {
     if (originPicker.isPositionExpired) await locator.renewOrigin(signal);
-    signal.throwIfAborted(); // after that, the locator may be in use for the next planning and must not be stopped
+    signal.throwIfAborted(); // the next planning may already use the locator, so don't stop it for a cancelled one
     locator.stop();
     const origin = originPicker.value;
     if (!origin) throw new Error('目前位置已過期，請更新位置後重新規劃。');

@@ -223,7 +223,8 @@ export function createOriginPicker({
     },
     pause(): void {
       let { message } = state;
-      if (state.results.length > 0) message = ''; // it asks the user to choose one of the results
+      // The old message asks the user to choose one of the search results, which are removed below.
+      if (state.results.length > 0) message = '';
       if (state.locating) message = '定位已暫停，請返回後更新位置。';
       state = { ...state, currentSearch: null, results: [], locating: false, message };
     },

@@ -106,11 +106,11 @@ export type ChosenJourney = { data: JourneyPreview; index: number };
 export type PlanButton = { label: string; disabled: boolean; waiting: boolean };
 
 /**
- * Plans mixed trips: from any place to the airport, by several means of public transport. Without it, the planner can
- * only plan rail trips, which are metro trips between two stations.
+ * The part of the route planner that plans mixed trips: from any place to the airport, by several means of public
+ * transport. Without this part, the route planner can only plan rail trips, which are metro trips between two stations.
  */
 export type MixedTripPlanner = {
-  /** Whether the planner plans mixed trips at the moment, and not rail trips. */
+  /** Whether the route planner plans mixed trips at the moment, and not rail trips. */
   readonly isInUse: boolean;
   /** Whether there is a planned trip. */
   readonly hasPreview: boolean;
@@ -127,7 +127,7 @@ export type MixedTripPlanner = {
   /** Called every second. Plans again if the planned trip has expired, or tells the user to do so. */
   handleExpiry(): void;
   dropPreview(): void;
-  /** Whether the user has chosen to plan rail trips instead. */
+  /** Whether the user has chosen to plan rail trips instead of mixed trips. */
   readonly isRailChosen: boolean;
   chooseRail(isRailChosen: boolean): void;
   /** Call this when the airport, the flight or another part of `RailPlannerContext` changes. */

@@ -541,7 +541,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     if (!currentContext || !contextKey) return;
     const { catalog, offline, destination, boarding, isBoardingStationFixed } = state;
     const plannerState: Partial<PlannerState> = { catalog, offline, destination };
-    // For trips from the airport, the planner suggests the airport's station. If it is another one, the user chose it.
+    // For trips from the airport, the planner suggests the airport's station. If the boarding station is a different
+    // one, the user has chosen it.
     const differsFromSuggestion = !isGoingToAirport() && boarding !== airportStationIdOf(currentContext, state);
     const isChosenByUser = isBoardingStationFixed || differsFromSuggestion;
     if (isChosenByUser) Object.assign(plannerState, { boarding, isBoardingStationFixed: true });

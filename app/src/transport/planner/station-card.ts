@@ -187,8 +187,8 @@ export function createStationCard(state: PlannerState, originPicker: OriginPicke
     selects,
     draw,
     /**
-     * Removes the error message and the mark on the invalid field. The terminal's field stays visible without the
-     * planner, so its mark must be removed even then.
+     * Removes the error message and the mark on the invalid field. Also works while the planner is hidden, because the
+     * select for the terminal is outside the planner and stays visible.
      */
     forgetValidation(): void {
       state.validation = null;

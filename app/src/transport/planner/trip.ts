@@ -53,7 +53,10 @@ export function airportStationIdOf({ airport, terminal }: RailPlannerContext, st
 export const destinationStationIdOf = (context: RailPlannerContext, state: PlannerState): string =>
   isTripToAirport(context) ? airportStationIdOf(context, state) : state.destination;
 
-/** Trips from the airport start at one of its stations, unless the server can also plan them from other stations. */
+/**
+ * Whether the server can plan a trip from the chosen boarding station. For trips from the airport, some servers only
+ * accept the airport's own stations.
+ */
 export function canPlanFromBoardingStation(context: RailPlannerContext, state: PlannerState): boolean {
   const canStartAnywhere = isTripToAirport(context) || state.catalog?.capabilities?.current_station_origin === true;
   return canStartAnywhere || isAirportStation(state, state.boarding);
@@ -113,11 +116,10 @@ export function guidanceContextOf(
   itinerary: TransitItinerary,
 ): GuidanceContext {
   const { origin, destination, context_kind, server_time, transport_meta, snapshot_id } = state.plan!;
-  const startsAwayFromAirport = context_kind === 'current_leg';
   const stationName = (id: string) => findStation(state, id)?.name ?? stripStationSystem(id);
   return {
     ...context,
-    currentLeg: startsAwayFromAirport,
+    currentLeg: context_kind === 'current_leg', // the trip starts at another station than the airport's
     origin,
     destination,
     originName: stationName(origin),
