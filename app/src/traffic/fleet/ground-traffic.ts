@@ -19,7 +19,7 @@ export function createOccupancyFor(
   { clear }: StandPlacer,
   clock: () => number,
 ): GroundOccupancy | null {
-  return AIRPORT_FACTS[icao].traffic.hasGroundRegistry
+  return AIRPORT_FACTS[icao].traffic.hasOccupancyRegistry
     ? createGroundOccupancy({ clear, clock, protect: inflateFootprint })
     : null;
 }

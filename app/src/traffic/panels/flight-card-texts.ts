@@ -118,7 +118,7 @@ function identityNote({ flight_code, callsign }: TrafficAircraft, { capabilities
 }
 
 const hasSeparateGateNumbers = ({ traffic }: CardSource) =>
-  AIRPORT_FACTS[traffic.data.meta.icao].traffic.hasSeparateGateNumbers;
+  AIRPORT_FACTS[traffic.data.meta.icao].traffic.hasOwnStandNumbers;
 /** Whether a simulation moves the aircraft: on a runway, or from there to its stand. */
 const isSimulated = ({ pose }: CardSource) => Boolean(pose.inferredArrival || pose.runwayControlled);
 

@@ -124,12 +124,12 @@ function standsContent(traffic: TrafficView): ListContent {
       aircraft.arrivalPlan?.parkedAt &&
       traffic.isManeuverSimulated(aircraft),
   );
-  const { hasSeparateGateNumbers } = AIRPORT_FACTS[traffic.data.meta.icao].traffic;
+  const { hasOwnStandNumbers } = AIRPORT_FACTS[traffic.data.meta.icao].traffic;
   const rows = [
     ...observed.map((aircraft) => () => observedGroundRow(aircraft, traffic)),
     ...shown.filter(isMovedWithoutReports).map((aircraft) => () => simulatedRow(aircraft, traffic)),
     ...arrived.map((aircraft) => () => arrivedRow(aircraft)),
-    ...[...traffic.parking.parked].map((entry) => () => parkedRow(...entry, hasSeparateGateNumbers)),
+    ...[...traffic.parking.parked].map((entry) => () => parkedRow(...entry, hasOwnStandNumbers)),
   ];
   const emptyText = traffic.capabilities.ground ? '目前沒有地面觀測或可用停靠推定' : '目前沒有可用的地面位置觀測';
   return { rows, empty: rows.length ? '' : `${emptyText}；接收器不一定涵蓋所有停機坪航機。` };
@@ -195,10 +195,8 @@ function parkedRow(key: string, parked: ParkedAircraft, hasSeparateGates = false
 function scheduleContent({ data, capabilities, getSchedule, now }: TrafficView): ListContent {
   const schedule = getSchedule();
   const note = scheduleCoverageNote(schedule);
-  const { hasSeparateGateNumbers } = AIRPORT_FACTS[data.meta.icao].traffic;
-  const rows = scheduleRowsForToday(schedule, now()).map(
-    (row) => () => scheduleRow(row, schedule, hasSeparateGateNumbers),
-  );
+  const { hasOwnStandNumbers } = AIRPORT_FACTS[data.meta.icao].traffic;
+  const rows = scheduleRowsForToday(schedule, now()).map((row) => () => scheduleRow(row, schedule, hasOwnStandNumbers));
   return {
     rows: note ? [() => note, ...rows] : rows,
     empty: rows.length ? '' : schedule?.message || `讀取${capabilities.airportName}官方航班資料…`,

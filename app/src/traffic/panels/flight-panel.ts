@@ -108,7 +108,7 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
 
   // ── Boarding ──
 
-  const { hasSeparateGateNumbers } = AIRPORT_FACTS[data.meta.icao].traffic;
+  const { hasOwnStandNumbers } = AIRPORT_FACTS[data.meta.icao].traffic;
 
   function selectBoarding(key: string, row?: ScheduleRow): void {
     const state = parking.states.get(key);
@@ -117,7 +117,7 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
     const { boards } = freshBoardingNotices(getSchedule(), now());
     const notice = boards.find((board) => board.key === key);
     const hasAircraft = Boolean(reportedAircraftId) || isParked;
-    const showsAircraftOrGate = traffic.capabilities.ground && (hasAircraft || !hasSeparateGateNumbers);
+    const showsAircraftOrGate = traffic.capabilities.ground && (hasAircraft || !hasOwnStandNumbers);
     if (notice && !showsAircraftOrGate) selectScheduleService(serviceIdOf(notice));
     else if (reportedAircraftId) selectEntity('flight', reportedAircraftId);
     else if (isParked) selectEntity('parked', key);

@@ -75,7 +75,7 @@ function scheduledCard({ row, state }: ScheduledMovement, kind: OperationKind): 
 
 export function boardingCard(
   notice: BoardingNotice,
-  { boardsByScheduledTime, hasSeparateGateNumbers }: AirportFacts['traffic'],
+  { boardsByScheduledTime, hasOwnStandNumbers }: AirportFacts['traffic'],
 ): string {
   const { key, code, aliases, airlines, official, state, scheduled, lounge, gate } = notice;
   const reason = official
@@ -93,7 +93,7 @@ export function boardingCard(
     badge: tailBadgeMarkup(notice),
     body: `${escapeHtml(official ? state : `${state} · 系統`)}<time datetime="${escapeHtml(scheduled)}">${announcementScheduledLabel(notice)}</time>`,
     foot: routePlaceMarkup(notice, prefixOf('departure')),
-    chip: hasSeparateGateNumbers ? gateDisplay(notice).compact : lounge || gate || '門未定',
+    chip: hasOwnStandNumbers ? gateDisplay(notice).compact : lounge || gate || '門未定',
   });
 }
 

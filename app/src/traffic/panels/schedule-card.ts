@@ -48,10 +48,9 @@ function scheduleCells(row: ScheduleRow, schedule: SchedulePayload | undefined, 
 
 function gateCell(row: ScheduleRow, icao: AirportCode): Cell {
   const place = row.lounge || row.gate;
-  const { hasSeparateGateNumbers } = AIRPORT_FACTS[icao].traffic;
-  const label =
-    row.boarding_location_type === 'lounge' ? '候機室' : hasSeparateGateNumbers ? '登機門' : '登機門（班表）';
-  return [label, place && hasSeparateGateNumbers ? gateDisplay(row).display : place];
+  const { hasOwnStandNumbers } = AIRPORT_FACTS[icao].traffic;
+  const label = row.boarding_location_type === 'lounge' ? '候機室' : hasOwnStandNumbers ? '登機門' : '登機門（班表）';
+  return [label, place && hasOwnStandNumbers ? gateDisplay(row).display : place];
 }
 
 function fetchedText({ source_feed }: ScheduleRow, schedule: SchedulePayload | undefined): string {
