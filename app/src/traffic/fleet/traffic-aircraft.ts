@@ -24,13 +24,13 @@ export type TrafficAircraft = ObservedAircraft &
     /** Whether the model is replaced by a marker, because it would overlap something. */
     modelOccluded?: boolean;
     /**
-     * Set when the simulated aircraft ran into a reported one: the time of its last report. A marker is shown until a
-     * newer report arrives.
+     * Time of this aircraft's last report, set when a simulation moved this aircraft into a reported one. Until a newer
+     * report arrives, a marker is shown instead of the model.
      */
     apronConflictStamp?: number;
     /**
-     * Set when the aircraft's last position was found to be outdated: the time of its last report. The aircraft is
-     * hidden until a newer report arrives.
+     * Time of this aircraft's last report, set when that position was found to be outdated. The aircraft is hidden until a
+     * newer report arrives.
      */
     outdatedStamp?: number;
     /** The mapped gate that the schedule names for the aircraft's flight. */

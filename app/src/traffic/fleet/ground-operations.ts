@@ -1,20 +1,21 @@
 import type { Camera, Object3D } from 'three';
-import { createGroundPlanner } from '../../aircraft/motion/ground/planner';
-import { createRunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
+import type { GroundOccupancy } from '../../aircraft/motion/ground/occupancy';
+import { createGroundPlanner, type GroundPlanner } from '../../aircraft/motion/ground/planner';
+import { createRunwayLifecycle, type RunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
 import type { ObservedAircraft } from '../../aircraft/motion/track/observed-aircraft';
 import { createStandPlacer, type StandPlacer } from '../../aircraft/placement/stand-placement';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
-import { createGroundServices } from '../../ground/services/ground-services';
+import { createGroundServices, type GroundServices } from '../../ground/services/ground-services';
 import { createNullGroundOperations } from '../../ground/services/null-ground-operations';
 import type { SelectEntity } from '../../scene/contracts/entity';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { WindVector } from '../../scene/environment/weather';
-import { createBoardingStands } from '../stands/boarding-stands';
+import { type BoardingStands, createBoardingStands } from '../stands/boarding-stands';
 import type { TrafficCapabilities } from '../traffic-capabilities';
 import { createOccupancyFor } from './ground-traffic';
 import type { TrafficAircraft } from './traffic-aircraft';
 
-type GroundPartnersOptions = {
+type GroundOperationsOptions = {
   data: AirportSceneData;
   capabilities: Pick<TrafficCapabilities, 'ground' | 'traffic'>;
   group: Object3D;
@@ -34,13 +35,27 @@ type GroundPartnersOptions = {
   onGate(gate: string): void;
   moveCamera(point: readonly [number, number, number], distance?: number): void;
 };
-export type GroundPartners = ReturnType<typeof createGroundPartners>;
+
+/** What moves, parks and serves aircraft on the ground. */
+export type GroundOperations = {
+  standLayout: StandPlacer;
+  /** Null at airports without an occupancy registry. */
+  occupancy: GroundOccupancy | null;
+  /** Simulates landings and take-offs. */
+  lifecycle: RunwayLifecycle;
+  /** Simulates how aircraft taxi to their stands after their reports have ended. */
+  arrivals: Pick<GroundPlanner, 'prepare' | 'sample' | 'end' | 'retain' | 'retainCandidate'>;
+  /** Parks aircraft according to the schedule. */
+  parking: BoardingStands;
+  /** Vehicles and people that serve parked aircraft. Null at airports without them. */
+  services: GroundServices | null;
+};
 
 /**
- * Creates the features that move, park and serve aircraft on the ground. Airports without ground operations get
- * placeholders that do nothing.
+ * Creates what moves, parks and serves aircraft on the ground. At airports without these simulations, `arrivals` and
+ * `parking` do nothing.
  */
-export function createGroundPartners({
+export function createGroundOperations({
   data,
   capabilities,
   standLayout: customStandLayout,
@@ -50,53 +65,37 @@ export function createGroundPartners({
   isNight,
   isLightingEnabled,
   ...sceneOptions
-}: GroundPartnersOptions) {
+}: GroundOperationsOptions): GroundOperations {
   const standLayout = customStandLayout ?? createStandPlacer(data);
   const occupancy = createOccupancyFor(data.meta.icao, standLayout, now);
   const modelFor = (aircraft: ObservedAircraft) => (aircraft as TrafficAircraft).modelType;
-  const noGroundOperations = createNullGroundOperations();
 
   const plannerOptions = { data, standLayout, modelFor, staticPreparation: true };
   const groundPlanner = capabilities.ground ? createGroundPlanner({ ...plannerOptions, occupancy }) : null;
-  const routePlanner = groundPlanner ?? createGroundPlanner(plannerOptions);
+  // Simulated landings need taxi routes at all airports.
+  const landingRouting = capabilities.traffic ? (groundPlanner ?? createGroundPlanner(plannerOptions)) : null;
   const lifecycle = createRunwayLifecycle({
     data,
-    routing: capabilities.traffic ? routePlanner : null,
+    routing: landingRouting,
     modelFor,
     profileFor: aircraftProfileFor,
     occupancy,
   });
+  if (!groundPlanner) {
+    const { arrivals, parking } = createNullGroundOperations();
+    return { standLayout, occupancy, lifecycle, arrivals: { ...arrivals, end: () => null }, parking, services: null };
+  }
 
-  const services = capabilities.ground
-    ? createGroundServices({
-        ...sceneOptions,
-        data,
-        standLayout,
-        clock,
-        isNight,
-        isLightingEnabled,
-      })
-    : null;
-  const parking = capabilities.ground
-    ? createBoardingStands({
-        ...sceneOptions,
-        data,
-        standLayout,
-        occupancy,
-        routes: routePlanner,
-        clock,
-        onSync,
-        serviceObstacles: (owner) => services?.obstaclesFor(owner) ?? [],
-      })
-    : noGroundOperations.parking;
-
-  return {
+  const services = createGroundServices({ ...sceneOptions, data, standLayout, clock, isNight, isLightingEnabled });
+  const parking = createBoardingStands({
+    ...sceneOptions,
+    data,
     standLayout,
     occupancy,
-    lifecycle,
-    arrivals: groundPlanner ?? { ...noGroundOperations.arrivals, end: () => null },
-    parking,
-    groundServices: services,
-    services: services ?? { ...noGroundOperations.services, resume() {}, updateLabels() {}, dispose() {} },
-  };
+    routes: groundPlanner,
+    clock,
+    onSync,
+    serviceObstacles: services.obstaclesFor,
+  });
+  return { standLayout, occupancy, lifecycle, arrivals: groundPlanner, parking, services };
 }
