@@ -8,7 +8,7 @@ import { createBoardingAnnouncer } from '../boarding/announcement-player';
 import { createBoardingEvents } from '../boarding/events';
 import { freshBoardingNotices } from '../boarding/notices';
 import type { TrafficAircraft } from '../fleet/traffic-aircraft';
-import { activityCard, boardingCard, emptyMarkup, runwayCard } from './operations-cards';
+import { type ActivityName, activityCard, boardingCard, emptyMarkup, runwayCard } from './operations-cards';
 import { boardingCallAvailability, type RunwayMovement, runwayMovements } from './operations-entries';
 import { bindOperationsFrame, OPERATION_KINDS, type OperationKind, type OperationsFrame } from './operations-frame';
 
@@ -96,7 +96,7 @@ function bindCards({ lists }: OperationsFrame, openers: Readonly<Record<string, 
 // ── Simulated activity ──
 
 type Activity = {
-  name: string;
+  name: ActivityName;
   title: string;
   tabsLabel: string;
   labels: ByKind<string>;
@@ -147,9 +147,9 @@ function createActivityBar(bar: HTMLElement, simulation: OperationsSimulation, a
       const { departure = [], arrival = [], ground = [], message } = simulation.snapshot() ?? {};
       const entries: ByKind<OperationsEntry[]> = { departure, arrival, boarding: ground };
       for (const kind of OPERATION_KINDS) {
-        const cards = entries[kind].map((entry) => activityCard(entry, kind, name === 'timetable'));
-        const none = () => emptyMarkup(`目前沒有${labels[kind]}航機`, message || '等待場景模擬');
-        morphHTML(frame.lists[kind], cards.join('') || none());
+        const cards = entries[kind].map((entry) => activityCard(entry, kind, name));
+        const noCards = emptyMarkup(`目前沒有${labels[kind]}航機`, message || '等待場景模擬');
+        morphHTML(frame.lists[kind], cards.join('') || noCards);
         showCount(bar, kind, `${cards.length} 架`);
       }
       frame.updateScrollButtons();
@@ -236,8 +236,8 @@ function createLiveBar(
     if (isDateUnknown) return '服務日期未知 · 暫停登機提醒';
     const fetched = parseTaipeiTime(schedule?.fetched_at);
     if (!Number.isFinite(fetched)) return '航班資料連接中';
-    const reminders = isScheduleFresh ? (announcer ? policyText : '文字登機通知 · 語音尚未啟用') : '暫停提醒';
-    return `更新於 ${taipeiTimeFormat.format(fetched * 1000)} · ${reminders}`;
+    const activeReminders = announcer ? policyText : '文字登機通知 · 語音尚未啟用';
+    return `更新於 ${taipeiTimeFormat.format(fetched * 1000)} · ${isScheduleFresh ? activeReminders : '暫停提醒'}`;
   }
 
   return { draw };
