@@ -78,7 +78,8 @@ export function createAircraftFleet({
       if (hasContinuation && ADDRESS.test(report.id)) report.id = report.id.toLowerCase();
       reportedIds.add(report.id); // also if the report contains nothing new
       if (!deduper.accept(report, now())) continue;
-      yield* completeAircraft(yield* mergeReport(report));
+      const aircraft = yield* mergeReport(report);
+      yield* completeAircraft(aircraft);
       yield;
     }
     for (const aircraft of flights.values())

@@ -92,7 +92,7 @@ export function createAircraftPoses({
     lifecycleStep.dt = dt;
     const simulatedPose = lifecycle.sample(aircraft, pose, lifecycleStep);
     if (hasRunwaySimulationEnded(aircraft, simulatedPose) && aircraft.continuationEndedAt !== undefined) {
-      // `lifecycle` has set the time that the scene shows, but aircraft fade out by the page clock
+      // `lifecycle` has stored the time that the scene shows, but the fade is measured on the page clock
       aircraft.continuationEndedAt = now;
     }
     return simulatedPose;

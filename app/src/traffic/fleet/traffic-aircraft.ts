@@ -24,13 +24,13 @@ export type TrafficAircraft = ObservedAircraft &
     /** Whether the model is replaced by a marker, because it would overlap something. */
     modelOccluded?: boolean;
     /**
-     * Time of this aircraft's last report, set when a simulation moved this aircraft into a reported one. Until a newer
+     * Time of this aircraft's last report, if a simulation has since moved this aircraft into a reported one. Until a newer
      * report arrives, a marker is shown instead of the model.
      */
     apronConflictStamp?: number;
     /**
-     * Time of this aircraft's last report, set when that position was found to be outdated. The aircraft is hidden until a
-     * newer report arrives.
+     * Time of this aircraft's last report, if its position in that report has turned out to be outdated. The aircraft is
+     * hidden until a newer report arrives.
      */
     outdatedStamp?: number;
     /** The mapped gate that the schedule names for the aircraft's flight. */
@@ -58,9 +58,9 @@ export const drawnSpeed = ({ renderState, speed_kmh }: Pick<TrafficAircraft, 're
 export function modelTypeFor(aircraft: Pick<TrafficAircraft, 'model' | 'matchedRows' | 'matchedService'>): string {
   const { model, matchedRows = [] } = aircraft;
   if (model && aircraftFamilyOf(model) !== 'Unknown') return model;
-  const scheduled = matchedRows
+  const scheduledTypes = matchedRows
     .flatMap((row) => [row.model, ...(row.models ?? [])])
     .filter((type): type is string => aircraftFamilyOf(type) !== 'Unknown');
-  const families = new Set(scheduled.map(aircraftFamilyOf));
-  return families.size === 1 ? scheduled[0] : resolveAircraftType(model, aircraft);
+  const families = new Set(scheduledTypes.map(aircraftFamilyOf));
+  return families.size === 1 ? scheduledTypes[0] : resolveAircraftType(model, aircraft);
 }

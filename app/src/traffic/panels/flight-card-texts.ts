@@ -210,12 +210,14 @@ function runwayDirectionText(aircraft: TrafficAircraft, data: TrafficView['data'
   if (!isNumber(track) || !((speed_kmh ?? 0) > RUNWAY_AREA.minKmh)) return NO_VALUE;
   if (!isNumber(altitude_m) || altitude_m >= RUNWAY_AREA.ceilingM) return NO_VALUE;
   const yaw = yawOfHeading(track, data.meta.bearing);
-  const used = runwaysOf(data).find((runway) => {
+  const usedRunway = runwaysOf(data).find((runway) => {
     const projection = runwayProjection(runway, position, yaw);
-    if (!projection || Math.abs(projection.cross) >= (runway.width ?? 0) / 2 + RUNWAY_AREA.besideM) return false;
-    return projection.along > -RUNWAY_AREA.beyondM && projection.along < projection.length + RUNWAY_AREA.beyondM;
+    if (!projection) return false;
+    const { cross, along, length } = projection;
+    const isBeside = Math.abs(cross) >= (runway.width ?? 0) / 2 + RUNWAY_AREA.besideM;
+    return !isBeside && along > -RUNWAY_AREA.beyondM && along < length + RUNWAY_AREA.beyondM;
   });
-  return used?.name ? `${runwayEndInUse(used.name, track)} 方向（航跡推估）` : NO_VALUE;
+  return usedRunway?.name ? `${runwayEndInUse(usedRunway.name, track)} 方向（航跡推估）` : NO_VALUE;
 }
 
 // ── Texts that replace others in special situations ──

@@ -145,14 +145,14 @@ export function bindFlightBoard({
 
   function scheduleNextTick(): void {
     clearTimeout(timer);
-    if (isBoardVisible())
-      timer = setTimeout(loadIfDue, Math.max(REFRESH_S.min * 1000, nextRequestAt - deviceClock.now()));
+    if (!isBoardVisible()) return;
+    timer = setTimeout(loadIfDue, Math.max(REFRESH_S.min * 1000, nextRequestAt - deviceClock.now()));
   }
 
   function loadIfDue(): void {
     const today = taipeiDate(pageNow());
-    const isDue =
-      deviceClock.now() >= nextRequestAt || (lastValidBoard?.service_date !== today && requestedOn !== today);
+    const isOfOtherDay = lastValidBoard?.service_date !== today && requestedOn !== today;
+    const isDue = deviceClock.now() >= nextRequestAt || isOfOtherDay;
     if (isBoardVisible() && !request && isDue) void load();
     else scheduleNextTick();
   }

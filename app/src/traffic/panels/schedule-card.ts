@@ -9,7 +9,7 @@ import { type SchedulePayload, type ScheduleRow, UNKNOWN_AIRLINE } from '../../f
 import { cardHeader, gridCell } from './flight-card';
 import { clockText } from './flight-card-texts';
 import { directionPrefix, statusMarkup } from './row-markup';
-import { gateDisplay, routeClassLabel, scheduleTimesOf } from './schedule-texts';
+import { feedOf, gateDisplay, routeClassLabel, scheduleTimesOf } from './schedule-texts';
 
 type Cell = [label: string, value: string | undefined];
 
@@ -56,8 +56,5 @@ function gateCell(row: ScheduleRow, icao: AirportCode): Cell {
   return [hasOwnStandNumbers ? '登機門' : '登機門（班表）', text];
 }
 
-function fetchedText({ source_feed }: ScheduleRow, schedule: SchedulePayload | undefined): string {
-  const feeds = Array.isArray(schedule?.feeds) ? schedule.feeds : [];
-  const entry = feeds.find(({ feed }) => feed === source_feed);
-  return clockText(parseTaipeiTime(entry?.fetched_at ?? schedule?.fetched_at));
-}
+const fetchedText = (row: ScheduleRow, schedule: SchedulePayload | undefined): string =>
+  clockText(parseTaipeiTime(feedOf(row, schedule)?.fetched_at ?? schedule?.fetched_at));

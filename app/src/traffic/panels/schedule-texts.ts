@@ -142,9 +142,14 @@ export function scheduleStatusLine(schedule: SchedulePayload | undefined, airpor
   return `${source} · ${schedule?.message || schedule?.coverage_note || '依機場公告更新'}`;
 }
 
-export function feedStatusLine(row: ScheduleRow, schedule: SchedulePayload | undefined): string {
+/** Returns the state of the feed from which a row of the schedule comes. */
+export function feedOf(row: ScheduleRow, schedule: SchedulePayload | undefined): ScheduleFeed | undefined {
   const feeds = Array.isArray(schedule?.feeds) ? schedule.feeds : [];
-  const entry = feeds.find(({ feed }) => feed === row.source_feed);
+  return feeds.find(({ feed }) => feed === row.source_feed);
+}
+
+export function feedStatusLine(row: ScheduleRow, schedule: SchedulePayload | undefined): string {
+  const entry = feedOf(row, schedule);
   const word = feedStatusWords[entry?.status ?? schedule?.status ?? ''] ?? '更新中';
   return `${routeClassLabel(row) || '班表'}：${word}${ageText(entry)}`;
 }

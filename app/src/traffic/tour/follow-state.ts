@@ -110,10 +110,10 @@ function hasJustLanded({ lastAirborne, history }: TrafficAircraft, now: number):
 const isOnRunway = ({ object }: TrafficAircraft, data: AirportSceneData): boolean =>
   runwaysOf(data).some((runway) => {
     const projection = runwayProjection(runway, object.position.toArray(), 0);
-    if (!projection || Math.abs(projection.cross) >= (runway.width ?? 0) / 2 + RUNWAY_MARGIN_M.beside) return false;
-    return (
-      projection.along >= -RUNWAY_MARGIN_M.beyond && projection.along <= projection.length + RUNWAY_MARGIN_M.beyond
-    );
+    if (!projection) return false;
+    const { cross, along, length } = projection;
+    const isBeside = Math.abs(cross) >= (runway.width ?? 0) / 2 + RUNWAY_MARGIN_M.beside;
+    return !isBeside && along >= -RUNWAY_MARGIN_M.beyond && along <= length + RUNWAY_MARGIN_M.beyond;
   });
 
 /** Whether the object and all its parents are visible. */
@@ -129,14 +129,17 @@ export function isFullyVisible(object: Object3D): boolean {
 export function isFollowable(record: FollowRecord, now: number): boolean {
   if (!isFullyVisible(record.object)) return false;
   if (isParked(record)) return true;
-  const { renderState: pose, departureSimulation, landingSimulation, arrivalPlan } = record;
+  return isSimulationCurrent(record, now) ?? (isReportCurrent(record, now) && !isStuck(record.renderState));
+}
+
+/** Whether the simulation that moves the aircraft is still valid. Returns undefined if none moves it. */
+function isSimulationCurrent(aircraft: TrafficAircraft, now: number): boolean | undefined {
+  const { renderState: pose, departureSimulation: takeoff, landingSimulation: landing, arrivalPlan } = aircraft;
   const shownTime = now - OBSERVATION_DISPLAY_DELAY;
-  // simulated aircraft can be followed as long as their simulation runs
-  if (pose?.modelTakeoff && departureSimulation) return shownTime < departureSimulation.expires;
-  if (pose?.modelLanding) return shownTime < (landingSimulation?.expires ?? 0);
+  if (pose?.modelTakeoff && takeoff) return shownTime < takeoff.expires;
+  if (pose?.modelLanding) return shownTime < (landing?.expires ?? 0);
   if (pose?.inferredArrival) return now < (arrivalPlan?.expires ?? 0);
-  if (pose?.inferredGround) return isContinuationCurrent(record, now);
-  return isReportCurrent(record, now) && !isStuck(pose);
+  return pose?.inferredGround ? isContinuationCurrent(aircraft, now) : undefined;
 }
 
 /** Whether a simulation moves the aircraft on from its last report, and that report is at most ten minutes old. */
