@@ -73,8 +73,9 @@ export function createPositionMarkers({ shown, standLayout, renderTime }: Positi
     const { renderState } = aircraft;
     // A model that was never drawn has no valid direction yet, so its outline would be wrong.
     if (!renderState) return undefined;
-    if (renderState.recoveryUnaligned) return 'farFromSimulation';
-    return renderState.ground && overlapsBuilding(aircraft) ? 'overlapsBuilding' : undefined;
+    const { recoveryUnaligned: isFarFromSimulation, ground } = renderState;
+    if (isFarFromSimulation) return 'farFromSimulation';
+    return ground && overlapsBuilding(aircraft) ? 'overlapsBuilding' : undefined;
   }
 
   /** Updates the aircraft's label, and shows a marker instead of its model if that cannot be drawn in its place. */

@@ -102,8 +102,8 @@ function altitudeOrSource(aircraft: TrafficAircraft, traffic: TrafficView): stri
 }
 
 function speedText(aircraft: TrafficAircraft, traffic: TrafficView): string {
-  const isDrawnByModel = traffic.isGroundSimulated(aircraft) || aircraft.renderState?.inferredArrival;
-  const speed = isDrawnByModel ? drawnSpeed(aircraft) : aircraft.speed_kmh;
+  const isSimulated = traffic.isGroundSimulated(aircraft) || aircraft.renderState?.inferredArrival;
+  const speed = isSimulated ? drawnSpeed(aircraft) : aircraft.speed_kmh;
   return isNumber(speed) ? `${Math.round(speed)} km/h` : '速度未提供';
 }
 

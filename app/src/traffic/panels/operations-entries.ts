@@ -1,7 +1,6 @@
 import { classifyRunwayActivity } from '../../aircraft/motion/runway/activity';
 import { goAroundLabel, isGoAroundActive } from '../../aircraft/motion/runway/go-around';
 import { formatDayAndTime } from '../../core/taipei-time';
-import { hasKnownDate, isBoardUsableFor } from '../../flights/boards';
 import { belongsToToday, expectedTimeMs } from '../../flights/flight-day';
 import { isCancelled } from '../../flights/flight-status-text';
 import type { ScheduleKind, SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
@@ -14,14 +13,6 @@ export type RunwayMovement = ObservedMovement | ScheduledMovement;
 
 const MAX_REPORT_AGE_S = 45;
 const MAX_AHEAD_S = 1800;
-
-/** Returns whether the schedule is fresh enough for boarding calls, and whether its date is unknown. */
-export function boardingCallAvailability(
-  schedule: SchedulePayload | undefined,
-  now: number,
-): { isScheduleFresh: boolean; isDateUnknown: boolean } {
-  return { isScheduleFresh: isBoardUsableFor(schedule, 'calls', now), isDateUnknown: !hasKnownDate(schedule) };
-}
 
 type RunwayMovementsOptions = {
   data: AirportSceneData;
