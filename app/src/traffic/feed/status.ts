@@ -28,8 +28,8 @@ type Counts = {
   /** The part of `groundSimulations` that has reached a stand. */
   parkedGroundSimulations: number;
   /**
-   * Aircraft whose reports ended after their landing, and whose way to a planned stand is simulated. They are not counted
-   * in `groundSimulations`.
+   * Aircraft whose reports ended after their landing, and whose way to a planned stand is simulated. They are not
+   * counted in `groundSimulations`.
    */
   simulatedArrivals: number;
   /** Aircraft that are parked according to the schedule or after a simulated arrival. */

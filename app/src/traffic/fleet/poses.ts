@@ -41,7 +41,7 @@ type AircraftPosesOptions = {
   shown: ShownAircraft;
   /** Returns the footprints that an aircraft must avoid while a simulated landing or take-off moves it. */
   blockersOf(aircraft: TrafficAircraft): readonly Footprint[];
-  /** Returns the footprints that an aircraft must avoid while it taxies in a simulation, after its reports have ended. */
+  /** Returns the footprints that an aircraft must avoid while a simulation taxies it after its reports have ended. */
   otherGroundFootprints(aircraft: TrafficAircraft): readonly Footprint[];
 };
 

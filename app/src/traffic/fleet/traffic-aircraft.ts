@@ -24,13 +24,13 @@ export type TrafficAircraft = ObservedAircraft &
     /** Whether the model is replaced by a marker, because it would overlap something. */
     modelOccluded?: boolean;
     /**
-     * Time of this aircraft's last report, if a simulation has since moved this aircraft into a reported one. Until a newer
-     * report arrives, a marker is shown instead of the model.
+     * Time of this aircraft's last report, if a simulation has since moved this aircraft into a reported one. Until a
+     * newer report arrives, a marker is shown instead of the model.
      */
     apronConflictStamp?: number;
     /**
-     * Time of this aircraft's last report, if its position in that report has turned out to be outdated. The aircraft is
-     * hidden until a newer report arrives.
+     * Time of this aircraft's last report, if its position in that report has turned out to be outdated. The aircraft
+     * is hidden until a newer report arrives.
      */
     outdatedStamp?: number;
     /** The mapped gate that the schedule names for the aircraft's flight. */
@@ -42,10 +42,10 @@ export const isOnGround = ({ renderState, on_ground }: Pick<TrafficAircraft, 're
   renderState?.ground ?? on_ground === true;
 
 /** Returns all codes by which the flight may be known, in a form that can be compared. */
-export const reportedCodes = ({ flight_code, candidate_code, callsign, matchedRows = [] }: TrafficAircraft): string[] =>
-  [flight_code, candidate_code, callsign, ...matchedRows.map(({ code }) => code)].flatMap((code) =>
-    code ? [flightCodeKey(code)] : [],
-  );
+export function reportedCodes({ flight_code, candidate_code, callsign, matchedRows = [] }: TrafficAircraft): string[] {
+  const codes = [flight_code, candidate_code, callsign, ...matchedRows.map(({ code }) => code)];
+  return codes.filter((code): code is string => Boolean(code)).map((code) => flightCodeKey(code));
+}
 
 /** Returns the speed at which the aircraft is drawn, km/h. Before its first frame, returns the reported speed. */
 export const drawnSpeed = ({ renderState, speed_kmh }: Pick<TrafficAircraft, 'renderState' | 'speed_kmh'>): number =>

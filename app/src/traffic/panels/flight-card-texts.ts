@@ -214,8 +214,9 @@ function runwayDirectionText(aircraft: TrafficAircraft, data: TrafficView['data'
     const projection = runwayProjection(runway, position, yaw);
     if (!projection) return false;
     const { cross, along, length } = projection;
-    const isBeside = Math.abs(cross) >= (runway.width ?? 0) / 2 + RUNWAY_AREA.besideM;
-    return !isBeside && along > -RUNWAY_AREA.beyondM && along < length + RUNWAY_AREA.beyondM;
+    const isWithinWidth = Math.abs(cross) < (runway.width ?? 0) / 2 + RUNWAY_AREA.besideM;
+    const isWithinLength = along > -RUNWAY_AREA.beyondM && along < length + RUNWAY_AREA.beyondM;
+    return isWithinWidth && isWithinLength;
   });
   return usedRunway?.name ? `${runwayEndInUse(usedRunway.name, track)} 方向（航跡推估）` : NO_VALUE;
 }

@@ -127,7 +127,7 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
       return;
     }
     const notice = freshBoardingNotices(getSchedule(), now()).boards.find((board) => board.key === key);
-    // If stands have numbers of their own, the gate does not tell where the aircraft is. The flight's card is better then.
+    // If stands have numbers of their own, the gate does not tell where the aircraft is. The flight's card tells more.
     const { hasOwnStandNumbers } = AIRPORT_FACTS[data.meta.icao].traffic;
     const prefersCard = notice !== undefined && hasOwnStandNumbers;
     if (gate && !prefersCard) {

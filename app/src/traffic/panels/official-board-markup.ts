@@ -14,8 +14,8 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { detailCloseButton, detailGrid } from '../../scene/selection/detail-card';
 
 /**
- * A flight board as published. If all its flights have the same direction or route type, the board may give that once for
- * all of them, and it is then missing in the rows.
+ * A flight board as published. If all its flights have the same direction or route type, the board may give that once
+ * for all of them, and it is then missing in the rows.
  */
 type Board = OfficialDisplaySchedule & Partial<Pick<OfficialDisplayRow, 'direction' | 'route_type'>>;
 

@@ -160,7 +160,7 @@ function createActivityBar(bar: HTMLElement, simulation: OperationsSimulation, a
 
 // ── Live ──
 
-/** Whether passengers are reminded of boarding, and otherwise why not. "paused": the schedule is outdated or missing. */
+/** Whether passengers are reminded of boarding, or why not. "paused" means that the schedule is outdated or missing. */
 type ReminderState = 'active' | 'paused' | 'noSchedule' | 'dateUnknown';
 
 function createLiveBar(

@@ -85,7 +85,7 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
     updateClearances();
   }
 
-  /** If the focused element has just been hidden, moves the focus to the selected tab or, in a wide window, its list. */
+  /** If the focused element was just hidden, moves the focus to the selected tab or, in a wide window, to its list. */
   function moveFocusFromHidden(focused: Element | null): void {
     if (wideWindow.matches) {
       if (navigation.contains(focused)) lists[current].focus();

@@ -56,8 +56,8 @@ type AircraftViewOptions = {
   /** Moves the camera to the view towards the airport. */
   applyAirport(pose: ViewPose): void;
   /**
-   * Stops the animation that moves the camera. With `manual`, the user is already moving the camera, and that movement is
-   * not interrupted.
+   * Stops the animation that moves the camera. With `manual`, the user is already moving the camera, and that movement
+   * is not interrupted.
    */
   onFree(change: { manual: boolean }): void;
 };
@@ -111,7 +111,7 @@ export function createAircraftViewPresets({
   /** The angles in use, and for which aircraft they were chosen. */
   let angleChoice: { angles: ViewAngles; key: string; aircraft: Object3D } | null = null;
   /** The followed aircraft and the mode that the panel shows now. */
-  const shownState = { kind: '', id: '', mode: '' };
+  let shownState: { kind?: string | undefined; id?: string | undefined; mode?: AircraftViewMode } = {};
   /** The limits of the camera controls before the view towards the airport changed them. */
   let previousLimits: ControlLimits | null = null;
 
@@ -186,12 +186,7 @@ export function createAircraftViewPresets({
   function update(dt: number, { busy }: { busy: boolean }): void {
     if (disposed) return;
     const target = getTarget();
-    const kind = target?.kind ?? '';
-    const id = target?.id ?? '';
-    if (kind !== shownState.kind || id !== shownState.id || mode !== shownState.mode) {
-      Object.assign(shownState, { kind, id, mode });
-      updatePanel();
-    }
+    updatePanelIfChanged(target?.kind, target?.id);
     const aircraft = target && getAircraft();
     if (!aircraft) {
       restoreLimits();
@@ -204,6 +199,12 @@ export function createAircraftViewPresets({
       camera.position.copy(position);
       controls.target.copy(viewed);
     } else if (angleChoice?.aircraft === aircraft) turnWithNose(aircraft, angleChoice.angles, dt);
+  }
+
+  function updatePanelIfChanged(kind: string | undefined, id: string | undefined): void {
+    if (kind === shownState.kind && id === shownState.id && mode === shownState.mode) return;
+    shownState = { kind, id, mode };
+    updatePanel();
   }
 
   /** Turns the camera together with the aircraft's nose. Height and distance stay as the user has set them. */
@@ -303,8 +304,8 @@ export function createAircraftViewPresets({
   }
 
   /**
-   * Restores the limits of the camera controls, but widens them to include the present view. Otherwise the controls would
-   * move the camera.
+   * Restores the limits of the camera controls, but widens them to include the present view. Otherwise the controls
+   * would move the camera.
    */
   function restoreLimitsAroundView({ minDistance, maxPolarAngle }: ControlLimits): void {
     offset.subVectors(camera.position, controls.target);

@@ -84,7 +84,7 @@ export function createCarouselScheduler({
     return new Map(ranked.map(({ key, candidate }) => [key, candidate]));
   }
 
-  /** Forgets when candidates were shown that are no longer there, so that the map does not grow forever. */
+  /** Deletes candidates that no longer exist from `lastShown`. Otherwise it would grow forever. */
   function forgetAbsent(present: readonly FollowCandidate[]): void {
     const presentKeys = new Set(present.map(keyOf));
     for (const key of lastShown.keys()) if (!presentKeys.has(key)) lastShown.delete(key);

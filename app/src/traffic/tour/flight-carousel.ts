@@ -92,7 +92,8 @@ export function createFlightCarousel({ candidates, select, release, onChange }: 
   const getOverview = (): FollowCandidate | null =>
     isRunning() && state.current?.kind === 'airport-overview' ? state.current : null;
 
-  function onVisibility(): void {
+  /** Updates in the next frame, because the last update may be outdated. */
+  function updateSoon(): void {
     updatedAt = -Infinity;
   }
   function onPageHide({ persisted }: PageTransitionEvent): void {
@@ -107,7 +108,7 @@ export function createFlightCarousel({ candidates, select, release, onChange }: 
     panel?.dispose();
   }
   const listeners = new AbortController();
-  onVisibilityChange(onVisibility, listeners.signal);
+  onVisibilityChange(updateSoon, listeners.signal);
   window.addEventListener('pagehide', onPageHide);
 
   return {

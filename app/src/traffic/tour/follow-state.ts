@@ -15,7 +15,7 @@ import type { ParkedAircraft, ParkedGroundPlan } from '../stands/boarding-stands
 
 /** A reported aircraft, or one that is parked according to the schedule. */
 export type FollowRecord = TrafficAircraft | ParkedAircraft;
-/** Whether the aircraft is parked according to the schedule. Only then does it have a `flight`, which is its schedule row. */
+/** Whether the aircraft is parked according to the schedule. Only such aircraft have a `flight`, their schedule row. */
 export const isParked = (record: FollowRecord): record is ParkedAircraft => 'flight' in record;
 
 const MOVING_KMH = 4;
@@ -112,8 +112,9 @@ const isOnRunway = ({ object }: TrafficAircraft, data: AirportSceneData): boolea
     const projection = runwayProjection(runway, object.position.toArray(), 0);
     if (!projection) return false;
     const { cross, along, length } = projection;
-    const isBeside = Math.abs(cross) >= (runway.width ?? 0) / 2 + RUNWAY_MARGIN_M.beside;
-    return !isBeside && along >= -RUNWAY_MARGIN_M.beyond && along <= length + RUNWAY_MARGIN_M.beyond;
+    const isWithinWidth = Math.abs(cross) < (runway.width ?? 0) / 2 + RUNWAY_MARGIN_M.beside;
+    const isWithinLength = along >= -RUNWAY_MARGIN_M.beyond && along <= length + RUNWAY_MARGIN_M.beyond;
+    return isWithinWidth && isWithinLength;
   });
 
 /** Whether the object and all its parents are visible. */
