@@ -52,12 +52,12 @@ export type AirportFacts = {
   traffic: {
     /** Whether departing aircraft stand at the gate in the schedule. Otherwise their route and type decide. */
     parksAtGates?: true;
-    /** Whether gates and stands have different numbers, so that texts must name both. */
-    hasSeparateGateNumbers?: true;
+    /** Whether the stands have numbers that differ from those of their gates, so that texts must name both. */
+    hasOwnStandNumbers?: true;
     /** Whether only the scheduled time decides when boarding is announced. */
     boardsByScheduledTime?: true;
-    /** Whether all ground traffic is registered in one place, so that vehicles and aircraft avoid each other. */
-    hasGroundRegistry?: true;
+    /** Whether an occupancy registry lists all ground that aircraft occupy or have reserved. */
+    hasOccupancyRegistry?: true;
     /** Whether a track starts again when a new receiver reports a position that doesn't fit the previous ones. */
     restartsTracks?: true;
     /** Whether the list of flights links to the source of the positions. */

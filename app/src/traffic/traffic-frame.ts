@@ -1,4 +1,5 @@
 import type { Object3D } from 'three';
+import type { AircraftPose } from '../aircraft/motion/aircraft-pose';
 import type { LandingAirflow } from '../aircraft/motion/runway/landing-airflow';
 import { setLastPositionGhost } from '../aircraft/motion/track/last-position-ghost';
 import { relocationOpacity, updateRelocationFade } from '../aircraft/motion/track/relocation';
@@ -10,7 +11,7 @@ import { isPageVisible } from '../runtime/page/page-visibility';
 import { finishNow, type SlicedBuild } from '../scene/blocks/geometry/sliced-build';
 import type { AircraftFleet } from './fleet/aircraft-fleet';
 import type { FlightLabels } from './fleet/flight-labels';
-import type { GroundPartners } from './fleet/ground-partners';
+import type { GroundOperations } from './fleet/ground-operations';
 import { flightFootprint, type GroundTraffic, isSimulatedOnGround } from './fleet/ground-traffic';
 import type { AircraftLighting } from './fleet/lighting';
 import { type AircraftPoses, type PoseFrame, placeModel, rememberPose } from './fleet/poses';
@@ -73,7 +74,7 @@ type TrafficFrameOptions = {
   labels: FlightLabels;
   lighting: AircraftLighting;
   airflow: LandingAirflow;
-  partners: GroundPartners;
+  groundOperations: GroundOperations;
   groundTraffic: GroundTraffic;
   continuation: GroundContinuation | null;
   isNight(): boolean;
@@ -87,11 +88,13 @@ type TrafficFrameOptions = {
   syncStands(): Promise<void>;
 };
 
-/**
- * Work that the caller of `update` does itself. `services`: it updates the ground services. `betweenFrames` runs a
- * function after the frame, so that the function does not delay it.
- */
-export type CallersWork = { services: boolean; betweenFrames(step: () => void): void };
+/** What the caller of `update` does itself. */
+export type CallersWork = {
+  /** Whether the caller updates the ground services. */
+  services: boolean;
+  /** Runs a function after the frame, so that the frame is not delayed. */
+  betweenFrames(step: () => void): void;
+};
 
 /** Creates the functions that update all aircraft in each frame. The order of their steps matters. */
 export function createTrafficFrame({
@@ -107,7 +110,7 @@ export function createTrafficFrame({
   labels,
   lighting,
   airflow,
-  partners: { occupancy, standLayout, lifecycle, arrivals, parking, services },
+  groundOperations: { occupancy, standLayout, lifecycle, arrivals, parking, services },
   groundTraffic,
   continuation,
   isNight,
@@ -148,22 +151,27 @@ export function createTrafficFrame({
   function moveAircraft(aircraft: TrafficAircraft): void {
     const wasDrawn = aircraft.object.visible && aircraft.renderState !== undefined;
     const pose = poses.poseOf(aircraft, frame);
-    const isShown = shown.isShown(aircraft);
-    aircraft.object.visible = isShown;
-    if (!isShown) {
-      labels.hide(aircraft.label);
-      if (frame.now - aircraft.observed_at >= removedAfterS && canRemoveAircraft()) fleet.removeFlight(aircraft);
+    if (!shown.isShown(aircraft)) {
+      hideOrRemove(aircraft);
       return;
     }
-    if (!pose) {
-      // The aircraft has no known position yet. It stays where it was last drawn, or hidden if it never was.
-      aircraft.object.visible = aircraft.renderState !== undefined;
-      return;
-    }
-    rememberPose(aircraft, pose, frame.time);
+    if (pose) rememberPose(aircraft, pose, frame.time);
+    aircraft.object.visible = aircraft.renderState !== undefined; // hidden until its first pose is known
+    if (pose) drawAt(pose, aircraft, wasDrawn);
+  }
+
+  function hideOrRemove(aircraft: TrafficAircraft): void {
+    aircraft.object.visible = false;
+    labels.hide(aircraft.label);
+    const isOutdated = frame.now - aircraft.observed_at >= removedAfterS;
+    if (isOutdated && canRemoveAircraft()) fleet.removeFlight(aircraft);
+  }
+
+  function drawAt(pose: AircraftPose, aircraft: TrafficAircraft, wasDrawn: boolean): void {
     if (pose.recoveryUnaligned) markers.refreshPositionMarker(aircraft);
-    if (!wasDrawn || !updateRelocationFade(aircraft, aircraft.object, pose, frame.time, elapsedS))
-      placeModel(aircraft, pose);
+    // an aircraft that is far from its new pose fades out in its old place, instead of jumping
+    const isFadingOut = wasDrawn && updateRelocationFade(aircraft, aircraft.object, pose, frame.time, elapsedS);
+    if (!isFadingOut) placeModel(aircraft, pose);
   }
 
   function updateOpacity(aircraft: TrafficAircraft): void {
@@ -193,15 +201,28 @@ export function createTrafficFrame({
     aircraft.apronConflictStamp = aircraft.observed_at;
   }
 
+  /** Updates stands, lists and labels, which need not change in every frame. */
+  function refresh(): void {
+    finishNow(syncStandsInSlices());
+    for (const refresher of refreshers) refresher();
+  }
+
+  /** Does the same as `refresh`, but after the frame, so that the frame is not delayed. */
+  function refreshAfterFrame(betweenFrames: CallersWork['betweenFrames']): void {
+    syncStands().catch((cause) => betweenFrames(() => throwError(cause)));
+    for (const refresher of refreshers) betweenFrames(refresher);
+  }
+
   function updateServices(): void {
     listAircraft();
-    services.update(allAircraft, now());
+    services?.update(allAircraft, now());
   }
 
   function update(dt: number, doneByCaller?: CallersWork): void {
     const wallMs = wallClock();
-    lightingFrame.dt = frame.dt = dt;
+    lightingFrame.dt = dt;
     lightingFrame.wallSeconds = wallMs / 1000;
+    frame.dt = dt;
     frame.now = now();
     const time = shownTime.advance(lightingFrame.wallSeconds);
     elapsedS = time - frame.time;
@@ -215,12 +236,11 @@ export function createTrafficFrame({
     parking.update(frame.now, parked.size > 0 ? groundTraffic.occupiedFootprints() : undefined);
     if (wallMs - refreshedAt > REFRESH_MS) {
       refreshedAt = wallMs;
-      if (doneByCaller) syncStands().catch((cause) => doneByCaller.betweenFrames(() => throwError(cause)));
-      else finishNow(syncStandsInSlices());
-      for (const refresher of refreshers) doneByCaller ? doneByCaller.betweenFrames(refresher) : refresher();
+      if (doneByCaller) refreshAfterFrame(doneByCaller.betweenFrames);
+      else refresh();
     }
     listAircraft(); // again, because aircraft may have been removed or parked
-    if (!doneByCaller?.services) services.update(allAircraft, frame.now);
+    if (!doneByCaller?.services) services?.update(allAircraft, frame.now);
 
     for (const aircraft of flights.values()) updateOpacity(aircraft);
     lighting.chooseNearest(flights.values(), parked.values());

@@ -25,7 +25,7 @@ import { pollTraffic } from './feed/position-feed';
 import { isClockOnlySchedule, startSceneSchedule } from './feed/scene-schedule';
 import { createAircraftFleet } from './fleet/aircraft-fleet';
 import { createFlightLabels } from './fleet/flight-labels';
-import { createGroundPartners } from './fleet/ground-partners';
+import { createGroundOperations } from './fleet/ground-operations';
 import { createGroundTraffic } from './fleet/ground-traffic';
 import { createAircraftLighting } from './fleet/lighting';
 import { createAircraftPoses } from './fleet/poses';
@@ -117,14 +117,13 @@ export function createTrafficLayer({
   const { observedOnly, retainLastSeen } = capabilities;
   const continuation = observedOnly ? null : groundContinuation;
   const { nowS } = clock;
-  const selectFlight = (id: string) => selectEntity('flight', id);
-
   const { selectEntity } = callbacks;
+  const selectFlight = (id: string) => selectEntity('flight', id);
 
   // ── Ground operations ──
 
   const lightingOptions = { isNight, isLightingEnabled };
-  const partners = createGroundPartners({
+  const groundOperations = createGroundOperations({
     ...callbacks,
     ...lightingOptions,
     data,
@@ -137,15 +136,15 @@ export function createTrafficLayer({
     clock: wallClock,
     onSync: () => hideOutdatedPositions([...flights.values()], [...parking.parked.values()], shown),
   });
-  const { lifecycle, arrivals, parking, occupancy, services } = partners;
+  const { lifecycle, arrivals, parking, occupancy, services } = groundOperations;
   const shownTime = createShownTime(nowS);
   const renderTime = shownTime.current;
   const shown = createShownAircraft({ retainLastSeen, continuation, lifecycle, arrivals, now: nowS });
-  const markers = createPositionMarkers({ shown, standLayout: partners.standLayout, renderTime });
+  const markers = createPositionMarkers({ shown, standLayout: groundOperations.standLayout, renderTime });
   const labels = createFlightLabels({ camera, group });
   const fleet = createAircraftFleet({
     icao,
-    bearing: data.meta.bearing,
+    bearing,
     capabilities,
     hasContinuation: continuation !== null,
     group,
@@ -166,12 +165,12 @@ export function createTrafficLayer({
    * are kept, because they may still be reported.
    */
   let isResuming = false;
-  const options = { icao, fetcher };
+  const feedOptions = { icao, fetcher };
   const sliceOptions = { yieldControl, clock: wallClock };
   const feed =
     capabilities.traffic && !capabilities.receivedDisplay
       ? pollTraffic({
-          ...options,
+          ...feedOptions,
           clock,
           async merge(snapshot, isReturn) {
             await finishInSlices(fleet.mergeInSlices(snapshot, matchFlight), sliceOptions);
@@ -188,7 +187,7 @@ export function createTrafficLayer({
           },
         })
       : undefined;
-  const schedule = startSceneSchedule({ ...options, capabilities, now: nowS, onChange: applySchedule });
+  const schedule = startSceneSchedule({ ...feedOptions, capabilities, now: nowS, onChange: applySchedule });
   const gates = new Map<string, SceneFeature>();
   for (const feature of data.features) {
     const ref = normalizeGateRef(feature.ref);
@@ -198,8 +197,8 @@ export function createTrafficLayer({
   /** Finds the aircraft's flight in the schedule. The schedule gives its type, airline and gate. */
   function* matchFlight(aircraft: TrafficAircraft): SlicedBuild<void> {
     const board = schedule.current();
-    const isDated = board !== undefined && !isClockOnlySchedule(board) && board.identity_eligible !== false;
-    matchScheduleRows(aircraft, isDated ? board : null, nowS());
+    const identifiesAircraft = board && !isClockOnlySchedule(board) && board.identity_eligible !== false;
+    matchScheduleRows(aircraft, identifiesAircraft ? board : null, nowS());
     aircraft.serviceGate = gates.get(normalizeGateRef(aircraft.matchedService?.gate));
     arrivals.prepare(aircraft, board, nowS());
     yield* fleet.refreshModel(aircraft);
@@ -308,7 +307,7 @@ export function createTrafficLayer({
       isOnApron: createApronTest(data),
     }),
     airflow,
-    partners,
+    groundOperations,
     groundTraffic,
     continuation,
     isNight,
@@ -335,7 +334,7 @@ export function createTrafficLayer({
       schedule.dispose();
       airflow.dispose();
       occupancy?.dispose();
-      services.dispose();
+      services?.dispose();
     },
     { once: true },
   );
@@ -346,7 +345,7 @@ export function createTrafficLayer({
     flights,
     parked: parking.parked,
     parkingStates: parking.states,
-    services: partners.groundServices,
+    services,
     getSchedule: schedule.current,
     syncStands,
     entitySources: [
@@ -354,7 +353,7 @@ export function createTrafficLayer({
       { kind: 'flight', find: panel.find, idOf: readUserData('flightId') },
       // the search puts "PARKED-" before the ids of parked aircraft
       { kind: 'flight', find: (id) => findAtStand(id.replace(/^PARKED-/, '')) },
-      ...(partners.groundServices?.entitySources ?? []),
+      ...(services?.entitySources ?? []),
     ],
     search: () => flightSearchItems(traffic),
     ...frames,
@@ -362,11 +361,11 @@ export function createTrafficLayer({
       isResuming = feed !== undefined;
       shownTime.reset();
       lifecycle.resume(flights.values(), nowS());
-      services.resume(awayS);
+      services?.resume(awayS);
     },
     updateLabels(show) {
       parking.updateLabels(show);
-      services.updateLabels(show);
+      services?.updateLabels(show);
       labels.update(flights.values(), show);
     },
   };

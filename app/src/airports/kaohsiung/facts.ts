@@ -30,7 +30,7 @@ export const facts: AirportFacts = {
   roads: { bridgeHeight: 8, pavementHeight: 0.1, ownRoads: 'replaced', streetLampsLightMotorways: true },
   boardingBridges: { cabin: 'rectangular', wheels: 0xd5ae3e },
   nightSkyBrightness: 0.23,
-  traffic: { hasGroundRegistry: true },
+  traffic: { hasOccupancyRegistry: true },
 };
 
 export const page: AirportPage = {

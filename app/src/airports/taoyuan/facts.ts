@@ -24,7 +24,7 @@ export const facts: AirportFacts = {
   boardingBridges: { cabin: 'round' },
   nightSkyBrightness: 0.23,
   hasPavedGuides: true,
-  traffic: { parksAtGates: true, hasGroundRegistry: true, restartsTracks: true, linksToPositionSource: true },
+  traffic: { parksAtGates: true, hasOccupancyRegistry: true, restartsTracks: true, linksToPositionSource: true },
   simplifiesDistantBuildings: true,
   hasAmbience: true,
 };

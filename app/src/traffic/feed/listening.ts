@@ -4,17 +4,22 @@ import { createForegroundInterval, isAppForeground, isPageVisible } from '../../
 const BAR_UPDATE_MS = 5000;
 
 /**
- * Whether the page should request data. A hidden browser tab still needs them for its boarding calls, except while it
- * plays live sound.
+ * Whether the page should request data. A hidden browser tab counts as in the foreground, and it still needs data for
+ * its boarding calls. While it plays live sound, it makes no calls.
  */
-export const shouldRequestData = (): boolean => isAppForeground() && (isPageVisible() || !isPovLivePlaying());
+export function shouldRequestData(): boolean {
+  if (!isAppForeground()) return false;
+  const makesBoardingCalls = !isPovLivePlaying();
+  return isPageVisible() || makesBoardingCalls;
+}
 
 /**
- * Updates the operations bar every 5 s while the page is hidden. No frames are drawn then, but the bar must go on
- * starting boarding calls.
+ * Updates the operations bar every 5 s while the browser tab is hidden. No frames are drawn then, but the bar must go
+ * on starting boarding calls. In the phone's app, the timer pauses in the background.
  */
 export function updateOperationsBarWhilePageHidden(drawOperationsBar: () => void): void {
   createForegroundInterval(() => {
-    if (!isPageVisible() && shouldRequestData()) drawOperationsBar();
+    const isHiddenTab = !isPageVisible();
+    if (isHiddenTab && shouldRequestData()) drawOperationsBar();
   }, BAR_UPDATE_MS);
 }

@@ -18,20 +18,27 @@ export function hideOutdatedPositions(
   parked: readonly ParkedAircraft[],
   { visibilityOf }: Pick<ShownAircraft, 'visibilityOf'>,
 ): void {
-  const onGround = flights.filter((aircraft) => isOnGround(aircraft) && visibilityOf(aircraft).visible);
-  const lost = onGround.filter(({ visibility }) => visibility.lost);
-  if (lost.length === 0) return;
+  const fadingAircraft: TrafficAircraft[] = [];
+  const currentAircraft: TrafficAircraft[] = [];
+  for (const aircraft of flights) {
+    if (!isOnGround(aircraft)) continue;
+    const { visible, lost } = visibilityOf(aircraft);
+    if (!visible) continue;
+    if (lost) fadingAircraft.push(aircraft);
+    else currentAircraft.push(aircraft);
+  }
+  if (fadingAircraft.length === 0) return;
+
   const occupiedFootprints = [
-    ...onGround.filter(({ visibility }) => !visibility.lost).map(flightFootprint),
+    ...currentAircraft.map(flightFootprint),
     ...parked.map(({ object, model }) => aircraftFootprintOf(object, model)),
   ];
   const parkedCodes = new Set(parked.map(({ flight }) => flightCodeKey(flight.code ?? '')));
-  for (const aircraft of lost) {
+  for (const aircraft of fadingAircraft) {
     const footprint = flightFootprint(aircraft);
-    const isOutdated =
-      occupiedFootprints.some((other) => footprintsOverlap(footprint, other)) ||
-      reportedCodes(aircraft).some((code) => parkedCodes.has(code));
-    if (!isOutdated) continue;
+    const isPlaceTaken = occupiedFootprints.some((other) => footprintsOverlap(footprint, other));
+    const isFlightParked = reportedCodes(aircraft).some((code) => parkedCodes.has(code));
+    if (!isPlaceTaken && !isFlightParked) continue;
     aircraft.outdatedStamp = aircraft.observed_at;
     aircraft.object.visible = false; // otherwise the current frame would still draw it
   }

@@ -1,4 +1,4 @@
-import { scheduleFreshness } from '../../flights/boards';
+import { isBoardUsableFor } from '../../flights/boards';
 import type { SchedulePayload } from '../../flights/schedule-payload';
 import { readSchedulePayload } from '../../flights/schedule-reader';
 import { startFeed } from '../../runtime/requests/feed';
@@ -74,9 +74,6 @@ export function startSceneSchedule({
     return { ...board, airport: board.airport ?? icao };
   }
 
-  const isUsable = (board: SchedulePayload | undefined): board is SchedulePayload =>
-    scheduleFreshness(board, true, now() * 1000) !== 'unavailable';
-
   const outdatedMessage = `${airportName}官方航班資料暫無法更新`;
   const createUnavailableSchedule = (): SchedulePayload => ({
     ...emptySchedule,
@@ -95,12 +92,12 @@ export function startSceneSchedule({
     onChange({ response, hasFailed }) {
       const newSchedule = hasFailed ? undefined : response;
       const hasNewFlights = newSchedule !== undefined && newSchedule.status !== 'unavailable';
-      if (hasNewFlights || !isUsable(current)) {
-        current = applyScheduleTimeBasis(newSchedule ?? createUnavailableSchedule(), basis);
-      } else {
+      if (!hasNewFlights && current && isBoardUsableFor(current, 'shown', now())) {
         // keeps the last valid schedule, with the message that it is no longer updated
         if (current.message === outdatedMessage) return;
         current = { ...current, message: outdatedMessage };
+      } else {
+        current = applyScheduleTimeBasis(newSchedule ?? createUnavailableSchedule(), basis);
       }
       onChange();
     },

@@ -58,12 +58,11 @@ export function createAircraftFleet({
   const deduper = createObservationDeduper();
   const trackOptions = { observedOnly, resetOnDiscontinuity: AIRPORT_FACTS[icao].traffic.restartsTracks ?? false };
 
+  /** Returns the reports that are recent enough for their aircraft to be shown. */
   function usableReports({ aircraft, last_seen }: TrafficSnapshot): AircraftObservation[] {
     const reports = retainLastSeen ? [...aircraft, ...last_seen] : aircraft;
     const time = now();
-    const usable = reports.filter((report) => trafficVisibility(report, time, retainLastSeen).visible);
-    if (hasContinuation) for (const report of usable) if (ADDRESS.test(report.id)) report.id = report.id.toLowerCase();
-    return usable;
+    return reports.filter((report) => trafficVisibility(report, time, retainLastSeen).visible);
   }
 
   /**
@@ -76,9 +75,11 @@ export function createAircraftFleet({
   ): SlicedBuild<void> {
     const reportedIds = new Set<string>();
     for (const report of usableReports(snapshot)) {
+      if (hasContinuation && ADDRESS.test(report.id)) report.id = report.id.toLowerCase();
       reportedIds.add(report.id); // also if the report contains nothing new
       if (!deduper.accept(report, now())) continue;
-      yield* completeAircraft(yield* mergeReport(report));
+      const aircraft = yield* mergeReport(report);
+      yield* completeAircraft(aircraft);
       yield;
     }
     for (const aircraft of flights.values())

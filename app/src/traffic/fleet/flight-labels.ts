@@ -50,7 +50,8 @@ export function createFlightLabels({
     // rounded to half pixels, so that fewer frames change the label; the motion still looks smooth
     const x = Math.round((anchor.x * 0.5 + 0.5) * width * 2) / 2;
     const y = Math.round((-anchor.y * 0.5 + 0.5) * height * 2) / 2;
-    if (!(Math.abs(anchor.z) < 1 && x > 0 && x < width && y > 0 && y < height)) {
+    const isInView = Math.abs(anchor.z) < 1 && x > 0 && x < width && y > 0 && y < height;
+    if (!isInView) {
       hide(label);
       return;
     }

@@ -14,14 +14,14 @@ import { REPORT_AGE_S } from '../../core/report-age';
 import type { ParkedAircraft } from '../stands/boarding-stands';
 import { isOnGround, type TrafficAircraft } from './traffic-aircraft';
 
+/** Creates the registry of the ground that aircraft occupy or have reserved. Returns null at airports without one. */
 export function createOccupancyFor(
   icao: AirportCode,
   { clear }: StandPlacer,
   clock: () => number,
 ): GroundOccupancy | null {
-  return AIRPORT_FACTS[icao].traffic.hasGroundRegistry
-    ? createGroundOccupancy({ clear, clock, protect: inflateFootprint })
-    : null;
+  if (!AIRPORT_FACTS[icao].traffic.hasOccupancyRegistry) return null;
+  return createGroundOccupancy({ clear, clock, protect: inflateFootprint });
 }
 
 const flightOwner = ({ id }: TrafficAircraft): string => `flight:${id}`;
@@ -43,41 +43,41 @@ export type GroundTraffic = ReturnType<typeof createGroundTraffic>;
 
 /** Lists the areas on the ground that aircraft occupy now. */
 export function createGroundTraffic({ flights, parked, occupancy, bearing, now, renderTime }: GroundTrafficOptions) {
-  const hasRecentReport = ({ observed_at }: TrafficAircraft, time = now()) => time - observed_at < REPORT_AGE_S.max;
+  const hasRecentReport = ({ observed_at }: TrafficAircraft) => now() - observed_at < REPORT_AGE_S.max;
+  /** Whether the aircraft is drawn, and does not fade out at its last position. */
   const isDrawnAtCurrentPosition = ({ object, renderState }: TrafficAircraft) =>
     object.visible && !renderState?.lastObserved;
-  const coversGround = (aircraft: TrafficAircraft) =>
-    isDrawnAtCurrentPosition(aircraft) &&
-    isOnGround(aircraft) &&
-    (aircraft.renderState?.modelLanding || hasRecentReport(aircraft));
 
-  // Both lists are only created when they are requested. Every departure that waits at its stand requests them several
-  // times a second.
+  const isDrawnOnGround = (aircraft: TrafficAircraft) => isDrawnAtCurrentPosition(aircraft) && isOnGround(aircraft);
+  /** Whether the aircraft was reported on the ground, or a simulation has landed it there. */
+  const occupiesGround = (aircraft: TrafficAircraft) =>
+    isDrawnOnGround(aircraft) && (aircraft.renderState?.modelLanding || hasRecentReport(aircraft));
+  /** Whether a simulation moves the aircraft to its stand. Its reports may have ended long ago. */
+  const taxiesToStand = (aircraft: TrafficAircraft) => isDrawnOnGround(aircraft) && Boolean(aircraft.arrivalPlan);
+
+  // The registry calls these two functions whenever a departure that waits at its stand tests whether its way is free.
   occupancy?.track('observed-and-arrival', () => {
     const entries: TrackedGround[] = [];
-    const time = now();
     for (const aircraft of flights.values()) {
-      if (!aircraft.renderState || !isDrawnAtCurrentPosition(aircraft) || !isOnGround(aircraft)) continue;
-      if (!aircraft.renderState.modelLanding && !aircraft.arrivalPlan && !hasRecentReport(aircraft, time)) continue;
+      if (!occupiesGround(aircraft) && !taxiesToStand(aircraft)) continue;
       entries.push({ owner: flightOwner(aircraft), layout: flightFootprint(aircraft) });
     }
     return entries;
   });
   occupancy?.track('received-corridors', () => {
     const entries: TrackedGround[] = [];
-    const time = now();
     for (const aircraft of flights.values()) {
-      const layout = taxiCorridorOf(aircraft, time);
+      const layout = taxiCorridorOf(aircraft);
       if (layout) entries.push({ owner: flightOwner(aircraft), layout });
     }
     return entries;
   });
 
   /** Returns the area just ahead of a reported aircraft that taxies. */
-  function taxiCorridorOf(aircraft: TrafficAircraft, time?: number): Footprint | null {
+  function taxiCorridorOf(aircraft: TrafficAircraft): Footprint | null {
     const { renderState, on_ground, modelType } = aircraft;
-    if (!renderState || !isDrawnAtCurrentPosition(aircraft) || !on_ground || !hasRecentReport(aircraft, time))
-      return null;
+    const isReportedOnGround = on_ground && hasRecentReport(aircraft);
+    if (!renderState || !isReportedOnGround || !isDrawnAtCurrentPosition(aircraft)) return null;
     if (renderState.inferredArrival || renderState.modelTakeoff) return null;
     return groundCorridorFootprint(aircraft, renderTime(), bearing, modelType);
   }
@@ -89,12 +89,13 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
 
   const occupied: Footprint[] = [];
 
-  /** Returns the areas where no estimated aircraft may be. The next call overwrites the list. */
+  /** Returns the areas that aircraft drawn from the schedule must keep out of. The next call overwrites the list. */
   function occupiedFootprints(): readonly Footprint[] {
     occupied.length = 0;
-    const needsCorridors = !occupancy && hasDepartures(); // the registry of occupied ground already contains them
+    // If the airport has an occupancy registry, that already contains the corridors ahead of taxiing aircraft.
+    const needsCorridors = !occupancy && hasDepartures();
     for (const aircraft of flights.values()) {
-      if (coversGround(aircraft) && (!occupancy || aircraft.renderState)) occupied.push(flightFootprint(aircraft));
+      if (occupiesGround(aircraft)) occupied.push(flightFootprint(aircraft));
       const corridor = needsCorridors ? taxiCorridorOf(aircraft) : null;
       if (corridor) occupied.push(corridor);
     }
@@ -109,14 +110,17 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
     return footprints;
   }
 
+  /** Returns the areas that an aircraft must avoid while a simulated landing or take-off moves it. */
   function blockersOf(aircraft: TrafficAircraft): readonly Footprint[] {
     if (occupancy) return occupancy.blockers(flightOwner(aircraft));
     const blockers = parkedFootprints();
-    for (const other of flights.values())
-      if (other !== aircraft && coversGround(other)) blockers.push(flightFootprint(other));
+    for (const other of flights.values()) {
+      if (other !== aircraft && occupiesGround(other)) blockers.push(flightFootprint(other));
+    }
     return blockers;
   }
 
+  /** Returns the areas of all other aircraft that are drawn on the ground, also of those that fade out. */
   function otherGroundFootprints(aircraft: TrafficAircraft): readonly Footprint[] {
     const others = parkedFootprints();
     for (const other of flights.values()) {
@@ -134,15 +138,8 @@ export function createGroundTraffic({ flights, parked, occupancy, bearing, now, 
   function reportedGroundFootprints(): readonly Footprint[] {
     observed.length = 0;
     for (const aircraft of flights.values()) {
-      const { renderState } = aircraft;
-      if (
-        !renderState?.ground ||
-        !isDrawnAtCurrentPosition(aircraft) ||
-        !hasRecentReport(aircraft) ||
-        isSimulatedOnGround(aircraft)
-      )
-        continue;
-      observed.push(flightFootprint(aircraft));
+      if (!aircraft.renderState?.ground || isSimulatedOnGround(aircraft)) continue;
+      if (isDrawnAtCurrentPosition(aircraft) && hasRecentReport(aircraft)) observed.push(flightFootprint(aircraft));
     }
     return observed;
   }

@@ -13,7 +13,7 @@ import { drawnSpeed, isOnGround, type TrafficAircraft } from './traffic-aircraft
  * Light beams of the aircraft closest to the camera. They are real lights, and each of them slows down drawing. Two
  * ATRs, one of them taking off, need ten lights.
  */
-const BEAMS = { aircraft: 2, lights: 10, reachM: 1400 };
+const BEAMS = { maxAircraft: 2, lightCount: 10, reachM: 1400 };
 const STANDING_KMH = 1;
 const MIN_MOVE_M = 0.1;
 const ENGINE_START_S = 120; // before the departure
@@ -90,43 +90,60 @@ export function createAircraftLighting({
 
   // ── Aircraft that light the ground at night ──
 
-  const nearestAircraft: (AircraftModel | null)[] = new Array(BEAMS.aircraft).fill(null);
-  const distances: number[] = new Array(BEAMS.aircraft).fill(Infinity);
+  /** The aircraft that light the ground, the nearest one first. An unused entry has no model. */
+  const nearestAircraft = Array.from({ length: BEAMS.maxAircraft }, () => ({
+    object: null as AircraftModel | null,
+    distance: BEAMS.reachM,
+  }));
 
-  function rankByDistance(object: AircraftModel): void {
-    const { visible, position, userData } = object;
-    if (!visible || (userData as { modelOccluded?: boolean }).modelOccluded) return;
-    const distance = position.distanceTo(camera.position);
-    if (distance >= BEAMS.reachM) return;
-    let rank = BEAMS.aircraft;
-    while (rank > 0 && distance < distances[rank - 1]) rank -= 1;
-    for (let index = BEAMS.aircraft - 1; index > rank; index -= 1) {
-      nearestAircraft[index] = nearestAircraft[index - 1];
-      distances[index] = distances[index - 1];
+  function emptyNearest(): void {
+    for (const entry of nearestAircraft) {
+      entry.object = null;
+      entry.distance = BEAMS.reachM;
     }
-    if (rank === BEAMS.aircraft) return;
-    nearestAircraft[rank] = object;
-    distances[rank] = distance;
+  }
+
+  /** Replaces the farthest entry of `nearestAircraft` if this aircraft is nearer to the camera. */
+  function addIfNearer(object: AircraftModel): void {
+    const isShownAsMarker = (object.userData as { modelOccluded?: boolean }).modelOccluded;
+    if (!object.visible || isShownAsMarker) return;
+    const distance = object.position.distanceTo(camera.position);
+    let index = BEAMS.maxAircraft - 1;
+    const entry = nearestAircraft[index];
+    if (distance >= entry.distance) return;
+    entry.object = object;
+    entry.distance = distance;
+    // moves the entry forwards, past those that are farther away
+    for (; index > 0 && distance < nearestAircraft[index - 1].distance; index -= 1) {
+      nearestAircraft[index] = nearestAircraft[index - 1];
+      nearestAircraft[index - 1] = entry;
+    }
+  }
+
+  function isAmongNearest(object: AircraftModel): boolean {
+    for (const entry of nearestAircraft) if (entry.object === object) return true;
+    return false;
   }
 
   const beamGroup = new Group();
   beamGroup.name = 'Beams of the nearest aircraft';
-  const beams = Array.from({ length: hasTraffic ? BEAMS.lights : 0 }, () => new SpotLight(0xffffff, 0));
+  const beams = Array.from({ length: hasTraffic ? BEAMS.lightCount : 0 }, () => new SpotLight(0xffffff, 0));
   for (const light of beams) beamGroup.add(light, light.target);
   nightLights.add(beamGroup);
 
   function chooseNearest(flights: Iterable<TrafficAircraft>, parked: Iterable<ParkedAircraft>): void {
-    nearestAircraft.fill(null);
-    distances.fill(Infinity);
+    emptyNearest();
     if (!isNight()) return;
-    for (const { object } of flights) rankByDistance(object);
-    for (const { object } of parked) rankByDistance(object);
+    for (const { object } of flights) addIfNearer(object);
+    for (const { object } of parked) addIfNearer(object);
   }
 
   /** Call this after all aircraft were updated. Unused lights stay in the scene, with intensity 0. */
   function updateBeams(): void {
     let usedBeamCount = 0;
-    for (const object of nearestAircraft) if (object) usedBeamCount = assignSpotlights(object, beams, usedBeamCount);
+    for (const { object } of nearestAircraft) {
+      if (object) usedBeamCount = assignSpotlights(object, beams, usedBeamCount);
+    }
     for (; usedBeamCount < beams.length; usedBeamCount += 1) beams[usedBeamCount].intensity = 0;
   }
 
@@ -160,7 +177,7 @@ export function createAircraftLighting({
     lights.height = Math.max(0, (renderState?.position[1] ?? object.position.y) - POSE_GROUND_Y);
     lights.inferred = false;
     lights.time = wallSeconds;
-    lights.project = nearestAircraft.includes(object);
+    lights.project = isAmongNearest(object);
     lights.engineRunning = undefined;
     lights.phase = renderState?.phase;
     lights.groundDispatch = renderState?.groundDispatch;
@@ -189,7 +206,7 @@ export function createAircraftLighting({
     lights.height = 0;
     lights.inferred = isStationary;
     lights.time = wallSeconds;
-    lights.project = nearestAircraft.includes(object);
+    lights.project = isAmongNearest(object);
     lights.engineRunning = !groundHold && (isDeparting || (!groundPlan?.holding && startsSoon));
     lights.phase = groundPlan?.phase;
     lights.groundDispatch = groundPlan?.groundDispatch;

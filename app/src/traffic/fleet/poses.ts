@@ -41,7 +41,7 @@ type AircraftPosesOptions = {
   shown: ShownAircraft;
   /** Returns the footprints that an aircraft must avoid while a simulated landing or take-off moves it. */
   blockersOf(aircraft: TrafficAircraft): readonly Footprint[];
-  /** Returns the footprints that an aircraft must avoid while `continuation` moves it. */
+  /** Returns the footprints that an aircraft must avoid while a simulation taxies it after its reports have ended. */
   otherGroundFootprints(aircraft: TrafficAircraft): readonly Footprint[];
 };
 
@@ -65,11 +65,12 @@ export function createAircraftPoses({
   const observed = createAircraftPose();
   const lifted = createAircraftPose();
   const posed = createAircraftPose();
-  let simulatedAircraft: TrafficAircraft;
+  /** The aircraft for which `lifecycleStep` is used now. */
+  let aircraftOnRunway: TrafficAircraft;
   const lifecycleStep: LifecycleStep & { dt: number } = {
     time: 0,
     dt: 0,
-    occupied: () => blockersOf(simulatedAircraft),
+    occupied: () => blockersOf(aircraftOnRunway),
   };
   const guideStep = { time: 0, dt: 0, lost: false, others: [] as OtherAircraft };
   const attitude = { model: '', time: 0, dt: 0, lost: false, into: posed };
@@ -86,14 +87,14 @@ export function createAircraftPoses({
     { now, time, dt }: PoseFrame,
   ): AircraftPose | null {
     if (!traffic) return null;
-    simulatedAircraft = aircraft;
+    aircraftOnRunway = aircraft;
     lifecycleStep.time = time;
     lifecycleStep.dt = dt;
-    const wasLanding = aircraft.renderState?.modelLanding;
-    const wasTakingOff = aircraft.renderState?.modelTakeoff;
     const simulatedPose = lifecycle.sample(aircraft, pose, lifecycleStep);
-    const hasEnded = (wasLanding && !simulatedPose?.modelLanding) || (wasTakingOff && !simulatedPose?.modelTakeoff);
-    if (hasEnded && aircraft.continuationEndedAt !== undefined) aircraft.continuationEndedAt = now;
+    if (hasRunwaySimulationEnded(aircraft, simulatedPose) && aircraft.continuationEndedAt !== undefined) {
+      // `lifecycle` has stored the time that the scene shows, but the fade is measured on the page clock
+      aircraft.continuationEndedAt = now;
+    }
     return simulatedPose;
   }
 
@@ -178,9 +179,16 @@ export function createAircraftPoses({
   return { poseOf };
 }
 
+/** Whether the aircraft was drawn in a simulated landing or take-off, which its next pose no longer continues. */
+function hasRunwaySimulationEnded({ renderState }: TrafficAircraft, nextPose: AircraftPose | null): boolean {
+  const hasLandingEnded = renderState?.modelLanding && !nextPose?.modelLanding;
+  const hasTakeoffEnded = renderState?.modelTakeoff && !nextPose?.modelTakeoff;
+  return Boolean(hasLandingEnded || hasTakeoffEnded);
+}
+
 /**
- * Stores the pose as the one that was drawn last. For a simulated pose, also stores its velocity, so that the aircraft
- * can return smoothly to its observed track.
+ * Stores the pose as the one that was drawn last. Also stores simulated poses and their velocity, from which the
+ * aircraft returns smoothly to its observed track when new reports arrive.
  */
 export function rememberPose(aircraft: TrafficAircraft, pose: AircraftPose, time: number): void {
   aircraft.renderState = copyAircraftPose(pose, aircraft.drawnPose);
@@ -189,14 +197,21 @@ export function rememberPose(aircraft: TrafficAircraft, pose: AircraftPose, time
     aircraft.motionOutput = copyAircraftPose(pose, aircraft.motionOutput);
     aircraft.motionTime = time;
   }
-  if (!inferredGround && !modelTakeoff && !modelLanding) return;
-  const speed = (pose.speed / KMH_PER_MPS) * (inferredGround && pose.reverse ? -1 : 1);
+  if (inferredGround || modelTakeoff || modelLanding) {
+    aircraft.motionVelocity ??= [0, 0, 0];
+    writeVelocity(pose, aircraft.motionVelocity);
+  }
+}
+
+/** Writes the velocity of a simulated aircraft in metres per second, along the axes of the scene. */
+function writeVelocity(pose: AircraftPose, velocity: [number, number, number]): void {
+  const isPushedBack = pose.inferredGround && pose.reverse;
+  const speed = (pose.speed / KMH_PER_MPS) * (isPushedBack ? -1 : 1);
   const yaw = pose.yaw ?? 0;
-  const climbs = !pose.ground && (modelTakeoff || modelLanding);
-  aircraft.motionVelocity ??= [0, 0, 0];
-  aircraft.motionVelocity[0] = Math.cos(yaw) * speed;
-  aircraft.motionVelocity[1] = climbs ? (pose.visualVerticalRate ?? 0) * MPS_PER_FPM : 0;
-  aircraft.motionVelocity[2] = -Math.sin(yaw) * speed;
+  const isFlying = !pose.ground && (pose.modelTakeoff || pose.modelLanding);
+  velocity[0] = Math.cos(yaw) * speed;
+  velocity[1] = isFlying ? (pose.visualVerticalRate ?? 0) * MPS_PER_FPM : 0;
+  velocity[2] = -Math.sin(yaw) * speed;
 }
 
 /** Moves the model to the pose. */

@@ -24,13 +24,13 @@ export type TrafficAircraft = ObservedAircraft &
     /** Whether the model is replaced by a marker, because it would overlap something. */
     modelOccluded?: boolean;
     /**
-     * Set when the simulated aircraft ran into a reported one: the time of its last report. A marker is shown until a
-     * newer report arrives.
+     * Time of this aircraft's last report, if a simulation has since moved this aircraft into a reported one. Until a
+     * newer report arrives, a marker is shown instead of the model.
      */
     apronConflictStamp?: number;
     /**
-     * Set when the aircraft's last position was found to be outdated: the time of its last report. The aircraft is
-     * hidden until a newer report arrives.
+     * Time of this aircraft's last report, if its position in that report has turned out to be outdated. The aircraft
+     * is hidden until a newer report arrives.
      */
     outdatedStamp?: number;
     /** The mapped gate that the schedule names for the aircraft's flight. */
@@ -42,10 +42,10 @@ export const isOnGround = ({ renderState, on_ground }: Pick<TrafficAircraft, 're
   renderState?.ground ?? on_ground === true;
 
 /** Returns all codes by which the flight may be known, in a form that can be compared. */
-export const reportedCodes = ({ flight_code, candidate_code, callsign, matchedRows = [] }: TrafficAircraft): string[] =>
-  [flight_code, candidate_code, callsign, ...matchedRows.map(({ code }) => code)].flatMap((code) =>
-    code ? [flightCodeKey(code)] : [],
-  );
+export function reportedCodes({ flight_code, candidate_code, callsign, matchedRows = [] }: TrafficAircraft): string[] {
+  const codes = [flight_code, candidate_code, callsign, ...matchedRows.map(({ code }) => code)];
+  return codes.filter((code): code is string => Boolean(code)).map((code) => flightCodeKey(code));
+}
 
 /** Returns the speed at which the aircraft is drawn, km/h. Before its first frame, returns the reported speed. */
 export const drawnSpeed = ({ renderState, speed_kmh }: Pick<TrafficAircraft, 'renderState' | 'speed_kmh'>): number =>
@@ -58,9 +58,9 @@ export const drawnSpeed = ({ renderState, speed_kmh }: Pick<TrafficAircraft, 're
 export function modelTypeFor(aircraft: Pick<TrafficAircraft, 'model' | 'matchedRows' | 'matchedService'>): string {
   const { model, matchedRows = [] } = aircraft;
   if (model && aircraftFamilyOf(model) !== 'Unknown') return model;
-  const scheduled = matchedRows
+  const scheduledTypes = matchedRows
     .flatMap((row) => [row.model, ...(row.models ?? [])])
     .filter((type): type is string => aircraftFamilyOf(type) !== 'Unknown');
-  const families = new Set(scheduled.map(aircraftFamilyOf));
-  return families.size === 1 ? scheduled[0] : resolveAircraftType(model, aircraft);
+  const families = new Set(scheduledTypes.map(aircraftFamilyOf));
+  return families.size === 1 ? scheduledTypes[0] : resolveAircraftType(model, aircraft);
 }

@@ -16,7 +16,7 @@ export type TrafficVisibility = {
   age: number;
   /** Whether reports have ended. The aircraft then stays at its last position and fades out. */
   lost: boolean;
-  /** Seconds since the reports have ended. */
+  /** Seconds since the aircraft began to fade out. */
   lostElapsed: number;
   opacity: number;
 };
@@ -37,19 +37,30 @@ type Report = Pick<ObservedAircraft, 'observed_at' | 'on_ground' | 'speed_kmh' |
  * fades out after its reports have ended. Otherwise it disappears at once.
  */
 export function trafficVisibility(
-  { observed_at, on_ground, speed_kmh, continuationEndedAt }: Report,
+  report: Report,
   now: number,
   retain: boolean,
   into = createTrafficVisibility(),
 ): TrafficVisibility {
-  const isValid = isNumber(now) && isNumber(observed_at) && now - observed_at >= -REPORT_AGE_S.maxAhead;
-  const isMoving = !on_ground || (speed_kmh ?? 0) > MOVING_KMH;
-  const shownS = isMoving ? OBSERVATION_DISPLAY_DELAY + PREDICTION_S : REPORT_AGE_S.max;
-  const lostAt = Math.max(observed_at + shownS, continuationEndedAt ?? Number.NEGATIVE_INFINITY);
-  into.age = isValid ? Math.max(0, now - observed_at) : Number.POSITIVE_INFINITY;
-  into.lostElapsed = Math.max(0, now - lostAt);
-  into.lost = isValid && retain && now >= lostAt;
-  into.opacity = into.lost ? MathUtils.clamp(1 - into.lostElapsed / FADE_S, 0, 1) : 1;
-  into.visible = isValid && (into.lost ? into.opacity > 0 : into.age < REPORT_AGE_S.max);
+  const age = now - report.observed_at;
+  const isAgeValid = isNumber(age) && age >= -REPORT_AGE_S.maxAhead;
+  const fadesAt = fadeStartOf(report);
+  into.age = isAgeValid ? Math.max(0, age) : Number.POSITIVE_INFINITY;
+  into.lostElapsed = Math.max(0, now - fadesAt);
+  into.lost = isAgeValid && retain && now >= fadesAt;
+  if (into.lost) {
+    into.opacity = MathUtils.clamp(1 - into.lostElapsed / FADE_S, 0, 1);
+    into.visible = into.opacity > 0;
+  } else {
+    into.opacity = 1;
+    into.visible = into.age < REPORT_AGE_S.max;
+  }
   return into;
+}
+
+/** Returns when the aircraft begins to fade out, unless a new report arrives before. */
+function fadeStartOf({ observed_at, on_ground, speed_kmh, continuationEndedAt }: Report): number {
+  const isMoving = !on_ground || (speed_kmh ?? 0) > MOVING_KMH;
+  const positionsEndAt = observed_at + (isMoving ? OBSERVATION_DISPLAY_DELAY + PREDICTION_S : REPORT_AGE_S.max);
+  return Math.max(positionsEndAt, continuationEndedAt ?? Number.NEGATIVE_INFINITY);
 }

@@ -51,6 +51,10 @@ type CardSource = {
   gate: GateDisplay;
   /** Metres above the ground. */
   height: number;
+  /** Whether the stands of the airport have numbers that differ from those of their gates. */
+  hasOwnStandNumbers: boolean;
+  /** Whether a simulation moves the aircraft on a runway, or from there to its stand. */
+  isSimulated: boolean;
   /** Whether a simulation moves the aircraft on the ground, because its reports have ended. */
   isGroundSimulated: boolean;
   lost: boolean;
@@ -71,25 +75,29 @@ export function altitudeText({ on_ground, altitude_m }: TrafficAircraft): string
 export function flightCardTexts(aircraft: TrafficAircraft, traffic: TrafficView): FlightCardTexts {
   const pose: Partial<AircraftPose> = aircraft.renderState ?? {};
   const { lost, age } = traffic.visibilityOf(aircraft);
-  const subject: CardSource = {
+  const source: CardSource = {
     traffic,
     aircraft,
     pose,
     gate: gateDisplay({ ...aircraft.matchedService, schedule_gate: aircraft.schedule_gate ?? '' }),
     height: Math.round((pose.position?.[1] ?? POSE_GROUND_Y) - POSE_GROUND_Y),
+    hasOwnStandNumbers: AIRPORT_FACTS[traffic.data.meta.icao].traffic.hasOwnStandNumbers === true,
+    isSimulated: Boolean(pose.inferredArrival || pose.runwayControlled),
     isGroundSimulated: traffic.isGroundSimulated(aircraft),
     lost,
     age,
   };
   const { phase, tag } = traffic.statusOf(aircraft);
   const texts = {
-    ...identityTexts(subject),
-    ...gateTexts(subject),
-    ...movementTexts(subject),
+    ...identityTexts(source),
+    ...gateTexts(source),
+    ...movementTexts(source),
     phase,
     'location-kind': tag,
   };
-  for (const [applies, change] of OVERRIDES) if (applies(subject)) Object.assign(texts, change(subject, texts));
+  for (const [applies, textsFor] of OVERRIDES) {
+    if (applies(source)) Object.assign(texts, textsFor(source, texts));
+  }
   return texts;
 }
 
@@ -117,45 +125,47 @@ function identityNote({ flight_code, callsign }: TrafficAircraft, { capabilities
   return callsign ? '航班未配對' : '暫無航班識別';
 }
 
-const hasSeparateGateNumbers = ({ traffic }: CardSource) =>
-  AIRPORT_FACTS[traffic.data.meta.icao].traffic.hasSeparateGateNumbers;
-/** Whether a simulation moves the aircraft: on a runway, or from there to its stand. */
-const isSimulated = ({ pose }: CardSource) => Boolean(pose.inferredArrival || pose.runwayControlled);
-
-function gateTexts(subject: CardSource) {
-  const { gate, aircraft } = subject;
-  const { matchedService, schedule_gate, arrivalPlan } = aircraft;
-  const isLounge = matchedService?.boarding_location_type === 'lounge';
-  const texts = hasSeparateGateNumbers(subject)
-    ? { 'gate-label': gate.label, gate: gate.display, 'gate-note': gate.note }
-    : {
-        'gate-label': isLounge ? '候機室' : '登機門',
-        gate: matchedService?.lounge || schedule_gate || NO_VALUE,
-        'gate-note': schedule_gate ? '' : '登機門請以現場看板為準。',
-      };
-  if (isSimulated(subject) && arrivalPlan?.standEstimated) {
-    const official = hasSeparateGateNumbers(subject) ? gate.note : '';
-    texts['gate-note'] = `${official} 模型停靠點 ${arrivalPlan.standRef}（推定，實際機位未確認）`.trim();
+function gateTexts(source: CardSource) {
+  const { gate, aircraft, hasOwnStandNumbers } = source;
+  const { matchedService, schedule_gate } = aircraft;
+  const simulatedStandNote = describeSimulatedStand(source);
+  if (hasOwnStandNumbers) {
+    return {
+      'gate-label': gate.label,
+      gate: gate.display,
+      'gate-note': [gate.note, simulatedStandNote].filter(Boolean).join(' '),
+    };
   }
-  return texts;
+  const isLounge = matchedService?.boarding_location_type === 'lounge';
+  return {
+    'gate-label': isLounge ? '候機室' : '登機門',
+    gate: matchedService?.lounge || schedule_gate || NO_VALUE,
+    'gate-note': simulatedStandNote || (schedule_gate ? '' : '登機門請以現場看板為準。'),
+  };
 }
 
-function movementTexts(subject: CardSource) {
-  const { aircraft, pose, height } = subject;
+/** Names the stand to which a simulation moves the aircraft, if that was only estimated. */
+function describeSimulatedStand({ aircraft: { arrivalPlan }, isSimulated }: CardSource): string {
+  if (!isSimulated || !arrivalPlan?.standEstimated) return '';
+  return `模型停靠點 ${arrivalPlan.standRef}（推定，實際機位未確認）`;
+}
+
+function movementTexts(source: CardSource) {
+  const { aircraft, pose, height } = source;
   const { altitude_reference, speed_kmh, track, observed_at, arrivalPlan } = aircraft;
   const shared = {
     'speed-label': speedReferenceLabel(aircraft),
     track: isNumber(track) ? `${Math.round(track)}°（最後觀測）` : NO_VALUE,
     observed: clockText(observed_at),
     'render-time': isNumber(pose.time) ? clockText(pose.time) : '建立軌跡中',
-    'render-state': describeRenderState(subject),
+    'render-state': describeRenderState(source),
   };
-  if (isSimulated(subject)) {
+  if (source.isSimulated) {
     return {
       ...shared,
       'altitude-label': '視覺高度 AGL（推定）',
       altitude: pose.ground ? '地面（推定）' : `${height} m AGL（推定）`,
-      speed: `${drawnSpeedKmh(subject)} km/h（推定）`,
+      speed: `${drawnSpeedKmh(source)} km/h（推定）`,
       runway: pose.runway || arrivalPlan?.runway || '已離開跑道（推定）',
     };
   }
@@ -164,15 +174,15 @@ function movementTexts(subject: CardSource) {
     'altitude-label': altitude_reference || '氣壓高度 AMSL',
     altitude: altitudeText(aircraft),
     speed: isNumber(speed_kmh) ? `${speed_kmh} km/h` : NO_VALUE,
-    runway: runwayDirectionText(aircraft, subject.traffic.data),
+    runway: runwayDirectionText(aircraft, source.traffic.data),
   };
 }
 
 const drawnSpeedKmh = ({ pose }: CardSource) => Math.round(pose.speed ?? 0);
 
-function describeRenderState(subject: CardSource): string {
-  const { aircraft, pose, traffic } = subject;
-  if (isSimulated(subject)) {
+function describeRenderState(source: CardSource): string {
+  const { aircraft, pose, traffic } = source;
+  if (source.isSimulated) {
     return aircraft.arrivalPlan?.standEstimated
       ? '依最後地面觀測、相容停機位與滑行道路網推算；實際機位未確認，非即時位置或航管指示。收到新觀測後接回。'
       : '地面缺訊，以到站門位、滑行道路網與模型避讓推算；非航管指示或即時位置。收到新 ADS-B 觀測後接回。';
@@ -182,13 +192,14 @@ function describeRenderState(subject: CardSource): string {
       ? '等待新觀測，畫面保留最後收到的座標；不推估缺訊移動。'
       : '只在已接收座標之間銜接；不推演起降或地面移動。';
   }
-  const note = aircraft.arrivalNote ? `${aircraft.arrivalNote}。` : '';
-  const motion = pose.waiting
-    ? '新觀測尚未到達，推估已停止'
-    : pose.predicted
-      ? '短暫缺訊，依最後速度推估銜接（最長 16 秒）'
-      : '依帶時間的觀測軌跡連續銜接';
-  return `${note}${motion}${aircraft.modelOccluded ? '。位置與場景模型重疊，改用定位標記。' : ''}`;
+  const arrivalNote = aircraft.arrivalNote ? `${aircraft.arrivalNote}。` : '';
+  const markerNote = aircraft.modelOccluded ? '。位置與場景模型重疊，改用定位標記。' : '';
+  return `${arrivalNote}${describeMotion(pose)}${markerNote}`;
+}
+
+function describeMotion({ waiting, predicted }: Partial<AircraftPose>): string {
+  if (waiting) return '新觀測尚未到達，推估已停止';
+  return predicted ? '短暫缺訊，依最後速度推估銜接（最長 16 秒）' : '依帶時間的觀測軌跡連續銜接';
 }
 
 const RUNWAY_AREA = { besideM: 12, beyondM: 300, ceilingM: 104, minKmh: 40 };
@@ -199,27 +210,31 @@ function runwayDirectionText(aircraft: TrafficAircraft, data: TrafficView['data'
   if (!isNumber(track) || !((speed_kmh ?? 0) > RUNWAY_AREA.minKmh)) return NO_VALUE;
   if (!isNumber(altitude_m) || altitude_m >= RUNWAY_AREA.ceilingM) return NO_VALUE;
   const yaw = yawOfHeading(track, data.meta.bearing);
-  const used = runwaysOf(data).find((runway) => {
+  const usedRunway = runwaysOf(data).find((runway) => {
     const projection = runwayProjection(runway, position, yaw);
-    if (!projection || Math.abs(projection.cross) >= (runway.width ?? 0) / 2 + RUNWAY_AREA.besideM) return false;
-    return projection.along > -RUNWAY_AREA.beyondM && projection.along < projection.length + RUNWAY_AREA.beyondM;
+    if (!projection) return false;
+    const { cross, along, length } = projection;
+    const isWithinWidth = Math.abs(cross) < (runway.width ?? 0) / 2 + RUNWAY_AREA.besideM;
+    const isWithinLength = along > -RUNWAY_AREA.beyondM && along < length + RUNWAY_AREA.beyondM;
+    return isWithinWidth && isWithinLength;
   });
-  return used?.name ? `${runwayEndInUse(used.name, track)} 方向（航跡推估）` : NO_VALUE;
+  return usedRunway?.name ? `${runwayEndInUse(usedRunway.name, track)} 方向（航跡推估）` : NO_VALUE;
 }
 
 // ── Texts that replace others in special situations ──
 
-type Change = Partial<FlightCardTexts>;
+type NewTexts = Partial<FlightCardTexts>;
 type Override = [
-  applies: (subject: CardSource) => unknown,
-  change: (subject: CardSource, texts: FlightCardTexts) => Change,
+  applies: (source: CardSource) => unknown,
+  textsFor: (source: CardSource, previousTexts: FlightCardTexts) => NewTexts,
 ];
 
-const replaceState = (sentence: string) => (): Change => ({ 'render-state': sentence });
+/** Replaces the sentences that explain how the aircraft is drawn. */
+const replaceState = (sentence: string) => (): NewTexts => ({ 'render-state': sentence });
 const appendToState =
   (sentence: string) =>
-  (_subject: CardSource, texts: FlightCardTexts): Change => ({
-    'render-state': `${texts['render-state'].replace(/。$/, '')}。${sentence}`,
+  (_source: CardSource, previousTexts: FlightCardTexts): NewTexts => ({
+    'render-state': `${previousTexts['render-state'].replace(/。$/, '')}。${sentence}`,
   });
 
 /** Applied in this order, so later texts replace earlier ones. The least certain positions come last. */
@@ -257,7 +272,7 @@ const OVERRIDES: readonly Override[] = [
       'render-state': `畫面：${clockText(pose.time)} · ${pose.phase ?? ''}；最後有效依據：${clockText(pose.modelObservedAt)}。模型位置與觸地為推估；觀測欄保留接收時間，非實際起降或航管指令。`,
     }),
   ],
-  [({ pose }) => pose.runwayTransition && !pose.runwayControlled && !pose.modelLanding, transitionTexts],
+  [({ pose }) => pose.runwayTransition && !pose.runwayControlled && !pose.modelLanding, takeoffOrTouchdownTexts],
   [
     ({ pose }) => pose.approachHeightCorrected,
     appendToState('進場模型高度依跑道門檻作視覺校正；原始氣壓高度保持，非實測離地高度。'),
@@ -265,22 +280,24 @@ const OVERRIDES: readonly Override[] = [
   [({ lost }) => lost, lostTexts],
 ];
 
-function groundSimulationTexts(subject: CardSource): Change {
-  const { gate, aircraft } = subject;
+function groundSimulationTexts(source: CardSource): NewTexts {
+  const { gate, aircraft, hasOwnStandNumbers } = source;
   const stand = aircraft.groundContinuation?.standRef;
+  const standNote = stand ? `模型停靠點 ${stand}` : '';
   return {
     'altitude-label': '視覺高度 AGL（估算）',
     altitude: '地面（估算）',
-    speed: `${drawnSpeedKmh(subject)} km/h（估算）`,
+    speed: `${drawnSpeedKmh(source)} km/h（估算）`,
     runway: NO_VALUE,
-    gate: hasSeparateGateNumbers(subject) ? gate.display : NO_VALUE,
-    'gate-note': hasSeparateGateNumbers(subject) ? gate.note : stand ? `模型停靠點 ${stand}` : '',
+    gate: hasOwnStandNumbers ? gate.display : NO_VALUE,
+    'gate-note': hasOwnStandNumbers ? gate.note : standNote,
     'render-state':
       '依最後實際觀測與模型路網接續；非即時位置或航管指示。原始觀測時間保持，收到新觀測後接回同一架航機。',
   };
 }
 
-function transitionTexts({ pose, height }: CardSource): Change {
+/** Returns the texts for an aircraft that takes off or touches down between two of its reports. */
+function takeoffOrTouchdownTexts({ pose, height }: CardSource): NewTexts {
   return {
     'altitude-label': '視覺高度 AGL（估算）',
     altitude: pose.ground ? '地面（估算）' : `${height} m（估算）`,
@@ -290,7 +307,7 @@ function transitionTexts({ pose, height }: CardSource): Change {
   };
 }
 
-function lostTexts({ aircraft, age }: CardSource): Change {
+function lostTexts({ aircraft, age }: CardSource): NewTexts {
   const { speed_kmh, observed_at } = aircraft;
   const altitude = altitudeText(aircraft);
   return {

@@ -102,34 +102,39 @@ function altitudeOrSource(aircraft: TrafficAircraft, traffic: TrafficView): stri
 }
 
 function speedText(aircraft: TrafficAircraft, traffic: TrafficView): string {
-  const isDrawnByModel = traffic.isGroundSimulated(aircraft) || aircraft.renderState?.inferredArrival;
-  const speed = isDrawnByModel ? drawnSpeed(aircraft) : aircraft.speed_kmh;
+  const isSimulated = traffic.isGroundSimulated(aircraft) || aircraft.renderState?.inferredArrival;
+  const speed = isSimulated ? drawnSpeed(aircraft) : aircraft.speed_kmh;
   return isNumber(speed) ? `${Math.round(speed)} km/h` : '速度未提供';
 }
 
 // ── Ground and stands ──
 
+/**
+ * Why an aircraft is on the list: it was reported on the ground, a simulation moves it, or a simulation has moved it to
+ * its stand.
+ */
+type GroundGroup = 'reported' | 'simulated' | 'arrived';
+
+/** Returns undefined for aircraft that are not on the list. */
+function groundGroupOf(aircraft: TrafficAircraft, traffic: TrafficView): GroundGroup | undefined {
+  const { renderState, arrivalPlan, on_ground } = aircraft;
+  if (traffic.isGroundSimulated(aircraft) || renderState?.modelLanding) return 'simulated';
+  if (renderState?.inferredArrival) {
+    const hasReachedStand = arrivalPlan?.parkedAt && traffic.isManeuverSimulated(aircraft);
+    return hasReachedStand ? 'arrived' : undefined;
+  }
+  return on_ground ? 'reported' : undefined;
+}
+
 function standsContent(traffic: TrafficView): ListContent {
   const shown = [...traffic.flights.values()].filter(traffic.isShown).sort(byLabel);
-  const isArrivalAssumed = ({ renderState }: TrafficAircraft) => renderState?.inferredArrival === true;
-  const isMovedWithoutReports = (aircraft: TrafficAircraft) =>
-    traffic.isGroundSimulated(aircraft) || aircraft.renderState?.modelLanding === true;
-  const observed = shown.filter(
-    (aircraft) => aircraft.on_ground && !isArrivalAssumed(aircraft) && !isMovedWithoutReports(aircraft),
-  );
-  const arrived = shown.filter(
-    (aircraft) =>
-      isArrivalAssumed(aircraft) &&
-      !isMovedWithoutReports(aircraft) &&
-      aircraft.arrivalPlan?.parkedAt &&
-      traffic.isManeuverSimulated(aircraft),
-  );
-  const { hasSeparateGateNumbers } = AIRPORT_FACTS[traffic.data.meta.icao].traffic;
+  const shownInGroup = (group: GroundGroup) => shown.filter((aircraft) => groundGroupOf(aircraft, traffic) === group);
+  const { hasOwnStandNumbers } = AIRPORT_FACTS[traffic.data.meta.icao].traffic;
   const rows = [
-    ...observed.map((aircraft) => () => observedGroundRow(aircraft, traffic)),
-    ...shown.filter(isMovedWithoutReports).map((aircraft) => () => simulatedRow(aircraft, traffic)),
-    ...arrived.map((aircraft) => () => arrivedRow(aircraft)),
-    ...[...traffic.parking.parked].map((entry) => () => parkedRow(...entry, hasSeparateGateNumbers)),
+    ...shownInGroup('reported').map((aircraft) => () => reportedRow(aircraft, traffic)),
+    ...shownInGroup('simulated').map((aircraft) => () => simulatedRow(aircraft, traffic)),
+    ...shownInGroup('arrived').map((aircraft) => () => arrivedRow(aircraft)),
+    ...[...traffic.parking.parked].map((entry) => () => parkedRow(...entry, hasOwnStandNumbers)),
   ];
   const emptyText = traffic.capabilities.ground ? '目前沒有地面觀測或可用停靠推定' : '目前沒有可用的地面位置觀測';
   return { rows, empty: rows.length ? '' : `${emptyText}；接收器不一定涵蓋所有停機坪航機。` };
@@ -149,7 +154,7 @@ const groundRow = (aircraft: TrafficAircraft, place: string | undefined, state: 
     stateNote,
   });
 
-function observedGroundRow(aircraft: TrafficAircraft, traffic: TrafficView): string {
+function reportedRow(aircraft: TrafficAircraft, traffic: TrafficView): string {
   const { schedule_gate, observed_at, speed_kmh } = aircraft;
   if (traffic.visibilityOf(aircraft).lost) {
     return groundRow(aircraft, schedule_gate, '最後地面位置', `${clockText(observed_at)} 觀測；非即時`);
@@ -173,9 +178,9 @@ function arrivedRow(aircraft: TrafficAircraft): string {
   return groundRow(aircraft, place, '到站停靠推定', '缺少地面位置確認');
 }
 
-function parkedRow(key: string, parked: ParkedAircraft, hasSeparateGates = false): string {
-  const { flight, gate, model, equipmentLabel, groundPlan } = parked;
-  const place = hasSeparateGates ? `停機位 ${gate.ref ?? NO_VALUE}` : flight.gate;
+function parkedRow(key: string, parked: ParkedAircraft, hasOwnStandNumbers = false): string {
+  const { flight, gate: stand, model, equipmentLabel, groundPlan } = parked;
+  const place = hasOwnStandNumbers ? `停機位 ${stand.ref ?? NO_VALUE}` : flight.gate;
   return rowMarkup({
     attribute: 'data-parked-key',
     id: key,
@@ -186,7 +191,7 @@ function parkedRow(key: string, parked: ParkedAircraft, hasSeparateGates = false
       small(equipmentLabel || model || '機型未提供'),
     ],
     state: groundPlan?.phase ?? '停靠推定',
-    stateNote: hasSeparateGates ? '依航線與機型示意' : '依登機門示意',
+    stateNote: hasOwnStandNumbers ? '依航線與機型示意' : '依登機門示意',
   });
 }
 
@@ -195,24 +200,22 @@ function parkedRow(key: string, parked: ParkedAircraft, hasSeparateGates = false
 function scheduleContent({ data, capabilities, getSchedule, now }: TrafficView): ListContent {
   const schedule = getSchedule();
   const note = scheduleCoverageNote(schedule);
-  const { hasSeparateGateNumbers } = AIRPORT_FACTS[data.meta.icao].traffic;
-  const rows = scheduleRowsForToday(schedule, now()).map(
-    (row) => () => scheduleRow(row, schedule, hasSeparateGateNumbers),
-  );
+  const { hasOwnStandNumbers } = AIRPORT_FACTS[data.meta.icao].traffic;
+  const rows = scheduleRowsForToday(schedule, now()).map((row) => () => scheduleRow(row, schedule, hasOwnStandNumbers));
   return {
     rows: note ? [() => note, ...rows] : rows,
     empty: rows.length ? '' : schedule?.message || `讀取${capabilities.airportName}官方航班資料…`,
   };
 }
 
-function scheduleRow(row: ScheduleRow, schedule: SchedulePayload | undefined, hasSeparateGates = false): string {
+function scheduleRow(row: ScheduleRow, schedule: SchedulePayload | undefined, hasOwnStandNumbers = false): string {
   const others = (row.aliases ?? []).filter((alias) => alias !== row.code);
   const serviceDate = ticketDateIfOtherDay(row);
   const places = [
     routeClassLabel(row),
     row.kind === 'departure' ? '出境' : '入境',
     row.terminal || '航廈未提供',
-    hasSeparateGates ? gateDisplay(row).compact : gateText(row),
+    hasOwnStandNumbers ? gateDisplay(row).compact : gateText(row),
     row.check_in_counter && `報到櫃檯 ${row.check_in_counter}`,
   ];
   const lines = [

@@ -7,7 +7,7 @@ import { setText } from '../../runtime/page/page-utilities';
 import './flight-list.css';
 import { POSITION_SOURCES } from '../../core/sources';
 import type { SelectEntity } from '../../scene/contracts/entity';
-import { writeTrafficStatus } from '../feed/status';
+import { positionsNote, writeTrafficStatus } from '../feed/status';
 import type { TrafficView } from '../traffic-view';
 import { TAB_CONTENTS, type TrafficTab } from './flight-list-rows';
 import type { FlightPanel } from './flight-panel';
@@ -68,9 +68,10 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
 
   function refreshStatus(): void {
     if (capabilities.receivedDisplay) return;
-    const note = writeTrafficStatus(traffic);
-    if (tab !== 'stands') setText(coverage, note);
-    if (frame?.hidden || tab === 'schedule') return; // Only rows of the other tabs depend on aircraft.
+    writeTrafficStatus(traffic);
+    if (tab !== 'stands') setText(coverage, positionsNote(traffic));
+    const dependsOnAircraft = tab !== 'schedule';
+    if (frame?.hidden || !dependsOnAircraft) return;
     const newSignature = visibleAircraftSignature();
     if (newSignature === drawnAircraftSignature) return;
     drawnAircraftSignature = newSignature;
@@ -105,7 +106,7 @@ export function createFlightList({ traffic, panel, selectEntity, pollSchedule }:
   }
 
   for (const name of Object.keys(TAB_CONTENTS) as TrafficTab[]) {
-    // without a schedule here, another feature may use this tab
+    // at Taichung, which has no schedule of this kind, the official flight board uses the tab
     if (name === 'schedule' && !capabilities.schedule) continue;
     document.querySelector(`[data-traffic-tab="${name}"]`)?.addEventListener('click', () => openTab(name));
   }
@@ -141,18 +142,24 @@ function standsNote({ capabilities, hasContinuation }: TrafficView): string {
   return 'ADS-B 地面位置觀測；地面動畫尚未接入，未推定停機位。';
 }
 
+type SourceLink = { text: string; url: string };
+
 /** Returns the name and address of the source from which a tab's rows come. */
-function sourceOf(
-  tab: TrafficTab,
-  { capabilities, data, getSchedule, getSnapshot }: FlightListOptions['traffic'],
-): { text: string; url: string } {
-  const isOfSchedule = tab === 'schedule' && capabilities.schedule;
-  if (isOfSchedule || (tab === 'stands' && capabilities.ground)) {
-    const { label, url } = scheduleSourceLink(getSchedule(), { label: `${capabilities.airportName}官方班表` });
-    return { text: `${isOfSchedule ? '班表：' : '停靠推定依據：'}${label} ↗`, url };
-  }
+function sourceOf(tab: TrafficTab, traffic: TrafficView): SourceLink {
+  const { capabilities } = traffic;
+  if (tab === 'schedule' && capabilities.schedule) return scheduleSource('班表', traffic);
+  if (tab === 'stands' && capabilities.ground) return scheduleSource('停靠推定依據', traffic);
+  return positionSource(traffic);
+}
+
+function scheduleSource(use: string, { capabilities, getSchedule }: TrafficView): SourceLink {
+  const { label, url } = scheduleSourceLink(getSchedule(), { label: `${capabilities.airportName}官方班表` });
+  return { text: `${use}：${label} ↗`, url };
+}
+
+function positionSource({ capabilities, data, getSnapshot }: TrafficView): SourceLink {
   const snapshot = getSnapshot();
-  const isLinked = AIRPORT_FACTS[data.meta.icao].traffic.linksToPositionSource || capabilities.observedOnly;
-  const sourceUrl = isLinked ? snapshot?.source_url : undefined;
-  return { text: positionSourceLine(snapshot), url: sourceUrl || POSITION_SOURCES.aggregator.url };
+  const { linksToPositionSource } = AIRPORT_FACTS[data.meta.icao].traffic;
+  const reportedUrl = linksToPositionSource || capabilities.observedOnly ? snapshot?.source_url : undefined;
+  return { text: positionSourceLine(snapshot), url: reportedUrl || POSITION_SOURCES.aggregator.url };
 }

@@ -6,6 +6,7 @@ import { setText } from '../../runtime/page/page-utilities';
 import type { SceneEntity, SelectEntity } from '../../scene/contracts/entity';
 import { freshBoardingNotices } from '../boarding/notices';
 import { isClockOnlySchedule } from '../feed/scene-schedule';
+import type { TrafficAircraft } from '../fleet/traffic-aircraft';
 import { followPosition } from '../tour/follow-candidates';
 import type { TrafficView } from '../traffic-view';
 import { flightCardMarkup, writeFlightCard } from './flight-card';
@@ -36,21 +37,28 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
   const { flights, parking, data, now, getSchedule, isShown } = traffic;
 
   function findFlight(id: string): SceneEntity | undefined {
-    let aircraft = flights.get(id);
-    if (!aircraft || !isShown(aircraft)) return undefined;
-    const latest = () => (aircraft = flights.get(id) ?? aircraft!);
+    const foundAircraft = flights.get(id);
+    if (!foundAircraft || !isShown(foundAircraft)) return undefined;
+    let lastKnown = foundAircraft;
+    /** Returns the aircraft as it is now. If it has been removed, returns its last record. */
+    function currentAircraft(): TrafficAircraft {
+      lastKnown = flights.get(id) ?? lastKnown;
+      return lastKnown;
+    }
     const markup = flightCardMarkup(id, traffic.capabilities.ground);
     return {
       kind: 'flight',
       id,
       viewDistanceM: CAMERA_M,
-      followName: () => flightLabel(latest()),
+      followName: () => flightLabel(currentAircraft()),
       position: () => followPosition(traffic, id),
       isGone: () => !flights.has(id),
       aircraft: () => flights.get(id)?.object ?? null,
       card: () =>
-        flights.has(id) ? { ...CARD, markup, refresh: (card) => writeFlightCard(card, latest(), traffic) } : null,
-      onSelectionChange: (isSelected) => latest().label.classList.toggle('selected', isSelected),
+        flights.has(id)
+          ? { ...CARD, markup, refresh: (card) => writeFlightCard(card, currentAircraft(), traffic) }
+          : null,
+      onSelectionChange: (isSelected) => currentAircraft().label.classList.toggle('selected', isSelected),
     };
   }
 
@@ -108,24 +116,26 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
 
   // ── Boarding ──
 
-  const { hasSeparateGateNumbers } = AIRPORT_FACTS[data.meta.icao].traffic;
-
   function selectBoarding(key: string, row?: ScheduleRow): void {
-    const state = parking.states.get(key);
-    const reportedAircraftId = state?.flightId;
-    const isParked = parking.parked.has(key);
-    const { boards } = freshBoardingNotices(getSchedule(), now());
-    const notice = boards.find((board) => board.key === key);
-    const hasAircraft = Boolean(reportedAircraftId) || isParked;
-    const showsAircraftOrGate = traffic.capabilities.ground && (hasAircraft || !hasSeparateGateNumbers);
-    if (notice && !showsAircraftOrGate) selectScheduleService(serviceIdOf(notice));
-    else if (reportedAircraftId) selectEntity('flight', reportedAircraftId);
-    else if (isParked) selectEntity('parked', key);
-    else if (state?.gate) onGate(state.gate);
-    else {
-      const departure = notice ?? parkedDepartureRows(getSchedule(), now()).find((entry) => entry.key === key) ?? row;
-      if (departure) selectScheduleService(serviceIdOf(departure));
+    const { flightId, gate } = parking.states.get(key) ?? {};
+    if (flightId) {
+      selectEntity('flight', flightId);
+      return;
     }
+    if (parking.parked.has(key)) {
+      selectEntity('parked', key);
+      return;
+    }
+    const notice = freshBoardingNotices(getSchedule(), now()).boards.find((board) => board.key === key);
+    // If stands have numbers of their own, the gate does not tell where the aircraft is. The flight's card tells more.
+    const { hasOwnStandNumbers } = AIRPORT_FACTS[data.meta.icao].traffic;
+    const prefersCard = notice !== undefined && hasOwnStandNumbers;
+    if (gate && !prefersCard) {
+      onGate(gate);
+      return;
+    }
+    const departure = notice ?? parkedDepartureRows(getSchedule(), now()).find((entry) => entry.key === key) ?? row;
+    if (departure) selectScheduleService(serviceIdOf(departure));
   }
 
   return { find: (id) => findFlight(id) ?? findService(id), selectScheduleService, selectBoarding };

@@ -14,8 +14,8 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { detailCloseButton, detailGrid } from '../../scene/selection/detail-card';
 
 /**
- * A flight board as published. If all rows have the same direction or route type, the board may contain it instead of
- * the rows.
+ * A flight board as published. If all its flights have the same direction or route type, the board may give that once
+ * for all of them, and it is then missing in the rows.
  */
 type Board = OfficialDisplaySchedule & Partial<Pick<OfficialDisplayRow, 'direction' | 'route_type'>>;
 
@@ -38,8 +38,9 @@ export function boardMarkup(board: Board): string {
   return meta + notice + today.join('');
 }
 
-function metaLine({ service_date: date, status, complete, fetched_at }: Board, flights: number): string {
-  const count = flights || status === 'empty' || complete ? ` · ${flights} 筆航班` : '';
+function metaLine({ service_date: date, status, complete, fetched_at }: Board, flightCount: number): string {
+  const isCountKnown = flightCount > 0 || status === 'empty' || complete;
+  const count = isCountKnown ? ` · ${flightCount} 筆航班` : '';
   const fetched = parseTaipeiTime(fetched_at);
   const updated = Number.isFinite(fetched) ? `<br>更新於 ${taipeiClockFormat.format(fetched * 1000)}` : '';
   return `<p class="board-meta">${isCalendarDate(date) ? date : '日期未提供'}${count}${updated}</p>`;

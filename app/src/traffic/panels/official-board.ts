@@ -1,6 +1,6 @@
 import { OFFICIAL_PAGES } from '../../core/sources';
 import { taipeiDate } from '../../core/taipei-time';
-import { isFromTransportDataExchange, TDX_NORMALIZATION_STATUS } from '../../flights/boards';
+import { TDX_NORMALIZATION_STATUS } from '../../flights/boards';
 import { OFFICIAL_DISPLAY_URL, readTaichungBoard } from '../../flights/official-display';
 import { type OfficialDisplaySchedule, scheduleSourceLink } from '../../flights/schedule-payload';
 import { deviceClock } from '../../runtime/page/device-clock';
@@ -34,11 +34,14 @@ type FlightBoardOptions = {
 const STYLE_SHEET = '/static/airports/RCMQ/flight-board.css?v=2.11.147';
 const MAX_REQUEST_MS = 15_000;
 const REFRESH_S = { min: 2, max: 300, afterFailure: 60 };
-const OTHER_TABS_PARTS = '.traffic-meta, #flights-content, #traffic-coverage, #schedule-status, #traffic-source';
+const OTHER_TABS_PARTS = '.traffic-meta, #flights-content, #traffic-coverage, #traffic-source';
 const FEED_STATES: Partial<Record<string, string>> = {
   loading: '正在連接官方當日班表…',
   unavailable: '班表更新失敗，稍後自動重試。',
 };
+
+/** The fields of a board that tell from where it comes. */
+type BoardSource = Partial<Pick<OfficialDisplaySchedule, 'normalization_status' | 'source'>>;
 
 const SECTION_MARKUP = `<div class="board-content" aria-live="polite"></div>
   <p class="note">聯營航班同列顯示。時間依當日班表更新。</p>
@@ -62,7 +65,8 @@ export function bindFlightBoard({
   const refreshButton = panel.querySelector<HTMLButtonElement>('#traffic-refresh');
   const tabs = [...panel.querySelectorAll('[data-traffic-tab]')];
   addStyleSheet(page, STYLE_SHEET);
-  showBoardSource(page.body.dataset['flightProvider'] === 'tdx');
+  const isFromExchange = page.body.dataset['flightProvider'] === 'tdx';
+  showSourceOf({ normalization_status: isFromExchange ? TDX_NORMALIZATION_STATUS : '' });
 
   const listening = new AbortController();
   const { signal } = listening;
@@ -79,9 +83,9 @@ export function bindFlightBoard({
   let requestedOn = '';
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function showBoardSource(usesTransportDataExchange: boolean, source?: OfficialDisplaySchedule['source']): void {
+  function showSourceOf({ normalization_status, source }: BoardSource): void {
     const { label, url } = scheduleSourceLink(
-      { airport: 'RCMQ', normalization_status: usesTransportDataExchange ? TDX_NORMALIZATION_STATUS : '', source },
+      { airport: 'RCMQ', normalization_status, source },
       { label: '臺中國際機場官方看板', url: OFFICIAL_PAGES.RCMQ },
     );
     const link = section.querySelector<HTMLAnchorElement>('.board-source')!;
@@ -92,7 +96,7 @@ export function bindFlightBoard({
   function render(board: OfficialDisplaySchedule): void {
     morphHTML(content, boardMarkup(board));
     shownBoard = board;
-    showBoardSource(isFromTransportDataExchange(board), board.source);
+    showSourceOf(board);
     setText(page.getElementById('boarding-feed-status'), FEED_STATES[board.status ?? ''] ?? '班表已更新。');
   }
 
@@ -141,25 +145,24 @@ export function bindFlightBoard({
 
   function scheduleNextTick(): void {
     clearTimeout(timer);
-    if (isBoardVisible())
-      timer = setTimeout(loadIfDue, Math.max(REFRESH_S.min * 1000, nextRequestAt - deviceClock.now()));
+    if (!isBoardVisible()) return;
+    timer = setTimeout(loadIfDue, Math.max(REFRESH_S.min * 1000, nextRequestAt - deviceClock.now()));
   }
 
   function loadIfDue(): void {
     const today = taipeiDate(pageNow());
-    const isDue =
-      deviceClock.now() >= nextRequestAt || (lastValidBoard?.service_date !== today && requestedOn !== today);
+    const isOfOtherDay = lastValidBoard?.service_date !== today && requestedOn !== today;
+    const isDue = deviceClock.now() >= nextRequestAt || isOfOtherDay;
     if (isBoardVisible() && !request && isDue) void load();
     else scheduleNextTick();
   }
 
+  /** Shows the board, or the parts of the panel that belong to the other tabs. */
   function setActive(next: boolean): void {
     active = next;
     panel.classList.toggle('flight-board-active', active);
     section.hidden = !active;
-    for (const part of panel.querySelectorAll<HTMLElement>(OTHER_TABS_PARTS)) {
-      part.hidden = active || part.id === 'schedule-status';
-    }
+    for (const part of panel.querySelectorAll<HTMLElement>(OTHER_TABS_PARTS)) part.hidden = active;
     if (active) for (const other of tabs) other.classList.remove('active');
     tab.classList.toggle('active', active);
     syncRefreshButton();
@@ -191,6 +194,10 @@ export function bindFlightBoard({
     loadIfDue();
   }
 
+  function onBrandsUpdated(): void {
+    if (active && shownBoard) render(shownBoard);
+  }
+
   function onPageHide(event: Event): void {
     if ((event as PageTransitionEvent).persisted) return;
     listening.abort();
@@ -202,7 +209,7 @@ export function bindFlightBoard({
   onRowPressed(content, 'data-board-row', openCard);
   panel.addEventListener('click', onRefreshClick, { capture: true, signal });
   onVisibilityChange(onVisibility, signal, page);
-  events.addEventListener('airport-brands-updated', () => active && shownBoard && render(shownBoard), { signal });
+  events.addEventListener('airport-brands-updated', onBrandsUpdated, { signal });
   events.addEventListener('pageshow', onVisibility, { signal });
   events.addEventListener('pagehide', onPageHide, { signal });
 

@@ -1,5 +1,6 @@
 import { AIRPORT_FACTS } from '../../airports/facts';
 import { parseTaipeiTime, taipeiTimeFormat } from '../../core/taipei-time';
+import { hasKnownDate, isBoardUsableFor } from '../../flights/boards';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { setText } from '../../runtime/page/page-utilities';
@@ -8,8 +9,8 @@ import { createBoardingAnnouncer } from '../boarding/announcement-player';
 import { createBoardingEvents } from '../boarding/events';
 import { freshBoardingNotices } from '../boarding/notices';
 import type { TrafficAircraft } from '../fleet/traffic-aircraft';
-import { activityCard, boardingCard, emptyMarkup, runwayCard } from './operations-cards';
-import { boardingCallAvailability, type RunwayMovement, runwayMovements } from './operations-entries';
+import { type ActivityName, activityCard, boardingCard, emptyMarkup, runwayCard } from './operations-cards';
+import { type RunwayMovement, runwayMovements } from './operations-entries';
 import { bindOperationsFrame, OPERATION_KINDS, type OperationKind, type OperationsFrame } from './operations-frame';
 
 export type OperationsEntry = {
@@ -96,7 +97,7 @@ function bindCards({ lists }: OperationsFrame, openers: Readonly<Record<string, 
 // ── Simulated activity ──
 
 type Activity = {
-  name: string;
+  name: ActivityName;
   title: string;
   tabsLabel: string;
   labels: ByKind<string>;
@@ -147,9 +148,9 @@ function createActivityBar(bar: HTMLElement, simulation: OperationsSimulation, a
       const { departure = [], arrival = [], ground = [], message } = simulation.snapshot() ?? {};
       const entries: ByKind<OperationsEntry[]> = { departure, arrival, boarding: ground };
       for (const kind of OPERATION_KINDS) {
-        const cards = entries[kind].map((entry) => activityCard(entry, kind, name === 'timetable'));
-        const none = () => emptyMarkup(`目前沒有${labels[kind]}航機`, message || '等待場景模擬');
-        morphHTML(frame.lists[kind], cards.join('') || none());
+        const cards = entries[kind].map((entry) => activityCard(entry, kind, name));
+        const noCards = emptyMarkup(`目前沒有${labels[kind]}航機`, message || '等待場景模擬');
+        morphHTML(frame.lists[kind], cards.join('') || noCards);
         showCount(bar, kind, `${cards.length} 架`);
       }
       frame.updateScrollButtons();
@@ -158,6 +159,9 @@ function createActivityBar(bar: HTMLElement, simulation: OperationsSimulation, a
 }
 
 // ── Live ──
+
+/** Whether passengers are reminded of boarding, or why not. "paused" means that the schedule is outdated or missing. */
+type ReminderState = 'active' | 'paused' | 'noSchedule' | 'dateUnknown';
 
 function createLiveBar(
   bar: HTMLElement,
@@ -175,15 +179,25 @@ function createLiveBar(
   });
   let drawnMarkup: Partial<ByKind<string>> = {};
 
+  function reminderStateOf(schedule: SchedulePayload | undefined, now: number): ReminderState {
+    if (!scheduleReady) return 'noSchedule';
+    if (!hasKnownDate(schedule)) return 'dateUnknown';
+    return isBoardUsableFor(schedule, 'calls', now) ? 'active' : 'paused';
+  }
+
   function draw(aircraft: readonly TrafficAircraft[], received: SchedulePayload | undefined, now: number): void {
     if (data.capabilities.received_display === true) return;
     const schedule = scheduleReady ? received : undefined;
-    const { isScheduleFresh, isDateUnknown } = boardingCallAvailability(schedule, now);
+    const reminderState = reminderStateOf(schedule, now);
+    const isScheduleFresh = reminderState === 'active';
     const movements = runwayMovements({ data, aircraft, schedule: isScheduleFresh ? schedule : undefined, now });
     const notices = schedule ? freshBoardingNotices(schedule, now).boards : [];
 
-    if (isScheduleFresh && announcer) for (const notice of events.takeNew(notices)) announcer.enqueue(notice);
-    else events.pause();
+    if (isScheduleFresh && announcer) {
+      for (const notice of events.takeNew(notices)) announcer.enqueue(notice);
+    } else {
+      events.pause();
+    }
 
     showCards({
       departure:
@@ -194,16 +208,15 @@ function createLiveBar(
         emptyMarkup('目前無進場航機資料', '有新觀測時自動更新'),
       boarding:
         notices.map((notice) => boardingCard(notice, traffic)).join('') ||
-        emptyMarkup(...noBoardingTexts(schedule, isScheduleFresh, isDateUnknown)),
+        emptyMarkup(...noBoardingTexts(reminderState, schedule)),
     });
     showCount(bar, 'departure', movementCount(movements.departure));
     showCount(bar, 'arrival', movementCount(movements.arrival));
     showCount(bar, 'boarding', notices.length ? `${notices.length} 組` : '—');
     announcer?.sync(notices, isScheduleFresh);
 
-    const reminderText = isDateUnknown ? '服務日期未知，提醒停用' : policyText;
-    setText(bar.querySelector('#boarding-policy'), scheduleReady ? reminderText : '暫無班表');
-    setText(bar.querySelector('#boarding-feed-status'), feedText(schedule, isScheduleFresh, isDateUnknown));
+    setText(bar.querySelector('#boarding-policy'), reminderText(reminderState));
+    setText(bar.querySelector('#boarding-feed-status'), feedText(reminderState, schedule));
   }
 
   function showCards(markup: ByKind<string>): void {
@@ -214,30 +227,38 @@ function createLiveBar(
     frame.updateScrollButtons();
   }
 
-  function noBoardingTexts(
-    schedule: SchedulePayload | undefined,
-    isScheduleFresh: boolean,
-    isDateUnknown: boolean,
-  ): [text: string, note: string] {
-    if (!scheduleReady) return ['暫無班表', '可查看航機位置。'];
-    if (isDateUnknown) return ['服務日期未提供', '登機提醒暫停。'];
-    if (isScheduleFresh) {
-      const note = traffic.boardsByScheduledTime
-        ? '表訂起飛前30分鐘一般登機、10分鐘最後登機'
-        : '起飛前 30／10 分鐘提供系統提醒';
-      return ['目前沒有登機通知', note];
+  /** Returns the texts for an empty list of boarding flights. */
+  function noBoardingTexts(state: ReminderState, schedule: SchedulePayload | undefined): [text: string, note: string] {
+    switch (state) {
+      case 'noSchedule':
+        return ['暫無班表', '可查看航機位置。'];
+      case 'dateUnknown':
+        return ['服務日期未提供', '登機提醒暫停。'];
+      case 'active':
+        return [
+          '目前沒有登機通知',
+          traffic.boardsByScheduledTime ? '表訂起飛前30分鐘一般登機、10分鐘最後登機' : '起飛前 30／10 分鐘提供系統提醒',
+        ];
+      case 'paused':
+        return [
+          schedule ? '航班資料暫無法更新' : `讀取${data.meta.short_name ?? ''}官方航班資料…`,
+          schedule?.message || '無需 API 金鑰',
+        ];
     }
-    const text = schedule ? '航班資料暫無法更新' : `讀取${data.meta.short_name ?? ''}官方航班資料…`;
-    return [text, schedule?.message || '無需 API 金鑰'];
   }
 
-  function feedText(schedule: SchedulePayload | undefined, isScheduleFresh: boolean, isDateUnknown: boolean): string {
-    if (!scheduleReady) return '暫無班表';
-    if (isDateUnknown) return '服務日期未知 · 暫停登機提醒';
+  function reminderText(state: ReminderState): string {
+    if (state === 'noSchedule') return '暫無班表';
+    return state === 'dateUnknown' ? '服務日期未知，提醒停用' : policyText;
+  }
+
+  function feedText(state: ReminderState, schedule: SchedulePayload | undefined): string {
+    if (state === 'noSchedule') return '暫無班表';
+    if (state === 'dateUnknown') return '服務日期未知 · 暫停登機提醒';
     const fetched = parseTaipeiTime(schedule?.fetched_at);
     if (!Number.isFinite(fetched)) return '航班資料連接中';
-    const reminders = isScheduleFresh ? (announcer ? policyText : '文字登機通知 · 語音尚未啟用') : '暫停提醒';
-    return `更新於 ${taipeiTimeFormat.format(fetched * 1000)} · ${reminders}`;
+    const activeText = announcer ? policyText : '文字登機通知 · 語音尚未啟用';
+    return `更新於 ${taipeiTimeFormat.format(fetched * 1000)} · ${state === 'active' ? activeText : '暫停提醒'}`;
   }
 
   return { draw };

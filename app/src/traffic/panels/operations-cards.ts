@@ -75,46 +75,57 @@ function scheduledCard({ row, state }: ScheduledMovement, kind: OperationKind): 
 
 export function boardingCard(
   notice: BoardingNotice,
-  { boardsByScheduledTime, hasSeparateGateNumbers }: AirportFacts['traffic'],
+  { boardsByScheduledTime, hasOwnStandNumbers }: AirportFacts['traffic'],
 ): string {
   const { key, code, aliases, airlines, official, state, scheduled, lounge, gate } = notice;
-  const reason = official
-    ? '官方登機狀態'
-    : boardsByScheduledTime
-      ? '依表訂起飛時間安排的系統提醒'
-      : '依預計起飛時間推算的系統提醒';
+  const reminderReason = boardsByScheduledTime ? '依表訂起飛時間安排的系統提醒' : '依預計起飛時間推算的系統提醒';
   const more = aliases.length > 1 ? `<em>+${aliases.length - 1}</em>` : '';
   return cardMarkup({
     id: `operation-boarding-${key}`,
     className: ' boarding-row',
     data: { 'operation-boarding': key, 'boarding-key': key },
-    title: [aliases.join(' / '), airlines.join(' / '), reason].join(' · '),
+    title: [aliases.join(' / '), airlines.join(' / '), official ? '官方登機狀態' : reminderReason].join(' · '),
     code: escapeHtml(code) + more,
     badge: tailBadgeMarkup(notice),
     body: `${escapeHtml(official ? state : `${state} · 系統`)}<time datetime="${escapeHtml(scheduled)}">${announcementScheduledLabel(notice)}</time>`,
     foot: routePlaceMarkup(notice, prefixOf('departure')),
-    chip: hasSeparateGateNumbers ? gateDisplay(notice).compact : lounge || gate || '門未定',
+    chip: hasOwnStandNumbers ? gateDisplay(notice).compact : lounge || gate || '門未定',
   });
 }
 
 // ── Simulated activity ──
 
-/**
- * Returns the card of a simulated aircraft. `isTimetable` is set if the simulation follows a timetable. Otherwise it
- * repeats a fixed scene.
- */
-export function activityCard(entry: OperationsEntry, kind: OperationKind, isTimetable: boolean): string {
-  const { key, code, row, state, location = '', route = '', model = '', observed, estimated, cancelled } = entry;
-  const isEstimate = observed && estimated;
-  const basis = isEstimate ? '位置銜接推估' : observed ? '航機位置觀測' : '班表模擬';
+/** Whether an activity follows the timetable, or repeats a fixed scene. */
+export type ActivityName = 'timetable' | 'scene';
+
+/** How the app knows what an aircraft does. An estimate continues from the aircraft's last report. */
+type Basis = 'report' | 'estimate' | 'schedule';
+
+const BASIS_TEXTS: Record<Basis, { name: string; stateText(state: string): string }> = {
+  report: { name: '航機位置觀測', stateText: (state) => state },
+  estimate: { name: '位置銜接推估', stateText: (state) => `位置推估 · ${state}` },
+  schedule: { name: '班表模擬', stateText: (state) => `${state} · 班表模擬` },
+};
+
+function basisOf({ observed, estimated }: OperationsEntry): Basis {
+  if (!observed) return 'schedule';
+  return estimated ? 'estimate' : 'report';
+}
+
+/** Returns the card of an aircraft in a simulated activity. */
+export function activityCard(entry: OperationsEntry, kind: OperationKind, activity: ActivityName): string {
+  const { key, code, row, state, location = '', route = '', model = '', cancelled } = entry;
+  const basis = BASIS_TEXTS[basisOf(entry)];
+  const isTimetable = activity === 'timetable';
+  const modelText = `${model} · ${row ? '班表情境' : '中性機體'}`;
   return cardMarkup({
     id: `operation-simulation-${kind}-${key}`,
     data: { 'operation-simulation': key },
-    title: `${code} · ${basis}；點擊查看航機`,
+    title: `${code} · ${basis.name}；點擊查看航機`,
     code: escapeHtml(code),
     badge: tailBadgeMarkup(row),
-    body: escapeHtml(`${isEstimate ? '位置推估 · ' : ''}${state}${observed ? '' : ' · 班表模擬'}`),
-    foot: `<span>${escapeHtml(isTimetable ? route : `${model} · ${row ? '班表情境' : '中性機體'}`)}</span>`,
+    body: escapeHtml(basis.stateText(state)),
+    foot: `<span>${escapeHtml(isTimetable ? route : modelText)}</span>`,
     chip: isTimetable && cancelled ? `${location} · 公告取消` : location,
   });
 }

@@ -1,7 +1,6 @@
 import { classifyRunwayActivity } from '../../aircraft/motion/runway/activity';
 import { goAroundLabel, isGoAroundActive } from '../../aircraft/motion/runway/go-around';
 import { formatDayAndTime } from '../../core/taipei-time';
-import { hasKnownDate, isBoardUsableFor } from '../../flights/boards';
 import { belongsToToday, expectedTimeMs } from '../../flights/flight-day';
 import { isCancelled } from '../../flights/flight-status-text';
 import type { ScheduleKind, SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
@@ -14,14 +13,6 @@ export type RunwayMovement = ObservedMovement | ScheduledMovement;
 
 const MAX_REPORT_AGE_S = 45;
 const MAX_AHEAD_S = 1800;
-
-/** Returns whether the schedule is fresh enough for boarding calls, and whether its date is unknown. */
-export function boardingCallAvailability(
-  schedule: SchedulePayload | undefined,
-  now: number,
-): { isScheduleFresh: boolean; isDateUnknown: boolean } {
-  return { isScheduleFresh: isBoardUsableFor(schedule, 'calls', now), isDateUnknown: !hasKnownDate(schedule) };
-}
 
 type RunwayMovementsOptions = {
   data: AirportSceneData;
@@ -39,21 +30,24 @@ export function runwayMovements({
   schedule,
   now,
 }: RunwayMovementsOptions): Record<ScheduleKind, RunwayMovement[]> {
-  const observed: Record<ScheduleKind | 'runway', ObservedMovement[]> = { departure: [], arrival: [], runway: [] };
+  const departures: ObservedMovement[] = [];
+  const arrivals: ObservedMovement[] = [];
+  /** Fast aircraft on a runway that may be taking off or landing. They are listed after the departures. */
+  const undecided: ObservedMovement[] = [];
+  const lists = { departure: departures, arrival: arrivals, runway: undecided };
   for (const one of aircraft) {
     if (now - one.observed_at >= MAX_REPORT_AGE_S || one.renderState?.inferredArrival) continue;
     if (isGoAroundActive(one)) {
-      observed.arrival.push({ aircraft: one, state: goAroundLabel(one), order: 0 });
+      arrivals.push({ aircraft: one, state: goAroundLabel(one), order: 0 });
       continue;
     }
     const activity = classifyRunwayActivity(data, one, now);
-    if (activity) observed[activity.kind].push({ aircraft: one, ...activity });
+    if (activity) lists[activity.kind].push({ aircraft: one, ...activity });
   }
-  const movementsOf = (kind: ScheduleKind): RunwayMovement[] =>
-    observed[kind].length
-      ? observed[kind].sort((left, right) => left.order - right.order)
-      : scheduledMovements(schedule, kind, now);
-  return { departure: [...movementsOf('departure'), ...observed.runway], arrival: movementsOf('arrival') };
+  const byOrder = (left: ObservedMovement, right: ObservedMovement) => left.order - right.order;
+  const nextDepartures = departures.length ? departures.sort(byOrder) : scheduledMovements(schedule, 'departure', now);
+  const nextArrivals = arrivals.length ? arrivals.sort(byOrder) : scheduledMovements(schedule, 'arrival', now);
+  return { departure: [...nextDepartures, ...undecided], arrival: nextArrivals };
 }
 
 function scheduledMovements(

@@ -66,27 +66,32 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
 
   // ── Tabs. Wide windows have none and show all three lists ──
 
+  /** Shows the list of the tab, or all lists in a wide window. */
   function selectTab(kind: OperationKind, focusTab = false): void {
-    const focused = document.activeElement;
+    const focused = document.activeElement; // read now, because hiding the element could remove the focus
     current = kind;
     navigation.hidden = wideWindow.matches;
-    if (audio) audio.hidden = !hasAnnouncer;
     for (const name of OPERATION_KINDS) {
-      tabs[name].setAttribute('aria-selected', String(name === kind));
-      tabs[name].tabIndex = name === kind ? 0 : -1;
-      panels[name].hidden = !wideWindow.matches && name !== kind;
+      const isSelected = name === kind;
+      tabs[name].setAttribute('aria-selected', String(isSelected));
+      tabs[name].tabIndex = isSelected ? 0 : -1;
+      panels[name].hidden = !wideWindow.matches && !isSelected;
       panels[name].setAttribute('role', wideWindow.matches ? 'region' : 'tabpanel');
       panels[name].setAttribute('aria-labelledby', `operation-${name}-${wideWindow.matches ? 'heading' : 'tab'}`);
-      lists[name].setAttribute('aria-label', `${labels[name]}航班，可左右滑動查看`);
     }
-    const isFocusHidden = focused?.closest('[data-operation-panel][hidden], #operations-audio[hidden]');
-    if (wideWindow.matches) {
-      if (navigation.contains(focused)) lists[kind].focus();
-    } else if (focusTab || isFocusHidden) {
-      tabs[kind].focus();
-    }
+    if (focusTab && !wideWindow.matches) tabs[kind].focus();
+    else moveFocusFromHidden(focused);
     updateScrollButtons();
     updateClearances();
+  }
+
+  /** If the focused element was just hidden, moves the focus to the selected tab or, in a wide window, to its list. */
+  function moveFocusFromHidden(focused: Element | null): void {
+    if (wideWindow.matches) {
+      if (navigation.contains(focused)) lists[current].focus();
+    } else if (focused?.closest('[data-operation-panel][hidden], #operations-audio[hidden]')) {
+      tabs[current].focus();
+    }
   }
 
   const tabForKey = (key: string): OperationKind | undefined => {
@@ -104,6 +109,11 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
     const hasReducedMotion = matchMedia('(prefers-reduced-motion: reduce)').matches;
     const distance = Math.max(SCROLL_STEP.minPx, SCROLL_STEP.share * list.clientWidth);
     list.scrollBy({ left: direction * distance, behavior: hasReducedMotion ? 'instant' : 'smooth' });
+  }
+
+  /** Scrolls the list of the selected tab. Wide windows have no tabs, so it does nothing there. */
+  function scrollCurrentList(direction: -1 | 1): void {
+    if (!wideWindow.matches) scrollList(lists[current], direction);
   }
 
   function updateScrollButtons(): void {
@@ -149,10 +159,14 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
     if (opens && smallWindow.matches) hideAll();
     setCollapsed(!opens);
   });
-  smallWindow.addEventListener('change', () => smallWindow.matches && setCollapsed(true));
-  previousButton.addEventListener('click', () => wideWindow.matches || scrollList(lists[current], -1));
-  nextButton.addEventListener('click', () => wideWindow.matches || scrollList(lists[current], 1));
+  smallWindow.addEventListener('change', () => {
+    if (smallWindow.matches) setCollapsed(true);
+  });
+  previousButton.addEventListener('click', () => scrollCurrentList(-1));
+  nextButton.addEventListener('click', () => scrollCurrentList(1));
+  if (audio) audio.hidden = !hasAnnouncer;
   for (const kind of OPERATION_KINDS) {
+    lists[kind].setAttribute('aria-label', `${labels[kind]}航班，可左右滑動查看`);
     tabs[kind].addEventListener('click', () => selectTab(kind));
     tabs[kind].addEventListener('keydown', (event) => {
       const target = tabForKey(event.key);

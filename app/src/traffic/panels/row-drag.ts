@@ -14,15 +14,28 @@ type RowDragOptions = {
   onDrop(row: HTMLElement, before: HTMLElement | null): void;
 };
 
+type Drag = {
+  row: HTMLElement;
+  startY: number;
+  startScrollTop: number;
+  /** Whether the pointer has moved so far that it is a drag, and not a tap. */
+  hasMoved: boolean;
+  listening: AbortController;
+};
+
+function centreYOf(element: HTMLElement): number {
+  const { top, height } = element.getBoundingClientRect();
+  return top + height / 2;
+}
+
 /** Lets the user reorder the rows of a list by dragging their handles. Returns a function that cancels a drag. */
 export function bindRowDrag({ list, handle, scroller, isOpen, onDrop }: RowDragOptions): () => void {
-  let drag: { row: HTMLElement; y: number; scrolled: number; moved: boolean; listening: AbortController } | undefined;
+  let drag: Drag | undefined;
+  /** The row before which the dragged one would be dropped now. Null at the end of the list. */
   let dropBefore: HTMLElement | null = null;
 
-  function markDropPosition(row: HTMLElement | null | undefined, name = ''): void {
-    for (const other of list.children) {
-      for (const mark of ['drop-before', 'drop-after']) other.classList.toggle(mark, other === row && mark === name);
-    }
+  function unmarkDropPosition(): void {
+    for (const row of list.children) row.classList.remove('drop-before', 'drop-after');
   }
 
   function cancelDrag(): void {
@@ -32,7 +45,7 @@ export function bindRowDrag({ list, handle, scroller, isOpen, onDrop }: RowDragO
     listening.abort();
     row.classList.remove('dragging');
     row.style.transform = '';
-    markDropPosition(null);
+    unmarkDropPosition();
   }
 
   function onMove({ clientY }: PointerEvent): void {
@@ -41,29 +54,34 @@ export function bindRowDrag({ list, handle, scroller, isOpen, onDrop }: RowDragO
       cancelDrag();
       return;
     }
-    if (!drag.moved && Math.abs(clientY - drag.y) < MIN_DRAG_PX) return;
-    drag.moved = true;
-    const { row } = drag;
+    if (!drag.hasMoved && Math.abs(clientY - drag.startY) < MIN_DRAG_PX) return;
+    drag.hasMoved = true;
+    const { row, startY, startScrollTop } = drag;
     const area = scroller();
-    const { top, bottom } = area.getBoundingClientRect();
-    if (clientY < top + SCROLL.topPx) area.scrollTop -= SCROLL.px;
-    else if (clientY > bottom - SCROLL.bottomPx) area.scrollTop += SCROLL.px;
+    scrollNearEdge(area, clientY);
     row.classList.add('dragging');
-    row.style.transform = `translateY(${clientY - drag.y + area.scrollTop - drag.scrolled}px)`;
+    row.style.transform = `translateY(${clientY - startY + area.scrollTop - startScrollTop}px)`;
+    updateDropPosition(row, clientY);
+  }
 
-    const others = [...list.children].filter((other): other is HTMLElement => other !== row);
-    dropBefore =
-      others.find((other) => {
-        const box = other.getBoundingClientRect();
-        return box.top + box.height / 2 > clientY;
-      }) ?? null;
-    markDropPosition(dropBefore ?? others.at(-1), dropBefore ? 'drop-before' : 'drop-after');
+  function scrollNearEdge(area: HTMLElement, pointerY: number): void {
+    const { top, bottom } = area.getBoundingClientRect();
+    if (pointerY < top + SCROLL.topPx) area.scrollTop -= SCROLL.px;
+    else if (pointerY > bottom - SCROLL.bottomPx) area.scrollTop += SCROLL.px;
+  }
+
+  function updateDropPosition(draggedRow: HTMLElement, pointerY: number): void {
+    const otherRows = [...list.children].filter((row): row is HTMLElement => row !== draggedRow);
+    dropBefore = otherRows.find((row) => centreYOf(row) > pointerY) ?? null;
+    unmarkDropPosition();
+    if (dropBefore) dropBefore.classList.add('drop-before');
+    else otherRows.at(-1)?.classList.add('drop-after');
   }
 
   function finishDrag(): void {
-    const dropped = drag?.moved && isOpen() ? drag.row : undefined;
+    const droppedRow = drag?.hasMoved && isOpen() ? drag.row : undefined;
     cancelDrag();
-    if (dropped) onDrop(dropped, dropBefore);
+    if (droppedRow) onDrop(droppedRow, dropBefore);
   }
 
   list.addEventListener('pointerdown', (event) => {
@@ -74,7 +92,7 @@ export function bindRowDrag({ list, handle, scroller, isOpen, onDrop }: RowDragO
     pressedHandle.setPointerCapture(event.pointerId);
     const listening = new AbortController();
     const { signal } = listening;
-    drag = { row, y: event.clientY, scrolled: scroller().scrollTop, moved: false, listening };
+    drag = { row, startY: event.clientY, startScrollTop: scroller().scrollTop, hasMoved: false, listening };
     pressedHandle.addEventListener('pointermove', onMove, { signal });
     pressedHandle.addEventListener('pointerup', finishDrag, { signal });
     pressedHandle.addEventListener('pointercancel', cancelDrag, { signal });

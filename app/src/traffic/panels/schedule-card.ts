@@ -9,13 +9,15 @@ import { type SchedulePayload, type ScheduleRow, UNKNOWN_AIRLINE } from '../../f
 import { cardHeader, gridCell } from './flight-card';
 import { clockText } from './flight-card-texts';
 import { directionPrefix, statusMarkup } from './row-markup';
-import { gateDisplay, routeClassLabel, scheduleTimesOf } from './schedule-texts';
+import { feedOf, gateDisplay, routeClassLabel, scheduleTimesOf } from './schedule-texts';
 
 type Cell = [label: string, value: string | undefined];
 
 /** Returns the card of a flight that is only in the schedule. */
 export function scheduleCardMarkup(row: ScheduleRow, schedule: SchedulePayload | undefined, icao: AirportCode): string {
-  const { unknownDate } = scheduleTimesOf(row, schedule);
+  const { unknownDate: isDateUnknown } = scheduleTimesOf(row, schedule);
+  // The open card replaces this note by the status of the flight's feed.
+  const feedNote = isDateUnknown ? '<p class="note" id="schedule-detail-status">航班資訊持續更新中</p>' : '';
   const cells = scheduleCells(row, schedule, icao)
     .filter(([, value]) => cleanPlaceholder(value))
     .map(([label, value]) => gridCell(label, escapeHtml(value)));
@@ -25,17 +27,17 @@ export function scheduleCardMarkup(row: ScheduleRow, schedule: SchedulePayload |
   ${codeshareMarkup(row)}
   ${routePlaceMarkup(row, { prefix: directionPrefix(row) })}
   <div class="detail-grid">${cells.join('')}</div>
-  ${unknownDate ? '<p class="note" id="schedule-detail-status">航班資訊持續更新中</p>' : ''}
+  ${feedNote}
   <p class="note">航班資訊持續更新中</p>`;
 }
 
 function scheduleCells(row: ScheduleRow, schedule: SchedulePayload | undefined, icao: AirportCode): Cell[] {
-  const { scheduled, estimated, actual, unknownDate } = scheduleTimesOf(row, schedule);
+  const { scheduled, estimated: expectedOrActual, actual: isActual, unknownDate } = scheduleTimesOf(row, schedule);
   const event = row.kind === 'arrival' ? '抵達' : '起飛';
   return [
     ['航廈', row.terminal],
     [`表訂${event}`, scheduled],
-    [`${actual ? '實際' : '預計'}${event}`, estimated],
+    [`${isActual ? '實際' : '預計'}${event}`, expectedOrActual],
     gateCell(row, icao),
     ['行李轉盤', row.baggage_claim],
     ['報到櫃檯（非登機門）', row.check_in_counter],
@@ -48,14 +50,11 @@ function scheduleCells(row: ScheduleRow, schedule: SchedulePayload | undefined, 
 
 function gateCell(row: ScheduleRow, icao: AirportCode): Cell {
   const place = row.lounge || row.gate;
-  const { hasSeparateGateNumbers } = AIRPORT_FACTS[icao].traffic;
-  const label =
-    row.boarding_location_type === 'lounge' ? '候機室' : hasSeparateGateNumbers ? '登機門' : '登機門（班表）';
-  return [label, place && hasSeparateGateNumbers ? gateDisplay(row).display : place];
+  const { hasOwnStandNumbers } = AIRPORT_FACTS[icao].traffic;
+  const text = place && hasOwnStandNumbers ? gateDisplay(row).display : place;
+  if (row.boarding_location_type === 'lounge') return ['候機室', text];
+  return [hasOwnStandNumbers ? '登機門' : '登機門（班表）', text];
 }
 
-function fetchedText({ source_feed }: ScheduleRow, schedule: SchedulePayload | undefined): string {
-  const feeds = Array.isArray(schedule?.feeds) ? schedule.feeds : [];
-  const entry = feeds.find(({ feed }) => feed === source_feed);
-  return clockText(parseTaipeiTime(entry?.fetched_at ?? schedule?.fetched_at));
-}
+const fetchedText = (row: ScheduleRow, schedule: SchedulePayload | undefined): string =>
+  clockText(parseTaipeiTime(feedOf(row, schedule)?.fetched_at ?? schedule?.fetched_at));

@@ -1,4 +1,5 @@
 import { MathUtils, type Object3D, type PerspectiveCamera, Quaternion, Vector3 } from 'three';
+import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { isStorageReadable, readStored, writeStored } from '../../runtime/settings/storage';
 import { findAircraftProfile, fitCameraDistance } from '../../scene/camera/framing';
 import type { SceneControls } from '../../scene/camera/orbit-controls';
@@ -54,7 +55,10 @@ type AircraftViewOptions = {
   apply(): void;
   /** Moves the camera to the view towards the airport. */
   applyAirport(pose: ViewPose): void;
-  /** Stops the camera's current motion. If `manual` is set, the user is moving the camera, and can go on. */
+  /**
+   * Stops the animation that moves the camera. With `manual`, the user is already moving the camera, and that movement
+   * is not interrupted.
+   */
   onFree(change: { manual: boolean }): void;
 };
 
@@ -77,6 +81,11 @@ const DEFAULT_SIZE_M = { length: 40, span: 40, height: 12 };
  */
 const MAX_CHANGE = { directionDot: 0.999, turn: 0.045 };
 const UP = new Vector3(0, 1, 0);
+
+type ControlLimits = Pick<SceneControls, 'minDistance' | 'maxPolarAngle'>;
+
+/** Returns the direction of a horizontal vector as an angle around the vertical axis, in radians. */
+const yawOf = ({ x, z }: Vector3): number => Math.atan2(-z, x);
 
 const isMode = (value: string | null): value is AircraftViewMode =>
   AIRCRAFT_VIEW_PRESETS.some(({ id }) => id === value);
@@ -102,9 +111,9 @@ export function createAircraftViewPresets({
   /** The angles in use, and for which aircraft they were chosen. */
   let angleChoice: { angles: ViewAngles; key: string; aircraft: Object3D } | null = null;
   /** The followed aircraft and the mode that the panel shows now. */
-  const shownState = { kind: '', id: '', mode: '' };
+  let shownState: { kind?: string | undefined; id?: string | undefined; mode?: AircraftViewMode } = {};
   /** The limits of the camera controls before the view towards the airport changed them. */
-  let previousLimits: { minDistance: number; maxPolarAngle: number } | null = null;
+  let previousLimits: ControlLimits | null = null;
 
   const panel = addAircraftViewPanel({ onChoose: chooseMode, onOpen: updatePanel });
 
@@ -112,15 +121,12 @@ export function createAircraftViewPresets({
     panel.show({ mode, stored: isStored, following: getAircraft() !== null });
   }
 
-  function storeMode(): void {
-    isStored = writeStored(STORAGE_KEY, mode);
-  }
-
   function direction(
     aircraft: Object3D,
     { candidate, fallback, key }: { candidate?: FollowCandidate | undefined; fallback: Vector3; key: string },
   ): Vector3 {
     if (mode === 'free' || mode === 'airport') return fallback;
+    // The angles stay as they are until another aircraft is followed, also if this one begins to taxi, for example.
     if (angleChoice?.key !== key || angleChoice.aircraft !== aircraft) {
       angleChoice = { angles: PRESET_VIEW_ANGLES[mode] ?? autoViewAngles(candidate), key, aircraft };
       updatePanel();
@@ -128,29 +134,48 @@ export function createAircraftViewPresets({
     return writeViewDirection(aircraft, angleChoice.angles, new Vector3());
   }
 
+  // ── Changing the view ──
+
   function chooseMode(next: AircraftViewMode): void {
-    if (next === 'free') widenLimitsToView();
-    else if (next !== 'airport') restoreLimits();
-    mode = next;
-    angleChoice = null;
-    storeMode();
-    if (mode === 'free' || mode === 'airport') stopCameraMotion({ manual: false });
-    if (mode === 'airport') {
-      const pose = airportPose();
-      if (pose) moveCameraToAirportView(pose);
-    } else if (mode !== 'free' && getAircraft()) moveCameraToPreset();
+    if (next === 'free') startFreeView({ manual: false });
+    else if (next === 'airport') startAirportView();
+    else startViewFromAngle(next);
     updatePanel();
     if (getAircraft()) panel.closeIfNarrow();
   }
 
-  function switchToFreeView(): void {
+  function onCameraMovedByUser(): void {
     if (disposed || mode === 'free' || !getAircraft()) return;
-    widenLimitsToView();
-    mode = 'free';
-    angleChoice = null;
-    stopCameraMotion({ manual: true });
-    storeMode();
+    startFreeView({ manual: true });
     updatePanel();
+  }
+
+  function startFreeView(change: { manual: boolean }): void {
+    if (previousLimits) {
+      if (mode === 'airport') aimAtAircraft();
+      restoreLimitsAroundView(previousLimits);
+    }
+    setMode('free');
+    stopCameraMotion(change);
+  }
+
+  function startAirportView(): void {
+    setMode('airport');
+    stopCameraMotion({ manual: false });
+    const pose = airportPose();
+    if (pose) moveCameraToAirportView(pose);
+  }
+
+  function startViewFromAngle(next: AircraftViewMode): void {
+    restoreLimits();
+    setMode(next);
+    if (getAircraft()) moveCameraToPreset();
+  }
+
+  function setMode(next: AircraftViewMode): void {
+    mode = next;
+    angleChoice = null;
+    isStored = writeStored(STORAGE_KEY, mode);
   }
 
   // ── Every frame ──
@@ -161,12 +186,7 @@ export function createAircraftViewPresets({
   function update(dt: number, { busy }: { busy: boolean }): void {
     if (disposed) return;
     const target = getTarget();
-    const kind = target?.kind ?? '';
-    const id = target?.id ?? '';
-    if (kind !== shownState.kind || id !== shownState.id || mode !== shownState.mode) {
-      Object.assign(shownState, { kind, id, mode });
-      updatePanel();
-    }
+    updatePanelIfChanged(target?.kind, target?.id);
     const aircraft = target && getAircraft();
     if (!aircraft) {
       restoreLimits();
@@ -181,17 +201,25 @@ export function createAircraftViewPresets({
     } else if (angleChoice?.aircraft === aircraft) turnWithNose(aircraft, angleChoice.angles, dt);
   }
 
+  function updatePanelIfChanged(kind: string | undefined, id: string | undefined): void {
+    if (kind === shownState.kind && id === shownState.id && mode === shownState.mode) return;
+    shownState = { kind, id, mode };
+    updatePanel();
+  }
+
   /** Turns the camera together with the aircraft's nose. Height and distance stay as the user has set them. */
   function turnWithNose(aircraft: Object3D, [turn]: ViewAngles, dt: number): void {
     offset.subVectors(camera.position, controls.target);
     if (Math.hypot(offset.x, offset.z) < 1e-4) return;
     writeNoseDirection(aircraft, nose);
-    const remainingTurn = Math.atan2(-nose.z, nose.x) + MathUtils.degToRad(turn) - Math.atan2(-offset.z, offset.x);
-    const step = MathUtils.clamp(dt, 0, MAX_STEP_S);
-    const eased = Math.atan2(Math.sin(remainingTurn), Math.cos(remainingTurn)) * (1 - Math.exp(-step));
-    const angle = MathUtils.clamp(eased, -MAX_TURN_PER_S * step, MAX_TURN_PER_S * step);
-    if (Math.abs(angle) < MIN_TURN) return;
-    camera.position.copy(controls.target).add(offset.applyAxisAngle(UP, angle));
+    const wantedYaw = yawOf(nose) + MathUtils.degToRad(turn);
+    const remainingTurn = wrapAngle(wantedYaw - yawOf(offset));
+    const stepS = MathUtils.clamp(dt, 0, MAX_STEP_S);
+    const easedTurn = remainingTurn * (1 - Math.exp(-stepS));
+    const maxTurn = MAX_TURN_PER_S * stepS;
+    const turnNow = MathUtils.clamp(easedTurn, -maxTurn, maxTurn);
+    if (Math.abs(turnNow) < MIN_TURN) return;
+    camera.position.copy(controls.target).add(offset.applyAxisAngle(UP, turnNow));
   }
 
   // ── The view across the aircraft to the airport ──
@@ -268,7 +296,7 @@ export function createAircraftViewPresets({
     camera.updateProjectionMatrix();
   }
 
-  /** Restores the limits that the camera controls had before the user followed an aircraft. */
+  /** Restores the limits that the camera controls had before the view towards the airport changed them. */
   function restoreLimits(): void {
     if (!previousLimits) return;
     Object.assign(controls, previousLimits);
@@ -276,17 +304,15 @@ export function createAircraftViewPresets({
   }
 
   /**
-   * Sets the previous limits of the camera controls, but widens them to include the present view. Otherwise the controls
+   * Restores the limits of the camera controls, but widens them to include the present view. Otherwise the controls
    * would move the camera.
    */
-  function widenLimitsToView(): void {
-    if (!previousLimits) return;
-    if (mode === 'airport') aimAtAircraft();
+  function restoreLimitsAroundView({ minDistance, maxPolarAngle }: ControlLimits): void {
     offset.subVectors(camera.position, controls.target);
     const distance = offset.length();
     const polarAngle = Math.acos(MathUtils.clamp(offset.y / (distance || 1), -1, 1));
-    controls.minDistance = Math.min(previousLimits.minDistance, distance);
-    controls.maxPolarAngle = Math.max(previousLimits.maxPolarAngle, polarAngle);
+    controls.minDistance = Math.min(minDistance, distance);
+    controls.maxPolarAngle = Math.max(maxPolarAngle, polarAngle);
   }
 
   /** Makes the camera controls turn around the aircraft. Before, they turned around the airport behind it. */
@@ -313,7 +339,7 @@ export function createAircraftViewPresets({
 
   return {
     direction,
-    manual: switchToFreeView,
+    manual: onCameraMovedByUser,
     update,
     sync: updatePanel,
     dispose,

@@ -49,8 +49,11 @@ export function carouselCategoryOf(candidate: Partial<FollowCandidate>): Carouse
       runwayPhases?.includes(runwayPhase) || states?.includes(state) || words?.test(phase),
   );
   if (rule) return rule.category;
-  if (ground && !((speed ?? 0) > STANDING_KMH)) return 'parked';
-  const usesRunway = state === 'departure' || state === 'arrival';
-  if (state === 'taxi' || (ground && !usesRunway)) return 'taxi';
-  return state === 'arrival' || (state === 'departure' && ground) ? 'runway' : 'airborne';
+  if (ground) {
+    const isMoving = (speed ?? 0) > STANDING_KMH;
+    if (!isMoving) return 'parked';
+    return state === 'departure' || state === 'arrival' ? 'runway' : 'taxi';
+  }
+  if (state === 'taxi') return 'taxi';
+  return state === 'arrival' ? 'runway' : 'airborne'; // an approach counts as a movement on the runway
 }

@@ -26,6 +26,9 @@ type Target = { kind: string; id: string };
 
 const keyOf = ({ kind, id }: Target): string => `${kind}:${id}`;
 
+/** Used as the time at which a candidate was last shown, if it never was. It is before all real times. */
+const NEVER = -1;
+
 /** Decides what the tour shows next, and when. */
 export function createCarouselScheduler({
   candidates,
@@ -66,19 +69,25 @@ export function createCarouselScheduler({
       return {
         key,
         candidate,
-        rank: state.settings.order.indexOf(carouselCategoryOf(candidate)),
-        seen: lastShown.get(key) ?? -1,
-        order: candidate.order ?? Number.MAX_VALUE,
+        categoryRank: state.settings.order.indexOf(carouselCategoryOf(candidate)),
+        lastShownAt: lastShown.get(key) ?? NEVER,
+        distance: candidate.order ?? Number.MAX_VALUE,
       };
     });
     ranked.sort(
       (left, right) =>
-        left.rank - right.rank ||
-        left.seen - right.seen ||
-        left.order - right.order ||
-        (left.key < right.key ? -1 : Number(left.key > right.key)),
+        left.categoryRank - right.categoryRank ||
+        left.lastShownAt - right.lastShownAt ||
+        left.distance - right.distance ||
+        Number(left.key > right.key) - Number(left.key < right.key),
     );
     return new Map(ranked.map(({ key, candidate }) => [key, candidate]));
+  }
+
+  /** Deletes candidates that no longer exist from `lastShown`. Otherwise it would grow forever. */
+  function forgetAbsent(present: readonly FollowCandidate[]): void {
+    const presentKeys = new Set(present.map(keyOf));
+    for (const key of lastShown.keys()) if (!presentKeys.has(key)) lastShown.delete(key);
   }
 
   function waitForCandidates(): void {
@@ -89,11 +98,30 @@ export function createCarouselScheduler({
     if (hasChanged) onChange(state);
   }
 
+  /** Starts the next round if all candidates of this one were shown. */
   function updateQueue(available: ReadonlyMap<string, FollowCandidate>, currentKey: string): void {
     queue = queue.filter((key) => available.has(key));
     if (queue.length > 0) return;
     queue = [...available.keys()];
     if (queue.length > 1 && queue[0] === currentKey) queue.push(queue.shift()!);
+  }
+
+  /** Shows the first candidate of the queue that can be shown. If the tour already shows it, it stays. */
+  function showNextInQueue(available: ReadonlyMap<string, FollowCandidate>, currentKey: string, now: number): void {
+    for (let key = queue.shift(); key !== undefined; key = queue.shift()) {
+      if (key === currentKey) {
+        shownAt = now;
+        return;
+      }
+      const candidate = available.get(key)!;
+      if (!select(candidate)) continue;
+      state.current = candidate;
+      state.reason = 'following';
+      shownAt = now;
+      lastShown.set(key, now);
+      onChange(state);
+      return;
+    }
   }
 
   return {
@@ -133,10 +161,9 @@ export function createCarouselScheduler({
      */
     update({ next = false, rows }: { next?: boolean; rows?: readonly FollowCandidate[] } = {}): void {
       if (!state.enabled || state.paused) return;
-      const listed = rows ?? candidates();
-      const keys = new Set(listed.map(keyOf));
-      for (const key of lastShown.keys()) if (!keys.has(key)) lastShown.delete(key);
-      const available = sortCandidates(listed.filter(({ available }) => available));
+      const present = rows ?? candidates();
+      forgetAbsent(present);
+      const available = sortCandidates(present.filter((candidate) => candidate.available));
       if (available.size === 0) {
         waitForCandidates();
         return;
@@ -146,24 +173,12 @@ export function createCarouselScheduler({
       const currentKey = state.current ? keyOf(state.current) : '';
       const currentCandidate = available.get(currentKey);
       if (currentCandidate) {
-        state.current = currentCandidate;
-        if (!next && now - shownAt < state.settings.seconds) return;
+        state.current = currentCandidate; // the new record, because its phase may have changed
+        const isTimeOver = now - shownAt >= state.settings.seconds;
+        if (!next && !isTimeOver) return;
       }
       updateQueue(available, currentKey);
-      for (let key = queue.shift(); key !== undefined; key = queue.shift()) {
-        const candidate = available.get(key)!;
-        if (key === currentKey) {
-          shownAt = now;
-          return;
-        }
-        if (!select(candidate)) continue;
-        state.current = candidate;
-        state.reason = 'following';
-        shownAt = now;
-        lastShown.set(key, now);
-        onChange(state);
-        return;
-      }
+      showNextInQueue(available, currentKey, now);
     },
     dispose(): void {
       state.enabled = false;

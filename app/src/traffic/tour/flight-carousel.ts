@@ -40,21 +40,21 @@ export function createFlightCarousel({ candidates, select, release, onChange }: 
     settings,
     onEnable(on) {
       scheduler.enable(on);
-      update(true);
+      updateNow();
     },
     onPause() {
       if (state.paused) scheduler.resume();
       else scheduler.pause();
-      update(true);
+      updateNow();
     },
-    onNext: () => update(true, true),
+    onNext: () => updateNow({ showNext: true }),
     onSeconds: (seconds) => changeSettings({ ...state.settings, seconds }),
     onOrder: (order) => changeSettings({ ...state.settings, order }),
     onReset() {
       changeSettings({ ...state.settings, order: DEFAULT_ORDER });
       panel?.showOrder(state.settings.order);
     },
-    onOpen: () => update(true),
+    onOpen: () => updateNow(),
   });
   panel?.show(state);
   panel?.showStored(stored);
@@ -67,26 +67,33 @@ export function createFlightCarousel({ candidates, select, release, onChange }: 
   function changeSettings(next: unknown): void {
     scheduler.configure(next);
     panel?.showStored(storeCarouselSettings(state.settings));
-    update(true);
+    updateNow();
   }
 
-  function update(force = false, next = false): void {
-    const isOpen = panel?.isOpen ?? false;
-    if (disposed || !((state.enabled && !state.paused) || isOpen) || !isPageVisible()) return;
-    const now = performance.now();
-    if (!force && now - updatedAt < MIN_UPDATE_MS) return;
-    updatedAt = now;
+  const isRunning = () => state.enabled && !state.paused;
+
+  function updateIfDue(): void {
+    if (performance.now() - updatedAt >= MIN_UPDATE_MS) updateNow();
+  }
+
+  /** Moves on to the next view if it is time for that, or if `showNext` is set. Also updates the open panel. */
+  function updateNow(change?: { showNext: boolean }): void {
+    const isPanelOpen = panel?.isOpen ?? false;
+    if (disposed || !isPageVisible()) return;
+    if (!isRunning() && !isPanelOpen) return;
+    updatedAt = performance.now();
     const rows = candidates();
-    scheduler.update({ next, rows });
-    if (!isOpen) return;
+    scheduler.update({ next: change?.showNext ?? false, rows });
+    if (!isPanelOpen) return;
     panel?.showCounts(rows);
     panel?.show(state);
   }
 
   const getOverview = (): FollowCandidate | null =>
-    state.enabled && !state.paused && state.current?.kind === 'airport-overview' ? state.current : null;
+    isRunning() && state.current?.kind === 'airport-overview' ? state.current : null;
 
-  function onVisibility(): void {
+  /** Updates in the next frame, because the last update may be outdated. */
+  function updateSoon(): void {
     updatedAt = -Infinity;
   }
   function onPageHide({ persisted }: PageTransitionEvent): void {
@@ -101,11 +108,11 @@ export function createFlightCarousel({ candidates, select, release, onChange }: 
     panel?.dispose();
   }
   const listeners = new AbortController();
-  onVisibilityChange(onVisibility, listeners.signal);
+  onVisibilityChange(updateSoon, listeners.signal);
   window.addEventListener('pagehide', onPageHide);
 
   return {
-    update: (force) => update(force),
+    update: (force) => (force ? updateNow() : updateIfDue()),
     pause: scheduler.pause,
     owns: scheduler.owns,
     get overview() {

@@ -54,9 +54,9 @@ export function writeNoseDirection(aircraft: Object3D, nose: Vector3): Vector3 {
 }
 
 export function writeViewDirection(aircraft: Object3D, [turn, elevation]: ViewAngles, direction: Vector3): Vector3 {
-  const height = MathUtils.degToRad(elevation);
+  const angleAboveHorizon = MathUtils.degToRad(elevation);
   return writeNoseDirection(aircraft, direction)
     .applyAxisAngle(UP, MathUtils.degToRad(turn))
-    .multiplyScalar(Math.cos(height))
-    .setY(Math.sin(height));
+    .multiplyScalar(Math.cos(angleAboveHorizon))
+    .setY(Math.sin(angleAboveHorizon));
 }

@@ -1,0 +1,101 @@
+import type { Camera, Object3D } from 'three';
+import type { GroundOccupancy } from '../../aircraft/motion/ground/occupancy';
+import { createGroundPlanner, type GroundPlanner } from '../../aircraft/motion/ground/planner';
+import { createRunwayLifecycle, type RunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
+import type { ObservedAircraft } from '../../aircraft/motion/track/observed-aircraft';
+import { createStandPlacer, type StandPlacer } from '../../aircraft/placement/stand-placement';
+import { aircraftProfileFor } from '../../aircraft/types/profiles';
+import { createGroundServices, type GroundServices } from '../../ground/services/ground-services';
+import { createNullGroundOperations } from '../../ground/services/null-ground-operations';
+import type { SelectEntity } from '../../scene/contracts/entity';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import type { WindVector } from '../../scene/environment/weather';
+import { type BoardingStands, createBoardingStands } from '../stands/boarding-stands';
+import type { TrafficCapabilities } from '../traffic-capabilities';
+import { createOccupancyFor } from './ground-traffic';
+import type { TrafficAircraft } from './traffic-aircraft';
+
+type GroundOperationsOptions = {
+  data: AirportSceneData;
+  capabilities: Pick<TrafficCapabilities, 'ground' | 'traffic'>;
+  group: Object3D;
+  nightLights: Object3D;
+  camera: Camera;
+  standLayout: StandPlacer | null;
+  /** Page clock, seconds. */
+  now(): number;
+  /** A clock that is never corrected, milliseconds. Measures how long the route search takes. */
+  clock?(): number;
+  /** Called after the aircraft at the stands were updated from the schedule. */
+  onSync(): void;
+  isNight(): boolean;
+  isLightingEnabled(): boolean;
+  wind?(): WindVector | undefined;
+  selectEntity: SelectEntity;
+  onGate(gate: string): void;
+  moveCamera(point: readonly [number, number, number], distance?: number): void;
+};
+
+/** What moves, parks and serves aircraft on the ground. */
+export type GroundOperations = {
+  standLayout: StandPlacer;
+  /** Null at airports without an occupancy registry. */
+  occupancy: GroundOccupancy | null;
+  /** Simulates landings and take-offs. */
+  lifecycle: RunwayLifecycle;
+  /** Simulates how aircraft taxi to their stands after their reports have ended. */
+  arrivals: Pick<GroundPlanner, 'prepare' | 'sample' | 'end' | 'retain' | 'retainCandidate'>;
+  /** Parks aircraft according to the schedule. */
+  parking: BoardingStands;
+  /** Vehicles and people that serve parked aircraft. Null at airports without them. */
+  services: GroundServices | null;
+};
+
+/**
+ * Creates what moves, parks and serves aircraft on the ground. At airports without these simulations, `arrivals` and
+ * `parking` do nothing.
+ */
+export function createGroundOperations({
+  data,
+  capabilities,
+  standLayout: customStandLayout,
+  now,
+  clock,
+  onSync,
+  isNight,
+  isLightingEnabled,
+  ...sceneOptions
+}: GroundOperationsOptions): GroundOperations {
+  const standLayout = customStandLayout ?? createStandPlacer(data);
+  const occupancy = createOccupancyFor(data.meta.icao, standLayout, now);
+  const modelFor = (aircraft: ObservedAircraft) => (aircraft as TrafficAircraft).modelType;
+
+  const plannerOptions = { data, standLayout, modelFor, staticPreparation: true };
+  const groundPlanner = capabilities.ground ? createGroundPlanner({ ...plannerOptions, occupancy }) : null;
+  // Simulated landings need taxi routes, also at airports without ground operations.
+  const landingRouting = capabilities.traffic ? (groundPlanner ?? createGroundPlanner(plannerOptions)) : null;
+  const lifecycle = createRunwayLifecycle({
+    data,
+    routing: landingRouting,
+    modelFor,
+    profileFor: aircraftProfileFor,
+    occupancy,
+  });
+  if (!groundPlanner) {
+    const { arrivals, parking } = createNullGroundOperations();
+    return { standLayout, occupancy, lifecycle, arrivals: { ...arrivals, end: () => null }, parking, services: null };
+  }
+
+  const services = createGroundServices({ ...sceneOptions, data, standLayout, clock, isNight, isLightingEnabled });
+  const parking = createBoardingStands({
+    ...sceneOptions,
+    data,
+    standLayout,
+    occupancy,
+    routes: groundPlanner,
+    clock,
+    onSync,
+    serviceObstacles: services.obstaclesFor,
+  });
+  return { standLayout, occupancy, lifecycle, arrivals: groundPlanner, parking, services };
+}
