@@ -207,7 +207,7 @@ export function createParkedDepartures({
     // pushback has arrived.
     const isCrewNewlyNeeded = needsCrew && !aircraft.groundPlan?.tug && !aircraft.departureAttempted;
     if (isCrewNewlyNeeded && hooks.serviceCrewReady) hooks.serviceCrewReady = false;
-    if (secondsLeft > READY_TO_LEAVE_AT_S) hooks.allowBoardingBridge?.();
+    if (!needsCrew) hooks.allowBoardingBridge?.();
     else if (hooks.releaseBoardingBridge?.() === false) return waitInPhase('空橋撤離中（推估）');
 
     if (secondsLeft <= 0 && !aircraft.departurePlan) {
