@@ -301,7 +301,7 @@ export function createBoardingStands({
     for (const [key, until] of hiddenUntil) if (now >= until) hiddenUntil.delete(key);
     const standingFlights = [...parked.values()].map((aircraft) => ({
       ...aircraft.flight,
-      isOnWayToRunway: departures.isOnWayToRunway(aircraft, now),
+      isOnWayToRunway: departures.canReachRunway(aircraft, now),
     }));
     const entries = yield* findStandEntriesInSlices(schedule, now, standingFlights);
     const entryKeys = new Set(entries.map(({ key }) => key));
