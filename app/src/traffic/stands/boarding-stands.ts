@@ -654,37 +654,46 @@ export function createBoardingStands({
   }
 
   function find(id: string): SceneEntity | undefined {
-    let aircraft = parked.get(id);
-    if (!aircraft) return undefined;
-    const latest = () => (aircraft = parked.get(id) ?? aircraft!);
+    const found = parked.get(id);
+    if (!found) return undefined;
+    let lastKnown = found;
+    /** Returns the aircraft as it is now, or as it was before it was removed. */
+    function currentAircraft(): ParkedAircraft {
+      lastKnown = parked.get(id) ?? lastKnown;
+      return lastKnown;
+    }
     return {
       kind: 'parked',
       id,
       get viewDistanceM() {
-        const { length, span } = aircraftProfileFor(latest().model);
+        const { length, span } = aircraftProfileFor(currentAircraft().model);
         const aspect = (camera as PerspectiveCamera).aspect || 1;
         return Math.max(145, 2.6 * length, (span / (0.7 * aspect)) * 1.1);
       },
       locateDistanceM: CARD_FOCUS_M,
-      followName: () => `${latest().flight.code} · 推估模型`,
-      position: () => (parked.has(id) && root.visible && group.visible ? latest().object.position : null),
+      followName: () => `${currentAircraft().flight.code} · 推估模型`,
+      position() {
+        const aircraft = parked.get(id);
+        return aircraft && root.visible && group.visible ? aircraft.object.position : null;
+      },
       isGone: () => !parked.has(id),
       aircraft: () => parked.get(id)?.object ?? null,
-      card: () =>
-        parked.has(id)
-          ? {
-              markup: parkedCardMarkup(latest(), isStandChosenByType, lastSchedule),
-              className: 'flight-detail',
-              actions: {
-                'parked-gate'() {
-                  const { boardingLounge, gate } = latest();
-                  onGate(boardingLounge?.ref ?? (isStandChosenByType ? gate.id : gate.ref) ?? gate.id);
-                },
-              },
-            }
-          : null,
-      onSelectionChange: (isSelected) => latest().label.classList.toggle('selected', isSelected),
+      card() {
+        const aircraft = parked.get(id);
+        if (!aircraft) return null;
+        return {
+          markup: parkedCardMarkup(aircraft, isStandChosenByType, lastSchedule),
+          className: 'flight-detail',
+          actions: { 'parked-gate': () => showGate(currentAircraft()) },
+        };
+      },
+      onSelectionChange: (isSelected) => currentAircraft().label.classList.toggle('selected', isSelected),
     };
+  }
+
+  function showGate({ boardingLounge, gate }: ParkedAircraft): void {
+    const gateName = isStandChosenByType ? gate.id : gate.ref;
+    onGate(boardingLounge?.ref ?? gateName ?? gate.id);
   }
 
   return {
