@@ -31,7 +31,7 @@ import { isOnGround, reportedCodes, type TrafficAircraft } from '../fleet/traffi
 import { passesTooClose } from './departure-conflicts';
 import { createDeparturePreparation, type PreparationJob, preparationSignature } from './departure-preparation';
 import { parkedCardMarkup, parkedLabelMarkup } from './parked-card';
-import { createParkedDepartures, type EstimateEnd, NO_SERVICES, ownerOf } from './parked-departure';
+import { createParkedDepartures, type EstimateEnd, hasLeftStand, NO_SERVICES, ownerOf } from './parked-departure';
 import {
   type AllocationRun,
   createStandChoice,
@@ -319,7 +319,7 @@ export function createBoardingStands({
     );
     updateTakeOffDirection(recentlyReported, now);
     const reportedFootprints = recentlyReported
-      .filter(isDrawnOnGround)
+      .filter(occupiesGround)
       .map(({ object, modelType }) => aircraftFootprintOf(object, modelType));
     reportedGround = reportedFootprints;
 
@@ -359,7 +359,10 @@ export function createBoardingStands({
     for (const key of rememberedStands.keys()) if (!entryKeys.has(key)) rememberedStands.delete(key);
   }
 
-  /** The direction follows the aircraft that use a runway. If there was none for a long time, it follows the wind. */
+  /**
+   * Sets the direction in which departures take off. It is that of the last aircraft that used a runway. If there was
+   * none for a long time, departures take off into the wind.
+   */
   function updateTakeOffDirection(recentlyReported: readonly TrafficAircraft[], now: number): void {
     let newYaw = now - runwayUsedAt > MAX_RUNWAY_USE_AGE_S ? headwindYaw() : null;
     for (const aircraft of recentlyReported) {
@@ -381,9 +384,13 @@ export function createBoardingStands({
     return speed > 0 ? Math.atan2(-z, x) : null;
   }
 
-  const isDrawnOnGround = ({ object, renderState, on_ground }: TrafficAircraft): boolean =>
-    isOnGround({ renderState, on_ground }) &&
-    (!occupancy || (renderState !== undefined && object.visible && !renderState.lastObserved));
+  /** Whether a reported aircraft takes up ground. With a registry of occupied ground, it must also be drawn there. */
+  function occupiesGround(aircraft: TrafficAircraft): boolean {
+    if (!isOnGround(aircraft)) return false;
+    if (!occupancy) return true;
+    const { object, renderState } = aircraft;
+    return renderState !== undefined && object.visible && !renderState.lastObserved;
+  }
 
   /**
    * Draws the aircraft of a departure at a stand, if possible. Returns what is shown for the departure, or null while
@@ -452,6 +459,7 @@ export function createBoardingStands({
   ): Placement | StandPlacementState {
     const { entry, model } = requirements;
     const { assignedRefs } = run;
+    // only a registry of occupied ground lets the next aircraft park before this one has reached the runway
     const hasVacated = occupancy !== null && existing !== undefined && departures.hasVacatedStand(existing);
     const target = choice.findTarget(requirements, run, getBlockers, existing, rememberedStands.get(entry.key));
     if (!target) return choice.describeMissingStand(requirements);
@@ -459,7 +467,7 @@ export function createBoardingStands({
     if (objection) return objection;
 
     const { gate } = target;
-    if (!occupancy) assignedRefs.add(gate.ref);
+    if (!occupancy) assignedRefs.add(gate.ref); // other flights cannot use the gate, even if this aircraft does not fit
     const layout = target.layout ?? choice.findPose(model, gate, getBlockers());
     if (!layout) {
       const note = '此門位模型無法容納該家族，暫不放置會重疊的停靠示意';
@@ -516,20 +524,15 @@ export function createBoardingStands({
     const { requirements, gate, layout } = placement;
     const { model } = requirements;
     let aircraft = parked.get(entry.key);
-    if (!aircraft || aircraftFamilyOf(aircraft.model) !== aircraftFamilyOf(model)) {
+    const hasFittingModel = aircraft !== undefined && aircraftFamilyOf(aircraft.model) === aircraftFamilyOf(model);
+    if (!aircraft || !hasFittingModel) {
       const object = yield* buildModel(model, FIN_COLOR, { inferred: true });
       yield;
       removeAircraft(entry.key, { replaced: true });
       aircraft = addAircraft(entry, placement, object, begunAt);
     }
     rememberedStands.delete(entry.key);
-    if (isKaohsiung && !aircraft.departurePlan) {
-      const job = preparation.checkedStand(model, layout);
-      if (job) {
-        aircraft.routePreparation = job;
-        aircraft.preparationSignature = preparationSignature(model, layout);
-      }
-    }
+    if (isKaohsiung && !aircraft.departurePlan) useCheckedRoute(aircraft, model, layout);
     Object.assign(aircraft, {
       flight: entry,
       model,
@@ -543,14 +546,22 @@ export function createBoardingStands({
       syncedAt: begunAt,
       reservedAt: now(),
     } satisfies Partial<ParkedAircraft>);
-    if (aircraft.pushDistance === undefined || secondsToDeparture(aircraft.flight, 0) <= READY_TO_LEAVE_AT_S)
-      measurePushback(aircraft, getBlockers());
+    const isAboutToLeave = secondsToDeparture(aircraft.flight, 0) <= READY_TO_LEAVE_AT_S;
+    if (isAboutToLeave || aircraft.pushDistance === undefined) measurePushback(aircraft, getBlockers());
     departures.updateAircraft(aircraft, now());
 
     const phase = aircraft.groundPlan?.phase ?? '';
     applyTailLivery(aircraft.object, entry);
     writeLabel(aircraft, simulationPhaseText(phase));
     return { short: phase, note: aircraft.note ?? '', gate: isStandChosenByType ? gate.id : gate.ref };
+  }
+
+  /** Lets the aircraft depart on the route that was found when its stand was checked. */
+  function useCheckedRoute(aircraft: ParkedAircraft, model: string, layout: StandFit): void {
+    const job = preparation.checkedStand(model, layout);
+    if (!job) return;
+    aircraft.routePreparation = job;
+    aircraft.preparationSignature = preparationSignature(model, layout);
   }
 
   function addAircraft(
@@ -563,13 +574,7 @@ export function createBoardingStands({
     object.traverse((part) => {
       part.userData['boardingKey'] = key;
     });
-    const label = document.createElement('button');
-    label.type = 'button';
-    label.className = 'map-label parked';
-    label.tabIndex = -1;
-    label.style.display = 'none'; // until the first frame has positioned it
-    label.addEventListener('click', () => selectEntity('parked', key));
-    labelRoot?.append(label);
+    const label = createLabel(key);
     const aircraft: ParkedAircraft = { object, label, model, gate, flight, layout, syncedAt, groundHold: false };
     departures.setPose(aircraft, layout.center, layout.yaw);
     root.add(object);
@@ -577,20 +582,31 @@ export function createBoardingStands({
     return aircraft;
   }
 
+  function createLabel(key: string): HTMLElement {
+    const label = document.createElement('button');
+    label.type = 'button';
+    label.className = 'map-label parked';
+    label.tabIndex = -1;
+    label.style.display = 'none'; // until the first frame has positioned it
+    label.addEventListener('click', () => selectEntity('parked', key));
+    labelRoot?.append(label);
+    return label;
+  }
+
+  /** Measures how far the aircraft can be pushed straight back, if it or its neighbours have changed. */
   function measurePushback(aircraft: ParkedAircraft, blockers: readonly Footprint[]): void {
     const { layout, model } = aircraft;
     const { minX, maxX, minZ, maxZ } = layout.bounds;
     const surroundings = {
-      bounds: {
-        minX: minX - NEIGHBOUR_M,
-        maxX: maxX + NEIGHBOUR_M,
-        minZ: minZ - NEIGHBOUR_M,
-        maxZ: maxZ + NEIGHBOUR_M,
-      },
+      minX: minX - NEIGHBOUR_M,
+      maxX: maxX + NEIGHBOUR_M,
+      minZ: minZ - NEIGHBOUR_M,
+      maxZ: maxZ + NEIGHBOUR_M,
     };
-    const neighbours = blockers.filter((other) => other !== layout && boundsOverlap(surroundings, other));
+    const neighbours = blockers.filter((other) => other !== layout && boundsOverlap(surroundings, other.bounds));
     const neighboursSignature = neighbours.map((one) => preparationSignature(one.model, one)).join('\n');
-    if (layout === aircraft.clearanceLayout && neighboursSignature === aircraft.clearanceOccupancy) return;
+    const isMeasured = layout === aircraft.clearanceLayout && neighboursSignature === aircraft.clearanceOccupancy;
+    if (isMeasured) return;
     aircraft.clearanceLayout = layout;
     aircraft.clearanceOccupancy = neighboursSignature;
     aircraft.pushDistance = pushbackRoom({
@@ -612,9 +628,8 @@ export function createBoardingStands({
       writtenLabels.set(label, markup);
       morphHTML(label, markup);
     }
-    const title = [flight.airline, isStandChosenByType ? `停機位 ${gate.ref}` : flight.gate, note]
-      .filter(Boolean)
-      .join(' · ');
+    const place = isStandChosenByType ? `停機位 ${gate.ref}` : flight.gate;
+    const title = [flight.airline, place, note].filter(Boolean).join(' · ');
     if (label.title !== title) label.title = title;
   }
 
@@ -641,9 +656,8 @@ export function createBoardingStands({
    * stand is not drawn there again for some time.
    */
   function rememberRemovedAircraft(aircraft: ParkedAircraft): void {
-    const { model, gate, layout, flight, departurePlan, pushTravel = 0, lastPoseTime, syncedAt } = aircraft;
-    const hasLeftStand = Boolean(departurePlan) || pushTravel > 0;
-    if (!hasLeftStand) {
+    const { model, gate, layout, flight, lastPoseTime, syncedAt } = aircraft;
+    if (!hasLeftStand(aircraft)) {
       rememberedStands.set(flight.key, { model, gate, layout, sourceGate: flight.gate });
       return;
     }
@@ -709,8 +723,8 @@ export function createBoardingStands({
       if (!occupancy || blockers.length === 0) return;
       for (const [key, aircraft] of parked) {
         const footprint = departures.footprintOf(aircraft);
-        if (blockers.some((other) => boundsOverlap(footprint, other)) && !standLayout.clear(footprint, blockers))
-          removeAircraft(key);
+        const isBlockerNear = blockers.some(({ bounds }) => boundsOverlap(footprint.bounds, bounds));
+        if (isBlockerNear && !standLayout.clear(footprint, blockers)) removeAircraft(key);
       }
     },
     updateLabels: (show) => labels.update(parked.values(), show && root.visible),
@@ -718,8 +732,9 @@ export function createBoardingStands({
   };
 }
 
+/** The present markup of each label. A label is only written when its markup changes. */
 const writtenLabels = new WeakMap<HTMLElement, string>();
 
-type WithBounds = Pick<Footprint, 'bounds'>;
-const boundsOverlap = ({ bounds: a }: WithBounds, { bounds: b }: WithBounds): boolean =>
+type Bounds = Pick<Footprint['bounds'], 'minX' | 'maxX' | 'minZ' | 'maxZ'>;
+const boundsOverlap = (a: Bounds, b: Bounds): boolean =>
   a.minX <= b.maxX && a.maxX >= b.minX && a.minZ <= b.maxZ && a.maxZ >= b.minZ;

@@ -120,7 +120,7 @@ const WING_CLEARANCE_M = 6;
  */
 const MAX_HEAD_ON_COS = -0.5;
 
-/** Whether a departure must wait for another one, because that has not yet passed the place where their routes meet. */
+/** Whether a departure must wait for the other one, which has not yet passed the place where their routes meet. */
 export const departurePlansConflict = (plan: DepartingAircraft, other: DepartingAircraft): boolean =>
   (other.distance ?? 0) < cachedConflictEndM(plan, other);
 
@@ -177,7 +177,10 @@ function piecesConflict(a: RoutePiece, b: RoutePiece, clearance: number): boolea
 
 /** Whether two pieces cross. They do if each has one end on either side of the other. */
 function piecesCross(a: RoutePiece, b: RoutePiece): boolean {
-  const side = ({ from, to }: RoutePiece, [x, z]: PlanPoint) =>
+  /** Positive for points on one side of the piece, negative for those on the other. */
+  const sideOf = ({ from, to }: RoutePiece, [x, z]: PlanPoint) =>
     (to[0] - from[0]) * (z - from[1]) - (to[1] - from[1]) * (x - from[0]);
-  return side(a, b.from) * side(a, b.to) < 0 && side(b, a.from) * side(b, a.to) < 0;
+  const hasEndsOnBothSides = (piece: RoutePiece, other: RoutePiece) =>
+    sideOf(piece, other.from) * sideOf(piece, other.to) < 0;
+  return hasEndsOnBothSides(a, b) && hasEndsOnBothSides(b, a);
 }

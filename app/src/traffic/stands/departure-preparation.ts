@@ -86,7 +86,10 @@ export function createDeparturePreparation({
    */
   function isAircraftClear(model: string, [x, z]: PlanPoint, yaw: number, occupied: readonly Footprint[]): boolean {
     let footprintAt = footprints.get(model);
-    if (!footprintAt) footprints.set(model, (footprintAt = createMovingFootprint(model)));
+    if (!footprintAt) {
+      footprintAt = createMovingFootprint(model);
+      footprints.set(model, footprintAt);
+    }
     return standLayout.clear(footprintAt(x, z, Math.cos(yaw), -Math.sin(yaw)), occupied);
   }
 
@@ -114,8 +117,9 @@ export function createDeparturePreparation({
   ): Generator<{ phase: string }, DeparturePlan | null> {
     const route = yield* routes.departureRouteSteps(layout, model, yaw, runway);
     yield REVIEW_STEP;
-    const segments = route && buildDepartureSegments(route).segments;
-    return segments && { ...route, segments, model };
+    if (!route) return null;
+    const { segments } = buildDepartureSegments(route);
+    return segments ? { ...route, segments, model } : null;
   }
 
   /** Like `planDeparture`, but also returns null if the ground crew could not walk away after the pushback. */
@@ -149,7 +153,7 @@ export function createDeparturePreparation({
     return true;
   }
 
-  /** Whether another result can be stored. If there are too many, deletes one that is no longer used. */
+  /** Whether another check of a stand can start. If too many are stored, deletes one that no aircraft uses. */
   function makeRoomForCheck(): boolean {
     if (standChecks.size < MAX_STAND_CHECKS) return true;
     const used = new Set([...aircraft()].map(({ routePreparation }) => routePreparation));
@@ -184,7 +188,8 @@ export function createDeparturePreparation({
     const yaws = presentYaw === null ? [null] : [presentYaw, null];
     for (const yaw of yaws) {
       const job = requestStandCheck(model, layout, yaw);
-      if (!job || job.status === 'pending') return PENDING;
+      const hasTooManyChecks = job === null;
+      if (hasTooManyChecks || job.status === 'pending') return PENDING;
       if (job.value) return { status: 'passed', job };
     }
     return IMPOSSIBLE;

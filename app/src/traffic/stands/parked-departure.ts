@@ -17,12 +17,16 @@ import {
 } from '../../ground/services/turnaround';
 import { createMaterialFade } from '../../ground/vehicles/material-fade';
 import type { BoardingBridgeHooks } from '../../scene/blocks/airfield/boarding-bridges';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { ParkedAircraft, ParkedGroundPlan } from './boarding-stands';
 import { buildManeuverEnvelope, departurePlansConflict, departureSweepSegments } from './departure-conflicts';
 import { type DeparturePreparation, type PreparationJob, preparationSignature } from './departure-preparation';
 
 const serviceHooksOf = ({ object }: ParkedAircraft) =>
   object.userData as Partial<BoardingBridgeHooks> & ServiceDispatchFlags;
+/** Whether the aircraft has begun to leave its stand: on its route or, if there is none, straight back. */
+export const hasLeftStand = ({ departurePlan, pushTravel = 0 }: ParkedAircraft): boolean =>
+  Boolean(departurePlan) || pushTravel > 0;
 export const ownerOf = ({ flight }: Pick<ParkedAircraft, 'flight'>): string => `parked:${flight.key}`;
 
 /** Duration of the fade-out. */
@@ -54,7 +58,7 @@ const STUCK_AFTER_S = 1200;
  */
 const MAX_STALL_S = 90;
 const MIN_PROGRESS_M = 0.25;
-/** What an aircraft waits for that is due to leave, or whose bridge has not withdrawn yet. */
+/** What keeps an aircraft at its stand when it should be ready to leave. */
 type WaitReason = 'bridge' | 'crew' | 'tug' | 'route' | 'taxiway';
 const WAITING_PHASES = {
   bridge: '空橋撤離中（推估）',
@@ -105,11 +109,11 @@ export function createParkedDepartures({
 
   /** Returns the footprints that the aircraft must not touch, and when they were collected. */
   function findRecentBlockers(aircraft: ParkedAircraft, now: number) {
-    let recent = recentBlockers.get(aircraft);
-    if (!recent || !(Math.abs(now - recent.at) < MAX_BLOCKERS_AGE_S)) {
-      recentBlockers.set(aircraft, (recent = { at: now, blockers: collectBlockers(aircraft, now) }));
-    }
-    return recent;
+    const known = recentBlockers.get(aircraft);
+    if (known && Math.abs(now - known.at) < MAX_BLOCKERS_AGE_S) return known;
+    const renewed = { at: now, blockers: collectBlockers(aircraft, now) };
+    recentBlockers.set(aircraft, renewed);
+    return renewed;
   }
 
   function collectBlockers(aircraft: ParkedAircraft, now: number): readonly Footprint[] {
@@ -120,9 +124,7 @@ export function createParkedDepartures({
 
   /** Whether the aircraft is far enough from its stand for another aircraft to park there. */
   function hasVacatedStand(aircraft: ParkedAircraft): boolean {
-    const { departurePlan, pushTravel = 0, layout } = aircraft;
-    const hasBegunToLeave = Boolean(departurePlan) || pushTravel > 0;
-    return hasBegunToLeave && standLayout.clear(layout, [footprintOf(aircraft)]);
+    return hasLeftStand(aircraft) && standLayout.clear(aircraft.layout, [footprintOf(aircraft)]);
   }
 
   function reserveStand(aircraft: Pick<ParkedAircraft, 'flight' | 'gate' | 'layout'>, now: number): boolean {
@@ -141,12 +143,12 @@ export function createParkedDepartures({
     if (pushTravel > 0 || isBeingPushed(aircraft)) return false;
     const footprint = footprintOf(aircraft);
     const isAtStand = !departurePlan;
-    if (isAtStand && blocksPushback(footprint)) return false;
+    if (isAtStand && isInPathOfPushback(footprint)) return false;
     return standLayout.clear(footprint, reportedGround());
   }
 
   /** Whether an aircraft is being pushed back across this footprint. */
-  function blocksPushback(footprint: Footprint): boolean {
+  function isInPathOfPushback(footprint: Footprint): boolean {
     for (const other of parked.values()) {
       const { maneuverEnvelope } = other;
       if (maneuverEnvelope && isBeingPushed(other) && footprintsOverlap(maneuverEnvelope, footprint)) return true;
@@ -159,7 +161,7 @@ export function createParkedDepartures({
    * nothing until the list of blockers has been renewed.
    */
   function updateReservation(aircraft: ParkedAircraft, registry: GroundOccupancy, now: number): void {
-    const { object } = aircraft;
+    const { object, reservedAt = -Infinity } = aircraft;
     const { at: collectedAt, blockers } = findRecentBlockers(aircraft, now);
     const isListRenewed = collectedAt === now;
     if (!isListRenewed) return;
@@ -167,7 +169,7 @@ export function createParkedDepartures({
     if (!object.visible || hasVacatedStand(aircraft)) {
       registry.release(ownerOf(aircraft));
       aircraft.reservedAt = undefined;
-    } else if (!(now - (aircraft.reservedAt ?? -Infinity) < RENEW_RESERVATION_S)) {
+    } else if (now - reservedAt >= RENEW_RESERVATION_S) {
       reserveStand(aircraft, now);
       aircraft.reservedAt = now;
     }
@@ -332,7 +334,7 @@ export function createParkedDepartures({
     return false;
   }
 
-  const preparations = new WeakMap<ParkedAircraft, { plan: DeparturePlan; slices: Generator<unknown, void> }>();
+  const preparations = new WeakMap<ParkedAircraft, { plan: DeparturePlan; steps: SlicedBuild<void> }>();
 
   /**
    * Prepares a departure, one step in each frame, because all steps at once would delay the frame. Returns true when
@@ -341,26 +343,23 @@ export function createParkedDepartures({
   function continuePreparation(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
     let running = preparations.get(aircraft);
     if (running?.plan !== plan) {
-      running = { plan, slices: fillDepartureCachesInSlices(aircraft, plan, now) };
+      running = { plan, steps: fillDepartureCachesInSlices(aircraft, plan, now) };
       preparations.set(aircraft, running);
     }
-    return running.slices.next().done === true;
+    return running.steps.next().done === true;
   }
 
-  /**
-   * Computes what `startDeparture` needs, one result for each step. The results are cached, so that `startDeparture` is
-   * fast.
-   */
-  function* fillDepartureCachesInSlices(
-    aircraft: ParkedAircraft,
-    plan: DeparturePlan,
-    now: number,
-  ): Generator<unknown, void> {
-    yield departureSweepSegments(plan);
-    yield (aircraft.maneuverEnvelope = buildManeuverEnvelope(plan));
+  /** The functions called here cache their results, so that the departure can later start within one frame. */
+  function* fillDepartureCachesInSlices(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): SlicedBuild<void> {
+    departureSweepSegments(plan);
+    yield;
+    aircraft.maneuverEnvelope = buildManeuverEnvelope(plan);
+    yield;
     for (const other of [...parked.values()]) {
       const route = findRouteWithPriority(aircraft, other, now);
-      if (route) yield departurePlansConflict(plan, route);
+      if (!route) continue;
+      departurePlansConflict(plan, route);
+      yield;
     }
   }
 

@@ -111,9 +111,12 @@ export function createScheduleApronEstimates({
     return null;
   }
 
-  /** Returns the stands for this kind of flight, the one that its aircraft has already first. */
+  /** Returns the stands for this kind of flight. If its aircraft is shown already, the stand of that comes first. */
   function findSuitableStands(row: ApronEstimateRow): readonly SceneFeature[] {
-    const suitableStands = stands.filter((stand) => icao !== 'RCKH' || isStandFor(stand, isDomesticFlight(row)));
+    const hasSeparateStands = icao === 'RCKH'; // for domestic and for international flights
+    const suitableStands = hasSeparateStands
+      ? stands.filter((stand) => isStandFor(stand, isDomesticFlight(row)))
+      : stands;
     const currentStand = aircraft.get(row.apronKey)?.stand;
     return currentStand && suitableStands.includes(currentStand) ? [currentStand, ...suitableStands] : suitableStands;
   }
@@ -155,7 +158,7 @@ export function createScheduleApronEstimates({
     syncBridges();
   }
 
-  /** Removes the aircraft whose flights are not listed any more, and hides those whose place is occupied. */
+  /** Removes the aircraft whose flights are not listed any more, and hides those whose stands are occupied by others. */
   function updateShownEstimates(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): void {
     for (const estimate of aircraft.values()) {
       const isListed = rows.some(({ apronKey }) => apronKey === estimate.key);
