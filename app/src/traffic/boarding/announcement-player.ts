@@ -394,7 +394,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     const item = current;
     if (!item) return;
     if (!playsInBackground) {
-      systemSound.useShortSound();
+      systemSound.useSoundWithoutControls();
       return;
     }
     systemSound.useMediaControls({

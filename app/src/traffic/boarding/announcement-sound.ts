@@ -67,7 +67,7 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
       client?.update(playing);
     },
     /** Lets the boarding call play as a short sound, without media controls and without stopping other apps. */
-    useShortSound(): void {
+    useSoundWithoutControls(): void {
       clearMediaControls();
       if (!audioSession || previousType !== undefined || hasMediaSessionOwner()) return;
       previousType = audioSession.type || 'auto';

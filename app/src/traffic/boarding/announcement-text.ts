@@ -82,25 +82,25 @@ export function flightNumberDigits(code: string): string {
  * `isAnnouncementEligible` first.
  */
 export function buildAnnouncement(row: AnnouncementRow): Announcement {
-  const fields = addServerData(row);
-  const atLounge = fields['boarding_location_type'] === 'lounge';
+  const mergedRow = mergeServerData(row);
+  const atLounge = mergedRow['boarding_location_type'] === 'lounge';
   const spec: AnnouncementSpec = {
     airport: announcementAirport(row),
-    code: textOf(fields['code']),
-    airline: textOf(fields['airline']),
-    destination: textOf(fields['destination']),
-    gate: atLounge ? '' : textOf(fields['gate']),
-    stage: announcementPhase(fields),
-    airline_en: textOf(fields['airline_en']),
-    destination_en: textOf(fields['destination_en']),
+    code: textOf(mergedRow['code']),
+    airline: textOf(mergedRow['airline']),
+    destination: textOf(mergedRow['destination']),
+    gate: atLounge ? '' : textOf(mergedRow['gate']),
+    stage: announcementPhase(mergedRow),
+    airline_en: textOf(mergedRow['airline_en']),
+    destination_en: textOf(mergedRow['destination_en']),
   };
   if (atLounge) {
     spec.boarding_location_type = 'lounge';
-    spec.lounge = textOf(fields['lounge']);
-    spec.lounge_en = textOf(fields['lounge_en']);
+    spec.lounge = textOf(mergedRow['lounge']);
+    spec.lounge_en = textOf(mergedRow['lounge_en']);
   }
-  if (spec.airport === 'RCKH') spec.scheduled_time = requireKaohsiungTime(fields);
-  if (spec.airport === 'RCSS') Object.assign(spec, songshanFields(row, fields), hanedaNames(spec.destination));
+  if (spec.airport === 'RCKH') spec.scheduled_time = requireKaohsiungTime(mergedRow);
+  if (spec.airport === 'RCSS') Object.assign(spec, songshanFields(row, mergedRow), hanedaNames(spec.destination));
   if (spec.scheduled_time && isRescheduled(row) && delayMs(row) > 0) spec.expected_time = formatClock(row.estimated);
   return {
     spec,
@@ -116,7 +116,7 @@ export function buildAnnouncement(row: AnnouncementRow): Announcement {
  * Returns the row with the server's announcement data. The server's data replace those of the row, except for the
  * stage.
  */
-function addServerData(row: AnnouncementRow): Fields {
+function mergeServerData(row: AnnouncementRow): Fields {
   const serverData: Fields = row.announcement_spec ?? {};
   return {
     ...row,
@@ -153,41 +153,42 @@ const HANEDA = {
 };
 
 /**
- * Returns the fields in which Songshan's calls differ. `fields` is the row with the server's announcement data. Times,
+ * Returns the fields in which Songshan's calls differ. `mergedRow` is the row with the server's announcement data. Times,
  * route type and stage are taken from the row itself, if it has them.
  */
-function songshanFields(row: Fields, fields: Fields): Partial<AnnouncementSpec> {
+function songshanFields(row: Fields, mergedRow: Fields): Partial<AnnouncementSpec> {
   const { scheduled } = row;
   const hasFullTime = typeof scheduled === 'string' && /^\d{4}-\d{2}-\d{2}T/.test(scheduled);
-  const scheduled_time = requireSongshanTime(row, fields);
-  const route_type = requireSongshanRouteType(row, fields);
+  const scheduled_time = requireSongshanTime(row, mergedRow);
+  const route_type = requireSongshanRouteType(row, mergedRow);
   const stage = announcementPhase(row);
   // Only the final call of a domestic flight sends its passengers to the gate.
-  const gate = stage === 'final' && route_type === 'domestic' ? songshanGate(fields) : '';
+  const gate = stage === 'final' && route_type === 'domestic' ? songshanGate(mergedRow) : '';
+  const place: Partial<AnnouncementSpec> = gate
+    ? { boarding_location_type: 'gate', lounge: undefined, lounge_en: undefined }
+    : { boarding_location_type: 'lounge', ...WAITING_AREA };
   return {
     stage,
     scheduled_time,
     route_type,
     announcement_version: 'songshan-pa-v2',
-    ...(hasFullTime ? { scheduled } : {}),
+    scheduled: hasFullTime ? scheduled : undefined,
     gate,
-    ...(gate
-      ? { boarding_location_type: 'gate', lounge: undefined, lounge_en: undefined }
-      : { boarding_location_type: 'lounge', ...WAITING_AREA }),
+    ...place,
   };
 }
 
-function requireSongshanTime(row: Fields, fields: Fields): string {
-  const scheduled = row['scheduled'] || fields['scheduled'];
-  const time = scheduled ? formatClock(scheduled) : textOf(row['scheduled_time'] || fields['scheduled_time']);
+function requireSongshanTime(row: Fields, mergedRow: Fields): string {
+  const scheduled = row['scheduled'] || mergedRow['scheduled'];
+  const time = scheduled ? formatClock(scheduled) : textOf(row['scheduled_time'] || mergedRow['scheduled_time']);
   if (scheduled && !time) throw new Error('松山廣播需要有效表訂起飛時間');
   if (!isClockText(time)) throw new Error('松山廣播需要表訂起飛時間');
   return time;
 }
 
-function requireSongshanRouteType(row: Fields, fields: Fields): string {
-  const name = textOf(row['route_type'] || fields['route_type']);
-  const terminal = textOf(row['terminal'] || fields['terminal']);
+function requireSongshanRouteType(row: Fields, mergedRow: Fields): string {
+  const name = textOf(row['route_type'] || mergedRow['route_type']);
+  const terminal = textOf(row['terminal'] || mergedRow['terminal']);
   const routeType = name ? ROUTE_TYPES.get(name) : ROUTE_TYPE_OF_TERMINAL.get(terminal);
   if (!routeType) throw new Error('松山廣播需要國內線或國際線');
   return routeType;
@@ -291,7 +292,7 @@ function findCallFields(row: AnnouncementRow): Fields | undefined {
       case 'RCKH':
         return { ...fields, scheduled_time: requireKaohsiungTime(fields) };
       case 'RCSS':
-        return { ...fields, ...songshanFields(row, addServerData(row)), ...hanedaNames(fields.destination) };
+        return { ...fields, ...songshanFields(row, mergeServerData(row)), ...hanedaNames(fields.destination) };
       default:
         return fields;
     }

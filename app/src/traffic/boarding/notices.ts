@@ -61,7 +61,10 @@ const isSongshan = ({ airport, announcement_spec }: ScheduleRow): boolean =>
 /**
  * Whether the flight is delayed, but has no new departure time. Its scheduled time then says nothing about boarding.
  */
-const isLateWithoutTime = (row: ScheduleRow): boolean => remarkSays(row.remark, 'delayed') && !(delayMs(row) > 0);
+function isLateWithoutTime(row: ScheduleRow): boolean {
+  const hasLaterTime = delayMs(row) > 0;
+  return remarkSays(row.remark, 'delayed') && !hasLaterTime;
+}
 
 /**
  * Returns the boarding stage of a flight that departs in this many seconds, or null if it is not boarding. At Songshan,

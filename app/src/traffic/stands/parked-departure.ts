@@ -21,6 +21,7 @@ import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { ParkedAircraft, ParkedGroundPlan } from './boarding-stands';
 import { buildManeuverEnvelope, departurePlansConflict, departureSweepSegments } from './departure-conflicts';
 import { type DeparturePreparation, type PreparationJob, preparationSignature } from './departure-preparation';
+import { pointBehind } from './stand-choice';
 
 const serviceHooksOf = ({ object }: ParkedAircraft) =>
   object.userData as Partial<BoardingBridgeHooks> & ServiceDispatchFlags;
@@ -503,11 +504,6 @@ export function createParkedDepartures({
     footprintOf,
   };
 }
-
-const pointBehind = ({ center, u }: ParkedAircraft['layout'], metres: number): PlanPoint => [
-  center[0] - u[0] * metres,
-  center[1] - u[1] * metres,
-];
 
 function departurePhase({ finished, pushStopped, groundDispatch, blocked, reverse }: DepartureSample): string {
   if (finished) return '跑道前等待推估';

@@ -80,6 +80,16 @@ type StandChoiceOptions = {
   blocksDeparture(layout: StandFit, key: string): boolean;
 };
 
+/** Returns the point behind an aircraft at this distance. */
+export const pointBehind = ({ center, u }: Pick<Footprint, 'center' | 'u'>, distanceM: number): PlanPoint => [
+  center[0] - u[0] * distanceM,
+  center[1] - u[1] * distanceM,
+];
+
+/** Returns the footprint of an aircraft after it was pushed straight back by this distance. */
+const footprintBehind = (footprint: Footprint, distanceM: number): Footprint =>
+  aircraftFootprint(footprint.model, pointBehind(footprint, distanceM), footprint.u);
+
 /** Chooses a stand for each departure, or returns the reason why it gets none. */
 export function createStandChoice({
   data,
@@ -121,25 +131,16 @@ export function createStandChoice({
   }
 
   /** Whether the ground behind this pose is free for a pushback. */
-  function hasRoomBehind({ model, center, u }: StandFit, blockers: readonly Footprint[]): boolean {
-    return PUSHBACK_CHECKS_M.every((distanceM) =>
-      standLayout.clear(
-        aircraftFootprint(model, [center[0] - u[0] * distanceM, center[1] - u[1] * distanceM], u),
-        blockers,
-      ),
-    );
+  function hasRoomBehind(fit: StandFit, blockers: readonly Footprint[]): boolean {
+    return PUSHBACK_CHECKS_M.every((distanceM) => standLayout.clear(footprintBehind(fit, distanceM), blockers));
   }
 
   /** Whether an aircraft in this pose would be in the way when a neighbour is pushed back. */
   function blocksNeighbour(fit: StandFit, blockers: readonly Footprint[]): boolean {
-    return blockers.some(({ model, center, u }) => {
-      if (model === 'SERVICE' || distance(center, fit.center) > NEAR_GATE_M) return false;
-      return NEIGHBOUR_CHECKS_M.some((distanceM) =>
-        footprintsOverlap(
-          fit,
-          aircraftFootprint(model, [center[0] - u[0] * distanceM, center[1] - u[1] * distanceM], u),
-        ),
-      );
+    return blockers.some((neighbour) => {
+      const isVehicle = neighbour.model === 'SERVICE';
+      if (isVehicle || distance(neighbour.center, fit.center) > NEAR_GATE_M) return false;
+      return NEIGHBOUR_CHECKS_M.some((distanceM) => footprintsOverlap(fit, footprintBehind(neighbour, distanceM)));
     });
   }
 
