@@ -107,7 +107,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   const settings = getSoundSettings();
   const systemSound = createAnnouncementSound();
   const playedMarks = new Set<string>();
-  const queue: QueuedCall[] = [];
+  let queue: QueuedCall[] = [];
   const notices = new Map<string, BoardingNotice>();
   let { boarding: enabled, background: playsInBackground } = settings.state;
   let isScheduleFresh = false;
@@ -219,7 +219,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       item.releaseLock();
       return;
     }
-    if (current || !markPlayed(item.entry)) {
+    const mayAnnounce = current === undefined && markPlayed(item.entry);
+    if (!mayAnnounce) {
       item.releaseLock();
       announceNextLater();
       return;
@@ -345,7 +346,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   }
 
   function stopAnnouncing({ clearQueue }: { clearQueue: boolean }): void {
-    if (clearQueue) queue.length = 0;
+    if (clearQueue) queue = [];
     if (current) endCall(current);
     clearTimeout(hideTimer);
     panel.hide(true);
@@ -361,17 +362,21 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
 
   // ── Events of the two audio elements ──
 
+  /** `isVoice` tells the element of the voice clips from that of the chime. */
   function bindAudioEvents(audio: HTMLAudioElement | null, isVoice: boolean, onEnd: (item: ActiveCall) => void): void {
+    if (!audio) return;
     const onEvent = (event: string, react: (item: ActiveCall) => void) =>
-      audio?.addEventListener(event, () => {
-        if (current?.started && current.speaking === isVoice) react(current);
+      audio.addEventListener(event, () => {
+        const isInUse = current?.started && current.speaking === isVoice;
+        if (isInUse) react(current!);
       });
+    const lacksData = () => audio.readyState < HAVE_CURRENT_DATA;
     const watchStall = (item: ActiveCall): void => {
-      if (!audio || audio.readyState >= HAVE_CURRENT_DATA) return;
+      if (!lacksData()) return;
       systemSound.restoreSoundType(); // the call is silent until its clip plays on, which sets the type again
       clearTimeout(stallTimer);
       stallTimer = setTimeout(() => {
-        if (audio.readyState < HAVE_CURRENT_DATA) failCall(item, STATUS_TEXTS.noData);
+        if (lacksData()) failCall(item, STATUS_TEXTS.noData);
       }, MAX_STALL_MS);
     };
     onEvent('playing', (item) => {
@@ -380,7 +385,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       if (isVoice) showStatus(speakingText(item));
     });
     onEvent('pause', (item) => {
-      if (!audio?.ended && !item.pausedBy) failCall(item, STATUS_TEXTS.interrupted);
+      if (!audio.ended && !item.pausedBy) failCall(item, STATUS_TEXTS.interrupted);
     });
     onEvent('waiting', watchStall);
     onEvent('stalled', watchStall);
@@ -503,7 +508,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     enqueue(notice) {
       if (!enabled || !isAnnouncementEligible(notice)) return;
       const entry = toQueuedCall(notice);
-      if (queue.some((queued) => isSameCall(queued, entry)) || (current && isSameCall(current.entry, entry))) return;
+      const knownCalls = current ? [current.entry, ...queue] : queue;
+      if (knownCalls.some((known) => isSameCall(known, entry))) return;
       queue.push(entry);
       panel.showQueue(queue.length);
     },
@@ -511,10 +517,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       isScheduleFresh = isFresh;
       notices.clear();
       for (const notice of latestNotices) notices.set(announcementKey(notice), notice);
-      for (let index = queue.length - 1; index >= 0; index--) {
-        const isStillDue = isScheduleFresh && isAnnouncementEligible(findNotice(queue[index]!));
-        if (!isStillDue) queue.splice(index, 1);
-      }
+      queue = isFresh ? queue.filter((entry) => isAnnouncementEligible(findNotice(entry))) : [];
       if (current && !current.started) {
         const isStillDue = isScheduleFresh && findNotice(current.entry) !== undefined;
         if (!isStillDue) stopAnnouncing({ clearQueue: !isScheduleFresh });

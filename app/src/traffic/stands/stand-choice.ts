@@ -148,13 +148,12 @@ export function createStandChoice({
    * Returns a pose for the aircraft at this gate. The aircraft may only be in the way of a neighbour's pushback if
    * there is a registry of occupied ground. It is then hidden during that pushback.
    */
-  const findPose = (model: string, gate: SceneFeature, blockers: readonly Footprint[]): StandFit | null =>
-    standLayout.place(
-      model,
-      gate,
-      blockers,
-      (fit) => hasRoomBehind(fit, blockers) && (hasOccupancyRegistry || !blocksNeighbour(fit, blockers)),
-    );
+  function findPose(model: string, gate: SceneFeature, blockers: readonly Footprint[]): StandFit | null {
+    return standLayout.place(model, gate, blockers, (fit) => {
+      if (!hasRoomBehind(fit, blockers)) return false;
+      return hasOccupancyRegistry || !blocksNeighbour(fit, blockers);
+    });
+  }
 
   /**
    * Returns the best free stand for the aircraft's type and route. Returns null if there is none, or while the best one
@@ -200,9 +199,12 @@ export function createStandChoice({
       const hasClosedBoarding = 'continuedAfterClosure' in entry && entry.continuedAfterClosure;
       const keepsStand = departurePlan || hasClosedBoarding || (hasOccupancyRegistry && isUnchanged);
       if (keepsStand) return { gate, layout };
-      // A parked aircraft never moves to another stand. It stays, or is removed if another aircraft takes its stand.
+      // Unless its type or gate changes, a parked aircraft never moves to another stand. It stays, or is removed if
+      // another aircraft takes its stand.
       if (isUnchanged) return isStandTaken(layout, run, getBlockers()) ? null : { gate, layout };
-    } else if (remembered && remembered.model === model && remembered.sourceGate === entry.gate) return remembered;
+    }
+    const canReturn = !existing && remembered?.model === model && remembered.sourceGate === entry.gate;
+    if (canReturn) return remembered;
 
     if (isStandChosenByType) return chooseStand(requirements, run, getBlockers(), existing?.gate);
     return scheduledGate && { gate: scheduledGate, layout: null };
