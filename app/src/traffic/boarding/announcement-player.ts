@@ -322,11 +322,12 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     if (current === item) finishCall(item, message);
   }
 
-  function finishCall(item: ActiveCall, message = ''): void {
+  /** Ends the call, and continues with the next one. `failureText` is set if the call was not played to its end. */
+  function finishCall(item: ActiveCall, failureText?: string): void {
     endCall(item);
     updateDisplay();
-    panel.showEnd(message ? '本則廣播已結束' : '播報完成');
-    showStatus(message || (enabled ? STATUS_TEXTS.waiting : STATUS_TEXTS.off));
+    panel.showEnd(failureText ? '本則廣播已結束' : '播報完成');
+    showStatus(failureText ?? (enabled ? STATUS_TEXTS.waiting : STATUS_TEXTS.off));
     clearTimeout(hideTimer);
     hideTimer = setTimeout(panel.hide, HIDE_DELAY_MS);
     announceNextLater();

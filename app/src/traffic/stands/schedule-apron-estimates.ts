@@ -111,7 +111,7 @@ export function createScheduleApronEstimates({
     return null;
   }
 
-  /** Returns the stands for this kind of flight. If its aircraft is shown already, the stand of that comes first. */
+  /** Returns the stands for this kind of flight. If the aircraft is shown already, its present stand comes first. */
   function findSuitableStands(row: ApronEstimateRow): readonly SceneFeature[] {
     const hasSeparateStands = icao === 'RCKH'; // for domestic and for international flights
     const suitableStands = hasSeparateStands
