@@ -1,7 +1,12 @@
 import { escapeHtml } from '../../core/text';
 import { tailBadgeMarkup } from '../../flights/airline-brands';
 import { setText } from '../../runtime/page/page-utilities';
-import { type Announcement, announcementDestinationMarkup, announcementScheduledLabel } from './announcement-text';
+import {
+  type Announcement,
+  announcementDestinationMarkup,
+  announcementScheduledLabel,
+  announcementStageName,
+} from './announcement-text';
 import type { BoardingNotice } from './notices';
 
 /** A boarding notice together with its announcement. */
@@ -17,8 +22,6 @@ const currentKeyframe = (panel: HTMLElement): Keyframe => {
   const { opacity, transform } = getComputedStyle(panel);
   return { opacity, transform };
 };
-
-export const stageName = ({ spec }: Announcement): string => (spec.stage === 'final' ? '最後登機' : '一般登機');
 
 type AnnouncementPanelOptions = { onFlight(call: BoardingCall): void; onClose(): void };
 
@@ -78,7 +81,7 @@ export function bindAnnouncementPanel({ onFlight, onClose }: AnnouncementPanelOp
   return {
     show(call: BoardingCall): void {
       shownCall = call;
-      setText(title, `正在廣播 · ${stageName(call)}`);
+      setText(title, `正在廣播 · ${announcementStageName(call.spec)}`);
       if (flight) {
         const name = `切換至 ${call.spec.code} 航班視角`;
         flight.innerHTML = flightMarkup(call);
@@ -108,17 +111,17 @@ function flightMarkup(call: BoardingCall): string {
   const { spec, airline } = call;
   const badge = tailBadgeMarkup({ code: spec.code, airline: spec.airline });
   const time = escapeHtml(announcementScheduledLabel(call));
-  const [label, place] = boardingLocationOf(call);
-  return `${badge}<span class="announcement-route"><small>${escapeHtml(airline)}</small><strong>${escapeHtml(spec.code)}</strong>${announcementDestinationMarkup(call, spec)}<small>${time}</small></span><span class="announcement-place"><small>${label}</small><strong>${escapeHtml(place)}</strong></span>`;
+  const place = boardingPlaceOf(call);
+  return `${badge}<span class="announcement-route"><small>${escapeHtml(airline)}</small><strong>${escapeHtml(spec.code)}</strong>${announcementDestinationMarkup(call, spec)}<small>${time}</small></span><span class="announcement-place"><small>${place.label}</small><strong>${escapeHtml(place.name)}</strong></span>`;
 }
 
-/**
- * Returns the label and the name of the place where passengers board. At Songshan, only the final call of a domestic
- * flight names that place. For other calls, the panel shows the gate from the schedule.
- */
-function boardingLocationOf({ spec, gate, displayGate }: BoardingCall): [label: string, place: string] {
-  const atLounge = spec.boarding_location_type === 'lounge';
-  if (spec.airport !== 'RCSS') return atLounge ? ['候機室', spec.lounge ?? ''] : ['登機門', gate];
-  if (spec.stage !== 'final' || spec.route_type !== 'domestic') return ['登機門', displayGate.display];
-  return atLounge ? ['候機室', spec.lounge ?? ''] : ['登機門', `${spec.gate} 號`];
+/** Returns the place where passengers board, and the label above its name. */
+function boardingPlaceOf({ spec, gate, displayGate }: BoardingCall): { label: '登機門' | '候機室'; name: string } {
+  const isSongshan = spec.airport === 'RCSS';
+  // At Songshan, only the final call of a domestic flight names the place. For other calls, the panel shows the gate
+  // from the schedule.
+  const isPlaceAnnounced = !isSongshan || (spec.stage === 'final' && spec.route_type === 'domestic');
+  if (!isPlaceAnnounced) return { label: '登機門', name: displayGate.display };
+  if (spec.boarding_location_type === 'lounge') return { label: '候機室', name: spec.lounge ?? '' };
+  return { label: '登機門', name: isSongshan ? `${gate} 號` : gate };
 }

@@ -5,12 +5,13 @@ import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
 import { readStored, writeStored } from '../../runtime/settings/storage';
-import { type BoardingCall, bindAnnouncementPanel, stageName } from './announcement-panel';
+import { type BoardingCall, bindAnnouncementPanel } from './announcement-panel';
 import { createAnnouncementSound } from './announcement-sound';
 import {
   type AnnouncementSpec,
   announcementKey,
   announcementPhase,
+  announcementStageName,
   buildAnnouncement,
   isAnnouncementEligible,
 } from './announcement-text';
@@ -43,10 +44,8 @@ type ActiveCall = {
   started: boolean;
   /** Whether the voice clip is playing. Otherwise it is the chime's turn. */
   speaking: boolean;
-  /** Whether the sound is paused, by the user or because the page is hidden. */
-  paused: boolean;
-  /** Whether the sound is paused because the page is hidden. It resumes when the page becomes visible. */
-  suspended: boolean;
+  /** Why the sound is paused, if it is. A call that the hidden page has paused resumes when the page becomes visible. */
+  pausedBy?: 'user' | 'hiddenPage' | undefined;
   releaseLock(): void;
 };
 
@@ -108,9 +107,9 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   const settings = getSoundSettings();
   const systemSound = createAnnouncementSound();
   const playedMarks = new Set<string>();
-  const queue: QueuedCall[] = [];
+  let queue: QueuedCall[] = [];
   const notices = new Map<string, BoardingNotice>();
-  let { boarding: enabled, background } = settings.state;
+  let { boarding: enabled, background: playsInBackground } = settings.state;
   let isScheduleFresh = false;
   // The browser refused to play sound. No calls are played until the user switches announcements on again, or live
   // sound has ended.
@@ -124,15 +123,17 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
 
   const panel = bindAnnouncementPanel({ onFlight: (call) => onSelect(call.key, call), onClose: skipCall });
   const showStatus = (text: string): void => setText(document.getElementById('audio-status'), text);
-  const mustPauseInBackground = (): boolean => !background && isPageHidden();
+  const mustBeSilent = (): boolean => isPageHidden() && !playsInBackground;
 
   // ── Queue ──
 
-  const isDue = ({ key, phase }: QueuedCall): boolean => {
+  /** Returns the notice of the call. Undefined if the flight is no longer boarding, or is in another phase by now. */
+  function findNotice({ key, phase }: QueuedCall): BoardingNotice | undefined {
     const notice = notices.get(key);
-    return notice !== undefined && announcementPhase(notice) === phase && isAnnouncementEligible(notice);
-  };
+    return notice && announcementPhase(notice) === phase ? notice : undefined;
+  }
 
+  /** Shows the length of the queue, and marks the flight that is being called. */
   function updateDisplay(): void {
     panel.showQueue(queue.length);
     for (const card of document.querySelectorAll<HTMLElement>('[data-boarding-key]')) {
@@ -144,12 +145,18 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     }
   }
 
+  function canAnnounce(): boolean {
+    if (!enabled || !isScheduleFresh || isSoundRefused || mustBeSilent()) return false;
+    const isLiveSoundPreferred = isPovLivePlaying() || afterLiveTimer !== undefined;
+    const isAnnouncing = current !== undefined || isLockPending;
+    return !isLiveSoundPreferred && !isAnnouncing;
+  }
+
   function announceNext(): void {
-    if (isPovLivePlaying() || afterLiveTimer || mustPauseInBackground()) return;
-    if (!enabled || isSoundRefused || current || isLockPending || !isScheduleFresh) return;
+    if (!canAnnounce()) return;
     for (let entry = queue.shift(); entry; entry = queue.shift()) {
-      const notice = notices.get(entry.key);
-      if (!notice || !isDue(entry)) continue;
+      const notice = findNotice(entry);
+      if (!notice || !isAnnouncementEligible(notice)) continue;
       void announceWithLock({
         call: { ...notice, ...buildAnnouncement(notice) },
         entry,
@@ -158,8 +165,6 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
         voiceHasChime: false,
         started: false,
         speaking: false,
-        paused: false,
-        suspended: false,
         releaseLock() {},
       });
       return;
@@ -201,7 +206,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     const mark = `${PLAYED_PREFIX}${key}|${phase}`;
     if (playedMarks.has(mark) || readStored(mark) !== null) return false;
     playedMarks.add(mark);
-    writeStored(mark, String(Date.now())); // if the device cannot store the mark, `played` still contains it
+    writeStored(mark, String(Date.now())); // if the device cannot store the mark, `playedMarks` still contains it
     return true;
   }
 
@@ -214,7 +219,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       item.releaseLock();
       return;
     }
-    if (current || !markPlayed(item.entry)) {
+    const mayAnnounce = current === undefined && markPlayed(item.entry);
+    if (!mayAnnounce) {
       item.releaseLock();
       announceNextLater();
       return;
@@ -223,7 +229,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     clearTimeout(hideTimer);
     panel.show(item.call);
     updateDisplay();
-    showStatus(`準備${stageName(item.call)}廣播…`);
+    showStatus(`準備${announcementStageName(item.call.spec)}廣播…`);
     await fetchVoice(item);
     if (current !== item) return;
     if (item.voiceHasChime) playVoice(item);
@@ -290,59 +296,58 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   /** Plays the current clip, or leaves it paused until the page is visible again. */
   function startClip(item: ActiveCall, failureText: string): void {
     updateSystemControls();
-    if (mustPauseInBackground()) item.suspended = item.paused = true;
-    else playClip(item, { refusedText: STATUS_TEXTS.refused, failureText, blocksLaterCalls: true });
-  }
-
-  function playClip(
-    item: ActiveCall,
-    {
-      refusedText,
-      failureText,
-      blocksLaterCalls,
-    }: { refusedText: string; failureText: string; blocksLaterCalls: boolean },
-  ): void {
-    const playing = audioOf(item)?.play();
-    playing?.catch((error: unknown) => {
-      const name = (error as Error | undefined)?.name;
-      // the clip was paused before it began to play, and the code that paused it has handled this
-      if (name === 'AbortError') return;
-      if (name === 'NotAllowedError') failCall(item, refusedText, { blocksLaterCalls });
-      else failCall(item, failureText);
+    if (mustBeSilent()) {
+      item.pausedBy = 'hiddenPage';
+      return;
+    }
+    playClip(item, (errorName) => {
+      const isRefused = errorName === 'NotAllowedError';
+      if (isRefused) isSoundRefused = true;
+      failCall(item, isRefused ? STATUS_TEXTS.refused : failureText);
     });
   }
 
-  function failCall(item: ActiveCall, message: string, { blocksLaterCalls = false } = {}): void {
-    if (current !== item) return;
-    if (blocksLaterCalls) isSoundRefused = true;
-    finishCall(item, message);
+  /** Plays the current clip. Calls `onFailure` if the browser cannot or must not play it. */
+  function playClip(item: ActiveCall, onFailure: (errorName: string | undefined) => void): void {
+    const playing = audioOf(item)?.play();
+    playing?.catch((error: unknown) => {
+      const errorName = (error as Error | undefined)?.name;
+      // the clip was paused before it began to play, and the code that paused it has handled this
+      const isPausedEarly = errorName === 'AbortError';
+      if (current === item && !isPausedEarly) onFailure(errorName);
+    });
   }
 
-  function finishCall(item: ActiveCall, message = ''): void {
+  function failCall(item: ActiveCall, message: string): void {
+    if (current === item) finishCall(item, message);
+  }
+
+  /** Ends the call, and continues with the next one. `failureText` is set if the call was not played to its end. */
+  function finishCall(item: ActiveCall, failureText?: string): void {
     endCall(item);
     updateDisplay();
-    panel.showEnd(message ? '本則廣播已結束' : '播報完成');
-    showStatus(message || (enabled ? STATUS_TEXTS.waiting : STATUS_TEXTS.off));
+    panel.showEnd(failureText ? '本則廣播已結束' : '播報完成');
+    showStatus(failureText ?? (enabled ? STATUS_TEXTS.waiting : STATUS_TEXTS.off));
     clearTimeout(hideTimer);
     hideTimer = setTimeout(panel.hide, HIDE_DELAY_MS);
     announceNextLater();
   }
 
   /** Ends the call: stops its sounds and its request, and releases its controls, URL and lock. */
-  function endCall(item: ActiveCall | undefined): void {
+  function endCall(item: ActiveCall): void {
     current = undefined; // set first, so that the events fired by stopping the sounds are ignored
     clearTimeout(stallTimer);
-    item?.request.abort();
+    item.request.abort();
     resetAudio(voice);
-    if (item?.voiceUrl) URL.revokeObjectURL(item.voiceUrl);
+    if (item.voiceUrl) URL.revokeObjectURL(item.voiceUrl);
     systemSound.releaseMediaControls();
     resetAudio(chime);
     systemSound.restoreSoundType();
-    item?.releaseLock();
+    item.releaseLock();
   }
 
   function stopAnnouncing({ clearQueue }: { clearQueue: boolean }): void {
-    if (clearQueue) queue.length = 0;
+    if (clearQueue) queue = [];
     if (current) endCall(current);
     clearTimeout(hideTimer);
     panel.hide(true);
@@ -358,17 +363,21 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
 
   // ── Events of the two audio elements ──
 
+  /** `isVoice` tells the element of the voice clips from that of the chime. */
   function bindAudioEvents(audio: HTMLAudioElement | null, isVoice: boolean, onEnd: (item: ActiveCall) => void): void {
+    if (!audio) return;
     const onEvent = (event: string, react: (item: ActiveCall) => void) =>
-      audio?.addEventListener(event, () => {
-        if (current?.started && current.speaking === isVoice) react(current);
+      audio.addEventListener(event, () => {
+        const isInUse = current?.started && current.speaking === isVoice;
+        if (isInUse) react(current!);
       });
+    const lacksData = () => audio.readyState < HAVE_CURRENT_DATA;
     const watchStall = (item: ActiveCall): void => {
-      if (!audio || audio.readyState >= HAVE_CURRENT_DATA) return;
-      systemSound.restoreSoundType();
+      if (!lacksData()) return;
+      systemSound.restoreSoundType(); // the call is silent until its clip plays on, which sets the type again
       clearTimeout(stallTimer);
       stallTimer = setTimeout(() => {
-        if (audio.readyState < HAVE_CURRENT_DATA) failCall(item, STATUS_TEXTS.noData);
+        if (lacksData()) failCall(item, STATUS_TEXTS.noData);
       }, MAX_STALL_MS);
     };
     onEvent('playing', (item) => {
@@ -377,7 +386,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       if (isVoice) showStatus(speakingText(item));
     });
     onEvent('pause', (item) => {
-      if (!audio?.ended && !item.paused) failCall(item, STATUS_TEXTS.interrupted);
+      if (!audio.ended && !item.pausedBy) failCall(item, STATUS_TEXTS.interrupted);
     });
     onEvent('waiting', watchStall);
     onEvent('stalled', watchStall);
@@ -390,16 +399,16 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   function updateSystemControls(): void {
     const item = current;
     if (!item) return;
-    if (!background) {
-      systemSound.useShortSound();
+    if (!playsInBackground) {
+      systemSound.useSoundWithoutControls();
       return;
     }
     systemSound.useMediaControls({
       code: item.call.spec.code,
-      playing: !item.paused,
+      playing: !item.pausedBy,
       onPause() {
         if (current !== item) return;
-        item.paused = true;
+        item.pausedBy ??= 'user';
         audioOf(item)?.pause();
         systemSound.reportPlaying(false);
       },
@@ -409,43 +418,53 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
 
   function resumeCall(item: ActiveCall): void {
     if (current !== item) return;
-    item.paused = item.suspended = false;
+    item.pausedBy = undefined;
     updateSystemControls();
-    const { notResumed } = STATUS_TEXTS;
-    playClip(item, { refusedText: notResumed, failureText: notResumed, blocksLaterCalls: false });
+    playClip(item, () => failCall(item, STATUS_TEXTS.notResumed));
   }
 
-  function pauseInBackground(): void {
-    if (!current?.started || current.paused) return;
-    current.suspended = current.paused = true;
+  function pauseWhileHidden(): void {
+    if (!current?.started || current.pausedBy) return;
+    current.pausedBy = 'hiddenPage';
     audioOf(current)?.pause();
     systemSound.releaseMediaControls();
   }
 
   function onVisibility(): void {
-    if (mustPauseInBackground()) pauseInBackground();
-    else if (current?.suspended) resumeCall(current);
+    if (mustBeSilent()) pauseWhileHidden();
+    else if (current?.pausedBy === 'hiddenPage') resumeCall(current);
     else announceNext();
   }
 
   function onSettings(state: { boarding: boolean; background: boolean }): void {
-    const previous = { enabled, background };
-    ({ boarding: enabled, background } = state);
-    if (enabled && !previous.enabled) {
+    const isEnabledChanged = state.boarding !== enabled;
+    const isBackgroundChanged = state.background !== playsInBackground;
+    enabled = state.boarding;
+    playsInBackground = state.background;
+    if (isEnabledChanged) applyEnabled();
+    if (isBackgroundChanged) applyPlaysInBackground();
+  }
+
+  function applyEnabled(): void {
+    if (enabled) {
       isSoundRefused = false;
       showStatus(STATUS_TEXTS.enabled);
       announceNext();
-    } else if (!enabled && previous.enabled) {
-      // Keeps the queue. Users whose browser refused sound are told to switch announcements off and on, and then hear
-      // the queued calls.
-      stopAnnouncing({ clearQueue: false });
-      showStatus(STATUS_TEXTS.off);
+      return;
     }
-    if (background && !previous.background && current?.started) updateSystemControls();
-    if (!background && previous.background) {
-      systemSound.releaseMediaControls();
-      if (isPageHidden()) pauseInBackground();
+    // Keeps the queue. Users whose browser refused sound are told to switch announcements off and on, and then hear
+    // the queued calls.
+    stopAnnouncing({ clearQueue: false });
+    showStatus(STATUS_TEXTS.off);
+  }
+
+  function applyPlaysInBackground(): void {
+    if (playsInBackground) {
+      if (current?.started) updateSystemControls();
+      return;
     }
+    systemSound.releaseMediaControls();
+    if (isPageHidden()) pauseWhileHidden();
   }
 
   function onLiveSound(playing: boolean): void {
@@ -490,7 +509,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     enqueue(notice) {
       if (!enabled || !isAnnouncementEligible(notice)) return;
       const entry = toQueuedCall(notice);
-      if (queue.some((queued) => isSameCall(queued, entry)) || (current && isSameCall(current.entry, entry))) return;
+      const knownCalls = current ? [current.entry, ...queue] : queue;
+      if (knownCalls.some((known) => isSameCall(known, entry))) return;
       queue.push(entry);
       panel.showQueue(queue.length);
     },
@@ -498,13 +518,10 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
       isScheduleFresh = isFresh;
       notices.clear();
       for (const notice of latestNotices) notices.set(announcementKey(notice), notice);
-      for (let index = queue.length - 1; index >= 0; index--) {
-        if (!isScheduleFresh || !isDue(queue[index]!)) queue.splice(index, 1);
-      }
+      queue = isFresh ? queue.filter((entry) => isAnnouncementEligible(findNotice(entry))) : [];
       if (current && !current.started) {
-        const notice = notices.get(current.entry.key);
-        const isStillCalled = notice !== undefined && announcementPhase(notice) === current.entry.phase;
-        if (!isScheduleFresh || !isStillCalled) stopAnnouncing({ clearQueue: !isScheduleFresh });
+        const isStillDue = isScheduleFresh && findNotice(current.entry) !== undefined;
+        if (!isStillDue) stopAnnouncing({ clearQueue: !isScheduleFresh });
       }
       updateDisplay();
       announceNext();

@@ -7,7 +7,7 @@ import { createMediaSessionClient, hasMediaSessionOwner, type MediaSessionClient
 type AudioSession = { type: string };
 type SoundNavigator = { mediaSession?: MediaSession; audioSession?: AudioSession };
 
-const PRIORITY = 3; // lower than live sound, higher than stations and ambient sound
+const PRIORITY = 3; // lower than the live stream, higher than the sound of railway stations, trains and terminals
 const SHORT_SOUND_TYPES = ['transient', 'ambient'];
 const ACTIONS = ['play', 'pause', 'stop'] as const;
 
@@ -66,8 +66,8 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
     reportPlaying(playing: boolean): void {
       client?.update(playing);
     },
-    /** Marks the boarding call as a short sound, which has no media controls. */
-    useShortSound(): void {
+    /** Lets the boarding call play as a short sound, without media controls and without stopping other apps. */
+    useSoundWithoutControls(): void {
       clearMediaControls();
       if (!audioSession || previousType !== undefined || hasMediaSessionOwner()) return;
       previousType = audioSession.type || 'auto';
@@ -75,13 +75,18 @@ export function createAnnouncementSound(platform: SoundNavigator = navigator as 
       if (!shortSoundType) trySetType(previousType);
     },
     releaseMediaControls,
-    /** Restores the type of the page's audio session. If it was "auto", the type of the short sound stays. */
+    /**
+     * Restores the type that the page's audio session had before the boarding call. Only "auto" is not restored, because
+     * the browser could then choose a type that stops other apps. The type of the short sound stays instead.
+     */
     restoreSoundType(): void {
-      const restoredType = previousType === 'auto' ? shortSoundType : previousType;
-      const wasChanged = previousType !== undefined;
+      const typeBeforeCall = previousType;
       previousType = undefined;
       if (hasMediaSessionOwner()) return;
-      if (wasChanged && !trySetType(restoredType ?? 'auto')) trySetType('auto');
+      if (typeBeforeCall !== undefined) {
+        const restoredType = typeBeforeCall === 'auto' ? shortSoundType : typeBeforeCall;
+        if (!restoredType || !trySetType(restoredType)) trySetType('auto');
+      }
       clearMediaControls();
     },
   };

@@ -53,6 +53,10 @@ const textOf = (value: unknown): string =>
 
 // ── Fields of a notice ──
 
+/**
+ * Returns which of a flight's two calls belongs to the stage of its notice: the call for boarding, or the final call,
+ * which is due ten minutes before the departure at the latest.
+ */
 export const announcementPhase = ({ stage }: { readonly stage?: unknown }): AnnouncementSpec['stage'] =>
   stage === 'final' || stage === 'ten' ? 'final' : 'boarding';
 
@@ -78,25 +82,25 @@ export function flightNumberDigits(code: string): string {
  * `isAnnouncementEligible` first.
  */
 export function buildAnnouncement(row: AnnouncementRow): Announcement {
-  const merged = mergeServerSpec(row);
-  const atLounge = merged['boarding_location_type'] === 'lounge';
-  let spec: AnnouncementSpec = {
+  const mergedRow = mergeServerData(row);
+  const atLounge = mergedRow['boarding_location_type'] === 'lounge';
+  const spec: AnnouncementSpec = {
     airport: announcementAirport(row),
-    code: textOf(merged['code']),
-    airline: textOf(merged['airline']),
-    destination: textOf(merged['other_name']),
-    gate: atLounge ? '' : textOf(merged['gate']),
-    stage: announcementPhase(merged),
-    airline_en: textOf(merged['airline_en']),
-    destination_en: textOf(merged['destination_en']),
+    code: textOf(mergedRow['code']),
+    airline: textOf(mergedRow['airline']),
+    destination: textOf(mergedRow['destination']),
+    gate: atLounge ? '' : textOf(mergedRow['gate']),
+    stage: announcementPhase(mergedRow),
+    airline_en: textOf(mergedRow['airline_en']),
+    destination_en: textOf(mergedRow['destination_en']),
   };
   if (atLounge) {
     spec.boarding_location_type = 'lounge';
-    spec.lounge = textOf(merged['lounge']);
-    spec.lounge_en = textOf(merged['lounge_en']);
+    spec.lounge = textOf(mergedRow['lounge']);
+    spec.lounge_en = textOf(mergedRow['lounge_en']);
   }
-  if (spec.airport === 'RCKH') spec.scheduled_time = requireKaohsiungTime(merged);
-  if (spec.airport === 'RCSS') spec = { ...spec, ...songshanFields(row, merged, spec.destination) };
+  if (spec.airport === 'RCKH') spec.scheduled_time = requireKaohsiungTime(mergedRow);
+  if (spec.airport === 'RCSS') Object.assign(spec, songshanFields(row, mergedRow), hanedaNames(spec.destination));
   if (spec.scheduled_time && isRescheduled(row) && delayMs(row) > 0) spec.expected_time = formatClock(row.estimated);
   return {
     spec,
@@ -112,10 +116,14 @@ export function buildAnnouncement(row: AnnouncementRow): Announcement {
  * Returns the row with the server's announcement data. The server's data replace those of the row, except for the
  * stage.
  */
-function mergeServerSpec(row: AnnouncementRow): Fields {
-  const spec = row.announcement_spec;
-  if (!spec) return row;
-  return { ...row, ...spec, other_name: spec['destination'] || row.other_name, stage: row.stage || spec['stage'] };
+function mergeServerData(row: AnnouncementRow): Fields {
+  const serverData: Fields = row.announcement_spec ?? {};
+  return {
+    ...row,
+    ...serverData,
+    destination: serverData['destination'] || row.other_name,
+    stage: row.stage || serverData['stage'],
+  };
 }
 
 function requireKaohsiungTime(row: Fields): string {
@@ -128,13 +136,16 @@ const formatClock = (scheduled: unknown): string => formatPublishedTime(textOf(s
 
 // ── Songshan ──
 
-const ROUTE_TYPES: Readonly<Record<string, string>> = {
-  domestic: 'domestic',
-  international: 'international',
-  cross_strait: 'international',
-  'cross-strait': 'international',
-};
-const ROUTE_TYPE_OF_TERMINAL: Readonly<Record<string, string>> = { T1: 'international', T2: 'domestic' };
+const ROUTE_TYPES = new Map([
+  ['domestic', 'domestic'],
+  ['international', 'international'],
+  ['cross_strait', 'international'],
+  ['cross-strait', 'international'],
+]);
+const ROUTE_TYPE_OF_TERMINAL = new Map([
+  ['T1', 'international'],
+  ['T2', 'domestic'],
+]);
 const WAITING_AREA = { lounge: '內候機室', lounge_en: 'waiting area' };
 const HANEDA = {
   names: ['羽田', '東京羽田', '東京(羽田)', '東京（羽田）'],
@@ -142,45 +153,50 @@ const HANEDA = {
 };
 
 /**
- * Returns the fields in which Songshan's calls differ. `rowWithServerData` is the schedule row with the server's
- * announcement data.
+ * Returns the fields in which Songshan's calls differ. `mergedRow` is the row with the server's announcement data. Times,
+ * route type and stage are taken from the row itself, if it has them.
  */
-function songshanFields(
-  scheduleRow: Fields,
-  rowWithServerData: Fields,
-  destination: unknown,
-): Partial<AnnouncementSpec> {
-  const preferScheduled = (name: string) => textOf(scheduleRow[name] || rowWithServerData[name]);
-  const scheduled_time = requireSongshanTime(scheduleRow, rowWithServerData);
-  const routeTypeName = preferScheduled('route_type') || ROUTE_TYPE_OF_TERMINAL[preferScheduled('terminal')] || '';
-  const route_type = Object.hasOwn(ROUTE_TYPES, routeTypeName) ? ROUTE_TYPES[routeTypeName] : undefined;
-  if (!route_type) throw new Error('松山廣播需要國內線或國際線');
-
-  const stage = announcementPhase(scheduleRow);
-  const gate = stage === 'final' && route_type === 'domestic' ? songshanGate(rowWithServerData) : '';
-  const { scheduled } = scheduleRow;
+function songshanFields(row: Fields, mergedRow: Fields): Partial<AnnouncementSpec> {
+  const { scheduled } = row;
+  const hasFullTime = typeof scheduled === 'string' && /^\d{4}-\d{2}-\d{2}T/.test(scheduled);
+  const scheduled_time = requireSongshanTime(row, mergedRow);
+  const route_type = requireSongshanRouteType(row, mergedRow);
+  const stage = announcementPhase(row);
+  // Only the final call of a domestic flight sends its passengers to the gate.
+  const gate = stage === 'final' && route_type === 'domestic' ? songshanGate(mergedRow) : '';
+  const place: Partial<AnnouncementSpec> = gate
+    ? { boarding_location_type: 'gate', lounge: undefined, lounge_en: undefined }
+    : { boarding_location_type: 'lounge', ...WAITING_AREA };
   return {
     stage,
     scheduled_time,
     route_type,
     announcement_version: 'songshan-pa-v2',
-    ...(typeof scheduled === 'string' && /^\d{4}-\d{2}-\d{2}T/.test(scheduled) ? { scheduled } : {}),
+    scheduled: hasFullTime ? scheduled : undefined,
     gate,
-    boarding_location_type: gate ? 'gate' : 'lounge',
-    ...(gate ? { lounge: undefined, lounge_en: undefined } : WAITING_AREA),
-    ...(HANEDA.names.includes(textOf(destination)) ? HANEDA.spoken : {}),
+    ...place,
   };
 }
 
-function requireSongshanTime(scheduleRow: Fields, rowWithServerData: Fields): string {
-  const scheduled = scheduleRow['scheduled'] || rowWithServerData['scheduled'];
-  const time = scheduled
-    ? formatClock(scheduled)
-    : textOf(scheduleRow['scheduled_time'] || rowWithServerData['scheduled_time']);
+function requireSongshanTime(row: Fields, mergedRow: Fields): string {
+  const scheduled = row['scheduled'] || mergedRow['scheduled'];
+  const time = scheduled ? formatClock(scheduled) : textOf(row['scheduled_time'] || mergedRow['scheduled_time']);
   if (scheduled && !time) throw new Error('松山廣播需要有效表訂起飛時間');
   if (!isClockText(time)) throw new Error('松山廣播需要表訂起飛時間');
   return time;
 }
+
+function requireSongshanRouteType(row: Fields, mergedRow: Fields): string {
+  const name = textOf(row['route_type'] || mergedRow['route_type']);
+  const terminal = textOf(row['terminal'] || mergedRow['terminal']);
+  const routeType = name ? ROUTE_TYPES.get(name) : ROUTE_TYPE_OF_TERMINAL.get(terminal);
+  if (!routeType) throw new Error('松山廣播需要國內線或國際線');
+  return routeType;
+}
+
+/** Returns the names by which flights to Haneda are announced. The schedule has several. */
+const hanedaNames = (destination: unknown): Partial<AnnouncementSpec> =>
+  HANEDA.names.includes(textOf(destination)) ? HANEDA.spoken : {};
 
 /** Returns the gate if the airport has confirmed it, otherwise an empty text. */
 function songshanGate({ gate, gate_status }: Fields): string {
@@ -202,13 +218,16 @@ function spokenAirlineName(spec: AnnouncementSpec): string {
   const name = airlineName(spec);
   if (name === ANA) return name;
   const short = name.replace(/航空(?:公司)?$/, '');
-  if (/[航空]$/.test(short)) return short;
+  const isCompleteName = short.endsWith('航') || short.endsWith('空'); // such as 台灣虎航
+  if (isCompleteName) return short;
   return name.endsWith('公司') ? name : `${short}航空公司`;
 }
 
-function boardingLocationText({ airport, boarding_location_type, lounge, gate }: AnnouncementSpec): string {
-  if (boarding_location_type === 'lounge')
-    return !lounge || lounge.endsWith('候機室') ? (lounge ?? '') : `${lounge}候機室`;
+function boardingLocationText({ airport, boarding_location_type, lounge = '', gate }: AnnouncementSpec): string {
+  if (boarding_location_type === 'lounge') {
+    const isCompleteName = lounge === '' || lounge.endsWith('候機室');
+    return isCompleteName ? lounge : `${lounge}候機室`;
+  }
   if (!gate) return '';
   return airport === 'RCSS' ? `第 ${gate} 號門` : `${gate}號門`;
 }
@@ -224,8 +243,9 @@ function spokenTime(time: string | undefined): string {
  * that it has left.
  */
 function departureTimeText({ scheduled_time, expected_time }: AnnouncementSpec): string {
-  const [scheduled, expected] = [scheduled_time, expected_time].map(spokenTime);
-  return scheduled && expected ? `原訂${scheduled}，延至${expected}` : scheduled!;
+  const scheduled = spokenTime(scheduled_time);
+  const expected = spokenTime(expected_time);
+  return scheduled && expected ? `原訂${scheduled}，延至${expected}` : scheduled;
 }
 
 const isSpeakable = (text: unknown): boolean =>
@@ -244,39 +264,53 @@ export function announcementChineseText(spec: AnnouncementSpec): string {
   if (airport === 'RCSS') {
     return `搭乘${airlineName(spec)}${withoutHyphens(code)}班機，${time}往${destination}旅客，請至${place}登機。`;
   }
-  const [opening, request] = spec.stage === 'final' ? ['最後登機廣播，', '請立刻由'] : ['', '請由'];
-  const when = statesTime ? `，${time}` : '';
-  return `${opening}搭乘${spokenAirlineName(spec)}${digits}班機${when}往${destination}旅客，${request}${place}登機。`;
+  const departure = statesTime ? `，${time}` : '';
+  const flight = `搭乘${spokenAirlineName(spec)}${digits}班機${departure}往${destination}旅客`;
+  return spec.stage === 'final' ? `最後登機廣播，${flight}，請立刻由${place}登機。` : `${flight}，請由${place}登機。`;
 }
 
 // ── Eligibility ──
 
-/** Whether the notice has all data for the Chinese and the English call. */
+/** Whether the flight may be announced, and has all data for the Chinese and the English call. */
 export function isAnnouncementEligible(row: AnnouncementRow | null | undefined): boolean {
   if (!row || row.is_cargo === true || row.boarding_eligible === false || row.operator_status === 'unresolved') {
     return false;
   }
-  let fields: Fields = row.announcement_spec ?? row;
+  const fields = findCallFields(row);
+  return fields !== undefined && hasRequiredFields(fields);
+}
+
+/**
+ * Returns the data for the call: those from the server, or else the row, with the fields that the airport's calls need
+ * in addition. Returns undefined if one of these cannot be determined.
+ */
+function findCallFields(row: AnnouncementRow): Fields | undefined {
+  const source: Fields = row.announcement_spec ?? row;
+  const fields = { ...source, destination: source['destination'] || source['other_name'] };
   try {
-    const airport = announcementAirport(row);
-    if (airport === 'RCKH') requireKaohsiungTime(fields);
-    if (airport === 'RCSS') {
-      const destination = fields['destination'] || fields['other_name'];
-      const rowWithServerData = { ...row, ...fields, stage: row.stage || fields['stage'] };
-      fields = { ...fields, ...songshanFields(row, rowWithServerData, destination) };
+    switch (announcementAirport(row)) {
+      case 'RCKH':
+        return { ...fields, scheduled_time: requireKaohsiungTime(fields) };
+      case 'RCSS':
+        return { ...fields, ...songshanFields(row, mergeServerData(row)), ...hanedaNames(fields.destination) };
+      default:
+        return fields;
     }
   } catch {
-    return false; // a required field is missing
+    return undefined;
   }
+}
+
+function hasRequiredFields(fields: Fields): boolean {
   const locationFields = fields['boarding_location_type'] === 'lounge' ? ['lounge', 'lounge_en'] : ['gate'];
-  return (
-    flightNumberDigits(textOf(fields['code'])) !== '' &&
-    Boolean(fields['destination'] || fields['other_name']) &&
-    ['airline', 'airline_en', 'destination_en', ...locationFields].every((name) => Boolean(fields[name]))
-  );
+  const required = ['airline', 'airline_en', 'destination', 'destination_en', ...locationFields];
+  return flightNumberDigits(textOf(fields['code'])) !== '' && required.every((name) => Boolean(fields[name]));
 }
 
 // ── Panel ──
+
+export const announcementStageName = ({ stage }: Pick<AnnouncementSpec, 'stage'>): string =>
+  stage === 'final' ? '最後登機' : '一般登機';
 
 /**
  * Returns the scheduled departure time, and for a rescheduled flight also the expected one. Otherwise a delayed flight

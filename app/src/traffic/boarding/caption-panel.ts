@@ -6,6 +6,7 @@ import {
   announcementChineseText,
   announcementDestinationMarkup,
   announcementScheduledLabel,
+  announcementStageName,
 } from '../../traffic/boarding/announcement-text';
 import './caption-panel.css';
 
@@ -36,8 +37,11 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
   const flight = findById<HTMLButtonElement>('announcement-flight');
   let currentCaption: PovCaption | undefined;
   let closedCaptionId: string | undefined;
-  const buttons = [close, flight];
-  let noticeClickHandlers: HTMLElement['onclick'][] = [];
+  /** What the two buttons do while the panel shows the page's own boarding calls. */
+  let closeNotice: HTMLElement['onclick'] = null;
+  let selectNoticeFlight: HTMLElement['onclick'] = null;
+
+  const showsCaption = (): boolean => 'povCaption' in panel.dataset;
 
   function setCloseLabel(name: string): void {
     close.title = name;
@@ -51,31 +55,35 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
     else panel.setAttribute('aria-hidden', 'true');
   }
 
-  function restorePanel(): void {
-    if (!('povCaption' in panel.dataset)) return;
+  /** Hides the caption. The panel is then free for the page's own boarding calls again. */
+  function hideCaption(): void {
+    if (!showsCaption()) return;
     delete panel.dataset['povCaption'];
     setPanelVisible(false);
-    if (close.onclick === closeCaption)
-      buttons.forEach((button, index) => {
-        button.onclick = noticeClickHandlers[index];
-      });
+    const isStillBoundToCaption = close.onclick === closeCaption;
+    if (isStillBoundToCaption) {
+      close.onclick = closeNotice;
+      flight.onclick = selectNoticeFlight;
+    }
     setCloseLabel(CLOSE_NOTICE);
   }
 
   function closeCaption(): void {
     closedCaptionId = currentCaption?.id;
-    restorePanel();
+    hideCaption();
   }
 
   function showCaption(caption: PovCaption): void {
     const { id, key, spec } = caption;
     for (const motion of panel.getAnimations?.() ?? []) motion.cancel();
-    if (!('povCaption' in panel.dataset)) noticeClickHandlers = buttons.map(({ onclick }) => onclick);
+    if (!showsCaption()) {
+      closeNotice = close.onclick;
+      selectNoticeFlight = flight.onclick;
+    }
     panel.dataset['povCaption'] = id;
     setPanelVisible(true);
 
-    const stage = spec.stage === 'final' ? '最後登機' : '一般登機';
-    findById('announcement-title').textContent = `正在廣播 · ${stage} · POV 直播`;
+    findById('announcement-title').textContent = `正在廣播 · ${announcementStageName(spec)} · POV 直播`;
     flight.innerHTML = flightMarkup(caption);
     const entry = document.querySelector<HTMLElement>(`[data-operation-boarding="${CSS.escape(String(key))}"]`);
     flight.disabled = entry === null;
@@ -94,18 +102,17 @@ export function bindPovCaptionPanel({ document = globalThis.document }: { docume
   function onCaption(event: Event): void {
     const caption = (event as CustomEvent<PovCaption | null>).detail ?? undefined;
     currentCaption = caption;
-    if (!caption) restorePanel();
-    else if (caption.id !== closedCaptionId) {
-      if (isComplete(caption.spec, document.body.dataset['airport'])) showCaption(caption);
-      else restorePanel();
-    }
+    const isClosedByUser = caption !== undefined && caption.id === closedCaptionId;
+    if (isClosedByUser) return;
+    if (caption && isComplete(caption.spec, document.body.dataset['airport'])) showCaption(caption);
+    else hideCaption();
   }
 
   document.addEventListener('airport:pov-caption', onCaption);
   return {
     dispose() {
       document.removeEventListener('airport:pov-caption', onCaption);
-      restorePanel();
+      hideCaption();
     },
   };
 }
@@ -114,8 +121,8 @@ const isAtLounge = (spec: AnnouncementSpec) => spec.boarding_location_type === '
 const boardingLocationOf = (spec: AnnouncementSpec) => (isAtLounge(spec) ? spec.lounge : spec.gate);
 
 /**
- * Whether the caption belongs to this airport and has all texts that the panel shows. It comes from the live stream, so
- * anything may be missing.
+ * Whether the caption belongs to this airport and has all texts that the panel shows. Captions come from the live stream,
+ * so any field may be missing.
  */
 function isComplete(spec: AnnouncementSpec | undefined, airport: string | undefined): boolean {
   if (!spec || spec.airport !== airport) return false;

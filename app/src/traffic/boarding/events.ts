@@ -1,13 +1,9 @@
 import { readStoredJson, writeStored } from '../../runtime/settings/storage';
+import { announcementKey, announcementPhase } from './announcement-text';
 import type { BoardingNotice } from './notices';
 
 const STORAGE_KEY = 'airport-boarding-events-v2';
 const MAX_EVENTS = 1000;
-
-const PHASES = { final: 'final', ten: 'final', boarding: 'boarding', thirty: 'boarding' } satisfies Record<
-  BoardingNotice['stage'],
-  string
->;
 
 type BoardingEvents = {
   /** Returns the notices whose call has become due since the last time. The first time it returns none. */
@@ -40,7 +36,7 @@ export function createBoardingEvents(storage: () => Storage = () => sessionStora
       const previousCount = pastEvents.size;
       for (const notice of notices) {
         if (previousStages?.get(notice.key) === notice.stage) continue;
-        const event = `${notice.announcement_key || notice.key}|${PHASES[notice.stage]}`;
+        const event = `${announcementKey(notice)}|${announcementPhase(notice)}`;
         if (pastEvents.has(event)) continue;
         pastEvents.add(event);
         if (previousStages) due.push(notice);

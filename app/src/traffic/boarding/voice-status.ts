@@ -48,9 +48,9 @@ export function watchVoiceStatus(airport: string): { dispose(): void } {
     }
     setText(document.getElementById('voice-model-note'), voiceNote(status));
     const { mode, ready } = status;
-    if (mode === 'segments' || mode === 'prepared' || !ready) {
-      timer = setTimeout(() => void poll(), mode === 'prepared' ? RECORDINGS_POLL_MS : POLL_MS);
-    }
+    const usesRecordings = mode === 'segments' || mode === 'prepared';
+    const canStatusChange = usesRecordings || !ready;
+    if (canStatusChange) timer = setTimeout(() => void poll(), mode === 'prepared' ? RECORDINGS_POLL_MS : POLL_MS);
   }
 
   void poll();
@@ -70,9 +70,10 @@ function voiceNote({ mode, engine, count = 0, ready, trained, english }: VoiceSe
     const files = engine === 'managed-audio' ? '廣播音檔' : '中英模型音檔（中文參考音色、英文微調音色）';
     return `已啟用 ${count} 則${files}。僅播報完全相符的班號、目的地與登機門；未製作的航班只顯示播報文字。`;
   }
-  const chinese = ready ? (trained ? 'Qwen3-TTS 微調模型' : 'Qwen3-TTS 參考音色') : '參考音色模型未就緒';
-  const steps = english?.pilot?.steps;
-  const pilot = steps ? ` · ${steps} 步完整廣播微調` : '';
-  const source = ready ? '。使用上傳錄音的參考音色。' : '。語音服務尚未連接，不使用系統語音。';
-  return `中文廣播：${chinese}；英文：${english?.ready ? `整句生成${pilot}` : '備援語音'}${source}`;
+  const trainingSteps = english?.pilot?.steps;
+  const training = trainingSteps ? ` · ${trainingSteps} 步完整廣播微調` : '';
+  const englishVoice = english?.ready ? `整句生成${training}` : '備援語音';
+  if (!ready) return `中文廣播：參考音色模型未就緒；英文：${englishVoice}。語音服務尚未連接，不使用系統語音。`;
+  const chineseVoice = trained ? 'Qwen3-TTS 微調模型' : 'Qwen3-TTS 參考音色';
+  return `中文廣播：${chineseVoice}；英文：${englishVoice}。使用上傳錄音的參考音色。`;
 }

@@ -7,41 +7,52 @@ import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene
 export type EstimatePose = StandFit & { stand_id?: string };
 
 const BUILDING_KINDS = ['terminal', 'concourse', 'facility', 'hangar', 'building'];
+/** Directions along the axes of the scene, radians. */
 const AXIS_ANGLES = [0, Math.PI / 2, Math.PI, -Math.PI / 2];
 
 /**
- * Finds and caches the poses in which an aircraft type fits an empty stand. If the airport has no placement rules of
- * its own (`layout` is null), the poses follow from the size and the surroundings of the mapped stand.
+ * Finds and caches the poses in which an aircraft type fits an empty stand. `airportPlacer` has the placement rules of
+ * the airport. If it has none of its own, the aircraft faces the nearest building or, if it does not fit that way,
+ * along one of the scene's axes.
  */
 export function createEstimatePoses(data: AirportSceneData, airportPlacer: StandPlacer | null) {
   const placer = airportPlacer ?? createStandPlacer({ ...data, bridges: data.bridges ?? [] });
-  const cachedPoses = new Map<string, EstimatePose[]>();
+  const cachedPoses = new Map<string, readonly EstimatePose[]>();
 
-  function findPosesByMap(model: string, stand: SceneFeature): EstimatePose[] {
+  function findPoseByAirportRules(model: string, stand: SceneFeature): EstimatePose[] {
+    const pose = placer.place(model, stand);
+    return pose ? [pose] : [];
+  }
+
+  function findPosesFacingBuilding(model: string, stand: SceneFeature): EstimatePose[] {
     const { span, length } = aircraftProfileFor(normalizeMaxAircraft(stand.max_aircraft));
-    const [x, z] = stand.center;
-    const [building] = data.features
-      .filter(({ kind }) => BUILDING_KINDS.includes(kind))
-      .map(({ center }) => center)
-      .sort((one, other) => distance(stand.center, one) - distance(stand.center, other));
-    const angleToBuilding = building ? Math.atan2(building[1] - z, building[0] - x) : 0;
-    return [angleToBuilding, ...AXIS_ANGLES].flatMap((angle) => {
-      const limits = { placement: 'ins', max_span: span, max_length: length } as const;
-      const fit = placer.place(model, { ...stand, ...limits, stand_heading: [Math.cos(angle), Math.sin(angle)] });
-      return fit ? [{ ...fit, stand_id: stand.id }] : [];
+    return [angleToNearestBuilding(stand), ...AXIS_ANGLES].flatMap((angle) => {
+      const pose = placer.place(model, {
+        ...stand,
+        placement: 'ins', // a remote stand, where the aircraft's nose points along `stand_heading`
+        stand_heading: [Math.cos(angle), Math.sin(angle)],
+        max_span: span,
+        max_length: length,
+      });
+      return pose ? [{ ...pose, stand_id: stand.id }] : [];
     });
   }
+
+  function angleToNearestBuilding({ center }: SceneFeature): number {
+    const [nearest] = data.features
+      .filter(({ kind }) => BUILDING_KINDS.includes(kind))
+      .sort((a, b) => distance(center, a.center) - distance(center, b.center));
+    return nearest ? Math.atan2(nearest.center[1] - center[1], nearest.center[0] - center[0]) : 0;
+  }
+
+  const findNewPoses = airportPlacer ? findPoseByAirportRules : findPosesFacingBuilding;
 
   return {
     isClear: placer.clear,
     findPoses(model: string, stand: SceneFeature): readonly EstimatePose[] {
       const key = `${model}|${stand.id}`;
-      let poses = cachedPoses.get(key);
-      if (!poses)
-        cachedPoses.set(
-          key,
-          (poses = airportPlacer ? [airportPlacer.place(model, stand) ?? []].flat() : findPosesByMap(model, stand)),
-        );
+      const poses = cachedPoses.get(key) ?? findNewPoses(model, stand);
+      cachedPoses.set(key, poses);
       return poses;
     },
     clearCache: () => cachedPoses.clear(),

@@ -1,4 +1,4 @@
-import type { DeparturePlan } from '../../aircraft/motion/ground/departure-segments';
+import type { DeparturePlan, DepartureSegment } from '../../aircraft/motion/ground/departure-segments';
 import { inflateFootprint } from '../../aircraft/motion/ground/occupancy';
 import {
   aircraftFootprint,
@@ -17,11 +17,12 @@ const ENVELOPE_STEP_M = 4;
 
 /** Returns the area that an aircraft sweeps over during its pushback. */
 export function buildManeuverEnvelope({ segments: [{ stations }], model }: DepartingAircraft): Footprint {
-  let last = -Infinity;
+  let lastKeptM = -Infinity;
   const spacedStations = stations.filter(({ distance }, index) => {
-    if (distance - last < ENVELOPE_STEP_M && index !== stations.length - 1) return false;
-    last = distance;
-    return true;
+    const isLastStation = index === stations.length - 1;
+    const isKept = isLastStation || distance - lastKeptM >= ENVELOPE_STEP_M;
+    if (isKept) lastKeptM = distance;
+    return isKept;
   });
   const parts = spacedStations.flatMap(
     ({ point, yaw }) => aircraftFootprint(model, point, [Math.cos(yaw), -Math.sin(yaw)]).parts,
@@ -59,47 +60,57 @@ export function passesTooClose(
   const protectedArea = inflateFootprint(parked);
   const footprintAt = createMovingFootprint(model);
   const maxConflictDistanceM = radiusOf(model) + radiusOf(parked.model) + CLEARANCE_M;
-  let startM = 0;
-  let noConflictBeforeM = travelledM;
+  let segmentStartM = 0;
+  let nextCheckM = travelledM;
   for (const { stations, length } of segments) {
-    for (const { point, yaw, distance: along } of stations) {
-      if (startM + along < noConflictBeforeM) continue;
-      noConflictBeforeM = startM + along + distance(point, parked.center) - maxConflictDistanceM;
+    for (const { point, yaw, distance: alongSegmentM } of stations) {
+      const alongRouteM = segmentStartM + alongSegmentM;
+      if (alongRouteM < nextCheckM) continue;
+      // Stations are skipped until the aircraft has moved far enough to be able to reach the parked one.
+      const gapM = distance(point, parked.center) - maxConflictDistanceM;
+      nextCheckM = alongRouteM + gapM;
       if (footprintsOverlap(protectedArea, footprintAt(point[0], point[1], Math.cos(yaw), -Math.sin(yaw)))) return true;
     }
-    startM += length;
+    segmentStartM += length;
   }
   return false;
 }
 
 const MIN_PIECE_M = 8;
 const ZERO_M = 1e-6;
-/** The key is the list of segments, because several departure plans at Kaohsiung share it. */
-const piecesOfSegments = new WeakMap<DepartingAircraft['segments'], RoutePiece[]>();
+/** Results of `departureSweepSegments`. Several departure plans at Kaohsiung have the same list of segments. */
+const piecesBySegments = new WeakMap<DepartingAircraft['segments'], RoutePiece[]>();
 
 /** Returns the route as straight pieces. They are at least 8 m long, except at the end of a segment. */
 export function departureSweepSegments({ segments }: DepartingAircraft): readonly RoutePiece[] {
-  let routePieces = piecesOfSegments.get(segments);
-  if (!routePieces) {
-    const pushM = segments[0].length;
-    routePieces = segments.flatMap(({ stations }, index) => {
-      const piecesOfSegment: RoutePiece[] = [];
-      let from: PlanPoint = stations[0].point;
-      for (let stationIndex = 1; stationIndex < stations.length; stationIndex++) {
-        const to: PlanPoint = stations[stationIndex].point;
-        const length = distance(to, from);
-        if (length < MIN_PIECE_M && stationIndex < stations.length - 1) continue;
-        const direction: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
-        const reverse = index === 0;
-        const endM = stations[stationIndex].distance + (reverse ? 0 : pushM);
-        if (length >= ZERO_M) piecesOfSegment.push({ from, to, direction, lengthM: length, reverse, endM });
-        from = to;
-      }
-      return piecesOfSegment;
-    });
-    piecesOfSegments.set(segments, routePieces);
+  const cachedPieces = piecesBySegments.get(segments);
+  if (cachedPieces) return cachedPieces;
+  const [pushback, taxi] = segments;
+  const pieces = [
+    ...splitIntoPieces(pushback, { reverse: true, startM: 0 }),
+    ...splitIntoPieces(taxi, { reverse: false, startM: pushback.length }),
+  ];
+  piecesBySegments.set(segments, pieces);
+  return pieces;
+}
+
+/** `startM` is the distance along the route at which the segment begins. */
+function splitIntoPieces(
+  { stations }: DepartureSegment,
+  { reverse, startM }: { reverse: boolean; startM: number },
+): RoutePiece[] {
+  const pieces: RoutePiece[] = [];
+  const lastStation = stations[stations.length - 1];
+  let from = stations[0].point;
+  for (const station of stations.slice(1)) {
+    const to = station.point;
+    const lengthM = distance(to, from);
+    if (lengthM < MIN_PIECE_M && station !== lastStation) continue;
+    const direction: PlanPoint = [(to[0] - from[0]) / lengthM, (to[1] - from[1]) / lengthM];
+    if (lengthM >= ZERO_M) pieces.push({ from, to, direction, lengthM, reverse, endM: startM + station.distance });
+    from = to;
   }
-  return routePieces;
+  return pieces;
 }
 
 const WING_CLEARANCE_M = 6;
@@ -108,43 +119,50 @@ const WING_CLEARANCE_M = 6;
  * one can wait for the other.
  */
 const MAX_HEAD_ON_COS = -0.5;
-/** Cached results of `conflictEndM` for pairs of departures. */
+
+/** Whether a departure must wait for the other one, which has not yet passed the place where their routes meet. */
+export const departurePlansConflict = (plan: DepartingAircraft, other: DepartingAircraft): boolean =>
+  (other.distance ?? 0) < cachedConflictEndM(plan, other);
+
+/** Results of `findConflictEndM` for pairs of departures. */
 const conflictEnds = new WeakMap<DepartingAircraft, WeakMap<DepartingAircraft, number>>();
 
-/** Whether a departure must wait for another one, because that has not yet passed the place where their routes meet. */
-export function departurePlansConflict(plan: DepartingAircraft, other: DepartingAircraft): boolean {
-  let knownEnds = conflictEnds.get(plan);
-  if (!knownEnds) conflictEnds.set(plan, (knownEnds = new WeakMap()));
-  let endM = knownEnds.get(other);
-  if (endM === undefined) knownEnds.set(other, (endM = conflictEndM(plan, other)));
-  return (other.distance ?? 0) < endM;
+function cachedConflictEndM(plan: DepartingAircraft, other: DepartingAircraft): number {
+  const knownEndM = conflictEnds.get(plan)?.get(other);
+  if (knownEndM !== undefined) return knownEndM;
+  const endM = findConflictEndM(plan, other);
+  const endsOfPlan = conflictEnds.get(plan) ?? new WeakMap<DepartingAircraft, number>();
+  conflictEnds.set(plan, endsOfPlan.set(other, endM));
+  return endM;
 }
 
 /**
  * Returns the distance along the other aircraft's route after which it is no longer in the way, in metres. 0 if the
  * routes never meet.
  */
-function conflictEndM(plan: DepartingAircraft, other: DepartingAircraft): number {
-  const [own, their] = [aircraftProfileFor(plan.model), aircraftProfileFor(other.model)];
-  const clearance = (own.span + their.span) / 2 + WING_CLEARANCE_M;
-  const pieces = departureSweepSegments(plan);
-  const last = departureSweepSegments(other).findLast((piece) => isNearRoute(pieces, piece, clearance));
-  return last ? last.endM + their.length / 2 : 0;
+function findConflictEndM(plan: DepartingAircraft, other: DepartingAircraft): number {
+  const ownProfile = aircraftProfileFor(plan.model);
+  const otherProfile = aircraftProfileFor(other.model);
+  const clearanceM = (ownProfile.span + otherProfile.span) / 2 + WING_CLEARANCE_M;
+  const ownPieces = departureSweepSegments(plan);
+  const lastConflict = departureSweepSegments(other).findLast((piece) =>
+    conflictsWithRoute(piece, ownPieces, clearanceM),
+  );
+  return lastConflict ? lastConflict.endM + otherProfile.length / 2 : 0;
 }
 
-/**
- * Whether a piece of one route comes too close to another route. Where the two are far apart, the next pieces are
- * skipped, because they cannot be near yet.
- */
-function isNearRoute(route: readonly RoutePiece[], piece: RoutePiece, clearance: number): boolean {
-  let routeM = 0;
-  let noConflictBeforeM = 0;
+/** Whether a piece of one departure's route comes too close to another departure's route. */
+function conflictsWithRoute(piece: RoutePiece, route: readonly RoutePiece[], clearanceM: number): boolean {
+  let endM = 0;
+  let nextCheckM = 0;
   for (const routePiece of route) {
-    const startM = routeM;
-    routeM += routePiece.lengthM;
-    if (routeM <= noConflictBeforeM) continue;
-    noConflictBeforeM = startM + distance(routePiece.from, piece.from) - piece.lengthM - clearance;
-    if (routeM > noConflictBeforeM && piecesConflict(routePiece, piece, clearance)) return true;
+    const startM = endM;
+    endM += routePiece.lengthM;
+    if (endM <= nextCheckM) continue;
+    // Pieces are skipped until the route has covered the distance to `piece`, because they cannot be near it before.
+    const gapM = distance(routePiece.from, piece.from) - piece.lengthM - clearanceM;
+    nextCheckM = startM + gapM;
+    if (endM > nextCheckM && piecesConflict(routePiece, piece, clearanceM)) return true;
   }
   return false;
 }
@@ -159,7 +177,10 @@ function piecesConflict(a: RoutePiece, b: RoutePiece, clearance: number): boolea
 
 /** Whether two pieces cross. They do if each has one end on either side of the other. */
 function piecesCross(a: RoutePiece, b: RoutePiece): boolean {
-  const side = ({ from, to }: RoutePiece, [x, z]: PlanPoint) =>
+  /** Positive for points on one side of the piece, negative for those on the other. */
+  const sideOf = ({ from, to }: RoutePiece, [x, z]: PlanPoint) =>
     (to[0] - from[0]) * (z - from[1]) - (to[1] - from[1]) * (x - from[0]);
-  return side(a, b.from) * side(a, b.to) < 0 && side(b, a.from) * side(b, a.to) < 0;
+  const hasEndsOnBothSides = (piece: RoutePiece, other: RoutePiece) =>
+    sideOf(piece, other.from) * sideOf(piece, other.to) < 0;
+  return hasEndsOnBothSides(a, b) && hasEndsOnBothSides(b, a);
 }

@@ -21,6 +21,11 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 /** A search for a departure route. Its value is null if there is none. */
 export type PreparationJob = RouteJob<DeparturePlan | null>;
 
+/** Whether an aircraft can leave a stand. If it can, `job` has the route. */
+type StandCheck = { status: 'passed'; job: PreparationJob } | { status: 'pending' | 'impossible'; job: null };
+const PENDING: StandCheck = { status: 'pending', job: null };
+const IMPOSSIBLE: StandCheck = { status: 'impossible', job: null };
+
 /** An aircraft whose departure uses the result of a search. */
 type RouteUser = { routePreparation?: PreparationJob | null };
 
@@ -67,10 +72,12 @@ export function createDeparturePreparation({
   const standChecks = new Map<string, PreparationJob>();
   const isKaohsiung = data.meta.icao === 'RCKH';
   /**
-   * The rules by which Kaohsiung's ground services plan the crew's paths. Unlike `standLayout`, they allow service
-   * roads and stands.
+   * Kaohsiung has two rules for where ground crews may be: on the paving for aircraft, or where its ground services plan
+   * their paths, which also lead over service roads and stands.
    */
-  const layoutWithServiceRoads = isKaohsiung && { clear: standLayout.clear, servicePaved: pavementMapOf(data).point };
+  const kaohsiungServiceLayouts = isKaohsiung
+    ? [standLayout, { clear: standLayout.clear, servicePaved: pavementMapOf(data).point }]
+    : null;
   const footprints = new Map<string, ReturnType<typeof createMovingFootprint>>();
 
   /**
@@ -79,28 +86,29 @@ export function createDeparturePreparation({
    */
   function isAircraftClear(model: string, [x, z]: PlanPoint, yaw: number, occupied: readonly Footprint[]): boolean {
     let footprintAt = footprints.get(model);
-    if (!footprintAt) footprints.set(model, (footprintAt = createMovingFootprint(model)));
+    if (!footprintAt) {
+      footprintAt = createMovingFootprint(model);
+      footprints.set(model, footprintAt);
+    }
     return standLayout.clear(footprintAt(x, z, Math.cos(yaw), -Math.sin(yaw)), occupied);
   }
 
-  function isActorClear(
-    { kind, point, yaw, checked: isOnCheckedRoute }: DispatchActorState,
-    occupied: readonly Footprint[],
-  ): boolean {
+  /** Whether a member of the pushback crew, or its tug, can be in this pose. */
+  function isActorClear(actor: DispatchActorState, occupied: readonly Footprint[]): boolean {
+    const { kind, point, yaw, checked: isOnCheckedRoute } = actor;
     // The planned route of this actor already avoids all buildings. A second check by other rules kept some aircraft
     // waiting forever.
     if (isOnCheckedRoute) {
-      const footprint = serviceActorFootprint({ kind, point, yaw });
+      const footprint = serviceActorFootprint(actor);
       return !occupied.some((other) => footprintsOverlap(footprint, other));
     }
-    if (layoutWithServiceRoads) {
-      const pose = { data, point, yaw, kind, occupied };
-      const isClearOnApron = isServicePoseClear({ ...pose, layout: standLayout });
-      return isClearOnApron || isServicePoseClear({ ...pose, layout: layoutWithServiceRoads });
+    if (kaohsiungServiceLayouts) {
+      return kaohsiungServiceLayouts.some((layout) => isServicePoseClear({ data, layout, point, yaw, kind, occupied }));
     }
-    return standLayout.clear(serviceActorFootprint({ kind, point, yaw }), occupied);
+    return standLayout.clear(serviceActorFootprint(actor), occupied);
   }
 
+  /** Searches a route from the stand to a runway. Returns null if there is none that the aircraft could follow. */
   function* planDeparture(
     layout: StandFit,
     model: string,
@@ -109,15 +117,13 @@ export function createDeparturePreparation({
   ): Generator<{ phase: string }, DeparturePlan | null> {
     const route = yield* routes.departureRouteSteps(layout, model, yaw, runway);
     yield REVIEW_STEP;
-    const segments = route && buildDepartureSegments(route).segments;
-    return segments && { ...route, segments, model };
+    if (!route) return null;
+    const { segments } = buildDepartureSegments(route);
+    return segments ? { ...route, segments, model } : null;
   }
 
-  /**
-   * Returns a departure route from this stand. Returns null if the aircraft or its ground crew could not leave the
-   * stand.
-   */
-  function* checkStand(
+  /** Like `planDeparture`, but also returns null if the ground crew could not walk away after the pushback. */
+  function* planDepartureWithCrew(
     layout: StandFit,
     model: string,
     yaw: number | null,
@@ -125,7 +131,8 @@ export function createDeparturePreparation({
     const plan = yield* planDeparture(layout, model, yaw);
     if (!plan) return null;
     const { stations } = plan.segments[0];
-    for (const side of EXIT_SIDES) if (yield* canCrewLeave(stations[stations.length - 1], model, side)) return plan;
+    const pushedBackPose = stations[stations.length - 1];
+    for (const side of EXIT_SIDES) if (yield* canCrewLeave(pushedBackPose, model, side)) return plan;
     return null;
   }
 
@@ -146,7 +153,7 @@ export function createDeparturePreparation({
     return true;
   }
 
-  /** Whether another result can be stored. If there are too many, deletes one that is no longer used. */
+  /** Whether another check of a stand can start. If too many are stored, deletes one that no aircraft uses. */
   function makeRoomForCheck(): boolean {
     if (standChecks.size < MAX_STAND_CHECKS) return true;
     const used = new Set([...aircraft()].map(({ routePreparation }) => routePreparation));
@@ -159,32 +166,33 @@ export function createDeparturePreparation({
     return false;
   }
 
-  /** Returns the search for a departure route in a direction, or null if there are too many searches already. */
+  /**
+   * Returns the search for a departure route in a direction, and starts it if necessary. Returns null if there are too
+   * many searches already.
+   */
   function requestStandCheck(model: string, layout: StandFit, yaw: number | null): PreparationJob | null {
     const key = `stand:${preparationSignature(model, layout)}|${yaw}`;
     const existingJob = standChecks.get(key);
     if (existingJob) return existingJob;
     if (!makeRoomForCheck()) return null;
-    const job = jobs.request(key, checkStand(layout, model, yaw));
+    const job = jobs.request(key, planDepartureWithCrew(layout, model, yaw));
     standChecks.set(key, job);
     return job;
   }
 
-  /**
-   * Returns the finished search for a departure route from this stand. Returns false if there is no route, and null
-   * while the search runs.
-   */
-  function findStandCheck(model: string, layout: StandFit): PreparationJob | false | null {
+  /** Checks whether a departure route leads from this stand to a runway. Call it again while the result is "pending". */
+  function checkStand(model: string, layout: StandFit): StandCheck {
     const presentYaw = takeOffYaw();
-    // If no route leads to take-offs in the present direction, a route for any direction is better than no aircraft.
-    const anyYaw = null;
-    for (const yaw of presentYaw === anyYaw ? [anyYaw] : [presentYaw, anyYaw]) {
+    // If no route leads to take-offs in the present direction, a route for any direction (null) is better than no
+    // aircraft.
+    const yaws = presentYaw === null ? [null] : [presentYaw, null];
+    for (const yaw of yaws) {
       const job = requestStandCheck(model, layout, yaw);
-      const isPending = !job || job.status === 'pending';
-      if (isPending) return null;
-      if (job.value) return job;
+      const hasTooManyChecks = job === null;
+      if (hasTooManyChecks || job.status === 'pending') return PENDING;
+      if (job.value) return { status: 'passed', job };
     }
-    return false;
+    return IMPOSSIBLE;
   }
 
   return {
@@ -195,6 +203,8 @@ export function createDeparturePreparation({
     /** Starts to search a departure route for the aircraft with this key. */
     request: (key: string, layout: StandFit, model: string): PreparationJob =>
       jobs.request(key, planDeparture(layout, model, takeOffYaw(), takeOffRunway())),
-    checkedStand: findStandCheck,
+    checkStand,
+    /** Returns the finished search for a departure route from this stand, or null if there is no route yet. */
+    checkedStand: (model: string, layout: StandFit): PreparationJob | null => checkStand(model, layout).job,
   };
 }

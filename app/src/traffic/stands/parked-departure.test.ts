@@ -95,6 +95,14 @@ test('an aircraft waits for its bridge, crew and tug, is pushed back, and taxies
   expect(parked.groundPlan?.holding).toBe(true);
 });
 
+test('the bridge stays at an aircraft whose departure time becomes unreadable', () => {
+  const stands = openStands({ route });
+  stands.play(10, [departure(200)]);
+  first(stands).object.userData['releaseBoardingBridge'] = () => false;
+  stands.play(12, [departure(200, { estimated: '待公告' })]);
+  expect(first(stands).groundPlan?.phase).toBe('停靠推估 · 時序待更新');
+});
+
 test('a delayed departure keeps its tug and crew', () => {
   const stands = openStands({ route });
   const row = departure(10);

@@ -17,12 +17,17 @@ import {
 } from '../../ground/services/turnaround';
 import { createMaterialFade } from '../../ground/vehicles/material-fade';
 import type { BoardingBridgeHooks } from '../../scene/blocks/airfield/boarding-bridges';
+import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
 import type { ParkedAircraft, ParkedGroundPlan } from './boarding-stands';
 import { buildManeuverEnvelope, departurePlansConflict, departureSweepSegments } from './departure-conflicts';
-import { type DeparturePreparation, preparationSignature } from './departure-preparation';
+import { type DeparturePreparation, type PreparationJob, preparationSignature } from './departure-preparation';
+import { pointBehind } from './stand-choice';
 
 const serviceHooksOf = ({ object }: ParkedAircraft) =>
   object.userData as Partial<BoardingBridgeHooks> & ServiceDispatchFlags;
+/** Whether the aircraft has begun to leave its stand: on its route or, if there is none, straight back. */
+export const hasLeftStand = ({ departurePlan, pushTravel = 0 }: ParkedAircraft): boolean =>
+  Boolean(departurePlan) || pushTravel > 0;
 export const ownerOf = ({ flight }: Pick<ParkedAircraft, 'flight'>): string => `parked:${flight.key}`;
 
 /** Duration of the fade-out. */
@@ -54,6 +59,15 @@ const STUCK_AFTER_S = 1200;
  */
 const MAX_STALL_S = 90;
 const MIN_PROGRESS_M = 0.25;
+/** What keeps an aircraft at its stand when it should be ready to leave. */
+type WaitReason = 'bridge' | 'crew' | 'tug' | 'route' | 'taxiway';
+const WAITING_PHASES = {
+  bridge: '空橋撤離中（推估）',
+  crew: '地勤人員派遣中（推估）',
+  tug: '牽引車派遣中（推估）',
+  route: '滑行路徑準備中（推估）',
+  taxiway: '滑行通道待命（推估）',
+} satisfies Record<WaitReason, string>;
 export type EstimateEnd = 'runway-hold-ended' | 'taxi-no-progress' | 'in-the-way';
 export const NO_SERVICES = { fuel: false, baggage: false, tug: false, marshal: false, push: 0, speed: 0 };
 
@@ -94,13 +108,13 @@ export function createParkedDepartures({
   const motionObstacles: Footprint[] = [];
   const recentBlockers = new WeakMap<ParkedAircraft, { at: number; blockers: readonly Footprint[] }>();
 
-  /** Returns the footprints that the aircraft must not touch, and when that list was made. */
+  /** Returns the footprints that the aircraft must not touch, and when they were collected. */
   function findRecentBlockers(aircraft: ParkedAircraft, now: number) {
-    let recent = recentBlockers.get(aircraft);
-    if (!recent || !(Math.abs(now - recent.at) < MAX_BLOCKERS_AGE_S)) {
-      recentBlockers.set(aircraft, (recent = { at: now, blockers: collectBlockers(aircraft, now) }));
-    }
-    return recent;
+    const known = recentBlockers.get(aircraft);
+    if (known && Math.abs(now - known.at) < MAX_BLOCKERS_AGE_S) return known;
+    const renewed = { at: now, blockers: collectBlockers(aircraft, now) };
+    recentBlockers.set(aircraft, renewed);
+    return renewed;
   }
 
   function collectBlockers(aircraft: ParkedAircraft, now: number): readonly Footprint[] {
@@ -111,8 +125,7 @@ export function createParkedDepartures({
 
   /** Whether the aircraft is far enough from its stand for another aircraft to park there. */
   function hasVacatedStand(aircraft: ParkedAircraft): boolean {
-    const { departurePlan, pushTravel = 0, layout } = aircraft;
-    return (Boolean(departurePlan) || pushTravel > 0) && standLayout.clear(layout, [footprintOf(aircraft)]);
+    return hasLeftStand(aircraft) && standLayout.clear(aircraft.layout, [footprintOf(aircraft)]);
   }
 
   function reserveStand(aircraft: Pick<ParkedAircraft, 'flight' | 'gate' | 'layout'>, now: number): boolean {
@@ -130,24 +143,34 @@ export function createParkedDepartures({
     const { departurePlan, pushTravel = 0 } = aircraft;
     if (pushTravel > 0 || isBeingPushed(aircraft)) return false;
     const footprint = footprintOf(aircraft);
-    const blocksPushbackOf = (other: ParkedAircraft) =>
-      isBeingPushed(other) &&
-      other.maneuverEnvelope !== undefined &&
-      footprintsOverlap(other.maneuverEnvelope, footprint);
-    if (!departurePlan && [...parked.values()].some(blocksPushbackOf)) return false;
+    const isAtStand = !departurePlan;
+    if (isAtStand && isInPathOfPushback(footprint)) return false;
     return standLayout.clear(footprint, reportedGround());
   }
 
-  /** Hides the aircraft if others are too close. Then renews the reservation of its stand, or releases the stand. */
+  /** Whether an aircraft is being pushed back across this footprint. */
+  function isInPathOfPushback(footprint: Footprint): boolean {
+    for (const other of parked.values()) {
+      const { maneuverEnvelope } = other;
+      if (maneuverEnvelope && isBeingPushed(other) && footprintsOverlap(maneuverEnvelope, footprint)) return true;
+    }
+    return false;
+  }
+
+  /**
+   * Hides the aircraft if others are too close. Then renews the reservation of its stand, or releases the stand. Does
+   * nothing until the list of blockers has been renewed.
+   */
   function updateReservation(aircraft: ParkedAircraft, registry: GroundOccupancy, now: number): void {
-    const { object } = aircraft;
+    const { object, reservedAt = -Infinity } = aircraft;
     const { at: collectedAt, blockers } = findRecentBlockers(aircraft, now);
-    if (collectedAt !== now) return;
+    const isListRenewed = collectedAt === now;
+    if (!isListRenewed) return;
     object.visible = standLayout.clear(footprintOf(aircraft), blockers) || canStayVisible(aircraft);
     if (!object.visible || hasVacatedStand(aircraft)) {
       registry.release(ownerOf(aircraft));
       aircraft.reservedAt = undefined;
-    } else if (!(now - (aircraft.reservedAt ?? -Infinity) < RENEW_RESERVATION_S)) {
+    } else if (now - reservedAt >= RENEW_RESERVATION_S) {
       reserveStand(aircraft, now);
       aircraft.reservedAt = now;
     }
@@ -159,7 +182,8 @@ export function createParkedDepartures({
    */
   function blocksReportedAircraft(aircraft: ParkedAircraft): boolean {
     const { departurePlan, pushTravel = 0 } = aircraft;
-    if (!(pushTravel > 0 || departurePlan?.distance)) return false;
+    const travelledM = departurePlan?.distance ?? pushTravel;
+    if (travelledM === 0) return false;
     const footprint = footprintOf(aircraft);
     return reportedGround().some((other) => footprintsOverlap(footprint, other));
   }
@@ -194,42 +218,59 @@ export function createParkedDepartures({
 
   function advanceTurnaround(aircraft: ParkedAircraft, now: number): ParkedGroundPlan {
     const secondsLeft = secondsToLeave(aircraft, now);
-    const base = turnaroundPhase(secondsLeft);
+    const services = turnaroundPhase(secondsLeft);
     if (secondsLeft < TURNAROUND_S.last && !aircraft.departurePlan)
-      return { ...base, push: 0, phase: '班表時序待更新 · 原地等待（推估）' };
-    // A delayed aircraft keeps its tug and crew. According to the timetable they would leave, and the aircraft would
-    // then be pushed back without them.
-    const needsCrew = secondsLeft <= READY_TO_LEAVE_AT_S;
-    const waitInPhase = (phase: string) => ({ ...base, tug: needsCrew, marshal: needsCrew, push: 0, phase });
+      return { ...services, push: 0, phase: '班表時序待更新 · 原地等待（推估）' };
+    if (secondsLeft <= READY_TO_LEAVE_AT_S) {
+      const waitReason = prepareDeparture(aircraft, secondsLeft, now);
+      // A delayed aircraft keeps its tug and crew. According to the timetable they would leave, and the aircraft would
+      // then be pushed back without them.
+      if (waitReason) return { ...services, tug: true, marshal: true, push: 0, phase: WAITING_PHASES[waitReason] };
+    } else serviceHooksOf(aircraft).allowBoardingBridge?.();
 
-    const hooks = serviceHooksOf(aircraft);
-    // `serviceCrewReady` may still be true from an earlier task. The ground services set it again when the crew for the
-    // pushback has arrived.
-    const isCrewNewlyNeeded = needsCrew && !aircraft.groundPlan?.tug && !aircraft.departureAttempted;
-    if (isCrewNewlyNeeded && hooks.serviceCrewReady) hooks.serviceCrewReady = false;
-    if (secondsLeft > READY_TO_LEAVE_AT_S) hooks.allowBoardingBridge?.();
-    else if (hooks.releaseBoardingBridge?.() === false) return waitInPhase('空橋撤離中（推估）');
-
-    if (secondsLeft <= 0 && !aircraft.departurePlan) {
-      if (hooks.serviceCrewReady === false) return waitInPhase('地勤人員派遣中（推估）');
-      if (hooks.serviceFleetPushReady === false) return waitInPhase('牽引車派遣中（推估）');
-    }
-    if (secondsLeft <= READY_TO_LEAVE_AT_S && !aircraft.departurePlan && !aircraft.departureAttempted) {
-      const job = requestRoute(aircraft);
-      const isReady = job.status !== 'pending' && (!job.value || continuePreparation(aircraft, job.value, now));
-      if (secondsLeft <= 0 && !isReady) return waitInPhase('滑行路徑準備中（推估）');
-      if (secondsLeft <= 0 && !startDeparture(aircraft, now)) return waitInPhase('滑行通道待命（推估）');
-    }
     if (aircraft.departurePlan) return moveAlongRoute(aircraft, aircraft.departurePlan, now);
     if (occupancy && aircraft.departureAttempted) {
-      return { ...base, tug: false, marshal: false, push: 0, phase: '滑行路徑待確認（推估）' };
+      return { ...services, tug: false, marshal: false, push: 0, phase: '滑行路徑待確認（推估）' };
     }
-    return pushStraightBack(aircraft, base, now);
+    return pushStraightBack(aircraft, services, now);
   }
 
   // ── Departure ──
 
-  function requestRoute(aircraft: ParkedAircraft) {
+  /**
+   * Prepares an aircraft that is about to leave: sends away its boarding bridge, waits for tug and crew, and finds a
+   * route. Starts the departure when it is due. Returns what the aircraft is waiting for, if anything.
+   */
+  function prepareDeparture(aircraft: ParkedAircraft, secondsLeft: number, now: number): WaitReason | null {
+    const hooks = serviceHooksOf(aircraft);
+    // `serviceCrewReady` may still be true from an earlier task. The ground services set it again when the crew for the
+    // pushback has arrived.
+    const isCrewNewlyNeeded = !aircraft.groundPlan?.tug && !aircraft.departureAttempted;
+    if (isCrewNewlyNeeded && hooks.serviceCrewReady) hooks.serviceCrewReady = false;
+    if (hooks.releaseBoardingBridge?.() === false) return 'bridge';
+    if (aircraft.departurePlan) return null;
+
+    const isDue = secondsLeft <= 0;
+    if (isDue && hooks.serviceCrewReady === false) return 'crew';
+    if (isDue && hooks.serviceFleetPushReady === false) return 'tug';
+    if (aircraft.departureAttempted) return null;
+    const search = requestRoute(aircraft);
+    const plan = search.value;
+    const isReady = search.status !== 'pending' && (!plan || continuePreparation(aircraft, plan, now));
+    if (!isDue) return null;
+    if (!isReady) return 'route';
+    if (plan) {
+      aircraft.awaitsTaxiway = true;
+      if (hasConflict(aircraft, plan, now)) return 'taxiway';
+      startDeparture(aircraft, plan, now);
+    }
+    aircraft.departureAttempted = true;
+    preparation.cancel(aircraft.flight.key);
+    return null;
+  }
+
+  /** Returns the search for a route from the aircraft's present pose, and starts it if necessary. */
+  function requestRoute(aircraft: ParkedAircraft): PreparationJob {
     const { flight, layout, model } = aircraft;
     const signature = preparationSignature(model, layout);
     if (!aircraft.routePreparation || signature !== aircraft.preparationSignature) {
@@ -240,46 +281,37 @@ export function createParkedDepartures({
     return aircraft.routePreparation;
   }
 
-  /**
-   * Starts the pushback. Returns false while another departure has priority. If there is no route, only marks the
-   * aircraft as allowed to leave.
-   */
-  function startDeparture(aircraft: ParkedAircraft, now: number): boolean {
-    const { flight, routePreparation } = aircraft;
-    const foundPlan = routePreparation?.value;
-    if (foundPlan) {
-      aircraft.awaitsTaxiway = true;
-      if (hasConflict(aircraft, foundPlan, now)) return false;
-      // At Kaohsiung, aircraft of the same type share the route of a stand. Each needs its own copy, because it stores
-      // its progress there.
-      const plan = isKaohsiung ? { ...foundPlan } : foundPlan;
-      aircraft.departurePlan = plan;
-      aircraft.departureMotion = createMotion(aircraft, plan);
-      aircraft.departureUpdated = aircraft.pushedBackAt = now;
-    }
-    aircraft.departureAttempted = true;
-    preparation.cancel(flight.key);
-    return true;
+  function startDeparture(aircraft: ParkedAircraft, foundPlan: DeparturePlan, now: number): void {
+    // The aircraft's progress is stored in its plan. At Kaohsiung, aircraft of the same type share the plan that was
+    // found for a stand, so each needs its own copy.
+    const plan = isKaohsiung ? { ...foundPlan } : foundPlan;
+    aircraft.departurePlan = plan;
+    aircraft.departureMotion = createMotion(aircraft, plan);
+    aircraft.departureUpdated = now;
+    aircraft.pushedBackAt = now;
   }
 
-  const isDeparting = ({ departurePlan, retired, groundPlan }: ParkedAircraft) =>
-    Boolean(departurePlan && !retired && !groundPlan?.holding);
-  /**
-   * Whether the aircraft is being pushed back. The pushback ends when tug and crew have left. False for an aircraft
-   * that fades out while it taxies.
-   */
-  const isBeingPushed = (aircraft: ParkedAircraft) => {
-    const { departurePlan: plan, groundPlan } = aircraft;
-    return isDeparting(aircraft) && !groundPlan?.groundDispatch?.cleared && plan!.distance <= plan!.pushLength;
-  };
+  /** Whether the aircraft has left its stand, but has not reached the holding point at its runway yet. */
+  const isUnderWay = ({ departurePlan, retired, groundPlan }: ParkedAircraft): boolean =>
+    Boolean(departurePlan) && !retired && !groundPlan?.holding;
+
+  /** Whether the aircraft is being pushed back. The pushback ends when tug and crew have left. */
+  function isBeingPushed(aircraft: ParkedAircraft): boolean {
+    const { departurePlan, groundPlan } = aircraft;
+    if (!departurePlan || !isUnderWay(aircraft)) return false;
+    const hasCrewLeft = groundPlan?.groundDispatch?.cleared === true;
+    // An aircraft that fades out has no crew any more. Only its distance then tells that its pushback had ended.
+    const isPastPushback = departurePlan.distance > departurePlan.pushLength;
+    return !hasCrewLeft && !isPastPushback;
+  }
 
   /**
-   * Whether the aircraft has not reached the runway yet, but still can: it is neither stuck nor too late to leave its
-   * stand.
+   * Whether an aircraft that has not reached the runway yet still can. It cannot if it is stuck on its way, or has not
+   * left its stand in time.
    */
-  function isOnWayToRunway(aircraft: ParkedAircraft, now: number): boolean {
-    const { groundHold, departurePlan, departureAttempted, groundPlan, pushedBackAt = now } = aircraft;
-    if (groundHold) return false;
+  function canReachRunway(aircraft: ParkedAircraft, now: number): boolean {
+    const { groundHold: isFadingOut, departurePlan, departureAttempted, groundPlan, pushedBackAt = now } = aircraft;
+    if (isFadingOut) return false;
     if (departurePlan) return !groundPlan?.holding && now - pushedBackAt < STUCK_AFTER_S;
     return !departureAttempted && secondsToLeave(aircraft, now) >= TURNAROUND_S.last;
   }
@@ -290,9 +322,9 @@ export function createParkedDepartures({
    */
   function findRouteWithPriority(aircraft: ParkedAircraft, other: ParkedAircraft, now: number): DeparturePlan | null {
     if (other === aircraft) return null;
-    if (other.departurePlan) return isDeparting(other) ? other.departurePlan : null;
-    const wasDueEarlier = other.awaitsTaxiway && secondsToLeave(other, now) < secondsToLeave(aircraft, now);
-    return (wasDueEarlier && other.routePreparation?.value) || null;
+    if (other.departurePlan) return isUnderWay(other) ? other.departurePlan : null;
+    const wasDueEarlier = secondsToLeave(other, now) < secondsToLeave(aircraft, now);
+    return other.awaitsTaxiway && wasDueEarlier ? (other.routePreparation?.value ?? null) : null;
   }
 
   function hasConflict(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
@@ -303,7 +335,7 @@ export function createParkedDepartures({
     return false;
   }
 
-  const preparations = new WeakMap<ParkedAircraft, { plan: DeparturePlan; slices: Generator<unknown, void> }>();
+  const preparations = new WeakMap<ParkedAircraft, { plan: DeparturePlan; steps: SlicedBuild<void> }>();
 
   /**
    * Prepares a departure, one step in each frame, because all steps at once would delay the frame. Returns true when
@@ -312,26 +344,23 @@ export function createParkedDepartures({
   function continuePreparation(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): boolean {
     let running = preparations.get(aircraft);
     if (running?.plan !== plan) {
-      running = { plan, slices: fillDepartureCachesInSlices(aircraft, plan, now) };
+      running = { plan, steps: fillDepartureCachesInSlices(aircraft, plan, now) };
       preparations.set(aircraft, running);
     }
-    return running.slices.next().done === true;
+    return running.steps.next().done === true;
   }
 
-  /**
-   * Computes what `startDeparture` needs, one result for each step. The results are cached, so that `startDeparture` is
-   * fast.
-   */
-  function* fillDepartureCachesInSlices(
-    aircraft: ParkedAircraft,
-    plan: DeparturePlan,
-    now: number,
-  ): Generator<unknown, void> {
-    yield departureSweepSegments(plan);
-    yield (aircraft.maneuverEnvelope = buildManeuverEnvelope(plan));
+  /** The functions called here cache their results, so that the departure can later start within one frame. */
+  function* fillDepartureCachesInSlices(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): SlicedBuild<void> {
+    departureSweepSegments(plan);
+    yield;
+    aircraft.maneuverEnvelope = buildManeuverEnvelope(plan);
+    yield;
     for (const other of [...parked.values()]) {
       const route = findRouteWithPriority(aircraft, other, now);
-      if (route) yield departurePlansConflict(plan, route);
+      if (!route) continue;
+      departurePlansConflict(plan, route);
+      yield;
     }
   }
 
@@ -349,18 +378,17 @@ export function createParkedDepartures({
 
   function moveAlongRoute(aircraft: ParkedAircraft, plan: DeparturePlan, now: number): ParkedGroundPlan {
     const elapsedS = now - (aircraft.departureUpdated ?? now);
+    const maxElapsedS = occupancy ? MAX_CATCH_UP_S : MAX_MOTION_STEP_S;
     aircraft.departureUpdated = now;
-    const sample = advanceMotion(
-      aircraft,
-      Math.min(Math.max(elapsedS, 0), occupancy ? MAX_CATCH_UP_S : MAX_MOTION_STEP_S),
-      now,
-    );
+    const sample = advanceMotion(aircraft, Math.min(Math.max(elapsedS, 0), maxElapsedS), now);
     plan.distance = sample.distance;
     plan.speed = sample.speed;
     setPose(aircraft, sample.point, sample.yaw);
 
+    const stallReason = isKaohsiung && occupancy ? findStallReason(aircraft, sample, now) : null;
+    if (stallReason) return endEstimate(aircraft, stallReason, now);
     const { reverse, finished, groundDispatch } = sample;
-    const groundPlan: ParkedGroundPlan = {
+    return {
       phase: departurePhase(sample),
       fuel: false,
       baggage: false,
@@ -372,17 +400,16 @@ export function createParkedDepartures({
       departureTaxi: !reverse,
       groundDispatch,
     };
-    const reason = isKaohsiung && occupancy ? findStallReason(aircraft, sample, now) : null;
-    return reason ? endEstimate(aircraft, reason, now) : groundPlan;
   }
 
+  /** Moves the aircraft on by `dt`. It looks for obstacles at least every `MAX_MOTION_STEP_S`. */
   function advanceMotion(aircraft: ParkedAircraft, dt: number, now: number): DepartureSample {
     const motion = aircraft.departureMotion!;
     motionObstacles.length = 0;
     for (const other of findRecentBlockers(aircraft, now).blockers) motionObstacles.push(other);
     for (const vehicle of serviceObstacles(ownerOf(aircraft))) motionObstacles.push(vehicle);
-    if (!occupancy) return motion.sample(dt, motionObstacles);
-    let sample = motion.sample(0, motionObstacles);
+    if (!occupancy) return motion.sample(dt, motionObstacles); // `dt` is one step at most
+    let sample = motion.sample(0, motionObstacles); // the result if no time has passed
     for (let remainingS = dt; remainingS > 1e-9; remainingS -= MAX_MOTION_STEP_S)
       sample = motion.sample(Math.min(remainingS, MAX_MOTION_STEP_S), motionObstacles);
     return sample;
@@ -390,17 +417,20 @@ export function createParkedDepartures({
 
   // ── Estimates that end early ──
 
-  function findStallReason(aircraft: ParkedAircraft, sample: DepartureSample, now: number) {
+  /** Returns why the aircraft is given up: it has waited at the runway, or stood on a taxiway, for too long. */
+  function findStallReason(aircraft: ParkedAircraft, sample: DepartureSample, now: number): EstimateEnd | null {
     const { distance, reverse, pushStopped, finished } = sample;
     const progress = (aircraft.departureProgress ??= { distance, at: now });
-    if (distance - progress.distance >= MIN_PROGRESS_M || reverse || pushStopped) {
+    const isPushback = reverse || pushStopped;
+    if (isPushback || distance - progress.distance >= MIN_PROGRESS_M) {
       progress.distance = distance;
       progress.at = now;
     }
-    aircraft.runwayHoldAt = finished ? (aircraft.runwayHoldAt ?? now) : undefined;
-    if (aircraft.runwayHoldAt !== undefined) {
+    if (finished) {
+      aircraft.runwayHoldAt ??= now;
       return now - aircraft.runwayHoldAt >= MAX_STALL_S ? 'runway-hold-ended' : null;
     }
+    aircraft.runwayHoldAt = undefined;
     return now - progress.at >= MAX_STALL_S ? 'taxi-no-progress' : null;
   }
 
@@ -422,30 +452,29 @@ export function createParkedDepartures({
 
   function pushStraightBack(
     aircraft: ParkedAircraft,
-    base: ParkedGroundPlan & { push: number },
+    services: ParkedGroundPlan & { push: number },
     now: number,
   ): ParkedGroundPlan {
     const { layout, pushDistance = 0, departureAttempted, pushTravel = 0 } = aircraft;
-    const targetTravel = Math.max(pushTravel, base.push * pushDistance);
-    const positionAfter = (travel: number): PlanPoint => [
-      layout.center[0] - layout.u[0] * travel,
-      layout.center[1] - layout.u[1] * travel,
-    ];
-    let phase = departureAttempted ? '滑行路徑待確認（推估）' : base.phase;
-    if (base.push > 0 && pushDistance === 0) phase = '後推空間待確認（推估）';
-    if (targetTravel > pushTravel) {
-      const { blockers } = findRecentBlockers(aircraft, now);
-      const isClearAfter = (travel: number) =>
-        preparation.isAircraftClear(aircraft.model, positionAfter(travel), layout.yaw, blockers);
-      let checkedTravel = pushTravel;
-      while (checkedTravel < targetTravel && isClearAfter(checkedTravel)) {
-        checkedTravel = Math.min(targetTravel, checkedTravel + PUSH_STEP_M);
-      }
-      if (checkedTravel === targetTravel && isClearAfter(targetTravel)) aircraft.pushTravel = targetTravel;
-      else phase = '後推等待推估';
-    }
-    setPose(aircraft, positionAfter(aircraft.pushTravel ?? 0), layout.yaw);
-    return phase === base.phase ? base : { ...base, phase };
+    const targetTravel = Math.max(pushTravel, services.push * pushDistance);
+    const isBlocked = targetTravel > pushTravel && !canPushTo(aircraft, targetTravel, now);
+    const travel = isBlocked ? pushTravel : targetTravel;
+    aircraft.pushTravel = travel;
+    setPose(aircraft, pointBehind(layout, travel), layout.yaw);
+
+    if (isBlocked) return { ...services, phase: '後推等待推估' };
+    if (services.push > 0 && pushDistance === 0) return { ...services, phase: '後推空間待確認（推估）' };
+    return departureAttempted ? { ...services, phase: '滑行路徑待確認（推估）' } : services;
+  }
+
+  /** Whether nothing is in the way between the present position and `targetTravel` metres behind the stand. */
+  function canPushTo(aircraft: ParkedAircraft, targetTravel: number, now: number): boolean {
+    const { layout, model, pushTravel = 0 } = aircraft;
+    const { blockers } = findRecentBlockers(aircraft, now);
+    const isClearAfter = (travel: number) =>
+      preparation.isAircraftClear(model, pointBehind(layout, travel), layout.yaw, blockers);
+    for (let travel = pushTravel; travel < targetTravel; travel += PUSH_STEP_M) if (!isClearAfter(travel)) return false;
+    return isClearAfter(targetTravel);
   }
 
   /** Whether the aircraft needs no update in this frame, because it does not move and was updated a moment ago. */
@@ -469,7 +498,7 @@ export function createParkedDepartures({
     reserveStand,
     canStayVisible,
     isBeingPushed,
-    isOnWayToRunway,
+    canReachRunway,
     hasVacatedStand,
     fadeOut,
     footprintOf,

@@ -83,28 +83,42 @@ export function createScheduleApronEstimates({
 
   const syncBridges = () => boardingBridges?.sync([...aircraft.values()]);
 
+  /** Assigns stands to the first flights. An aircraft that is shown already keeps its stand, if possible. */
   function planEstimates(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): PlannedEstimate[] {
     const planned: PlannedEstimate[] = [];
-    const occupiedOrPlanned = [...occupied];
     for (const row of rows) {
       if (planned.length === MAX_AIRCRAFT) break;
-      const { apronKey: key } = row;
-      const type = resolveAircraftType(row.model, row);
-      const model = aircraftFamilyOf(type) === 'Unknown' ? 'A320' : type;
-      const currentStand = aircraft.get(key)?.stand;
-      const suitableStands = stands.filter((stand) => icao !== 'RCKH' || isStandFor(stand, isDomesticFlight(row)));
-      for (const stand of currentStand && suitableStands.includes(currentStand)
-        ? [currentStand, ...suitableStands]
-        : suitableStands) {
-        if (planned.some((other) => other.stand === stand)) continue;
-        const pose = poses.findPoses(model, stand).find((candidate) => poses.isClear(candidate, occupiedOrPlanned));
-        if (!pose) continue;
-        planned.push({ key, row, model, pose, stand });
-        occupiedOrPlanned.push(pose);
-        break;
-      }
+      const estimate = planEstimate(row, planned, occupied);
+      if (estimate) planned.push(estimate);
     }
     return planned;
+  }
+
+  function planEstimate(
+    row: ApronEstimateRow,
+    planned: readonly PlannedEstimate[],
+    occupied: readonly Footprint[],
+  ): PlannedEstimate | null {
+    const { apronKey: key } = row;
+    const type = resolveAircraftType(row.model, row);
+    const model = aircraftFamilyOf(type) === 'Unknown' ? 'A320' : type;
+    const obstacles = [...occupied, ...planned.map(({ pose }) => pose)];
+    for (const stand of findSuitableStands(row)) {
+      if (planned.some((other) => other.stand === stand)) continue;
+      const pose = poses.findPoses(model, stand).find((candidate) => poses.isClear(candidate, obstacles));
+      if (pose) return { key, row, model, pose, stand };
+    }
+    return null;
+  }
+
+  /** Returns the stands for this kind of flight. If the aircraft is shown already, its present stand comes first. */
+  function findSuitableStands(row: ApronEstimateRow): readonly SceneFeature[] {
+    const hasSeparateStands = icao === 'RCKH'; // for domestic and for international flights
+    const suitableStands = hasSeparateStands
+      ? stands.filter((stand) => isStandFor(stand, isDomesticFlight(row)))
+      : stands;
+    const currentStand = aircraft.get(row.apronKey)?.stand;
+    return currentStand && suitableStands.includes(currentStand) ? [currentStand, ...suitableStands] : suitableStands;
   }
 
   function showEstimate(planned: PlannedEstimate): void {
@@ -132,44 +146,57 @@ export function createScheduleApronEstimates({
     updatedAt = time;
     const rows = apronEstimateRows(getSchedule(), icao, time, getObserved());
     const occupied = getOccupied();
-    for (const estimate of aircraft.values()) {
-      if (rows.some(({ apronKey }) => apronKey === estimate.key)) {
-        estimate.object.visible = poses.isClear(estimate.pose, occupied);
-      } else removeAircraft(estimate);
-    }
+    updateShownEstimates(rows, occupied);
     syncBridges();
 
     const signature = rows.map(({ apronKey, model, gate }) => [apronKey, model, gate].join(':')).join('|');
-    if (signature === plannedSignature && Math.abs(time - plannedAt) < INTERVAL_S.plan) return;
+    const isPlanCurrent = signature === plannedSignature && Math.abs(time - plannedAt) < INTERVAL_S.plan;
+    if (isPlanCurrent) return;
     plannedSignature = signature;
     plannedAt = time;
-    const planned = planEstimates(rows, occupied);
+    applyPlan(planEstimates(rows, occupied));
+    syncBridges();
+  }
+
+  /** Removes the aircraft whose flights are not listed any more, and hides those whose stands are occupied by others. */
+  function updateShownEstimates(rows: readonly ApronEstimateRow[], occupied: readonly Footprint[]): void {
     for (const estimate of aircraft.values()) {
-      if (!planned.some(({ key, model }) => key === estimate.key && model === estimate.model)) removeAircraft(estimate);
+      const isListed = rows.some(({ apronKey }) => apronKey === estimate.key);
+      if (isListed) estimate.object.visible = poses.isClear(estimate.pose, occupied);
+      else removeAircraft(estimate);
+    }
+  }
+
+  function applyPlan(planned: readonly PlannedEstimate[]): void {
+    for (const estimate of aircraft.values()) {
+      const isPlanned = planned.some(({ key, model }) => key === estimate.key && model === estimate.model);
+      if (!isPlanned) removeAircraft(estimate);
     }
     for (const estimate of planned) showEstimate(estimate);
-    syncBridges();
   }
 
   const isEstimateVisible = ({ object }: ApronEstimate) => object.visible && root.visible && group.visible;
 
   function find(id: string): SceneEntity | undefined {
-    let estimate = aircraft.get(id);
-    if (!estimate?.object.visible) return undefined;
-    const latest = () => (estimate = aircraft.get(id) ?? estimate!);
+    const found = aircraft.get(id);
+    if (!found?.object.visible) return undefined;
+    const name = found.row.code || '航機';
     return {
       kind: 'scheduled-apron',
       id,
       ...VIEW,
-      followName: () => latest().row.code || '航機',
-      position: () => (aircraft.has(id) && isEstimateVisible(latest()) ? latest().object.position : null),
+      followName: () => name,
+      position() {
+        const estimate = aircraft.get(id);
+        return estimate && isEstimateVisible(estimate) ? estimate.object.position : null;
+      },
       isGone: () => !aircraft.has(id),
       aircraft: () => aircraft.get(id)?.object ?? null,
       card() {
-        const { row, model, stand } = latest();
-        return aircraft.has(id)
-          ? { markup: apronEstimateCard(row, model, stand.ref), className: 'flight-detail' }
-          : null;
+        const estimate = aircraft.get(id);
+        if (!estimate) return null;
+        const { row, model, stand } = estimate;
+        return { markup: apronEstimateCard(row, model, stand.ref), className: 'flight-detail' };
       },
     };
   }

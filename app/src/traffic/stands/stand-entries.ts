@@ -11,8 +11,6 @@ export type StandEntry = (BoardingNotice | ParkedDepartureRow) & {
 };
 type FlightWithKey = ScheduleRow & { key: string; aliases?: string[] };
 
-const officialRank = ({ official }: StandEntry) => Number(official);
-
 /**
  * Returns the departures that need a stand. Those whose boarding the airport has announced come first, then those with
  * the least time to their departure. `parkedFlights` contains the flights whose aircraft are parked already.
@@ -24,45 +22,44 @@ export function* findStandEntriesInSlices(
 ): SlicedBuild<StandEntry[]> {
   const rows = parkedDepartureRows(schedule, now, parkedFlights);
   yield;
-  const { boards } = freshBoardingNotices(schedule, now);
+  const { boards: notices } = freshBoardingNotices(schedule, now);
   yield;
   const entries = new Map<string, StandEntry>();
-  for (const entry of [...rows, ...boards]) {
+  for (const entry of [...rows, ...notices]) {
     // without a flight code, the departure could not be recognised when its aircraft is reported
     if (!entry.code) continue;
     if (schedule?.airport === 'RCSS') addSongshanEntry(entries, entry, parkedFlights);
     else entries.set(entry.key, mergeEntries(entries.get(entry.key), entry));
   }
-  return [...entries.values()].sort(
-    (left, right) => officialRank(right) - officialRank(left) || Math.abs(left.seconds) - Math.abs(right.seconds),
-  );
+  return [...entries.values()].sort((a, b) => {
+    if (a.official !== b.official) return a.official ? -1 : 1;
+    return Math.abs(a.seconds) - Math.abs(b.seconds);
+  });
 }
 
 /**
- * Merges the boarding notice of a flight into its schedule row. The time to the departure is taken from the row,
- * because the notice may only know the planned time.
+ * Adds the fields of a flight's boarding notice to its schedule row. The time to the departure is taken from the row,
+ * because the notice may only know the planned time. `row` is undefined if the flight is new.
  */
-const mergeEntries = (row: StandEntry | undefined, entry: StandEntry): StandEntry => ({
-  ...row,
-  ...entry,
-  seconds: row?.seconds ?? entry.seconds,
-});
+const mergeEntries = (row: StandEntry | undefined, notice: StandEntry): StandEntry =>
+  row ? { ...row, ...notice, seconds: row.seconds } : notice;
 
 /**
  * Adds a departure at Songshan. There, a boarding notice has another key than the schedule row of the same flight. The
  * flight must keep one key from before its boarding until after its departure, because otherwise its aircraft would be
- * replaced. That is the key of the notice.
+ * replaced. Its other key is added to `otherKeys`.
  */
 function addSongshanEntry(
   entries: Map<string, StandEntry>,
   entry: StandEntry,
   parkedFlights: readonly FlightWithKey[],
 ): void {
-  const matchesEntry = (other: FlightWithKey) => isSameDeparture(other, entry);
-  const knownEntry = [...entries.values()].find(matchesEntry);
-  const key = knownEntry?.key ?? parkedFlights.find(matchesEntry)?.key ?? noticeKeyOf(entry);
-  const otherKeys = [...new Set([...(knownEntry?.otherKeys ?? []), entry.key])];
-  entries.set(key, { ...mergeEntries(knownEntry, entry), key, otherKeys });
+  const isSameFlightAs = (other: FlightWithKey) => isSameDeparture(other, entry);
+  const knownEntry = [...entries.values()].find(isSameFlightAs);
+  const parkedFlight = parkedFlights.find(isSameFlightAs);
+  const key = knownEntry?.key ?? parkedFlight?.key ?? noticeKeyOf(entry);
+  const otherKeys = new Set([...(knownEntry?.otherKeys ?? []), entry.key]);
+  entries.set(key, { ...mergeEntries(knownEntry, entry), key, otherKeys: [...otherKeys] });
 }
 
 const isSameDeparture = (a: FlightWithKey, b: FlightWithKey): boolean =>
