@@ -24,7 +24,7 @@ type Options = {
 };
 
 const displayedJourneyOf = (trip: MixedTrip): DisplayedJourney => ({
-  planIdentity: legsOf(trip),
+  plan: legsOf(trip),
   getPlannedRides: () => plannedRides(trip),
   legIndex: trip.legIndex,
   isRiding: phaseOf(trip) === 'riding',

@@ -76,7 +76,7 @@ function canTrack({ state }: RailTrip): boolean {
 const canDetectProgress = (trip: RailTrip): boolean => currentWalkOf(trip) !== null || trackOf(trip) !== null;
 
 const displayedJourneyOf = (trip: RailTrip): DisplayedJourney => ({
-  planIdentity: trip,
+  plan: trip,
   getPlannedRides: () => plannedRides(trip),
   legIndex: trip.legIndex,
   isRiding: trip.state.phase === 'riding',
