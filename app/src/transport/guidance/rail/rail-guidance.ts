@@ -311,7 +311,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
 
   /** Stops tracking while the page is hidden. Meanwhile, the native app watches the position. */
   function pauseInBackground(trip: RailTrip): void {
-    tracking.boardIfLeavingStation(trip); // the native app can't detect a ride that has just begun
+    tracking.assumeBoardedIfLeavingStop(trip); // the native app can't detect a ride that has just begun
     if (isTracking(trip)) trip.shouldResumeTracking = true;
     tracking.stopTracking(trip, 'paused');
     dialog.close();

@@ -123,8 +123,8 @@ export const trackOf = (trip: RailTrip, legIndex = trip.legIndex): VerifiedTrack
   verifiedLegTrack(legsOf(trip)[legIndex], trip.state.context);
 
 /**
- * How many times as long as the straight line the railway between two neighbouring points can be. Stops are far apart,
- * so there may be curves between them.
+ * Maximum length of the railway between two neighbouring points, divided by their straight-line distance. Stops are far
+ * apart, so there may be curves between them.
  */
 const MAX_DETOUR_RATIO = { betweenTrackPoints: 1.05, betweenStops: 1.5 };
 
@@ -184,9 +184,9 @@ export function currentWalkOf(trip: RailTrip): LegEnds | null {
   if (!isWalkingToTrain(trip)) return null;
   const isWalkBetweenStations = trip.state.phase === 'transfer' && currentLegOf(trip).mode !== 'rail';
   if (isWalkBetweenStations) return legEndsOf(trip);
-  // Other walks can begin anywhere. Only their end matters, so it also stands in for the unknown start.
-  const station = boardingStationOf(trip);
-  return station && { from: station, to: station };
+  // Other walks can begin anywhere. The callers need a start, but only the end matters to them, so it is used for both.
+  const destination = boardingStationOf(trip);
+  return destination && { from: destination, to: destination };
 }
 
 /** Identifies a leg in notifications and in messages from the native app. */
