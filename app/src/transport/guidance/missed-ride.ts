@@ -4,8 +4,8 @@ import { maxWalkM, type Position } from './recent-movement';
 import { isNearBoardingStop, STATION_RADIUS_M, type StopVisits } from './stop-visits';
 
 /**
- * Estimates whether the traveller may be on a vehicle that has already departed, while there are too few positions to be
- * sure.
+ * Estimates whether the traveller may be on a vehicle that has already departed, while there are too few positions to
+ * be sure.
  */
 
 const MAX_UNDETECTED_RIDE_MS = 240_000; // within this time, positions show even a slow ride

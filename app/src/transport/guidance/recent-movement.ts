@@ -39,8 +39,8 @@ const MAX_WALK_MPS = 2.5;
 /** Lowest average speed of a vehicle near a stop. Nine in ten recorded buses are faster. */
 const SLOWEST_VEHICLE_MPS = 1;
 /**
- * If a vehicle at `SLOWEST_VEHICLE_MPS` would by now be more than this ahead of the traveller, they are not in a vehicle.
- * The limit is high enough for passengers of a bus that waits at a stop.
+ * If a vehicle at `SLOWEST_VEHICLE_MPS` would by now be more than this ahead of the traveller, they are not in a
+ * vehicle. The limit is high enough for passengers of a bus that waits at a stop.
  */
 const MAX_LAG_M = 35;
 /**
@@ -106,8 +106,8 @@ function estimateGpsJumpM(previous: Position, next: Position): number {
 }
 
 /**
- * Whether the traveller has moved so fast since the position `from` that they must have been in a vehicle. A lower speed
- * is enough if they started at the stop where they await a bus.
+ * Whether the traveller has moved so fast since the position `from` that they must have been in a vehicle. A lower
+ * speed is enough if they started at the stop where they await a bus.
  */
 function hasUsedVehicle(from: Position, latest: Position, maxGpsJumpM: number, awaitedBusStop?: FlatPoint): boolean {
   const wasAtBusStop = awaitedBusStop !== undefined && distanceBetweenM(awaitedBusStop, from.point) < STOP_RADIUS_M;
@@ -150,8 +150,8 @@ function findPositionsOnFoot({ latest, earlier }: Movement): readonly Position[]
 }
 
 /**
- * Whether the traveller is on foot and moves more slowly than any vehicle. `progressSinceM` returns how many metres they
- * have come forward on the vehicle's route since an earlier position. The result is negative if they went back.
+ * Whether the traveller is on foot and moves more slowly than any vehicle. `progressSinceM` returns how many metres
+ * they have come forward on the vehicle's route since an earlier position. The result is negative if they went back.
  */
 export function isSlowerThanAnyVehicle(movement: Movement, progressSinceM: (from: Position) => number): boolean {
   const { latest } = movement;

@@ -19,8 +19,8 @@ const isOnRoute = (ride: MappedRide, { point, accuracyM }: Position): boolean =>
   ride.distanceFromRouteM(point) < MAX_ROUTE_DISTANCE_M + accuracyM;
 
 /**
- * Whether the traveller is still on the vehicle's route and can't have reached the exit stop yet. Until then, they can't
- * change to another ride.
+ * Whether the traveller is still on the vehicle's route and can't have reached the exit stop yet. Until then, they
+ * can't change to another ride.
  */
 export const isOnWayToExitStop = (ride: MappedRide, latest: Position, { mayHaveGotOffSince }: StopVisits): boolean =>
   mayHaveGotOffSince === undefined && isOnRoute(ride, latest);
@@ -51,7 +51,9 @@ export function hasDepartedOnRide(ride: MappedRide, fromPoint: FlatPoint, latest
   return isOnRoute(ride, latest) && isMostlyForward(reachedM - startM, fromPoint, latest);
 }
 
-/** Whether the traveller may have come to the ride's boarding stop by another vehicle, and then departed on this ride. */
+/**
+ * Whether the traveller may have come to the ride's boarding stop by another vehicle, and then departed on this ride.
+ */
 function mayHaveChangedToRide(ride: MappedRide, from: Position, latest: Position): boolean {
   const hadTimeForBothRides = latest.at - from.at > MIN_GAP_MS;
   const wasBeforeBoardingStop = ride.distanceAlongRouteM(from.point) <= 0;

@@ -6,25 +6,31 @@ import { maxWalkM, type Position } from './recent-movement';
  * positions only from time to time.
  */
 export type StopVisits = {
-  /** Latest time at which the traveller may have been at the boarding stop. Undefined if they were never seen near it. */
+  /**
+   * Latest time at which the traveller may have been at the boarding stop. Undefined if they were never seen near it.
+   */
   atBoardingStopUntil?: number;
-  /** Earliest time at which the traveller may have got off at the exit stop. Undefined if they can't have got there yet. */
+  /**
+   * Earliest time at which the traveller may have got off at the exit stop. Undefined if they can't have got there yet.
+   */
   mayHaveGotOffSince?: number;
 };
 
 export const STATION_RADIUS_M = 250; // distance between the platforms of a big station and its entrances
 const MIN_DURATION_RATIO = 0.8; // shortest duration of a ride, as a share of the planned one
 /**
- * After a time without positions, the traveller may already have been at the exit stop for a while. At most this much of
- * that time is counted.
+ * After a time without positions, the traveller may already have been at the exit stop for a while. At most this much
+ * of that time is counted.
  */
 const MAX_UNOBSERVED_STAY_MS = 25_000;
 
 export const isNearBoardingStop = ({ boardingStop }: MappedRide, { point }: Position): boolean =>
   distanceBetweenM(boardingStop, point) < STATION_RADIUS_M;
 
-/** Returns when a traveller who was on board at the previous position can have reached the exit stop at the earliest. */
-function earliestExitAt(ride: MappedRide, previous: Position, latest: Position): number {
+/**
+ * Returns when a traveller who was on board at the previous position can have reached the exit stop at the earliest.
+ */
+function earliestArrivalAtExitStop(ride: MappedRide, previous: Position, latest: Position): number {
   const remainingRideM = Math.max(0, distanceBetweenM(previous.point, ride.exitStop) - STOP_RADIUS_M);
   const minRemainingMs = MIN_DURATION_RATIO * ride.plannedMsFor(remainingRideM);
   // The vehicle may be faster than this, so the traveller may have reached the stop by the time of the latest position.
@@ -32,11 +38,11 @@ function earliestExitAt(ride: MappedRide, previous: Position, latest: Position):
 }
 
 /**
- * Whether the traveller may have got off at the exit stop between two positions. For this, they must have had enough time
- * to walk from the stop to the latest position.
+ * Whether the traveller may have got off at the exit stop between two positions. For this, they must have had enough
+ * time to walk from the stop to the latest position.
  */
 function mayHaveGotOffBetween(ride: MappedRide, previous: Position, latest: Position): boolean {
-  const maxWalkFromStopM = maxWalkM(latest.at - earliestExitAt(ride, previous, latest));
+  const maxWalkFromStopM = maxWalkM(latest.at - earliestArrivalAtExitStop(ride, previous, latest));
   return distanceBetweenM(latest.point, ride.exitStop) <= STOP_RADIUS_M + maxWalkFromStopM;
 }
 
@@ -63,5 +69,5 @@ export function updateStopVisits(
  */
 export function estimatePointReachedAt(ride: MappedRide, previous: Position, latest: Position): number {
   if (!mayHaveGotOffBetween(ride, previous, latest)) return latest.at;
-  return Math.max(earliestExitAt(ride, previous, latest), latest.at - MAX_UNOBSERVED_STAY_MS);
+  return Math.max(earliestArrivalAtExitStop(ride, previous, latest), latest.at - MAX_UNOBSERVED_STAY_MS);
 }

@@ -74,13 +74,13 @@ type State = {
   rides: readonly MappedRide[];
   displayedStep: JourneyStep;
   /**
-   * The step that the estimator suggested last. If the guidance then displays a different one, the user must have chosen
-   * that step by hand.
+   * The step that the estimator suggested last. If the guidance then displays a different one, the user must have
+   * chosen that step by hand.
    */
   suggestedStep?: JourneyStep;
   /**
-   * Where the traveller was when they last chose a step by hand. Until they are 100 m away from there, the estimator does
-   * not suggest another step.
+   * Where the traveller was when they last chose a step by hand. Until they are 100 m away from there, the estimator
+   * does not suggest another step.
    */
   correctionPoint?: FlatPoint;
   /** When the traveller was at the stops of the displayed ride. */
@@ -154,7 +154,9 @@ function forgetCorrectionOnceMoved(state: State, { point }: Position): State {
   return hasMovedAway ? { ...state, correctionPoint: undefined } : state;
 }
 
-/** Adds a position to the traveller's movement, and notes whether they may have been at a stop of the displayed ride. */
+/**
+ * Adds a position to the traveller's movement, and notes whether they may have been at a stop of the displayed ride.
+ */
 function addToMovement(state: State, position: Position): State {
   const { displayedStep, stopVisits, movement } = state;
   const { ride } = displayedStep;
@@ -201,7 +203,9 @@ function findRideBeforeBoarding({ displayedStep }: State, from: Position, latest
   return isOnPreviousRide ? previousRide : undefined;
 }
 
-/** Returns the planned ride along which the traveller has moved since the position `from`. Undefined if there is none. */
+/**
+ * Returns the planned ride along which the traveller has moved since the position `from`. Undefined if there is none.
+ */
 const findCurrentRide = (state: State, from: Position, latest: Position): MappedRide | undefined =>
   state.displayedStep.isOnBoard ? findRideOnBoard(state, from, latest) : findRideBeforeBoarding(state, from, latest);
 

@@ -208,8 +208,9 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Marks a ride as boarded, usually the one at `legIndex`. But if the guidance has changed the route because of a missed
-   * ride, and that ride was only late, the traveller may be on it. Then the guidance returns to its route and marks it.
+   * Marks a ride as boarded, usually the one at `legIndex`. But if the guidance has changed the route because of a
+   * missed ride, and that ride was only late, the traveller may be on it. Then the guidance returns to its route and
+   * marks it.
    */
   function boardDetectedRide(trip: MixedTrip, legIndex: number, boardedAt: number): void {
     const detectedRide = legsOf(trip)[legIndex];
@@ -243,7 +244,9 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     return hasFinishedWalk;
   }
 
-  /** The native app reports that the traveller has boarded. It adds the ride's key only if that is not the next ride. */
+  /**
+   * The native app reports that the traveller has boarded. It adds the ride's key only if that is not the next ride.
+   */
   function adoptNativeBoarding(trip: MixedTrip, { ride: rideKey, at: boardedAt }: NativeGuidanceProgress): boolean {
     const reportedRideIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === rideKey);
     if (reportedRideIndex >= 0) {
@@ -309,8 +312,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Ends the guidance of this journey. Does nothing without an active journey, because `notices.reset()` makes the native
-   * app remove all guidance notifications, also those of the metro guidance.
+   * Ends the guidance of this journey. Does nothing without an active journey, because `notices.reset()` makes the
+   * native app remove all guidance notifications, also those of the metro guidance.
    */
   function discardTrip(): void {
     if (!activeTrip) return;
@@ -394,8 +397,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function onPageShownOrHidden(): void {
     if (!activeTrip) return;
     if (isPageVisible()) replanning.postpone(activeTrip, REPLAN_DELAY_MS);
-    // While the page is hidden, the native app watches the position instead. The native app can't detect a ride that has
-    // just begun, so the page checks for one now.
+    // While the page is hidden, the native app watches the position instead. The native app can't detect a ride that
+    // has just begun, so the page checks for one now.
     else tracking.assumeBoardedIfLeavingStop(activeTrip);
     applyTripChange();
   }

@@ -20,7 +20,7 @@ import {
 
 /** A ride counts as missed only if its scheduled departure is longer ago than this. */
 const MISSED_AFTER_MS = 120_000;
-/** Vehicles leave at most this long before their scheduled departure. */
+/** A vehicle leaves its stop at most this long before its scheduled departure. */
 const MAX_EARLY_DEPARTURE_MS = 120_000;
 const RETRY_DELAY_MS = 120_000;
 const MAX_REPLAN_COUNT = 3;

@@ -114,8 +114,8 @@ export function createTracking({
   }
 
   /**
-   * Call this when no more positions arrive. If the last ones show that the traveller was leaving the stop in a vehicle,
-   * the next ride is marked as boarded.
+   * Call this when no more positions arrive. If the last ones show that the traveller was leaving the stop in a
+   * vehicle, the next ride is marked as boarded.
    */
   function assumeBoardedIfLeavingStop(trip: MixedTrip): void {
     const newWhereabouts = whereaboutsEstimator.estimateAfterLastFix(displayedJourneyOf(trip));

@@ -50,8 +50,8 @@ export type MixedTrip = {
   /** Tells the user what the guidance has just changed, for example the route. */
   message: string;
   /**
-   * The route before the guidance changed it because of a missed ride. Its `legIndex` is that of the missed ride. Null if
-   * the route has not changed, or if the user has accepted the new one.
+   * The route before the guidance changed it because of a missed ride. Its `legIndex` is that of the missed ride. Null
+   * if the route has not changed, or if the user has accepted the new one.
    */
   routeOfMissedRide: ChosenRoute | null;
   dueReminder: DueReminder | null;
@@ -118,7 +118,9 @@ export function isOnFoot(trip: MixedTrip): boolean {
 
 /** The track between two metro stations is at most about this many times as long as the straight line. */
 const METRO_DETOUR_RATIO = 1.5;
-/** Average speed of a fast bus, including stops. Multiplied by the planned time, it gives the route's maximum length. */
+/**
+ * Average speed of a fast bus, including stops. Multiplied by the planned time, it gives the route's maximum length.
+ */
 const FAST_BUS_MPS = 6.5;
 
 export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
@@ -149,22 +151,23 @@ function findBoardableRideIndex(trip: MixedTrip): number | undefined {
   const legs = legsOf(trip);
   const boardingStop = legs[rideIndex]!.from;
   const isWalkToStop = ({ mode, to }: JourneyLeg) => mode === 'walk' && isSameStop(to, boardingStop);
-  const isAtStop = ({ from, to }: JourneyLeg) => isSameStop(from, boardingStop) && isSameStop(to, boardingStop);
+  const staysAtStop = ({ from, to }: JourneyLeg) => isSameStop(from, boardingStop) && isSameStop(to, boardingStop);
 
   const [currentLeg, ...otherLegs] = legs.slice(trip.legIndex, rideIndex);
   if (!currentLeg) return rideIndex; // the current leg is the ride itself
-  const isNearStop = isWalkToStop(currentLeg) || isAtStop(currentLeg);
-  return isNearStop && otherLegs.every(isAtStop) ? rideIndex : undefined;
+  const leadsToStop = isWalkToStop(currentLeg) || staysAtStop(currentLeg);
+  return leadsToStop && otherLegs.every(staysAtStop) ? rideIndex : undefined;
 }
 
 /** Returns the index of the leg to which the guidance changes when the traveller boards a vehicle now. */
 export function legIndexAfterBoarding(trip: MixedTrip): number {
   const rideIndex = findBoardableRideIndex(trip);
   if (rideIndex !== undefined) return rideIndex;
-  // The next ride departs from another stop, so the traveller is in an unplanned vehicle. If they were waiting, the wait
-  // is over. Any other leg continues.
-  const isWaitOver = currentLegOf(trip)?.mode === 'wait';
-  return isWaitOver ? trip.legIndex + 1 : trip.legIndex;
+  // The next ride departs from another stop, so the traveller is in an unplanned vehicle. If they were waiting, the
+  // wait is over. Any other leg continues.
+  const wasWaiting = currentLegOf(trip)?.mode === 'wait';
+  const legIndexInUnplannedVehicle = wasWaiting ? trip.legIndex + 1 : trip.legIndex;
+  return legIndexInUnplannedVehicle;
 }
 
 /**

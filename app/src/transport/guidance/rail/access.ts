@@ -33,8 +33,8 @@ export type StationAccess = {
 };
 
 /**
- * Saves where the traveller is on the way to the boarding station. Returns false if the position was not saved: they are
- * not on that way, or the position is unusable or older than the last one.
+ * Saves where the traveller is on the way to the boarding station. Returns false if the position was not saved: they
+ * are not on that way, or the position is unusable or older than the last one.
  */
 export function recordAccessPosition(state: GuidanceState, fix: PositionFix, leg: TransitLeg): boolean {
   const now = pageNow();

@@ -29,7 +29,9 @@ function plannedArrivalOf(itinerary: TransitItinerary): ArrivalWindow | undefine
   return arrivals.length ? { earliestAt: arrivals[0]!, latestAt: arrivals.at(-1)! } : undefined;
 }
 
-/** If the plan does not contain the time of the ride, it is counted back from the planned arrival at the destination. */
+/**
+ * If the plan does not contain the time of the ride, it is counted back from the planned arrival at the destination.
+ */
 function plannedDepartureOf(trip: RailTrip, rideIndex: number, plannedTripArrivalAt: number): number {
   const ride = legsOf(trip)[rideIndex]!;
   const rideArrivalAt = ride.estimated_arrival_at;
@@ -83,8 +85,8 @@ function arrivalDelayOf(trip: RailTrip, rideIndex: number, departureDelayS: numb
 }
 
 /**
- * Returns the earliest arrival that is still possible: the current leg ends in a minute, and the later legs take as long
- * as planned.
+ * Returns the earliest arrival that is still possible: the current leg ends in a minute, and the later legs take as
+ * long as planned.
  */
 function earliestPossibleArrival(trip: RailTrip, now: number): ArrivalWindow {
   const laterLegs = legsOf(trip).slice(trip.legIndex + 1);

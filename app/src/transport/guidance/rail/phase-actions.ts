@@ -36,8 +36,8 @@ function forgetBoardings(trip: RailTrip): void {
 const isOnLastLeg = (trip: RailTrip): boolean => trip.legIndex === legsOf(trip).length - 1;
 
 /**
- * If the traveller gets off, returns "transfer" if the plan contains another ride, otherwise "alight". Buttons and positions
- * don't always report the right one of the two. Returns other actions unchanged.
+ * If the traveller gets off, returns "transfer" if the plan contains another ride, otherwise "alight". Buttons and
+ * positions don't always report the right one of the two. Returns other actions unchanged.
  */
 function chooseAlightOrTransfer(trip: RailTrip, reportedAction: string): string {
   const isGettingOff = reportedAction === 'alight' || reportedAction === 'transfer';

@@ -69,8 +69,8 @@ function describeDirection(
 type StopIndexes = { index: number; nextIndex: number };
 
 /**
- * Finds the stops around a train that is `progressM` metres from the first stop of the leg. If the train is still before
- * that stop, `savedStopIndex` is returned as the current one.
+ * Finds the stops around a train that is `progressM` metres from the first stop of the leg. If the train is still
+ * before that stop, `savedStopIndex` is returned as the current one.
  */
 function findStopsAroundTrain(
   leg: TransitLeg,

@@ -8,7 +8,7 @@ import { joinMarkup } from '../common';
 import { expectedTripArrival } from './arrival';
 import { currentLegOf, isBeforeBoarding, isOffline, type RailTrip } from './trip';
 
-/** The times on the guidance card. Checks whether they are recent enough to be shown. */
+/** The markup of the times on the guidance card. Times that are too old are left out. */
 
 const FRESH_STATUSES: readonly unknown[] = ['reference', 'available', 'live', 'fresh'];
 const MAX_SERVER_TIME_AGE_S = 180;
@@ -23,8 +23,8 @@ function isServerTimeRecent(serverTime: number | undefined, nowS: number): boole
 }
 
 /**
- * Whether the times of a response are recent enough for a countdown. This is nearly the opposite of `isTimingStale`, but
- * the limits differ slightly. A countdown is shown only if both checks allow it.
+ * Whether the times of a response are recent enough for a countdown. This is nearly the opposite of `isTimingStale`,
+ * but the limits differ slightly. A countdown is shown only if both checks allow it.
  */
 function isTimingFresh({ server_time, transport_meta }: TimedResponse, nowS: number): boolean {
   const timing = transport_meta?.streams?.timing;

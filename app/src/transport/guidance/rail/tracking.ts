@@ -208,8 +208,8 @@ export function createTracking({
   // ── Positions ──
 
   /**
-   * Checks whether the traveller has just arrived at the end of the current walk or ride. Warns them if they have missed
-   * their stop.
+   * Checks whether the traveller has just arrived at the end of the current walk or ride. Warns them if they have
+   * missed their stop.
    */
   function detectArrival(trip: RailTrip, fix: PositionFix): boolean {
     const target = detectorTargetOf(trip);
