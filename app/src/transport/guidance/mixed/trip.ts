@@ -206,11 +206,10 @@ const ridesFrom = (trip: MixedTrip, firstLegIndex: number): LaterRide[] =>
 /** Returns the part of the summary with which the native app detects that the traveller has boarded a vehicle. */
 function summarizeRides(trip: MixedTrip): Pick<GuidanceSummary, 'boardingTarget' | 'boardingReminder' | 'laterRides'> {
   const { boarded: isOnBoard, legIndex } = trip;
-  const boardableRideIndex = isOnBoard ? undefined : findBoardableRideIndex(trip);
-  if (boardableRideIndex === undefined) {
-    const firstLaterIndex = isOnBoard ? legIndex + 1 : legIndex;
-    return { boardingTarget: null, boardingReminder: null, laterRides: ridesFrom(trip, firstLaterIndex) };
-  }
+  const noBoarding = { boardingTarget: null, boardingReminder: null };
+  if (isOnBoard) return { ...noBoarding, laterRides: ridesFrom(trip, legIndex + 1) };
+  const boardableRideIndex = findBoardableRideIndex(trip);
+  if (boardableRideIndex === undefined) return { ...noBoarding, laterRides: ridesFrom(trip, legIndex) };
   return {
     boardingTarget: { ...legsOf(trip)[boardableRideIndex]!, key: legKeyOf(trip, boardableRideIndex) },
     boardingReminder: createBoardingReminder(trip, boardableRideIndex),
