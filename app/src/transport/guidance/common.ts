@@ -13,7 +13,7 @@ export const WATCH_OPTIONS = { timeout: 10_000 };
 
 const GUEST_ID = 'guest';
 
-/** Returns the email address of the signed-in user, or "guest". */
+/** Returns the user's id: the email address of their account, or "guest". The runtime calls it `guidanceOwner`. */
 export const currentUserId = (): string => currentRuntime()?.guidanceOwner || GUEST_ID;
 
 export const pageLocationSettings = () => currentRuntime()?.location ?? getLocationSettings();
@@ -25,7 +25,8 @@ export const pageGeolocation = () => currentRuntime()?.geolocation ?? createGeol
  */
 export function readUserChange(event: Event): { userId: string; isInitialUser: boolean } {
   const { owner, scope, initial } = asRecord((event as CustomEvent).detail);
-  const userId = owner || scope || GUEST_ID; // some senders set only one of the two fields
+  // `owner` and `scope` are two names for the user's id. The event may contain only one of them.
+  const userId = owner || scope || GUEST_ID;
   return { userId: String(userId), isInitialUser: initial === true };
 }
 

@@ -3,15 +3,15 @@ import { distanceBetweenM, type MappedRide } from './planned-way';
 import { maxWalkM, type Position } from './recent-movement';
 import { isNearBoardingStop, STATION_RADIUS_M, type StopVisits } from './stop-visits';
 
-/** Checks whether the traveller may have boarded a vehicle that has departed, before positions prove it. */
+/**
+ * Estimates whether the traveller may be on a vehicle that has already departed, while there are too few positions to
+ * be sure.
+ */
 
-const MAX_UNDETECTED_RIDE_MS = 240_000; // positions prove even a slow ride within this time
+const MAX_UNDETECTED_RIDE_MS = 240_000; // within this time, positions show even a slow ride
 const MAX_DELAY_MS = 600_000; // assumed maximum delay of a vehicle at the stop where the traveller gets off
 
-/**
- * Whether the traveller may have boarded while the phone sends no positions, for example in an underground station. On
- * buses, phones usually have a signal. So for a bus, the traveller must also have been seen at the stop.
- */
+/** Whether the traveller may have boarded while the phone sends no positions, for example in an underground station. */
 function mayHaveBoardedWithoutSignal(
   ride: MappedRide,
   last: Position,
@@ -21,11 +21,12 @@ function mayHaveBoardedWithoutSignal(
   const hasSignal = now - last.at <= FIX_AGE_MS.max;
   if (hasSignal) return false;
   const wasSeenAtStop = atBoardingStopUntil !== undefined;
+  // Bus stops are outdoors, where phones have a signal. A traveller who was not seen at the stop has not been there.
   if (ride.isBus && !wasSeenAtStop) return false;
-  // The last position must be within walking distance of the stop. Otherwise the traveller has gone elsewhere.
   const walkingSince = wasSeenAtStop ? atBoardingStopUntil : last.at;
   const maxDistanceFromStopM = STATION_RADIUS_M + maxWalkM(now - walkingSince);
-  return distanceBetweenM(ride.boardingStop, last.point) < maxDistanceFromStopM;
+  const canHaveWalkedToStop = distanceBetweenM(ride.boardingStop, last.point) < maxDistanceFromStopM;
+  return canHaveWalkedToStop;
 }
 
 /** Whether the traveller has just left the boarding stop. They may be in a slow vehicle, which is detected late. */

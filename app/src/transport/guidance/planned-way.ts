@@ -73,16 +73,19 @@ export function createMappedRide(
   const maxDetourM = (detourRatio - 1) * lengthM;
   const isRouteKnown = points.length > 2 || maxDetourM <= MAX_KNOWN_DETOUR_M;
 
-  /** Returns the minimum distance between a point and the vehicle's route. 0 if the vehicle may pass the point. */
+  /**
+   * Returns how far a point is at least from the vehicle's route, whose exact course is unknown. 0 if the vehicle may
+   * pass the point.
+   */
   function distanceFromRouteM(point: FlatPoint): number {
     const { start, end, lengthM: straightM } = findNearestSegment(segments, point);
     const longestRouteM = detourRatio * straightM;
     const routeThroughPointM = distanceBetweenM(start, point) + distanceBetweenM(point, end);
-    // If the route through the point is too long, the vehicle must turn back before it. Turning back one metre earlier
-    // shortens the route by two metres: one on the way to the point, and one on the way back.
+    // If the route through the point is too long, the vehicle stays away from it. A route that keeps one metre away
+    // saves at most two metres: one on the way to the point, and one on the way back.
     const excessM = routeThroughPointM - longestRouteM;
-    const turnsBackBeforePointM = excessM / 2;
-    return Math.max(0, turnsBackBeforePointM - MAP_TOLERANCE_M);
+    const minDistanceM = excessM / 2;
+    return Math.max(0, minDistanceM - MAP_TOLERANCE_M);
   }
 
   /** Returns how far along the route a point is, counted from the boarding stop. Negative before it. */

@@ -39,8 +39,8 @@ const MAX_WALK_MPS = 2.5;
 /** Lowest average speed of a vehicle near a stop. Nine in ten recorded buses are faster. */
 const SLOWEST_VEHICLE_MPS = 1;
 /**
- * A traveller who falls behind the slowest vehicle by more than this is not in a vehicle. The limit is high enough for
- * passengers of a bus that waits at a stop.
+ * If a vehicle at `SLOWEST_VEHICLE_MPS` would by now be more than this ahead of the traveller, they are not in a
+ * vehicle. The limit is high enough for passengers of a bus that waits at a stop.
  */
 const MAX_LAG_M = 35;
 /**
@@ -53,6 +53,8 @@ export const MIN_EVIDENCE_MS = { usual: 16_000, afterLastFix: 5000 };
  * a tunnel.
  */
 export const MIN_GAP_MS = 60_000;
+/** Older positions are removed, except the newest of them: there may be a gap after it. */
+const MAX_POSITION_AGE_MS = MIN_GAP_MS;
 const MAX_GPS_ERROR_M = 150; // some GPS positions are this far off, although they claim to be accurate
 
 export function createPosition({ coords, timestamp: at }: PositionFix, origin: GeoPoint): Position {
@@ -71,9 +73,8 @@ export function createPosition({ coords, timestamp: at }: PositionFix, origin: G
 export function addPosition(movement: Movement | undefined, latest: Position): Movement {
   if (!movement) return { latest, earlier: [] };
   const earlier = [...movement.earlier, movement.latest];
-  // The last position that is older than a minute is kept, because there may be a gap after it.
-  const lastOldIndex = earlier.findLastIndex(({ at }) => latest.at - at > MIN_GAP_MS);
-  const firstKeptIndex = Math.max(0, lastOldIndex);
+  const newestExpiredIndex = earlier.findLastIndex(({ at }) => latest.at - at > MAX_POSITION_AGE_MS);
+  const firstKeptIndex = Math.max(0, newestExpiredIndex);
   return { latest, earlier: earlier.slice(firstKeptIndex) };
 }
 
@@ -94,25 +95,24 @@ const wasTooFastToWalk = (from: Position, to: Position): boolean =>
   wasFasterThan(MAX_WALK_MPS, from, to, from.accuracyM + to.accuracyM);
 
 /**
- * Returns by how much the phone's position has jumped because of a GPS error. That is the part of the distance that the
- * traveller can't have covered in the time. 0 if it is within the accuracy that the phone reports.
+ * Returns how far the position has jumped because of a GPS error. A jump is a distance that the traveller can't have
+ * covered in the time between the two positions. 0 if it is within the accuracy that the phone reports.
  */
-function estimateJumpErrorM(previous: Position, next: Position): number {
+function estimateGpsJumpM(previous: Position, next: Position): number {
   const maxMps = Math.max(MAX_BICYCLE_MPS, next.speedMps ?? 0);
   const maxDistanceM = distanceAtSpeedM(maxMps, next.at - previous.at);
-  const unexplainedM = distanceBetweenM(previous.point, next.point) - maxDistanceM;
-  const isWithinAccuracy = unexplainedM <= next.accuracyM;
-  return isWithinAccuracy ? 0 : Math.min(unexplainedM, MAX_GPS_ERROR_M);
+  const jumpM = distanceBetweenM(previous.point, next.point) - maxDistanceM;
+  return jumpM <= next.accuracyM ? 0 : Math.min(jumpM, MAX_GPS_ERROR_M);
 }
 
 /**
- * Whether the traveller has moved so fast since the position `from` that they must have been in a vehicle. A lower speed
- * is enough if they started at the stop where they await a bus.
+ * Whether the traveller has moved so fast since the position `from` that they must have been in a vehicle. A lower
+ * speed is enough if they started at the stop where they await a bus.
  */
-function hasUsedVehicle(from: Position, latest: Position, maxJumpErrorM: number, awaitedBusStop?: FlatPoint): boolean {
+function hasUsedVehicle(from: Position, latest: Position, maxGpsJumpM: number, awaitedBusStop?: FlatPoint): boolean {
   const wasAtBusStop = awaitedBusStop !== undefined && distanceBetweenM(awaitedBusStop, from.point) < STOP_RADIUS_M;
   const minVehicleMps = wasAtBusStop ? DEPARTING_BUS_MPS : MAX_BICYCLE_MPS;
-  const errorM = maxJumpErrorM + Math.max(from.accuracyM, latest.accuracyM);
+  const errorM = maxGpsJumpM + Math.max(from.accuracyM, latest.accuracyM);
   return wasFasterThan(minVehicleMps, from, latest, errorM);
 }
 
@@ -126,14 +126,16 @@ export function findLastPositionBeforeVehicle(
   awaitedBusStop?: FlatPoint,
 ): Position | undefined {
   let next = latest;
-  let maxJumpErrorM = 0;
-  // Go back in time until the movement since then is too fast for a bicycle.
+  let maxGpsJumpM = 0;
+  // Go back in time until the movement since then is too fast for a bicycle, or until there is a gap.
   for (const from of earlier.toReversed()) {
-    // A ride during a gap may include waiting times, so any speed above walking counts. Older positions don't matter.
-    if (isGapBetween(from, next)) return wasTooFastToWalk(from, next) ? from : undefined;
-    maxJumpErrorM = Math.max(maxJumpErrorM, estimateJumpErrorM(from, next));
+    if (isGapBetween(from, next)) {
+      // A ride during the gap may include waiting times, so any speed above walking counts.
+      return wasTooFastToWalk(from, next) ? from : undefined;
+    }
+    maxGpsJumpM = Math.max(maxGpsJumpM, estimateGpsJumpM(from, next));
     const isLongEnough = latest.at - from.at >= minEvidenceMs;
-    if (isLongEnough && hasUsedVehicle(from, latest, maxJumpErrorM, awaitedBusStop)) return from;
+    if (isLongEnough && hasUsedVehicle(from, latest, maxGpsJumpM, awaitedBusStop)) return from;
     next = from;
   }
   return undefined;
@@ -148,16 +150,17 @@ function findPositionsOnFoot({ latest, earlier }: Movement): readonly Position[]
 }
 
 /**
- * Whether the traveller is on foot and moves more slowly than any vehicle. `progressSinceM` returns how many metres they
- * have come forward on the vehicle's route since an earlier position. The result is negative if they went back.
+ * Whether the traveller is on foot and moves more slowly than any vehicle. `progressSinceM` returns how many metres
+ * they have come forward on the vehicle's route since an earlier position. The result is negative if they went back.
  */
 export function isSlowerThanAnyVehicle(movement: Movement, progressSinceM: (from: Position) => number): boolean {
   const { latest } = movement;
   return findPositionsOnFoot(movement).some((from) => {
-    const slowestVehicleM = distanceAtSpeedM(SLOWEST_VEHICLE_MPS, latest.at - from.pointReachedAt);
-    // Going back counts at most as much as the vehicle's progress, because a long way back may be a GPS error.
-    const progressM = Math.max(progressSinceM(from), -slowestVehicleM);
-    const lagM = slowestVehicleM - progressM;
+    const vehicleProgressM = distanceAtSpeedM(SLOWEST_VEHICLE_MPS, latest.at - from.pointReachedAt);
+    // Limit how far the traveller may seem to have gone back, because a long way back may be a GPS error.
+    const maxWayBackM = vehicleProgressM;
+    const travellerProgressM = Math.max(progressSinceM(from), -maxWayBackM);
+    const lagM = vehicleProgressM - travellerProgressM;
     return lagM > MAX_LAG_M + latest.accuracyM;
   });
 }

@@ -19,8 +19,8 @@ const isOnRoute = (ride: MappedRide, { point, accuracyM }: Position): boolean =>
   ride.distanceFromRouteM(point) < MAX_ROUTE_DISTANCE_M + accuracyM;
 
 /**
- * Whether the traveller is still on the vehicle's route and can't have reached the exit stop yet. Until then, they can't
- * change to another ride.
+ * Whether the traveller is still on the vehicle's route and can't have reached the exit stop yet. Until then, they
+ * can't change to another ride.
  */
 export const isOnWayToExitStop = (ride: MappedRide, latest: Position, { mayHaveGotOffSince }: StopVisits): boolean =>
   mayHaveGotOffSince === undefined && isOnRoute(ride, latest);
@@ -52,16 +52,21 @@ export function hasDepartedOnRide(ride: MappedRide, fromPoint: FlatPoint, latest
 }
 
 /**
- * Like `hasMovedAlongRide`, for a ride after the displayed one. If the phone sent no positions for long, the traveller
- * may have come to this ride's boarding stop by another vehicle. Then only their movement from that stop counts.
+ * Whether the traveller may have come to the ride's boarding stop by another vehicle, and then departed on this ride.
+ */
+function mayHaveChangedToRide(ride: MappedRide, from: Position, latest: Position): boolean {
+  const hadTimeForBothRides = latest.at - from.at > MIN_GAP_MS;
+  const wasBeforeBoardingStop = ride.distanceAlongRouteM(from.point) <= 0;
+  const hasLeftBoardingStop = distanceBetweenM(ride.boardingStop, latest.point) > STOP_RADIUS_M + latest.accuracyM;
+  return hadTimeForBothRides && wasBeforeBoardingStop && hasLeftBoardingStop;
+}
+
+/**
+ * Like `hasMovedAlongRide`, for a ride after the displayed one. If the traveller may have come to its boarding stop by
+ * another vehicle, only their movement from that stop counts.
  */
 export function hasMovedAlongLaterRide(laterRide: MappedRide, from: Position, latest: Position): boolean {
-  const { boardingStop } = laterRide;
-  const hadTimeForEarlierRide = latest.at - from.at > MIN_GAP_MS;
-  const wasBeforeBoardingStop = laterRide.distanceAlongRouteM(from.point) <= 0;
-  const hasLeftBoardingStop = distanceBetweenM(boardingStop, latest.point) > STOP_RADIUS_M + latest.accuracyM;
-  const mayHaveComeByEarlierRide = hadTimeForEarlierRide && wasBeforeBoardingStop && hasLeftBoardingStop;
-  const startPoint = mayHaveComeByEarlierRide ? boardingStop : from.point;
+  const startPoint = mayHaveChangedToRide(laterRide, from, latest) ? laterRide.boardingStop : from.point;
   return hasMovedAlongRide(laterRide, startPoint, latest);
 }
 
@@ -76,13 +81,15 @@ export function hasGotOff(ride: MappedRide, movement: Movement, { mayHaveGotOffS
   const isTooFarToWalk = distanceFromExitM(latest) >= maxDistanceOnFootM;
   const isStillInVehicle = isTooFarToWalk && isOnRoute(ride, latest);
   if (isStillInVehicle) return false;
-  return isSlowerThanAnyVehicle(movement, (from) => distanceFromExitM(from) - distanceFromExitM(latest));
+  const approachToExitM = (from: Position) => distanceFromExitM(from) - distanceFromExitM(latest);
+  return isSlowerThanAnyVehicle(movement, approachToExitM);
 }
 
 /** Whether the traveller, who is at the boarding stop, has stayed there for longer than any vehicle. */
 function hasStayedAtBoardingStop({ boardingStop }: MappedRide, movement: Movement): boolean {
   const distanceFromStopM = ({ point }: Position) => distanceBetweenM(boardingStop, point);
-  return isSlowerThanAnyVehicle(movement, (from) => distanceFromStopM(movement.latest) - distanceFromStopM(from));
+  const wayFromStopM = (from: Position) => distanceFromStopM(movement.latest) - distanceFromStopM(from);
+  return isSlowerThanAnyVehicle(movement, wayFromStopM);
 }
 
 /** Whether the traveller has been away from the vehicle's route for so long that it can't be due to GPS errors. */
@@ -98,8 +105,8 @@ function hasLeftRoute(ride: MappedRide, movement: Movement): boolean {
   if (!ride.isRouteKnown || !isAwayFromRoute(ride, movement)) return false;
   const isBeforeBoardingStop = ride.distanceAlongRouteM(movement.latest.point) < 0;
   if (isBeforeBoardingStop) return true;
-  const progressM = 0; // away from the vehicle's route, no movement counts as progress
-  return isSlowerThanAnyVehicle(movement, () => progressM);
+  const progressAwayFromRouteM = () => 0; // only movement along the vehicle's route would be progress
+  return isSlowerThanAnyVehicle(movement, progressAwayFromRouteM);
 }
 
 /** Whether the traveller has not boarded the vehicle after all, although the guidance displays them on board. */
@@ -111,6 +118,7 @@ export function isWronglyShownOnBoard(
   const isAtBoardingStop = distanceBetweenM(ride.boardingStop, movement.latest.point) < STOP_RADIUS_M;
   if (isAtBoardingStop) return hasStayedAtBoardingStop(ride, movement);
   // A traveller who has come to the exit stop was probably on board. There, `hasGotOff` detects that they get off.
-  const wasProbablyOnBoard = mayHaveGotOffSince !== undefined;
-  return !wasProbablyOnBoard && hasLeftRoute(ride, movement);
+  const mayBeAtExitStop = mayHaveGotOffSince !== undefined;
+  if (mayBeAtExitStop) return false;
+  return hasLeftRoute(ride, movement);
 }

@@ -2,21 +2,25 @@ import { distanceBetweenM, type MappedRide, STOP_RADIUS_M } from './planned-way'
 import { maxWalkM, type Position } from './recent-movement';
 
 /**
- * When the traveller may have been at the boarding stop and at the exit stop of a ride. The phone sends positions only
- * from time to time, so these are the latest and the earliest possible times.
+ * When the traveller may have been at the two stops of a ride. The exact times are unknown, because the phone sends
+ * positions only from time to time.
  */
 export type StopVisits = {
-  /** The traveller may have been at the boarding stop until this time. Undefined if they were never seen near it. */
+  /**
+   * Latest time at which the traveller may have been at the boarding stop. Undefined if they were never seen near it.
+   */
   atBoardingStopUntil?: number;
-  /** The traveller may have got off at the exit stop after this time. Undefined if they can't have got there yet. */
+  /**
+   * Earliest time at which the traveller may have got off at the exit stop. Undefined if they can't have got there yet.
+   */
   mayHaveGotOffSince?: number;
 };
 
 export const STATION_RADIUS_M = 250; // distance between the platforms of a big station and its entrances
 const MIN_DURATION_RATIO = 0.8; // shortest duration of a ride, as a share of the planned one
 /**
- * If the traveller may have got off while the phone sent no positions, they are assumed to have been at the exit stop
- * for at most this long when the next position arrives.
+ * After a time without positions, the traveller may already have been at the exit stop for a while. At most this much
+ * of that time is counted.
  */
 const MAX_UNOBSERVED_STAY_MS = 25_000;
 
@@ -24,17 +28,22 @@ export const isNearBoardingStop = ({ boardingStop }: MappedRide, { point }: Posi
   distanceBetweenM(boardingStop, point) < STATION_RADIUS_M;
 
 /**
- * Returns the earliest time at which the traveller may have got off at the exit stop, if they were on board at the
- * previous position. Undefined if they can't have walked from the stop to the latest position since then.
+ * Returns when a traveller who was on board at the previous position can have reached the exit stop at the earliest.
  */
-function findEarliestExitAt(ride: MappedRide, previous: Position, latest: Position): number | undefined {
+function earliestArrivalAtExitStop(ride: MappedRide, previous: Position, latest: Position): number {
   const remainingRideM = Math.max(0, distanceBetweenM(previous.point, ride.exitStop) - STOP_RADIUS_M);
-  const remainingRideMs = MIN_DURATION_RATIO * ride.plannedMsFor(remainingRideM);
-  // If the vehicle was even faster than that, the traveller may have got off just now.
-  const earliestExitAt = Math.min(previous.at + remainingRideMs, latest.at);
-  const maxDistanceOnFootM = STOP_RADIUS_M + maxWalkM(latest.at - earliestExitAt);
-  const canHaveWalkedFromStop = distanceBetweenM(latest.point, ride.exitStop) <= maxDistanceOnFootM;
-  return canHaveWalkedFromStop ? earliestExitAt : undefined;
+  const minRemainingMs = MIN_DURATION_RATIO * ride.plannedMsFor(remainingRideM);
+  // The vehicle may be faster than this, so the traveller may have reached the stop by the time of the latest position.
+  return Math.min(previous.at + minRemainingMs, latest.at);
+}
+
+/**
+ * Whether the traveller may have got off at the exit stop between two positions. For this, they must have had enough
+ * time to walk from the stop to the latest position.
+ */
+function mayHaveGotOffBetween(ride: MappedRide, previous: Position, latest: Position): boolean {
+  const maxWalkFromStopM = maxWalkM(latest.at - earliestArrivalAtExitStop(ride, previous, latest));
+  return distanceBetweenM(latest.point, ride.exitStop) <= STOP_RADIUS_M + maxWalkFromStopM;
 }
 
 /** Updates the visits with the traveller's movement from the previous to the latest position. */
@@ -45,9 +54,11 @@ export function updateStopVisits(
   latest: Position,
 ): StopVisits {
   const wasNearBoardingStop = isNearBoardingStop(ride, previous);
-  const mayHaveGotOff = findEarliestExitAt(ride, previous, latest) !== undefined;
+  const mayHaveGotOff = mayHaveGotOffBetween(ride, previous, latest);
   return {
+    // The traveller may have left the boarding stop only just before the latest position.
     atBoardingStopUntil: wasNearBoardingStop ? latest.at : visits.atBoardingStopUntil,
+    // They may have got off right after the previous one.
     mayHaveGotOffSince: mayHaveGotOff ? previous.at : visits.mayHaveGotOffSince,
   };
 }
@@ -57,6 +68,6 @@ export function updateStopVisits(
  * of the measurement if they may have got off there while the phone sent no positions.
  */
 export function estimatePointReachedAt(ride: MappedRide, previous: Position, latest: Position): number {
-  const earliestExitAt = findEarliestExitAt(ride, previous, latest) ?? latest.at;
-  return Math.max(earliestExitAt, latest.at - MAX_UNOBSERVED_STAY_MS);
+  if (!mayHaveGotOffBetween(ride, previous, latest)) return latest.at;
+  return Math.max(earliestArrivalAtExitStop(ride, previous, latest), latest.at - MAX_UNOBSERVED_STAY_MS);
 }

@@ -38,8 +38,8 @@ import { estimatePointReachedAt, type StopVisits, updateStopVisits } from './sto
 
 /** The journey that the guidance displays, and the leg that it shows as the current one. */
 export type DisplayedJourney = {
-  /** Each plan of the journey has its own object here. Another object than before means that there is a new plan. */
-  planIdentity: object;
+  /** Identifies the plan of the journey. If this is another object than before, there is a new plan. */
+  plan: object;
   /** Returns the rides whose stops have known coordinates. Only called for a new plan. */
   getPlannedRides(): PlannedRide[];
   /** Index of the current leg. */
@@ -68,19 +68,19 @@ type JourneyStep = {
 
 /** The planned rides, and what is known about the traveller. */
 type State = {
-  planIdentity?: object;
+  plan?: object;
   /** All `FlatPoint`s are measured from here. Undefined until a plan has rides. */
   origin?: GeoPoint;
   rides: readonly MappedRide[];
   displayedStep: JourneyStep;
   /**
-   * The step to which the guidance should change, according to the last estimate. If it changes to another step, the
-   * user has chosen that one by hand.
+   * The step that the estimator suggested last. If the guidance then displays a different one, the user must have
+   * chosen that step by hand.
    */
   suggestedStep?: JourneyStep;
   /**
-   * Where the traveller was when the user last chose a step by hand. Until the traveller is 100 m away from there, the
-   * estimator does not suggest another step.
+   * Where the traveller was when they last chose a step by hand. Until they are 100 m away from there, the estimator
+   * does not suggest another step.
    */
   correctionPoint?: FlatPoint;
   /** When the traveller was at the stops of the displayed ride. */
@@ -111,26 +111,26 @@ const isSameStep = (one: JourneyStep, other: JourneyStep): boolean =>
  * detected at once.
  */
 function adoptPlan({ origin: previousOrigin, movement }: State, journey: DisplayedJourney): State {
-  const { planIdentity } = journey;
+  const { plan } = journey;
   const plannedRides = journey.getPlannedRides();
   const origin = previousOrigin ?? plannedRides[0]?.line[0];
-  if (!origin) return { ...INITIAL_STATE, planIdentity };
+  if (!origin) return { ...INITIAL_STATE, plan };
   const rides = plannedRides.map((ride) => createMappedRide(ride, origin));
+  // A new plan begins with its first step. If the guidance displays another one, `changeStep` adopts that next.
   const firstStep = findStep(rides, 0, false);
-  return { ...INITIAL_STATE, planIdentity, origin, rides, displayedStep: firstStep, movement };
+  return { ...INITIAL_STATE, plan, origin, rides, displayedStep: firstStep, movement };
 }
 
 /** Adopts the step that the guidance displays now, and discards what is known about the previous one. */
 function changeStep(state: State, newStep: JourneyStep): State {
   const { displayedStep: previousStep, suggestedStep, movement } = state;
-  const wasSuggested = suggestedStep !== undefined && isSameStep(newStep, suggestedStep);
+  const isChosenByUser = suggestedStep === undefined || !isSameStep(newStep, suggestedStep);
   const isSameRide = newStep.ride === previousStep.ride;
   return {
     ...state,
     displayedStep: newStep,
     suggestedStep: undefined,
-    // A step that was not suggested was chosen by the user.
-    correctionPoint: wasSuggested ? state.correctionPoint : movement?.latest.point,
+    correctionPoint: isChosenByUser ? movement?.latest.point : state.correctionPoint,
     stopVisits: isSameRide ? state.stopVisits : {},
     movement: movement ? { latest: movement.latest, earlier: [] } : undefined,
   };
@@ -138,7 +138,7 @@ function changeStep(state: State, newStep: JourneyStep): State {
 
 /** Updates the state with the plan and the step that the guidance displays. */
 function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney): State {
-  const isNewPlan = journey.planIdentity !== previousState.planIdentity;
+  const isNewPlan = journey.plan !== previousState.plan;
   const state = isNewPlan ? adoptPlan(previousState, journey) : previousState;
   const displayedStep = findStep(state.rides, journey.legIndex, journey.isRiding);
   return isSameStep(displayedStep, state.displayedStep) ? state : changeStep(state, displayedStep);
@@ -146,14 +146,17 @@ function adoptDisplayedJourney(previousState: State, journey: DisplayedJourney):
 
 // ── Adding positions ──
 
-/** Allows new suggestions once the traveller has moved away from where the user chose a step by hand. */
-function dropOldCorrection(state: State, { point }: Position): State {
+/** Allows new suggestions once the traveller has moved away from the place where they last chose a step by hand. */
+function forgetCorrectionOnceMoved(state: State, { point }: Position): State {
   const { correctionPoint } = state;
-  const isStillThere = correctionPoint !== undefined && distanceBetweenM(correctionPoint, point) < STOP_RADIUS_M;
-  return isStillThere ? state : { ...state, correctionPoint: undefined };
+  if (!correctionPoint) return state;
+  const hasMovedAway = distanceBetweenM(correctionPoint, point) >= STOP_RADIUS_M;
+  return hasMovedAway ? { ...state, correctionPoint: undefined } : state;
 }
 
-/** Adds a position to the traveller's movement, and notes whether they may have been at a stop of the displayed ride. */
+/**
+ * Adds a position to the traveller's movement, and notes whether they may have been at a stop of the displayed ride.
+ */
 function addToMovement(state: State, position: Position): State {
   const { displayedStep, stopVisits, movement } = state;
   const { ride } = displayedStep;
@@ -176,24 +179,35 @@ function findAwaitedBusStop({ ride, isOnBoard }: JourneyStep): FlatPoint | undef
   return isProbablyBus ? ride.boardingStop : undefined;
 }
 
+const findLaterRide = ({ laterRides }: JourneyStep, from: Position, latest: Position): MappedRide | undefined =>
+  laterRides.find((laterRide) => hasMovedAlongLaterRide(laterRide, from, latest));
+
+/** Returns the ride of a traveller whom the guidance displays on board: the displayed ride, or a later one. */
+function findRideOnBoard({ displayedStep, stopVisits }: State, from: Position, latest: Position) {
+  const ride = displayedStep.ride!;
+  if (hasMovedAlongRide(ride, from.point, latest)) return ride;
+  const canHaveChanged = !isOnWayToExitStop(ride, latest, stopVisits);
+  return canHaveChanged ? findLaterRide(displayedStep, from, latest) : undefined;
+}
+
 /**
- * Returns the planned ride along which the traveller has moved since the position `from`. The displayed ride comes first,
- * then the later ones. Undefined if there is none.
+ * Returns the ride of a traveller whom the guidance displays before a ride. They may have boarded that one or a later
+ * one, or may still be on the previous one.
  */
-function findCurrentRide({ displayedStep, stopVisits }: State, from: Position, latest: Position) {
-  const { ride, isOnBoard, previousRide, laterRides } = displayedStep;
-  const hasMovedAlong = isOnBoard ? hasMovedAlongRide : hasDepartedOnRide;
-  if (ride && hasMovedAlong(ride, from.point, latest)) return ride;
-
-  const isBeforeExitStop = ride && isOnBoard && isOnWayToExitStop(ride, latest, stopVisits);
-  if (isBeforeExitStop) return undefined; // they can't have changed to another ride yet
-  const laterRide = laterRides.find((candidate) => hasMovedAlongLaterRide(candidate, from, latest));
-  if (laterRide || isOnBoard) return laterRide;
-
-  // The guidance displays the traveller before a ride, but they may still be on the previous one.
+function findRideBeforeBoarding({ displayedStep }: State, from: Position, latest: Position) {
+  const { ride, previousRide } = displayedStep;
+  if (ride && hasDepartedOnRide(ride, from.point, latest)) return ride;
+  const laterRide = findLaterRide(displayedStep, from, latest);
+  if (laterRide) return laterRide;
   const isOnPreviousRide = previousRide !== undefined && hasMovedAlongRide(previousRide, from.point, latest);
   return isOnPreviousRide ? previousRide : undefined;
 }
+
+/**
+ * Returns the planned ride along which the traveller has moved since the position `from`. Undefined if there is none.
+ */
+const findCurrentRide = (state: State, from: Position, latest: Position): MappedRide | undefined =>
+  state.displayedStep.isOnBoard ? findRideOnBoard(state, from, latest) : findRideBeforeBoarding(state, from, latest);
 
 /** Estimates the boarding time from the part of the ride that the traveller has covered. */
 function estimateBoardedAt(ride: MappedRide, latest: Position): number {
@@ -208,13 +222,9 @@ const createWhereabouts = (ride: MappedRide, stage: Whereabouts['stage'], latest
   isInUnplannedVehicle: false,
 });
 
-/**
- * Returns the traveller's whereabouts if their positions show that the guidance displays the wrong ones. Returns null if
- * the displayed ones are right, or if the positions are not clear.
- */
-function detectNewWhereabouts(state: State): Whereabouts | null {
-  const { displayedStep, correctionPoint, stopVisits, movement } = state;
-  if (!movement || correctionPoint) return null;
+/** Returns where the traveller is, or null if their positions don't show it clearly. */
+function estimateWhereabouts(state: State, movement: Movement): Whereabouts | null {
+  const { displayedStep, stopVisits } = state;
   const { ride, isOnBoard } = displayedStep;
   const { latest } = movement;
   if (ride && hasGotOff(ride, movement, stopVisits)) return createWhereabouts(ride, 'gotOff', latest);
@@ -222,15 +232,24 @@ function detectNewWhereabouts(state: State): Whereabouts | null {
   const awaitedBusStop = findAwaitedBusStop(displayedStep);
   const lastBeforeVehicle = findLastPositionBeforeVehicle(movement, MIN_EVIDENCE_MS.usual, awaitedBusStop);
   const currentRide = lastBeforeVehicle && findCurrentRide(state, lastBeforeVehicle, latest);
-  if (currentRide) {
-    const isDisplayed = isOnBoard && currentRide === ride;
-    return isDisplayed ? null : createWhereabouts(currentRide, 'onBoard', latest);
-  }
+  if (currentRide) return createWhereabouts(currentRide, 'onBoard', latest);
 
   const hasNotBoarded = ride && isOnBoard && isWronglyShownOnBoard(ride, movement, stopVisits);
   if (!hasNotBoarded) return null;
   const isInUnplannedVehicle = lastBeforeVehicle !== undefined;
   return { ...createWhereabouts(ride, 'beforeBoarding', latest), isInUnplannedVehicle };
+}
+
+/** Returns the traveller's whereabouts if the guidance displays the wrong ones, otherwise null. */
+function detectNewWhereabouts(state: State): Whereabouts | null {
+  const { displayedStep, correctionPoint, movement } = state;
+  if (!movement || correctionPoint) return null;
+  const whereabouts = estimateWhereabouts(state, movement);
+  const isOnDisplayedRide =
+    displayedStep.isOnBoard &&
+    whereabouts?.stage === 'onBoard' &&
+    whereabouts.legIndex === displayedStep.ride?.legIndex;
+  return isOnDisplayedRide ? null : whereabouts;
 }
 
 /**
@@ -253,18 +272,21 @@ export function createWhereaboutsEstimator() {
   const hasRecentPosition = (now: number): boolean =>
     state.movement !== undefined && now - state.movement.latest.at <= FIX_AGE_MS.max;
 
-  /** Returns the whereabouts that `detect` finds, and remembers to which step the guidance should now change. */
-  function suggestWhereabouts(
-    { isRiding }: DisplayedJourney,
-    detect: (state: State) => Whereabouts | null,
-  ): Whereabouts | null {
-    // The step of a ride without known coordinates is the way to the next one. Nothing can be detected during the ride.
-    const hasRideCoordinates = !isRiding || state.displayedStep.isOnBoard;
-    const whereabouts = hasRideCoordinates ? detect(state) : null;
-    if (!whereabouts) return null;
-    const { legIndex, stage } = whereabouts;
+  /** Remembers the step to which the guidance should now change. */
+  function rememberSuggestedStep({ legIndex, stage }: Whereabouts): void {
     const suggestedLegIndex = stage === 'gotOff' ? legIndex + 1 : legIndex;
     state = { ...state, suggestedStep: findStep(state.rides, suggestedLegIndex, stage === 'onBoard') };
+  }
+
+  function detectWhereabouts(
+    { isRiding, legIndex }: DisplayedJourney,
+    detect: (state: State) => Whereabouts | null,
+  ): Whereabouts | null {
+    // On a ride without known coordinates, `displayedStep` is the way to the next ride, so any result would be wrong.
+    const isOnUnmappedRide = isRiding && !state.rides.some((ride) => ride.legIndex === legIndex);
+    if (isOnUnmappedRide) return null;
+    const whereabouts = detect(state);
+    if (whereabouts) rememberSuggestedStep(whereabouts);
     return whereabouts;
   }
 
@@ -274,7 +296,7 @@ export function createWhereaboutsEstimator() {
    */
   function estimateAfterLastFix(journey: DisplayedJourney): Whereabouts | null {
     state = adoptDisplayedJourney(state, journey);
-    return suggestWhereabouts(journey, detectDepartureBeforeSignalLoss);
+    return detectWhereabouts(journey, detectDepartureBeforeSignalLoss);
   }
 
   function estimateFromFix(journey: DisplayedJourney, fix: PositionFix): Whereabouts | null {
@@ -283,8 +305,8 @@ export function createWhereaboutsEstimator() {
     const isOldFix = movement !== undefined && fix.timestamp <= movement.latest.at;
     if (!origin || !rides.length || isOldFix) return null;
     const position = createPosition(fix, origin);
-    state = addToMovement(dropOldCorrection(state, position), position);
-    return suggestWhereabouts(journey, detectNewWhereabouts);
+    state = addToMovement(forgetCorrectionOnceMoved(state, position), position);
+    return detectWhereabouts(journey, detectNewWhereabouts);
   }
 
   /**

@@ -57,8 +57,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   const { root, onRender, onMap, getOwner: getUserId = currentUserId } = options;
   let activeTrip: MixedTrip | null = null;
   /**
-   * Number of steps that the user has taken or corrected by hand. The native app repeats it when it reports progress, so
-   * that progress from before the last such step is recognized as outdated.
+   * Counts how often the user has changed the progress with a button. The native app sends this number back with the
+   * progress that it detects. If it is no longer the current number, that progress is outdated.
    */
   let trackingRevision = 0;
   let ticker: ReturnType<typeof setInterval> | undefined;
@@ -208,17 +208,15 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Marks the ride at `legIndex` as boarded. If the traveller has in fact caught the ride that they seemed to have missed,
-   * returns to the route of that ride and marks it instead.
+   * Marks a ride as boarded, usually the one at `legIndex`. But if the guidance has changed the route because of a
+   * missed ride, and that ride was only late, the traveller may be on it. Then the guidance returns to its route and
+   * marks it.
    */
   function boardDetectedRide(trip: MixedTrip, legIndex: number, boardedAt: number): void {
     const detectedRide = legsOf(trip)[legIndex];
-    if (!hasCaughtMissedRide(trip, detectedRide, boardedAt)) {
-      goToLeg(trip, legIndex, boardedAt);
-      return;
-    }
-    replanning.returnToMissedRide(trip);
-    goToLeg(trip, trip.legIndex, boardedAt);
+    const isOnMissedRide = hasCaughtMissedRide(trip, detectedRide, boardedAt);
+    const rideIndex = isOnMissedRide ? replanning.returnToMissedRide(trip) : legIndex;
+    goToLeg(trip, rideIndex, boardedAt);
   }
 
   function goToWhereabouts(trip: MixedTrip, { legIndex, stage, boardedAt }: Whereabouts): void {
@@ -246,14 +244,18 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     return hasFinishedWalk;
   }
 
-  /** The native app only names the ride if it is not the expected one. */
+  /**
+   * The native app reports that the traveller has boarded. It adds the ride's key only if that is not the next ride.
+   */
   function adoptNativeBoarding(trip: MixedTrip, { ride: rideKey, at: boardedAt }: NativeGuidanceProgress): boolean {
-    const namedRideIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === rideKey);
-    const isRideNamed = namedRideIndex >= 0;
+    const reportedRideIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === rideKey);
+    if (reportedRideIndex >= 0) {
+      boardDetectedRide(trip, reportedRideIndex, boardedAt);
+      return true;
+    }
     const isAlreadyOnBoard = phaseOf(trip) === 'riding';
-    if (!isRideNamed && isAlreadyOnBoard) return false;
-    const rideIndex = isRideNamed ? namedRideIndex : legIndexAfterBoarding(trip);
-    boardDetectedRide(trip, rideIndex, boardedAt);
+    if (isAlreadyOnBoard) return false;
+    boardDetectedRide(trip, legIndexAfterBoarding(trip), boardedAt);
     return true;
   }
 
@@ -310,8 +312,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Ends the guidance of this journey. Without an active journey it does nothing, because the pending notices then
-   * belong to the metro guidance.
+   * Ends the guidance of this journey. Does nothing without an active journey, because `notices.reset()` makes the
+   * native app remove all guidance notifications, also those of the metro guidance.
    */
   function discardTrip(): void {
     if (!activeTrip) return;
@@ -338,7 +340,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   /** The user confirms that they have boarded the awaited ride. */
   function confirmBoarding(trip: MixedTrip): void {
-    trip.missedRide = null; // this also confirms the new route, so don't return to the one of the missed ride
+    trip.routeOfMissedRide = null; // by boarding, the user accepts the new route, so never return to the previous one
     goToLeg(trip, legIndexAfterBoarding(trip), pageNow());
   }
 
@@ -395,9 +397,9 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function onPageShownOrHidden(): void {
     if (!activeTrip) return;
     if (isPageVisible()) replanning.postpone(activeTrip, REPLAN_DELAY_MS);
-    // While the page is hidden, the native app watches the position instead. The native app can't detect a ride that has
-    // just begun, so the page checks for one now.
-    else tracking.boardIfLastSeenDeparting(activeTrip);
+    // While the page is hidden, the native app watches the position instead. The native app can't detect a ride that
+    // has just begun, so the page checks for one now.
+    else tracking.assumeBoardedIfLeavingStop(activeTrip);
     applyTripChange();
   }
 

@@ -11,17 +11,17 @@ import type { MixedGuidanceOptions } from '../../page/parts';
 import type { Tracking } from './tracking';
 import {
   currentLegOf,
+  findCurrentOrNextRideIndex,
   findRideFrom,
   isOtherServiceBetweenSameStops,
   legKeyOf,
   type MixedTrip,
-  nextRideIndexOf,
 } from './trip';
 
 /** A ride counts as missed only if its scheduled departure is longer ago than this. */
 const MISSED_AFTER_MS = 120_000;
-/** A traveller who boards a vehicle longer than this before the scheduled departure of a ride is not on that ride. */
-const MAX_EARLY_BOARDING_MS = 120_000;
+/** A vehicle leaves its stop at most this long before its scheduled departure. */
+const MAX_EARLY_DEPARTURE_MS = 120_000;
 const RETRY_DELAY_MS = 120_000;
 const MAX_REPLAN_COUNT = 3;
 
@@ -35,7 +35,7 @@ type Options = Partial<Pick<MixedGuidanceOptions, 'replan' | 'onRouteChanged'>> 
 const departureOf = (ride: JourneyLeg | undefined): number => parseTransitTime(ride?.scheduled_departure_at);
 
 function canCatchFirstRide({ legs, summary }: JourneyAlternative): boolean {
-  const maxWalkToFirstRideMs = summary.walk_seconds * 1000; // includes the later walks of the journey
+  const maxWalkToFirstRideMs = summary.walk_seconds * 1000; // upper limit: the total of all walks of the journey
   return departureOf(legs.find(isRideLeg)) > pageNow() + maxWalkToFirstRideMs;
 }
 
@@ -58,18 +58,18 @@ function replanOriginOf(trip: MixedTrip): JourneyRequestOptions['origin'] {
 
 /**
  * Whether the traveller has caught the ride that they seemed to have missed, because its vehicle was late. From their
- * positions, they seem to be on `newRide` of the new route. But if both rides connect the same stops, and the new one
- * departs much later, they must be on the late vehicle.
+ * positions, they seem to be on `newRide` of the new route. But if both rides connect the same stops, and the traveller
+ * boarded long before `newRide` departs, they must be on the late vehicle of the missed ride.
  */
 export function hasCaughtMissedRide(
-  { missedRide }: MixedTrip,
+  { routeOfMissedRide }: MixedTrip,
   newRide: JourneyLeg | undefined,
   boardedAt: number,
 ): boolean {
-  const lateRide = missedRide && currentLegOf(missedRide);
-  if (!lateRide || !newRide) return false;
-  const isTooEarlyForNewRide = boardedAt < departureOf(newRide) - MAX_EARLY_BOARDING_MS;
-  return isTooEarlyForNewRide && isOtherServiceBetweenSameStops(newRide, lateRide);
+  const missedRide = routeOfMissedRide && currentLegOf(routeOfMissedRide);
+  if (!missedRide || !newRide) return false;
+  const isTooEarlyForNewRide = boardedAt < departureOf(newRide) - MAX_EARLY_DEPARTURE_MS;
+  return isTooEarlyForNewRide && isOtherServiceBetweenSameStops(newRide, missedRide);
 }
 
 /** Switches to another route when the traveller has missed a planned ride. */
@@ -87,8 +87,12 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
   }
 
   function startNewRoute(trip: MixedTrip, journey: JourneyPreview, alternativeIndex: number): void {
-    const { journey: previousJourney, alternativeIndex: previousIndex } = trip;
-    trip.missedRide = { journey: previousJourney, alternativeIndex: previousIndex, legIndex: nextRideIndexOf(trip) };
+    const missedRideIndex = findCurrentOrNextRideIndex(trip)!;
+    trip.routeOfMissedRide = {
+      journey: trip.journey,
+      alternativeIndex: trip.alternativeIndex,
+      legIndex: missedRideIndex,
+    };
     trip.journey = journey;
     trip.alternativeIndex = alternativeIndex;
     trip.legIndex = 0;
@@ -103,11 +107,15 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
     onRouteChanged?.({ data: trip.journey, index: trip.alternativeIndex });
   }
 
-  /** Returns to the route of the missed ride, and makes that ride the current leg. */
-  function returnToMissedRide(trip: MixedTrip): void {
-    Object.assign(trip, trip.missedRide);
-    trip.missedRide = null;
-    onRouteChanged?.({ data: trip.journey, index: trip.alternativeIndex });
+  /** Returns to the route of the missed ride. Returns the leg index of that ride. */
+  function returnToMissedRide(trip: MixedTrip): number {
+    const { journey, alternativeIndex, legIndex: missedRideIndex } = trip.routeOfMissedRide!;
+    trip.journey = journey;
+    trip.alternativeIndex = alternativeIndex;
+    trip.legIndex = missedRideIndex;
+    trip.routeOfMissedRide = null;
+    onRouteChanged?.({ data: journey, index: alternativeIndex });
+    return missedRideIndex;
   }
 
   function reportFailure(trip: MixedTrip, error?: unknown): void {
@@ -131,8 +139,8 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
     trip.message = '班次已過，正在調整路線…';
     refresh();
     try {
-      // The user agrees to the planning of a journey before its guidance starts. The planner forgets that when the page
-      // is reloaded, but the guidance continues.
+      // The user agreed to journey planning before the guidance started. The planner forgets this when the page is
+      // reloaded, so it is told again. Otherwise it would ask the user a second time.
       const hasAgreedBeforeReload = trip.isRestored;
       const journey = await replan!({
         airport: trip.context.airport,

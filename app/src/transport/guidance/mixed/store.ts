@@ -23,8 +23,8 @@ function requestOf(journey: Fields): JourneyRequest {
 }
 
 /**
- * Checks that a saved journey is complete, in the same way as when the server sent it. It may have expired since then, so
- * the check uses the time of the response. Returns null if the journey is invalid.
+ * Checks that a saved journey is complete, in the same way as when the server sent it. It may have expired since then,
+ * so the check uses the time of the response. Returns null if the journey is invalid.
  */
 function validateSavedJourney(saved: unknown): JourneyPreview | null {
   const savedJourney = asRecord(saved);

@@ -24,7 +24,7 @@ type Options = {
 };
 
 const displayedJourneyOf = (trip: MixedTrip): DisplayedJourney => ({
-  planIdentity: legsOf(trip),
+  plan: legsOf(trip),
   getPlannedRides: () => plannedRides(trip),
   legIndex: trip.legIndex,
   isRiding: phaseOf(trip) === 'riding',
@@ -88,6 +88,14 @@ export function createTracking({
     return hasMissedStop ? null : newWhereabouts;
   }
 
+  /** Saves the status that the card shows. Returns whether it has changed. */
+  function updateStatus(trip: MixedTrip, { status, overshot }: ProgressObservation): boolean {
+    const hasChanged = status !== trip.gpsStatus || overshot !== trip.overshot;
+    trip.gpsStatus = status;
+    trip.overshot = overshot;
+    return hasChanged;
+  }
+
   function onFix(trip: MixedTrip, fix: PositionFix): void {
     if (phaseOf(trip) === 'riding') onRidingFix(trip, fix);
     const legProgress = observeLegProgress(trip, fix);
@@ -95,31 +103,27 @@ export function createTracking({
       trip.lastReliableFix = fix;
       announceReliableFix();
     }
-
-    const { status, overshot, action } = legProgress;
-    const hasStatusChanged = status !== trip.gpsStatus || overshot !== trip.overshot;
-    trip.gpsStatus = status;
-    trip.overshot = overshot;
+    const hasStatusChanged = updateStatus(trip, legProgress);
     notifyAboutProblems(trip);
 
     const newWhereabouts = detectNewWhereabouts(trip, fix);
-    const hasFinishedWalk = action === 'arrive' && isOnFoot(trip);
+    const hasFinishedWalk = legProgress.action === 'arrive' && isOnFoot(trip);
     if (newWhereabouts) onWhereaboutsChange(trip, newWhereabouts);
     else if (hasFinishedWalk) onWalkFinished(trip);
     else if (hasStatusChanged) refresh();
   }
 
   /**
-   * Call this when no more positions arrive. If the last ones show that the traveller was leaving the stop in a vehicle,
-   * the next ride is marked as boarded.
+   * Call this when no more positions arrive. If the last ones show that the traveller was leaving the stop in a
+   * vehicle, the next ride is marked as boarded.
    */
-  function boardIfLastSeenDeparting(trip: MixedTrip): void {
+  function assumeBoardedIfLeavingStop(trip: MixedTrip): void {
     const newWhereabouts = whereaboutsEstimator.estimateAfterLastFix(displayedJourneyOf(trip));
     if (newWhereabouts) onWhereaboutsChange(trip, newWhereabouts);
   }
 
   function onPositionError(trip: MixedTrip): void {
-    boardIfLastSeenDeparting(trip);
+    assumeBoardedIfLeavingStop(trip);
     arrivalDetector.interrupt();
     trip.gpsStatus = 'weak';
     notifyAboutProblems(trip);
@@ -181,7 +185,7 @@ export function createTracking({
     startOrStopWatch,
     requestTracking,
     notifyAboutProblems,
-    boardIfLastSeenDeparting,
+    assumeBoardedIfLeavingStop,
     /** Whether the traveller may have caught the current or next ride, whose vehicle departed at `departedAt`. */
     mayBeOnBoard: (trip: MixedTrip, departedAt: number): boolean =>
       whereaboutsEstimator.mayBeOnBoard(displayedJourneyOf(trip), departedAt, pageNow()),

@@ -50,10 +50,10 @@ export type MixedTrip = {
   /** Tells the user what the guidance has just changed, for example the route. */
   message: string;
   /**
-   * The ride that the traveller seemed to have missed, and its route. The guidance has changed to another route since.
-   * Null if the route has not changed, or if the user has confirmed the new one.
+   * The route before the guidance changed it because of a missed ride. Its `legIndex` is that of the missed ride. Null
+   * if the route has not changed, or if the user has accepted the new one.
    */
-  missedRide: ChosenRoute | null;
+  routeOfMissedRide: ChosenRoute | null;
   dueReminder: DueReminder | null;
   replanCount: number;
   /** Earliest time in epoch ms at which the guidance may plan a new route. */
@@ -78,7 +78,7 @@ export const createMixedTrip = (
   overshot: false,
   lastReliableFix: null,
   message: '',
-  missedRide: null,
+  routeOfMissedRide: null,
   dueReminder: null,
   replanCount: 0,
   nextReplanAt: 0,
@@ -88,11 +88,10 @@ export const legsOf = ({ journey, alternativeIndex }: ChosenRoute): readonly Jou
   journey.alternatives[alternativeIndex]!.legs;
 export const currentLegOf = (route: ChosenRoute): JourneyLeg | undefined => legsOf(route)[route.legIndex];
 
-/** Returns the index of the ride that the traveller is on or will board next. After the last ride, the number of legs. */
-export function nextRideIndexOf(route: ChosenRoute): number {
-  const legs = legsOf(route);
-  const rideIndex = legs.findIndex((leg, index) => index >= route.legIndex && isRideLeg(leg));
-  return rideIndex < 0 ? legs.length : rideIndex;
+/** Returns the leg index of the ride that the traveller is on or will board next. Undefined after the last ride. */
+export function findCurrentOrNextRideIndex(route: ChosenRoute): number | undefined {
+  const rideIndex = legsOf(route).findIndex((leg, index) => index >= route.legIndex && isRideLeg(leg));
+  return rideIndex < 0 ? undefined : rideIndex;
 }
 
 /** Returns the first ride at or after the leg `legIndex`. */
@@ -119,7 +118,9 @@ export function isOnFoot(trip: MixedTrip): boolean {
 
 /** The track between two metro stations is at most about this many times as long as the straight line. */
 const METRO_DETOUR_RATIO = 1.5;
-/** Average speed of a fast bus, including stops. A bus route can't be longer than the bus drives in the planned time. */
+/**
+ * Average speed of a fast bus, including stops. Multiplied by the planned time, it gives the route's maximum length.
+ */
 const FAST_BUS_MPS = 6.5;
 
 export const plannedRides = (trip: MixedTrip): PlannedRide[] =>
@@ -145,26 +146,28 @@ export const isOtherServiceBetweenSameStops = (ride: JourneyLeg, other: JourneyL
  * Returns undefined if they must first walk to another stop.
  */
 function findBoardableRideIndex(trip: MixedTrip): number | undefined {
+  const rideIndex = findCurrentOrNextRideIndex(trip);
+  if (rideIndex === undefined) return undefined;
   const legs = legsOf(trip);
-  const rideIndex = nextRideIndexOf(trip);
-  const ride = legs[rideIndex];
-  if (!ride) return undefined;
-  const legsBeforeRide = legs.slice(trip.legIndex, rideIndex);
-  const isRideFromHere = legsBeforeRide.every((leg, index) => {
-    const isCurrentWalk = index === 0 && leg.mode === 'walk'; // it may start anywhere
-    const startsAtStop = isCurrentWalk || isSameStop(leg.from, ride.from);
-    return startsAtStop && isSameStop(leg.to, ride.from);
-  });
-  return isRideFromHere ? rideIndex : undefined;
+  const boardingStop = legs[rideIndex]!.from;
+  const isWalkToStop = ({ mode, to }: JourneyLeg) => mode === 'walk' && isSameStop(to, boardingStop);
+  const staysAtStop = ({ from, to }: JourneyLeg) => isSameStop(from, boardingStop) && isSameStop(to, boardingStop);
+
+  const [currentLeg, ...otherLegs] = legs.slice(trip.legIndex, rideIndex);
+  if (!currentLeg) return rideIndex; // the current leg is the ride itself
+  const leadsToStop = isWalkToStop(currentLeg) || staysAtStop(currentLeg);
+  return leadsToStop && otherLegs.every(staysAtStop) ? rideIndex : undefined;
 }
 
 /** Returns the index of the leg to which the guidance changes when the traveller boards a vehicle now. */
 export function legIndexAfterBoarding(trip: MixedTrip): number {
   const rideIndex = findBoardableRideIndex(trip);
   if (rideIndex !== undefined) return rideIndex;
-  // The next ride departs from another stop, so the traveller is in an unplanned vehicle. That ends only a wait.
-  const isWaiting = currentLegOf(trip)?.mode === 'wait';
-  return isWaiting ? trip.legIndex + 1 : trip.legIndex;
+  // The next ride departs from another stop, so the traveller is in an unplanned vehicle. If they were waiting, the
+  // wait is over. Any other leg continues.
+  const wasWaiting = currentLegOf(trip)?.mode === 'wait';
+  const legIndexInUnplannedVehicle = wasWaiting ? trip.legIndex + 1 : trip.legIndex;
+  return legIndexInUnplannedVehicle;
 }
 
 /**
@@ -203,11 +206,10 @@ const ridesFrom = (trip: MixedTrip, firstLegIndex: number): LaterRide[] =>
 /** Returns the part of the summary with which the native app detects that the traveller has boarded a vehicle. */
 function summarizeRides(trip: MixedTrip): Pick<GuidanceSummary, 'boardingTarget' | 'boardingReminder' | 'laterRides'> {
   const { boarded: isOnBoard, legIndex } = trip;
-  const boardableRideIndex = isOnBoard ? undefined : findBoardableRideIndex(trip);
-  if (boardableRideIndex === undefined) {
-    const firstLaterIndex = isOnBoard ? legIndex + 1 : legIndex;
-    return { boardingTarget: null, boardingReminder: null, laterRides: ridesFrom(trip, firstLaterIndex) };
-  }
+  const noBoarding = { boardingTarget: null, boardingReminder: null };
+  if (isOnBoard) return { ...noBoarding, laterRides: ridesFrom(trip, legIndex + 1) };
+  const boardableRideIndex = findBoardableRideIndex(trip);
+  if (boardableRideIndex === undefined) return { ...noBoarding, laterRides: ridesFrom(trip, legIndex) };
   return {
     boardingTarget: { ...legsOf(trip)[boardableRideIndex]!, key: legKeyOf(trip, boardableRideIndex) },
     boardingReminder: createBoardingReminder(trip, boardableRideIndex),

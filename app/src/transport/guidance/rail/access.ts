@@ -33,8 +33,8 @@ export type StationAccess = {
 };
 
 /**
- * Saves where the traveller is on the way to the boarding station. Returns false if the position is not saved, because it
- * is unusable or older than the last one.
+ * Saves where the traveller is on the way to the boarding station. Returns false if the position was not saved: they
+ * are not on that way, or the position is unusable or older than the last one.
  */
 export function recordAccessPosition(state: GuidanceState, fix: PositionFix, leg: TransitLeg): boolean {
   const now = pageNow();
@@ -42,7 +42,7 @@ export function recordAccessPosition(state: GuidanceState, fix: PositionFix, leg
   if (!isOnWayToStation || !isPositionFixUsable(fix, now)) return false;
 
   const previousFixAt = state.accessPosition?.timestamp ?? 0;
-  const wasClockSetBack = isFixInFuture(previousFixAt, now); // the previous time then says nothing about the order
+  const wasClockSetBack = isFixInFuture(previousFixAt, now); // the timestamps then don't tell which position is newer
   const isOlderThanPrevious = fix.timestamp <= previousFixAt && !wasClockSetBack;
   if (isOlderThanPrevious) return false;
 

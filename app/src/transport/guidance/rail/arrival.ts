@@ -29,7 +29,9 @@ function plannedArrivalOf(itinerary: TransitItinerary): ArrivalWindow | undefine
   return arrivals.length ? { earliestAt: arrivals[0]!, latestAt: arrivals.at(-1)! } : undefined;
 }
 
-/** If the plan does not contain the time of the ride, it is counted back from the planned arrival at the destination. */
+/**
+ * If the plan does not contain the time of the ride, it is counted back from the planned arrival at the destination.
+ */
 function plannedDepartureOf(trip: RailTrip, rideIndex: number, plannedTripArrivalAt: number): number {
   const ride = legsOf(trip)[rideIndex]!;
   const rideArrivalAt = ride.estimated_arrival_at;
@@ -45,8 +47,8 @@ function areDeparturesAvailable(trip: RailTrip): boolean {
 }
 
 /**
- * Returns when the traveller has left on a ride, or will leave on it: by the planned train or, if they can't reach the
- * station in time, by the next one. Undefined if that one is unknown.
+ * Returns the departure time of a ride. If the traveller has not boarded yet, this is the planned departure or, if they
+ * will be late for it, the next one. Undefined if the next departure is unknown.
  */
 function expectedDepartureOf(
   trip: RailTrip,
@@ -65,8 +67,9 @@ function expectedDepartureOf(
   const departures = ride.next_departures ?? [];
   const nextDeparture = departures.find((departure) => departure?.departure_at >= stationArrivalAt);
   if (nextDeparture) return nextDeparture.departure_at;
-  // Metro trains are frequent, so one is assumed to leave as soon as the traveller is at the station.
-  return areDeparturesAvailable(trip) ? stationArrivalAt : undefined;
+  if (!areDeparturesAvailable(trip)) return undefined;
+  const assumedDepartureAt = stationArrivalAt; // metro trains are frequent, so the traveller hardly waits
+  return assumedDepartureAt;
 }
 
 function findLastBoardedRideIndex(trip: RailTrip): number | undefined {
@@ -76,12 +79,15 @@ function findLastBoardedRideIndex(trip: RailTrip): number | undefined {
 
 /** Returns how many seconds later than planned the trip ends if the ride `rideIndex` begins `departureDelayS` late. */
 function arrivalDelayOf(trip: RailTrip, rideIndex: number, departureDelayS: number): number {
-  const isLastRide = findNextRideIndex(trip, rideIndex) === undefined;
-  // An early train only helps on the last ride. After other rides, the traveller just waits longer for the next train.
-  return isLastRide ? departureDelayS : Math.max(0, departureDelayS);
+  const mustChangeTrains = findNextRideIndex(trip, rideIndex) !== undefined;
+  // If the traveller is early for a change, they only wait longer for the next train.
+  return mustChangeTrains ? Math.max(0, departureDelayS) : departureDelayS;
 }
 
-/** Returns the arrival of a traveller who gets to the end of the current leg in a minute. */
+/**
+ * Returns the earliest arrival that is still possible: the current leg ends in a minute, and the later legs take as
+ * long as planned.
+ */
 function earliestPossibleArrival(trip: RailTrip, now: number): ArrivalWindow {
   const laterLegs = legsOf(trip).slice(trip.legIndex + 1);
   const arrivalAt = now + MIN_REMAINING_S + totalTravelS(laterLegs);

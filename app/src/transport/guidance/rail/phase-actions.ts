@@ -36,17 +36,19 @@ function forgetBoardings(trip: RailTrip): void {
 const isOnLastLeg = (trip: RailTrip): boolean => trip.legIndex === legsOf(trip).length - 1;
 
 /**
- * Returns "transfer" if another ride follows after getting off, otherwise "alight". Buttons and positions may report the
- * wrong one of the two. Returns all other actions unchanged.
+ * If the traveller gets off, returns "transfer" if the plan contains another ride, otherwise "alight". Buttons and
+ * positions don't always report the right one of the two. Returns other actions unchanged.
  */
-function correctAction(trip: RailTrip, reportedAction: string): string {
+function chooseAlightOrTransfer(trip: RailTrip, reportedAction: string): string {
   const isGettingOff = reportedAction === 'alight' || reportedAction === 'transfer';
-  if (!isGettingOff || isOnLastLeg(trip)) return reportedAction;
+  if (!isGettingOff) return reportedAction;
+  if (isOnLastLeg(trip)) return reportedAction; // the plan ends here, so the user's own choice counts
   return findNextRideIndex(trip) === undefined ? 'alight' : 'transfer';
 }
 
 /** Returns the leg to which an action moves the trip. Undefined if the trip stays on the current leg. */
 function findLegAfterAction(trip: RailTrip, action: string): number | undefined {
+  const finalWalkIndex = legsOf(trip).length - 1;
   switch (action) {
     case 'wait': {
       // If the walk to the train has no leg of its own, the current leg is already the ride.
@@ -56,7 +58,7 @@ function findLegAfterAction(trip: RailTrip, action: string): number | undefined 
     case 'transfer':
       return isOnLastLeg(trip) ? undefined : trip.legIndex + 1;
     case 'alight':
-      return isOnLastLeg(trip) ? undefined : legsOf(trip).length - 1;
+      return isOnLastLeg(trip) ? undefined : finalWalkIndex;
     case 'restart':
       return 0;
     default:
@@ -101,10 +103,10 @@ export function createPhaseActions({
     trip.overshot = false;
   }
 
-  function startRide(trip: RailTrip, boardedAt: number): void {
+  function startRide(trip: RailTrip, boardedAtMs: number): void {
     const ride = currentLegOf(trip);
-    ride.boardedAt = boardedAt / 1000;
-    stationEstimator.anchor(ride, { now: boardedAt });
+    ride.boardedAt = boardedAtMs / 1000; // legs have their times in seconds
+    stationEstimator.anchor(ride, { now: boardedAtMs });
   }
 
   function reloadDepartures(trip: RailTrip): void {
@@ -120,7 +122,7 @@ export function createPhaseActions({
 
   /** Does nothing if the action is not possible in the current phase. `happenedAt` is in epoch ms. */
   function applyAction(trip: RailTrip, reportedAction: string, happenedAt = pageNow()): void {
-    const action = correctAction(trip, reportedAction);
+    const action = chooseAlightOrTransfer(trip, reportedAction);
     const isPossible = advanceTrip(trip, action);
     if (!isPossible) return;
 

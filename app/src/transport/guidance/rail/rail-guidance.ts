@@ -91,8 +91,8 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   let activeTrip: RailTrip | null = null;
   let userId = currentUserId();
   /**
-   * Increases with each change to the trip. The native app returns the number with the progress that it detects, so that
-   * outdated progress can be ignored.
+   * Increases with each change to the trip. The native app returns the number with the progress that it detects, so
+   * that outdated progress can be ignored.
    */
   let trackingRevision = 0;
 
@@ -132,7 +132,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   function save(trip: RailTrip): void {
     const { state, legIndex } = trip;
     if (state.phase === 'complete') store.clear();
-    else store.save({ ...state, legIndex, automaticIntent: isTrackingWanted(trip) }, trip.owner);
+    else store.save({ ...state, legIndex, automaticIntent: isTrackingWanted(trip) }, trip.userId);
   }
 
   /** Returns the reminder to get off and change trains, or null if the traveller does not have to change. */
@@ -190,7 +190,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   }
 
   const matchesRoute = (context: GuidanceContext): boolean =>
-    activeTrip?.owner === currentUserId() &&
+    activeTrip?.userId === currentUserId() &&
     activeTrip.state.phase !== 'complete' &&
     isSameRoute(activeTrip.state.context, context);
 
@@ -311,7 +311,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
 
   /** Stops tracking while the page is hidden. Meanwhile, the native app watches the position. */
   function pauseInBackground(trip: RailTrip): void {
-    tracking.boardIfLeavingStation(trip); // the native app can't detect a ride that has just begun
+    tracking.assumeBoardedIfLeavingStop(trip); // the native app can't detect a ride that has just begun
     if (isTracking(trip)) trip.shouldResumeTracking = true;
     tracking.stopTracking(trip, 'paused');
     dialog.close();

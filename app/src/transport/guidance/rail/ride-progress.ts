@@ -65,11 +65,12 @@ function describeDirection(
   return locationStatus === 'paused' ? '定位已暫停' : '開啟定位可辨識方向';
 }
 
+/** Indexes of the current and the next stop in the leg's list of stations. */
 type StopIndexes = { index: number; nextIndex: number };
 
 /**
- * Finds the stops before and after a train that is `progressM` metres from its first stop. `savedStopIndex` is the current
- * stop if the train has not reached the first one yet.
+ * Finds the stops around a train that is `progressM` metres from the first stop of the leg. If the train is still
+ * before that stop, `savedStopIndex` is returned as the current one.
  */
 function findStopsAroundTrain(
   leg: TransitLeg,
@@ -78,20 +79,17 @@ function findStopsAroundTrain(
   isReverse: boolean,
 ): StopIndexes {
   const distancesM = stopDistancesOf(leg);
-  const reachedStopIndex = distancesM.findLastIndex((stopM) => stopM <= progressM + STOP_TOLERANCE_M);
-  const index = reachedStopIndex < 0 ? savedStopIndex : reachedStopIndex;
-  if (!isReverse) return { index, nextIndex: index + 1 };
-  const nextIndexBackwards = distancesM.findLastIndex((stopM) => stopM < progressM - STOP_TOLERANCE_M);
-  return { index, nextIndex: nextIndexBackwards };
+  const lastReachedIndex = distancesM.findLastIndex((stopM) => stopM <= progressM + STOP_TOLERANCE_M);
+  const index = lastReachedIndex < 0 ? savedStopIndex : lastReachedIndex;
+  // A train in the opposite direction comes next to the stop that lies behind it in the planned direction.
+  const stopBehindIndex = distancesM.findLastIndex((stopM) => stopM < progressM - STOP_TOLERANCE_M);
+  return { index, nextIndex: isReverse ? stopBehindIndex : index + 1 };
 }
 
-/** Returns the stop that the user chose or that GPS found last, and the one after it. */
-function findSavedStops(
-  { manualStopIndex: savedIndex, lastKnownNextIndex: nextIndexByGps }: GuidanceState,
-  isReverse: boolean,
-): StopIndexes {
-  const neighbourIndex = isReverse ? savedIndex - 1 : savedIndex + 1;
-  return { index: savedIndex, nextIndex: nextIndexByGps ?? neighbourIndex };
+/** Returns the stops that were saved last. If only the current one was saved, the next one is its neighbour. */
+function findSavedStops({ manualStopIndex, lastKnownNextIndex }: GuidanceState, isReverse: boolean): StopIndexes {
+  const neighbourIndex = isReverse ? manualStopIndex - 1 : manualStopIndex + 1;
+  return { index: manualStopIndex, nextIndex: lastKnownNextIndex ?? neighbourIndex };
 }
 
 /** Returns the current and the next stop, according to the traveller's position or to the stop that the user chose. */

@@ -56,13 +56,13 @@ function parseRecord(record: Fields): SavedRailGuidance | null {
 export function createGuidanceStore(storage?: Storage) {
   const sessionRecord = createSessionRecord('rail', storage);
   return {
-    save(progress: Progress, owner = 'guest'): void {
+    save(progress: Progress, userId = 'guest'): void {
       const { phase, legIndex, manualStopIndex, progressBasis, automaticIntent } = progress;
       const context = Object.fromEntries(CONTEXT_KEYS.map((key) => [key, progress.context[key]]));
-      sessionRecord.write({ context, phase, legIndex, manualStopIndex, progressBasis, automaticIntent }, owner);
+      sessionRecord.write({ context, phase, legIndex, manualStopIndex, progressBasis, automaticIntent }, userId);
     },
-    read(owner = 'guest'): SavedRailGuidance | null {
-      const record = sessionRecord.read(owner);
+    read(userId = 'guest'): SavedRailGuidance | null {
+      const record = sessionRecord.read(userId);
       return record && parseRecord(record);
     },
     clear: sessionRecord.clear,

@@ -8,7 +8,7 @@ import { joinMarkup } from '../common';
 import { expectedTripArrival } from './arrival';
 import { currentLegOf, isBeforeBoarding, isOffline, type RailTrip } from './trip';
 
-/** The times on the guidance card. Checks whether they are recent enough to be shown. */
+/** The markup of the times on the guidance card. Times that are too old are left out. */
 
 const FRESH_STATUSES: readonly unknown[] = ['reference', 'available', 'live', 'fresh'];
 const MAX_SERVER_TIME_AGE_S = 180;
@@ -23,8 +23,8 @@ function isServerTimeRecent(serverTime: number | undefined, nowS: number): boole
 }
 
 /**
- * Whether the times of a response are recent enough for a countdown. This is not the exact opposite of `isTimingStale`,
- * which has other limits.
+ * Whether the times of a response are recent enough for a countdown. This is nearly the opposite of `isTimingStale`,
+ * but the limits differ slightly. A countdown is shown only if both checks allow it.
  */
 function isTimingFresh({ server_time, transport_meta }: TimedResponse, nowS: number): boolean {
   const timing = transport_meta?.streams?.timing;
@@ -39,7 +39,7 @@ export function isPlanUpToDate(trip: RailTrip, now: number): boolean {
   return !isOffline(trip) && !isTimingStale(transportMeta, sourceTime, now);
 }
 
-/** Whether the departures of the current leg are outdated. Until they are requested, those of the plan are used. */
+/** Whether the departures of the current leg are outdated. Until new ones are loaded, the age of the plan counts. */
 export function areDeparturesStale(trip: RailTrip, now: number): boolean {
   const { context } = trip.state;
   if (context.offline) return true;

@@ -76,7 +76,7 @@ function canTrack({ state }: RailTrip): boolean {
 const canDetectProgress = (trip: RailTrip): boolean => currentWalkOf(trip) !== null || trackOf(trip) !== null;
 
 const displayedJourneyOf = (trip: RailTrip): DisplayedJourney => ({
-  planIdentity: trip,
+  plan: trip,
   getPlannedRides: () => plannedRides(trip),
   legIndex: trip.legIndex,
   isRiding: trip.state.phase === 'riding',
@@ -108,13 +108,6 @@ function savePositionOnWayToStation({ state }: RailTrip, leg: TransitLeg, fix: P
   recordAccessPosition(state, fix, leg);
   const isDistanceKnown = describeStationAccess(state, leg).distance !== null;
   state.locationStatus = isDistanceKnown ? 'available' : 'weak';
-}
-
-/** Saves a position if it is on the track. Returns whether it is. */
-function savePositionOnTrack(trip: RailTrip, fix: PositionFix): boolean {
-  observeRidingEvidence(trip.state, fix, trackOf(trip));
-  const isSaved = trip.state.lastPosition?.stamp === fix.timestamp;
-  return isSaved;
 }
 
 /** Clears the status "off-route" while the traveller waits at the station. Its entrance may be away from the track. */
@@ -184,7 +177,7 @@ export function createTracking({
   /** The running location watch. Its `id` is unknown until `watchPosition()` has returned. */
   let watch: { id?: number } | undefined;
   let latestConsentRequest = 0;
-  /** What the card showed when a position last made it change. */
+  /** What the card showed when it was last redrawn because of a new position. */
   let lastContent: CardContent | undefined;
 
   function stopTracking(trip: RailTrip, status: LocationEvidenceStatus): void {
@@ -215,8 +208,8 @@ export function createTracking({
   // ── Positions ──
 
   /**
-   * Checks whether the traveller has just arrived at the end of the current walk or ride. Warns them if they have missed
-   * their stop.
+   * Checks whether the traveller has just arrived at the end of the current walk or ride. Warns them if they have
+   * missed their stop.
    */
   function detectArrival(trip: RailTrip, fix: PositionFix): boolean {
     const target = detectorTargetOf(trip);
@@ -257,7 +250,8 @@ export function createTracking({
       savePositionOnWayToStation(trip, leg, fix);
       return;
     }
-    const isOnTrack = savePositionOnTrack(trip, fix);
+    observeRidingEvidence(trip.state, fix, trackOf(trip)); // saves the position as `lastPosition` if it is on the track
+    const isOnTrack = trip.state.lastPosition?.stamp === fix.timestamp;
     if (isOnTrack) rememberProgressForGpsLoss(trip, stationEstimator);
     clearOffRouteStatusAtStation(trip, leg, fix);
   }
@@ -306,7 +300,7 @@ export function createTracking({
    * Marks the next train as boarded if the last positions show that the traveller was leaving the station in it. Call
    * this when no more positions arrive.
    */
-  function boardIfLeavingStation(trip: RailTrip): void {
+  function assumeBoardedIfLeavingStop(trip: RailTrip): void {
     if (!isTracking(trip)) return;
     const newWhereabouts = whereaboutsEstimator.estimateAfterLastFix(displayedJourneyOf(trip));
     if (newWhereabouts) onWhereaboutsChange(trip, newWhereabouts);
@@ -314,7 +308,7 @@ export function createTracking({
 
   /** Shows that there is no position. The location watch continues, because the signal may come back. */
   function onPositionError(trip: RailTrip, { code }: PositionFailure): void {
-    boardIfLeavingStation(trip);
+    assumeBoardedIfLeavingStop(trip);
     discardPositions(trip);
     showStatus(trip, code === PERMISSION_DENIED ? 'denied' : 'weak');
   }
@@ -405,7 +399,7 @@ export function createTracking({
     startWithConsent,
     toggleTracking,
     resume,
-    boardIfLeavingStation,
+    assumeBoardedIfLeavingStop,
     forget: whereaboutsEstimator.forget,
     dispose: unsubscribe,
   };

@@ -37,12 +37,12 @@ export type Stop = TransitStation & GeoPoint;
 
 export type RailTrip = {
   /** The email address of the user, or "guest". */
-  owner: string;
+  userId: string;
   state: GuidanceState;
   legIndex: number;
   /**
-   * Whether the user allows the guidance to track their position. Tracking may start without asking them only if this is
-   * "allowed". After they have switched tracking off, it is "paused".
+   * Whether the user allows the guidance to track their position. Tracking may start without asking them only if this
+   * is "allowed". After they have switched tracking off, it is "paused".
    */
   consent: 'unasked' | 'allowed' | 'declined' | 'paused';
   /** Whether the question for this consent has been shown, but not answered yet. */
@@ -65,7 +65,7 @@ export type RailTrip = {
  * the originals.
  */
 export const createRailTrip = (context: GuidanceContext, userId: string): RailTrip => ({
-  owner: userId,
+  userId,
   state: createGuidanceState({
     ...context,
     itinerary: { ...context.itinerary, legs: context.itinerary.legs.map((leg) => ({ ...leg })) },
@@ -107,7 +107,9 @@ export function findAwaitedRideIndex(trip: RailTrip): number | undefined {
   return currentLegOf(trip).mode === 'rail' ? trip.legIndex : findNextRideIndex(trip);
 }
 
-/** Returns the name of the line to which the traveller changes after the ride `legIndex`. Undefined after the last ride. */
+/**
+ * Returns the name of the line to which the traveller changes after the ride `legIndex`. Undefined after the last ride.
+ */
 export function nextLineNameOf(trip: RailTrip, legIndex = trip.legIndex): string | undefined {
   const nextRideIndex = findNextRideIndex(trip, legIndex);
   if (nextRideIndex === undefined) return undefined;
@@ -116,21 +118,23 @@ export function nextLineNameOf(trip: RailTrip, legIndex = trip.legIndex): string
 }
 
 /**
- * Returns the exact course of the railway for a leg, or null if it has not been verified. Don't store the result, because
- * the verification may expire.
+ * Returns the exact course of the railway for a leg, or null if it has not been verified. Don't store the result,
+ * because the verification may expire.
  */
 export const trackOf = (trip: RailTrip, legIndex = trip.legIndex): VerifiedTrack | null =>
   verifiedLegTrack(legsOf(trip)[legIndex], trip.state.context);
 
 /**
- * How many times as long as the straight line the railway between two neighbouring points can be. Stops are far apart,
- * so there may be curves between them.
+ * Maximum length of the railway between two neighbouring points, divided by their straight-line distance. Stops are far
+ * apart, so there may be curves between them.
  */
 const MAX_DETOUR_RATIO = { betweenTrackPoints: 1.05, betweenStops: 1.5 };
 
 const isStopWithPosition = (stop: TransitStation | null): stop is Stop => hasValidCoordinates(stop);
 
-/** Returns the line along which the train moves: the verified track or, without one, straight lines between the stops. */
+/**
+ * Returns the line along which the train moves: the verified track or, without one, straight lines between the stops.
+ */
 function plannedRouteOf(trip: RailTrip, legIndex: number): Pick<PlannedRide, 'line' | 'detourRatio'> {
   const track = trackOf(trip, legIndex);
   if (track) return { line: track.coordinates, detourRatio: MAX_DETOUR_RATIO.betweenTrackPoints };
@@ -184,9 +188,9 @@ export function currentWalkOf(trip: RailTrip): LegEnds | null {
   if (!isWalkingToTrain(trip)) return null;
   const isWalkBetweenStations = trip.state.phase === 'transfer' && currentLegOf(trip).mode !== 'rail';
   if (isWalkBetweenStations) return legEndsOf(trip);
-  // Other walks can begin anywhere. Only their end matters, so it also stands in for the unknown start.
-  const station = boardingStationOf(trip);
-  return station && { from: station, to: station };
+  // Other walks can begin anywhere. The callers need a start, but only the end matters to them, so it is used for both.
+  const destination = boardingStationOf(trip);
+  return destination && { from: destination, to: destination };
 }
 
 /** Identifies a leg in notifications and in messages from the native app. */
@@ -197,7 +201,7 @@ export function legKeyOf(trip: RailTrip, legIndex = trip.legIndex): string {
 
 export function reminderKeyOf(trip: RailTrip, legIndex = trip.legIndex): string {
   const { boarding_station, alighting_station } = legsOf(trip)[legIndex]!;
-  return [trip.owner, trip.state.context.itinerary.id, legIndex, boarding_station, alighting_station].join('|');
+  return [trip.userId, trip.state.context.itinerary.id, legIndex, boarding_station, alighting_station].join('|');
 }
 
 /** Whether the guidance is watching the traveller's position. */
