@@ -49,25 +49,26 @@ export function bindFlightDetailPage({
   const content = document.getElementById('app-flight-detail-content')!;
   const art = createAircraftArtReveal();
   const footer = observeFlightFooterHeight(page);
-  let shownFlight = { flightKey: '', trackKey: '' };
   /**
-   * Identifies the flight for its aircraft picture. Does not change when the user adds the flight to the trips, or when
-   * its time changes.
+   * The keys of the flight on the page. If either stays the same, it is still the same flight: the flight key changes
+   * with the scheduled time, and the track key when the user adds the flight to the trips or removes it.
    */
+  let shownFlight = { flightKey: '', trackKey: '' };
+  /** The first flight key of the flight on the page. Identifies the flight for its aircraft picture. */
   let pictureKey = '';
   let route: FlightRouteCard | undefined;
-  /** Value of the focused choice. The choice loses the focus while it is being saved. */
-  let focusedChoice = '';
+  /** Value of the choice that gets the focus back after saving. Meanwhile all choices are disabled and lose it. */
+  let focusedChoice: string | undefined;
 
-  /** Notes which flight the page shows from now on, and tells whether it is the same as before. */
-  function noteShownFlight({ flight, t: track }: JourneyFlightItem): { isSameFlight: boolean } {
+  /** Remembers which flight the page shows from now on. Returns whether it is the same flight as before. */
+  function rememberShownFlight({ flight, t: track }: JourneyFlightItem): boolean {
     const flightKey = journeyFlightKey(flight, flight.airport);
     const trackKey = track?.key ?? '';
     const isSameTrack = trackKey !== '' && trackKey === shownFlight.trackKey;
     const isSameFlight = isSameTrack || flightKey === shownFlight.flightKey;
     if (!isSameFlight) pictureKey = flightKey;
     shownFlight = { flightKey, trackKey };
-    return { isSameFlight };
+    return isSameFlight;
   }
 
   function closeRoute(): void {
@@ -89,7 +90,7 @@ export function bindFlightDetailPage({
     const scrollTop = page.scrollTop;
     const focused = document.activeElement as HTMLElement | null;
 
-    const { isSameFlight } = noteShownFlight(item);
+    const isSameFlight = rememberShownFlight(item);
     if (!isSameFlight || !fromFlights) closeRoute();
     const existingSlot = route ? content.querySelector(ROUTE_SLOT) : null;
     existingSlot?.remove(); // Patching the content would empty the slot with the route map.
@@ -124,12 +125,19 @@ export function bindFlightDetailPage({
       return;
     }
     focusedChoice = settingsPanel.querySelector<HTMLInputElement>('input:focus')?.value ?? focusedChoice;
-    // While saving, keeps the choice that the user made. Otherwise resets the choices to the saved value.
-    const draw = saving ? morphHTML : drawControls;
-    draw(settingsPanel, flightSettingsMarkup(setting, track, saving));
-    if (saving || !focusedChoice) return;
+    const markup = flightSettingsMarkup(setting, track, saving);
+    if (saving) {
+      morphHTML(settingsPanel, markup); // Keeps the choice that the user has made.
+    } else {
+      drawControls(settingsPanel, markup); // Resets the choices to the saved value.
+      restoreFocus();
+    }
+  }
+
+  function restoreFocus(): void {
+    if (focusedChoice === undefined) return;
     settingsPanel.querySelector<HTMLElement>(`input[value="${focusedChoice}"]`)?.focus({ preventScroll: true });
-    focusedChoice = '';
+    focusedChoice = undefined;
   }
 
   function reset(): void {
