@@ -67,10 +67,13 @@ type Leg = NetworkLeg | null | undefined;
 const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
 
 /** Returns the seconds that the train needs for each remaining stop, starting at the given position. */
-const secondsPerStop = ({ edges, pace }: NetworkSegment, { stopIndex, shareToNextStop }: LinePosition): number[] =>
+const secondsPerStop = (
+  { edges, durationFactor }: NetworkSegment,
+  { stopIndex, shareToNextStop }: LinePosition,
+): number[] =>
   edges.slice(stopIndex).map(({ run, dwell }, index) => {
     const hasLeftStop = index === 0 && shareToNextStop > 0;
-    return pace * (hasLeftStop ? run * (1 - shareToNextStop) : run + dwell);
+    return durationFactor * (hasLeftStop ? run * (1 - shareToNextStop) : run + dwell);
   });
 
 /** Seconds until the train reaches the stop before the last one. */

@@ -56,6 +56,7 @@ export type RouteStepView = {
   route: string;
   headsign: string;
   color: string;
+  /** One SVG path. */
   icon: string[];
   minutes: string;
   /** The stations between boarding and alighting. */
@@ -64,17 +65,19 @@ export type RouteStepView = {
 };
 
 /** `duration` in seconds, `distance` in metres. `start` and `end` in Unix seconds or as ISO text. */
-export type StepFacts = Partial<Pick<RouteStepView, 'from' | 'to' | 'route' | 'stops' | 'mode'>> & {
-  duration?: number;
+type StepFacts = Pick<RouteStepView, 'mode' | 'from' | 'to' | 'stops'> & {
+  route: string | undefined;
+  duration: number | undefined;
   distance?: number;
-  start?: number | string | null;
-  end?: number | string | null;
+  start?: string;
+  end: number | string | null | undefined;
   /** Number of stops to ride. */
-  count?: number;
+  stopCount: number | undefined;
 };
 
+/** Returns a step of a route. The leg identifies the operator and the line. */
 function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
-  const { duration, stops = [], count = 0, mode = leg.mode ?? '' } = facts;
+  const { mode, duration, stops, stopCount = 0 } = facts;
   const { name, glyph } = modeOf(mode);
   const walking = !isRideLeg({ mode });
   const minutes = isFiniteNumber(duration) && duration >= 0 ? String(roundUpToMinutes(duration)) : '';
@@ -95,7 +98,8 @@ function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
     minutes,
     stops,
     stopsLabel:
-      [count > 0 && `經 ${count} 站`, minutes && `約 ${minutes} 分鐘`].filter(Boolean).join(' · ') || '乘車路段',
+      [stopCount > 0 && `經 ${stopCount} 站`, minutes && `約 ${minutes} 分鐘`].filter(Boolean).join(' · ') ||
+      '乘車路段',
   };
 }
 
@@ -106,6 +110,7 @@ export function journeyLegViews(preview: JourneyPreview, { legs }: JourneyAltern
       .filter(({ name }) => ![leg.from.name, leg.to.name, ''].includes(name))
       .slice(0, MAX_STOPS);
     return routeStepView(leg, {
+      mode: leg.mode,
       from: leg.from.name || (index === 0 ? preview.origin.label : ''),
       to: leg.to.name || (index === legs.length - 1 ? preview.destination.label : ''),
       duration: leg.duration_seconds,
@@ -114,7 +119,7 @@ export function journeyLegViews(preview: JourneyPreview, { legs }: JourneyAltern
       end: leg.scheduled_arrival_at,
       route: leg.route_label || leg.route_number,
       stops,
-      count: stops.length ? stops.length + 1 : undefined,
+      stopCount: stops.length ? stops.length + 1 : undefined,
     });
   });
 }
@@ -149,7 +154,7 @@ export function metroLegViews(
       route: serviceName(leg),
       end: referenceOnly || stale ? null : leg.estimated_arrival_at,
       stops,
-      count: stops.length ? stops.length + 1 : leg.remaining_stops,
+      stopCount: stops.length ? stops.length + 1 : leg.remaining_stops,
     });
     return { ...view, endTime: view.endTime && `約 ${view.endTime}` };
   });
