@@ -76,6 +76,20 @@ export function bindFlightDetailPage({
     route = undefined;
   }
 
+  /** Draws the page, but leaves the element with the route card as it is, because a redraw would empty it. */
+  function drawContent(markup: string): void {
+    const routeElement = route ? content.querySelector(ROUTE_SLOT) : null;
+    routeElement?.remove();
+    morphHTML(content, markup);
+    if (routeElement) content.querySelector(ROUTE_SLOT)?.replaceWith(routeElement);
+  }
+
+  function updateRoute({ flight, verified, fetched_at: fetchedAt }: JourneyFlightItem): void {
+    const slot = content.querySelector<HTMLElement>(ROUTE_SLOT);
+    if (route) route.setFlight(flight, { verified, fetchedAt });
+    else if (slot) route = createFlightRouteCard(slot, { flight, verified, fetchedAt, config });
+  }
+
   function render(): void {
     if (!navigation.isFlightDetail()) return;
     const item = view.detail;
@@ -83,7 +97,7 @@ export function bindFlightDetailPage({
       navigation.closeFlightDetail();
       return;
     }
-    const { flight, fetched_at, verified } = item;
+    const { flight } = item;
     const sceneAvailable = Object.hasOwn(config.airports, flight.airport);
     const fromFlights = view.fromFlights && sceneAvailable;
     const runtime = currentRuntime();
@@ -92,10 +106,7 @@ export function bindFlightDetailPage({
 
     const isSameFlight = rememberShownFlight(item);
     if (!isSameFlight || !fromFlights) closeRoute();
-    const existingSlot = route ? content.querySelector(ROUTE_SLOT) : null;
-    existingSlot?.remove(); // Patching the content would empty the slot with the route map.
-    morphHTML(
-      content,
+    drawContent(
       flightDetailMarkup(item, {
         airports: runtime?.flightDirectory ?? config.airports,
         fromFlights,
@@ -103,11 +114,7 @@ export function bindFlightDetailPage({
         notifications: areNotificationsOn(view.state),
       }),
     );
-    const slot = content.querySelector<HTMLElement>(ROUTE_SLOT);
-    if (existingSlot) slot?.replaceWith(existingSlot);
-    if (route) route.setFlight(flight, { verified, fetchedAt: fetched_at });
-    else if (slot) route = createFlightRouteCard(slot, { flight, verified, fetchedAt: fetched_at, config });
-
+    updateRoute(item);
     art.set(content.querySelector('.app-flight-summary-heading > .app-aircraft-card-art'), pictureKey);
     footer.sync();
     navigation.openFlightDetail(flight.code || '航班詳情');

@@ -66,7 +66,10 @@ function createStreak(minDurationMs: number) {
   }
   return {
     clear,
-    /** Adds a fix that meets the condition, and ends the streak at any other. Returns the first fix when complete. */
+    /**
+     * Adds a fix that meets the condition. Any other fix ends the streak. Returns the streak's first fix once the streak
+     * is complete.
+     */
     add(sample: Sample, isConditionMet: boolean): Sample | undefined {
       if (!isConditionMet) {
         clear();

@@ -143,12 +143,19 @@ export function observeRidingEvidence(
   const { progress } = projection;
   const gapS = (stamp - previous.stamp) / 1000;
   const speed = (progress - previous.progress) / gapS;
-  if (Math.abs(speed) > TRAIN_MPS.max && gapS <= MAX_GAP_S) return resetEvidence('weak', previous);
+  const isImpossible = Math.abs(speed) > TRAIN_MPS.max && gapS <= MAX_GAP_S;
+  if (isImpossible) return resetEvidence('weak', previous);
   if (gapS > MAX_GAP_S || Math.abs(speed) < TRAIN_MPS.min) return resetEvidence('available', state.lastPosition);
 
-  const sign = Math.sign(speed);
+  addEvidence(state, { stamp, progress, sign: Math.sign(speed) });
+  return state.candidate;
+}
+
+/** Adds a movement along the track, and decides by all recent ones in this direction how the traveller moves. */
+function addEvidence(state: GuidanceState<TrackSelection>, movement: GuidanceState['evidence'][number]): void {
+  const { stamp, progress, sign } = movement;
   const recentEvidence = state.evidence.filter((entry) => entry.sign === sign && stamp - entry.stamp <= WINDOW_MS);
-  state.evidence = [...recentEvidence, { stamp, progress, sign }];
+  state.evidence = [...recentEvidence, movement];
   const first = state.evidence[0]!;
   const hasEnoughEvidence =
     state.evidence.length >= MIN_EVIDENCE.entries &&
@@ -159,5 +166,4 @@ export function observeRidingEvidence(
     state.directionAt = stamp;
   }
   state.candidate = state.phase === 'waiting' && hasEnoughEvidence && sign > 0;
-  return state.candidate;
 }

@@ -171,18 +171,18 @@ function isValidAlternative(alternative: Fields, requestedDeparture: number, now
     alternative.manual_guidance_only === true &&
     alternative.gps_progress_enabled === false &&
     summary.timing_basis === 'schedule_reference' &&
-    [summary.walk_seconds, summary.wait_seconds, summary.transfer_count].every(isCount) &&
+    [summary.walk_seconds, summary.wait_seconds, summary.transfer_count].every(isNotNegative) &&
     legs.every(isValidLeg) &&
     legs.every((leg, index) => index === 0 || continuesFrom(leg, legs[index - 1]!)) &&
-    departsInTime(summary, legs[0]!, Math.max(requestedDeparture, now - TOLERANCE_S.departed)) &&
+    departsWithFirstLeg(summary, legs[0]!, Math.max(requestedDeparture, now - TOLERANCE_S.departed)) &&
     arrivesWithLastLeg(summary, legs.at(-1)!, requestedDeparture)
   );
 }
 
-const isCount = (value: unknown): boolean => isFiniteNumber(value) && value >= 0;
+const isNotNegative = (value: unknown): boolean => isFiniteNumber(value) && value >= 0;
 
 /** Whether a journey departs with its first leg, and not before the earliest possible time. */
-function departsInTime(summary: Fields, firstLeg: Fields, earliestDeparture: number): boolean {
+function departsWithFirstLeg(summary: Fields, firstLeg: Fields, earliestDeparture: number): boolean {
   const departure = parseSeconds(summary.effective_departure_at);
   const departureOfLeg = parseSeconds(firstLeg.scheduled_departure_at);
   return isCloseTo(departure, departureOfLeg, TOLERANCE_S.time) && departure >= earliestDeparture;

@@ -92,23 +92,28 @@ function stationMatchKey(name = ''): string {
   return removeStationSuffix(nameWithoutMetroPrefix);
 }
 
-const hasStationList = (leg: NetworkLeg): boolean => Array.isArray(leg.stations) && leg.stations.length > 1;
+const hasStationList = (leg: NetworkLeg): leg is NetworkLeg & { stations: readonly string[] } =>
+  Array.isArray(leg.stations) && leg.stations.length > 1;
 const stationOf = (id: string): NetworkStation => offlineMetroNetwork.stations[id]!;
 
-/** Returns the indexes of the stations in a pattern where a leg starts and ends, or null. */
+/**
+ * Returns the indexes of the stations in a pattern where a leg starts and ends. Null if the pattern does not contain the
+ * leg. `matchesPoint` is for legs without a list of stations.
+ */
 function findSpan(
   { stations }: NetworkPattern,
   leg: NetworkLeg,
   matchesPoint: (station: NetworkStation, end?: NamedPoint) => boolean,
 ) {
   if (hasStationList(leg)) {
-    const start = stations.indexOf(leg.stations![0]!);
-    const isContained = start >= 0 && leg.stations!.every((id, index) => stations[start + index] === id);
-    return isContained ? { start, end: start + leg.stations!.length - 1 } : null;
+    const { stations: legStations } = leg;
+    const start = stations.indexOf(legStations[0]!);
+    const isContained = start >= 0 && legStations.every((id, index) => stations[start + index] === id);
+    return isContained ? { start, end: start + legStations.length - 1 } : null;
   }
-  const [start = -1, end = -1] = [leg.from, leg.to].map((point) =>
-    stations.findIndex((id) => matchesPoint(stationOf(id), point)),
-  );
+  const findIndex = (point?: NamedPoint) => stations.findIndex((id) => matchesPoint(stationOf(id), point));
+  const start = findIndex(leg.from);
+  const end = findIndex(leg.to);
   return start >= 0 && end > start ? { start, end } : null;
 }
 
