@@ -176,8 +176,8 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   }
 
   /**
-   * Loads the trips again, because the native app also changes them, for example after a reminder. Repeats a first
-   * request that has failed.
+   * Loads the trips again, because the native app also changes them, for example after a reminder. If the first request
+   * has failed, repeats that.
    */
   async function reload(): Promise<void> {
     if (!isPageVisible() || disposed) return;

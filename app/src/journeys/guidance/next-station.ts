@@ -32,11 +32,11 @@ export type NextStationView = {
 
 export type NextStationEstimator = ReturnType<typeof createNextStationEstimator>;
 
+/** Where the train was at the time `at`, on the segment with the given key. */
+type TrainPosition = { key: string; at: number } & LinePosition;
+
 /** A position on the line: `shareToNextStop` of the way from the stop `stopIndex` to the next one. */
 type LinePosition = { stopIndex: number; shareToNextStop: number };
-
-/** Where the train was at the time `at`, on the segment with the given key. */
-type TrainPosition = LinePosition & { key: string; at: number };
 
 const AT_FIRST_STOP: LinePosition = { stopIndex: 0, shareToNextStop: 0 };
 

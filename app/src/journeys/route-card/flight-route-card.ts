@@ -129,7 +129,7 @@ export function createFlightRouteCard(
     render();
   }
 
-  /** Draws the card anew and requests positions. Called when the page becomes visible, online or the like. */
+  /** Draws the card again and requests positions, for example when the page becomes visible or the phone is online. */
   function restart(): void {
     motion.stop();
     drawnKey = '';

@@ -123,7 +123,7 @@ export function createPlaneMotion(canMove: () => boolean) {
     if (observed) lastObserved = observed;
     if (!canMove()) return;
     if (!observed) {
-      // The browser runs this animation, because it lasts as long as the page is open and would need a script each frame.
+      // Not drawn by script like the other movements, because this one never ends.
       demoAnimation = plane.animate(createDemoKeyframes(drawing), { duration: DEMO_MS.lap, iterations: Infinity });
     } else if (!previous) {
       moveToFirstPosition(plane, drawing, observed);

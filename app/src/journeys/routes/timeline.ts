@@ -66,22 +66,23 @@ export type RouteStepView = {
 
 /** `duration` in seconds, `distance` in metres. `start` and `end` in Unix seconds or as ISO text. */
 type StepFacts = Pick<RouteStepView, 'mode' | 'from' | 'to' | 'stops'> & {
-  route: string | undefined;
   duration: number | undefined;
   distance?: number;
   start?: string;
   end: number | string | null | undefined;
   /** Number of stops to ride. */
-  stopCount: number | undefined;
+  count: number | undefined;
+  route: string | undefined;
 };
 
 /** Returns a step of a route. The leg identifies the operator and the line. */
 function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
-  const { mode, duration, stops, stopCount = 0 } = facts;
+  const { mode, duration, stops, count: stopCount = 0 } = facts;
   const { name, glyph } = modeOf(mode);
   const walking = !isRideLeg({ mode });
   const minutes = isFiniteNumber(duration) && duration >= 0 ? String(roundUpToMinutes(duration)) : '';
   const distance = distanceText(facts.distance);
+  const walkTitle = `${name}${minutes && ` ${minutes} 分鐘`}${distance && `（約 ${distance}）`}`;
   return {
     mode,
     walking,
@@ -90,7 +91,7 @@ function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
     to: facts.to || '目的地',
     time: formatTransitClock(facts.start),
     endTime: formatTransitClock(facts.end),
-    title: walking ? `${name}${minutes && ` ${minutes} 分鐘`}${distance && `（約 ${distance}）`}` : '',
+    title: walking ? walkTitle : '',
     route: facts.route || name,
     headsign: leg.headsign || leg.destination || '',
     color: lineColor(leg),
@@ -119,7 +120,7 @@ export function journeyLegViews(preview: JourneyPreview, { legs }: JourneyAltern
       end: leg.scheduled_arrival_at,
       route: leg.route_label || leg.route_number,
       stops,
-      stopCount: stops.length ? stops.length + 1 : undefined,
+      count: stops.length ? stops.length + 1 : undefined,
     });
   });
 }
@@ -137,6 +138,12 @@ function intermediateStations({
   return ids.map((id) => ({ name: stops?.find((stop) => stop?.id === id)?.name || stripStationSystem(id), time: '' }));
 }
 
+/** Returns the mode of a leg, which is only "rail" for metros as well. */
+function detailedModeOf({ mode, system }: TransitLeg): string {
+  if (mode === 'transfer') return 'transfer';
+  return isMetroSystem(system) ? 'metro' : 'rail';
+}
+
 /**
  * Returns the steps of a metro trip. Arrival times are left out if the plan is outdated or was made for another time.
  */
@@ -147,14 +154,14 @@ export function metroLegViews(
   return legs.map((leg) => {
     const stops = intermediateStations(leg);
     const view = routeStepView(leg, {
-      mode: leg.mode === 'transfer' ? 'transfer' : isMetroSystem(leg.system) ? 'metro' : 'rail',
+      mode: detailedModeOf(leg),
       from: leg.boarding_name || leg.boarding_station,
       to: leg.alighting_name || leg.alighting_station,
       duration: leg.travel_seconds,
       route: serviceName(leg),
       end: referenceOnly || stale ? null : leg.estimated_arrival_at,
       stops,
-      stopCount: stops.length ? stops.length + 1 : leg.remaining_stops,
+      count: stops.length ? stops.length + 1 : leg.remaining_stops,
     });
     return { ...view, endTime: view.endTime && `約 ${view.endTime}` };
   });

@@ -96,22 +96,23 @@ const hasStationList = (leg: NetworkLeg): leg is NetworkLeg & { stations: readon
   Array.isArray(leg.stations) && leg.stations.length > 1;
 const stationOf = (id: string): NetworkStation => offlineMetroNetwork.stations[id]!;
 
-/**
- * Returns the indexes of the stations in a pattern where a leg starts and ends. Null if the pattern does not contain the
- * leg. `matchesPoint` is for legs without a list of stations.
- */
+/** The indexes of the stations in a pattern where a leg starts and ends. */
+type Span = { start: number; end: number };
+
+function findSpanOfStations(pattern: NetworkPattern, legStations: readonly string[]): Span | null {
+  const start = pattern.stations.indexOf(legStations[0]!);
+  const isContained = start >= 0 && legStations.every((id, index) => pattern.stations[start + index] === id);
+  return isContained ? { start, end: start + legStations.length - 1 } : null;
+}
+
+/** Returns null if the pattern does not contain the leg. `matchesPoint` is for legs without a list of stations. */
 function findSpan(
-  { stations }: NetworkPattern,
+  pattern: NetworkPattern,
   leg: NetworkLeg,
-  matchesPoint: (station: NetworkStation, end?: NamedPoint) => boolean,
-) {
-  if (hasStationList(leg)) {
-    const { stations: legStations } = leg;
-    const start = stations.indexOf(legStations[0]!);
-    const isContained = start >= 0 && legStations.every((id, index) => stations[start + index] === id);
-    return isContained ? { start, end: start + legStations.length - 1 } : null;
-  }
-  const findIndex = (point?: NamedPoint) => stations.findIndex((id) => matchesPoint(stationOf(id), point));
+  matchesPoint: (station: NetworkStation, point?: NamedPoint) => boolean,
+): Span | null {
+  if (hasStationList(leg)) return findSpanOfStations(pattern, leg.stations);
+  const findIndex = (point?: NamedPoint) => pattern.stations.findIndex((id) => matchesPoint(stationOf(id), point));
   const start = findIndex(leg.from);
   const end = findIndex(leg.to);
   return start >= 0 && end > start ? { start, end } : null;
@@ -191,7 +192,8 @@ const withoutDirectionWords = (text: string): string =>
 function terminusDisplayName(leg: ServiceFields, name: string): string {
   const text = withoutDirectionWords(name);
   if (transitSystemIdentity(leg).code !== 'TYMC') return text;
-  return AIRPORT_METRO_ENDS.get(stationNameKey(text).replace(/^a\d+[a-z]?/i, '')) ?? text;
+  const nameWithoutCode = stationNameKey(text).replace(/^a\d+[a-z]?/i, ''); // The name may begin with a code like A14a.
+  return AIRPORT_METRO_ENDS.get(nameWithoutCode) ?? text;
 }
 
 /** Where the train is going, without "往". Empty if that is uncertain. */

@@ -223,6 +223,9 @@ function isRideFromCurrentStation(response: Fields, airport: string, request: Re
   return isTripFromAirport && isStationId(origin) && isOnAirportMetros && isMarkedByServer;
 }
 
+const isStationListBetween = (stations: unknown, from: string, to: string): boolean =>
+  Array.isArray(stations) && stations.every(isStationId) && stations[0] === from && stations.at(-1) === to;
+
 function assertItinerary(itinerary: Fields, origin: string, destination: string): void {
   assert(typeof itinerary.id === 'string' && isArrayWithLength(itinerary.legs, 1, MAX.legs), '行程分段不完整');
   const legs = itinerary.legs.map(asRecord);
@@ -233,11 +236,7 @@ function assertItinerary(itinerary: Fields, origin: string, destination: string)
       (mode === 'rail' || mode === 'transfer') && isStationId(from) && isStationId(to) && from === currentStation,
       '行程分段不連通',
     );
-    assert(
-      mode !== 'rail' ||
-        (Array.isArray(stations) && stations.every(isStationId) && stations[0] === from && stations.at(-1) === to),
-      '停靠站序不符',
-    );
+    if (mode === 'rail') assert(isStationListBetween(stations, from, to), '停靠站序不符');
     currentStation = to;
   }
 }
