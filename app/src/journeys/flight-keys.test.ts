@@ -5,6 +5,7 @@ import {
   journeyFlightKey,
   matchFlightIndex,
   normalizeJourneyCode,
+  openFlightAttributes,
   upcomingTracks,
 } from './flight-keys';
 import type { JourneyTrack } from './journey-state';
@@ -85,7 +86,7 @@ test('forgets the oldest of 5000 flights, even if it was listed again', () => {
   expect(journeyFlightKey({}, 'RCTP')).toBe('RCTP%7C%7C');
   const unverified = flights.remember(ROW, 'RJTT', { airport: 'RJTT', service_date_verified: false });
   expect(flights.find(unverified)).toMatchObject({ verified: false, trackingSupported: false });
-  expect(flights.attributes({ id: `"'<` }, 'RCTP', undefined)).toBe(
+  expect(openFlightAttributes(flights.remember({ id: `"'<` }, 'RCTP', undefined))).toBe(
     'data-j-action="flight" data-ref="RCTP%7C%22&#39;%3C%7C"',
   );
 });

@@ -10,7 +10,6 @@ type FlightRow = ScheduleRow & { service_date?: string };
 
 const MAX_FLIGHTS = 5000;
 const MAX_DELAY_MS = 48 * 3_600_000; // Maximum delay of a flight that still counts as upcoming.
-const ID_FIELDS = ['source_service_id', 'id', 'service_id'] as const;
 
 const trimmed = (value: unknown): string => String(value ?? '').trim();
 
@@ -41,12 +40,8 @@ export const isServiceDateVerified = (row: FlightRow, payload: SchedulePayload |
 
 // ── Finding the same flight ──
 
-/**
- * Returns the index of the row that is the same flight as the target, or -1. Compares ids first, then the other
- * airport, then the time. The first of them that any row matches decides, and if it matches several rows, the result is
- * -1.
- */
-export function matchFlightIndex(target: FlightRow, rows: readonly FlightRow[]): number {
+/** Returns the indexes of the rows with the target's airport, date and direction, and with one of its codes. */
+function findCandidates(target: FlightRow, rows: readonly FlightRow[]): number[] {
   const date = journeyServiceDate(target);
   const otherEnd = otherEndIata(target);
   const codes = journeyFlightCodes(target);
@@ -56,20 +51,30 @@ export function matchFlightIndex(target: FlightRow, rows: readonly FlightRow[]):
     flightKind(row) === flightKind(target) &&
     (!otherEnd || !otherEndIata(row) || otherEndIata(row) === otherEnd) &&
     [...journeyFlightCodes(row)].some((code) => codes.has(code));
-  const candidates: number[] = [];
-  for (const [index, row] of rows.entries()) if (isCandidate(row)) candidates.push(index);
+  return [...rows.keys()].filter((index) => isCandidate(rows[index]!));
+}
 
-  const singleOrNone = (found: readonly number[]) => (found.length === 1 ? found[0]! : -1);
-  const findCandidatesWithSame = (readField: (row: FlightRow) => unknown) => {
-    const targetValue = readField(target);
-    return targetValue ? candidates.filter((index) => readField(rows[index]!) === targetValue) : [];
-  };
-  const idReaders = ID_FIELDS.map((field) => (row: FlightRow) => trimmed(row[field]));
-  for (const readField of [...idReaders, otherEndIata]) {
-    const found = findCandidatesWithSame(readField);
-    if (found.length) return singleOrNone(found);
+/** Functions that read what distinguishes flights with the same code and date, the most reliable first. */
+const CRITERIA: readonly ((row: FlightRow) => unknown)[] = [
+  (row) => trimmed(row.source_service_id),
+  (row) => trimmed(row.id),
+  (row) => trimmed(row.service_id),
+  otherEndIata,
+  scheduledTimeMs,
+];
+
+/**
+ * Returns the index of the row that is the same flight as the target, or -1. The first criterion by which any row
+ * matches decides. If several rows match by it, the result is -1.
+ */
+export function matchFlightIndex(target: FlightRow, rows: readonly FlightRow[]): number {
+  const candidates = findCandidates(target, rows);
+  for (const readValue of CRITERIA) {
+    const value = readValue(target);
+    const matches = value ? candidates.filter((index) => readValue(rows[index]!) === value) : [];
+    if (matches.length > 0) return matches.length === 1 ? matches[0]! : -1;
   }
-  return singleOrNone(findCandidatesWithSame(scheduledTimeMs));
+  return -1;
 }
 
 type WithFlight = Pick<JourneyTrack, 'flight'>;
@@ -108,6 +113,7 @@ export function journeyFlightKey(row: ScheduleRow, icao: string): string {
 export function createRememberedFlights(isSupported: (icao: string) => boolean) {
   const flights = new Map<string, JourneyFlightItem>();
 
+  /** Returns the key by which `find` returns the flight. */
   function remember(row: ScheduleRow, icao: string, payload: SchedulePayload | undefined): string {
     const key = journeyFlightKey(row, icao);
     const flight: JourneyFlight = { ...row, airport: icao };
@@ -121,11 +127,8 @@ export function createRememberedFlights(isSupported: (icao: string) => boolean) 
     return key;
   }
 
-  return {
-    remember,
-    /** Returns attributes that make a list item open its flight. */
-    attributes: (row: ScheduleRow, icao: string, payload: SchedulePayload | undefined): string =>
-      `data-j-action="flight" data-ref="${escapeHtml(remember(row, icao, payload))}"`,
-    find: (key: string): JourneyFlightItem | undefined => flights.get(key),
-  };
+  return { remember, find: (key: string): JourneyFlightItem | undefined => flights.get(key) };
 }
+
+/** Returns the attributes that make a list item open the remembered flight with this key. */
+export const openFlightAttributes = (key: string): string => `data-j-action="flight" data-ref="${escapeHtml(key)}"`;

@@ -6,11 +6,11 @@ import { pageNow } from '../runtime/requests/page-clock';
 import { currentRuntime } from '../runtime/runtime-object';
 import type { FlightDetailPage } from './detail/page';
 import type { SettingsSheet } from './detail/settings-sheet';
+import type { DetailFlight } from './detail-flight';
 import { findTrackForFlight, journeyFlightKey } from './flight-keys';
 import type { JourneysPlugin } from './journey-plugin';
-import { type JourneySetting, MAP_UPDATE_PREFIX } from './journey-state';
+import { type JourneyFlight, type JourneySetting, MAP_UPDATE_PREFIX } from './journey-state';
 import type { JourneySync } from './journey-sync';
-import type { OpenFlight } from './open-flight';
 import { reminderTime } from './setting-out';
 
 export const TRACK_GONE = '此航班已停止追蹤。';
@@ -23,7 +23,8 @@ export type JourneyActionsOptions = {
   members: Pick<MemberClient, 'state'>;
   journeys: JourneysPlugin;
   sync: JourneySync;
-  flight: OpenFlight;
+  /** The flight on the detail page. */
+  detailFlight: DetailFlight;
   sheet: SettingsSheet;
   page: FlightDetailPage;
   isConfigured(icao: string): boolean;
@@ -34,7 +35,15 @@ export type JourneyActionsOptions = {
 
 type ActionData = Readonly<Partial<Record<'key' | 'ref' | 'event' | 'airport' | 'filter', string>>>;
 type Action = (data: ActionData, element: HTMLElement) => unknown;
-type Opener = { action: string; key: string; ref: string; event: string };
+
+/** The actions that open the detail page of a flight. */
+const OPENING_ACTIONS: readonly string[] = ['track', 'flight', 'event'];
+
+/** Identifies a button, even after a redraw has replaced it. */
+function buttonIdOf({ dataset }: HTMLElement): string {
+  const { jAction, key = '', ref = '', event = '' } = dataset;
+  return JSON.stringify([jAction, key, ref, event]);
+}
 
 /**
  * Handles all buttons and switches of trips. They have no handlers of their own: the document has one for each kind of
@@ -45,7 +54,7 @@ export function bindJourneyActions({
   members,
   journeys,
   sync,
-  flight,
+  detailFlight,
   sheet,
   page,
   isConfigured,
@@ -53,8 +62,8 @@ export function bindJourneyActions({
   redraw,
   setFilter,
 }: JourneyActionsOptions): { dispose(): void } {
-  /** The control that opened the detail page. It gets the focus back when the page closes. */
-  let opener: Opener | null = null;
+  /** Id of the button that opened the detail page. The button gets the focus back when the page closes. */
+  let openerId: string | undefined;
   let isEnteringAirport = false;
 
   // ── Actions ──
@@ -80,7 +89,7 @@ export function bindJourneyActions({
     transport(_data, element) {
       const isOfFlight = element.closest(DETAIL_PAGE) !== null;
       if (!isOfFlight && navigation.context().page !== 'trips') navigation.openPage('trips');
-      return currentRuntime()?.openTransport?.(isOfFlight ? flight.current() : null);
+      return currentRuntime()?.openTransport?.(isOfFlight ? detailFlight.current() : null);
     },
     async 'merge-guest'() {
       const { available, member } = members.state;
@@ -90,15 +99,15 @@ export function bindJourneyActions({
       await sync.refresh(true);
     },
     'trip-filter': ({ filter }) => setFilter(filter),
-    track: ({ key = '' }) => flight.openTrack(key),
-    flight: ({ ref = '' }) => flight.openListed(ref),
+    track: ({ key = '' }) => detailFlight.openTrack(key),
+    flight: ({ ref = '' }) => detailFlight.openListed(ref),
     'close-setting': () => sheet.close(),
     'edit-role': () => openSetting('role'),
     'edit-lead': () => openSetting('lead'),
     add: addTrip,
     remove: removeTrip,
     map: ({ airport = '' }) => enterAirport(airport),
-    read: () => sync.update('read', {}),
+    read: markEventsAsRead,
     async enable() {
       await enableNotifications();
       notify(sync.state.permission ? '已啟用裝置通知。' : '通知尚未允許，可到系統通知設定開啟。');
@@ -108,38 +117,49 @@ export function bindJourneyActions({
     event: openEvent,
   };
 
-  const enableNotifications = () => sync.run(async (applyAnswer) => applyAnswer(await journeys.enableNotifications()));
+  const enableNotifications = () => sync.request(() => journeys.enableNotifications());
+
+  function markEventsAsRead() {
+    return sync.update('read', {});
+  }
 
   function openSetting(setting: JourneySetting): void {
-    const openFlight = flight.current()?.flight;
-    if (setting === 'role' && openFlight && isCargoFlight(openFlight)) return;
+    const flight = detailFlight.current()?.flight;
+    if (setting === 'role' && flight && isCargoFlight(flight)) return;
     sheet.open(setting, page.renderSettings);
+  }
+
+  function isOnDetailPage(flight: JourneyFlight): boolean {
+    const current = detailFlight.current()?.flight;
+    return (
+      current !== undefined && journeyFlightKey(current, current.airport) === journeyFlightKey(flight, flight.airport)
+    );
   }
 
   async function addTrip(): Promise<void> {
     if (!sync.ready) return notify('正在讀取帳戶行程，請稍後再試。');
-    const item = flight.current();
+    const item = detailFlight.current();
     if (!item?.verified || !isConfigured(item.flight.airport)) return;
-    const { flight: row, fetched_at } = item;
-    const addedFlightKey = journeyFlightKey(row, row.airport);
-    const { selectedKey, tracks } = await sync.update('add', { flight: row, fetched_at });
-    const { flight: openFlight } = flight.current() ?? {}; // The user may have opened another flight in the meantime.
-    if (openFlight && journeyFlightKey(openFlight, openFlight.airport) === addedFlightKey)
-      flight.show(selectedKey || (findTrackForFlight(tracks, row)?.key ?? ''), null);
+    const { flight, fetched_at } = item;
+    const { selectedKey, tracks } = await sync.update('add', { flight, fetched_at });
+    // The user may have opened another flight in the meantime.
+    if (isOnDetailPage(flight)) detailFlight.selectTrack(selectedKey || findTrackForFlight(tracks, flight)?.key);
     page.render();
     void sync.refresh();
-    notify(isCargoFlight(row) ? '已加入貨運航班追蹤，可設定提醒。' : '已加入追蹤，可設定搭乘或接送用途。');
+    notify(isCargoFlight(flight) ? '已加入貨運航班追蹤，可設定提醒。' : '已加入追蹤，可設定搭乘或接送用途。');
   }
 
   async function removeTrip({ key = '' }: ActionData): Promise<void> {
-    const item = flight.current();
-    if (item) flight.show('', { flight: item.flight, fetched_at: item.fetched_at, verified: true });
+    const item = detailFlight.current();
+    // Keeps the page open. It would close when the trip that it shows is gone.
+    if (item) detailFlight.selectListed({ flight: item.flight, fetched_at: item.fetched_at, verified: true });
     await sync.update('remove', { key });
     page.render();
     notify('已取消追蹤及尚未送出的行程提醒。');
   }
 
   async function enterAirport(icao: string): Promise<void> {
+    detailFlight.clearSceneAirport();
     if (isEnteringAirport || !isConfigured(icao)) return;
     isEnteringAirport = true;
     try {
@@ -154,9 +174,9 @@ export function bindJourneyActions({
 
   async function openEvent({ event }: ActionData): Promise<void> {
     const record = sync.state.events.find(({ id }) => id === event);
-    const { tracks } = await sync.update('read', {});
+    const { tracks } = await markEventsAsRead();
     if (record?.id.startsWith(MAP_UPDATE_PREFIX)) navigation.openAirportMap(record.airport ?? '');
-    else if (record?.key && tracks.some(({ key }) => key === record.key)) flight.openTrack(record.key);
+    else if (record?.key && tracks.some(({ key }) => key === record.key)) detailFlight.openTrack(record.key);
     else notify(TRACK_GONE);
   }
 
@@ -171,23 +191,28 @@ export function bindJourneyActions({
     background: (on) => sync.update('settings', { background: on }),
   };
 
-  async function saveChoice({ name, value }: HTMLInputElement): Promise<void> {
-    const track = flight.current()?.t;
-    if (!track || sheet.saving || (name === 'journey-role' && isCargoFlight(track.flight))) return;
-    const { key } = track;
+  /** Saves a trip's new purpose or reminder. */
+  async function saveSetting(setting: JourneySetting, value: string): Promise<void> {
+    const track = detailFlight.current()?.t;
+    if (!track || sheet.saving || (setting === 'role' && isCargoFlight(track.flight))) return;
+    const { key, flight } = track;
     const { owner } = sync;
     sheet.saving = true;
     page.renderSettings();
     try {
-      await sync.update('edit', name === 'journey-role' ? { key, role: value } : { key, lead: Number(value) });
-      if (flight.current()?.t?.key === key && sync.owner === owner) sheet.close();
-      const lead = name === 'journey-lead' ? Number(value) : 0;
-      const now = pageNow();
-      if (lead && reminderTime({ flight: track.flight, lead }, now) <= now) notify('提醒時間已過，此設定不會再提醒。');
+      await sync.update('edit', setting === 'role' ? { key, role: value } : { key, lead: Number(value) });
+      const isSameTrip = detailFlight.current()?.t?.key === key && sync.owner === owner;
+      if (isSameTrip) sheet.close();
+      if (setting === 'lead') warnIfReminderHasPassed(flight, Number(value));
     } finally {
       sheet.saving = false;
       if (sheet.isOpen) page.renderSettings();
     }
+  }
+
+  function warnIfReminderHasPassed(flight: JourneyFlight, lead: number): void {
+    const now = pageNow();
+    if (lead && reminderTime({ flight, lead }, now) <= now) notify('提醒時間已過，此設定不會再提醒。');
   }
 
   // ── Events ──
@@ -195,37 +220,42 @@ export function bindJourneyActions({
   const findClosest = (target: EventTarget | null, selector: string) =>
     (target as Element | null)?.closest?.<HTMLElement>(selector) ?? null;
 
-  /** Logs a failure. `sync` has already shown it to the user. */
-  const handleFailure = (work: unknown, undo = () => {}) =>
-    Promise.resolve(work).catch((cause) => {
-      console.warn('A change of the trips ended early', cause);
-      undo();
-    });
+  /** Logs the failure of an action. `sync` has already shown it to the user. */
+  const logFailure = (cause: unknown) => console.warn('A change of the trips ended early', cause);
 
   function onClick({ target }: Event): void {
     const element = findClosest(target, '[data-j-action]');
     if (!element || element.matches(':disabled')) return;
-    const { jAction: name = '', key = '', ref = '', event = '' } = element.dataset;
+    const name = element.dataset['jAction'] ?? '';
     if (Object.hasOwn(navigationActions, name)) {
-      flight.clearSceneAirport();
+      detailFlight.clearSceneAirport();
       sheet.close();
       navigationActions[name]!(element.dataset);
-      return;
+    } else if (Object.hasOwn(actions, name)) {
+      const isOnList = !element.closest(`${DETAIL_PAGE}, ${SETTINGS_SHEET}`);
+      if (isOnList && OPENING_ACTIONS.includes(name)) {
+        openerId = buttonIdOf(element);
+        detailFlight.clearSceneAirport();
+      }
+      Promise.resolve(actions[name]!(element.dataset, element)).catch(logFailure);
     }
-    const opensDetail =
-      ['track', 'flight', 'event'].includes(name) && !element.closest(`${DETAIL_PAGE}, ${SETTINGS_SHEET}`);
-    if (opensDetail) opener = { action: name, key, ref, event };
-    if (opensDetail || name === 'map') flight.clearSceneAirport();
-    if (Object.hasOwn(actions, name)) void handleFailure(actions[name]!(element.dataset, element));
   }
 
   function onChange({ target }: Event): void {
     const input = findClosest(target, 'input') as HTMLInputElement | null;
     if (!input) return;
-    const name = input.dataset['jSetting'] ?? '';
-    if (Object.hasOwn(switches, name)) void handleFailure(switches[name]!(input.checked), redraw);
-    else if (input.name === 'journey-role' || input.name === 'journey-lead')
-      void handleFailure(saveChoice(input), redraw);
+    saveInput(input).catch((cause) => {
+      logFailure(cause);
+      redraw(); // Resets the input to the saved value.
+    });
+  }
+
+  /** Saves the new value of a switch or a choice. Ignores inputs that are not for trips. */
+  async function saveInput({ name, value, checked, dataset }: HTMLInputElement): Promise<void> {
+    const switchName = dataset['jSetting'] ?? '';
+    if (Object.hasOwn(switches, switchName)) await switches[switchName]!(checked);
+    else if (name === 'journey-role') await saveSetting('role', value);
+    else if (name === 'journey-lead') await saveSetting('lead', value);
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -245,29 +275,27 @@ export function bindJourneyActions({
 
   // ── Leaving the detail page ──
 
-  function returnFocus({ action, ...data }: Opener): void {
-    // The same trip can also be listed on hidden pages.
-    const isOpener = (element: HTMLElement) =>
-      Object.entries(data).every(([name, value]) => (element.dataset[name] ?? '') === value) &&
-      !element.closest('[inert]');
-    const candidates = document.querySelectorAll<HTMLElement>(`[data-j-action="${action}"]`);
-    [...candidates].find(isOpener)?.focus({ preventScroll: true });
+  function focusButton(id: string): void {
+    const buttons = [...document.querySelectorAll<HTMLElement>('[data-j-action]')];
+    // The same trip can also be listed on hidden pages, which are inert.
+    const button = buttons.find((element) => buttonIdOf(element) === id && !element.closest('[inert]'));
+    button?.focus({ preventScroll: true });
   }
 
   navigation.onFlightDetailClose(() => {
     page.reset();
-    flight.clearSceneAirport();
+    detailFlight.clearSceneAirport();
     sheet.close();
-    const closed = opener;
-    opener = null;
-    if (closed) requestAnimationFrame(() => returnFocus(closed));
+    const id = openerId;
+    openerId = undefined;
+    if (id !== undefined) requestAnimationFrame(() => focusButton(id));
   });
 
   navigation.onFlightDetailBack(() => {
-    const icao = flight.sceneAirport;
+    const icao = detailFlight.sceneAirport;
     const address = icao && currentRuntime()?.airportDestination?.(icao);
     if (!address) return false;
-    flight.clearSceneAirport();
+    detailFlight.clearSceneAirport();
     location.replace(address);
     return true;
   });

@@ -7,7 +7,8 @@ import { createForegroundInterval, onVisibilityChange } from '../runtime/page/pa
 import { currentRuntime } from '../runtime/runtime-object';
 import { bindFlightDetailPage } from './detail/page';
 import { createSettingsSheet } from './detail/settings-sheet';
-import { createRememberedFlights, findTrackForFlight } from './flight-keys';
+import { createDetailFlight } from './detail-flight';
+import { createRememberedFlights, findTrackForFlight, openFlightAttributes } from './flight-keys';
 import { createGuidanceBridge } from './guidance/bridge';
 import { bindJourneyActions, TRACK_GONE } from './journey-actions';
 import { bindJourneyPages } from './journey-pages';
@@ -15,7 +16,6 @@ import { type JourneysPlugin, journeysPlugin } from './journey-plugin';
 import type { JourneyState, JourneyView, TripFilter } from './journey-state';
 import { createJourneySync } from './journey-sync';
 import { createNotice } from './notice';
-import { createOpenFlight } from './open-flight';
 import { refreshGuidanceSummarySlots } from './pages/trips-hero';
 
 const MINUTE_MS = 60_000;
@@ -58,12 +58,12 @@ export function createJourneyController(
     redraw,
     onState,
     onOwnerChange() {
-      flight.clear();
+      detailFlight.clear();
       navigation.closeFlightDetail();
       sheet.close();
     },
   });
-  const flight = createOpenFlight({
+  const detailFlight = createDetailFlight({
     navigation,
     isConfigured,
     tracks: () => sync.state.tracks,
@@ -90,10 +90,10 @@ export function createJourneyController(
       return sync.mapRows.filter(({ updateAvailable }) => updateAvailable);
     },
     get detail() {
-      return flight.current();
+      return detailFlight.current();
     },
     get fromFlights() {
-      return flight.fromFlights;
+      return detailFlight.fromFlights;
     },
     get setting() {
       return sheet.setting;
@@ -119,14 +119,14 @@ export function createJourneyController(
   }
 
   function onState({ pending: notificationTarget, pendingTransport, tracks }: JourneyState): void {
-    flight.openFlightFromAirportPage();
+    detailFlight.openFlightFromAirportPage();
     if (pendingTransport) currentRuntime()?.transportGuidance?.resume();
     if (!notificationTarget) return;
     if (notificationTarget.startsWith(MAP_TARGET_PREFIX))
       navigation.openAirportMap(notificationTarget.slice(MAP_TARGET_PREFIX.length));
     else if (tracks.some(({ key }) => key === notificationTarget)) {
       navigation.openReminders();
-      flight.openTrack(notificationTarget);
+      detailFlight.openTrack(notificationTarget);
     } else notice.show(TRACK_GONE);
   }
 
@@ -145,7 +145,7 @@ export function createJourneyController(
     members,
     journeys,
     sync,
-    flight,
+    detailFlight,
     sheet,
     page: detailPage,
     isConfigured,
@@ -156,11 +156,12 @@ export function createJourneyController(
 
   if (runtime)
     Object.assign(runtime, {
-      captureFlightDetail: flight.capture,
-      restoreFlightDetail: flight.restore,
+      captureFlightDetail: detailFlight.capture,
+      restoreFlightDetail: detailFlight.restore,
       restoreTripFilter: setFilter,
       rememberJourneyFlight: rememberedFlights.remember,
-      journeyFlightAttributes: rememberedFlights.attributes,
+      journeyFlightAttributes: (row, icao, payload) =>
+        openFlightAttributes(rememberedFlights.remember(row, icao, payload)),
       journeyTransportItem(row) {
         const t = sync.ready && row ? findTrackForFlight(sync.state.tracks, row) : undefined;
         return t ? { t, flight: t.flight, fetched_at: t.fetched_at, verified: true } : null;
@@ -181,8 +182,8 @@ export function createJourneyController(
 
   listenToDocument('airport-app-schedule', (event) => {
     const payload = (event as CustomEvent).detail;
-    flight.updateFromSchedule(payload);
-    if (sync.ready) void sync.runQuietly(async (applyAnswer) => applyAnswer(await journeys.ingest({ payload })));
+    detailFlight.updateFromSchedule(payload);
+    if (sync.ready) void sync.requestQuietly(() => journeys.ingest({ payload }));
     else detailPage.render();
   });
   listenToDocument('airport-home-page-change', () => {
@@ -190,7 +191,7 @@ export function createJourneyController(
     void sync.refresh();
   });
   onVisibilityChange(sync.reload, signal);
-  listenToDocument('airport-app-network-change', sync.tellNetwork);
+  listenToDocument('airport-app-network-change', sync.reportNetwork);
   listenToDocument('airport-guidance-change', () => refreshGuidanceSummarySlots());
   window.addEventListener('airport-brands-updated', redraw, { signal });
   window.addEventListener('airport-member-profile-changed', redraw, { signal });

@@ -24,8 +24,6 @@ export type JourneySyncOptions = {
   onState(state: JourneyState): void;
 };
 
-type Apply = (response: JourneyState) => void;
-
 /** Holds the current user's trips as the native app last returned them. Ignores responses for previous users. */
 export function createJourneySync({ journeys, members, notify, redraw, onOwnerChange, onState }: JourneySyncOptions) {
   let state = noJourneys();
@@ -34,19 +32,16 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   let owner = '';
   /** Increases with each change of user. Calls for an earlier user are neither sent nor applied. */
   let ownerVersion = 0;
-  /**
-   * The owner whose trips were requested from the native app. Undefined before the first request and after a failed
-   * one.
-   */
-  let loadedOwner: string | undefined;
-  /** The owner of the last request, whether or not it succeeded. */
+  /** The owner whose trips were last requested from the native app. Undefined before the first request. */
   let requestedOwner: string | undefined;
+  /** Whether that request has failed. The next `onMemberChange` then repeats it. */
+  let hasRequestFailed = false;
   /** Whether the native app has switched to the current owner. */
   let isOwnerSet = false;
-  let lastCall: Promise<unknown> = Promise.resolve();
+  let lastOperation: Promise<unknown> = Promise.resolve();
   let mapRowsJson = '';
   let mapRows: readonly MapUpdateRow[] | undefined;
-  let lastRefresh = Number.NEGATIVE_INFINITY;
+  let lastRefreshAt = Number.NEGATIVE_INFINITY;
   let unsubscribe = () => {};
   let markMemberKnown = () => {};
   /** Resolves when the member service has responded. Until then, it is unknown whose trips a change belongs to. */
@@ -65,85 +60,98 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     onState(state);
   }
 
-  /** Makes one plugin call after the other. Shows failures to the user, and also rejects. */
-  function run(operation: (apply: Apply) => Promise<unknown>, needsOwner = true): Promise<void> {
+  /**
+   * Runs an operation on the native app when all earlier ones have ended. Shows a failure to the user, and also rejects.
+   * Rejects without a message if the user changes before the end.
+   */
+  function enqueue(operation: () => Promise<void>, { setsOwner = false } = {}): Promise<void> {
     const version = ownerVersion;
-    const checkOwner = () => {
-      if (!isCurrent(version) || (needsOwner && !isOwnerSet))
-        throw new Error('These are no longer the trips of the page');
+    const assertSameOwner = () => {
+      if (!isCurrent(version)) throw new Error('The user has changed in the meantime');
     };
-    const done = lastCall.then(async () => {
-      checkOwner();
+    const done = lastOperation.then(async () => {
+      assertSameOwner();
+      if (!isOwnerSet && !setsOwner) throw new Error('The native app has not switched to this user');
       try {
-        await operation((response) => apply(response, version));
+        await operation();
       } catch (cause) {
         if (isCurrent(version)) notify((cause as Error | undefined)?.message || FAILED);
         throw cause;
       }
-      checkOwner();
+      assertSameOwner();
     });
-    lastCall = done.catch(() => undefined);
+    lastOperation = done.catch(() => undefined);
     return done;
   }
 
-  /** Like `run`, but never rejects. For calls that the user did not trigger. */
-  const runQuietly = (operation: (apply: Apply) => Promise<unknown>): Promise<void> =>
-    run(operation).catch((cause) => console.warn('The trips stay as they were', cause));
+  /** Calls the native app and applies its response. Shows a failure to the user, and also rejects. */
+  function request(call: () => Promise<JourneyState>): Promise<void> {
+    const version = ownerVersion;
+    return enqueue(async () => apply(await call(), version));
+  }
+
+  /** Like `request`, but never rejects. For calls that the user did not trigger. */
+  const requestQuietly = (call: () => Promise<JourneyState>): Promise<void> =>
+    request(call).catch((cause) => console.warn('The trips stay as they were', cause));
 
   // ── The owner of the trips ──
 
   function setOwner(newOwner: string): void {
     // Open pages can stay if no trips were shown before.
     const isFirst = requestedOwner === undefined && !ready;
-    loadedOwner = requestedOwner = owner = newOwner;
+    owner = newOwner;
+    requestedOwner = newOwner;
+    hasRequestFailed = false;
     ownerVersion += 1;
     ready = false;
     isOwnerSet = false;
-    lastRefresh = Number.NEGATIVE_INFINITY;
+    lastRefreshAt = Number.NEGATIVE_INFINITY;
     state = noJourneys();
     if (!isFirst) onOwnerChange();
     redraw();
 
     const version = ownerVersion;
-    run(async (applyAnswer) => {
-      const applyResult = async (call: () => Promise<JourneyState>) => {
-        if (isCurrent(version)) applyAnswer(await call());
-      };
-      await applyResult(async () => {
-        const response = await journeys.scope({ owner: newOwner });
-        if (isCurrent(version)) isOwnerSet = true;
-        return response;
-      });
-      const rows = mapRows; // Later changes of the maps are sent separately.
-      await applyResult(() => journeys.state());
-      await applyResult(() => journeys.update({ action: 'settings', data: { network: isNetworkAllowed() } }));
-      if (rows) await applyResult(() => journeys.mapUpdates({ rows }));
-    }, false).then(
+    enqueue(() => loadTrips(newOwner, version), { setsOwner: true }).then(
       () => refresh(true),
       (cause) => {
         if (!isCurrent(version)) return;
         console.warn('The trips of this owner did not arrive', cause);
-        loadedOwner = undefined; // Makes the next member report request the trips again.
+        hasRequestFailed = true;
       },
     );
+  }
+
+  /** Makes the native app switch to an owner, and applies all its responses. Ends early if the owner changes again. */
+  async function loadTrips(newOwner: string, version: number): Promise<void> {
+    const response = await journeys.scope({ owner: newOwner });
+    if (!isCurrent(version)) return;
+    isOwnerSet = true;
+    apply(response, version);
+
+    const rows = mapRows; // Later changes of the maps are sent separately.
+    const calls = [
+      () => journeys.state(),
+      () => journeys.update({ action: 'settings', data: { network: isNetworkAllowed() } }),
+    ];
+    if (rows) calls.push(() => journeys.mapUpdates({ rows }));
+    for (const call of calls) if (isCurrent(version)) apply(await call(), version);
   }
 
   function onMemberChange({ ready: isKnown, available: isServiceAvailable, member }: MemberState): void {
     if (!isKnown || disposed) return;
     markMemberKnown();
-    const email = member?.email ?? '';
-    const hasLastRequestFailed = requestedOwner !== undefined && loadedOwner === undefined;
-    const hasNoTripsYet = requestedOwner === undefined && !ready;
-    if (isServiceAvailable) {
-      if (email !== loadedOwner) setOwner(email);
-    } else if (hasLastRequestFailed) setOwner(requestedOwner!);
-    else if (hasNoTripsYet) showTripsOfLastOwner();
+    const knownOwner = isServiceAvailable ? (member?.email ?? '') : requestedOwner;
+    if (knownOwner === undefined) {
+      if (!ready) showTripsOfLastOwner();
+    } else if (knownOwner !== requestedOwner || hasRequestFailed) {
+      setOwner(knownOwner);
+    }
   }
 
   /** Shows the trips that the native app had last, because the member service does not say whose trips to show. */
   function showTripsOfLastOwner(): void {
     isOwnerSet = true;
-    void runQuietly(async (applyAnswer) => applyAnswer(await journeys.state()));
+    void requestQuietly(() => journeys.state());
   }
 
   // ── Updates ──
@@ -155,11 +163,11 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   function refresh(force = false): Promise<void> {
     if (!ready || disposed || !isLiveAllowed()) return Promise.resolve();
     if (pendingRefresh?.ownerVersion === ownerVersion) return pendingRefresh.done;
-    if (!force && deviceClock.now() - lastRefresh < REFRESH_MS) return Promise.resolve();
-    lastRefresh = deviceClock.now();
+    if (!force && deviceClock.now() - lastRefreshAt < REFRESH_MS) return Promise.resolve();
+    lastRefreshAt = deviceClock.now();
     const thisRefresh = {
       ownerVersion,
-      done: runQuietly(async (applyAnswer) => applyAnswer(await journeys.refresh())).finally(() => {
+      done: requestQuietly(() => journeys.refresh()).finally(() => {
         if (pendingRefresh === thisRefresh) pendingRefresh = undefined;
       }),
     };
@@ -168,13 +176,13 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   }
 
   /**
-   * Loads the trips again, because the native app also changes them, for example after a reminder. Repeats a first
-   * request that has failed.
+   * Loads the trips again, because the native app also changes them, for example after a reminder. If the first request
+   * has failed, repeats that.
    */
   async function reload(): Promise<void> {
     if (!isPageVisible() || disposed) return;
     if (!ready) return onMemberChange(members.state);
-    await runQuietly(async (applyAnswer) => applyAnswer(await journeys.state()));
+    await requestQuietly(() => journeys.state());
     await refresh();
   }
 
@@ -184,7 +192,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     data: JourneyChanges[Action],
   ): Promise<JourneyState> {
     if (!members.state.ready) await memberKnown;
-    await run(async (applyAnswer) => applyAnswer(await journeys.update({ action, data })));
+    await request(() => journeys.update({ action, data }));
     return state;
   }
 
@@ -194,12 +202,13 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     mapRowsJson = text;
     mapRows = rows;
     redraw();
-    if (ready) void runQuietly(async (applyAnswer) => applyAnswer(await journeys.mapUpdates({ rows })));
+    if (ready) void requestQuietly(() => journeys.mapUpdates({ rows }));
   }
 
+  /** Tells the native app whether the user allows it to use the network. */
   async function reportNetwork(): Promise<void> {
     const data = { network: isNetworkAllowed() };
-    await runQuietly(async (applyAnswer) => applyAnswer(await journeys.update({ action: 'settings', data })));
+    await requestQuietly(() => journeys.update({ action: 'settings', data }));
     await refresh(true);
   }
 
@@ -220,13 +229,13 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     get mapRows(): readonly MapUpdateRow[] {
       return mapRows ?? [];
     },
-    run,
-    runQuietly,
+    request,
+    requestQuietly,
     update,
     refresh,
     reload,
     setMaps,
-    tellNetwork: reportNetwork,
+    reportNetwork,
     dispose(): void {
       disposed = true;
       unsubscribe();

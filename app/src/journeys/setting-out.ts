@@ -19,8 +19,9 @@ export function relevantFlightTime(flight: ScheduleRow, now: number): number {
 }
 
 /**
- * Returns when the reminder `lead` minutes before the flight is due, in Unix milliseconds. For a delayed departure, a
- * first reminder is based on the scheduled time and a second one on the expected time.
+ * Returns when the reminder `lead` minutes before the flight is due, in Unix milliseconds. A delayed departure has two
+ * reminders: before the scheduled time, and before the expected time. Returns the first until it is due, and then the
+ * second.
  */
 export function reminderTime({ flight, lead }: Pick<JourneyTrack, 'flight' | 'lead'>, now: number): number {
   const leadMs = lead * MINUTE_MS;

@@ -40,7 +40,9 @@ export type NativeStreamOptions = {
   document: Document;
   events: EventTarget;
   getScope(): string;
-  /** Not used, because the native stream has no music whose level could change. */
+  /**
+   * Part of the interface of `bindNativePOV`. Not used here, because this stream has no music whose level could change.
+   */
   getLevel?(): number;
   /** Called with whether the stream plays now. The page's other sounds must be silent while it does. */
   onClaim(isPlaying: boolean): void;

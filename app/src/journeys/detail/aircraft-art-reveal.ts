@@ -3,59 +3,71 @@ import { isPageVisible } from '../../runtime/page/page-visibility';
 const FADE = { duration: 120 };
 const SLIDE = { duration: 700, easing: 'cubic-bezier(.16,1,.3,1)' };
 
+/**
+ * Hides an element until the returned animation is cancelled. An animation does this, because a redraw of the page
+ * would reset a style.
+ */
+const hide = (element: HTMLElement): Animation => element.animate({ opacity: [0, 0] }, { duration: 1, fill: 'both' });
+
+function slideIn(element: HTMLElement): Animation {
+  const isMotionReduced = matchMedia('(prefers-reduced-motion: reduce)').matches;
+  return isMotionReduced
+    ? element.animate({ opacity: [0, 1] }, FADE)
+    : element.animate({ opacity: [0, 1], transform: ['translateX(24px)', 'none'] }, SLIDE);
+}
+
+/** Resolves when a picture has loaded. Returns false if it cannot be decoded. */
+const waitUntilDecoded = (picture: HTMLImageElement): Promise<boolean> =>
+  picture.decode().then(
+    () => true,
+    () => false,
+  );
+
 /** Slides the picture of a flight's aircraft in when it has loaded, once for each flight. */
 export function createAircraftArtReveal() {
   let currentFlight = '';
   let shownElement: HTMLElement | null = null;
   let shownStyle = '';
   let isRevealed = false;
+  /** What hides the picture or slides it in. */
   let animation: Animation | undefined;
-  let revealCount = 0;
 
-  function cancel(): void {
-    revealCount += 1;
+  function cancelAnimation(): void {
     animation?.cancel();
     animation = undefined;
   }
 
-  function reset(flight: string): void {
-    cancel();
+  function setFlight(flight: string): void {
+    cancelAnimation();
     currentFlight = flight;
     shownElement = null;
     isRevealed = false;
   }
 
   async function reveal(element: HTMLElement, picture: HTMLImageElement): Promise<void> {
-    const countBefore = revealCount;
-    // Hides the picture until it has loaded. An animation does this, because a redraw of the page would reset a style.
-    animation = element.animate({ opacity: [0, 0] }, { duration: 1, fill: 'both' });
-    const isDrawable = await picture.decode().then(
-      () => true,
-      () => false, // The picture cannot be decoded.
-    );
-    if (countBefore !== revealCount) return;
-    cancel();
+    const hiding = hide(element);
+    animation = hiding;
+    const isDrawable = await waitUntilDecoded(picture);
+    if (animation !== hiding) return; // Cancelled, because the page now shows another flight or picture.
+    cancelAnimation();
     if (!isDrawable || !element.isConnected) return;
     isRevealed = true;
-    if (!isPageVisible()) return;
-    const isMotionReduced = matchMedia('(prefers-reduced-motion: reduce)').matches;
-    animation = isMotionReduced
-      ? element.animate({ opacity: [0, 1] }, FADE)
-      : element.animate({ opacity: [0, 1], transform: ['translateX(24px)', 'none'] }, SLIDE);
+    if (isPageVisible()) animation = slideIn(element);
   }
 
   return {
     set(element: HTMLElement | null, flight: string): void {
-      if (flight !== currentFlight) reset(flight);
+      if (flight !== currentFlight) setFlight(flight);
       const picture = element?.querySelector('img');
       const newStyle = element ? `${element.style.cssText}|${picture?.src}` : '';
       if (element === shownElement && newStyle === shownStyle) return;
-      cancel();
+      cancelAnimation();
       shownElement = element;
       shownStyle = newStyle;
-      if (element && picture && !isRevealed && typeof element.animate === 'function') void reveal(element, picture);
+      const canAnimate = typeof element?.animate === 'function';
+      if (element && picture && canAnimate && !isRevealed) void reveal(element, picture);
     },
-    /** Makes the next flight slide in, even if it is the same one. */
-    dispose: () => reset(''),
+    /** Forgets the flight, so that its picture slides in again when the page is opened next. */
+    dispose: () => setFlight(''),
   };
 }

@@ -10,7 +10,7 @@ import type { JourneyFlight } from '../journey-state';
  * Where the baggage of an arriving flight is delivered. Floor and location are facts about the airport, and the belt
  * comes from the schedule.
  */
-export function arrivalBaggageMarkup(flight: JourneyFlight, airportName: string, isRecent: boolean): string {
+export function arrivalBaggageMarkup(flight: JourneyFlight, airportName: string, isDataRecent: boolean): string {
   const { airport, route_type: route } = flight;
   if (flightKind(flight) !== 'arrival' || isCargoFlight(flight) || !Object.hasOwn(baggageGuideLinks, airport))
     return '';
@@ -19,7 +19,7 @@ export function arrivalBaggageMarkup(flight: JourneyFlight, airportName: string,
   const terminal = cleanPlaceholder(flight.terminal);
   const isInternational = route === 'international' || terminal === 'INT';
 
-  const belt = isRecent ? cleanPlaceholder(flight.baggage_claim) : '';
+  const belt = isDataRecent ? cleanPlaceholder(flight.baggage_claim) : '';
   const floor =
     cleanPlaceholder(flight.baggage_floor) ||
     (/^T?[12]$/.test(terminal) && guide.floor) ||

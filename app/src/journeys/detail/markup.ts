@@ -41,8 +41,11 @@ export type FlightDetailContext = {
 const RECENT_MS = 30 * 60_000;
 const TAIWAN_TIME = ' · 台灣時間';
 
-/** Whether the data are recent enough to show check-in counters and baggage belts, which change often. */
-function isRecent({ fetched_at }: JourneyFlightItem, now: number): boolean {
+/**
+ * Whether the data are recent enough to show check-in counters, cargo terminals and baggage belts. All other facts are
+ * always shown.
+ */
+function hasRecentData({ fetched_at }: JourneyFlightItem, now: number): boolean {
   const age = now - parseTaipeiTime(fetched_at) * 1000;
   return age >= -CLOCK_TOLERANCE_MS && age <= RECENT_MS;
 }
@@ -151,28 +154,29 @@ function arrivalFacts({ flight, fetched_at, t: track }: JourneyFlightItem): Fact
   ];
 }
 
-function placeFacts(flight: JourneyFlight, recent: boolean): Fact[] {
+function placeFacts(flight: JourneyFlight, isDataRecent: boolean): Fact[] {
   const terminal = cleanPlaceholder(flight.terminal);
   if (isCargoFlight(flight)) {
     const cargoTerminal = flight.cargo_terminal ?? (/貨運|貨站|cargo|freight/i.test(terminal) ? terminal : '');
-    return [['貨運航廈', recent ? cleanPlaceholder(cargoTerminal) : '']];
+    return [['貨運航廈', isDataRecent ? cleanPlaceholder(cargoTerminal) : '']];
   }
   const isDeparture = flightKind(flight) === 'departure';
   return [
     ['航廈', terminal && terminalDisplayName({ terminal })],
-    ['報到櫃檯', isDeparture && recent ? cleanPlaceholder(flight.check_in_counter) : ''],
+    ['報到櫃檯', isDeparture && isDataRecent ? cleanPlaceholder(flight.check_in_counter) : ''],
     ['登機門', cleanPlaceholder(flight.gate)],
   ];
 }
 
-function factsSection(item: JourneyFlightItem, recent: boolean): string {
+function factsSection(item: JourneyFlightItem, isDataRecent: boolean): string {
   const { flight, fetched_at, t: track } = item;
+  const date = serviceDate(flight);
   const list = factsMarkup([
-    ['服務日期', [serviceDate(flight)].find(isCalendarDate) ?? ''],
+    ['服務日期', isCalendarDate(date) ? date : ''],
     [flightKind(flight) === 'arrival' ? '抵達表定時間' : '出發表定時間', formatScheduledTime(flight)],
     ['預計／實際時間', formatExpectedTime(flight)],
     ...arrivalFacts(item),
-    ...placeFacts(flight, recent),
+    ...placeFacts(flight, isDataRecent),
     ['機型', cleanPlaceholder(flight.model)],
   ]);
   return sectionMarkup(
@@ -242,10 +246,10 @@ function heartButton(item: JourneyFlightItem): string {
 }
 
 function footerMarkup(item: JourneyFlightItem, { sceneAvailable }: FlightDetailContext): string {
-  const airport = `class="button" data-airport="${escapeHtml(item.flight.airport)}"`;
+  const buttonAttributes = `class="button" data-airport="${escapeHtml(item.flight.airport)}"`;
   return `<footer class="app-detail-actions app-flight-page-actions">${[
-    sceneAvailable ? journeyButton('map', `${icon('map')}機場地圖`, airport) : '',
-    journeyButton('schedule', `${icon('calendar')}班表`, airport),
+    sceneAvailable ? journeyButton('map', `${icon('map')}機場地圖`, buttonAttributes) : '',
+    journeyButton('schedule', `${icon('calendar')}班表`, buttonAttributes),
     heartButton(item),
   ].join('')}</footer>`;
 }
@@ -253,14 +257,14 @@ function footerMarkup(item: JourneyFlightItem, { sceneAvailable }: FlightDetailC
 /** The page of one flight, from its airline to the trip's reminder. */
 export function flightDetailMarkup(item: JourneyFlightItem, context: FlightDetailContext): string {
   const { flight } = item;
-  const recent = isRecent(item, pageNow());
+  const isDataRecent = hasRecentData(item, pageNow());
   const airportName = context.airports[flight.airport]?.short_name || flight.airport;
   return [
     summaryMarkup(item, context),
     context.fromFlights ? '<div id="app-flight-route-slot"></div>' : '',
-    context.sceneAvailable ? arrivalBaggageMarkup(flight, airportName, recent) : '',
+    context.sceneAvailable ? arrivalBaggageMarkup(flight, airportName, isDataRecent) : '',
     transportMarkup(item, context),
-    factsSection(item, recent),
+    factsSection(item, isDataRecent),
     trackingMarkup(item, context),
     footerMarkup(item, context),
   ].join('');

@@ -49,30 +49,45 @@ export function bindFlightDetailPage({
   const content = document.getElementById('app-flight-detail-content')!;
   const art = createAircraftArtReveal();
   const footer = observeFlightFooterHeight(page);
-  let shownFlight = { flightKey: '', trackKey: '' };
   /**
-   * Identifies the flight for its aircraft picture. Does not change when the user adds the flight to the trips, or when
-   * its time changes.
+   * The keys of the flight on the page. If either stays the same, it is still the same flight: the flight key changes
+   * with the scheduled time, and the track key when the user adds the flight to the trips or removes it.
    */
+  let shownFlight = { flightKey: '', trackKey: '' };
+  /** The first flight key of the flight on the page. Identifies the flight for its aircraft picture. */
   let pictureKey = '';
   let route: FlightRouteCard | undefined;
-  /** Value of the focused choice. The choice loses the focus while it is being saved. */
-  let focusedChoice = '';
+  /** Value of the choice that gets the focus back after saving. Meanwhile all choices are disabled and lose it. */
+  let focusedChoice: string | undefined;
 
-  /** Notes which flight the page shows from now on, and tells whether it is the same as before. */
-  function noteShownFlight({ flight, t: track }: JourneyFlightItem): { isSameFlight: boolean } {
+  /** Remembers which flight the page shows from now on. Returns whether it is the same flight as before. */
+  function rememberShownFlight({ flight, t: track }: JourneyFlightItem): boolean {
     const flightKey = journeyFlightKey(flight, flight.airport);
     const trackKey = track?.key ?? '';
     const isSameTrack = trackKey !== '' && trackKey === shownFlight.trackKey;
     const isSameFlight = isSameTrack || flightKey === shownFlight.flightKey;
     if (!isSameFlight) pictureKey = flightKey;
     shownFlight = { flightKey, trackKey };
-    return { isSameFlight };
+    return isSameFlight;
   }
 
   function closeRoute(): void {
     route?.dispose();
     route = undefined;
+  }
+
+  /** Draws the page, but leaves the element with the route card as it is, because a redraw would empty it. */
+  function drawContent(markup: string): void {
+    const routeElement = route ? content.querySelector(ROUTE_SLOT) : null;
+    routeElement?.remove();
+    morphHTML(content, markup);
+    if (routeElement) content.querySelector(ROUTE_SLOT)?.replaceWith(routeElement);
+  }
+
+  function updateRoute({ flight, verified, fetched_at: fetchedAt }: JourneyFlightItem): void {
+    const slot = content.querySelector<HTMLElement>(ROUTE_SLOT);
+    if (route) route.setFlight(flight, { verified, fetchedAt });
+    else if (slot) route = createFlightRouteCard(slot, { flight, verified, fetchedAt, config });
   }
 
   function render(): void {
@@ -82,19 +97,16 @@ export function bindFlightDetailPage({
       navigation.closeFlightDetail();
       return;
     }
-    const { flight, fetched_at, verified } = item;
+    const { flight } = item;
     const sceneAvailable = Object.hasOwn(config.airports, flight.airport);
     const fromFlights = view.fromFlights && sceneAvailable;
     const runtime = currentRuntime();
     const scrollTop = page.scrollTop;
     const focused = document.activeElement as HTMLElement | null;
 
-    const { isSameFlight } = noteShownFlight(item);
+    const isSameFlight = rememberShownFlight(item);
     if (!isSameFlight || !fromFlights) closeRoute();
-    const existingSlot = route ? content.querySelector(ROUTE_SLOT) : null;
-    existingSlot?.remove(); // Patching the content would empty the slot with the route map.
-    morphHTML(
-      content,
+    drawContent(
       flightDetailMarkup(item, {
         airports: runtime?.flightDirectory ?? config.airports,
         fromFlights,
@@ -102,11 +114,7 @@ export function bindFlightDetailPage({
         notifications: areNotificationsOn(view.state),
       }),
     );
-    const slot = content.querySelector<HTMLElement>(ROUTE_SLOT);
-    if (existingSlot) slot?.replaceWith(existingSlot);
-    if (route) route.setFlight(flight, { verified, fetchedAt: fetched_at });
-    else if (slot) route = createFlightRouteCard(slot, { flight, verified, fetchedAt: fetched_at, config });
-
+    updateRoute(item);
     art.set(content.querySelector('.app-flight-summary-heading > .app-aircraft-card-art'), pictureKey);
     footer.sync();
     navigation.openFlightDetail(flight.code || '航班詳情');
@@ -124,12 +132,19 @@ export function bindFlightDetailPage({
       return;
     }
     focusedChoice = settingsPanel.querySelector<HTMLInputElement>('input:focus')?.value ?? focusedChoice;
-    // While saving, keeps the choice that the user made. Otherwise resets the choices to the saved value.
-    const draw = saving ? morphHTML : drawControls;
-    draw(settingsPanel, flightSettingsMarkup(setting, track, saving));
-    if (saving || !focusedChoice) return;
+    const markup = flightSettingsMarkup(setting, track, saving);
+    if (saving) {
+      morphHTML(settingsPanel, markup); // Keeps the choice that the user has made.
+    } else {
+      drawControls(settingsPanel, markup); // Resets the choices to the saved value.
+      restoreFocus();
+    }
+  }
+
+  function restoreFocus(): void {
+    if (focusedChoice === undefined) return;
     settingsPanel.querySelector<HTMLElement>(`input[value="${focusedChoice}"]`)?.focus({ preventScroll: true });
-    focusedChoice = '';
+    focusedChoice = undefined;
   }
 
   function reset(): void {

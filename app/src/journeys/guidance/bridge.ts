@@ -26,11 +26,13 @@ export type GuidanceMonitoringRequest = {
 
 type Delivery<Notice> = Partial<Notice> & { cancel: boolean; owner: string };
 
+/** The response if nothing has happened in the background. */
+type NoProgress = { key?: undefined };
+
 /** The methods of the trips plugin that are for guidance. */
 export type GuidancePlugin = PluginEvents<{ guidanceNotice: GuidanceNotice }> & {
   guidanceMonitoring(request: GuidanceMonitoringRequest | { owner: string; active: false }): Promise<unknown>;
-  /** Returns an object without a key if nothing happened in the background. */
-  guidanceProgress(request: { owner: string }): Promise<Partial<NativeGuidanceProgress> | undefined>;
+  guidanceProgress(request: { owner: string }): Promise<NativeGuidanceProgress | NoProgress | undefined>;
   transferReminder(request: Delivery<TransferReminderNotice>): Promise<unknown>;
   guidanceNotice(request: Delivery<GuidanceNotice>): Promise<unknown>;
 };
@@ -47,26 +49,50 @@ function nativeOwner(): string {
   return owner === 'guest' ? '' : owner;
 }
 
-const logFailure = (cause: unknown) => console.warn('The native side does not follow the guidance', cause);
+const logFailure = (cause: unknown) => console.warn('The native app has refused a call for the guidance', cause);
 
-function createMonitoringRequest(
-  summary: GuidanceSummary | null | undefined,
-): Omit<GuidanceMonitoringRequest, 'walkingRoute'> {
-  const key = summary?.noticeKey ?? '';
-  const boarding = summary?.boardingTarget;
+// The native app uses the device's clock, and the page the server's.
+const toDeviceTime = (pageTimeMs: number): number => pageTimeMs - aheadOfDeviceMs();
+const toPageTime = (deviceTimeMs: number): number => deviceTimeMs + aheadOfDeviceMs();
+
+type RequestWithoutRoute = Omit<GuidanceMonitoringRequest, 'walkingRoute'>;
+
+const NOTHING_TO_MONITOR: Omit<RequestWithoutRoute, 'owner'> = {
+  active: false,
+  key: '',
+  revision: 0,
+  lastFixAt: 0,
+  walk: null,
+  ride: null,
+  boarding: null,
+  boardingReminder: null,
+  laterRides: [],
+};
+
+function createMonitoringRequest(summary: GuidanceSummary | null | undefined): RequestWithoutRoute {
+  const owner = nativeOwner();
+  if (!summary) return { owner, ...NOTHING_TO_MONITOR };
+  const { noticeKey, lastReliableFixAt, boardingTarget } = summary;
   return {
-    owner: nativeOwner(),
-    active: summary?.trackingApproved === true,
-    key,
-    revision: summary?.trackingRevision ?? 0,
-    lastFixAt: summary?.lastReliableFixAt ? summary.lastReliableFixAt - aheadOfDeviceMs() : 0,
-    walk: summary?.walkTarget ?? null,
-    ride: summary?.rideTarget ?? null,
-    boarding: boarding ? { key: boarding.key ?? key, from: boarding.from, to: boarding.to } : null,
-    boardingReminder: summary?.boardingReminder ?? null,
-    laterRides: summary?.laterRides ?? [],
+    owner,
+    active: summary.trackingApproved,
+    key: noticeKey,
+    revision: summary.trackingRevision,
+    lastFixAt: lastReliableFixAt ? toDeviceTime(lastReliableFixAt) : 0,
+    walk: summary.walkTarget,
+    ride: summary.rideTarget,
+    boarding: boardingTarget && {
+      key: boardingTarget.key ?? noticeKey,
+      from: boardingTarget.from,
+      to: boardingTarget.to,
+    },
+    boardingReminder: summary.boardingReminder,
+    laterRides: summary.laterRides,
   };
 }
+
+const hasProgressed = (progress: NativeGuidanceProgress | NoProgress | undefined): progress is NativeGuidanceProgress =>
+  Boolean(progress?.key);
 
 /**
  * Passes the current guidance to the native app, which continues it in the background, and takes over the progress that
@@ -77,8 +103,10 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
   const walkClient = createWalkingManeuverClient(appFetch);
   const listeners = new AbortController();
   const { signal } = listeners;
-  let walkSignature = '';
+  /** The turns of the current walk, once they are loaded. */
   let walkingRoute: RoutePreview | null = null;
+  /** What the walking route is for: the walk and the state of the guidance at that time. */
+  let walkingRouteKey = '';
   let isPolling = false;
 
   function setWalkingRoute(key: string, route: RoutePreview | null): void {
@@ -89,20 +117,28 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
   function syncGuidanceMonitoring(): void {
     if (signal.aborted) return;
     const request = createMonitoringRequest(runtime?.transportGuidance?.summary);
-    const { owner, active, key, revision, walk } = request;
-    const signature = JSON.stringify([owner, active, key, revision, walk]);
-    if (signature !== walkSignature) {
-      walkSignature = signature;
+    updateWalkingRoute(request);
+    plugin.guidanceMonitoring({ ...request, walkingRoute }).catch(logFailure);
+  }
+
+  /** Removes the route of an earlier walk, and loads that of the current one. */
+  function updateWalkingRoute({ owner, active, key, revision, walk }: RequestWithoutRoute): void {
+    const newRouteKey = JSON.stringify([owner, active, key, revision, walk]);
+    if (newRouteKey !== walkingRouteKey) {
+      walkingRouteKey = newRouteKey;
       setWalkingRoute(key, null);
     }
-    if (active && walk && !walkingRoute)
-      void walkClient.get(walk, revision).then((route) => {
-        if (!route || walkingRoute || signature !== walkSignature) return;
-        setWalkingRoute(key, route);
-        document.dispatchEvent(new Event('airport-guidance-road-route'));
-        syncGuidanceMonitoring();
-      });
-    plugin.guidanceMonitoring({ ...request, walkingRoute }).catch(logFailure);
+    if (active && walk && !walkingRoute) void loadWalkingRoute(key, walk, revision);
+  }
+
+  async function loadWalkingRoute(key: string, walk: WalkTarget, revision: number): Promise<void> {
+    const requestedRouteKey = walkingRouteKey;
+    const route = await walkClient.get(walk, revision);
+    const isStillNeeded = !walkingRoute && walkingRouteKey === requestedRouteKey;
+    if (!route || !isStillNeeded) return;
+    setWalkingRoute(key, route);
+    document.dispatchEvent(new Event('airport-guidance-road-route'));
+    syncGuidanceMonitoring();
   }
 
   async function pollGuidanceProgress(): Promise<void> {
@@ -110,8 +146,8 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
     isPolling = true;
     try {
       const progress = await plugin.guidanceProgress({ owner: nativeOwner() });
-      const at = Number(progress?.at) + aheadOfDeviceMs();
-      if (progress?.key) runtime.transportGuidance.adoptNativeProgress({ ...(progress as NativeGuidanceProgress), at });
+      if (hasProgressed(progress))
+        runtime.transportGuidance.adoptNativeProgress({ ...progress, at: toPageTime(progress.at) });
     } catch (cause) {
       logFailure(cause);
     }
@@ -129,7 +165,7 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
   const runtimeMethods = {
     notifyTransferReminder: (notice?: TransferReminderNotice | null) =>
       void plugin
-        .transferReminder(createDelivery(notice && { ...notice, at: notice.at - aheadOfDeviceMs() }))
+        .transferReminder(createDelivery(notice && { ...notice, at: toDeviceTime(notice.at) }))
         .catch(logFailure),
     notifyGuidanceNotice: (notice?: GuidanceNotice | null) =>
       void plugin.guidanceNotice(createDelivery(notice)).catch(logFailure),

@@ -7,15 +7,17 @@ import { isGuidanceFix, progressThresholds } from './progress-detector';
 
 const MAX_OVERTIME_S = 300; // The estimate ends this long after the scheduled end of the ride.
 const CLOCK_TOLERANCE_MS = 1000;
-const MIN_STATION_STAY = { metres: 100, ms: 5000 };
+const STATION_STAY = { maxDistanceM: 100, minMs: 5000 };
 /**
  * A train counts as having turned back when it is this far behind its farthest position, as a share of the distance
  * between two stations.
  */
 const MIN_TURN_BACK = 0.2;
+/** Makes sections that the train has already passed less likely than those ahead. */
+const PASSED_SECTION_FACTOR = 1.2;
 
 export type NextStationView = {
-  /** Index of the last stop that was reached. */
+  /** Index of the stop that the train has reached or passed most recently. */
   index: number;
   nextIndex: number;
   nextId: string;
@@ -30,34 +32,34 @@ export type NextStationView = {
 
 export type NextStationEstimator = ReturnType<typeof createNextStationEstimator>;
 
+/** Where the train was at the time `at`, on the segment with the given key. */
+type TrainPosition = { key: string; at: number } & LinePosition;
+
+/** A position on the line: `shareToNextStop` of the way from the stop `stopIndex` to the next one. */
+type LinePosition = { stopIndex: number; shareToNextStop: number };
+
+const AT_FIRST_STOP: LinePosition = { stopIndex: 0, shareToNextStop: 0 };
+
 /**
- * The last known position of the train. At the time `at`, it had covered `shareToNextStop` of the way from the stop
- * `stopIndex` to the next one.
+ * Returns the position of a point on the line: in the section between two stops where the way past the point is the
+ * smallest detour.
  */
-type TrainPosition = { key: string; at: number; stopIndex: number; shareToNextStop: number; isReturning?: boolean };
-
-const AT_FIRST_STOP = { stopIndex: 0, shareToNextStop: 0 };
-
-/** Finds the two neighbouring stops between which a point lies with the smallest detour. */
-function locateBetweenStops(
-  stops: readonly GeoPoint[],
-  point: GeoPoint,
-  last: TrainPosition,
-): Pick<TrainPosition, 'stopIndex' | 'shareToNextStop'> {
+function locateBetweenStops(stops: readonly GeoPoint[], point: GeoPoint, last: LinePosition): LinePosition {
   const distances = stops.map((stop) => haversineMeters(stop, point));
-  let { stopIndex, shareToNextStop } = last;
-  let minPenalty = Number.POSITIVE_INFINITY;
+  let position = last;
+  let smallestDetour = Number.POSITIVE_INFINITY;
   for (let index = 0; index < stops.length - 1; index += 1) {
-    const [toPreviousStop, toNextStop] = [distances[index]!, distances[index + 1]!];
-    const detour = (toPreviousStop + toNextStop) / haversineMeters(stops[index]!, stops[index + 1]!);
+    const [fromPreviousStop, toNextStop] = [distances[index]!, distances[index + 1]!];
+    const distanceViaPoint = fromPreviousStop + toNextStop;
+    const detourRatio = distanceViaPoint / haversineMeters(stops[index]!, stops[index + 1]!);
     // Near a stop, the sections before and after it fit equally well. The train has more probably continued.
-    const penalty = index < last.stopIndex ? detour * (1 + MIN_TURN_BACK) : detour;
-    if (penalty >= minPenalty) continue;
-    minPenalty = penalty;
-    stopIndex = index;
-    shareToNextStop = toPreviousStop / (toPreviousStop + toNextStop);
+    const detour = index < last.stopIndex ? detourRatio * PASSED_SECTION_FACTOR : detourRatio;
+    if (detour < smallestDetour) {
+      smallestDetour = detour;
+      position = { stopIndex: index, shareToNextStop: fromPreviousStop / distanceViaPoint };
+    }
   }
-  return { stopIndex, shareToNextStop };
+  return position;
 }
 
 type Leg = NetworkLeg | null | undefined;
@@ -66,33 +68,59 @@ const sum = (values: readonly number[]): number => values.reduce((total, value) 
 
 /** Returns the seconds that the train needs for each remaining stop, starting at the given position. */
 const secondsPerStop = (
-  { edges, pace }: NetworkSegment,
-  { stopIndex, shareToNextStop }: Pick<TrainPosition, 'stopIndex' | 'shareToNextStop'>,
+  { edges, durationFactor }: NetworkSegment,
+  { stopIndex, shareToNextStop }: LinePosition,
 ): number[] =>
-  edges.slice(stopIndex).map(({ run, dwell }, step) => {
-    const isOnTheWay = step === 0 && shareToNextStop > 0;
-    return pace * (isOnTheWay ? run * (1 - shareToNextStop) : run + dwell);
+  edges.slice(stopIndex).map(({ run, dwell }, index) => {
+    const hasLeftStop = index === 0 && shareToNextStop > 0;
+    return durationFactor * (hasLeftStop ? run * (1 - shareToNextStop) : run + dwell);
   });
 
 /** Seconds until the train reaches the stop before the last one. */
 export const secondsToSecondLastStop = (segment: NetworkSegment, from = AT_FIRST_STOP): number =>
   sum(secondsPerStop(segment, from).slice(0, -1));
 
+/** Whether a position is so old that the ride should have ended some time ago. */
+function isOutdated(segment: NetworkSegment, { at, stopIndex }: TrainPosition, now: number): boolean {
+  const remainingRideS = sum(secondsPerStop(segment, { stopIndex, shareToNextStop: 0 }));
+  const ageMs = now - at;
+  return ageMs < -CLOCK_TOLERANCE_MS || ageMs > (remainingRideS + MAX_OVERTIME_S) * 1000;
+}
+
+/** Returns the index of the stop that the train has reached by the timetable since its last known position. */
+function estimateStopIndex(segment: NetworkSegment, position: TrainPosition, now: number): number {
+  let remainingS = Math.max(0, now - position.at) / 1000;
+  let { stopIndex } = position;
+  for (const secondsToStop of secondsPerStop(segment, position)) {
+    if (remainingS < secondsToStop) break;
+    remainingS -= secondsToStop;
+    stopIndex += 1;
+  }
+  return stopIndex;
+}
+
+/** Returns the index of the only stop that a fix is near. Undefined if there is none, or more than one. */
+function findOnlyStopNear(stops: readonly GeoPoint[], { coords }: PositionFix): number | undefined {
+  const isNear = (stop: GeoPoint) => haversineMeters(stop, coords) + coords.accuracy <= STATION_STAY.maxDistanceM;
+  const nearStops = [...stops.keys()].filter((index) => isNear(stops[index]!));
+  return nearStops.length === 1 ? nearStops[0] : undefined;
+}
+
 function describeNextStop(
   { stops, reverseReference }: NetworkSegment,
-  lastStopIndex: number,
-  isReturning = false,
+  passedStopIndex: number,
+  isReturning: boolean,
 ): NextStationView {
-  const lastIndex = stops.length - 1;
-  const nextIndex = isReturning ? Math.max(0, lastStopIndex - 1) : Math.min(lastStopIndex + 1, lastIndex);
-  const atEnd = nextIndex === lastStopIndex && lastStopIndex === lastIndex;
+  const finalStopIndex = stops.length - 1;
+  const nextIndex = isReturning ? Math.max(0, passedStopIndex - 1) : Math.min(passedStopIndex + 1, finalStopIndex);
+  const atEnd = !isReturning && passedStopIndex === finalStopIndex;
   const runningBasis = reverseReference ? 'TDX 反向時分推估' : 'TDX 站間時分推估';
   return {
-    index: lastStopIndex,
+    index: passedStopIndex,
     nextIndex,
     nextId: stops[nextIndex]!.id,
     nextName: stops[nextIndex]!.name,
-    remaining: lastIndex - lastStopIndex,
+    remaining: finalStopIndex - passedStopIndex,
     atEnd,
     estimated: true,
     stale: false,
@@ -106,6 +134,8 @@ function describeNextStop(
  */
 export function createNextStationEstimator() {
   let lastPosition: TrainPosition | undefined;
+  /** Whether the train has turned back and travels towards the first stop. */
+  let isReturning = false;
   /** The farthest position in the current direction of travel, in stops. */
   let farthest: number | undefined;
   let lastView: NextStationView | undefined;
@@ -116,6 +146,7 @@ export function createNextStationEstimator() {
     lastPosition = undefined;
     lastView = undefined;
     stationStay = undefined;
+    isReturning = false;
     farthest = undefined;
   }
 
@@ -135,49 +166,42 @@ export function createNextStationEstimator() {
   function estimateNextStation(leg: Leg, now = pageNow()): NextStationView | null {
     const segment = currentSegment(leg, now);
     if (!segment || !lastPosition) return null;
-    const remainingRideS = sum(secondsPerStop(segment, { stopIndex: lastPosition.stopIndex, shareToNextStop: 0 }));
-    const sinceMs = now - lastPosition.at;
-    const isTooOld = sinceMs < -CLOCK_TOLERANCE_MS || sinceMs > (remainingRideS + MAX_OVERTIME_S) * 1000;
-    if (isTooOld) return lastView ? { ...lastView, stale: true, basis: '時分推估已暫停，請確認目前車站。' } : null;
-
-    let { stopIndex } = lastPosition;
-    if (lastPosition.isReturning) {
-      lastView = describeNextStop(segment, Math.ceil(stopIndex + lastPosition.shareToNextStop), true);
-      return lastView;
-    }
-    let elapsedS = Math.max(0, sinceMs) / 1000;
-    for (const secondsToStop of secondsPerStop(segment, lastPosition)) {
-      if (elapsedS < secondsToStop) break;
-      elapsedS -= secondsToStop;
-      stopIndex += 1;
-    }
-    lastView = describeNextStop(segment, stopIndex);
+    if (isOutdated(segment, lastPosition, now))
+      return lastView ? { ...lastView, stale: true, basis: '時分推估已暫停，請確認目前車站。' } : null;
+    // On the way back only fixes move the train, because the segment's times are for the other direction.
+    const passedStopIndex = isReturning
+      ? Math.ceil(lastPosition.stopIndex + lastPosition.shareToNextStop)
+      : estimateStopIndex(segment, lastPosition, now);
+    lastView = describeNextStop(segment, passedStopIndex, isReturning);
     return lastView;
   }
 
-  /** Sets the train's position to a station after some seconds of fixes there. Returns whether it did. */
+  /**
+   * Sets the train's position to a station, as soon as all fixes of some seconds were near it. Returns whether the
+   * position was set.
+   */
   function observePosition(leg: Leg, fix: PositionFix, now = pageNow()): boolean {
     const segment = currentSegment(leg, now);
-    const stops = segment && isGuidanceFix(fix, now) ? segment.stops : [];
-    const isNearby = (stop: GeoPoint) =>
-      haversineMeters(stop, fix.coords) + fix.coords.accuracy <= MIN_STATION_STAY.metres;
-    const stopIndex = stops.findIndex(isNearby);
-    const isOnlyNearbyStop = stopIndex >= 0 && stopIndex === stops.findLastIndex(isNearby);
-    if (!isOnlyNearbyStop) {
+    const stopIndex = segment && isGuidanceFix(fix, now) ? findOnlyStopNear(segment.stops, fix) : undefined;
+    if (!lastPosition || stopIndex === undefined) {
       stationStay = undefined;
       return false;
     }
-    const { timestamp } = fix;
-    if (stationStay?.stopIndex !== stopIndex || timestamp - stationStay.latestAt > progressThresholds.gap) {
-      stationStay = { stopIndex, firstAt: timestamp, latestAt: timestamp };
-      return false;
-    }
-    if (timestamp <= stationStay.latestAt) return false;
-    stationStay.latestAt = timestamp;
-    if (timestamp - stationStay.firstAt < MIN_STATION_STAY.ms) return false;
-    lastPosition = { ...lastPosition!, at: timestamp, stopIndex, shareToNextStop: 0 };
+    if (!extendStationStay(stopIndex, fix.timestamp)) return false;
+    lastPosition = { ...lastPosition, at: fix.timestamp, stopIndex, shareToNextStop: 0 };
     lastView = undefined;
     return true;
+  }
+
+  /** Adds a fix near a stop. Returns true if it is new and the train has been there long enough. */
+  function extendStationStay(stopIndex: number, fixAt: number): boolean {
+    if (stationStay?.stopIndex !== stopIndex || fixAt - stationStay.latestAt > progressThresholds.gap) {
+      stationStay = { stopIndex, firstAt: fixAt, latestAt: fixAt };
+      return false;
+    }
+    if (fixAt <= stationStay.latestAt) return false;
+    stationStay.latestAt = fixAt;
+    return fixAt - stationStay.firstAt >= STATION_STAY.minMs;
   }
 
   /**
@@ -188,24 +212,24 @@ export function createNextStationEstimator() {
     const segment = currentSegment(leg, now);
     if (!segment || !lastPosition || !isGuidanceFix(fix, now)) return;
     const { stopIndex, shareToNextStop } = locateBetweenStops(segment.stops, fix.coords, lastPosition);
-    const isReturning = updateDirection(stopIndex + shareToNextStop, lastPosition.isReturning === true);
-    lastPosition = { key: segment.key, at: fix.timestamp, stopIndex, shareToNextStop, isReturning };
+    lastPosition = { key: segment.key, at: fix.timestamp, stopIndex, shareToNextStop };
+    updateDirection(stopIndex + shareToNextStop);
   }
 
-  /** Returns whether the train now travels back. `position` counts stops: 2.5 is between the third and the fourth. */
-  function updateDirection(position: number, wasReturning: boolean): boolean {
+  /** `position` counts stops: 2.5 is halfway between the third and the fourth. */
+  function updateDirection(position: number): void {
     farthest ??= position;
-    const hasTurnedBack = wasReturning ? position > farthest + MIN_TURN_BACK : position < farthest - MIN_TURN_BACK;
-    if (hasTurnedBack) farthest = position;
-    else farthest = wasReturning ? Math.min(farthest, position) : Math.max(farthest, position);
-    return hasTurnedBack ? !wasReturning : wasReturning;
+    const beyondFarthest = isReturning ? farthest - position : position - farthest;
+    const hasTurnedBack = beyondFarthest < -MIN_TURN_BACK;
+    if (hasTurnedBack) isReturning = !isReturning;
+    if (hasTurnedBack || beyondFarthest > 0) farthest = position;
   }
 
   /** Returns when the train will be at the stop before the one where the passenger gets off. */
   function transferReminderAt(leg: Leg, now = pageNow()): { at: number; station: string; estimated: true } | null {
     const segment = currentSegment(leg, now);
     const nextStation = estimateNextStation(leg, now);
-    if (!segment || !lastPosition || lastPosition.isReturning) return null;
+    if (!segment || !lastPosition || isReturning) return null;
     if (!nextStation || nextStation.stale || nextStation.atEnd) return null;
     const at = lastPosition.at + secondsToSecondLastStop(segment, lastPosition) * 1000;
     return { at, station: segment.stops.at(-1)!.name, estimated: true };

@@ -62,7 +62,7 @@ export function reminderNoticeOf(reminder: Reminder): TransferReminderNotice {
   return { ...reminder, title: '準備下車轉乘', body: `${prepareToAlightText(reminder)}${transferText}。` };
 }
 
-/** Passes a notice on without waiting. A failure is logged and does not stop the guidance. */
+/** Passes a notice on. Never rejects, because a failure must not stop the guidance: it is only logged. */
 async function deliverNotice<Notice>(handler: NoticeHandler<Notice>, notice: Notice | null): Promise<void> {
   try {
     await handler(notice);
@@ -71,9 +71,19 @@ async function deliverNotice<Notice>(handler: NoticeHandler<Notice>, notice: Not
   }
 }
 
+const isUsableReminder = (reminder: Reminder | null | undefined): reminder is Reminder =>
+  typeof reminder?.key === 'string' &&
+  Boolean(reminder.station) &&
+  isFiniteNumber(reminder.at) &&
+  !reminder.stale &&
+  !reminder.atEnd;
+
 export type TransferReminder = ReturnType<typeof createTransferReminder>;
 
-/** Keeps the native app's reminder to get off and change trains up to date. Once it is due, it is no longer changed. */
+/**
+ * Sends the reminder to get off and change trains to the native app, and sends it again after each change until it is
+ * due.
+ */
 export function createTransferReminder(
   handler: NoticeHandler<TransferReminderNotice> = (notice) => currentRuntime()?.notifyTransferReminder?.(notice),
 ) {
@@ -87,22 +97,23 @@ export function createTransferReminder(
     sentSignature = '';
   }
 
-  /**
-   * Sends the reminder to the native app if it has changed. Returns it if it is due, so that the page shows it as well.
-   */
+  function sendIfChanged(reminder: Reminder): void {
+    const { key, station, nextService, at, estimated } = reminder;
+    const signature = JSON.stringify([key, station, nextService, Math.floor(at / REMINDER_STEP_MS), estimated]);
+    if (signature === sentSignature) return;
+    sentSignature = signature;
+    void deliverNotice(handler, reminderNoticeOf(reminder));
+  }
+
+  /** Sets the current reminder. Returns it with its text when it is due, so that the page shows it as well. */
   function update(reminder: Reminder | null | undefined, now = pageNow()): DueReminder | null {
-    const isUsable = typeof reminder?.key === 'string' && reminder.station && isFiniteNumber(reminder.at);
-    if (!isUsable || reminder.stale || reminder.atEnd) {
+    if (!isUsableReminder(reminder)) {
       clear();
       return null;
     }
     current = reminder;
-    const { key, station, nextService, at, estimated } = reminder;
-    const signature = JSON.stringify([key, station, nextService, Math.floor(at / REMINDER_STEP_MS), estimated]);
-    if (!dueKeys.has(key) && signature !== sentSignature) {
-      sentSignature = signature;
-      void deliverNotice(handler, reminderNoticeOf(reminder));
-    }
+    const { key, nextService, at } = reminder;
+    if (!dueKeys.has(key)) sendIfChanged(reminder);
     if (at > now) return null;
     dueKeys.add(key);
     return { ...reminder, text: `${prepareToAlightText(reminder)}轉乘${nextService ? ` ${nextService}` : ''}。` };

@@ -20,8 +20,8 @@ const FINAL_RADIUS_M = 40;
 const MIN_FIXES = 3;
 const SPEED_MPS = { standing: 1.3, walking: 2.5, vehicle: 3, max: 120 };
 const MIN_TRANSFER_START_M = 30;
-const BOARDING_M = { near: 150, away: 100, gained: 80 };
-const OVERSHOOT_M = { away: 180, lost: 60 };
+const BOARDING_M = { maxToOrigin: 150, minFromOrigin: 100, minProgress: 80 };
+const OVERSHOOT_M = { minDistance: 180, minIncrease: 60 };
 
 /** `mode` is "walk", "transfer" or "wait", and anything else is a ride. A new `key` resets the detector. */
 export type ProgressTarget = { key: string; mode: string; from: GeoPoint; to: GeoPoint; finalDestination?: boolean };
@@ -56,8 +56,8 @@ export const isGuidanceFix = (fix: PositionFix | null | undefined, now: number):
 export const isReliableObservation = ({ status }: ProgressObservation): boolean =>
   status !== 'weak' && status !== 'unchanged';
 
-/** Tells when consecutive fixes have met a condition for long enough. */
-function createFixSeries(minDurationMs: number) {
+/** Consecutive fixes that meet a condition. A streak is complete with `MIN_FIXES` fixes in `minDurationMs` or more. */
+function createStreak(minDurationMs: number) {
   let firstSample: Sample | undefined;
   let count = 0;
   function clear(): void {
@@ -67,16 +67,47 @@ function createFixSeries(minDurationMs: number) {
   return {
     clear,
     /**
-     * Adds a fix, or starts again if the fix does not meet the condition. Returns the first fix of the series once the
-     * series has `MIN_FIXES` fixes and lasts `minDurationMs`.
+     * Adds a fix that meets the condition. Any other fix ends the streak. Returns the streak's first fix once the streak
+     * is complete.
      */
-    addSample(isConditionMet: boolean, sample: Sample): Sample | undefined {
-      if (!isConditionMet) return void clear();
+    add(sample: Sample, isConditionMet: boolean): Sample | undefined {
+      if (!isConditionMet) {
+        clear();
+        return undefined;
+      }
       firstSample ??= sample;
       count += 1;
-      const isLongEnough = count >= MIN_FIXES && sample.time - firstSample.time >= minDurationMs;
-      return isLongEnough ? firstSample : undefined;
+      const isComplete = count >= MIN_FIXES && sample.time - firstSample.time >= minDurationMs;
+      return isComplete ? firstSample : undefined;
     },
+  };
+}
+
+/**
+ * Returns the traveller's speed in metres per second: the reported one, or that since the previous fix if it is higher.
+ * NaN if both are unknown.
+ */
+function speedOf({ coords, timestamp }: PositionFix, previous: Sample | undefined): number {
+  const { speed, accuracy } = coords;
+  const reportedSpeed = isFiniteNumber(speed) && speed >= 0 && speed <= SPEED_MPS.max ? speed : undefined;
+  if (!previous) return reportedSpeed ?? Number.NaN;
+  const minDistance = Math.max(0, haversineMeters(previous, coords) - accuracy - previous.accuracy);
+  const minSpeed = minDistance / ((timestamp - previous.time) / 1000);
+  return Math.max(minSpeed, reportedSpeed ?? 0);
+}
+
+function createSample(fix: PositionFix, speed: number, { from, to, finalDestination }: ProgressTarget): Sample {
+  const { latitude, longitude, accuracy } = fix.coords;
+  const distanceToGoal = haversineMeters(fix.coords, to);
+  return {
+    latitude,
+    longitude,
+    accuracy,
+    time: fix.timestamp,
+    speed,
+    distanceToGoal,
+    distanceFromStart: haversineMeters(fix.coords, from),
+    isAtGoal: distanceToGoal + accuracy <= (finalDestination ? FINAL_RADIUS_M : progressThresholds.arrivalRadius),
   };
 }
 
@@ -85,12 +116,12 @@ function createFixSeries(minDurationMs: number) {
  * target.
  */
 export function createProgressDetector() {
-  const { walkDwell, platformDwell, boardingDwell, overshootDwell, arrivalRadius, gap } = progressThresholds;
-  const fixSeries = {
-    arrivedOnFoot: createFixSeries(walkDwell),
-    standingAtStop: createFixSeries(platformDwell),
-    leavingByVehicle: createFixSeries(boardingDwell),
-    passingStop: createFixSeries(overshootDwell),
+  const { walkDwell, platformDwell, boardingDwell, overshootDwell, gap } = progressThresholds;
+  const streaks = {
+    arrivedOnFoot: createStreak(walkDwell),
+    standingAtStop: createStreak(platformDwell),
+    leavingByVehicle: createStreak(boardingDwell),
+    leavingStopBehind: createStreak(overshootDwell),
   };
   let key = '';
   let last: Sample | undefined;
@@ -103,7 +134,7 @@ export function createProgressDetector() {
     last = undefined;
     hasReachedStop = false;
     wasNearOrigin = false;
-    for (const series of Object.values(fixSeries)) series.clear();
+    for (const streak of Object.values(streaks)) streak.clear();
   }
 
   function reset(newKey = ''): void {
@@ -130,29 +161,27 @@ export function createProgressDetector() {
   }
 
   function evaluateWalk(sample: Sample, { mode, from, to }: ProgressTarget): ProgressObservation {
-    const length = haversineMeters(from, to);
-    const hasSetOut =
-      mode === 'walk' ||
-      length <= MIN_TRANSFER_START_M ||
-      sample.distanceFromStart - sample.accuracy >= Math.min(MIN_TRANSFER_START_M, length / 2);
-    const hasArrived = sample.isAtGoal && hasSetOut && sample.speed < SPEED_MPS.walking;
-    return fixSeries.arrivedOnFoot.addSample(hasArrived, sample)
-      ? advance('arrive')
-      : createObservation(sample.isAtGoal ? 'arriving' : 'tracking');
+    const walkLength = haversineMeters(from, to);
+    const minFromStart = Math.min(MIN_TRANSFER_START_M, walkLength / 2);
+    const hasLeftStart = sample.distanceFromStart - sample.accuracy >= minFromStart;
+    // Both ends of a transfer can lie within the arrival radius. Then being near its end is not enough.
+    const mustLeaveStart = mode === 'transfer' && walkLength > MIN_TRANSFER_START_M;
+    const hasArrived = sample.isAtGoal && sample.speed < SPEED_MPS.walking && (hasLeftStart || !mustLeaveStart);
+    if (streaks.arrivedOnFoot.add(sample, hasArrived)) return advance('arrive');
+    return createObservation(sample.isAtGoal ? 'arriving' : 'tracking');
   }
 
   function evaluateWait(sample: Sample, { from, to }: ProgressTarget): ProgressObservation {
     const { distanceFromStart, distanceToGoal, accuracy, speed } = sample;
-    wasNearOrigin ||= distanceFromStart + accuracy <= BOARDING_M.near;
-    const isLeaving =
+    if (distanceFromStart + accuracy <= BOARDING_M.maxToOrigin) wasNearOrigin = true;
+    const isLeavingByVehicle =
       wasNearOrigin &&
-      distanceFromStart - accuracy >= BOARDING_M.away &&
+      distanceFromStart - accuracy >= BOARDING_M.minFromOrigin &&
       speed >= SPEED_MPS.vehicle &&
-      haversineMeters(from, to) - distanceToGoal >= BOARDING_M.gained;
-    const firstLeaving = fixSeries.leavingByVehicle.addSample(isLeaving, sample);
-    return firstLeaving && haversineMeters(firstLeaving, sample) >= BOARDING_M.gained
-      ? advance('board')
-      : createObservation('tracking');
+      haversineMeters(from, to) - distanceToGoal >= BOARDING_M.minProgress;
+    const firstOfStreak = streaks.leavingByVehicle.add(sample, isLeavingByVehicle);
+    const hasBoarded = firstOfStreak && haversineMeters(firstOfStreak, sample) >= BOARDING_M.minProgress;
+    return hasBoarded ? advance('board') : createObservation('tracking');
   }
 
   function evaluateRide(sample: Sample, previous: Sample | undefined): ProgressObservation {
@@ -162,15 +191,16 @@ export function createProgressDetector() {
       overshot = false;
     }
     const isStandingAtStop = isAtGoal && speed <= SPEED_MPS.standing;
-    if (fixSeries.standingAtStop.addSample(isStandingAtStop, sample)) return advance('arrive');
-    const isPassingStop =
+    if (streaks.standingAtStop.add(sample, isStandingAtStop)) return advance('arrive');
+
+    const isLeavingStopBehind =
       hasReachedStop &&
-      distanceToGoal - accuracy >= OVERSHOOT_M.away &&
+      distanceToGoal - accuracy >= OVERSHOOT_M.minDistance &&
       speed >= SPEED_MPS.vehicle &&
       previous !== undefined &&
       distanceToGoal > previous.distanceToGoal;
-    const firstPassing = fixSeries.passingStop.addSample(isPassingStop, sample);
-    if (firstPassing && distanceToGoal - firstPassing.distanceToGoal >= OVERSHOOT_M.lost) overshot = true;
+    const firstOfStreak = streaks.leavingStopBehind.add(sample, isLeavingStopBehind);
+    if (firstOfStreak && distanceToGoal - firstOfStreak.distanceToGoal >= OVERSHOOT_M.minIncrease) overshot = true;
     return createObservation(overshot ? 'overshot' : isAtGoal ? 'arriving' : 'tracking');
   }
 
@@ -178,33 +208,25 @@ export function createProgressDetector() {
     if (target.key !== key) reset(target.key);
     if (!isGuidanceFix(fix, now) || !isWgs84Coordinate(target.from) || !isWgs84Coordinate(target.to))
       return rejectFix();
-    const { coords, timestamp: time } = fix;
     if (last && isFixInFuture(last.time, now)) interrupt();
-    if (last && time <= last.time) return createObservation('unchanged');
-    if (last && time - last.time > gap) interrupt();
+    if (last && fix.timestamp <= last.time) return createObservation('unchanged');
+    if (last && fix.timestamp - last.time > gap) interrupt();
 
     const previous = last;
-    const { latitude, longitude, accuracy, speed: reportedSpeed } = coords;
-    let speed =
-      isFiniteNumber(reportedSpeed) && reportedSpeed >= 0 && reportedSpeed <= SPEED_MPS.max
-        ? reportedSpeed
-        : Number.NaN;
-    if (previous) {
-      const minDistance = Math.max(0, haversineMeters(previous, coords) - accuracy - previous.accuracy);
-      const minSpeed = minDistance / ((time - previous.time) / 1000);
-      if (minSpeed > SPEED_MPS.max) return rejectFix(); // Impossible speed, so one of the fixes is wrong.
-      speed = Math.max(minSpeed, speed || 0);
-    }
-    const [distanceToGoal, distanceFromStart] = [
-      haversineMeters(coords, target.to),
-      haversineMeters(coords, target.from),
-    ];
-    const isAtGoal = distanceToGoal + accuracy <= (target.finalDestination ? FINAL_RADIUS_M : arrivalRadius);
-    last = { latitude, longitude, accuracy, time, speed, distanceToGoal, distanceFromStart, isAtGoal };
+    const speed = speedOf(fix, previous);
+    if (speed > SPEED_MPS.max) return rejectFix(); // Impossible, so one of the fixes is wrong.
+    last = createSample(fix, speed, target);
 
     if (hasAdvanced) return createObservation('advanced');
-    if (target.mode === 'walk' || target.mode === 'transfer') return evaluateWalk(last, target);
-    return target.mode === 'wait' ? evaluateWait(last, target) : evaluateRide(last, previous);
+    switch (target.mode) {
+      case 'walk':
+      case 'transfer':
+        return evaluateWalk(last, target);
+      case 'wait':
+        return evaluateWait(last, target);
+      default:
+        return evaluateRide(last, previous);
+    }
   }
 
   return { observe, reset, interrupt };

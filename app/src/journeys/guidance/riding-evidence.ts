@@ -19,7 +19,8 @@ const SELECTION_KEYS = ['airport', 'mode', 'origin', 'destination'] as const;
 export type TrackSelection = Record<(typeof SELECTION_KEYS)[number], string>;
 
 /**
- * The railway track of one ride, accurate enough to compare fixes with it. `selection` is the trip that it belongs to.
+ * The railway track of one ride, accurate enough to compare fixes with it. `selection` identifies the trip that it was
+ * loaded for.
  */
 export type VerifiedTrack = {
   verified: boolean;
@@ -58,12 +59,11 @@ function isValidLine({ coordinates, boardingDistanceMeters: boarding }: Verified
   return length > 1 && isFiniteNumber(boarding) && boarding >= 0 && boarding < length;
 }
 
-const matchesSelection = ({ selection }: VerifiedTrack, context: TrackSelection): boolean =>
-  SELECTION_KEYS.every((key) => context[key] && context[key] === selection?.[key]);
+const isTrackOfTrip = ({ selection }: VerifiedTrack, trip: TrackSelection): boolean =>
+  SELECTION_KEYS.every((key) => trip[key] && trip[key] === selection?.[key]);
 
-function isVerifiedTrack(track: VerifiedTrack | null | undefined, context: TrackSelection): track is VerifiedTrack {
-  if (track?.verified !== true || track.axisOrder !== 'latitude,longitude' || !matchesSelection(track, context))
-    return false;
+function isVerifiedTrack(track: VerifiedTrack | null | undefined, trip: TrackSelection): track is VerifiedTrack {
+  if (track?.verified !== true || track.axisOrder !== 'latitude,longitude' || !isTrackOfTrip(track, trip)) return false;
   if (!validityByTrack.has(track)) validityByTrack.set(track, isValidLine(track));
   return validityByTrack.get(track)!;
 }
@@ -74,45 +74,42 @@ function isVerifiedTrack(track: VerifiedTrack | null | undefined, context: Track
  */
 export function verifiedLegTrack(
   leg: TransitLeg | null | undefined,
-  context: TrackSelection,
+  trip: TrackSelection,
   now = pageNow(),
 ): VerifiedTrack | null {
   const geometry = leg?.geometry;
   if (leg?.mode !== 'rail' || !geometry || !(geometry.valid_until * 1000 > now)) return null;
   const cached = tracksByLeg.get(leg);
-  if (cached && matchesSelection(cached, context)) return cached;
-  const track = createTrack(leg, geometry, context);
-  if (!isVerifiedTrack(track, context)) return null;
+  if (cached && isTrackOfTrip(cached, trip)) return cached;
+  const isTrackOfLeg = geometry.id === leg.pattern_id && hasDistanceOfEachStation(geometry, leg);
+  if (!isTrackOfLeg || geometry.crs !== 'WGS84' || !geometry.gps_eligible) return null;
+  const track = createTrack(geometry, trip);
+  if (!isVerifiedTrack(track, trip)) return null;
   tracksByLeg.set(leg, track);
   return track;
 }
 
-function createTrack(leg: TransitLeg, geometry: LegGeometry, context: TrackSelection): VerifiedTrack | null {
-  const { stop_distances: stops, length_m: length } = geometry;
-  const { stations = [] } = leg;
-  const fitsStations =
-    Array.isArray(stops) &&
-    stops.length === stations.length &&
-    stations[0] === leg.boarding_station &&
-    stations.at(-1) === leg.alighting_station &&
-    stops.every(
-      (stop, index) =>
-        stop?.station === stations[index] &&
-        isFiniteNumber(stop.distance_m) &&
-        stop.distance_m >= (stops[index - 1]?.distance_m ?? 0) &&
-        stop.distance_m <= length + LENGTH_TOLERANCE_M,
-    );
-  if (!fitsStations || geometry.id !== leg.pattern_id || geometry.crs !== 'WGS84' || !geometry.gps_eligible)
-    return null;
-  const { airport, mode, origin, destination } = context;
-  return {
-    verified: geometry.verified === true,
-    axisOrder: geometry.axis_order,
-    coordinates: geometry.coordinates,
-    boardingDistanceMeters: geometry.boarding_distance_m,
-    selection: { airport, mode, origin, destination },
-  };
+/** Whether the track has a valid distance for each station of a leg, in the same order. */
+function hasDistanceOfEachStation({ stop_distances: stops, length_m: length }: LegGeometry, leg: TransitLeg): boolean {
+  const { stations = [], boarding_station, alighting_station } = leg;
+  if (stations[0] !== boarding_station || stations.at(-1) !== alighting_station) return false;
+  if (!Array.isArray(stops) || stops.length !== stations.length) return false;
+  return stops.every((stop, index) => {
+    const minDistance = stops[index - 1]?.distance_m ?? 0;
+    const maxDistance = length + LENGTH_TOLERANCE_M;
+    const distance = stop?.distance_m;
+    const isValidDistance = isFiniteNumber(distance) && distance >= minDistance && distance <= maxDistance;
+    return isValidDistance && stop.station === stations[index];
+  });
 }
+
+const createTrack = (geometry: LegGeometry, { airport, mode, origin, destination }: TrackSelection): VerifiedTrack => ({
+  verified: geometry.verified === true,
+  axisOrder: geometry.axis_order,
+  coordinates: geometry.coordinates,
+  boardingDistanceMeters: geometry.boarding_distance_m,
+  selection: { airport, mode, origin, destination },
+});
 
 /** Adds a fix to the state. Returns true if a waiting traveller has probably boarded. */
 export function observeRidingEvidence(
@@ -146,12 +143,19 @@ export function observeRidingEvidence(
   const { progress } = projection;
   const gapS = (stamp - previous.stamp) / 1000;
   const speed = (progress - previous.progress) / gapS;
-  if (Math.abs(speed) > TRAIN_MPS.max && gapS <= MAX_GAP_S) return resetEvidence('weak', previous);
+  const isImpossible = Math.abs(speed) > TRAIN_MPS.max && gapS <= MAX_GAP_S;
+  if (isImpossible) return resetEvidence('weak', previous);
   if (gapS > MAX_GAP_S || Math.abs(speed) < TRAIN_MPS.min) return resetEvidence('available', state.lastPosition);
 
-  const sign = Math.sign(speed);
+  addEvidence(state, { stamp, progress, sign: Math.sign(speed) });
+  return state.candidate;
+}
+
+/** Adds a movement along the track, and decides by all recent ones in this direction how the traveller moves. */
+function addEvidence(state: GuidanceState<TrackSelection>, movement: GuidanceState['evidence'][number]): void {
+  const { stamp, progress, sign } = movement;
   const recentEvidence = state.evidence.filter((entry) => entry.sign === sign && stamp - entry.stamp <= WINDOW_MS);
-  state.evidence = [...recentEvidence, { stamp, progress, sign }];
+  state.evidence = [...recentEvidence, movement];
   const first = state.evidence[0]!;
   const hasEnoughEvidence =
     state.evidence.length >= MIN_EVIDENCE.entries &&
@@ -162,5 +166,4 @@ export function observeRidingEvidence(
     state.directionAt = stamp;
   }
   state.candidate = state.phase === 'waiting' && hasEnoughEvidence && sign > 0;
-  return state.candidate;
 }

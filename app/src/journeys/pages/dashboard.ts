@@ -35,8 +35,10 @@ export type DashboardContent = {
 const sectionHeadingMarkup = (title: string, button = '') =>
   `<header class="app-home-section-heading"><h2>${title}</h2>${button}</header>`;
 
-// Elements that a redraw may add or remove have ids. Otherwise the search field would be replaced by a new element and
-// lose its text.
+/**
+ * Returns the greeting. It has an id, because a redraw may add or remove it: `morphHTML` pairs elements by id, and all
+ * others by position. Without ids, the search field below could be paired with another element, and lose its text.
+ */
 const greetingMarkup = (name: string, isHidden: boolean) =>
   name &&
   `<p id="app-home-greeting" class="app-home-greeting"${isHidden ? ' hidden' : ''}>${escapeHtml(name)}，歡迎回來</p>`;

@@ -32,22 +32,22 @@ function eventCardMarkup(event: JourneyEvent, tracks: readonly JourneyTrack[]): 
 }
 
 /** A reminder that is set for an upcoming flight. Empty for other trips. */
-function reminderMarkup({ key, flight, lead }: JourneyTrack, isNotified: boolean, now: number): string {
+function reminderMarkup({ key, flight, lead }: JourneyTrack, notificationsOn: boolean, now: number): string {
   if (!lead || flight.completed || flight.cancelled || !(expectedTimeMs(flight) > now)) return '';
   const at = reminderTime({ flight, lead }, now);
-  const state = at <= now ? ' · 提醒時間已過' : isNotified ? '' : ' · 裝置通知尚未啟用';
+  const problem = at <= now ? ' · 提醒時間已過' : notificationsOn ? '' : ' · 裝置通知尚未啟用';
   return journeyButton(
     'track',
-    `<strong>${escapeHtml([flight.code, flight.date].filter(Boolean).join(' · '))}</strong><span>${lead} 分鐘前 · ${transitClockText(at / 1000, now)}${state}</span>`,
+    `<strong>${escapeHtml([flight.code, flight.date].filter(Boolean).join(' · '))}</strong><span>${lead} 分鐘前 · ${transitClockText(at / 1000, now)}${problem}</span>`,
     `class="app-journey-event" data-key="${escapeHtml(key)}"`,
   );
 }
 
 export function remindersMarkup(state: JourneyState, now: number): string {
   const { tracks } = state;
-  const isNotified = areNotificationsOn(state);
+  const notificationsOn = areNotificationsOn(state);
   const records = visibleEvents(state).map((event) => eventCardMarkup(event, tracks));
-  const reminders = tracks.map((track) => reminderMarkup(track, isNotified, now));
+  const reminders = tracks.map((track) => reminderMarkup(track, notificationsOn, now));
   return [
     headingMarkup('您的提醒', journeyButton('notification-settings', '通知設定', 'class="text-button"')),
     headingMarkup('提醒紀錄', journeyButton('read', '全部標為已讀', 'class="text-button"')),

@@ -3,7 +3,8 @@ import { morphHTML } from '../../runtime/page/morph-html';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { guidanceResumeCardMarkup } from '../guidance/card';
 
-// The hero is the picture at the top of the trips page. It also has a slot for the card of the current guidance.
+// The hero is the picture at the top of the trips page. This module also creates the slot for the card of the
+// current guidance.
 
 export type TripsHeroPhase = 'day' | 'sunset' | 'night';
 
@@ -16,7 +17,7 @@ export function tripsHeroPhase(now: Date | number = pageNow()): TripsHeroPhase {
 export const tripsHeroImage = (now: Date | number = pageNow()): string =>
   `<img class="app-trips-hero-image" src="/static/app-trips-hero/${tripsHeroPhase(now)}.webp" width="1179" height="768" alt="" aria-hidden="true" loading="eager" decoding="async">`;
 
-const PADDING_PX = 16;
+const PADDING_TOLERANCE_PX = 16;
 
 /** Sets an attribute of `root` for the styles: whether the picture lies behind the page's header. */
 export function updateTripsHeroVisibility(root: HTMLElement, scroller: HTMLElement): void {
@@ -25,13 +26,16 @@ export function updateTripsHeroVisibility(root: HTMLElement, scroller: HTMLEleme
   root.dataset.tripsHeroVisible = String(hero !== null && isPageShown && isBehindHeader(hero, scroller));
 }
 
+/**
+ * Whether the picture reaches the top of the page, and enough of it is left there: about as much as its empty part above
+ * the text.
+ */
 function isBehindHeader(hero: HTMLElement, scroller: HTMLElement): boolean {
   const pageTop = scroller.getBoundingClientRect().top;
   const { top, bottom } = hero.getBoundingClientRect();
-  const parsedPadding = Number.parseFloat(getComputedStyle(hero).paddingTop);
-  const padding = Number.isFinite(parsedPadding) ? parsedPadding : PADDING_PX;
-  const headerHeight = Math.max(0, padding - PADDING_PX); // The hero's padding makes room for the header.
-  return top <= pageTop + 0.5 && bottom > pageTop + headerHeight;
+  const heightAboveText = Number.parseFloat(getComputedStyle(hero).paddingTop) || 0;
+  const minVisibleHeight = Math.max(0, heightAboveText - PADDING_TOLERANCE_PX);
+  return top <= pageTop + 0.5 && bottom > pageTop + minVisibleHeight;
 }
 
 export const guidanceSummarySlot = (): string => `<div data-guidance-summary-slot>${guidanceResumeCardMarkup()}</div>`;

@@ -17,7 +17,7 @@ export type TripsContent = {
   airports: AppConfig['airports'];
   state: JourneyState;
   filter: TripFilter;
-  /** Whether the guest's trips can be added, because the shown trips are the signed-in member's. */
+  /** Whether the trips are the signed-in member's. Only then can the guest's trips be merged into them. */
   canMerge: boolean;
   now: number;
 };

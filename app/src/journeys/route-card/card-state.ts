@@ -6,7 +6,12 @@ import { boardingStage, remarkSaysDone } from '../../flights/remarks';
 import type { JourneyFlight } from '../journey-state';
 import type { ObservedAircraft } from './observation';
 
+/**
+ * What the card shows of the flight. "demo" is an aircraft that repeatedly flies along the planned route, before the
+ * departure. "waiting" is the route without an aircraft, until its position is observed.
+ */
 export type RouteCardState = 'cancelled' | 'arrived' | 'observed' | 'demo' | 'waiting';
+
 /**
  * A flight. `verified` tells whether its date is confirmed, and `fetchedAt` is the time of the schedule as ISO text.
  */
@@ -23,11 +28,11 @@ export function routeCardState(
   if (flight.cancelled) return 'cancelled';
   if (hasArrived(flight)) return 'arrived';
   if (isObserved) return 'observed';
-  if (remarkSaysDone(flight.remark, 'departure')) return 'waiting';
   const isReliable = verified && dataFreshness({ fetchedAt }, now).fresh;
-  const hasNotDeparted = flight.kind === 'departure' && !flight.completed && !flight.actual;
+  const hasDeparted = flight.completed || flight.actual || remarkSaysDone(flight.remark, 'departure');
   const isUpcoming = expectedTimeMs(flight) > now || boardingStage(flight.remark);
-  return isReliable && hasNotDeparted && isUpcoming ? 'demo' : 'waiting';
+  const isBeforeDeparture = flight.kind === 'departure' && !hasDeparted && isUpcoming;
+  return isReliable && isBeforeDeparture ? 'demo' : 'waiting';
 }
 
 /** Whether to search for the flight among the observed aircraft. */

@@ -70,19 +70,26 @@ export function createFlightRouteCard(
     },
   });
 
-  function render(): void {
-    if (lifetime.signal.aborted) return;
-    const now = pageNow();
+  /** Works out what the card shows now. */
+  function updateView(now: number): RouteCardView {
     const trackable = isWorthTracking(routeFlight, now);
     if (!trackable) matchedAircraft = null;
     const observed = matchedAircraft && isRecent(matchedAircraft, now) ? matchedAircraft : null;
-    const { response, hasFailed } = positions;
+    const { response, hasFailed: failed } = positions;
     const online = isOnline();
+    const isFirstSearch = trackable && online && !response && !failed;
     // Once the map is shown it stays, even if the search for the aircraft begins later.
-    const loading = !world || (!hasShownMap && trackable && online && !response && !hasFailed);
-    hasShownMap ||= !loading;
+    const loading = !world || (isFirstSearch && !hasShownMap);
+    if (!loading) hasShownMap = true;
     state = routeCardState(routeFlight, observed !== null, now);
-    const view = { state, observed, loading, failed: hasFailed, online, trackable };
+    return { state, observed, loading, failed, online, trackable };
+  }
+
+  function render(): void {
+    if (lifetime.signal.aborted) return;
+    const now = pageNow();
+    const view = updateView(now);
+    const { observed } = view;
     const loadedWorld = typeof world === 'object' ? world : undefined;
     const endpoints = loadedWorld ? flightRouteEndpoints(routeFlight.flight, config, loadedWorld.worldAirports) : null;
     const key = JSON.stringify([
@@ -117,15 +124,16 @@ export function createFlightRouteCard(
   }
 
   /** Redraws the card, because positions become outdated, and loads the map again if that has failed. */
-  function tick(): void {
+  function refresh(): void {
     if (world === 'failed' && isActive()) void loadWorldAndRender();
     render();
   }
 
-  function reset(): void {
+  /** Draws the card again and requests positions, for example when the page becomes visible or the phone is online. */
+  function restart(): void {
     motion.stop();
     drawnKey = '';
-    tick();
+    refresh();
     void positions.refresh();
   }
 
@@ -141,11 +149,11 @@ export function createFlightRouteCard(
 
   const { signal } = lifetime;
   slot.addEventListener('click', openInfo, { signal });
-  reducedMotion.addEventListener('change', reset, { signal });
-  for (const name of PAGE_EVENTS) document.addEventListener(name, reset, { signal });
-  for (const name of ['online', 'offline']) window.addEventListener(name, reset, { signal });
-  onVisibilityChange(reset, signal);
-  const timer = setInterval(tick, POLL_MS);
+  reducedMotion.addEventListener('change', restart, { signal });
+  for (const name of PAGE_EVENTS) document.addEventListener(name, restart, { signal });
+  for (const name of ['online', 'offline']) window.addEventListener(name, restart, { signal });
+  onVisibilityChange(restart, signal);
+  const timer = setInterval(refresh, POLL_MS);
   render();
   void loadWorldAndRender();
   // Runs after the detail page has opened, which happens right after it creates this card.

@@ -28,25 +28,33 @@ export const directionOf = (from: MapPoint, to: MapPoint): number =>
 export const planeTransform = ({ x, y }: MapPoint, headingDeg: number, scale: number): string =>
   `translate(${x.toFixed(3)} ${y.toFixed(3)}) rotate(${headingDeg.toFixed(1)}) scale(${scale.toFixed(4)})`;
 
-let projectedLand: { land: WorldLand; meridian: number; markup: string } | undefined;
-
-/** Caches the land for one central meridian, because the card is redrawn with each new position. */
-function landMarkup(land: WorldLand, meridian: number): string {
-  if (projectedLand?.land === land && projectedLand.meridian === meridian) return projectedLand.markup;
-  const rings = land.polygons.map((ring) => {
-    let eastDeg = wrapLongitude(ring[0][0] - meridian);
-    const points = ring.map(([lon, lat]) => {
-      // Continues coasts beyond the edge of the map instead of jumping to the other side.
-      const eastwardStepDeg = wrapLongitude(lon - meridian - eastDeg);
-      eastDeg += eastwardStepDeg;
-      return { x: eastDeg * UNITS_PER_DEGREE, y: -lat * UNITS_PER_DEGREE };
-    });
-    return `${linePath(points)}Z`;
+/**
+ * Projects a coast onto the map. Longitudes run on past ±180° from the meridian. Otherwise a line across the whole map
+ * would connect the points on both sides of its edge.
+ */
+function projectRing(ring: readonly number[][], meridian: number): MapPoint[] {
+  let eastDeg = 0; // Degrees east of the meridian.
+  return ring.map(([lon, lat]) => {
+    const stepDeg = wrapLongitude(lon - meridian - eastDeg); // The short way from the previous point.
+    eastDeg += stepDeg;
+    return { x: eastDeg * UNITS_PER_DEGREE, y: -lat * UNITS_PER_DEGREE };
   });
+}
+
+function createLandMarkup({ polygons }: WorldLand, meridian: number): string {
+  const coasts = polygons.map((ring) => `${linePath(projectRing(ring, meridian))}Z`);
+  // Copies continue the land on both sides, because the map can extend past ±180° from the meridian.
   const copies = [-360, 360].map((offsetDeg) => `<use href="#app-route-coasts" x="${offsetDeg * UNITS_PER_DEGREE}"/>`);
-  const markup = `<g class="app-route-land"><path id="app-route-coasts" d="${rings.join('')}"/>${copies.join('')}</g>`;
-  projectedLand = { land, meridian, markup };
-  return markup;
+  return `<g class="app-route-land"><path id="app-route-coasts" d="${coasts.join('')}"/>${copies.join('')}</g>`;
+}
+
+let drawnLand: { land: WorldLand; meridian: number; markup: string } | undefined;
+
+/** Returns the same markup while land and meridian stay the same, because the card is redrawn with each new position. */
+function landMarkup(land: WorldLand, meridian: number): string {
+  if (drawnLand?.land !== land || drawnLand.meridian !== meridian)
+    drawnLand = { land, meridian, markup: createLandMarkup(land, meridian) };
+  return drawnLand.markup;
 }
 
 function viewBoxAround(points: readonly MapPoint[]) {

@@ -8,112 +8,129 @@ const MIN_LENGTH = 0.001; // Shorter paths are not animated. Map units.
 
 const distance = (from: MapPoint, to: MapPoint) => Math.hypot(to.x - from.x, to.y - from.y);
 
+const pointBetween = (from: MapPoint, to: MapPoint, share: number): MapPoint => ({
+  x: from.x + (to.x - from.x) * share,
+  y: from.y + (to.y - from.y) * share,
+});
+
+function nearestPointOnSegment(from: MapPoint, to: MapPoint, target: MapPoint): MapPoint {
+  const [dx, dy] = [to.x - from.x, to.y - from.y];
+  const share = ((target.x - from.x) * dx + (target.y - from.y) * dy) / (dx * dx + dy * dy || 1);
+  return pointBetween(from, to, Math.min(Math.max(share, 0), 1));
+}
+
 /** Returns the route from its start to the point nearest to `target`. */
 function routeTowards(route: readonly MapPoint[], target: MapPoint): MapPoint[] {
-  let nearest = { count: 1, point: route[0] };
-  for (let count = 1; count < route.length; count++) {
-    const from = route[count - 1];
-    const [dx, dy] = [route[count].x - from.x, route[count].y - from.y];
-    const along = ((target.x - from.x) * dx + (target.y - from.y) * dy) / (dx * dx + dy * dy || 1);
-    const share = Math.min(Math.max(along, 0), 1);
-    const point = { x: from.x + dx * share, y: from.y + dy * share };
-    if (distance(point, target) < distance(nearest.point, target)) nearest = { count, point };
+  let nearest = { point: route[0], segmentEnd: 1 };
+  for (let segmentEnd = 1; segmentEnd < route.length; segmentEnd++) {
+    const point = nearestPointOnSegment(route[segmentEnd - 1], route[segmentEnd], target);
+    if (distance(point, target) < distance(nearest.point, target)) nearest = { point, segmentEnd };
   }
-  return [...route.slice(0, nearest.count), nearest.point];
+  return [...route.slice(0, nearest.segmentEnd), nearest.point];
 }
 
 /** Returns the distance along the path for each of its points. */
 function distancesAlong(path: readonly MapPoint[]): number[] {
   const distances = [0];
-  for (let point = 1; point < path.length; point++)
-    distances.push(distances[point - 1] + distance(path[point - 1], path[point]));
+  for (let index = 1; index < path.length; index++)
+    distances.push(distances[index - 1] + distance(path[index - 1], path[index]));
   return distances;
+}
+
+/** Returns the position after travelling a distance along a path, and the direction of the path there. */
+function positionAlong(path: readonly MapPoint[], distances: readonly number[], travelled: number) {
+  let segmentEnd = 1;
+  while (segmentEnd < path.length - 1 && travelled >= distances[segmentEnd]) segmentEnd++;
+  const [from, to] = [path[segmentEnd - 1], path[segmentEnd]];
+  const segmentLength = distances[segmentEnd] - distances[segmentEnd - 1];
+  const share = (travelled - distances[segmentEnd - 1]) / (segmentLength || 1);
+  return { position: pointBetween(from, to, share), direction: directionOf(from, to) };
 }
 
 /** Keyframes of the demonstration: along the whole route, then a pause at its end. */
 function createDemoKeyframes({ route, scale }: RouteDrawing): Keyframe[] {
   const distances = distancesAlong(route);
-  const share = DEMO_MS.flight / DEMO_MS.lap / Math.max(distances.at(-1)!, MIN_LENGTH);
+  const routeLength = Math.max(distances.at(-1)!, MIN_LENGTH);
+  const offsetAtEnd = DEMO_MS.flight / DEMO_MS.lap;
   let heading = 0;
-  const lap = route.map(({ x, y }, point) => {
-    const direction = directionOf(route[Math.max(point - 1, 0)], route[Math.min(point + 1, route.length - 1)]);
-    heading = direction + 360 * Math.round((heading - direction) / 360); // Turns by the smaller angle.
+  const frames = route.map(({ x, y }, index) => {
+    const direction = directionOf(route[Math.max(index - 1, 0)], route[Math.min(index + 1, route.length - 1)]);
+    // Adds full turns, so that the aircraft turns the short way round: from 350° to 370°, not back to 10°.
+    const fullTurns = Math.round((heading - direction) / 360);
+    heading = direction + 360 * fullTurns;
     return {
-      offset: distances[point] * share,
+      offset: (distances[index] / routeLength) * offsetAtEnd,
       transform: `translate(${x}px, ${y}px) rotate(${heading}deg) scale(${scale})`,
     };
   });
-  return [...lap, { ...lap.at(-1), offset: 1 }];
+  return [...frames, { ...frames.at(-1), offset: 1 }];
 }
+
+/** Whether an aircraft can be moved from its previous position to a new one. Otherwise it may be another aircraft. */
+function isContinuous(previous: ObservedAircraft, observed: ObservedAircraft): boolean {
+  const gapS = observed.at - previous.at;
+  return previous.source === observed.source && previous.id === observed.id && gapS >= 0 && gapS <= MAX_GAP_S;
+}
+
+const connectorMarkup = (from: MapPoint, to: MapPoint) =>
+  `<path class="app-route-transition" d="${linePath([from, to])}"><title>位置動畫銜接 · 非實際觀測航跡</title></path>`;
 
 /** Animates the aircraft on a map. `canMove` is checked at the start and in every frame. */
 export function createPlaneMotion(canMove: () => boolean) {
   let frame = 0;
   let demoAnimation: Animation | undefined;
-  let last: ObservedAircraft | undefined;
+  let lastObserved: ObservedAircraft | undefined;
 
   function stop(): void {
     cancelAnimationFrame(frame);
     demoAnimation?.pause();
   }
 
-  function animateAlong(plane: Element, scale: number, path: readonly MapPoint[], observed: ObservedAircraft): void {
+  /** Moves the aircraft to the end of a path, where it turns to `finalHeading` if that is known. */
+  function animateAlong(plane: Element, scale: number, path: readonly MapPoint[], finalHeading: number | null): void {
     const distances = distancesAlong(path);
     const pathLength = distances.at(-1)!;
     if (pathLength < MIN_LENGTH) return;
-    const started = performance.now();
-    let next = 1; // The index of the point that the aircraft moves towards.
+    const startedAt = performance.now();
     function step(): void {
       if (!canMove()) return;
-      const elapsedShare = Math.min((performance.now() - started) / MOVE_MS, 1);
-      const isMoving = elapsedShare < 1;
+      const elapsedShare = Math.min((performance.now() - startedAt) / MOVE_MS, 1);
+      const hasArrived = elapsedShare === 1;
       const travelled = pathLength * (1 - (1 - elapsedShare) ** 3); // Slows down towards the end.
-      while (next < path.length - 1 && travelled >= distances[next]) next++;
-      const [from, to] = [path[next - 1], path[next]];
-      const share = (travelled - distances[next - 1]) / (distances[next] - distances[next - 1] || 1);
-      const position = { x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share };
-      const heading = (isMoving ? null : observed.heading) ?? directionOf(from, to);
+      const { position, direction } = positionAlong(path, distances, travelled);
+      const heading = hasArrived && finalHeading !== null ? finalHeading : direction;
       plane.setAttribute('transform', planeTransform(position, heading, scale));
-      if (isMoving) frame = requestAnimationFrame(step);
+      if (!hasArrived) frame = requestAnimationFrame(step);
     }
     step();
   }
 
-  /**
-   * Returns the path to a new position, starting at the previous one. To a first position, the path follows the route
-   * and then a straight line, which is added to the map.
-   */
-  function preparePathTo(
-    observed: ObservedAircraft,
-    previous: ObservedAircraft | undefined,
-    plane: Element,
-    { route, project }: RouteDrawing,
-  ) {
+  /** Moves the aircraft along the route, and from there in a straight line, which is added to the map. */
+  function moveToFirstPosition(plane: Element, { route, scale, project }: RouteDrawing, observed: ObservedAircraft) {
     const target = project(observed);
-    if (previous) {
-      const gap = observed.at - previous.at;
-      const isContinuous =
-        previous.source === observed.source && previous.id === observed.id && gap >= 0 && gap <= MAX_GAP_S;
-      return isContinuous ? [project(previous), target] : [];
-    }
     const path = routeTowards(route, target);
     const leavingPoint = path.at(-1)!;
-    if (distance(leavingPoint, target) <= MIN_LENGTH) return path;
-    plane.insertAdjacentHTML(
-      'beforebegin',
-      `<path class="app-route-transition" d="${linePath([leavingPoint, target])}"><title>位置動畫銜接 · 非實際觀測航跡</title></path>`,
-    );
-    return [...path, target];
+    if (distance(leavingPoint, target) > MIN_LENGTH) {
+      plane.insertAdjacentHTML('beforebegin', connectorMarkup(leavingPoint, target));
+      path.push(target);
+    }
+    animateAlong(plane, scale, path, observed.heading);
   }
 
   /** Moves the aircraft to its observed position, or along the route as a demonstration if there is none. */
   function start(plane: Element, drawing: RouteDrawing, observed: ObservedAircraft | null): void {
-    const previous = last;
-    last = observed ?? last;
+    const previous = lastObserved;
+    if (observed) lastObserved = observed;
     if (!canMove()) return;
-    if (observed) animateAlong(plane, drawing.scale, preparePathTo(observed, previous, plane, drawing), observed);
-    // A CSS animation, because it runs as long as the page is open and needs no script in every frame.
-    else demoAnimation = plane.animate(createDemoKeyframes(drawing), { duration: DEMO_MS.lap, iterations: Infinity });
+    if (!observed) {
+      // Not drawn by script like the other movements, because this one never ends.
+      demoAnimation = plane.animate(createDemoKeyframes(drawing), { duration: DEMO_MS.lap, iterations: Infinity });
+    } else if (!previous) {
+      moveToFirstPosition(plane, drawing, observed);
+    } else if (isContinuous(previous, observed)) {
+      const path = [previous, observed].map(drawing.project);
+      animateAlong(plane, drawing.scale, path, observed.heading);
+    }
   }
 
   return { start, stop };

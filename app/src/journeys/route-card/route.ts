@@ -24,18 +24,29 @@ export function flightRouteEndpoints(
   return flight.kind === 'arrival' ? { from: otherAirport, to: ownAirport } : { from: ownAirport, to: otherAirport };
 }
 
+/** Returns the vector of length 1 from the centre of the Earth towards a place. */
+const toVector = ({ lat, lon }: Place): [x: number, y: number, z: number] => [
+  Math.cos(lat * RADIANS) * Math.cos(lon * RADIANS),
+  Math.cos(lat * RADIANS) * Math.sin(lon * RADIANS),
+  Math.sin(lat * RADIANS),
+];
+
+const toPlace = ([x, y, z]: readonly number[]): Place => ({
+  lat: Math.atan2(z, Math.hypot(x, y)) / RADIANS,
+  lon: Math.atan2(y, x) / RADIANS,
+});
+
+/** Returns evenly spaced points of the shortest way around the Earth, by spherical interpolation (slerp). */
 export function greatCirclePoints(from: Place, to: Place): Place[] {
-  const [a, b] = [from, to].map(({ lat, lon }) => [
-    Math.cos(lat * RADIANS) * Math.cos(lon * RADIANS),
-    Math.cos(lat * RADIANS) * Math.sin(lon * RADIANS),
-    Math.sin(lat * RADIANS),
-  ]);
-  const angle = Math.acos(Math.min(Math.max(a[0] * b[0] + a[1] * b[1] + a[2] * b[2], -1), 1));
+  const [start, end] = [toVector(from), toVector(to)];
+  const cosine = start[0] * end[0] + start[1] * end[1] + start[2] * end[2];
+  const angle = Math.acos(Math.min(Math.max(cosine, -1), 1));
   const sine = Math.sin(angle);
-  const weight = (share: number) => (sine < 1e-6 ? share : Math.sin(share * angle) / sine);
+  const isAlmostSamePlace = sine < 1e-6;
+  const weightOf = (share: number) => (isAlmostSamePlace ? share : Math.sin(share * angle) / sine);
   return Array.from({ length: STEPS + 1 }, (_, step) => {
     const share = step / STEPS;
-    const [x, y, z] = a.map((part, axis) => part * weight(1 - share) + b[axis] * weight(share));
-    return { lat: Math.atan2(z, Math.hypot(x, y)) / RADIANS, lon: Math.atan2(y, x) / RADIANS };
+    const [startWeight, endWeight] = [weightOf(1 - share), weightOf(share)];
+    return toPlace(start.map((value, axis) => value * startWeight + end[axis] * endWeight));
   });
 }

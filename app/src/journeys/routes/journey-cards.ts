@@ -88,7 +88,9 @@ export function journeyMapSections(
   }
   const leg = legs[legIndex ?? 0];
   const isWalk = leg?.mode === 'walk';
-  const start = legIndex && isWalk ? leg.from : preview.origin.source === 'manual_place' ? preview.origin : null;
+  const isLaterWalk = isWalk && legIndex !== null && legIndex > 0;
+  const chosenOrigin = preview.origin.source === 'manual_place' ? preview.origin : null;
+  const start = isLaterWalk ? leg.from : chosenOrigin;
   return {
     sections: [{ id, points: [], stops: [...stops.values()] }],
     target:
@@ -117,14 +119,33 @@ export function rideOfLeg(legs: readonly JourneyLeg[], index: number): JourneyLe
   return isRideLeg(leg) ? leg : undefined;
 }
 
-function phaseLabel({ mode }: JourneyLeg, progress: TripProgress | null): string {
+function phaseLabel({ mode }: JourneyLeg, isBoarding: boolean, progress: TripProgress | null): string {
+  if (isBoarding) return '上車站';
   if (mode === 'walk') return '步行前往';
   if (mode === 'transfer') return '步行轉乘';
-  return progress ? (progress.atEnd ? '本段目的站' : '下一站') : '本段下車站';
+  if (!progress) return '本段下車站';
+  return progress.atEnd ? '本段目的站' : '下一站';
+}
+
+/** The planned time of a ride: of its departure until the traveller has boarded, and then of its arrival. */
+function rideTimeText(ride: JourneyLeg, isBoarding: boolean, isPlanFresh: boolean): string {
+  const event = isBoarding
+    ? `${formatTransitClock(ride.scheduled_departure_at)} 發車`
+    : `${formatTransitClock(ride.scheduled_arrival_at)} 抵達`;
+  return `${isPlanFresh ? '表定' : '原表定'} ${event}`;
+}
+
+function rideFooterMarkup(ride: JourneyLeg, progress: TripProgress | null, now: number): string {
+  const headsign = legHeadsign(ride, now);
+  const direction = headsign ? `往 ${escapeHtml(headsign)}` : '行車方向待確認';
+  const hasRemainingStops = progress && !progress.atEnd && !progress.stale;
+  const remaining = hasRemainingStops ? `<strong>剩餘 ${progress.remaining} 站</strong>` : '';
+  return `<div class="app-guidance-trip-footer"><span>${direction}</span>${remaining}</div>`;
 }
 
 type TripCardOptions = { boarding?: boolean; progress?: TripProgress | null };
 
+/** The card of the current leg. For a wait or a ride it shows the vehicle, and for a walk the planned times. */
 export function guidanceTripCardMarkup(
   preview: JourneyPreview,
   alternativeIndex: number,
@@ -136,8 +157,8 @@ export function guidanceTripCardMarkup(
   const leg = legs[legIndex];
   if (!leg) return '<section class="app-guidance-trip-card"><h3>本趟引導已完成</h3></section>';
 
-  const isFresh = parseTransitTime(preview.expires_at) > now;
-  const arrivesAt = isFresh && summary?.arrival_at;
+  const isPlanFresh = parseTransitTime(preview.expires_at) > now;
+  const arrivesAt = isPlanFresh ? summary?.arrival_at : null;
   const arrival = arrivesAt ? `全程約 ${transitClockText(arrivesAt, now)} 抵達` : '全程抵達時間待更新';
   const arrivalLine = `<div class="app-guidance-eta-row app-guidance-eta"><strong>${arrival}</strong><small>${legIndex + 1}／${legs.length} 段</small></div>`;
   const ride = rideOfLeg(legs, legIndex);
@@ -145,20 +166,16 @@ export function guidanceTripCardMarkup(
   const heading = isBoarding
     ? ride?.from.name || leg.from.name || '上車站待確認'
     : progress?.nextName || leg.to.name || preview.destination.label || '目的地';
-  const timeOf = ({ scheduled_departure_at, scheduled_arrival_at }: JourneyLeg) =>
-    `${isFresh ? '表定' : '原表定'} ${isBoarding ? `${formatTransitClock(scheduled_departure_at)} 發車` : `${formatTransitClock(scheduled_arrival_at)} 抵達`}`;
-  const headsign = legHeadsign(ride, now);
-  const remaining =
-    progress && !progress.atEnd && !progress.stale ? `<strong>剩餘 ${progress.remaining} 站</strong>` : '';
-  const parts = [
-    arrivalLine,
-    ride && transitIdentityMarkup(ride, { time: timeOf(ride) }),
-    `<p class="app-guidance-phase">${isBoarding ? '上車站' : phaseLabel(leg, progress)}</p><h3>${escapeHtml(heading)}</h3>`,
-    ride &&
-      `<div class="app-guidance-trip-footer"><span>${headsign ? `往 ${escapeHtml(headsign)}` : '行車方向待確認'}</span>${remaining}</div>`,
-    progress && `<p class="app-guidance-estimate-basis">${escapeHtml(progress.basis)}</p>`,
-    !ride &&
-      `<p class="app-setting-note">班表參考 ${formatTransitClock(leg.scheduled_departure_at)}–${formatTransitClock(leg.scheduled_arrival_at)}</p>`,
-  ];
-  return `<section class="app-guidance-trip-card app-guidance-compact-card">${parts.filter(Boolean).join('')}</section>`;
+  const headingLine = `<p class="app-guidance-phase">${phaseLabel(leg, isBoarding, progress)}</p><h3>${escapeHtml(heading)}</h3>`;
+  const estimateBasis = progress ? `<p class="app-guidance-estimate-basis">${escapeHtml(progress.basis)}</p>` : '';
+  const plannedTimes = `<p class="app-setting-note">班表參考 ${formatTransitClock(leg.scheduled_departure_at)}–${formatTransitClock(leg.scheduled_arrival_at)}</p>`;
+  const parts = ride
+    ? [
+        transitIdentityMarkup(ride, { time: rideTimeText(ride, isBoarding, isPlanFresh) }),
+        headingLine,
+        rideFooterMarkup(ride, progress, now),
+        estimateBasis,
+      ]
+    : [headingLine, estimateBasis, plannedTimes];
+  return `<section class="app-guidance-trip-card app-guidance-compact-card">${arrivalLine}${parts.join('')}</section>`;
 }

@@ -162,28 +162,39 @@ export function validateJourneyPreview(body: unknown, request: JourneyRequest, n
   return { ...preview, alternatives: preview.alternatives.map(withCheckedLegs) };
 }
 
-function isValidAlternative(alternative: Fields, departure: number, now: number): boolean {
-  if (!isArrayWithLength(alternative.legs, 1, 64)) return false;
+function isValidAlternative(alternative: Fields, requestedDeparture: number, now: number): boolean {
+  if (!isText(alternative.id, 100) || !isArrayWithLength(alternative.legs, 1, 64)) return false;
   const legs = alternative.legs.map(asRecord);
   const summary = asRecord(alternative.summary);
-  const start = parseSeconds(summary.effective_departure_at);
-  const end = parseSeconds(legs.at(-1)!.scheduled_arrival_at);
-  const matchesLastLeg =
-    isCloseTo(parseSeconds(summary.arrival_at), end, TOLERANCE_S.time) &&
-    isCloseTo(summary.duration_seconds, end - departure, TOLERANCE_S.duration);
   return (
-    isText(alternative.id, 100) &&
     alternative.eligible_for_requested_departure === true &&
     alternative.manual_guidance_only === true &&
     alternative.gps_progress_enabled === false &&
-    [summary.walk_seconds, summary.wait_seconds, summary.transfer_count].every(
-      (count) => isFiniteNumber(count) && count >= 0,
-    ) &&
     summary.timing_basis === 'schedule_reference' &&
-    isCloseTo(start, parseSeconds(legs[0]!.scheduled_departure_at), TOLERANCE_S.time) &&
-    start >= Math.max(departure, now - TOLERANCE_S.departed) &&
-    legs.every((leg, index) => isValidLeg(leg) && (index === 0 || continuesFrom(leg, legs[index - 1]!))) &&
-    (summary.arrival_at === null || matchesLastLeg)
+    [summary.walk_seconds, summary.wait_seconds, summary.transfer_count].every(isNotNegative) &&
+    legs.every(isValidLeg) &&
+    legs.every((leg, index) => index === 0 || continuesFrom(leg, legs[index - 1]!)) &&
+    departsWithFirstLeg(summary, legs[0]!, Math.max(requestedDeparture, now - TOLERANCE_S.departed)) &&
+    arrivesWithLastLeg(summary, legs.at(-1)!, requestedDeparture)
+  );
+}
+
+const isNotNegative = (value: unknown): boolean => isFiniteNumber(value) && value >= 0;
+
+/** Whether a journey departs with its first leg, and not before the earliest possible time. */
+function departsWithFirstLeg(summary: Fields, firstLeg: Fields, earliestDeparture: number): boolean {
+  const departure = parseSeconds(summary.effective_departure_at);
+  const departureOfLeg = parseSeconds(firstLeg.scheduled_departure_at);
+  return isCloseTo(departure, departureOfLeg, TOLERANCE_S.time) && departure >= earliestDeparture;
+}
+
+/** Whether a journey arrives with its last leg. The server may leave the arrival open. */
+function arrivesWithLastLeg(summary: Fields, lastLeg: Fields, requestedDeparture: number): boolean {
+  if (summary.arrival_at === null) return true;
+  const arrivalOfLeg = parseSeconds(lastLeg.scheduled_arrival_at);
+  return (
+    isCloseTo(parseSeconds(summary.arrival_at), arrivalOfLeg, TOLERANCE_S.time) &&
+    isCloseTo(summary.duration_seconds, arrivalOfLeg - requestedDeparture, TOLERANCE_S.duration)
   );
 }
 

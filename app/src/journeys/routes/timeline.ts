@@ -56,6 +56,7 @@ export type RouteStepView = {
   route: string;
   headsign: string;
   color: string;
+  /** One SVG path. */
   icon: string[];
   minutes: string;
   /** The stations between boarding and alighting. */
@@ -64,21 +65,24 @@ export type RouteStepView = {
 };
 
 /** `duration` in seconds, `distance` in metres. `start` and `end` in Unix seconds or as ISO text. */
-export type StepFacts = Partial<Pick<RouteStepView, 'from' | 'to' | 'route' | 'stops' | 'mode'>> & {
-  duration?: number;
+type StepFacts = Pick<RouteStepView, 'mode' | 'from' | 'to' | 'stops'> & {
+  duration: number | undefined;
   distance?: number;
-  start?: number | string | null;
-  end?: number | string | null;
+  start?: string;
+  end: number | string | null | undefined;
   /** Number of stops to ride. */
-  count?: number;
+  count: number | undefined;
+  route: string | undefined;
 };
 
+/** Returns a step of a route. The leg identifies the operator and the line. */
 function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
-  const { duration, stops = [], count = 0, mode = leg.mode ?? '' } = facts;
+  const { mode, duration, stops, count: stopCount = 0 } = facts;
   const { name, glyph } = modeOf(mode);
   const walking = !isRideLeg({ mode });
   const minutes = isFiniteNumber(duration) && duration >= 0 ? String(roundUpToMinutes(duration)) : '';
   const distance = distanceText(facts.distance);
+  const walkTitle = `${name}${minutes && ` ${minutes} 分鐘`}${distance && `（約 ${distance}）`}`;
   return {
     mode,
     walking,
@@ -87,7 +91,7 @@ function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
     to: facts.to || '目的地',
     time: formatTransitClock(facts.start),
     endTime: formatTransitClock(facts.end),
-    title: walking ? `${name}${minutes && ` ${minutes} 分鐘`}${distance && `（約 ${distance}）`}` : '',
+    title: walking ? walkTitle : '',
     route: facts.route || name,
     headsign: leg.headsign || leg.destination || '',
     color: lineColor(leg),
@@ -95,7 +99,8 @@ function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
     minutes,
     stops,
     stopsLabel:
-      [count > 0 && `經 ${count} 站`, minutes && `約 ${minutes} 分鐘`].filter(Boolean).join(' · ') || '乘車路段',
+      [stopCount > 0 && `經 ${stopCount} 站`, minutes && `約 ${minutes} 分鐘`].filter(Boolean).join(' · ') ||
+      '乘車路段',
   };
 }
 
@@ -106,6 +111,7 @@ export function journeyLegViews(preview: JourneyPreview, { legs }: JourneyAltern
       .filter(({ name }) => ![leg.from.name, leg.to.name, ''].includes(name))
       .slice(0, MAX_STOPS);
     return routeStepView(leg, {
+      mode: leg.mode,
       from: leg.from.name || (index === 0 ? preview.origin.label : ''),
       to: leg.to.name || (index === legs.length - 1 ? preview.destination.label : ''),
       duration: leg.duration_seconds,
@@ -132,6 +138,12 @@ function intermediateStations({
   return ids.map((id) => ({ name: stops?.find((stop) => stop?.id === id)?.name || stripStationSystem(id), time: '' }));
 }
 
+/** Returns the mode of a leg, which is only "rail" for metros as well. */
+function detailedModeOf({ mode, system }: TransitLeg): string {
+  if (mode === 'transfer') return 'transfer';
+  return isMetroSystem(system) ? 'metro' : 'rail';
+}
+
 /**
  * Returns the steps of a metro trip. Arrival times are left out if the plan is outdated or was made for another time.
  */
@@ -142,7 +154,7 @@ export function metroLegViews(
   return legs.map((leg) => {
     const stops = intermediateStations(leg);
     const view = routeStepView(leg, {
-      mode: leg.mode === 'transfer' ? 'transfer' : isMetroSystem(leg.system) ? 'metro' : 'rail',
+      mode: detailedModeOf(leg),
       from: leg.boarding_name || leg.boarding_station,
       to: leg.alighting_name || leg.alighting_station,
       duration: leg.travel_seconds,

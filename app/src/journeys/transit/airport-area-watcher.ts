@@ -5,6 +5,8 @@ import { createTransitClient } from './client';
 import { type AirportPresence, detectAirportPresence } from './proximity';
 import type { AirportAreas } from './responses';
 
+/** The airport whose catalogue is requested. Each catalogue has the areas of all airports. */
+const CATALOG_AIRPORT = 'RCTP';
 const MAX_PRESENCE_AGE_MS = 15_000;
 const WATCH_TIMEOUT_MS = 10_000;
 const PAGE_EVENTS = ['airport-home-page-change', 'airport-context-page-visibility', 'airport-flight-detail-visibility'];
@@ -69,11 +71,10 @@ export function createAirportAreaWatcher({
   async function start(): Promise<void> {
     activeWatch = new AbortController();
     const { signal } = activeWatch;
-    // Any airport's catalogue has the areas of all airports. If the request fails, the greeting stays as it is.
-    const response = await client.get('catalog', { airport: 'RCTP' }, { signal }).catch(() => undefined);
+    const response = await client.get('catalog', { airport: CATALOG_AIRPORT }, { signal }).catch(() => undefined);
     if (signal.aborted) return;
     if (response?.payload.airport_areas) watch(response.payload.airport_areas, signal);
-    else activeWatch = undefined;
+    else activeWatch = undefined; // So that the next `sync` requests the areas again.
   }
 
   function startOrStopWatch(): void {

@@ -56,7 +56,7 @@ export function transitSystemIdentity(record: ServiceFields): TransitSystemIdent
 export const isRideLeg = <Leg extends { mode?: string }>(leg: Leg | null | undefined): boolean =>
   Boolean(leg) && !['walk', 'wait', 'transfer'].includes(leg!.mode ?? '');
 
-/** Returns the operators of all rides in order, each once. */
+/** Returns the operators of all rides in order, each once. The lines of one operator count as the same. */
 export function rideLines(legs: readonly ServiceFields[]): TransitSystemIdentity[] {
   const operators = new Map<string, TransitSystemIdentity>();
   for (const operator of legs.filter(isRideLeg).map(transitSystemIdentity)) {

@@ -1,36 +1,47 @@
 import type { ServiceFields } from './responses';
 
-/** Lines by system and line code. `badge` tells whether the style sheet has a class for the line's colour. */
-const LINES: Readonly<Record<string, { name: string; color: string; badge?: true }>> = {
-  'TRTC-BR': { name: '文湖線', color: '#9c6c32', badge: true },
-  'TRTC-BL': { name: '板南線', color: '#0070bd', badge: true },
-  'TRTC-G': { name: '松山新店線', color: '#008659', badge: true },
-  'TRTC-O': { name: '中和新蘆線', color: '#f8b61c', badge: true },
-  'TRTC-R': { name: '淡水信義線', color: '#cb2c30', badge: true },
+/** Lines by system and line code. `hasClass` tells whether the style sheet has a class for the line's colour. */
+const LINES: Readonly<Record<string, { name: string; color: string; hasClass?: true }>> = {
+  'TRTC-BR': { name: '文湖線', color: '#9c6c32', hasClass: true },
+  'TRTC-BL': { name: '板南線', color: '#0070bd', hasClass: true },
+  'TRTC-G': { name: '松山新店線', color: '#008659', hasClass: true },
+  'TRTC-O': { name: '中和新蘆線', color: '#f8b61c', hasClass: true },
+  'TRTC-R': { name: '淡水信義線', color: '#cb2c30', hasClass: true },
   'TRTC-Y': { name: '環狀線', color: '#ffdb00' },
-  'KRTC-R': { name: '紅線', color: '#e20b1c', badge: true },
-  'KRTC-O': { name: '橘線', color: '#faa61a', badge: true },
+  'KRTC-R': { name: '紅線', color: '#e20b1c', hasClass: true },
+  'KRTC-O': { name: '橘線', color: '#faa61a', hasClass: true },
   'KRTC-C': { name: '環狀輕軌', color: '#8dc63f' },
 };
+/** The lines that are recognised by their name in the label of a ride, if the ride has no line code. */
+const LINES_IN_LABELS = ['TRTC-BR', 'TRTC-BL', 'TRTC-G', 'TRTC-O', 'TRTC-R'];
 const AIRPORT_METRO_COLOR = '#8246af';
 const SERVICE_NAMES: Readonly<Record<string, string>> = { express: '直達車', commuter: '普通車' };
 
+/** Returns the line's code as the server sends it: BL, BL-1 or TRTC:BL-1. */
 const lineCode = (ride: ServiceFields): string => String(ride.line || ride.route_id || '');
-const systemPrefix = (id: string | undefined): string => String(id ?? '').split(':')[0]!;
+
+/** Returns the system in an id: TRTC for TRTC:BL-1:0:all. */
+const systemOfId = (id: string | undefined): string => String(id ?? '').split(':')[0]!;
+
+/** Returns the key of the ride's line in `LINES`: TRTC-BL for the system TRTC and the code TRTC:BL-1. */
 function lineKey(system: string | undefined, ride: ServiceFields): string {
   const codeWithoutSystem = lineCode(ride).replace(/^(?:TRTC|KRTC):/, '');
-  return `${system}-${codeWithoutSystem.split('-')[0]}`;
+  const [codeWithoutRoute] = codeWithoutSystem.split('-');
+  return `${system}-${codeWithoutRoute}`;
 }
+
 const hasServiceName = ({ service_type = '' }: ServiceFields): boolean => Object.hasOwn(SERVICE_NAMES, service_type);
 
 /** Returns the name of the line, which only exists for metros in Taipei and Kaohsiung. */
-const railLineNames = (ride: ServiceFields): string | undefined =>
-  LINES[lineKey(ride.system || systemPrefix(ride.pattern_id || ride.route_id || ride.line), ride)]?.name;
+function railLineName(ride: ServiceFields): string | undefined {
+  const system = ride.system || systemOfId(ride.pattern_id || ride.route_id || ride.line);
+  return LINES[lineKey(system, ride)]?.name;
+}
 
 /** The name of the train or line for travellers: 直達車, 板南線. Internal codes such as "A-4" are not shown. */
 export function railServiceLabel(ride: ServiceFields): string {
   if (hasServiceName(ride)) return SERVICE_NAMES[ride.service_type!]!;
-  const lineName = railLineNames(ride);
+  const lineName = railLineName(ride);
   if (lineName) return lineName;
   const code = lineCode(ride);
   const isInternalCode = /^[A-Z]+-\d+$/.test(code);
@@ -40,8 +51,8 @@ export function railServiceLabel(ride: ServiceFields): string {
 /** The CSS classes that colour the label of a line. */
 export function railLineClass(ride: ServiceFields): string {
   if (hasServiceName(ride)) return ride.service_type!;
-  const key = lineKey(ride.system || systemPrefix(ride.pattern_id), ride);
-  return LINES[key]?.badge ? `metro app-rail-line-${key.toLowerCase()}` : 'metro';
+  const key = lineKey(ride.system || systemOfId(ride.pattern_id), ride);
+  return LINES[key]?.hasClass ? `metro app-rail-line-${key.toLowerCase()}` : 'metro';
 }
 
 /** The colour of the ride's line, or empty if it has none. */
@@ -50,10 +61,8 @@ export function lineColor(ride: ServiceFields): string {
   if (line) return line.color;
   if (ride.system === 'TYMC' || ride.operator?.id === 'TYMC') return AIRPORT_METRO_COLOR;
   const label = String(ride.route_label ?? '');
-  const lineInLabel = Object.entries(LINES).find(
-    ([key, { name, badge }]) => key.startsWith('TRTC') && badge && label.includes(name),
-  );
-  return lineInLabel?.[1].color ?? '';
+  const lineInLabel = LINES_IN_LABELS.map((key) => LINES[key]!).find(({ name }) => label.includes(name));
+  return lineInLabel?.color ?? '';
 }
 
 const LIGHT_COLORS: readonly string[] = ['#f8b61c', '#ffdb00', '#faa61a', '#8dc63f'];

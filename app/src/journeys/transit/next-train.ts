@@ -1,7 +1,8 @@
 import { isFiniteNumber } from '../../core/readers';
+import { taipeiDayUnlessToday } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { formatEpochClock, formatTransitClock, roundUpToMinutes, transitClockText } from './clock';
+import { formatEpochClock, formatTransitClock, parseTransitTime, roundUpToMinutes, transitClockText } from './clock';
 import { transitMarkMarkup, transitSystemIdentity } from './identity';
 import { railLineClass, railServiceLabel } from './lines';
 import type { HeadwayReference, LiveArrival, ServiceFields, TransitDepartures, TransitItinerary } from './responses';
@@ -86,19 +87,21 @@ export function nextTrainCountdown(
   return countdownWithoutTime(min === max ? `約 ${min} 分` : `${min}–${max} 分`, '班距參考', 'reference');
 }
 
-/**
- * City metros run often, so minutes are shown. For the Airport MRT and for the first train of the morning, the time of
- * day is shown first.
- */
+/** City metros run so often that minutes are more useful than the time of day. */
+const isCityMetro = (system: string | undefined): boolean => system === 'TRTC' || system === 'KRTC';
+
+/** Returns the day of a time in Unix seconds, or an empty text if it is today. */
+const dayUnlessToday = (time: number, now: number): string => taipeiDayUnlessToday(time * 1000, now * 1000);
+
 function countdownTo(at: number, kind: 'live' | 'scheduled', system: string | undefined, now: number): TrainCountdown {
   const minutes = roundUpToMinutes(at - now);
   const isLive = kind === 'live';
   const isDue = isLive && minutes <= 1;
-  const clock = transitClockText(at, now * 1000);
-  if ((system === 'TRTC' || system === 'KRTC') && minutes < 60 && clock === formatTransitClock(at))
+  const showsMinutes = isCityMetro(system) && minutes < 60 && dayUnlessToday(at, now) === '';
+  if (showsMinutes)
     return { main: isDue ? '即將到站' : `約 ${Math.max(1, minutes)} 分`, note: isLive ? '即時' : '表定', kind, at };
   const note = isLive ? `${isDue ? '即將到站' : `約 ${minutes} 分到站`} · 即時` : `約 ${minutes} 分後 · 表定`;
-  return { main: clock, note, kind, at };
+  return { main: transitClockText(at, now * 1000), note, kind, at };
 }
 
 /** The next train as a sentence. Uses the first valid entry of each list, because the server has sorted them. */
@@ -135,9 +138,13 @@ export function arrivalWindowText(
 ): string {
   if (stale || offline) return '抵達時間待更新';
   const times = isFiniteNumber(at) ? [at] : rowsOf(window ?? []);
-  const futureTimes = times.filter((time) => isFiniteNumber(time) && time > now);
-  const [first, ...more] = new Set(futureTimes.map((time) => transitClockText(time, now * 1000)));
-  if (!first) return '抵達時間尚未提供';
-  const day = first.slice(0, first.indexOf(' ') + 1); // The day is shown only once.
-  return `約 ${[first, ...more.map((clock) => clock.replace(day, ''))].join('–')} 抵達`;
+  const futureTimes = times.filter((time) => parseTransitTime(time) > now * 1000);
+  const [first] = futureTimes;
+  if (first === undefined) return '抵達時間尚未提供';
+  // If all times are on the same day, the day is shown only once: 3/10 05:58–06:10.
+  const firstDay = dayUnlessToday(first, now);
+  const clocks = futureTimes.map((time) =>
+    dayUnlessToday(time, now) === firstDay ? formatTransitClock(time) : transitClockText(time, now * 1000),
+  );
+  return `約 ${firstDay && `${firstDay} `}${[...new Set(clocks)].join('–')} 抵達`;
 }

@@ -3,7 +3,6 @@ import { haversineMeters, isWgs84Coordinate } from '../../flights/geo-helpers';
 import { transitSystemIdentity } from './identity';
 import record from './offline-network.json';
 import type { ServiceFields } from './responses';
-import { isMetroSystem } from './stations';
 
 // This module has the stations and running times of the airports' metros, for guidance without a connection, as in a
 // tunnel. `npm run data` creates the data.
@@ -47,7 +46,7 @@ export type NetworkSegment = {
    * Planned duration of the ride as a share of the published times, at most 1. Kaohsiung's published times are rounded
    * up to whole minutes.
    */
-  pace: number;
+  durationFactor: number;
   fetchedAt: number;
   reverseReference: boolean;
 };
@@ -67,7 +66,7 @@ export const offlineMetroNetwork = record as unknown as OfflineMetroNetwork;
 
 const MAX_CLOCK_ERROR_S = 86_400; // Tolerates a device clock that is a day slow.
 const MAX_STATION_DISTANCE_M = 350;
-const MIN_PACE = 0.5; // Share of the published duration. A plan below this is probably for other stations.
+const MIN_DURATION_FACTOR = 0.5; // Share of the published duration. A plan below this is probably for other stations.
 const RAIL_MODES: readonly unknown[] = ['rail', 'metro', 'light_rail'];
 const AIRPORT_METRO_ENDS = new Map([
   ['臺北', '台北'],
@@ -84,29 +83,38 @@ const removeStationSuffix = (name: string): string => name.replace(/(?:捷運|�
 
 /** Returns a station name for comparisons: 台北車站 and 臺北 become equal. */
 const stationNameKey = (name = ''): string => removeStationSuffix(unifyCharacters(name.trim()));
-/** Like `stationNameKey`, but 捷運忠孝復興站 and 忠孝復興 become equal, too. */
+/**
+ * Like `stationNameKey`, but 捷運忠孝復興站 and 忠孝復興 become equal, too. Use it together with the positions, because
+ * more stations become equal.
+ */
 function stationMatchKey(name = ''): string {
   const nameWithoutMetroPrefix = unifyCharacters(name).replace(/^捷運/, '');
   return removeStationSuffix(nameWithoutMetroPrefix);
 }
 
-const hasStationList = (leg: NetworkLeg): boolean => Array.isArray(leg.stations) && leg.stations.length > 1;
+const hasStationList = (leg: NetworkLeg): leg is NetworkLeg & { stations: readonly string[] } =>
+  Array.isArray(leg.stations) && leg.stations.length > 1;
 const stationOf = (id: string): NetworkStation => offlineMetroNetwork.stations[id]!;
 
-/** Returns the indexes of the stations in a pattern where a leg starts and ends, or null. */
+/** The indexes of the stations in a pattern where a leg starts and ends. */
+type Span = { start: number; end: number };
+
+function findSpanOfStations(pattern: NetworkPattern, legStations: readonly string[]): Span | null {
+  const start = pattern.stations.indexOf(legStations[0]!);
+  const isContained = start >= 0 && legStations.every((id, index) => pattern.stations[start + index] === id);
+  return isContained ? { start, end: start + legStations.length - 1 } : null;
+}
+
+/** Returns null if the pattern does not contain the leg. `matchesPoint` is for legs without a list of stations. */
 function findSpan(
-  { stations }: NetworkPattern,
+  pattern: NetworkPattern,
   leg: NetworkLeg,
-  matchesPoint: (station: NetworkStation, end?: NamedPoint) => boolean,
-) {
-  if (hasStationList(leg)) {
-    const start = stations.indexOf(leg.stations![0]!);
-    const isContained = start >= 0 && leg.stations!.every((id, index) => stations[start + index] === id);
-    return isContained ? { start, end: start + leg.stations!.length - 1 } : null;
-  }
-  const [start = -1, end = -1] = [leg.from, leg.to].map((point) =>
-    stations.findIndex((id) => matchesPoint(stationOf(id), point)),
-  );
+  matchesPoint: (station: NetworkStation, point?: NamedPoint) => boolean,
+): Span | null {
+  if (hasStationList(leg)) return findSpanOfStations(pattern, leg.stations);
+  const findIndex = (point?: NamedPoint) => pattern.stations.findIndex((id) => matchesPoint(stationOf(id), point));
+  const start = findIndex(leg.from);
+  const end = findIndex(leg.to);
   return start >= 0 && end > start ? { start, end } : null;
 }
 
@@ -115,18 +123,16 @@ const isSameStation = (station: NetworkStation, point?: NamedPoint): boolean =>
   isWgs84Coordinate(point) &&
   haversineMeters(station, point) < MAX_STATION_DISTANCE_M;
 
+const hasTimes = (edge: NetworkEdge | null): edge is NetworkEdge => edge !== null && edge[0] > 0 && edge[1] >= 0;
+
+/** Returns the part of a pattern that a leg covers. Null if it does not cover any, or if a time is missing. */
 function createSegment(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment | null {
   const span = findSpan(pattern, leg, isSameStation);
   if (!span) return null;
   const ids = pattern.stations.slice(span.start, span.end + 1);
-  const edges: NetworkSegment['edges'] = [];
-  for (const edge of pattern.edges.slice(span.start, span.end)) {
-    if (!edge) return null;
-    const [run, dwell, basis] = edge;
-    if (run > 0 && dwell >= 0) edges.push({ run, dwell, basis });
-  }
-  const hasAllTimes = edges.length === ids.length - 1;
-  if (!hasAllTimes) return null;
+  const publishedEdges = pattern.edges.slice(span.start, span.end);
+  if (publishedEdges.length !== ids.length - 1 || !publishedEdges.every(hasTimes)) return null;
+  const edges = publishedEdges.map(([run, dwell, basis]) => ({ run, dwell, basis }));
   const publishedS = edges.reduce((sum, { run, dwell }) => sum + run + dwell, 0);
   const plannedS = leg.travel_seconds ?? leg.duration_seconds ?? publishedS;
   return {
@@ -134,7 +140,7 @@ function createSegment(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment
     system: pattern.system,
     stops: ids.map(stationOf),
     edges,
-    pace: Math.min(1, Math.max(MIN_PACE, plannedS / publishedS)),
+    durationFactor: Math.min(1, Math.max(MIN_DURATION_FACTOR, plannedS / publishedS)),
     fetchedAt: offlineMetroNetwork.fetched_at,
     reverseReference: edges.some(({ basis }) => basis !== 'published'),
   };
@@ -146,28 +152,33 @@ function serviceTypeOf({ service_type, route_label = '' }: NetworkLeg): string {
   return /普通|commuter/i.test(route_label) ? 'commuter' : '';
 }
 
-const findPatterns = (system: string, service: string | undefined, id: string | undefined): NetworkPattern[] =>
-  offlineMetroNetwork.patterns.filter(
+/** `service` only matters for the Airport MRT, which has express and commuter trains. */
+function findPatterns(system: string, service: string | undefined, id: string | undefined): NetworkPattern[] {
+  const hasServices = system === 'TYMC';
+  return offlineMetroNetwork.patterns.filter(
     (pattern) =>
-      pattern.system === system && (system !== 'TYMC' || pattern.service === service) && (!id || pattern.id === id),
+      pattern.system === system && (!hasServices || pattern.service === service) && (!id || pattern.id === id),
   );
+}
 
-const segments = new WeakMap<NetworkLeg, NetworkSegment | null>();
+function findSegment(leg: NetworkLeg): NetworkSegment | null {
+  const patternId = hasStationList(leg) ? leg.pattern_id : undefined;
+  const patterns = findPatterns(transitSystemIdentity(leg).code, serviceTypeOf(leg), patternId);
+  const segments = patterns.flatMap((pattern) => createSegment(pattern, leg) ?? []);
+  const distinctRides = new Set(segments.map(({ stops, edges }) => JSON.stringify([stops, edges])));
+  return distinctRides.size === 1 ? segments[0]! : null;
+}
+
+/** Caches the segments, because the guidance needs them for every fix. */
+const segmentsByLeg = new WeakMap<NetworkLeg, NetworkSegment | null>();
 
 /** Returns the stops and times of a leg, or null unless all matching patterns agree on them. */
 export function networkSegmentForLeg(leg: NetworkLeg | null | undefined, now = Date.now()): NetworkSegment | null {
   if (!leg || !RAIL_MODES.includes(leg.mode) || !isNetworkCurrent(now)) return null;
-  if (segments.has(leg)) return segments.get(leg) ?? null;
-  const system = transitSystemIdentity(leg).code;
-  const service = serviceTypeOf(leg);
-  if (!isMetroSystem(system) || (system === 'TYMC' && service !== 'express' && service !== 'commuter')) return null;
-
-  const found = findPatterns(system, service, hasStationList(leg) ? leg.pattern_id : undefined).flatMap(
-    (pattern) => createSegment(pattern, leg) ?? [],
-  );
-  const distinctRuns = new Set(found.map(({ stops, edges }) => JSON.stringify([stops, edges])));
-  const segment = distinctRuns.size === 1 ? found[0]! : null;
-  segments.set(leg, segment);
+  const cached = segmentsByLeg.get(leg);
+  if (cached !== undefined) return cached;
+  const segment = findSegment(leg);
+  segmentsByLeg.set(leg, segment);
   return segment;
 }
 
@@ -181,7 +192,8 @@ const withoutDirectionWords = (text: string): string =>
 function terminusDisplayName(leg: ServiceFields, name: string): string {
   const text = withoutDirectionWords(name);
   if (transitSystemIdentity(leg).code !== 'TYMC') return text;
-  return AIRPORT_METRO_ENDS.get(stationNameKey(text).replace(/^a\d+[a-z]?/i, '')) ?? text;
+  const nameWithoutCode = stationNameKey(text).replace(/^a\d+[a-z]?/i, ''); // The name may begin with a code like A14a.
+  return AIRPORT_METRO_ENDS.get(nameWithoutCode) ?? text;
 }
 
 /** Where the train is going, without "往". Empty if that is uncertain. */

@@ -55,21 +55,21 @@ export function nearbyStations<AnyStation extends Station>(
     .slice(0, 3);
 }
 
-/** Returns the station where the user is. Keeps the current one while it is not much farther away than the nearest. */
+/** Returns the station where the user is. Keeps the previous one while it is not much farther away than the nearest. */
 export function currentStation<AnyStation extends Station>(
   stations: readonly AnyStation[],
   fix: PositionFix,
   now = Date.now(),
-  currentId = '',
+  previousId = '',
   radius = 400,
 ): NearStation<AnyStation> | null {
   if (!isFixUsableIgnoringAuthorization(fix, now)) return null;
   const sorted = stationsByDistance(stations, fix.coords);
   const [nearest, second] = sorted;
   if (!nearest || nearest.distance > radius) return null;
-  const current = sorted.find(({ id }) => id === currentId);
-  if (current && current.distance <= radius && current.distance - nearest.distance < MAX_EXTRA_DISTANCE_M)
-    return current;
+  const previous = sorted.find(({ id }) => id === previousId);
+  if (previous && previous.distance <= radius && previous.distance - nearest.distance < MAX_EXTRA_DISTANCE_M)
+    return previous;
   return areTooClose(nearest, second, fix) ? null : nearest;
 }
 

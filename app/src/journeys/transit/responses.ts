@@ -158,7 +158,7 @@ export type TransitPayloads = {
 };
 export type TransitKind = keyof TransitPayloads;
 
-/** The query parameters, in this order. */
+/** The query parameters. They appear in the URL in the order in which they were added to this object. */
 export type TransitParameters = { airport: string } & Record<string, string>;
 
 /** `offline` tells that the request failed and `payload` is the last valid response to it. */

@@ -64,9 +64,13 @@ export function createRouteInfoDialog({
   function onClick(event: MouseEvent): void {
     const target = event.target as Element;
     const link = target.closest<HTMLAnchorElement>('a[data-info-source]');
-    if (link) event.preventDefault();
-    if (link || target.closest('.app-dropdown-dismiss')) close();
-    if (link) onExternal?.(link.href);
+    if (link) {
+      event.preventDefault();
+      close();
+      onExternal?.(link.href);
+    } else if (target.closest('.app-dropdown-dismiss')) {
+      close();
+    }
   }
 
   function onClose(): void {

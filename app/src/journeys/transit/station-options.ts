@@ -27,21 +27,28 @@ function suggestedStations(catalog: StationChoices, current = '', selected = '')
   return new Set([current, selected, ...airport, ...neighbours, ...hubs].filter(Boolean));
 }
 
-const systemGroup = (id: string): string =>
-  id.startsWith('TYMC:') ? '桃園機場捷運' : id.startsWith('TRTC:') ? '台北捷運' : '高雄捷運';
+function systemGroup(id: string): string {
+  if (id.startsWith('TYMC:')) return '桃園機場捷運';
+  return id.startsWith('TRTC:') ? '台北捷運' : '高雄捷運';
+}
 
 const groupRank = (group: string): number =>
   FIRST_GROUPS.includes(group) ? FIRST_GROUPS.indexOf(group) : FIRST_GROUPS.length;
 
 export function stationOptionsMarkup(catalog: StationChoices, current = '', selected = ''): string {
   const suggested = suggestedStations(catalog, current, selected);
-  const groups = new Map<string, string>();
-  for (const station of catalog.stations) {
-    const { id } = station;
-    const group = catalog.nearbyStationIds?.includes(id) ? NEARBY : suggested.has(id) ? ON_THE_LINE : systemGroup(id);
-    groups.set(group, (groups.get(group) ?? '') + optionMarkup(station, FIRST_GROUPS.includes(group), id === selected));
+  function groupOf(id: string): string {
+    if (catalog.nearbyStationIds?.includes(id)) return NEARBY;
+    return suggested.has(id) ? ON_THE_LINE : systemGroup(id);
   }
-  return [...groups]
+
+  const optionsByGroup = new Map<string, string>();
+  for (const station of catalog.stations) {
+    const group = groupOf(station.id);
+    const option = optionMarkup(station, FIRST_GROUPS.includes(group), station.id === selected);
+    optionsByGroup.set(group, (optionsByGroup.get(group) ?? '') + option);
+  }
+  return [...optionsByGroup]
     .sort(([a], [b]) => groupRank(a) - groupRank(b) || a.localeCompare(b))
     .map(([label, options]) => `<optgroup label="${label}">${options}</optgroup>`)
     .join('');

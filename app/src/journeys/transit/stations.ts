@@ -37,7 +37,7 @@ export function isAirportSystemStation(airport: string, stationId: string): bool
 
 export type BoardedPattern<Pattern> = Pattern & { station: string; alighting: string };
 
-/** Returns the patterns that lead from a station to the alighting station, or to any if that is not given. */
+/** Returns the patterns that lead from a station to the alighting station. That is their last one if it is not given. */
 export function patternsFromStation<Pattern extends { stations: readonly string[] }>(
   catalog: { patterns?: readonly Pattern[] } | null | undefined,
   station: string,
@@ -46,9 +46,10 @@ export function patternsFromStation<Pattern extends { stations: readonly string[
   const boarded: BoardedPattern<Pattern>[] = [];
   for (const pattern of catalog?.patterns ?? []) {
     const { stations } = pattern;
-    const start = stations.indexOf(station);
-    const end = alighting || stations.at(-1)!;
-    if (start >= 0 && stations.indexOf(end, start + 1) > start) boarded.push({ ...pattern, station, alighting: end });
+    const boardingIndex = stations.indexOf(station);
+    const alightingStation = alighting || stations.at(-1)!;
+    const leadsThere = boardingIndex >= 0 && stations.includes(alightingStation, boardingIndex + 1);
+    if (leadsThere) boarded.push({ ...pattern, station, alighting: alightingStation });
   }
   return boarded;
 }

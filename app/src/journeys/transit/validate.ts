@@ -205,19 +205,26 @@ function assertPlan(response: Fields, airport: string, request: Request): void {
   );
   const airportEnd = mode === 'to' ? destination : origin;
   assert(
-    isAirportStation(airport, airportEnd) || isRideBetweenOtherStations(response, airport, request),
+    isAirportStation(airport, airportEnd) || isRideFromCurrentStation(response, airport, request),
     '所選行程未連接機場站',
   );
   for (const itinerary of itineraries) assertItinerary(asRecord(itinerary), origin, destination);
 }
 
-/** Whether the plan is a plain metro ride, which need not begin or end at the airport. The server marks such plans. */
-function isRideBetweenOtherStations(response: Fields, airport: string, request: Request): boolean {
+/**
+ * Whether the plan continues a trip from the airport at the station where the traveller is now. Such a plan need not
+ * contain an airport station, and the server marks it.
+ */
+function isRideFromCurrentStation(response: Fields, airport: string, request: Request): boolean {
   const { mode, origin = '', destination = '' } = request;
-  const isMarkedByServer = response.context_kind === 'current_leg' && response.origin_is_airport === false;
+  const isTripFromAirport = mode === 'from';
   const isOnAirportMetros = [origin, destination].every((id) => isAirportSystemStation(airport, id));
-  return mode === 'from' && isStationId(origin) && isOnAirportMetros && isMarkedByServer;
+  const isMarkedByServer = response.context_kind === 'current_leg' && response.origin_is_airport === false;
+  return isTripFromAirport && isStationId(origin) && isOnAirportMetros && isMarkedByServer;
 }
+
+const isStationListBetween = (stations: unknown, from: string, to: string): boolean =>
+  Array.isArray(stations) && stations.every(isStationId) && stations[0] === from && stations.at(-1) === to;
 
 function assertItinerary(itinerary: Fields, origin: string, destination: string): void {
   assert(typeof itinerary.id === 'string' && isArrayWithLength(itinerary.legs, 1, MAX.legs), '行程分段不完整');
@@ -229,11 +236,7 @@ function assertItinerary(itinerary: Fields, origin: string, destination: string)
       (mode === 'rail' || mode === 'transfer') && isStationId(from) && isStationId(to) && from === currentStation,
       '行程分段不連通',
     );
-    assert(
-      mode !== 'rail' ||
-        (Array.isArray(stations) && stations.every(isStationId) && stations[0] === from && stations.at(-1) === to),
-      '停靠站序不符',
-    );
+    if (mode === 'rail') assert(isStationListBetween(stations, from, to), '停靠站序不符');
     currentStation = to;
   }
 }

@@ -30,7 +30,10 @@ const CLEARANCE_M = 3;
 const MIN_BEND_M = 0.01;
 const SAME_STATION_M = 0.001;
 
-/** Plans routes for landed aircraft without reports: off the runway, and on the reviewed taxiways to the apron. */
+/**
+ * Plans how landed aircraft taxi on when their reports have ended: off the runway, and on the taxiways of `RunwayPaths`
+ * to the apron.
+ */
 export function createTaichungLandingRouting({
   routes,
   surface: surfaceAt,

@@ -28,8 +28,8 @@ gl_Position = projectionMatrix * vec4(mvPosition.xyz * ${DEPTH_SCALE}, 1.0);
 gl_Position.y += ${LOOK.size.toFixed(1)} / (2.0 * scale) * gl_Position.w;`;
 
 /**
- * Returns the distance at which a ray reaches a height, or Infinity. For a tap on an aircraft, that is the height of
- * its top. At ground level, the runway in front of the aircraft could be hit first.
+ * Returns the distance at which a ray reaches a height, or Infinity. For a tap on an aircraft, pass the height of its
+ * top. With a lower height, the runway in front of the aircraft could be nearer, and would be selected instead.
  */
 function distanceToHeight({ origin, direction }: Ray, height: number): number {
   const distance = (height - origin.y) / direction.y;

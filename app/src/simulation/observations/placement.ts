@@ -11,8 +11,8 @@ import type { SurfaceAt } from './surfaces';
 
 const IN_LINE = { minCosine: Math.cos(MathUtils.degToRad(20)), maxOffsetM: 100, beforeM: 6500, beyondM: 1600 };
 /**
- * Below `minHeightM` above the ground, aircraft fly only over the runway. Reports from more than `maxDepthM` below the
- * ground are ignored.
+ * Flying aircraft that are less than `minHeightM` above the ground are drawn only over the runway. Reports from more
+ * than `maxDepthM` below the ground are ignored.
  */
 const LOW = { minHeightM: 2, maxDepthM: 15 };
 const KNOWN_ALTITUDE_REFERENCES: readonly unknown[] = [PRESSURE_ALTITUDE, '幾何高度 AMSL'];

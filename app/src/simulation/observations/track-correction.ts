@@ -83,8 +83,7 @@ export function applyTrackCorrection(
   const { position, time } = poseOnTrack;
   const elapsedS = time - startedAt;
   const offsetShare = remainingOffsetShare(elapsedS / durationS);
-  // At full velocity, the aircraft would need only this time for the distance that it has covered at the fading
-  // velocity.
+  // The distance that the fading velocity has moved the aircraft, as a number of seconds at the initial velocity.
   const secondsAtFullVelocity = velocityFadeS * offsetOfFadingSpeed(elapsedS / velocityFadeS);
   position[0] += offset[0] * offsetShare + relativeVelocity[0] * secondsAtFullVelocity;
   position[2] += offset[1] * offsetShare + relativeVelocity[1] * secondsAtFullVelocity;

@@ -52,7 +52,8 @@ export type TrackedAircraft = ReportTrend &
     /** Page time at which the aircraft began to fade at its last position, because there was no new pose to draw. */
     lastPositionSince: number | undefined;
     /**
-     * Page time at which the aircraft began to wait beside its track. Starts again while the track is off the pavement.
+     * Page time at which the aircraft began to wait beside its track. Set to the current time in each frame in which the
+     * track is off the pavement, so that the aircraft then waits on.
      */
     waitsForTrackSince: number | undefined;
     correction: TrackCorrection;

@@ -19,7 +19,7 @@ export function chooseSimulationEquipment(row: Flight, choice = 'auto'): Equipme
   if (isDomesticFlight(row)) return { model: 'AT76', basis: '國內線 ATR 72 備援外觀；非實際派機確認' };
   if (row.source === 'tdx') return { model: 'Unknown', basis: 'TDX 未提供機型，使用 A320 CEO 預設外型' };
 
-  // Domestic flights of AE and B7 use turboprops. They have returned above, so this choice is only for other flights.
+  // Domestic flights, which use turboprops, are handled above. This choice is for all others.
   const airlines = new Set(row.aliases?.map((alias) => alias.slice(0, 2)));
   const model = airlines.size > 1 ? undefined : FLEET_TYPES[row.code?.slice(0, 2) ?? ''];
   if (!model) return { model: 'Unknown', basis: '公告未提供機型，使用中性輪廓' };

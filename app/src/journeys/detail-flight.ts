@@ -10,7 +10,7 @@ import type { FlightDetailCapture, JourneyFlight, JourneyFlightItem, JourneyTrac
 
 const MAX_HANDOFF_AGE_MS = 120_000;
 
-export type OpenFlightOptions = {
+export type DetailFlightOptions = {
   navigation: HomeNavigation;
   tracks(): readonly JourneyTrack[];
   isConfigured(icao: string): boolean;
@@ -33,7 +33,7 @@ function takeFlightFromAirportPage(): JourneyHandoff | null {
 }
 
 /** Keeps track of the flight on the detail page: one of the user's trips, or one that a page has listed. */
-export function createOpenFlight({
+export function createDetailFlight({
   navigation,
   tracks,
   isConfigured,
@@ -41,29 +41,42 @@ export function createOpenFlight({
   notify,
   closeSheet,
   render,
-}: OpenFlightOptions) {
-  let trackKey = '';
+}: DetailFlightOptions) {
+  /** The key of the trip on the page, if the flight is one of the user's trips. */
+  let trackKey: string | undefined;
+  /** The flight as a page has listed it. Null if the page was opened for a trip. */
   let listedFlight: JourneyFlightItem | null = null;
   let fromFlights = false;
   let handoff = takeFlightFromAirportPage();
   /** The airport page that passed the flight on. The back button returns to it. */
   let sceneAirport = '';
 
+  function selectTrack(key: string | undefined): void {
+    trackKey = key;
+    listedFlight = null;
+  }
+
+  function selectListed(item: JourneyFlightItem | null): void {
+    trackKey = undefined;
+    listedFlight = item;
+  }
+
+  function findTrack(): JourneyTrack | undefined {
+    const selectedTrack = tracks().find(({ key }) => key === trackKey);
+    if (selectedTrack || !listedFlight) return selectedTrack;
+    const trackOfListedFlight = findTrackForFlight(tracks(), listedFlight.flight);
+    // From now on the key identifies the trip, because its flight can change and then no longer match the listed one.
+    if (trackOfListedFlight) trackKey = trackOfListedFlight.key;
+    return trackOfListedFlight;
+  }
+
+  /** Returns the flight as a trip if it is one, otherwise as it was listed. */
   function current(): JourneyFlightItem | null {
-    const track =
-      tracks().find(({ key }) => key === trackKey) ??
-      (listedFlight && findTrackForFlight(tracks(), listedFlight.flight));
-    if (!track) return listedFlight;
-    trackKey = track.key;
-    return { t: track, flight: track.flight, fetched_at: track.fetched_at, verified: true };
+    const track = findTrack();
+    return track ? { t: track, flight: track.flight, fetched_at: track.fetched_at, verified: true } : listedFlight;
   }
 
   const isInFlights = () => navigation.context().page === 'flights';
-
-  function show(key: string, item: JourneyFlightItem | null): void {
-    trackKey = key;
-    listedFlight = item;
-  }
 
   function openDetailPage(): void {
     closeSheet();
@@ -85,16 +98,19 @@ export function createOpenFlight({
     clearSceneAirport(): void {
       sceneAirport = '';
     },
-    show,
-    clear: () => show('', null),
+    /** Selects a trip for the page, without opening or drawing the page. */
+    selectTrack,
+    /** Like `selectTrack`, but for a flight that is not one of the trips. */
+    selectListed,
+    clear: () => selectListed(null),
 
     openTrack(key: string): void {
-      show(key, null);
+      selectTrack(key);
       openDetailPage();
     },
 
     openListed(ref: string): void {
-      show('', findListed(ref) ?? null);
+      selectListed(findListed(ref) ?? null);
       if (!listedFlight) return;
       if (!current()!.verified) notify('航班資訊持續更新中，請稍後再設定行程提醒。');
       openDetailPage();
@@ -104,7 +120,7 @@ export function createOpenFlight({
       if (!handoff) return;
       const { flight, fetched_at, verified, sceneAirport: scene } = handoff;
       handoff = null;
-      show('', {
+      selectListed({
         flight,
         fetched_at: fetched_at || '',
         verified: verified === true,
@@ -137,7 +153,7 @@ export function createOpenFlight({
     restore(capture: Partial<FlightDetailCapture> | null | undefined): void {
       const { flight, fetched_at, verified } = capture ?? {};
       if (!isFlight(flight) || !isConfigured(flight.airport)) return;
-      show('', { flight, fetched_at: fetched_at || '', verified: verified === true, trackingSupported: true });
+      selectListed({ flight, fetched_at: fetched_at || '', verified: verified === true, trackingSupported: true });
       fromFlights = capture?.fromFlights === true && isInFlights();
       navigation.openFlightDetail(flight.code || '航班詳情');
       render();
@@ -145,4 +161,4 @@ export function createOpenFlight({
   };
 }
 
-export type OpenFlight = ReturnType<typeof createOpenFlight>;
+export type DetailFlight = ReturnType<typeof createDetailFlight>;
