@@ -135,8 +135,8 @@ export function createFleetJourneys({
   }
 
   /**
-   * While a vehicle works at an aircraft, a second 3D model is drawn in its place, the job's model. Afterwards, this
-   * function shows the fleet's own model of the vehicle again, where the job's model stands.
+   * Shows the fleet's own 3D model of a vehicle again after a job. While the vehicle worked at the aircraft, another
+   * model was drawn instead, the job's model. The fleet's own one appears where that one stands.
    */
   function replaceJobModelByOwn(unit: FleetUnit): void {
     const { object: ownModel, actor: jobModel } = unit;

@@ -147,12 +147,13 @@ export function createMeetings({
     const staysInPath = firstOutside === -1;
     if (staysInPath) return getsCloserToEdge(unit, wayBack) ? wayBack : [];
 
-    const metresTo = (index: number) => (index === 0 ? 0 : distance(wayBack[index - 1].point, wayBack[index].point));
+    const metresFromPrevious = (index: number) =>
+      index === 0 ? 0 : distance(wayBack[index - 1].point, wayBack[index].point);
     let end = firstOutside;
-    let metresOutside = metresTo(firstOutside);
+    let metresOutside = metresFromPrevious(firstOutside);
     while (metresOutside < CLEAR_M && end + 1 < wayBack.length && !isInAircraftPath(wayBack[end + 1], unit)) {
       end++;
-      metresOutside += metresTo(end);
+      metresOutside += metresFromPrevious(end);
     }
     return wayBack.slice(0, end + 1);
   }

@@ -255,7 +255,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Searches for the way out of an aircraft's path. The person walks on during the search. */
   function searchWalkOutOfAircraftPath(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = true;
-    // The search ends where the clearance is ESCAPE_DISTANCE_M. Here, that is at the edge of the path.
+    // The search ends where the clearance is ESCAPE_DISTANCE_M. The function below returns that at the edge of the path.
     startWalkSearch(person, (point) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, person));
   }
 
@@ -316,8 +316,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     vehicle.knownPath = null;
     vehicle.retryAt = vehicle.travel;
     vehicle.speed = 0;
-    const staysHere = mayFadeOut;
-    vehicle.routeComplete = staysHere;
+    const staysHereToFade = mayFadeOut; // otherwise it drives straight on
+    vehicle.routeComplete = staysHereToFade;
   }
 
   /** Accelerates or brakes a vehicle, and moves it. If the vehicle is blocked for too long, it gets another route. */
@@ -424,8 +424,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     // far away, the result would be wrong.
     const canOnlyTestNextPose = vehicle.kind === 'baggage';
     if (canOnlyTestNextPose) return true;
-    // A vehicle that is too close to an obstacle may move although it is. With the wide margin, that applies to more
-    // vehicles, so the vehicle could later be stopped at a pose that has passed the test above.
+    // `canMove` is less strict with a vehicle that is closer to an obstacle than the margin. By the wide margin, that is
+    // so more often. While the vehicle drives, only the usual one counts, and the same pose could then stop it.
     return canMove(point, yaw, vehicle, MARGIN.usual);
   }
 
