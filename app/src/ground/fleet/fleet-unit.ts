@@ -145,7 +145,8 @@ export const isUnderWay = ({ state }: FleetUnit): boolean =>
 
 /**
  * Returns the test of poses for a path search. It is the same as `canMove`, except on the first metres of a baggage
- * train that is bent now. `canMove` assumes a straight train, so only the tractor is tested until the train is straight.
+ * train that is bent now. `canMove` assumes a straight train, so until the train is straight, only its tractor is
+ * tested.
  */
 export function ignoreCartsWhileTrainIsBent(
   vehicle: Object3D,

@@ -169,11 +169,14 @@ export function createMeetings({
   function stopDrivingBack(unit: FleetUnit): boolean {
     const { givingWay } = unit;
     if (!givingWay || !unit.route) return false;
-    // `resumeIndex` was set as if the vehicle would reverse the whole way. It stops earlier, so it must continue towards
-    // the point that it has passed last. For example, it was to reverse from point 9 to point 6, and then to continue
-    // towards point 7. If it stops between the points 8 and 7, it has not reached two points, and continues towards 8.
+    // `resumeIndex` was set as if the vehicle would reverse the whole way. It stops earlier, so it must continue
+    // towards the point that it has passed last. Example: it was to reverse from point 9 to point 6, and to continue
+    // towards point 7. If it stops between the points 8 and 7, it has not reached two points, and continues
+    // towards point 8.
+    const endOfWayBackIndex = givingWay.resumeIndex - 1;
     const pointsNotReached = unit.route.length - unit.routeIndex;
-    givingWay.resumeIndex += pointsNotReached - 1;
+    const lastPassedIndex = endOfWayBackIndex + pointsNotReached;
+    givingWay.resumeIndex = lastPassedIndex;
     unit.route = null;
     unit.speed = 0;
     unit.blocked = 0;

@@ -500,8 +500,8 @@ export function createServiceFleet({
       for (const job of jobs.values()) job.requested = false;
     },
     /**
-     * Requests a vehicle for an aircraft. Must be called again in every frame, as long as the vehicle is needed. Returns
-     * true while the vehicle works at the aircraft.
+     * Requests a vehicle for an aircraft. Must be called again in every frame, as long as the vehicle is needed.
+     * Returns true while the vehicle works at the aircraft.
      */
     request(jobModel: Object3D, request: FleetRequest): boolean {
       addOrContinueJob(jobModel, request);

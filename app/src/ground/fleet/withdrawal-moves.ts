@@ -255,7 +255,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   /** Searches for the way out of an aircraft's path. The person walks on during the search. */
   function searchWalkOutOfAircraftPath(person: WithdrawalRecord): void {
     person.isLeavingAircraftPath = true;
-    // The search ends where the clearance is ESCAPE_DISTANCE_M. The function below returns that at the edge of the path.
+    // The search ends where the clearance is ESCAPE_DISTANCE_M. This function returns that at the edge of the path.
     startWalkSearch(person, (point) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, person));
   }
 
@@ -424,8 +424,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     // far away, the result would be wrong.
     const canOnlyTestNextPose = vehicle.kind === 'baggage';
     if (canOnlyTestNextPose) return true;
-    // `canMove` is less strict with a vehicle that is closer to an obstacle than the margin. By the wide margin, that is
-    // so more often. While the vehicle drives, only the usual one counts, and the same pose could then stop it.
+    // `canMove` is less strict with a vehicle that is already closer to an obstacle than the margin. With the wide
+    // margin, more vehicles are. While the vehicle drives, the usual margin counts, and the same pose could stop it.
     return canMove(point, yaw, vehicle, MARGIN.usual);
   }
 

@@ -181,8 +181,8 @@ function startDrivingAway(apron: Apron, entry: AircraftServiceEntry, tug: Object
 }
 
 /**
- * Moves the tug away from the nose for one frame, in short steps. At the end of its lane, or if something is in the way,
- * a search finds the path on which the tug continues.
+ * Moves the tug away from the nose for one frame, in short steps. At the end of its lane, or if something is in the
+ * way, a search finds the path on which the tug continues.
  */
 function driveAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const { tug } = entry;

@@ -84,7 +84,9 @@ export type PlacementTestOptions = {
 type TestedActor = {
   /** Null if there is no model yet. */
   object: Object3D | null;
-  /** The kind whose size is tested. The quick test of a single point uses the size of a person for all vehicles. */
+  /** Whether only a single point is tested, quickly. The tested size is then that of a person, for all vehicles. */
+  isQuickTest: boolean;
+  /** The kind whose size is tested. */
   kind: ServiceVehicleKind;
   /** The actual kind of the vehicle or person. */
   realKind: ServiceVehicleKind;
@@ -151,6 +153,7 @@ export function createPlacementTest({
   let nearby: { aircraft: readonly ServicedAircraft[]; actors: readonly Actor[] } = apron;
   const tested: TestedActor = {
     object: null,
+    isQuickTest: false,
     kind: 'tug',
     realKind: 'tug',
     servedAircraft: null,
@@ -202,8 +205,8 @@ export function createPlacementTest({
     if (mustKeepAway || !isAlreadyOnApron(actor)) return false;
     const isInsideRectangle = isTaxiing(aircraft) && isTooCloseNow(actor, obstacle, DEFAULT_MARGIN_M);
     if (!isInsideRectangle) return isAllowedThoughTooClose(box, actor, obstacle);
-    // The vehicle is already inside the rectangle around a taxiing aircraft. It may then use the free ground there, as if
-    // the aircraft stood still. Only the parts of the aircraft that are too low for it are in its way.
+    // The vehicle is already inside the rectangle around a taxiing aircraft. It may then use the free ground there, as
+    // if the aircraft stood still. Only the parts of the aircraft that are too low for it are in its way.
     standingObstacle.model = aircraft.object;
     standingObstacle.own = isOwn;
     return isClearOfObstacle(box, actor, standingObstacle) || isAllowedThoughTooClose(box, actor, standingObstacle);
@@ -401,19 +404,19 @@ export function createPlacementTest({
   }
 
   function canStandAt(point: PlanPoint, yaw: number, actor: TestedActor): boolean {
-    const { kind, margin, options } = actor;
+    const { kind, margin, options, isQuickTest } = actor;
     if (!isClear(serviceFootprint(point, yaw, kind, margin, outline), actor)) return false;
     const pavingMargin = options.strict ? strictMarginsOf(kind).paving : 0;
     if (!isPosePaved(point, yaw, kind, pavingMargin)) return false;
     // `isPosePaved` only tests some points along the outline, and may miss the corner of a wall. So the walls are
     // tested separately. That is not necessary in the quick test of a single point, because its box is small.
-    const isQuickTest = options.aircraftKind !== undefined; // the option is only set for this test
     return isQuickTest || isClearOfWalls(serviceFootprint(point, yaw, kind, 0, outline));
   }
 
   return function canPlaceServiceActor(point, yaw, kind, actor, aircraft, options = PLAIN) {
     nearby = options.among ? updateNeighbourhood(point, options.among) : apron;
     tested.object = actor;
+    tested.isQuickTest = options.aircraftKind !== undefined; // the option is only set for this test
     tested.kind = kind;
     tested.realKind = options.aircraftKind ?? kind;
     tested.servedAircraft = aircraft;
