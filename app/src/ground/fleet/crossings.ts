@@ -16,18 +16,18 @@ const BACKWARDS = -1;
 const here = createGroundPose();
 
 /**
- * Whether an aircraft will certainly roll over a place. Aircraft are drawn later than they are reported, so the next
- * part of their path is already known. Predicted positions do not count. The path of `servedAircraft` is ignored.
+ * Whether an aircraft other than `ignoredAircraft` will certainly roll over a place. Aircraft are drawn half a minute
+ * later than they are reported, so the next part of their path is already known. Predicted positions do not count.
  */
-export function isInReportedAircraftPath(
-  aircraftPaths: AircraftPaths | undefined,
+export function isAircraftSureToReach(
   place: GroundPose,
+  aircraftPaths: AircraftPaths | undefined,
   kind: ServiceVehicleKind,
-  servedAircraft: AircraftReference,
+  ignoredAircraft: AircraftReference,
 ): boolean {
   const withinS = Infinity;
   const onlyReportedPositions = true;
-  return aircraftPaths?.isInPath(place, kind, servedAircraft, withinS, onlyReportedPositions) ?? false;
+  return aircraftPaths?.isInPath(place, kind, ignoredAircraft, withinS, onlyReportedPositions) ?? false;
 }
 
 export function createCrossings({ aircraftPaths, now }: { aircraftPaths: AircraftPaths | undefined; now(): number }) {
@@ -82,12 +82,13 @@ export function createCrossings({ aircraftPaths, now }: { aircraftPaths: Aircraf
     maySearchWayOutOfAircraftPath,
 
     /** Whether an aircraft will certainly roll over the place where a vehicle's route ends. */
-    endsInReportedAircraftPath: ({ route, kind, reference: servedAircraft }: FleetUnit): boolean =>
-      route !== null && isInReportedAircraftPath(aircraftPaths, route[route.length - 1], kind, servedAircraft),
+    isAircraftSureToReachEndOfRoute: ({ route, kind, reference: servedAircraft }: FleetUnit): boolean =>
+      route !== null && isAircraftSureToReach(route[route.length - 1], aircraftPaths, kind, servedAircraft),
 
     /**
-     * Whether a vehicle must stop on its route for an aircraft. If it already stands in the aircraft's path, it stops
-     * only if it can then get out backwards or on a new route. Otherwise it drives on.
+     * Whether a vehicle must stop on its route for an aircraft. A vehicle that is already in the aircraft's path only
+     * stops if it can then leave that path backwards or on a new route. Otherwise it keeps driving, to leave the path
+     * at the other side.
      */
     mustStopForAircraft(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
       const isGettingOutOfTheWay = Boolean(unit.givingWay || unit.isLeavingAircraftPath);

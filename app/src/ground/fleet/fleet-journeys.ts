@@ -15,12 +15,13 @@ import {
   driveUnit,
   type FleetUnit,
   type FleetUnitState,
+  ignoreCartsWhileTrainIsBent,
   isUnderWay,
   MARGIN,
   type RoutePoint,
   recordCurrentPose,
   recordHistory,
-  relaxTestUntilTrainIsStraight,
+  restartBlockedTime,
   shapeRouteSpeeds,
   type UnitMoveTest,
 } from './fleet-unit';
@@ -29,7 +30,7 @@ import type { FleetPortal } from './sites';
 
 export type JourneyOptions = {
   units: readonly FleetUnit[];
-  /** Hiding places under boarding bridges. */
+  /** Places under boarding bridges where vehicles can disappear and reappear without the user seeing it. */
   portals: readonly FleetPortal[];
   /** Seconds on the fleet's clock. */
   now(): number;
@@ -39,7 +40,10 @@ export type JourneyOptions = {
    * return false there, too.
    */
   canPoint?(point: PlanPoint, unit: FleetUnit): boolean;
-  /** Returns a text that changes whenever something near the point has moved. */
+  /**
+   * Returns a text that changes whenever something near the point has moved. A failed path search is only repeated
+   * early if this text has changed.
+   */
   getObstacleVersion(about: PlanPoint): string;
   /** Predicts where aircraft will roll next. */
   aircraftPaths?: AircraftPaths;
@@ -131,8 +135,8 @@ export function createFleetJourneys({
   }
 
   /**
-   * Shows the fleet's own model of a vehicle again after a job, at the place where the job's model was. During the job,
-   * only the job's model is drawn.
+   * Shows the fleet's own 3D model of a vehicle again after a job. While the vehicle worked at the aircraft, another
+   * model was drawn instead, the job's model. The fleet's own one appears where that one stands.
    */
   function replaceJobModelByOwn(unit: FleetUnit): void {
     const { object: ownModel, actor: jobModel } = unit;
@@ -147,14 +151,15 @@ export function createFleetJourneys({
 
   /** Sends a vehicle back to its bay, on its recorded path if possible. */
   function returnHome(unit: FleetUnit): void {
-    const isDrawnByJobModel = unit.actor !== unit.object;
-    if (isDrawnByJobModel) replaceJobModelByOwn(unit);
-    const recordedWayHome = takeRecordedWayHome(unit);
+    const isJobModelDrawn = unit.actor !== unit.object;
+    if (isJobModelDrawn) replaceJobModelByOwn(unit);
     detachJobModel(unit);
+    const recordedWayHome = takeRecordedWayHome(unit);
     sendTo(unit, unit.home, 'returning');
+    const isRetracing = recordedWayHome !== null;
     unit.route = recordedWayHome;
     unit.routeIndex = 1;
-    unit.cachedReturn = recordedWayHome !== null;
+    unit.cachedReturn = isRetracing;
   }
 
   /** Ends the recording of a vehicle's path, and returns the path as a route home. Null if it cannot be used. */
@@ -162,7 +167,8 @@ export function createFleetJourneys({
     recordCurrentPose(unit);
     const metresFromWhereWorkBegan = distance(groundPoseOf(unit.object).point, unit.target.point);
     const hasPushedAircraft = unit.kind === 'tug' && unit.state === 'working' && metresFromWhereWorkBegan > PUSHED_M;
-    // After a pushback, the recorded path leads back to the aircraft, which waits until the tug has gone.
+    // After a pushback, the tug must take another way. Its recorded path stays near the aircraft, which cannot taxi
+    // before the tug is far enough away.
     const route = hasPushedAircraft ? null : createReturnRoute(unit);
     unit.history = undefined;
     return route;
@@ -178,8 +184,8 @@ export function createFleetJourneys({
     unit.history = undefined;
   }
 
-  /** Moves a vehicle to its bay at once. The vehicle is hidden until the bay is free. */
-  function hideUntilBayIsFree(unit: FleetUnit): void {
+  /** Moves a vehicle to its bay at once. In the state 'unplaced', it is not drawn until the bay is free. */
+  function resetToUnplaced(unit: FleetUnit): void {
     unit.actor = unit.object;
     detachJobModel(unit);
     applyGroundPose(unit.object, unit.home);
@@ -204,40 +210,48 @@ export function createFleetJourneys({
       giveUpHidingPlaces(unit);
       return;
     }
-    if (unit.isLeavingAircraftPath) giveUpBadWayOut(unit);
-    if (unit.isLeavingAircraftPath) return; // the way out is still good
-    const mustStop = !unit.route || unit.blocked > STUCK_S.inTheWay || crossings.mustStopForAircraft(unit, unit.route);
-    const isStillBraking = mustStop && unit.route !== null && unit.speed > 0;
-    if (isStillBraking) return;
-    if (mustStop && crossings.standsInAircraftPath(unit)) {
-      const canGetOut = getOutOfAircraftPath(unit);
-      if (canGetOut) return;
+    if (unit.isLeavingAircraftPath) {
+      const keepsWayOut = !giveUpWayOutIfBad(unit);
+      if (keepsWayOut) return;
+    }
+    if (mustStop(unit)) {
+      const isStillBraking = unit.route !== null && unit.speed > 0;
+      if (isStillBraking) return;
+      const isGettingOut = crossings.standsInAircraftPath(unit) && getOutOfAircraftPath(unit);
+      if (isGettingOut) return;
     }
     const mustStillWaitAside = meetings.waitAsideOrResume(unit);
     if (!mustStillWaitAside) findOrReplaceRoute(unit);
   }
 
+  /** Whether a vehicle cannot drive on now: it has no route, an obstacle is in its way, or an aircraft is coming. */
+  const mustStop = (unit: FleetUnit): boolean =>
+    !unit.route || unit.blocked > STUCK_S.inTheWay || crossings.mustStopForAircraft(unit, unit.route);
+
   /**
    * Ends a vehicle's drive out of an aircraft's path if the new route is blocked, or if the aircraft will also roll
-   * over the end of that route.
+   * over the end of that route. Returns false if neither is the case.
    */
-  function giveUpBadWayOut(unit: FleetUnit): void {
-    const isAircraftComingToEndOfRoute = crossings.endsInReportedAircraftPath(unit);
+  function giveUpWayOutIfBad(unit: FleetUnit): boolean {
+    const isAircraftComingToEndOfRoute = crossings.isAircraftSureToReachEndOfRoute(unit);
     const isBlocked = unit.blocked >= STUCK_S.onRoute;
-    if (!isAircraftComingToEndOfRoute && !isBlocked) return;
+    if (!isAircraftComingToEndOfRoute && !isBlocked) return false;
     if (isAircraftComingToEndOfRoute) unit.nextWayOutSearchAt = now(); // there is no time to wait
     unit.route = null;
     unit.isLeavingAircraftPath = undefined;
     unit.blocked = 0;
+    return true;
   }
 
   /** Makes a vehicle leave the path of an aircraft, backwards if that is quick enough. Returns false if it cannot. */
   function getOutOfAircraftPath(unit: FleetUnit): boolean {
     const canReverseInTime = crossings.canReverseOutOfAircraftPath(unit);
     if (canReverseInTime && meetings.reverseOrResumeRoute(unit)) return true;
-    if (searchWayOutOfAircraftPath(unit)) return true;
-    // Reversing may take too long, but is better than standing still in front of the aircraft.
-    return meetings.reverseOrResumeRoute(unit);
+    const isSearchingOtherWay = searchWayOutOfAircraftPath(unit);
+    if (isSearchingOtherWay) return true;
+    // Reversing will probably take too long, but is better than standing still in front of the aircraft.
+    const reversesTooLate = meetings.reverseOrResumeRoute(unit);
+    return reversesTooLate;
   }
 
   /** Gives a vehicle a route if it has none, and replaces a route that has been blocked for too long. */
@@ -255,27 +269,30 @@ export function createFleetJourneys({
     if (unit.search?.status === 'blocked') handleFailedSearch(unit);
   }
 
-  /** Lets a blocked vehicle wait, drive back, or give up its route and search for another one. */
+  /** Takes a vehicle's route away if it has been blocked for too long, unless the vehicle is letting others pass. */
   function handleBlockedRoute(unit: FleetUnit, route: RoutePoint[]): void {
-    const isWaitingForAircraft = isInAircraftPath(route[unit.routeIndex], unit);
-    if (isWaitingForAircraft) {
-      unit.blocked = 0;
-      return;
+    const isLettingOthersPass = letOthersPass(unit, route);
+    if (!isLettingOthersPass) giveUpBlockedRoute(unit, route);
+  }
+
+  /** Lets a blocked vehicle wait or drive back for an aircraft or another vehicle. Returns false if there is none. */
+  function letOthersPass(unit: FleetUnit, route: readonly RoutePoint[]): boolean {
+    const isAircraftComing = isInAircraftPath(route[unit.routeIndex], unit);
+    if (isAircraftComing) {
+      restartBlockedTime(unit);
+      return true;
     }
-    const wasDrivingBack = meetings.stopDrivingBack(unit);
-    if (wasDrivingBack) return;
+    const waitsAsideNow = meetings.stopDrivingBack(unit); // blocked on its way back, so it waits where it is
+    if (waitsAsideNow) return true;
     const isRetracing = unit.cachedReturn === true;
-    if (isRetracing) {
-      const letsOtherVehiclePass = meetings.waitOrDriveBackForStoppedVehicle(unit);
-      if (letsOtherVehiclePass) return;
-    }
-    countFailureAtSamePlace(unit);
-    if (isWorthTryingAgain(unit)) unit.savedReturn = { route, index: unit.routeIndex, cachedReturn: isRetracing };
-    dropBlockedRoute(unit);
+    return isRetracing && meetings.letStoppedVehiclePass(unit);
   }
 
   /** Takes a vehicle's route away. The vehicle searches for another one soon, even if no obstacle has moved. */
-  function dropBlockedRoute(unit: FleetUnit): void {
+  function giveUpBlockedRoute(unit: FleetUnit, route: RoutePoint[]): void {
+    countFailureAtSamePlace(unit);
+    const { routeIndex: index, cachedReturn } = unit;
+    if (isWorthTryingAgain(unit)) unit.savedReturn = { route, index, cachedReturn };
     unit.route = null;
     unit.search = null;
     unit.cachedReturn = undefined;
@@ -318,7 +335,7 @@ export function createFleetJourneys({
 
   // ── Searches ──
 
-  /** Returns `canPoint` for one vehicle, or undefined if `createFleetJourneys` was called without it. */
+  /** Returns `isPointFree` with the vehicle filled in, as path searches need it. Undefined if there is no such test. */
   function createPointTest(unit: FleetUnit): ((point: PlanPoint) => boolean) | undefined {
     return isPointFree && ((point) => isPointFree(point, unit));
   }
@@ -329,8 +346,7 @@ export function createFleetJourneys({
     const isReachedBeforeAircraft = createAircraftPathTest(unit);
     const isFree: MoveTest = (point, yaw) =>
       isClearOfBays(point, yaw) && isReachedBeforeAircraft(point, yaw) && canMove(point, yaw, unit, MARGIN.wide);
-    const isFreeForTractor = createPointTest(unit);
-    return relaxTestUntilTrainIsStraight(unit.object, isFreeForTractor, isFree);
+    return ignoreCartsWhileTrainIsBent(unit.object, createPointTest(unit), isFree);
   }
 
   /** Rejects poses in the bays of other vehicles, because these may come home meanwhile. */
@@ -351,14 +367,13 @@ export function createFleetJourneys({
 
   /**
    * Creates a test for a vehicle that stands in the path of an aircraft. It rejects the poses that the aircraft reaches
-   * before the vehicle. All poses are allowed if the vehicle stands in no such path, or if the aircraft comes so soon
-   * that the vehicle cannot get out of its way in time.
+   * before the vehicle.
    */
   function createAircraftPathTest(unit: FleetUnit): MoveTest {
     const start = groundPoseOf(unit.object);
-    if (!isInAircraftPath(start, unit)) return allowAllPoses;
-    const isAircraftAboutToArrive = isInAircraftPath(start, unit, START_DELAY_S);
-    if (isAircraftAboutToArrive) return allowAllPoses;
+    const canStopBeforePaths = !isInAircraftPath(start, unit); // so its route may lead through the paths of aircraft
+    const isTooLateToAvoidAircraft = isInAircraftPath(start, unit, START_DELAY_S);
+    if (canStopBeforePaths || isTooLateToAvoidAircraft) return allowAllPoses;
     return (point, yaw) => {
       const arrivesAfterS = distance(start.point, point) / DRIVE.speedMps + START_DELAY_S;
       return !isInAircraftPath({ point, yaw }, unit, arrivesAfterS);
@@ -417,8 +432,8 @@ export function createFleetJourneys({
       return;
     }
     unit.failures = (unit.failures ?? 0) + 1;
-    // The next search starts after RETRY_S.blocked if an obstacle has moved since this one began, and otherwise only
-    // after another RETRY_S.evenIfUnchanged.
+    // If an obstacle has moved since the failed search began, the next search starts after RETRY_S.blocked. If not,
+    // `startSearchIfWorthwhile` waits for RETRY_S.evenIfUnchanged in addition.
     const { searchVersion: obstacleVersionAtSearchStart } = unit;
     unit.goalVersion = obstacleVersionAtSearchStart;
     unit.retryAt = now() + RETRY_S.blocked;
@@ -529,8 +544,9 @@ export function createFleetJourneys({
   }
 
   /**
-   * Sends a vehicle from its bay to a hiding place under a boarding bridge, if it has already served an aircraft, and
-   * another vehicle of its kind is waiting in the same zone.
+   * Removes a vehicle that is not needed from its bay: sends it to a hiding place under a boarding bridge, where it can
+   * disappear. Only vehicles that have already served an aircraft may leave, and only while another one of their kind
+   * waits in the same zone.
    */
   function sendToHidingPlaceIfSpare(unit: FleetUnit): void {
     const { kind, used: servedAircraftCount, portalRetryAt: nextAttemptAt = 0 } = unit;
@@ -576,7 +592,7 @@ export function createFleetJourneys({
   return {
     sendTo,
     returnHome,
-    hideUntilBayIsFree,
+    resetToUnplaced,
     updateRoute,
     advanceSearch,
     drive,
@@ -587,7 +603,7 @@ export function createFleetJourneys({
 
 const allowAllPoses: MoveTest = () => true;
 
-/** Hides the model that was drawn at the aircraft during the job, and separates the vehicle from it. */
+/** Ends the use of the 3D model that was drawn in place of a vehicle during its job: hides it, and unlinks it. */
 export function detachJobModel(unit: FleetUnit): void {
   const jobModel = unit.source;
   if (!jobModel) return;

@@ -42,10 +42,14 @@ export type FleetUnit = {
   kind: FleetKind;
   home: FleetBay;
   object: Object3D;
-  /** The model that is drawn: `source` while the vehicle works at an aircraft, otherwise `object`. */
+  /**
+   * The model that is drawn: `source` while the vehicle works at an aircraft, otherwise `object`, which is the fleet's
+   * own model of the vehicle.
+   */
   actor: Object3D;
   state: FleetUnitState;
   stateAt: number;
+  /** The model that is drawn at the aircraft during the vehicle's job. Null while the vehicle has no job. */
   source: Object3D | null;
   /** The aircraft that the vehicle serves, or that it served last. */
   reference: Object3D | null;
@@ -140,20 +144,17 @@ export const isUnderWay = ({ state }: FleetUnit): boolean =>
   state === 'inbound' || state === 'returning' || state === 'exiting';
 
 /**
- * Returns a less strict `canMove` for path searches. Searches test a baggage train as if it were straight, but a bent
- * train only becomes straight on the first metres of its path. There, only its tractor is tested.
+ * Returns the test of poses for a path search. It is the same as `canMove`, except on the first metres of a baggage
+ * train that is bent now. `canMove` assumes a straight train, so until the train is straight, only its tractor is
+ * tested.
  */
-export function relaxTestUntilTrainIsStraight(
+export function ignoreCartsWhileTrainIsBent(
   vehicle: Object3D,
   isFreeForTractor: ((point: PlanPoint) => boolean) | undefined,
   canMove: MoveTest,
 ): MoveTest {
-  const testTractorWhileTrainIsBent = createMoveTestForBentTrain(vehicle, isFreeForTractor);
-  return (point, yaw) => {
-    const canTractorMove = testTractorWhileTrainIsBent(point, yaw);
-    const isTrainStraight = canTractorMove === undefined;
-    return isTrainStraight ? canMove(point, yaw) : canTractorMove;
-  };
+  const canBentTrainMove = createMoveTestForBentTrain(vehicle, isFreeForTractor); // undefined where `canMove` decides
+  return (point, yaw) => canBentTrainMove(point, yaw) ?? canMove(point, yaw);
 }
 
 /**
@@ -167,6 +168,11 @@ export function isGettingOutOfAircraftPath({ isLeavingAircraftPath: isOnNewRoute
 
 export const isWaiting = ({ state }: FleetUnit): boolean =>
   state === 'standby' || state === 'stored' || state === 'unplaced';
+
+/** Restarts the time after which a blocked vehicle is given another route. Until then, the vehicle waits. */
+export function restartBlockedTime(unit: FleetUnit): void {
+  unit.blocked = 0;
+}
 
 /**
  * Adds speed limits to a path. Vehicles slow down in bends, and stop at the end and wherever they change between

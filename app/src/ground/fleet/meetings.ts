@@ -7,6 +7,7 @@ import {
   MARGIN,
   type RecordedPose,
   type RoutePoint,
+  restartBlockedTime,
   type SavedRoute,
   shapeRouteSpeeds,
   type UnitMoveTest,
@@ -56,10 +57,11 @@ export function createMeetings({
     distance(groundPoseOf(one.object).point, groundPoseOf(other.object).point) < MEETS_M;
 
   /**
-   * Lets a blocked vehicle wait or drive back, because another vehicle has stopped nearby, and they probably block each
-   * other. Returns false if there is no such vehicle, or if this one has already driven back on this journey.
+   * Makes a blocked vehicle drive back for another one that has stopped nearby, because they probably block each other.
+   * If the other one is already making room, this one waits. Returns false if there is no such vehicle, or if this one
+   * cannot drive back, or has already done so on this journey.
    */
-  function waitOrDriveBackForStoppedVehicle(unit: FleetUnit): boolean {
+  function letStoppedVehiclePass(unit: FleetUnit): boolean {
     if (!unit.route || unit.hasDrivenBackForVehicle) return false;
     const hasStopped = ({ blocked, givingWay }: FleetUnit) => blocked > 0 || givingWay !== undefined;
     const stoppedVehicle = units.find(
@@ -68,7 +70,7 @@ export function createMeetings({
     if (!stoppedVehicle) return false;
     const isOtherMakingRoom = stoppedVehicle.givingWay !== undefined;
     if (isOtherMakingRoom) {
-      unit.blocked = 0; // this vehicle keeps waiting, and is only checked again after some seconds
+      restartBlockedTime(unit);
       return true;
     }
     unit.hasDrivenBackForVehicle = true;
@@ -135,23 +137,25 @@ export function createMeetings({
   }
 
   /**
-   * Returns the poses of a vehicle that drives back out of the path of an aircraft. They end soon after the edge of
-   * that path, because the route may enter the path again farther back. Returns an empty list if the vehicle would only
-   * get deeper into the path.
+   * Returns the poses of a vehicle that drives back out of the path of an aircraft. They end CLEAR_M outside that path,
+   * or earlier if the way back enters the path again. Returns an empty list if the vehicle would only get deeper into
+   * the path.
    */
   function findWayBackFromAircraft(unit: FleetUnit, interruptedRoute: SavedRoute): RecordedPose[] {
     const wayBack = findWayBack(unit, interruptedRoute, DRIVES_BACK_M.fromAircraft);
-    let metresOutsidePath = 0;
-    for (let index = 1; index < wayBack.length; index++) {
-      const isOutsidePath = !isInAircraftPath(wayBack[index], unit);
-      const entersPathAgain = metresOutsidePath > 0 && !isOutsidePath;
-      if (entersPathAgain) return wayBack.slice(0, index);
-      if (isOutsidePath) metresOutsidePath += distance(wayBack[index - 1].point, wayBack[index].point);
-      const isFarEnoughOutside = metresOutsidePath >= CLEAR_M;
-      if (isFarEnoughOutside) return wayBack.slice(0, index + 1);
+    const firstOutside = wayBack.findIndex((pose) => !isInAircraftPath(pose, unit));
+    const staysInPath = firstOutside === -1;
+    if (staysInPath) return getsCloserToEdge(unit, wayBack) ? wayBack : [];
+
+    const metresFromPrevious = (index: number) =>
+      index === 0 ? 0 : distance(wayBack[index - 1].point, wayBack[index].point);
+    let end = firstOutside;
+    let metresOutside = metresFromPrevious(firstOutside);
+    while (metresOutside < CLEAR_M && end + 1 < wayBack.length && !isInAircraftPath(wayBack[end + 1], unit)) {
+      end++;
+      metresOutside += metresFromPrevious(end);
     }
-    const endsOutsidePath = metresOutsidePath > 0;
-    return endsOutsidePath || getsCloserToEdge(unit, wayBack) ? wayBack : [];
+    return wayBack.slice(0, end + 1);
   }
 
   /** Whether a way back ends closer to the edge of the aircraft's path than it begins. */
@@ -165,8 +169,10 @@ export function createMeetings({
   function stopDrivingBack(unit: FleetUnit): boolean {
     const { givingWay } = unit;
     if (!givingWay || !unit.route) return false;
-    // `resumeIndex` was set for the end of the way back, but the vehicle has not got that far. It will continue towards
-    // the point of its original route that it has passed last.
+    // `resumeIndex` was set as if the vehicle would reverse the whole way. It stops earlier, so it must continue
+    // towards the point that it has passed last. Example: it was to reverse from point 9 to point 6, and to continue
+    // towards point 7. If it stops between the points 8 and 7, it has not reached two points, and continues
+    // towards point 8.
     const endOfWayBackIndex = givingWay.resumeIndex - 1;
     const pointsNotReached = unit.route.length - unit.routeIndex;
     const lastPassedIndex = endOfWayBackIndex + pointsNotReached;
@@ -208,7 +214,7 @@ export function createMeetings({
   }
 
   return {
-    waitOrDriveBackForStoppedVehicle,
+    letStoppedVehiclePass,
     reverseOrResumeRoute,
     stopDrivingBack,
     waitAsideOrResume,
@@ -235,8 +241,8 @@ function isDrivingAroundObstacle(unit: FleetUnit): boolean {
 }
 
 /**
- * Returns the pose that a vehicle takes at a point of its route when it drives back. For a baggage train, the pose must
- * be a recorded one, because only those include the carts. Undefined if none was recorded there.
+ * Returns the pose that a vehicle takes at a point of its route when it drives back. A baggage train also needs the
+ * poses of its carts there. These are only known where they were recorded. Undefined if they were not.
  */
 function poseOnWayBack(
   { kind, history: recordedPath }: FleetUnit,
@@ -244,7 +250,8 @@ function poseOnWayBack(
   index: number,
 ): RecordedPose | undefined {
   const routePoint = route[index];
-  const isRecordedPose = isRetracing === true; // such a route is the recorded path itself, reversed
-  if (isRecordedPose || kind !== 'baggage') return routePoint;
+  const includesCarts = isRetracing === true; // such a route was made from the recorded path
+  const needsCarts = kind === 'baggage' && !includesCarts;
+  if (!needsCarts) return routePoint;
   return recordedPath?.findLast(({ point }) => distance(point, routePoint.point) < SAME_M);
 }

@@ -167,15 +167,10 @@ export function createServiceFleet({
     return job;
   }
 
-  /**
-   * Requests a vehicle for an aircraft. Must be called again in every frame, as long as the vehicle is needed. Returns
-   * true while the vehicle works at the aircraft.
-   */
-  function requestVehicle(jobModel: Object3D, request: FleetRequest): boolean {
+  function addOrContinueJob(jobModel: Object3D, request: FleetRequest): void {
     const job = jobs.get(jobModel) ?? addJob(jobModel, request);
     updateJob(job, request);
     if (job.unit) continueJob(job, job.unit);
-    return isAtWork(jobModel);
   }
 
   function updateJob(job: FleetJob, { target, reference, profile, priority = 0, dueInS = 0 }: FleetRequest): void {
@@ -233,14 +228,14 @@ export function createServiceFleet({
   }
 
   /**
-   * Called when an aircraft no longer needs a vehicle. The vehicle drives home. A completed job stays in the list, so
-   * that no second vehicle comes, unless `forgetsCompletedJob` is set.
+   * Called when an aircraft no longer needs a vehicle. The vehicle drives home. A completed job stays in the list,
+   * because otherwise the next request would bring a second vehicle. `force` removes it nevertheless.
    */
-  function endRequest(jobModel: Object3D, forgetsCompletedJob = false): void {
+  function release(jobModel: Object3D, force = false): void {
     const job = jobs.get(jobModel);
     if (!job) return;
-    const mustKeepJob = job.completed && !forgetsCompletedJob;
-    if (mustKeepJob) jobModel.visible = false;
+    const isStillNeeded = job.completed && !force;
+    if (isStillNeeded) jobModel.visible = false;
     else removeJob(job);
   }
 
@@ -291,15 +286,19 @@ export function createServiceFleet({
   }
 
   /** Whether a tug on its way home can take a job. It must first be far enough from its last aircraft. */
-  function canTugTurnBack({ givingWay, object, reference: lastAircraft, profile: lastExtent }: FleetUnit): boolean {
-    // After the page was in the background, a tug may have been sent home by mistake, because its aircraft was not
-    // drawn yet. The tug must be able to turn back as soon as the aircraft appears.
-    const mayHaveBeenSentHomeByMistake = isAfterPause;
-    if (mayHaveBeenSentHomeByMistake) return true;
-    if (givingWay) return false;
-    const hasLastAircraft = lastExtent !== null;
-    if (!hasLastAircraft) return true;
-    const metresFromLastAircraft = distanceToAircraft(groundPoseOf(object, pose).point, lastAircraft, lastExtent);
+  function canTugTurnBack({
+    givingWay,
+    object,
+    reference: lastAircraft,
+    profile: lastAircraftSize,
+  }: FleetUnit): boolean {
+    // When the page becomes visible again, some aircraft are only drawn after some seconds. Their tugs are sent home
+    // meanwhile, because no aircraft requests them. Each must turn back as soon as its aircraft appears.
+    if (isAfterPause) return true;
+    const isLettingOthersPass = givingWay !== undefined;
+    if (isLettingOthersPass) return false;
+    if (!lastAircraftSize) return true; // the tug has served no aircraft yet
+    const metresFromLastAircraft = distanceToAircraft(groundPoseOf(object, pose).point, lastAircraft, lastAircraftSize);
     return metresFromLastAircraft > CLEAR_OF_LAST_AIRCRAFT_M;
   }
 
@@ -366,15 +365,23 @@ export function createServiceFleet({
     if (isDue) startWorkOrDriveToTarget(tug, job);
   }
 
-  function updateVisibility(unit: FleetUnit, lighting: boolean): void {
+  const isNearCamera = ({ actor }: FleetUnit): boolean =>
+    !camera || camera.position.distanceTo(actor.position) < SERVICES_SEEN_M;
+
+  function updateVisibility(unit: FleetUnit): void {
     const { object, actor, state } = unit;
-    const isDrawnByJobModel = actor !== object;
-    if (!isDrawnByJobModel) object.visible = state !== 'stored' && state !== 'unplaced';
-    const isNear = !camera || camera.position.distanceTo(actor.position) < SERVICES_SEEN_M;
-    object.parent!.visible = isNear;
-    beacons.enabled = lighting && (unit.kind === 'patrol' || !isWaiting(unit));
-    const hasBeacons = unit.kind === 'tug' || unit.kind === 'patrol';
-    if (isNear && hasBeacons) flashServiceBeacons(actor, now, beacons);
+    const isJobModelDrawn = actor !== object;
+    if (!isJobModelDrawn) object.visible = state !== 'stored' && state !== 'unplaced';
+    const groupHiddenFarAway = object.parent!;
+    groupHiddenFarAway.visible = isNearCamera(unit);
+  }
+
+  function flashBeacons(unit: FleetUnit, lighting: boolean): void {
+    const isPatrolCar = unit.kind === 'patrol';
+    const hasBeacons = isPatrolCar || unit.kind === 'tug';
+    if (!hasBeacons || !isNearCamera(unit)) return;
+    beacons.enabled = lighting && (isPatrolCar || !isWaiting(unit));
+    flashServiceBeacons(unit.actor, now, beacons);
   }
 
   function showVehiclesInFreeBays(): void {
@@ -411,7 +418,8 @@ export function createServiceFleet({
       if (unit.state === 'working') recordHistory(unit);
       else if (unit.state === 'at-portal') journeys.storeOnceHidden(unit);
       else if (unit.state === 'standby') journeys.sendToHidingPlaceIfSpare(unit);
-      updateVisibility(unit, options?.lighting ?? true);
+      updateVisibility(unit);
+      flashBeacons(unit, options?.lighting ?? true);
     }
     return spent;
   }
@@ -444,7 +452,7 @@ export function createServiceFleet({
     const job = jobOf(unit);
     if (job) job.unit = null;
     endFade(unit);
-    journeys.hideUntilBayIsFree(unit);
+    journeys.resetToUnplaced(unit);
   }
 
   function endFade(unit: FleetUnit): void {
@@ -491,9 +499,16 @@ export function createServiceFleet({
       now = time;
       for (const job of jobs.values()) job.requested = false;
     },
-    request: requestVehicle,
+    /**
+     * Requests a vehicle for an aircraft. Must be called again in every frame, as long as the vehicle is needed.
+     * Returns true while the vehicle works at the aircraft.
+     */
+    request(jobModel: Object3D, request: FleetRequest): boolean {
+      addOrContinueJob(jobModel, request);
+      return isAtWork(jobModel);
+    },
     vehicleOnItsWayTo,
-    release: endRequest,
+    release,
     ready: isAtWork,
     clearFor: isClearOfServiceVehicles,
     update,

@@ -12,12 +12,12 @@ export type ServicePool = {
   /** Builds the first model in advance, because building it takes longer than a frame. */
   prepare(): void;
   /**
-   * Returns the model for an aircraft, which `key` identifies. If the aircraft has none yet, assigns a free one, which
-   * is still hidden. Returns null if all models are in use, or if the aircraft's previous model is still driving or
-   * walking away.
+   * Returns the vehicle or crew member that serves an aircraft. `key` identifies the aircraft and the service. If there
+   * is none yet, assigns a free one, which is still hidden. Returns null if all are in use, or if the previous one is
+   * still driving or walking away from the aircraft.
    */
   acquire(key: string, parent: Object3D): Object3D | null;
-  /** Lets the model that is assigned to an aircraft drive or walk away. Then it can be assigned to another aircraft. */
+  /** Lets the vehicle or crew member with this `key` drive or walk away. It can then serve another aircraft. */
   withdraw(
     key: string,
     manager: WithdrawalManager,
@@ -40,7 +40,10 @@ type ServicePoolOptions = {
   idField?: string;
 };
 
-/** Manages a limited number of models of one kind, which are used again for other aircraft. */
+/**
+ * Manages the 3D models of one kind of vehicle, or of the crew members. Their number is limited, and each model serves
+ * one aircraft after another.
+ */
 export function createServicePool({
   parent,
   createModel,

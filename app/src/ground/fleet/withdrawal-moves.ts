@@ -16,7 +16,6 @@ import { createWayOutSearch } from '../routing/way-out-search';
 import { canDriveClearOfAircraft, createRouteWalker } from '../routing/way-through';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
 import { createMoveTestForBentTrain } from '../vehicles/bent-train';
-
 import { animateCrewFigure } from '../vehicles/crew-figure';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import type { MaterialFade } from '../vehicles/material-fade';
@@ -31,8 +30,8 @@ import {
   WALK,
   yawTowards,
 } from '../vehicles/motion';
-import { isInReportedAircraftPath } from './crossings';
-import { MARGIN, relaxTestUntilTrainIsStraight } from './fleet-unit';
+import { isAircraftSureToReach } from './crossings';
+import { ignoreCartsWhileTrainIsBent, MARGIN } from './fleet-unit';
 import { canStraightenTrainByReversing, createPathHandling, type LeavingState, recordDrivenPath } from './ways-out';
 
 /** A vehicle or person that is leaving an aircraft. All times are in seconds since it began to leave. */
@@ -139,7 +138,7 @@ export const withdrawalClearance = (mover: WithdrawalRecord): number =>
  */
 export function createWithdrawalMoves(rules: WithdrawalRules) {
   const { canMove, canPoint: isPointFree, canPass = () => true } = rules;
-  const { aircraftPaths, getObstacleVersion, reroute, clock } = rules;
+  const { aircraftPaths, getObstacleVersion, reroute: isReroutingEnabled, clock } = rules;
   const { mustWaitForObstacle, resumeKnownPath, reverseUntilStraight } = createPathHandling({ canMove, canPass });
 
   // ── The paths of aircraft ──
@@ -156,17 +155,17 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     aircraftPaths?.isInPath(place, mover.kind, aircraftToIgnore(mover), withinS) ?? false;
 
   /** Whether an aircraft will certainly roll over the place where a vehicle stands. */
-  const standsInReportedAircraftPath = ({ object, kind, reference: servedAircraft }: WithdrawalRecord): boolean =>
-    isInReportedAircraftPath(aircraftPaths, groundPoseOf(object, here), kind, servedAircraft);
+  const isAircraftSureToReachVehicle = ({ object, kind, reference: servedAircraft }: WithdrawalRecord): boolean =>
+    isAircraftSureToReach(groundPoseOf(object, here), aircraftPaths, kind, servedAircraft);
 
   const metresToEdgeOfAircraftPath = (point: PlanPoint, mover: WithdrawalRecord): number =>
     aircraftPaths?.distanceOutOfPath(point, mover.kind, aircraftToIgnore(mover)) ?? 0;
 
   /**
-   * Updates the fields `isInAircraftPath` and `isLeavingAircraftPath`. Returns 'entered' if the path of an aircraft has
-   * just reached the vehicle or person.
+   * Updates the fields `isInAircraftPath` and `isLeavingAircraftPath`. Returns 'entered' if the vehicle or person was
+   * outside the paths of all aircraft at the last call, and is now inside one.
    */
-  function locateInAircraftPath(mover: WithdrawalRecord): 'outside' | 'entered' | 'inside' {
+  function updateAircraftPathState(mover: WithdrawalRecord): 'outside' | 'entered' | 'inside' {
     const wasInPath = mover.isInAircraftPath;
     mover.isInAircraftPath = isInAircraftPath(groundPoseOf(mover.object, here), mover);
     if (mover.isInAircraftPath) return wasInPath ? 'inside' : 'entered';
@@ -186,26 +185,29 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   // ── People ──
 
   function walk(person: WithdrawalRecord, dt: number, mayFadeOut: boolean): void {
-    leaveAircraftPathOnFoot(person, dt);
+    searchWalkOutOfAircraftPathIfNeeded(person, dt);
     const goal = advanceToNextWalkingPoint(person, mayFadeOut);
     stepTowards(person, goal, dt);
     person.speed = person.motion.speed;
-    // A reused model must always get away, because the next aircraft needs it.
-    const maySearchPath = reroute || person.reuseSource;
-    if (maySearchPath && isStuck(person)) searchWalkingPath(person);
+    const isNeededByNextAircraft = person.reuseSource; // so this crew member must get away in any case
+    const maySearchPath = isReroutingEnabled || isNeededByNextAircraft;
+    if (maySearchPath && isStuck(person)) {
+      if (person.isInAircraftPath) searchWalkOutOfAircraftPath(person);
+      else searchWalkAwayFromAircraft(person);
+    }
     animateCrewFigure(person.object, person.motion, person.travel);
   }
 
   /** Searches for another path when a person is in the path of an aircraft, and will not get out of it in time. */
-  function leaveAircraftPathOnFoot(person: WithdrawalRecord, dt: number): void {
-    const location = locateInAircraftPath(person);
+  function searchWalkOutOfAircraftPathIfNeeded(person: WithdrawalRecord, dt: number): void {
+    const location = updateAircraftPathState(person);
     if (location === 'outside') return;
     const isCheckDue = location === 'entered' || (!person.search && isNewSecond(person, dt));
     if (!isCheckDue) return;
     const isRouteGood = person.isLeavingAircraftPath
       ? leadsTowardsEdgeOfAircraftPath(person)
       : hasRouteClearOfAircraft(person);
-    if (!isRouteGood) searchWalkingPath(person);
+    if (!isRouteGood) searchWalkOutOfAircraftPath(person);
   }
 
   /**
@@ -250,24 +252,27 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     if (stepM > MOVED_M) person.blockedTime = 0;
   }
 
-  /**
-   * Searches for a path on which a person can walk out of an aircraft's path, or away from the aircraft that the person
-   * has served.
-   */
-  function searchWalkingPath(person: WithdrawalRecord): void {
-    const mustLeavePath = person.isInAircraftPath;
-    if (!mustLeavePath) person.route = null; // in an aircraft's path, the person walks on during the search
-    person.isLeavingAircraftPath = mustLeavePath;
+  /** Searches for the way out of an aircraft's path. The person walks on during the search. */
+  function searchWalkOutOfAircraftPath(person: WithdrawalRecord): void {
+    person.isLeavingAircraftPath = true;
+    // The search ends where the clearance is ESCAPE_DISTANCE_M. This function returns that at the edge of the path.
+    startWalkSearch(person, (point) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, person));
+  }
+
+  /** Searches for the way from the aircraft that a person has served. The person stands still during the search. */
+  function searchWalkAwayFromAircraft(person: WithdrawalRecord): void {
+    person.isLeavingAircraftPath = false;
+    person.route = null;
+    startWalkSearch(person, (point) => clearanceAt(point, person));
+  }
+
+  function startWalkSearch(person: WithdrawalRecord, clearance: (point: PlanPoint) => number): void {
     person.blockedTime = 0;
     person.retryAt = person.travel + RETRY_S;
-    // The search ends where the progress is ESCAPE_DISTANCE_M: this far from the aircraft, or at the edge of its path.
-    const progressAt = mustLeavePath
-      ? (point: PlanPoint) => ESCAPE_DISTANCE_M - metresToEdgeOfAircraftPath(point, person)
-      : (point: PlanPoint) => clearanceAt(point, person);
     person.search = createEscapeSearch({
       point: person.motion.point,
       canMove: (point, yaw) => canMove(point, yaw, person, MARGIN.wide),
-      clearance: progressAt,
+      clearance,
       clock,
     });
   }
@@ -280,10 +285,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       if (isStraight) searchWayAwayFromAircraft(vehicle);
       return;
     }
-    leaveAircraftPath(vehicle, dt);
-    const hasFoundNoWayOut = vehicle.isLeavingAircraftPath && !vehicle.route && !vehicle.search;
-    if (hasFoundNoWayOut && !standsInReportedAircraftPath(vehicle)) {
-      vehicle.speed = 0; // the vehicle stays where it is, because the aircraft may still stop before it
+    searchWayOutOfAircraftPathIfNeeded(vehicle, dt);
+    if (mustStayInAircraftPath(vehicle)) {
+      vehicle.speed = 0;
       return;
     }
     resumeKnownPath(vehicle);
@@ -297,13 +301,23 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     if (!mustStandStill) driveOn(vehicle, dt);
   }
 
+  /**
+   * Whether a vehicle that has found no way out of an aircraft's path must stay where it is, because the aircraft may
+   * still stop before it. If the aircraft is sure to come, the vehicle drives on without a route instead.
+   */
+  function mustStayInAircraftPath(vehicle: WithdrawalRecord): boolean {
+    const hasFoundNoWayOut = vehicle.isLeavingAircraftPath && !vehicle.route && !vehicle.search;
+    return hasFoundNoWayOut && !isAircraftSureToReachVehicle(vehicle);
+  }
+
   /** Stops a vehicle at the end of its route. It stays there if it is far enough from the aircraft to fade. */
   function endRoute(vehicle: WithdrawalRecord, mayFadeOut: boolean): void {
     vehicle.route = null;
     vehicle.knownPath = null;
     vehicle.retryAt = vehicle.travel;
-    vehicle.routeComplete = mayFadeOut;
     vehicle.speed = 0;
+    const staysHereToFade = mayFadeOut; // otherwise it drives straight on
+    vehicle.routeComplete = staysHereToFade;
   }
 
   /** Accelerates or brakes a vehicle, and moves it. If the vehicle is blocked for too long, it gets another route. */
@@ -316,18 +330,20 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     if (!isBlocked) return;
     vehicle.speed = 0;
     vehicle.blockedTime += dt;
-    if (reroute && isStuck(vehicle)) replaceBlockedRoute(vehicle);
+    if (isReroutingEnabled && isStuck(vehicle)) replaceBlockedRoute(vehicle);
   }
 
   /** Searches for another path when a vehicle is in the path of an aircraft, and will not get out of it in time. */
-  function leaveAircraftPath(vehicle: WithdrawalRecord, dt: number): void {
-    const location = locateInAircraftPath(vehicle);
+  function searchWayOutOfAircraftPathIfNeeded(vehicle: WithdrawalRecord, dt: number): void {
+    const location = updateAircraftPathState(vehicle);
     if (location === 'outside') return;
+    const isFirstCheck = location === 'entered';
     // A planned route is checked again every second, because the aircraft's predicted path changes, and the route may
     // then lead right in front of the aircraft.
-    const isCheckDue = location === 'entered' || (!vehicle.isLeavingAircraftPath && isNewSecond(vehicle, dt));
-    const needsRoute = !vehicle.route && !vehicle.search && vehicle.travel >= vehicle.retryAt;
-    if ((isCheckDue || needsRoute) && !hasRouteClearOfAircraft(vehicle)) searchWayOutOfAircraftPath(vehicle);
+    const mustCheckPlannedRoute = !vehicle.isLeavingAircraftPath && isNewSecond(vehicle, dt);
+    const mayRepeatFailedSearch = !vehicle.route && !vehicle.search && vehicle.travel >= vehicle.retryAt;
+    const isCheckDue = isFirstCheck || mustCheckPlannedRoute || mayRepeatFailedSearch;
+    if (isCheckDue && !hasRouteClearOfAircraft(vehicle)) searchWayOutOfAircraftPath(vehicle);
   }
 
   /**
@@ -364,7 +380,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       }
       const { point, yaw } = next;
       if (!canMove(point, yaw, vehicle)) return false;
-      const needsWideMargin = reroute && !route;
+      const needsWideMargin = isReroutingEnabled && !route;
       if (needsWideMargin && !canMove(point, yaw, vehicle, MARGIN.wide)) return false;
       const haveCartsFollowed = moveBaggageTrain(object, point, yaw);
       if (!haveCartsFollowed) return false;
@@ -395,26 +411,29 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   // ── Searches of vehicles ──
 
-  /** Returns `canPoint` for one vehicle, or undefined if the rules have no `canPoint`. */
+  /** Returns `isPointFree` with the vehicle filled in, as path searches need it. Undefined if there is no such test. */
   function createPointTest(vehicle: WithdrawalRecord): ((point: PlanPoint) => boolean) | undefined {
     return isPointFree && ((point) => isPointFree(point, vehicle));
   }
 
   /** Whether a path search may use a pose. */
   function canSearchThrough(point: PlanPoint, yaw: number, vehicle: WithdrawalRecord): boolean {
-    const hasRoomAround = canMove(point, yaw, vehicle, MARGIN.wide);
-    if (!hasRoomAround) return false;
-    // The test with the usual margin works out where a train's carts are, from where they are now. That would be wrong
-    // for a pose far away.
-    const wouldUsePresentCartPoses = vehicle.kind === 'baggage';
-    return wouldUsePresentCartPoses || canMove(point, yaw, vehicle, MARGIN.usual);
+    const hasRoomForSearch = canMove(point, yaw, vehicle, MARGIN.wide);
+    if (!hasRoomForSearch) return false;
+    // With the usual margin, `canMove` calculates the positions of a train's carts from where they are now. For a pose
+    // far away, the result would be wrong.
+    const canOnlyTestNextPose = vehicle.kind === 'baggage';
+    if (canOnlyTestNextPose) return true;
+    // `canMove` is less strict with a vehicle that is already closer to an obstacle than the margin. With the wide
+    // margin, more vehicles are. While the vehicle drives, the usual margin counts, and the same pose could stop it.
+    return canMove(point, yaw, vehicle, MARGIN.usual);
   }
 
   function searchWayOutOfAircraftPath(vehicle: WithdrawalRecord): void {
     if (!aircraftPaths) return;
     const { object, kind, reference, direction } = vehicle;
     // If the aircraft will come in any case, a way out that takes too long is better than none.
-    const acceptsLateExit = standsInReportedAircraftPath(vehicle);
+    const acceptsLateExit = isAircraftSureToReachVehicle(vehicle);
     const canMoveWhileTrainIsBent = createMoveTestForBentTrain(object, createPointTest(vehicle));
     vehicle.isLeavingAircraftPath = true;
     vehicle.route = null;
@@ -451,15 +470,16 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   function createSearchAwayFromAircraft(vehicle: WithdrawalRecord): PathSearch {
     const start = groundPoseOf(vehicle.object);
-    const isFreeForTractor = createPointTest(vehicle);
-    const isFreeForVehicle: MoveTest = (point, yaw) => canSearchThrough(point, yaw, vehicle);
+    const isPointFreeForVehicle = createPointTest(vehicle);
+    const isFreeAtPresentYaw = (point: PlanPoint) => canMove(point, start.yaw, vehicle, MARGIN.wide);
+    const isPoseFree: MoveTest = (point, yaw) => canSearchThrough(point, yaw, vehicle);
     const mayTurnInReverse = vehicle.kind !== 'baggage';
     return createExitSearch({
       ...start,
-      canPoint: isFreeForTractor ?? ((point) => canMove(point, start.yaw, vehicle, MARGIN.wide)),
+      canPoint: isPointFreeForVehicle ?? isFreeAtPresentYaw,
       direction: vehicle.direction,
       reverseTurns: mayTurnInReverse,
-      canMove: relaxTestUntilTrainIsStraight(vehicle.object, isFreeForTractor, isFreeForVehicle),
+      canMove: ignoreCartsWhileTrainIsBent(vehicle.object, isPointFreeForVehicle, isPoseFree),
       clearance: (point) => clearanceAt(point, vehicle),
       clock,
     });

@@ -88,10 +88,10 @@ export function tagOwner(root: Object3D, tags: OwnerTags): void {
  */
 export function isOwnedBy({ userData }: Object3D, aircraftKey: string): boolean {
   const { boardingKey, flightId } = userData as { boardingKey?: string; flightId?: string };
-  if (boardingKey !== undefined) return isJoinOf(aircraftKey, 'parked:', boardingKey);
-  return flightId !== undefined && isJoinOf(aircraftKey, 'flight:', flightId);
+  if (boardingKey !== undefined) return consistsOf(aircraftKey, 'parked:', boardingKey);
+  return flightId !== undefined && consistsOf(aircraftKey, 'flight:', flightId);
 }
 
 /** The same as `text === start + end`, but creates no new text, because it is called very often. */
-const isJoinOf = (text: string, start: string, end: string): boolean =>
+const consistsOf = (text: string, start: string, end: string): boolean =>
   text.length === start.length + end.length && text.startsWith(start) && text.endsWith(end);

@@ -12,7 +12,7 @@ import { SERVICES_SEEN_M } from '../vehicles/kinds';
 import { createGroundPose, groundPoseOf } from '../vehicles/motion';
 import { tagOwner } from './actors';
 import { coupledTugPoseAt, retreatTug, showTowBar, updateCrewMember, updateTug } from './nose-crew';
-import { dispatchOptionsFor, followPushbackPlan, standByForExitRoutes } from './pushback-dispatch';
+import { dispatchOptionsFor, followPushbackPlan, keepCrewDuringExitSearch } from './pushback-dispatch';
 import {
   type AircraftServiceEntry,
   type Apron,
@@ -230,11 +230,11 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
 
   function serveTurnaround(entry: AircraftServiceEntry, plan: ServicePlan, time: number, dt: number): void {
     // The marshaller and the wing walker come first, because the tug must drive around them.
-    const hasMarshal = updateCrewMember(apron, entry, 'marshal', plan, time, dt);
-    const hasWingWalker = updateCrewMember(apron, entry, 'wing', plan, time, dt);
+    const isMarshallerReady = updateCrewMember(apron, entry, 'marshal', plan, time, dt);
+    const isWingWalkerReady = updateCrewMember(apron, entry, 'wing', plan, time, dt);
     const isTugCoupled = updateTug(apron, entry, plan, dt);
     updateSideVehicles(apron, entry, plan, time, dt);
-    const isCrewReady = hasMarshal && hasWingWalker;
+    const isCrewReady = isMarshallerReady && isWingWalkerReady;
     const isAreaClear = isServiceAreaClear(entry);
     const isReadyForPushback = isTugCoupled && isCrewReady && isAreaClear;
     const flags = flagsOf(entry);
@@ -250,19 +250,19 @@ export function createAircraftServicing({ apron, layer, camera }: AircraftServic
   function servePushback(entry: AircraftServiceEntry, pushback: GroundDispatchState, time: number): void {
     const flags = flagsOf(entry);
     if (pushback.phase === 'planning') {
-      standByForExitRoutes(apron, entry, time);
+      keepCrewDuringExitSearch(apron, entry, time);
       flags.dispatchServiceClear = false; // the aircraft must not taxi yet
       return;
     }
     entry.tugPose = null;
     entry.tug.motion = null;
     dismissSideVehicles(apron, entry);
-    const isTugInPlace = followPushbackPlan(apron, entry, 'tug', pushback, time);
-    const hasMarshal = followPushbackPlan(apron, entry, 'marshal', pushback, time);
-    const hasWingWalker = followPushbackPlan(apron, entry, 'wing', pushback, time);
-    const isCrewReady = hasMarshal && hasWingWalker;
+    const isTugAsPlanned = followPushbackPlan(apron, entry, 'tug', pushback, time);
+    const isMarshallerAsPlanned = followPushbackPlan(apron, entry, 'marshal', pushback, time);
+    const isWingWalkerAsPlanned = followPushbackPlan(apron, entry, 'wing', pushback, time);
+    const isCrewReady = isMarshallerAsPlanned && isWingWalkerAsPlanned;
     const isTugLeaving = pushback.actors.tug?.retiring === true;
-    const isTugDone = isTugLeaving ? isTugWithdrawn(entry) : isTugInPlace;
+    const isTugDone = isTugLeaving ? isTugWithdrawn(entry) : isTugAsPlanned;
     flags.serviceCrewReady = isCrewReady;
     flags.dispatchServiceClear = isCrewReady && isTugDone && isServiceAreaClear(entry);
     showTowBar(entry, pushback.coupled);

@@ -101,9 +101,9 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   /** Whether a vehicle or person serves an aircraft, or is on its way there. */
   function isServing(object: Object3D, aircraftKey: string): boolean {
     if (isLeaving(object)) return false;
-    // A vehicle of the fleet has no owner tags itself. The model for which it was requested has them.
-    const taggedModel = fleetUnits.get(object)?.source ?? object;
-    return isOwnedBy(taggedModel, aircraftKey);
+    // A vehicle of the fleet has a second 3D model while it has a job. Only that one says which aircraft it serves.
+    const jobModel = fleetUnits.get(object)?.source;
+    return isOwnedBy(jobModel ?? object, aircraftKey);
   }
 
   /**
@@ -257,18 +257,18 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   }
 
   /**
-   * Continues path searches for pushback crews, and for vehicles beside aircraft. A slow frame does the work of several
-   * frames of usual length, with `maxIterations` in each of them. Returns how many iterations the fleet may use in each
-   * of these usual frames.
+   * Continues path searches for pushback crews, and for vehicles beside aircraft. After a slow frame, this is repeated
+   * as often as normal frames would have fitted in, each time with `maxIterations`. Returns how many iterations every
+   * one of these rounds leaves for the fleet.
    */
   function advanceSearches(dt: number, maxIterations: number): number {
-    let iterationsForFleet = maxIterations;
-    for (let usualFrames = framesIn(dt); usualFrames > 0; usualFrames--) {
-      const unused = maxIterations - advanceDispatchSearch(Math.min(MAX_ITERATIONS.dispatch, maxIterations));
-      if (!fleet && unused > 0) advanceNextExitSearch(unused);
-      iterationsForFleet = Math.min(iterationsForFleet, unused);
+    let leftInEveryRound = maxIterations;
+    for (let round = framesIn(dt); round > 0; round--) {
+      const leftInThisRound = maxIterations - advanceDispatchSearch(Math.min(MAX_ITERATIONS.dispatch, maxIterations));
+      if (!fleet && leftInThisRound > 0) advanceNextExitSearch(leftInThisRound);
+      leftInEveryRound = Math.min(leftInEveryRound, leftInThisRound);
     }
-    return iterationsForFleet;
+    return leftInEveryRound;
   }
 
   /** Continues the search of one pushback crew. Returns the number of iterations used. */

@@ -76,8 +76,8 @@ export function showTowBar(entry: AircraftServiceEntry, coupled: boolean): void 
 
 /**
  * Chooses the pose of the coupled tug: as straight ahead of the aircraft as possible, with room to drive there in a
- * straight line. Without such room, the tug stands as far to the side as possible. Returns null if it does not fit
- * anywhere.
+ * straight line. If no pose has such room, chooses the free one that is farthest to the side, because it is farthest
+ * from the obstacles ahead of the nose. Returns null if the tug does not fit anywhere.
  */
 function chooseTugPoseAtNose(apron: Apron, entry: AircraftServiceEntry, tug: Object3D): TowPose | null {
   const { point: noseGear, yaw } = noseGearPoseOf(entry);
@@ -103,21 +103,39 @@ function chooseTugPoseAtNose(apron: Apron, entry: AircraftServiceEntry, tug: Obj
 export function updateTug(apron: Apron, entry: AircraftServiceEntry, plan: ServicePlan, dt: number): boolean {
   const isPreviousTugLeaving = entry.tug.motion !== null;
   if (isPreviousTugLeaving) withdrawServiceActor(apron, entry, 'tug'); // so that another one can come
-  const dueInS = plan.tug ? 0 : plan.secondsUntilTugIsNeeded;
-  const mustSetOutNow = apron.fleet !== null && dueInS !== undefined;
-  const isNeeded = plan.tug || mustSetOutNow;
-  const tug = isNeeded ? acquireServiceVehicle(apron, entry, 'tug') : null;
+  const tug = isTugNeeded(apron, plan) ? acquireServiceVehicle(apron, entry, 'tug') : null;
   if (!tug) {
     entry.tow.visible = false;
     retreatTug(apron, entry, dt);
     return false;
   }
   const pose = updateTugPose(apron, entry, tug);
-  if (apron.fleet) tug.visible = requestVehicle(apron, entry, 'tug', pose, dueInS);
-  else if (!tug.visible) tug.visible = canTugAppearAt(apron, entry, tug, pose);
+  tug.visible = requestTugAtNose(apron, entry, plan, tug, pose);
   applyGroundPose(tug, pose);
   showTowBar(entry, true);
   return tug.visible;
+}
+
+/** Whether the aircraft needs a tug now, or a tug of the fleet must set out now to be there in time. */
+const isTugNeeded = ({ fleet }: Apron, { tug: isNeededNow, secondsUntilTugIsNeeded }: ServicePlan): boolean =>
+  isNeededNow === true || (fleet !== null && secondsUntilTugIsNeeded !== undefined);
+
+/**
+ * Returns true once the tug is at the nose. A tug of the fleet must drive there. Any other tug appears as soon as there
+ * is room.
+ */
+function requestTugAtNose(
+  apron: Apron,
+  entry: AircraftServiceEntry,
+  plan: ServicePlan,
+  tug: Object3D,
+  pose: GroundPose,
+): boolean {
+  if (apron.fleet) {
+    const dueInS = plan.tug ? 0 : plan.secondsUntilTugIsNeeded;
+    return requestVehicle(apron, entry, 'tug', pose, dueInS);
+  }
+  return tug.visible || canTugAppearAt(apron, entry, tug, pose);
 }
 
 const canTugAppearAt = (apron: Apron, entry: AircraftServiceEntry, tug: Object3D, pose: GroundPose): boolean =>
@@ -163,8 +181,8 @@ function startDrivingAway(apron: Apron, entry: AircraftServiceEntry, tug: Object
 }
 
 /**
- * Moves the tug away from the nose for one frame, in short steps. At the end of its lane, or if something is in the way,
- * a search finds the path on which the tug continues.
+ * Moves the tug away from the nose for one frame, in short steps. At the end of its lane, or if something is in the
+ * way, a search finds the path on which the tug continues.
  */
 function driveAwayInLane(apron: Apron, entry: AircraftServiceEntry, dt: number): void {
   const { tug } = entry;
@@ -188,8 +206,8 @@ const spotPose = createGroundPose();
 const nextMotion = newCrewMotion();
 
 /**
- * Brings the marshaller or the wing walker to the aircraft, or sends them away. Returns false while this person is
- * needed, but cannot reach their spot.
+ * Brings the marshaller or the wing walker to the aircraft, or sends them away. Returns whether the aircraft has what
+ * it needs: false while this person is needed, but cannot appear beside the aircraft or walk on to their spot.
  */
 export function updateCrewMember(
   apron: Apron,
@@ -208,12 +226,12 @@ export function updateCrewMember(
   }
   const figure = acquireCrewMember(apron, entry, role);
   if (!figure) return false;
-  const hasFoundRoom = figure.visible
+  const isReady = figure.visible
     ? stepTowardsSpot(apron, entry, role, figure, standAhead, dt)
     : appearAtFreeSpot(apron, entry, role, figure, standAhead);
   const { motion } = entry[role];
   if (figure.visible && motion) animateCrewFigure(figure, motion, time);
-  return hasFoundRoom;
+  return isReady;
 }
 
 /**

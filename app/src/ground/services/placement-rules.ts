@@ -84,7 +84,9 @@ export type PlacementTestOptions = {
 type TestedActor = {
   /** Null if there is no model yet. */
   object: Object3D | null;
-  /** The kind whose size is tested. The quick test of a single point uses the size of a person for all vehicles. */
+  /** Whether only a single point is tested, quickly. The tested size is then that of a person, for all vehicles. */
+  isQuickTest: boolean;
+  /** The kind whose size is tested. */
   kind: ServiceVehicleKind;
   /** The actual kind of the vehicle or person. */
   realKind: ServiceVehicleKind;
@@ -123,10 +125,10 @@ const STRICT_MARGINS_M = {
 };
 const MOVING_KMH = 0.1;
 /**
- * Levels of overlap with the outline of an aircraft, in metres. A vehicle that already overlaps an aircraft may move,
- * as long as the overlap does not reach the next level.
+ * A vehicle whose outline already overlaps that of an aircraft may move, as long as the overlap does not become deeper
+ * than this.
  */
-const OVERLAP_LEVELS_M = [0, 0.3];
+const DEEP_OVERLAP_M = 0.3;
 /** Maximum distance between two aircraft at neighbouring stands. */
 const NEXT_STAND_WITHIN_M = 40;
 /** The list of objects near a point (`Neighbourhood`) is used for all points within this distance, too. */
@@ -151,6 +153,7 @@ export function createPlacementTest({
   let nearby: { aircraft: readonly ServicedAircraft[]; actors: readonly Actor[] } = apron;
   const tested: TestedActor = {
     object: null,
+    isQuickTest: false,
     kind: 'tug',
     realKind: 'tug',
     servedAircraft: null,
@@ -181,6 +184,7 @@ export function createPlacementTest({
   // ── Aircraft ──
 
   const obstacle: AircraftObstacle = { model: new Object3D(), own: false, moving: false };
+  const standingObstacle: AircraftObstacle = { ...obstacle };
 
   /** Whether an aircraft is taxiing. At airports with a fleet, one that waits to taxi counts, too. */
   const isTaxiing = (aircraft: ServicedAircraft): boolean =>
@@ -199,13 +203,13 @@ export function createPlacementTest({
 
     const mustKeepAway = isMoving(aircraft) && !actor.options.isEvading;
     if (mustKeepAway || !isAlreadyOnApron(actor)) return false;
-    if (isTaxiing(aircraft) && isTooCloseNow(actor, obstacle, DEFAULT_MARGIN_M)) {
-      // The vehicle is already within the aircraft's rectangle. It may then use the free ground there, such as under
-      // the wings. Only the parts of the aircraft that are too low for it are in its way.
-      obstacle.moving = false;
-      if (isClearOfObstacle(box, actor, obstacle)) return true;
-    }
-    return isAllowedThoughTooClose(box, actor, obstacle);
+    const isInsideRectangle = isTaxiing(aircraft) && isTooCloseNow(actor, obstacle, DEFAULT_MARGIN_M);
+    if (!isInsideRectangle) return isAllowedThoughTooClose(box, actor, obstacle);
+    // The vehicle is already inside the rectangle around a taxiing aircraft. It may then use the free ground there, as
+    // if the aircraft stood still. Only the parts of the aircraft that are too low for it are in its way.
+    standingObstacle.model = aircraft.object;
+    standingObstacle.own = isOwn;
+    return isClearOfObstacle(box, actor, standingObstacle) || isAllowedThoughTooClose(box, actor, standingObstacle);
   }
 
   /**
@@ -213,14 +217,14 @@ export function createPlacementTest({
    * has stopped right beside or above them: they may then drive or walk away with less room than usual.
    */
   function isAllowedThoughTooClose(nextBox: OrientedBox, actor: ActorWithModel, aircraft: AircraftObstacle): boolean {
-    switch (currentRoomBeside(aircraft, actor)) {
-      case 'ample':
-        return false; // the vehicle or person has no reason to come this close
+    switch (marginKeptNow(actor, aircraft)) {
+      case 'wide':
+        return false; // the vehicle or person has no reason to come closer
       case 'usual': {
         const nextBoxWithUsualMargin = shrinkBox(nextBox, actor.margin - DEFAULT_MARGIN_M, innerBox);
         return isClearOfObstacle(nextBoxWithUsualMargin, actor, aircraft);
       }
-      case 'too little': {
+      case 'none': {
         const nextBoxWithoutMargin = shrinkBox(nextBox, actor.margin, nextOutline);
         return (
           !getsUnderFuselage(nextBoxWithoutMargin, actor, aircraft.model) &&
@@ -230,10 +234,13 @@ export function createPlacementTest({
     }
   }
 
-  /** Returns how much room there is now between an aircraft and a vehicle or person. Path searches need ample room. */
-  function currentRoomBeside(aircraft: AircraftObstacle, actor: ActorWithModel): 'ample' | 'usual' | 'too little' {
-    if (!isTooCloseNow(actor, aircraft, strictMarginsOf(actor.realKind).box)) return 'ample';
-    return isTooCloseNow(actor, aircraft, DEFAULT_MARGIN_M) ? 'too little' : 'usual';
+  /**
+   * Returns the largest margin that a vehicle or person keeps from an aircraft now: the wide one of path searches, the
+   * usual one, or none of them.
+   */
+  function marginKeptNow(actor: ActorWithModel, aircraft: AircraftObstacle): 'wide' | 'usual' | 'none' {
+    if (!isTooCloseNow(actor, aircraft, strictMarginsOf(actor.realKind).box)) return 'wide';
+    return isTooCloseNow(actor, aircraft, DEFAULT_MARGIN_M) ? 'none' : 'usual';
   }
 
   function getsUnderFuselage(nextBox: OrientedBox, { object, realKind }: ActorWithModel, aircraft: Object3D): boolean {
@@ -242,30 +249,31 @@ export function createPlacementTest({
     return !isUnderFuselageNow;
   }
 
-  /** Whether the overlap of a vehicle or person with an aircraft would reach the next of `OVERLAP_LEVELS_M`. */
+  /** Whether a vehicle or person would begin to overlap an aircraft, or to overlap it by more than DEEP_OVERLAP_M. */
   function getsDeeperUnderAircraft(nextBox: OrientedBox, actor: ActorWithModel, aircraft: Object3D): boolean {
-    for (const levelM of OVERLAP_LEVELS_M) {
-      const wouldReachLevel = touchesAircraft(shrinkBox(nextBox, levelM, innerBox), actor.realKind, aircraft);
-      if (!wouldReachLevel) return false; // so the overlap would not reach a higher level either
-      if (!overlapsNow(levelM, actor, aircraft)) return true;
-    }
-    return false;
+    const wouldOverlap = touchesAircraft(nextBox, actor.realKind, aircraft);
+    if (!wouldOverlap) return false;
+    if (!overlapsNow(0, actor, aircraft)) return true;
+    const wouldOverlapDeeply = touchesAircraft(shrinkBox(nextBox, DEEP_OVERLAP_M, innerBox), actor.realKind, aircraft);
+    return wouldOverlapDeeply && !overlapsNow(DEEP_OVERLAP_M, actor, aircraft);
   }
 
-  /** Whether a vehicle or person overlaps an aircraft by at least `levelM` metres now. */
-  function overlapsNow(levelM: number, { object, realKind }: ActorWithModel, aircraft: Object3D): boolean {
-    const boxes = serviceBoxesOf(object, realKind, -levelM, baggageTrainOf(object) ? trainBoxes : singleBox);
+  /** Whether a vehicle or person overlaps an aircraft by at least `metres` now. */
+  function overlapsNow(metres: number, { object, realKind }: ActorWithModel, aircraft: Object3D): boolean {
+    const boxes = serviceBoxesOf(object, realKind, -metres, baggageTrainOf(object) ? trainBoxes : singleBox);
     return boxes.some((box) => touchesAircraft(box, realKind, aircraft));
   }
 
   /** Whether a vehicle or person has less than `margin` metres of room beside an aircraft. */
   function isTooCloseNow(actor: ActorWithModel, aircraft: AircraftObstacle, margin: number): boolean {
     if (!baggageTrainOf(actor.object)) return isOutlineTooClose(actor, aircraft, margin);
-    // A train is also tested as one straight box where `canPlaceServiceActor` does so: in path searches, which use
-    // larger margins, and beside aircraft whose whole rectangle must stay free.
-    const isAlsoTestedAsStraight = aircraft.moving || margin > DEFAULT_MARGIN_M;
-    if (isAlsoTestedAsStraight && isOutlineTooClose(actor, aircraft, margin)) return true;
-    return isPartOfTrainTooClose(actor, aircraft, Math.min(margin, DEFAULT_MARGIN_M));
+    // Path searches test the next poses of a train as one straight box with a wide margin. The present pose must be
+    // judged by the same box, and so it is beside aircraft whose whole rectangle must stay free.
+    const isForPathSearch = margin > DEFAULT_MARGIN_M;
+    const mustTestStraightBox = isForPathSearch || aircraft.moving;
+    if (mustTestStraightBox && isOutlineTooClose(actor, aircraft, margin)) return true;
+    const marginOfParts = isForPathSearch ? DEFAULT_MARGIN_M : margin;
+    return isPartOfTrainTooClose(actor, aircraft, marginOfParts);
   }
 
   const isOutlineTooClose = (actor: ActorWithModel, aircraft: AircraftObstacle, margin: number): boolean =>
@@ -284,18 +292,27 @@ export function createPlacementTest({
     const needsFullMargin = actor.options.strict || isCrew(actor.kind) || isCrew(other.kind);
     for (const otherBoxWithMargin of boxesOf(other)) {
       const areaToKeepFree = shrinkBox(otherBoxWithMargin, needsFullMargin ? 0 : DEFAULT_MARGIN_M, otherInnerBox);
-      if (!orientedBoxesOverlap(nextBox, areaToKeepFree)) continue;
-      // The next pose is too close. That is only allowed for a vehicle or person that is too close already, and moves
-      // away without touching the other one.
-      if (!isAlreadyOnApron(actor)) return false;
-      const boxNow = currentBoxOfTestedPart(actor);
-      const isTooCloseAlready = orientedBoxesOverlap(boxNow, areaToKeepFree);
-      const getsFartherAway =
-        distanceBetween(nextBox, otherBoxWithMargin) > distanceBetween(boxNow, otherBoxWithMargin);
-      if (!isTooCloseAlready || !getsFartherAway) return false;
-      if (wouldTouch(nextBox, actor.margin, otherBoxWithMargin)) return false;
+      const keepsMargin = !orientedBoxesOverlap(nextBox, areaToKeepFree);
+      if (keepsMargin) continue;
+      const mayBeTooClose =
+        isAlreadyOnApron(actor) &&
+        movesAwayFrom(otherBoxWithMargin, areaToKeepFree, nextBox, actor) &&
+        !wouldTouch(nextBox, actor.margin, otherBoxWithMargin);
+      if (!mayBeTooClose) return false;
     }
     return true;
+  }
+
+  /** Whether a vehicle or person is in the area that another one needs, and moves away from the other one. */
+  function movesAwayFrom(
+    otherBox: OrientedBox,
+    areaOfOther: OrientedBox,
+    nextBox: OrientedBox,
+    actor: ActorWithModel,
+  ): boolean {
+    const boxNow = currentBoxOfTestedPart(actor);
+    const isInAreaNow = orientedBoxesOverlap(boxNow, areaOfOther);
+    return isInAreaNow && distanceBetween(nextBox, otherBox) > distanceBetween(boxNow, otherBox);
   }
 
   /** Whether two vehicles would touch each other. `margin` is that of `nextBox`. */
@@ -358,16 +375,14 @@ export function createPlacementTest({
     return neighbourhood;
   }
 
-  /**
-   * Whether the test is for a baggage train that really drives, with carts that follow the tractor in bends. In path
-   * searches, and when it appears at a pose, a train counts as straight.
-   */
-  const isDrivingTrain = (actor: TestedActor): actor is ActorWithModel =>
-    actor.kind === 'baggage' &&
-    !actor.options.strict &&
-    !actor.options.fresh &&
-    actor.object !== null &&
-    baggageTrainOf(actor.object) !== null;
+  /** Whether the test is for the next pose of a baggage train that drives, with carts that follow it in bends. */
+  function isDrivingTrain(actor: TestedActor): actor is ActorWithModel {
+    const { object, kind, options } = actor;
+    const isForPathSearch = options.strict === true;
+    const appearsAtPose = options.fresh === true;
+    const countsAsStraight = isForPathSearch || appearsAtPose;
+    return kind === 'baggage' && !countsAsStraight && object !== null && baggageTrainOf(object) !== null;
+  }
 
   /** Whether a baggage train can drive to a pose from where it is. Tests the tractor and each cart on their way. */
   function canTrainDriveTo(point: PlanPoint, yaw: number, train: ActorWithModel): boolean {
@@ -381,7 +396,7 @@ export function createPlacementTest({
         // Carts cut corners, so they may come right up to walls and to the edge of the paving. With the usual margin,
         // the train would get stuck in bends.
         if (!isBoxPaved(shrinkBox(box, DEFAULT_MARGIN_M, innerBox))) return false;
-        train.partIndex = partIndex; // so that `isClear` can compare the box with where this part is now
+        train.partIndex = partIndex; // `isClear` compares the box with where this part of the train is now
         if (!isClear(box, train)) return false;
       }
     }
@@ -389,19 +404,19 @@ export function createPlacementTest({
   }
 
   function canStandAt(point: PlanPoint, yaw: number, actor: TestedActor): boolean {
-    const { kind, margin, options } = actor;
+    const { kind, margin, options, isQuickTest } = actor;
     if (!isClear(serviceFootprint(point, yaw, kind, margin, outline), actor)) return false;
     const pavingMargin = options.strict ? strictMarginsOf(kind).paving : 0;
     if (!isPosePaved(point, yaw, kind, pavingMargin)) return false;
     // `isPosePaved` only tests some points along the outline, and may miss the corner of a wall. So the walls are
     // tested separately. That is not necessary in the quick test of a single point, because its box is small.
-    const isQuickTest = options.aircraftKind !== undefined; // the option is only set for this test
     return isQuickTest || isClearOfWalls(serviceFootprint(point, yaw, kind, 0, outline));
   }
 
   return function canPlaceServiceActor(point, yaw, kind, actor, aircraft, options = PLAIN) {
     nearby = options.among ? updateNeighbourhood(point, options.among) : apron;
     tested.object = actor;
+    tested.isQuickTest = options.aircraftKind !== undefined; // the option is only set for this test
     tested.kind = kind;
     tested.realKind = options.aircraftKind ?? kind;
     tested.servedAircraft = aircraft;

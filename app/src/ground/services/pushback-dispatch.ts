@@ -114,14 +114,14 @@ const isInAircraftPath = (
 // ── While the paths are being planned ──
 
 /**
- * Keeps the tug, the marshaller and the wing walker at the aircraft while the paths on which they will leave are being
- * planned. If one of them is missing, brings another one.
+ * Keeps the tug, the marshaller and the wing walker at the aircraft while a search finds the paths on which they will
+ * leave. Before the search has begun, brings those who are missing.
  */
-export function standByForExitRoutes(apron: Apron, entry: AircraftServiceEntry, time: number): void {
-  // The search begins as soon as all three are there. After that, its paths would not fit a new tug or crew member.
-  const isSearchStarted = entry.dispatchRouting !== null;
+export function keepCrewDuringExitSearch(apron: Apron, entry: AircraftServiceEntry, time: number): void {
+  // The search begins when all three are there, from where they stand. Its paths would not fit a replacement.
+  const mayBringMissingOnes = entry.dispatchRouting === null;
   for (const role of CREW_ROLES) {
-    if (!isSearchStarted && !entry[role].object?.visible) bringCrewMember(apron, entry, role);
+    if (mayBringMissingOnes && !entry[role].object?.visible) bringCrewMember(apron, entry, role);
     const figure = entry[role].object;
     if (!figure?.visible) continue;
     if (isInAircraftPath(apron, entry, role, groundPoseOf(figure, pose))) withdrawServiceActor(apron, entry, role);
@@ -129,7 +129,7 @@ export function standByForExitRoutes(apron: Apron, entry: AircraftServiceEntry, 
   }
   const tug = acquireServiceVehicle(apron, entry, 'tug');
   if (tug?.visible) keepTug(apron, entry, tug);
-  else if (tug && !isSearchStarted) bringTug(apron, entry, tug);
+  else if (tug && mayBringMissingOnes) bringTug(apron, entry, tug);
   showTowBar(entry, true);
 }
 
@@ -167,7 +167,7 @@ function bringCrewMember(apron: Apron, entry: AircraftServiceEntry, role: CrewRo
 
 /**
  * Moves the tug, the marshaller or the wing walker to the pose in the simulated pushback, or sends them away when it is
- * time for them to leave. Returns false while that pose is not free.
+ * time for them to leave. Returns whether this was possible: false while the pose is not free, or no model is.
  */
 export function followPushbackPlan(
   apron: Apron,
@@ -197,7 +197,7 @@ function moveTug(apron: Apron, entry: AircraftServiceEntry, planned: DispatchAct
   return true;
 }
 
-/** Shows a crew member at a planned pose. Returns false while the pose is not free, or no crew member is. */
+/** Shows a crew member at a planned pose. Returns false while the pose is not free, or all crew members are in use. */
 function moveCrewMember(
   apron: Apron,
   entry: AircraftServiceEntry,

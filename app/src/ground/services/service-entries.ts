@@ -161,6 +161,7 @@ export function createServiceEntry(key: string, aircraft: Object3D, owner: Owner
     owner,
     root,
     tow,
+    // The aircraft:
     aircraft,
     profile: aircraft.userData.profile,
     serviceRow: undefined,
@@ -168,11 +169,13 @@ export function createServiceEntry(key: string, aircraft: Object3D, owner: Owner
     standPose: createGroundPose(),
     lastTime: undefined,
     lastServedFrame: 0,
+    // The vehicles and people:
     tug: { ...slot('tug'), isLaneUsable: false },
     fuel: { ...slot('fuel'), isLaneUsable: false },
     baggage: { ...slot('baggage'), isLaneUsable: false },
     marshal: { ...slot('marshal'), spotIndex: 0 },
     wing: { ...slot('wing'), spotIndex: 0 },
+    // Where they stand, and how they leave:
     tugPose: null,
     tugFailures: 0,
     placementKey: undefined,

@@ -13,8 +13,8 @@ import { type ServicePlan, turnaroundPhase } from './turnaround';
 /** An aircraft counts as parked if it is this close to its parking position, and this slow. */
 const STANDS = { withinM: 55, slowerThanKmh: 4 };
 const NOSE_WHEEL = 0.34; // share of the aircraft's length, ahead of its middle
-/** A pushback begins when an aircraft reverses faster than `from`. It ends when the aircraft is slower than `to`. */
-const PUSH_KMH = { from: STANDS.slowerThanKmh, to: 1 };
+/** A pushback begins when an aircraft reverses faster than `begins`, and ends when it is slower than `ends`. */
+const PUSH_KMH = { begins: STANDS.slowerThanKmh, ends: 1 };
 const TAXIES_KMH = 20;
 const SONGSHAN_INTERNATIONAL_TERMINAL = 'T1';
 /** Seconds until the departure at which an aircraft is ready for its pushback, but not pushed back yet. */
@@ -70,7 +70,10 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     return isNear(parkingPoint) || isNear(nearestServiceStand(object, row, standsOfGate));
   }
 
-  /** Returns the services that a parked aircraft needs now. They depend on the time until its flight, or since then. */
+  /**
+   * Returns the services that a parked aircraft needs now. They depend on the time until its departure, or since its
+   * arrival.
+   */
   function planByTime(row: ScheduleRow, time: number): ServicePlan {
     const seconds = expectedTimeMs(row) / 1000 - time;
     if (row.kind !== 'departure') return arrivedServicePlan(seconds);
@@ -86,20 +89,25 @@ export function createServicePlans(icao: string | undefined, features: readonly 
 
   const wasPlannedWithTug = (object: Object3D): boolean => lastPlans.get(object)?.plan?.tug === true;
 
+  /** Whether an aircraft reverses. Where its direction of movement is unknown (`reverse`), this is a guess. */
+  function isProbablyReversing({ object, renderState }: ServicedAircraft): boolean {
+    const isDirectionKnown = renderState?.reverse !== undefined;
+    if (isDirectionKnown) return renderState.reverse === true;
+    const isPushbackUnderWay = pushedBack.has(object);
+    const isFirstFrameAfterPause = renderState?.reanchored === true;
+    return isPushbackUnderWay || (isFirstFrameAfterPause && wasPlannedWithTug(object));
+  }
+
   /** Returns whether an aircraft is being pushed back, has been pushed back, or neither. */
-  function updatePushback({ object, renderState }: ServicedAircraft, speedKmh: number): 'under way' | 'done' | 'none' {
-    const { reverse, reanchored: isFirstFrameAfterPause } = renderState ?? {};
+  function updatePushback(aircraft: ServicedAircraft, speedKmh: number): 'under way' | 'done' | 'none' {
+    const { object, renderState } = aircraft;
     const hasBegun = pushedBack.has(object);
-    // In the first frame after a pause, it is unknown in which direction an aircraft moves (`reverse`). If a tug was
-    // planned for the aircraft, it then counts as being pushed back.
-    const isPushbackLikely = hasBegun || (isFirstFrameAfterPause && wasPlannedWithTug(object));
-    const isReversing = reverse ?? isPushbackLikely;
-    const minSpeedKmh = hasBegun ? PUSH_KMH.to : PUSH_KMH.from;
-    if (isReversing && speedKmh > minSpeedKmh) {
+    const minSpeedKmh = hasBegun ? PUSH_KMH.ends : PUSH_KMH.begins;
+    if (isProbablyReversing(aircraft) && speedKmh > minSpeedKmh) {
       pushedBack.add(object);
       return 'under way';
     }
-    const hasTaxiedAway = reverse === false && speedKmh > TAXIES_KMH;
+    const hasTaxiedAway = renderState?.reverse === false && speedKmh > TAXIES_KMH;
     if (hasTaxiedAway) pushedBack.delete(object); // it may park again later, and be pushed back once more
     return hasBegun && !hasTaxiedAway ? 'done' : 'none';
   }

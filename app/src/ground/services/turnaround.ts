@@ -164,7 +164,8 @@ export function parkedDepartureRows(
 
 /**
  * Returns the row of a departure whose boarding has not ended. Returns undefined if its aircraft is not at the gate.
- * `shownFlight` is set if the aircraft is shown already. It then stays.
+ * `shownFlight` is the flight of an aircraft that is already shown at the gate. Such an aircraft is not removed before
+ * it departs.
  */
 function rowBeforeDeparture(
   { key, rows: [row], time }: Departure,
@@ -235,13 +236,14 @@ function rowAfterBoarding(
 }
 
 /**
- * Returns the time at which the simulated aircraft begins to leave its gate. If the airport has only just announced the
- * end of boarding, that is now.
+ * Returns the time at which the simulated aircraft begins to leave its gate. That is now if the board has only just
+ * changed from "not departed yet" to the end of boarding.
  */
 function startOfDeparture(flight: StandingFlight, { actual }: ScheduleRow, now: number): number {
-  const isAnnouncementOld = now - parseTaipeiTime(actual) >= USUAL_TAXI_S;
-  const hasBoardingJustEnded = flight.isAwaited && !isAnnouncementOld;
-  if (hasBoardingJustEnded) return now;
+  const wasAwaitedUntilNow = flight.isAwaited === true;
+  // The page may learn of a departure late, for example after it was hidden.
+  const hasDepartedLongAgo = actual !== undefined && now - parseTaipeiTime(actual) >= USUAL_TAXI_S;
+  if (wasAwaitedUntilNow && !hasDepartedLongAgo) return now;
   const expectedAt = expectedTimeMs({ ...flight, actual }) / 1000;
   return Number.isFinite(expectedAt) ? Math.min(expectedAt, now) : now;
 }
@@ -257,13 +259,15 @@ function hasTakenOff(
   now: number,
 ): boolean {
   const secondsSinceGate = now - leftGateAt;
+  const hasUsualTaxiPassed = !isOnWayToRunway && secondsSinceGate >= USUAL_TAXI_S;
+  if (hasUsualTaxiPassed) return true;
   // "出發" only means that the flight has left its gate. The aircraft may still be taxiing.
-  const onlySaysLeftGate = remarkSays(remark, 'leftGate');
-  if (onlySaysLeftGate) return !isOnWayToRunway && secondsSinceGate >= USUAL_TAXI_S;
+  const isTakeoffAnnounced = !remarkSays(remark, 'leftGate');
+  if (!isTakeoffAnnounced) return false;
   // The airport may announce the take-off before the simulated aircraft has left its gate. Such an announcement is
   // ignored, so that the aircraft is still shown leaving the gate.
   const tookOffAt = parseTaipeiTime(actual);
-  const isAnnouncedSinceGate = leftGateAt <= tookOffAt && tookOffAt <= now + CLOCKS_APART_S;
-  if (isAnnouncedSinceGate) return true;
-  return secondsSinceGate >= (isOnWayToRunway ? LONGEST_TAXI_S : USUAL_TAXI_S);
+  const hasTakenOffSinceGate = leftGateAt <= tookOffAt && tookOffAt <= now + CLOCKS_APART_S;
+  const hasLongestTaxiPassed = secondsSinceGate >= LONGEST_TAXI_S;
+  return hasTakenOffSinceGate || hasLongestTaxiPassed;
 }
