@@ -298,8 +298,9 @@ export function createFleetRouteSearch({
   function canSteerAlong(poses: readonly GroundPose[]): boolean {
     return segmentsOf(poses).every(([previous, pose]) => {
       const turn = Math.abs(wrapAngle(pose.yaw - previous.yaw));
+      if (kind !== 'baggage') return turn <= MAX_KINK_RAD;
       const maxTrainTurn = distance(pose.point, previous.point) / TRAIN_RADIUS_M + ROUNDING_RAD;
-      return turn <= MAX_KINK_RAD && (kind !== 'baggage' || turn <= maxTrainTurn);
+      return turn <= Math.min(MAX_KINK_RAD, maxTrainTurn);
     });
   }
 

@@ -170,8 +170,8 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   }
 
   /**
-   * Returns the path from the place where an aircraft is drawn now to the position of its last report. All moments
-   * (`…At`) are times of reports, and `shownAt` is the time of those that are drawn now.
+   * Returns the path from the place where an aircraft is drawn now to the position of its last report. All moments here
+   * are times of reports. Those of the moment `shownAt` are drawn now.
    */
   function pathUntilLastReport(aircraft: ReportedAircraft, shownAt: number, speedMps: number): TimedBox[] {
     const { object, history } = aircraft;

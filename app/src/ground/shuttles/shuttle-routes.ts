@@ -138,7 +138,10 @@ export const busStopsAt = (aircraft: GroundPose, { length, width }: AircraftProf
 
 export const isShuttleRoute = (result: object): result is ApronShuttleRoute => 'points' in result;
 
-/** Plans the loop of a bus between a lounge and an aircraft, in time slices. */
+/**
+ * Plans the loop of a bus between a lounge and an aircraft, in time slices. If there is no loop around the obstacles that
+ * stand on the apron now, plans one that ignores them.
+ */
 export function* apronShuttleRouteSteps(options: ShuttleRouteOptions): SlicedBuild<ShuttleRouteResult> {
   const { standing = [] } = options;
   const result = yield* planLoopToAnyStop(options, standing);

@@ -77,7 +77,8 @@ export const baggageTrainState = (model: Object3D): BaggageTrainState | null => 
 /** Whether the carts are straight behind the tractor. Always true for other vehicles. */
 export function isStraight(model: Object3D): boolean {
   const state = baggageTrainState(model);
-  return !state?.carts.some(({ yaw }) => Math.abs(wrapAngle(yaw - state.tractor.yaw)) > BENT_RAD);
+  if (!state) return true;
+  return state.carts.every(({ yaw }) => Math.abs(wrapAngle(yaw - state.tractor.yaw)) <= BENT_RAD);
 }
 
 export const baggageTrainRevision = (model: Object3D): number => baggageTrainState(model)?.revision ?? 0;
