@@ -99,20 +99,23 @@ function isSameProfile(a: AircraftProfile, b: AircraftProfile): boolean {
   return Boolean(a.name) && a.name === b.name && a.length === b.length && a.span === b.span && a.width === b.width;
 }
 
-/**
- * The outlines of an aircraft's parts, relative to the aircraft, so that they stay valid when it moves. `lowBoxes` are
- * the boxes of its engines and landing gear, under which nothing fits.
- */
-type AircraftOutlines = { parts: readonly FootprintPart[]; lowBoxes: readonly OrientedBox[] };
+/** The outlines of an aircraft's parts, relative to the aircraft, so that they stay valid when it moves. */
+type AircraftOutlines = {
+  fuselage: FootprintPart;
+  /** The wings and the other parts under which some vehicles fit. */
+  otherParts: readonly FootprintPart[];
+  /** The boxes of the engines and of the landing gear, under which nothing fits. */
+  lowBoxes: readonly OrientedBox[];
+};
 const outlinesByProfile = new WeakMap<AircraftProfile, AircraftOutlines>();
 const AIRCRAFT_CENTER: PlanPoint = [0, 0];
 
 function outlinesOf(profile: AircraftProfile, family: AircraftFamily): AircraftOutlines {
   const knownOutlines = outlinesByProfile.get(profile);
   if (knownOutlines) return knownOutlines;
-  const { parts } = aircraftFootprint(family, AIRCRAFT_CENTER, [1, 0]);
+  const [fuselage, ...otherParts] = aircraftFootprint(family, AIRCRAFT_CENTER, [1, 0]).parts;
   const lowBoxes = [...listEngineBoxes(profile, family), ...listGearBoxes(profile, family)];
-  const outlines = { parts, lowBoxes };
+  const outlines = { fuselage, otherParts, lowBoxes };
   outlinesByProfile.set(profile, outlines);
   return outlines;
 }
@@ -179,15 +182,14 @@ export function serviceClearOfAircraft(
   const isAircraftMoving = options?.moving;
   const servesThisAircraft = options?.own;
   if (!family || isAircraftMoving) return !touchesWholeAircraft(vehicleBox, profile);
-  if (servesThisAircraft && touchesFuselage(vehicleBox, kind, profile)) return false;
 
-  const { parts, lowBoxes } = outlinesOf(profile, family);
+  const { fuselage, otherParts, lowBoxes } = outlinesOf(profile, family);
   const heightNeeded = PASSING_HEIGHT_M[kind] + HEADROOM_M;
-  // The first part is the fuselage. For the served aircraft, `touchesFuselage` has already tested it.
-  const firstPartToTest = servesThisAircraft ? 1 : 0;
-  for (let index = firstPartToTest; index < parts.length; index++) {
-    if (parts[index].minY <= heightNeeded && touchesPart(vehicleBox, parts[index])) return false;
-  }
+  const touchesFuselage = servesThisAircraft
+    ? touchesServedFuselage(vehicleBox, kind, profile)
+    : isBlockedByPart(vehicleBox, heightNeeded, fuselage);
+  if (touchesFuselage) return false;
+  for (const part of otherParts) if (isBlockedByPart(vehicleBox, heightNeeded, part)) return false;
   for (const lowBox of lowBoxes) if (orientedBoxesOverlap(vehicleBox, lowBox)) return false;
   return true;
 }
@@ -205,7 +207,12 @@ function touchesWholeAircraft(vehicleBox: OrientedBox, { length, span }: Aircraf
   return orientedBoxesOverlap(vehicleBox, setOrientedBox(scratchPart, AIRCRAFT_CENTER, 0, halfLength, halfSpan));
 }
 
-function touchesFuselage(vehicleBox: OrientedBox, kind: ServiceVehicleKind, { length, width }: AircraftProfile) {
+/** Whether a vehicle or person is too close to the fuselage of the aircraft that it serves. */
+function touchesServedFuselage(
+  vehicleBox: OrientedBox,
+  kind: ServiceVehicleKind,
+  { length, width }: AircraftProfile,
+): boolean {
   const testedLength = kind === 'tug' ? FUSELAGE_SHARE_FOR_TUG * length : length;
   const halfLength = testedLength / 2 + MARGIN_M.fuselage;
   const halfWidth = width / 2 + MARGIN_M.fuselage;
@@ -216,7 +223,14 @@ function touchesFuselage(vehicleBox: OrientedBox, kind: ServiceVehicleKind, { le
   );
 }
 
-function touchesPart(vehicleBox: OrientedBox, { bounds, polygon }: FootprintPart): boolean {
+/** Whether a vehicle touches a part of an aircraft, or is under it without fitting there. */
+function isBlockedByPart(
+  vehicleBox: OrientedBox,
+  heightNeeded: number,
+  { minY, bounds, polygon }: FootprintPart,
+): boolean {
+  const fitsUnderPart = minY > heightNeeded;
+  if (fitsUnderPart) return false;
   const [x, z] = vehicleBox.center;
   const radius = boxRadius(vehicleBox);
   const isNear =

@@ -5,17 +5,22 @@ import { copyGroundPose, createGroundPose, offsetPose, yawTowards } from '../veh
 import type { MoveTest } from './search';
 import { steerArc } from './steering-search';
 
-/** A part of a path with constant steering. `length` is negative in reverse. `turn` is the change of yaw. */
-type Arc = { length: number; turn: number };
+/**
+ * A bend or a straight line. `length` is negative if the vehicle drives it in reverse. `turn` is the change of yaw, and
+ * positive to the left.
+ */
+type Segment = { length: number; turn: number };
 
 /** The same turning radius as in `createSteeringSearch`: 4 m of arc for each π / 12 of turn. */
 const RADIUS_M = 48 / Math.PI;
 const MAX_TURN_RAD = 1.15 * Math.PI;
 const POSE_STEP_M = 0.5;
 const COARSE_STEP_M = 5;
-/** Side to which the nose of a vehicle turns: 1 is left, −1 is right. */
-type Side = 1 | -1;
-const SIDES: readonly Side[] = [1, -1];
+const LEFT = 1;
+const RIGHT = -1;
+/** Side to which the nose of a vehicle turns. */
+type Side = typeof LEFT | typeof RIGHT;
+const SIDES: readonly Side[] = [LEFT, RIGHT];
 
 const probe = createGroundPose();
 
@@ -32,31 +37,32 @@ export function findDirectPath(
 ): GroundPose[] | null {
   for (const firstSide of SIDES) {
     for (const lastSide of SIDES) {
-      const arcs = arcsBetween(from, to, direction, firstSide, lastSide);
-      if (!arcs || lengthOf(arcs) > maxLengthM) continue;
-      // Most blocked paths are already blocked at one of a few poses, so these are tested first.
-      if (!canDriveAlong(from, arcs, COARSE_STEP_M, canMove)) continue;
-      if (!canDriveAlong(from, arcs, POSE_STEP_M, canMove)) continue;
-      const path = Array.from(posesAlong(from, arcs, POSE_STEP_M), (pose) => copyGroundPose(pose));
+      const segments = segmentsBetween(from, to, direction, firstSide, lastSide);
+      if (!segments || lengthOf(segments) > maxLengthM) continue;
+      // A coarse test with few poses comes first. It is fast, and already finds most blocked paths.
+      if (!canDriveAlong(from, segments, COARSE_STEP_M, canMove)) continue;
+      if (!canDriveAlong(from, segments, POSE_STEP_M, canMove)) continue;
+      const path = Array.from(posesAlong(from, segments, POSE_STEP_M), (pose) => copyGroundPose(pose));
       return [...path.slice(0, -1), copyGroundPose(to)]; // without the rounding errors of the last pose
     }
   }
   return null;
 }
 
-const lengthOf = (arcs: readonly Arc[]): number => arcs.reduce((sum, { length }) => sum + Math.abs(length), 0);
+const lengthOf = (segments: readonly Segment[]): number =>
+  segments.reduce((sum, { length }) => sum + Math.abs(length), 0);
 
 /**
  * Returns a bend, a straight line and another bend that lead from one pose to another. Returns null if one of the bends
  * would be much longer than a half circle, or if the turning circles overlap.
  */
-function arcsBetween(
+function segmentsBetween(
   from: GroundPose,
   to: GroundPose,
   direction: number,
   firstSide: Side,
   lastSide: Side,
-): Arc[] | null {
+): Segment[] | null {
   const firstCenter = turningCenter(from, firstSide, direction);
   const lastCenter = turningCenter(to, lastSide, direction);
   const straight = straightLineBetween(firstCenter, lastCenter, firstSide, lastSide);
@@ -81,10 +87,8 @@ const turnToSide = (side: Side, fromYaw: number, toYaw: number): number =>
 
 /** Returns the centre of the circle on which a vehicle drives while its nose turns to a side. */
 function turningCenter(pose: GroundPose, side: Side, direction: number): PlanPoint {
-  const isInReverse = direction < 0;
-  const centerSide = isInReverse ? -side : side; // in reverse, the nose turns away from the centre
-  const metresToRight = -centerSide * RADIUS_M;
-  return offsetPose(pose, 0, metresToRight).point;
+  const metresToLeft = side * direction * RADIUS_M; // in reverse, the nose turns away from the centre
+  return offsetPose(pose, 0, -metresToLeft).point;
 }
 
 /**
@@ -103,15 +107,15 @@ function straightLineBetween(firstCenter: PlanPoint, lastCenter: PlanPoint, firs
   return { lengthM, yaw: yawBetweenCenters + firstSide * Math.atan2(sidewaysM, lengthM) };
 }
 
-function canDriveAlong(from: GroundPose, arcs: readonly Arc[], stepM: number, canMove: MoveTest): boolean {
-  for (const { point, yaw } of posesAlong(from, arcs, stepM)) if (!canMove(point, yaw)) return false;
+function canDriveAlong(from: GroundPose, segments: readonly Segment[], stepM: number, canMove: MoveTest): boolean {
+  for (const { point, yaw } of posesAlong(from, segments, stepM)) if (!canMove(point, yaw)) return false;
   return true;
 }
 
-/** Yields the poses of a vehicle that drives along the arcs. Each pose overwrites the one before. */
-function* posesAlong(from: GroundPose, arcs: readonly Arc[], stepM: number): Generator<GroundPose> {
+/** Yields the poses of a vehicle that drives along the segments. Each pose overwrites the one before. */
+function* posesAlong(from: GroundPose, segments: readonly Segment[], stepM: number): Generator<GroundPose> {
   let start = from;
-  for (const { length, turn } of arcs) {
+  for (const { length, turn } of segments) {
     const steps = Math.ceil(Math.abs(length) / stepM);
     for (let step = 1; step <= steps; step++)
       yield steerArc(start, (length * step) / steps, (turn * step) / steps, probe);

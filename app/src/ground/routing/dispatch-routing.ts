@@ -50,8 +50,9 @@ type DispatchRoutingOptions = {
 
 const EXTENT_M = { tug: 2.5, marshal: 0.4, wing: 0.4 } satisfies Record<DispatchRole, number>;
 /**
- * The lane on which the aircraft will taxi is as wide as its wings, plus `besideWingM` on each side. For a search, a
- * point in this lane counts as closer to the aircraft: by `weight` metres for each metre inside the lane.
+ * The lane on which the aircraft will taxi is as wide as its wings, plus `besideWingM` on each side. To lead the crew
+ * out of this lane, the search subtracts `weight` metres from a point's distance to the aircraft for each metre that the
+ * point lies inside the lane.
  */
 const TAXI_LANE = { besideWingM: 3, weight: 3 };
 /**
@@ -92,16 +93,17 @@ export function createDispatchRouting({
    * lane on which the aircraft will taxi.
    */
   function createClearanceScore(role: DispatchRole): (point: PlanPoint) => number {
-    const metresToLeaveTaxiLane = createTaxiLaneDistance(attempts[attemptIndex].taxiLaneExit);
+    const metresUntilOutOfLane = createMetresUntilOutOfLane(attempts[attemptIndex].taxiLaneExit);
     return (point) =>
-      distanceToAircraft(point, aircraft, profile) - EXTENT_M[role] - TAXI_LANE.weight * metresToLeaveTaxiLane(point);
+      distanceToAircraft(point, aircraft, profile) - EXTENT_M[role] - TAXI_LANE.weight * metresUntilOutOfLane(point);
   }
 
   /**
-   * Creates a function that returns how many metres a crew member at a point must still move to leave the lane on which
-   * the aircraft will taxi. `requiredExit` says where the crew member may leave the lane.
+   * The lane on which the aircraft will taxi begins at its tail, and leads straight ahead. Creates a function that
+   * returns how many metres a crew member at a point must still move to be out of this lane: beside the wing tip or, if
+   * `requiredExit` allows it, behind the tail.
    */
-  function createTaxiLaneDistance(requiredExit: TaxiLaneExit): (point: PlanPoint) => number {
+  function createMetresUntilOutOfLane(requiredExit: TaxiLaneExit): (point: PlanPoint) => number {
     const pose = aircraftPoseOf(aircraft);
     if (requiredExit === 'not required' || !pointBesideLane || !pose) return () => 0;
     const [x, z] = pose.point;
@@ -112,10 +114,10 @@ export function createDispatchRouting({
     const sideToLeave = Math.sign(metresRightOfAircraft(pointBesideLane)) || 1; // 1 is right, −1 is left
     const halfLaneWidthM = profile.span / 2 + TAXI_LANE.besideWingM;
     return (point) => {
-      const metresUntilPastWingTip = halfLaneWidthM - sideToLeave * metresRightOfAircraft(point);
-      if (requiredExit === 'past wing tip') return Math.max(0, metresUntilPastWingTip);
-      const metresUntilBehindTail = metresAheadOfAircraft(point) + profile.length / 2;
-      return Math.max(0, Math.min(metresUntilBehindTail, metresUntilPastWingTip)); // the shorter way out
+      const metresToPassWingTip = halfLaneWidthM - sideToLeave * metresRightOfAircraft(point);
+      if (requiredExit === 'past wing tip') return Math.max(0, metresToPassWingTip);
+      const metresToPassTail = metresAheadOfAircraft(point) + profile.length / 2;
+      return Math.max(0, Math.min(metresToPassTail, metresToPassWingTip)); // the shorter way out
     };
   }
 

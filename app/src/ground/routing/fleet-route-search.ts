@@ -150,7 +150,7 @@ export function createFleetRouteSearch({
 
   function iterate(): 'pause' | undefined {
     if (exactSearch) return continueExactSearch(exactSearch);
-    if (shortening) return tryNextShortcut(shortening);
+    if (shortening) return continueShortening(shortening);
     if (validation) return validateNextPose(validation);
     return expandNextNode();
   }
@@ -158,19 +158,25 @@ export function createFleetRouteSearch({
   // ── The grid ──
 
   /**
-   * Starts an attempt on the coarse grid. After the last attempt, starts the exact search. If one end of the path is
-   * blocked, the queue stays empty, so that the next iteration starts the next attempt.
+   * Starts an attempt on the coarse grid. After the last attempt, starts the exact search. Returns 'pause', so that the
+   * search continues in the next frame.
    */
   function startAttempt(attempt: number): 'pause' {
     search.attempt = attempt;
     if (attempt >= ATTEMPTS) return startExactSearch();
     search.phase = 'coarse';
-    gridGoal = arrivesInReverse(attempt) ? target.point : offsetPose(target, -straightM).point;
+    gridGoal = chooseGridGoal(attempt);
     open = createCostQueue();
     bestCosts = createLargeMap();
     const areBothEndsFree = isFreeWithMargin(...gridOrigin) && isFreeWithMargin(...gridGoal);
+    // Otherwise the queue stays empty. The next iteration then finds no node, and starts the next attempt.
     if (areBothEndsFree) queue({ column: 0, row: 0, point: gridOrigin, cost: 0, parent: null });
     return 'pause';
+  }
+
+  /** Returns where the path on the grid ends. A vehicle that arrives forwards drives on from there in a straight line. */
+  function chooseGridGoal(attempt: number): PlanPoint {
+    return arrivesInReverse(attempt) ? target.point : offsetPose(target, -straightM).point;
   }
 
   function startNextAttempt(): 'pause' {
@@ -242,26 +248,31 @@ export function createFleetRouteSearch({
     shortening = { points, corners: [points[0]], fromIndex: 0, candidateIndex: points.length - 1 };
   }
 
+  function continueShortening(current: Shortening): 'pause' | undefined {
+    const isComplete = tryNextShortcut(current);
+    if (!isComplete) return;
+    shortening = null;
+    const path = createDrivablePath(current.corners);
+    return path ? startValidation(path, 'avoid the blocked point') : startNextAttempt();
+  }
+
   /**
    * Removes unnecessary corners from a path: connects each corner to the farthest point that can be reached from it in
-   * a straight line. Each call tests one such line.
+   * a straight line. Each call tests one such line. Returns whether the end of the path has been reached.
    */
-  function tryNextShortcut(current: Shortening): 'pause' | undefined {
+  function tryNextShortcut(current: Shortening): boolean {
     const { points, corners, fromIndex, candidateIndex } = current;
     const lastIndex = points.length - 1;
     const isNextPoint = candidateIndex === fromIndex + 1; // the grid search has already tested the line to it
     const canReachCandidate = isNextPoint || isSegmentFree(points[fromIndex], points[candidateIndex]);
     if (!canReachCandidate) {
       current.candidateIndex--;
-      return;
+      return false;
     }
     corners.push(points[candidateIndex]);
     current.fromIndex = candidateIndex;
     current.candidateIndex = lastIndex;
-    if (candidateIndex < lastIndex) return;
-    shortening = null;
-    const path = createDrivablePath(corners);
-    return path ? startValidation(path, 'avoid the blocked point') : startNextAttempt();
+    return candidateIndex === lastIndex;
   }
 
   /** Rounds the corners of a path. Returns null if the bends are too tight for the vehicle. */
@@ -287,8 +298,9 @@ export function createFleetRouteSearch({
   function canSteerAlong(poses: readonly GroundPose[]): boolean {
     return segmentsOf(poses).every(([previous, pose]) => {
       const turn = Math.abs(wrapAngle(pose.yaw - previous.yaw));
+      if (kind !== 'baggage') return turn <= MAX_KINK_RAD;
       const maxTrainTurn = distance(pose.point, previous.point) / TRAIN_RADIUS_M + ROUNDING_RAD;
-      return turn <= MAX_KINK_RAD && (kind !== 'baggage' || turn <= maxTrainTurn);
+      return turn <= Math.min(MAX_KINK_RAD, maxTrainTurn);
     });
   }
 

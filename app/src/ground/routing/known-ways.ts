@@ -169,14 +169,17 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     return predictStraight(currentBoxOf(object), forwardSpeedMps);
   }
 
-  /** Returns the path from the place where an aircraft is drawn now to the position of its last report. */
+  /**
+   * Returns the path from the place where an aircraft is drawn now to the position of its last report. All moments here
+   * are times of reports. Those of the moment `shownAt` are drawn now.
+   */
   function pathUntilLastReport(aircraft: ReportedAircraft, shownAt: number, speedMps: number): TimedBox[] {
     const { object, history } = aircraft;
     const boxes: TimedBox[] = [];
-    const firstReportAt = shownAt - displayDelayS(aircraft, shownAt);
+    const startsAt = shownAt - displayDelayS(aircraft, shownAt);
     const lastReportAt = history[history.length - 1].observed_at;
     let metres = 0;
-    for (let reportedAt = firstReportAt; reportedAt <= lastReportAt; reportedAt += STEP_S) {
+    for (let reportedAt = startsAt; reportedAt <= lastReportAt; reportedAt += STEP_S) {
       const reported = smoothedPose(aircraft, reportedAt, bearing, scratchPose);
       if (!reported?.ground || !isNumber(reported.yaw)) break;
       const [x, , z] = reported.position;
@@ -184,11 +187,10 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       const stepM = previous ? Math.hypot(x - previous[0], z - previous[1]) : 0;
       if (stepM > JUMP_M) break;
       metres += stepM;
-      // An aircraft that is drawn late gets to a position after the time at which it is due there, because it must first
-      // catch up.
-      const dueAfterS = reportedAt - shownAt;
-      const possibleAfterS = minSecondsFor(metres, speedMps);
-      boxes.push({ afterS: Math.max(dueAfterS, possibleAfterS), box: aircraftBox(object, [x, z], reported.yaw) });
+      // An aircraft that is drawn later than usual must first catch up, and its acceleration is limited.
+      const usuallyDrawnAfterS = reportedAt - shownAt;
+      const afterS = Math.max(usuallyDrawnAfterS, minSecondsFor(metres, speedMps));
+      boxes.push({ afterS, box: aircraftBox(object, [x, z], reported.yaw) });
     }
     return boxes;
   }

@@ -37,7 +37,8 @@ type PavementData = Partial<Pick<AirportSceneData, 'aprons' | 'features' | 'road
 type Strip = { a: PlanPoint; b: PlanPoint; half: number };
 /**
  * The part of a polygon that lies in one cell: its edges there, and whether the polygon contains the cell's
- * `referencePoint`.
+ * `referencePoint`. To find out whether another point of the cell is inside, the edges between the two points are
+ * counted: if their number is odd, only one of the points is inside.
  */
 type AreaInCell = { edges: Strip[]; isReferencePointInside: boolean };
 type Cell = {
@@ -148,7 +149,7 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
       const coversWholeCell = area.edges.length === 0;
       if (coversWholeCell) cell.isFullyPaved = true;
       cell.aprons.push(area);
-      cell.seams.push(...area.edges);
+      cell.seams.push(...area.edges); // any edge may have a neighbouring apron behind a tiny gap
     }
   }
 
@@ -193,11 +194,10 @@ export function* createPavementMapInSlices(data: PavementData): SlicedBuild<Pave
   function isPosePaved(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
     const size = serviceSizeOf(kind);
     if (isCrew(kind)) return isSquarePaved(point, size.half);
-    // `areSidesPaved` tests two lines, but not the ground between them. The lines at the distance of the margin alone
-    // could lie on both sides of an unpaved strip under the vehicle, so the vehicle's own sides are tested first.
-    const areOwnSidesPaved = areSidesPaved(point, yaw, size, 0);
-    if (!areOwnSidesPaved || margin === 0) return areOwnSidesPaved;
-    return areSidesPaved(point, yaw, size, margin);
+    // With a margin, the two tested lines lie beside the vehicle. Both could be paved although the ground under the
+    // vehicle is not, so the vehicle's own sides are tested first.
+    if (!areSidesPaved(point, yaw, size, 0)) return false;
+    return margin === 0 || areSidesPaved(point, yaw, size, margin);
   }
 
   /** Whether the ground is paved at the four corners of the square on which a person stands. */

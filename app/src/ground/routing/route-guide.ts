@@ -62,8 +62,8 @@ export function createRouteGuide(
 
   /** Returns the factor by which it costs more to cross a cell. */
   function tollOf(column: number, row: number): number {
-    const areNeighboursFree = NEIGHBOURS.every(([right, down]) => isFree(column + right, row + down));
     if (!isFree(column, row)) return TOLL.blocked;
+    const areNeighboursFree = NEIGHBOURS.every(([right, down]) => isFree(column + right, row + down));
     return areNeighboursFree ? 1 : TOLL.besideBlocked;
   }
 

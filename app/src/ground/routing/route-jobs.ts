@@ -5,7 +5,7 @@ export type RouteJob<Route> = {
   status: 'pending' | 'ready' | 'failed';
   /** What the planner returned, once the job is ready. */
   value: Route | null;
-  /** Null after the job has ended. */
+  /** The steps that still have to be done. Null after the job has ended. */
   steps: Generator<unknown, Route> | null;
 };
 

@@ -106,26 +106,21 @@ type Entries<Entry> = { forEach(visit: (entry: Entry) => void): void };
 export function createRoundRobin<Entry>(
   isWaiting: (entry: Entry) => boolean,
 ): (entries: Entries<Entry>) => Entry | undefined {
-  let turn = 0;
+  const waiting: Entry[] = []; // reused in each call
   let waitingCount = 0;
-  let waitingToSkip = 0;
-  let next: Entry | undefined;
-  const countIfWaiting = (entry: Entry): void => {
-    if (isWaiting(entry)) waitingCount++;
-  };
-  const takeIfItsTurn = (entry: Entry): void => {
+  let turn = 0;
+  const addIfWaiting = (entry: Entry): void => {
     if (!isWaiting(entry)) return;
-    if (waitingToSkip === 0) next = entry;
-    waitingToSkip--;
+    waiting[waitingCount] = entry;
+    waitingCount++;
   };
   return (entries) => {
     waitingCount = 0;
-    next = undefined;
-    entries.forEach(countIfWaiting);
+    entries.forEach(addIfWaiting);
+    waiting.length = waitingCount;
     if (waitingCount === 0) return undefined;
-    waitingToSkip = turn % waitingCount;
+    const next = waiting[turn % waitingCount];
     turn++;
-    entries.forEach(takeIfItsTurn);
     return next;
   };
 }

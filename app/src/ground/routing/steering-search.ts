@@ -218,7 +218,8 @@ export function createSteeringSearch({
       const key = keyOf(arcEnd, direction, length < FULL_ARC_M);
       const cost = costAfterArc(node, length, direction, isBend, changesDirection);
       const isCheapestToCell = cost < (bestCosts.get(key) ?? Infinity);
-      // Other arcs are not added. They are only tested until a drivable arc is known, for the result of this function.
+      // An arc that is not the cheapest way to its cell is never added. It is only tested while no drivable arc has been
+      // found, because this function returns whether there is one.
       const needsTest = isCheapestToCell || !hasDrivableArc;
       if (!needsTest || !canDriveArc(node, signedLength, turn)) continue;
       hasDrivableArc = true;

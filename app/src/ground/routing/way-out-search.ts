@@ -31,7 +31,10 @@ type WayOutSearchOptions = {
 };
 
 const STARTS_S = 1; // time that a vehicle needs to get up to speed
-/** Maximum numbers of nodes in the search for a path ahead of the aircraft, and in the one without this condition. */
+/**
+ * Maximum number of nodes in the first search, whose path must keep the vehicle ahead of the aircraft, and in the second
+ * one, which accepts any path out of the way.
+ */
 const MAX_EXPANSIONS = { aheadOfAircraft: 800, anyPath: 2000 };
 
 export const drivingSeconds = (metres: number, speedMps: number): number => metres / speedMps + STARTS_S;

@@ -47,14 +47,14 @@ export function canDriveClearOfAircraft(poseAfter: PoseAfter, tests: CrossingTes
  * Whether a vehicle that enters the path of an aircraft after `entryM` metres can leave it on the other side in time.
  */
 function canCrossPath(poseAfter: PoseAfter, entryM: number, tests: CrossingTests): boolean {
-  const { isInPath: willAircraftRollOver, isClear: isFreeOfOthers = () => true, speedMps } = tests;
+  const { isInPath, isClear: isFreeOfOthers = () => true, speedMps } = tests;
   for (let metres = entryM; metres < LOOK.maxM; metres += LOOK.everyM) {
     const pose = poseAfter(metres);
     if (!pose) return false; // the vehicle's route ends in the path of the aircraft
-    const hasCrossedPath = !willAircraftRollOver(pose);
+    const hasCrossedPath = !isInPath(pose);
     if (hasCrossedPath) return isFreeOfOthers(pose);
-    const vehicleArrivesAfterS = drivingSeconds(metres, speedMps);
-    if (willAircraftRollOver(pose, vehicleArrivesAfterS)) return false;
+    const isAircraftThereFirst = isInPath(pose, drivingSeconds(metres, speedMps));
+    if (isAircraftThereFirst) return false;
     const isCurrentPlace = metres === 0;
     if (!isCurrentPlace && !isFreeOfOthers(pose)) return false;
   }
@@ -62,8 +62,8 @@ function canCrossPath(poseAfter: PoseAfter, entryM: number, tests: CrossingTests
 }
 
 /**
- * Returns the poses of a vehicle that drives along a route from `start`. With an `indexStep` of −1, the vehicle drives
- * back along the route.
+ * Creates a function that returns the pose of a vehicle after so many metres on a route. Each call continues from the
+ * pose of the last one. With an `indexStep` of −1, the vehicle drives back along the route.
  */
 export function createRouteWalker(
   start: GroundPose,

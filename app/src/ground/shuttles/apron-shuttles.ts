@@ -561,46 +561,57 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const maySearchDetour = time >= entry.detourAt + DETOUR_EVERY_S;
     if (entry.detour) {
       // If an aircraft also comes towards the bus on its detour, the bus needs a new detour from there.
-      if (isInAircraftPath && maySearchDetour && canBeReplaced(entry.detour)) startDetour(entry, bus, obstacles, time);
-      entry.phase = SHUTTLE_PHASES.blocked;
+      const needsNewDetour = isInAircraftPath && maySearchDetour && canBeReplaced(entry.detour);
+      if (needsNewDetour) startDetour(entry, bus, obstacles, time);
+      entry.phase = SHUTTLE_PHASES.blocked; // shown on the label: the bus waits until it can continue on its route
       const isStillOnDetour = driveDetour(entry.detour, dt, isClear, isInPath, canContinueOnRoute);
       if (!isStillOnDetour) entry.detour = null;
     } else {
-      switch (chooseMove(entry, isInAircraftPath, maySearchDetour, canContinueOnRoute)) {
-        case 'let other bus pass':
-          backUpOnRoute(entry, route, dt, (place) => isClear(place) && !isInPath(place));
-          break;
-        case 'follow route':
-          advanceLap(entry, route, dt, isClear);
-          break;
-        case 'stop for aircraft':
-          entry.lastUnblockedAt = time; // a bus that waits for an aircraft needs no new route
-          advanceLap(entry, route, dt, isClear, 'stop');
-          break;
-        case 'start detour':
-          startDetour(entry, bus, obstacles, time);
-      }
+      const mayLetOtherBusPass = entry.phase === SHUTTLE_PHASES.blocked && !isInAircraftPath;
+      if (mayLetOtherBusPass) updateShuttleToLetPass(entry);
+      const mustLetOtherBusPass = mayLetOtherBusPass && entry.shuttleToLetPass !== null;
+      const move = mustLetOtherBusPass
+        ? 'let other bus pass'
+        : chooseMove(entry, isInAircraftPath, maySearchDetour, canContinueOnRoute);
+      if (move === 'start detour') startDetour(entry, bus, obstacles, time);
+      else moveOnRoute(entry, route, move, isClear, time, dt);
     }
     if (!entry.detour) applyGroundPose(bus, sampleShuttleRoute(route, entry.distance, pose));
     bus.visible = true;
   }
 
+  function moveOnRoute(
+    entry: ApronShuttleEntry,
+    route: ApronShuttleRoute,
+    move: Exclude<Move, 'start detour'>,
+    isClear: (place: GroundPose) => boolean,
+    time: number,
+    dt: number,
+  ): void {
+    switch (move) {
+      case 'let other bus pass':
+        backUpOnRoute(entry, route, dt, (place) => isClear(place) && !isInPath(place));
+        break;
+      case 'follow route':
+        advanceLap(entry, route, dt, isClear);
+        break;
+      case 'stop for aircraft':
+        entry.lastUnblockedAt = time; // a bus that waits for an aircraft needs no new route
+        advanceLap(entry, route, dt, isClear, 'stop');
+    }
+  }
+
+  /** Chooses what a bus does on its route, if it need not let another bus pass. */
   function chooseMove(
     entry: ApronShuttleEntry,
     isInAircraftPath: boolean,
     maySearchDetour: boolean,
     canContinueOnRoute: () => boolean,
   ): Move {
-    const isBlocked = entry.phase === SHUTTLE_PHASES.blocked;
-    if (isBlocked && !isInAircraftPath) {
-      updateShuttleToLetPass(entry);
-      if (entry.shuttleToLetPass) return 'let other bus pass';
-    }
     const standsAtStop = entry.dwell > 0;
-    if (standsAtStop) return 'follow route';
     // If no detour was found just now, the bus drives on along its route to get out of the aircraft's way.
-    if (isInAircraftPath && !maySearchDetour) return 'follow route';
-    if (canContinueOnRoute()) return 'follow route';
+    const hasFoundNoDetour = isInAircraftPath && !maySearchDetour;
+    if (standsAtStop || hasFoundNoDetour || canContinueOnRoute()) return 'follow route';
     const canStartDetour = isInAircraftPath && entry.speed === 0; // the bus must stand still before it leaves its route
     return canStartDetour ? 'start detour' : 'stop for aircraft';
   }

@@ -52,6 +52,7 @@ function posesBetweenUsualRouteAndBus(detour: Detour): GroundPose[] {
   const { pathFromUsualRoute, currentPath, routeIndex, isReturning } = detour;
   const posesAheadOfBus = currentPath.slice(routeIndex);
   if (isReturning) return posesAheadOfBus.reverse(); // the usual route is ahead of the bus
+  // On the way out, `currentPath` is the last part of `pathFromUsualRoute`, so both end with the poses ahead of the bus.
   const passedCount = pathFromUsualRoute.length - posesAheadOfBus.length;
   return pathFromUsualRoute.slice(0, passedCount);
 }

@@ -32,12 +32,12 @@ export type PlaceFootprint = (point: PlanPoint, yaw: number) => Footprint;
 /** A segment of a service road. `radius` is half the road's width. */
 type RoadPiece = { a: PlanPoint; b: PlanPoint; radius: number };
 
-/** Size of a bus in the planning of routes. */
+/** Size of a bus in the planning of routes. The real bus is longer. */
 const BUS = { halfLength: 4.6, halfWidth: 1.4, minY: 0.2, maxY: 3.7 };
 const CIRCLE_CORNERS = 12;
 /**
- * Service roads count if they are within `fromApronM` of an apron. `usualM` is the width of roads whose width is not
- * known. Routes are moved onto a road if they lead along at most `attractsWithinM` beside it.
+ * Buses may use the service roads within `fromApronM` of an apron. `usualM` is the width of roads whose width is not
+ * known. A route that runs beside a road, at most `attractsWithinM` away from it, is moved onto the road.
  */
 const ROAD = { usualM: 6, minRadiusM: 2.5, fromApronM: 80, attractsWithinM: 8 };
 const OUTLINE_STEP_M = 3;
@@ -158,9 +158,9 @@ function circleCorners(radius: number): PlanPoint[] {
 }
 
 /**
- * Creates a function that returns the footprint of a moving bus, enlarged by `margin` on each side. By default,
- * `margin` is the distance that ground vehicles keep from each other. The footprint is longer than that for planned
- * buses.
+ * Creates a function that returns the footprint of a bus in its real length, enlarged by `margin` on each side. By
+ * default, `margin` is the distance that ground vehicles keep from each other. Routes are planned with a shorter
+ * footprint (`createShortBusFootprint`).
  */
 export const createBusFootprint = (margin?: number): PlaceFootprint =>
   createFootprint(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
@@ -186,9 +186,10 @@ function createFootprint(polygon: Polyline): PlaceFootprint {
 }
 
 /**
- * Creates a function that returns the footprint with which bus routes are planned, enlarged by `margin` on each side.
+ * Creates a function that returns the footprint with which bus routes are planned, enlarged by `margin` on each side. It
+ * is shorter than the real bus.
  */
-export function createPlannedBusFootprint(margin = 0): PlaceFootprint {
+export function createShortBusFootprint(margin = 0): PlaceFootprint {
   const halfLength = BUS.halfLength + margin;
   const halfWidth = BUS.halfWidth + margin;
   return createFootprint([
@@ -201,11 +202,11 @@ export function createPlannedBusFootprint(margin = 0): PlaceFootprint {
 
 /** Returns the footprint with which bus routes are planned, as a new record. With `radius`, it is a circle. */
 export function shuttleEnvelope(point: PlanPoint, yaw = 0, radius?: number): Footprint {
-  const footprintAt = radius === undefined ? createPlannedBusFootprint() : createCircleFootprint(radius);
+  const footprintAt = radius === undefined ? createShortBusFootprint() : createCircleFootprint(radius);
   return footprintAt(point, yaw);
 }
 
-const plannedBusFootprint = createPlannedBusFootprint();
+const shortBusFootprint = createShortBusFootprint();
 
 /**
  * Whether a bus can be at a pose. It must be on the drivable area, and clear of buildings and of `occupied`. With
@@ -217,7 +218,7 @@ export function isShuttlePoseClear(
   point: PlanPoint,
   yaw: number,
   occupied = NO_FOOTPRINTS,
-  footprintAt = plannedBusFootprint,
+  footprintAt = shortBusFootprint,
 ): boolean {
   const footprint = footprintAt(point, yaw);
   const isDrivable = isOutlineInside(shuttleDrivableArea(data), footprint.parts[0].polygon);

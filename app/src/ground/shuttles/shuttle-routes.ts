@@ -21,7 +21,7 @@ import { latticeKey, type MoveTest, NEIGHBOURS, nodesTo } from '../routing/searc
 import { copyGroundPose, createGroundPose, offsetPose, setGroundPose, yawTowards } from '../vehicles/motion';
 import {
   createCircleFootprint,
-  createPlannedBusFootprint,
+  createShortBusFootprint,
   createShuttleDrivableAreaInSlices,
   isBusClear,
   isShuttlePoseClear,
@@ -103,28 +103,33 @@ const LOOP_WIDTHS = [
   { halfWidthAtEndsM: 4, halfWidthM: 0 },
 ];
 /**
- * The loop around a middle line. Its lanes spread over the last `spreadsOverM` metres before each end, and meet
- * `tipBeyondEndM` beyond the end. The bus stop is on the first part of the loop (`outwardShare`), but not on the first
- * `minToStopM` metres.
+ * The loop around a middle line: a lane out to the aircraft, a half circle, a lane back, and another half circle.
  */
 const LOOP = {
+  /** In the last metres before each end, the two lanes move apart, to make room for the half circle. */
   spreadsOverM: 36,
+  /** Distance between an end of the middle line and the tip of the half circle there. */
   tipBeyondEndM: 12,
   sampleM: 0.75,
   samplesPerSlice: 12,
+  /** The bus stop is on the first part of the loop, which leads to the aircraft. This is its share of the length. */
   outwardShare: 0.7,
+  /** Minimum distance along the loop from its start to the bus stop. */
   minToStopM: 20,
 };
 /** Additional distance between the middle line of the loop and obstacles, so that there is room for both lanes. */
 const ROOM_FOR_LANES_M = 2;
-/** The areas that must be free while a loop is planned. */
+/**
+ * The areas that must be free while a loop is planned. `gridPointWithLanes` and `busWithLanes` have additional room on
+ * both sides of the loop's middle line, for the lanes out and back.
+ */
 const FOOTPRINTS = {
   turningBus: createCircleFootprint(TURNING.radiusM),
   endOfLoop: createCircleFootprint(LOOP.tipBeyondEndM + ROOM_FOR_LANES_M),
   gridPoint: createCircleFootprint(GRID.freeRadiusM),
   gridPointWithLanes: createCircleFootprint(GRID.freeRadiusM + ROOM_FOR_LANES_M),
-  bus: createPlannedBusFootprint(MARGIN_M),
-  busWithLanes: createPlannedBusFootprint(MARGIN_M + ROOM_FOR_LANES_M),
+  bus: createShortBusFootprint(MARGIN_M),
+  busWithLanes: createShortBusFootprint(MARGIN_M + ROOM_FOR_LANES_M),
 };
 
 /** Returns the points at which a bus may stop beside an aircraft, best first. All are to the left of the fuselage. */
@@ -133,7 +138,10 @@ export const busStopsAt = (aircraft: GroundPose, { length, width }: AircraftProf
 
 export const isShuttleRoute = (result: object): result is ApronShuttleRoute => 'points' in result;
 
-/** Plans the loop of a bus between a lounge and an aircraft, in time slices. */
+/**
+ * Plans the loop of a bus between a lounge and an aircraft, in time slices. If there is no loop around the obstacles that
+ * stand on the apron now, plans one that ignores them.
+ */
 export function* apronShuttleRouteSteps(options: ShuttleRouteOptions): SlicedBuild<ShuttleRouteResult> {
   const { standing = [] } = options;
   const result = yield* planLoopToAnyStop(options, standing);
@@ -157,8 +165,9 @@ function* planLoopToAnyStop(
 }
 
 /**
- * Creates the tests of where a bus can drive. `others` are all obstacles except the aircraft that the bus serves.
- * Beside these obstacles, the middle line of the loop needs additional room for the two lanes.
+ * Creates the tests of where a bus can drive. `others` are all obstacles except the aircraft that the bus serves. Only
+ * beside `others` does the middle line of the loop need additional room for the two lanes, so the middle line is tested
+ * twice: without this room against everything, and with it against `others`.
  */
 function createDrivingTests({ data, standLayout, owner }: ShuttleRouteOptions, others: readonly Footprint[]) {
   const servedAircraft = [owner];
@@ -170,7 +179,7 @@ function createDrivingTests({ data, standLayout, owner }: ShuttleRouteOptions, o
     !hasOthers || standLayout.clear(footprintAt(point, yaw), others);
 
   return {
-    /** Whether the loop can have an end at this point. */
+    /** Whether the loop can have an end at this point. `others` may stand in the outer part of the turning circle. */
     canTurn: (point: PlanPoint): boolean =>
       isClear(FOOTPRINTS.turningBus, point, 0, servedAircraft) &&
       (!hasOthers || isClear(FOOTPRINTS.endOfLoop, point, 0)),
@@ -180,10 +189,7 @@ function createDrivingTests({ data, standLayout, owner }: ShuttleRouteOptions, o
     /** Whether the middle line can lead over this point in this direction. */
     canDriveStraight: (point: PlanPoint, yaw: number): boolean =>
       isClear(FOOTPRINTS.bus, point, yaw) && isClearOfOthers(FOOTPRINTS.busWithLanes, point, yaw),
-    /**
-     * Whether a bus can be at this pose of the finished loop. Also tests the footprint of a moving bus,
-     * which is longer than the footprint for planning.
-     */
+    /** Whether a bus can be at this pose of the finished loop. Also tests the footprint in the bus's real length. */
     canDriveOnLoop: (point: PlanPoint, yaw: number): boolean =>
       isClear(FOOTPRINTS.bus, point, yaw) && isBusClear(point, yaw, allObstacles),
   };
@@ -375,16 +381,15 @@ function loopOutlineAround(
 }
 
 /**
- * Returns the points of the half circle at an end of the loop, from the right lane to the left one. It lies ahead of
- * the last pose, and behind the first one.
+ * Returns the points of the half circle at an end of the loop, from one lane to the other. It lies ahead of the last pose
+ * of the middle line, and behind the first one.
  */
 function halfCircleBeyond(endPose: GroundPose, side: 'ahead' | 'behind', radiusM: number): PlanPoint[] {
-  const rotation = side === 'ahead' ? 1 : -1; // −1 rotates the points about the pose by 180°
+  const outwards = side === 'ahead' ? 1 : -1;
   return ANGLES_FROM_TIP.map((angle) => {
-    const metresBeforeTip = radiusM * (1 - Math.cos(angle));
-    const aheadM = LOOP.tipBeyondEndM - metresBeforeTip;
-    const rightM = -radiusM * Math.sin(angle);
-    return offsetPose(endPose, rotation * aheadM, rotation * rightM).point;
+    const outwardsM = LOOP.tipBeyondEndM - radiusM * (1 - Math.cos(angle)); // the tip is the outermost point
+    const sidewaysM = -radiusM * Math.sin(angle);
+    return offsetPose(endPose, outwards * outwardsM, outwards * sidewaysM).point;
   });
 }
 
@@ -397,7 +402,7 @@ const cutCorners = (ring: Polyline): PlanPoint[] =>
 
 /**
  * Creates a smooth closed curve through the corners of an outline. `poseAfter` returns the pose of a bus after so many
- * metres. No call may pass a smaller distance than the last.
+ * metres.
  */
 function createClosedCurve(outline: Polyline): { length: number; poseAfter(metres: number): GroundPose } {
   const curve = new CatmullRomCurve3(
@@ -407,14 +412,13 @@ function createClosedCurve(outline: Polyline): { length: number; poseAfter(metre
   );
   // The corners are close together, so distances along the outline are nearly the same as distances along the curve.
   const cornerDistances = distancesAlong([...outline, outline[0]]);
-  let corner = 0; // the last corner before the current pose
   return {
     length: cornerDistances[outline.length],
     poseAfter(metres) {
-      while (corner < outline.length - 1 && cornerDistances[corner + 1] < metres) corner++;
-      const edgeLength = cornerDistances[corner + 1] - cornerDistances[corner] || 1;
-      const shareOfEdge = (metres - cornerDistances[corner]) / edgeLength;
-      const shareOfCurve = (corner + shareOfEdge) / outline.length;
+      const previousCorner = firstIndexAtOrAfter(metres, cornerDistances) - 1;
+      const edgeLength = cornerDistances[previousCorner + 1] - cornerDistances[previousCorner] || 1;
+      const shareOfEdge = (metres - cornerDistances[previousCorner]) / edgeLength;
+      const shareOfCurve = (previousCorner + shareOfEdge) / outline.length;
       const { x, z } = curve.getPoint(shareOfCurve);
       const tangent = curve.getTangent(shareOfCurve);
       return { point: [x, z], yaw: Math.atan2(-tangent.z, tangent.x) };

@@ -77,7 +77,8 @@ export const baggageTrainState = (model: Object3D): BaggageTrainState | null => 
 /** Whether the carts are straight behind the tractor. Always true for other vehicles. */
 export function isStraight(model: Object3D): boolean {
   const state = baggageTrainState(model);
-  return !state?.carts.some(({ yaw }) => Math.abs(wrapAngle(yaw - state.tractor.yaw)) > BENT_RAD);
+  if (!state) return true;
+  return state.carts.every(({ yaw }) => Math.abs(wrapAngle(yaw - state.tractor.yaw)) <= BENT_RAD);
 }
 
 export const baggageTrainRevision = (model: Object3D): number => baggageTrainState(model)?.revision ?? 0;
@@ -100,9 +101,9 @@ export function previewBaggageTrain(model: Object3D, point: PlanPoint, yaw: numb
 }
 
 /**
- * Prepares a move of a train back to a pose through which it has come. `earlierState` is the state that the train had
- * there. Returns whether the carts can follow. If so, `moveBaggageTrain` with the same pose makes the move. Always
- * returns true for other vehicles.
+ * Whether a baggage train can reverse to a pose through which it has come. Its carts then go back through the poses that
+ * they had on the way there, which are calculated from `earlierState`, the state of the train at that pose. Also prepares
+ * this move: `moveBaggageTrain` with the same pose makes it. Always returns true for other vehicles.
  */
 export function previewBaggageTrainPath(
   model: Object3D,

@@ -28,7 +28,8 @@ export function createMoveTestForBentTrain(
   const tractor = createGroundPose();
   return (point, yaw) => {
     const metresFromStart = distance(point, start.point);
-    if (metresFromStart >= TRAIN_LENGTH_M) return TRAIN_IS_STRAIGHT;
+    const hasBecomeStraight = metresFromStart >= TRAIN_LENGTH_M;
+    if (hasBecomeStraight) return TRAIN_IS_STRAIGHT;
     const isBehindStart = metresFromStart > 0 && Math.cos(yawTowards(start.point, point) - start.yaw) <= 0;
     if (isBehindStart) return false;
     setGroundPose(tractor, point[0], point[1], yaw);

@@ -53,7 +53,10 @@ export function buildServiceTemplate(name: ServiceModelName): Object3D {
   return useBundledGeometry(model, geometryKey);
 }
 
-/** Builds the marshaller. The model files contain a simplified figure, which pages replace by a detailed one. */
+/**
+ * Builds the marshaller. Pages build the detailed figure themselves. Only the script that writes the vehicle models to
+ * files gets the simplified figure.
+ */
 function buildCrewTemplate(figure: Group, geometryKey: string): Object3D {
   const isWritingModelFiles = globalThis.airportVehicleAssetCapture !== undefined;
   if (!isWritingModelFiles) return buildCrewFigure(figure, 'detailed');

@@ -26,7 +26,7 @@ const WIDEST_JOINT_RAD = Math.PI / 3;
 const MAX_MOVE_M = 2;
 const TIGHTEST_RAD_PER_M = 0.5;
 const SUB_STEP = { m: 0.05, rad: 0.02 };
-const SOLVER_ROUNDS = 6;
+const YAW_APPROXIMATION_ROUNDS = 6;
 const ROUNDING_RAD = 0.002;
 /**
  * Limits for a cart while its train reverses along a known path: metres that the cart may move and radians that it may
@@ -159,11 +159,12 @@ const stepCountOf = ({ distance, turn }: { distance: number; turn: number }): nu
  * The wheels do not slip sideways, so only the sideways part of this movement turns the cart.
  */
 function cartYawAfterHitchMoved(oldYaw: number, hitchDx: number, hitchDz: number): number {
-  // How much of the movement is sideways depends on the new yaw. Each round uses the yaw of the last one.
+  // The sideways part is measured at the mean of the old and the new yaw. The new yaw is not known yet, so it is
+  // approximated: each round calculates it again with the result of the last one.
   let newYaw = oldYaw;
-  for (let round = 0; round < SOLVER_ROUNDS; round++) {
-    const middleYaw = (oldYaw + newYaw) / 2;
-    const sidewaysM = hitchDx * Math.sin(middleYaw) + hitchDz * Math.cos(middleYaw);
+  for (let round = 0; round < YAW_APPROXIMATION_ROUNDS; round++) {
+    const meanYaw = (oldYaw + newYaw) / 2;
+    const sidewaysM = hitchDx * Math.sin(meanYaw) + hitchDz * Math.cos(meanYaw);
     const turnRad = sidewaysM / DRAWBAR_M; // an angle is the length of its arc divided by the radius
     newYaw = oldYaw - turnRad;
   }

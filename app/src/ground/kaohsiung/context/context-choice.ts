@@ -17,6 +17,7 @@ import type { KaohsiungStand, KaohsiungStandFit, KaohsiungStandLayout } from '..
  * `row` only fills a stand.
  */
 type ContextCandidate = { key: string; model: string; domestic: boolean; row?: ScheduleRow; delta?: number };
+type DepartureCandidate = ContextCandidate & { row: ScheduleRow; delta: number };
 export type PlacedCandidate = ContextCandidate & { stand: KaohsiungStand; pose: KaohsiungStandFit };
 
 const DUE_MINUTES = { since: 15, within: 100 };
@@ -41,9 +42,29 @@ function minutesUntil(row: ScheduleRow, clockWithoutDate: string, now: number): 
   return minutesFromNow - DAY_MINUTES * daysToSubtract;
 }
 
+/** Whether a row of the board is a departure from Kaohsiung today. */
+function isDepartureToday(row: ScheduleRow, now: number): boolean {
+  const { kind, airport = 'RCKH', date } = row;
+  const isDepartureFromHere = kind === 'departure' && airport === 'RCKH';
+  const isForToday = !date || belongsToToday(row, now * 1000);
+  return isDepartureFromHere && isForToday;
+}
+
+/** Returns an aircraft for a departure. Null if the departure is not due now, or if its aircraft type is not known. */
+function createCandidate(row: ScheduleRow, now: number): DepartureCandidate | null {
+  const clock = row.estimated_clock || row.scheduled_clock;
+  if (!isClockText(clock)) return null;
+  const delta = minutesUntil(row, clock, now);
+  if (delta < -DUE_MINUTES.since || delta > DUE_MINUTES.within) return null;
+  const model = resolveAircraftType(row.model, row);
+  if (aircraftFamilyOf(model) === 'Unknown') return null;
+  const key = [row.source_feed, row.code, clock, row.other].join('|');
+  return { key, row, model, domestic: isDomesticFlight(row), delta };
+}
+
 /**
- * Returns the departures that are due and have no observed aircraft, the nearest in time first. `now` is in Unix
- * seconds.
+ * Returns aircraft for the departures that are due and have no observed aircraft, the nearest in time first. `now` is in
+ * Unix seconds.
  */
 export function pickContextDepartures(
   schedule: SchedulePayload | null | undefined,
@@ -53,20 +74,9 @@ export function pickContextDepartures(
   if (schedule?.airport !== 'RCKH' || !Number.isFinite(now) || schedule.status === 'unavailable') return [];
   const isObserved = createFlightMatcher(observed);
   return (schedule.services ?? schedule.flights ?? [])
-    .flatMap((row) => {
-      const { kind, airport = 'RCKH', date } = row;
-      const isDepartureFromHere = kind === 'departure' && airport === 'RCKH';
-      const isForToday = !date || belongsToToday(row, now * 1000);
-      if (!isDepartureFromHere || !isForToday || !isStillToFly(row)) return [];
-      const clock = row.estimated_clock || row.scheduled_clock;
-      if (!isClockText(clock)) return [];
-      const delta = minutesUntil(row, clock, now);
-      if (delta < -DUE_MINUTES.since || delta > DUE_MINUTES.within) return [];
-      const model = resolveAircraftType(row.model, row);
-      if (aircraftFamilyOf(model) === 'Unknown' || isObserved(row)) return [];
-      const key = [row.source_feed, row.code, clock, row.other].join('|');
-      return [{ key, row, model, domestic: isDomesticFlight(row), delta }];
-    })
+    .filter((row) => isDepartureToday(row, now) && isStillToFly(row))
+    .flatMap((row) => createCandidate(row, now) ?? [])
+    .filter(({ row }) => !isObserved(row))
     .sort((one, other) => Math.abs(one.delta) - Math.abs(other.delta));
 }
 
@@ -123,7 +133,8 @@ export function placeContextAircraft({
       (stand) => isStandFor(stand, domestic) && placed.every((other) => other.stand !== stand),
     );
     for (const stand of orderStandsForContext(freeStands, bridges, standOf(key))) {
-      // The other aircraft are tested after `place`. Otherwise `place` would move this one back, into the taxi lane.
+      // `place` is not told about the other aircraft, because it would avoid them by moving this one back into the taxi
+      // lane. They are tested afterwards.
       const pose = layout.place(model, stand);
       if (!pose || !layout.clear(pose, taken)) continue;
       placed.push({ ...candidate, stand, pose });

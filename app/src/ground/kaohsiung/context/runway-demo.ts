@@ -93,7 +93,7 @@ export function createRunwayDemo(
     stopButton.hidden = true;
   }
 
-  /** Ends a demonstration whose flight is observed now, and starts one with a flight that is not. */
+  /** Called when the real aircraft of the shown flight appears on the map. Starts a demonstration of another flight. */
   const replaceByAnotherFlight = (kind: MovementKind) => startDemo(kind, { focus: false });
 
   const isBetweenDemos = () => !demo && automatic.checked && root.visible;

@@ -86,25 +86,22 @@ export function createTurnaroundCrew({
     return kaohsiungServiceFootprint([position.x, position.z], rotation.y, kind);
   }
 
-  /** The withdrawal manager moves each vehicle only once, until it is told that the vehicle is at work again. */
-  const allowNextWithdrawal = (vehicle: Object3D) => withdrawals.resume(vehicle);
-
   function placeAt(kind: KaohsiungServiceKind, pose: GroundPose, visible = true): void {
     const vehicle = vehicles[kind];
-    allowNextWithdrawal(vehicle);
+    withdrawals.resume(vehicle); // the vehicle is at work again, so that it can leave once more later
     applyGroundPose(vehicle, pose);
     resetBaggageTrain(vehicle);
     vehicle.visible = visible;
   }
 
-  /** Lets a vehicle or the marshaller leave the aircraft on a path of its own, and then disappear. */
-  function letFindWayOut(kind: KaohsiungServiceKind): void {
+  /** Lets a vehicle or the marshaller leave the aircraft on a path of its own. Hides it at the end of the path. */
+  function startLeaving(kind: KaohsiungServiceKind): void {
     const vehicle = vehicles[kind];
     if (isLeaving(kind) || !vehicle.visible) return;
     withdrawals.retire(vehicle, aircraft, aircraft.userData.profile, {
       kind,
       person: kind === 'marshal',
-      reuseSource: true,
+      reuseSource: true, // moves the vehicle itself, and no copy
       onComplete() {
         vehicle.visible = false;
         root.add(vehicle);
@@ -121,18 +118,18 @@ export function createTurnaroundCrew({
     isAnyLeaving: () => withdrawals.records.size > 0,
     footprintOf,
     placeAt,
-    letFindWayOut,
+    startLeaving,
     /** Returns the footprints of the visible vehicles and people for which `counts` is true. */
     footprints: (counts: (kind: KaohsiungServiceKind) => boolean = () => true): Footprint[] =>
       KINDS.filter((kind) => vehicles[kind].visible && counts(kind)).map(footprintOf),
     /**
-     * After the pushback, moves the tug and the marshaller to the poses in the aircraft's departure plan. Sends them
-     * away when the plan says so.
+     * After the pushback, moves the tug and the marshaller to the poses in the aircraft's departure plan. Lets them
+     * leave when the plan says so.
      */
     follow({ actors }: GroundDispatchState): void {
       for (const kind of ['tug', 'marshal'] as const) {
         const actor = actors[kind];
-        if (actor?.retiring) letFindWayOut(kind);
+        if (actor?.retiring) startLeaving(kind);
         else if (actor && !isLeaving(kind)) placeAt(kind, actor);
       }
     },

@@ -105,13 +105,11 @@ export function createTurnaround(options: TurnaroundOptions) {
     return crew.fitsAt('tug', tugPoseAfterPushTo({ point, yaw }), [...occupied, pushedAircraft]);
   }
 
-  /** Starts the next turnaround, or waits in the stage "recycle" until all vehicles of the last one have left. */
+  /** Starts the next turnaround as soon as all vehicles of the last one have left. */
   function start(): void {
     state.sample = null;
     if (crew.isAnyLeaving()) {
-      aircraft.visible = false;
-      crew.hide();
-      enterStage('recycle');
+      waitUntilCrewHasLeft();
       return;
     }
     state.round++;
@@ -119,6 +117,13 @@ export function createTurnaround(options: TurnaroundOptions) {
     pushingTugPose = null;
     createMotions();
     placeActorsAtStart();
+  }
+
+  /** In the stage "recycle", `step` calls `start` again when the last vehicle has left. */
+  function waitUntilCrewHasLeft(): void {
+    aircraft.visible = false;
+    crew.hide();
+    enterStage('recycle');
   }
 
   function createMotions(): void {
@@ -179,7 +184,7 @@ export function createTurnaround(options: TurnaroundOptions) {
     const leavesLaneAfterS = Math.max(WAY_OUT_S.minOnLane, tripDurationS(path) - WAY_OUT_S.beforeEndOfLane);
     const isNearEndOfLane = stageClockS >= leavesLaneAfterS;
     if (!isNearEndOfLane) return;
-    crew.letFindWayOut(kind);
+    crew.startLeaving(kind);
     enterNextStage();
   }
 
@@ -203,7 +208,7 @@ export function createTurnaround(options: TurnaroundOptions) {
       const isGuiding = remaining < MARSHAL.guidesFromM && crew.fitsAt('marshal', marshalPose, getObstacles());
       crew.placeAt('marshal', marshalPose, isGuiding);
       if (!parked) return;
-      crew.letFindWayOut('marshal');
+      crew.startLeaving('marshal');
       enterNextStage();
     },
     fuelIn: (dt) => driveToAircraft('fuel', paths.fuelIn, dt),

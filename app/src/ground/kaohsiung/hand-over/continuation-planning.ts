@@ -30,6 +30,7 @@ type Estimate = { mode: MovementKind; model: string; gate: null; positionKind: '
 export type ContinuationPlan = Estimate & { standRef: string | null; sampler: GroundSampler };
 /** Returned while the departure plans for the aircraft are still being prepared. */
 type PendingPlan = Estimate & { pending: true };
+export const isPendingPlan = (plan: ContinuationPlan | PendingPlan): plan is PendingPlan => 'pending' in plan;
 /** A reported movement with the pose from which the simulation continues it. */
 export type MovementToContinue = EligibleGround & { modelStartState: GroundState };
 
@@ -60,8 +61,8 @@ export function planArrival(
 }
 
 /**
- * The stands near an aircraft. One departure plan is prepared for each of them, because the aircraft may join any of
- * these plans.
+ * The stands near an aircraft. A departure plan is prepared for each of them, because it is not known yet on which
+ * pushback path the aircraft can continue.
  */
 type PlanRequest = { model: string; refs: readonly string[] };
 /** What the simulation would do with an aircraft if its latest report were the last one. */
@@ -116,12 +117,12 @@ export function createDeparturePlanning(
   }
 
   /**
-   * Checks in advance whether the simulation could continue the movement of an aircraft, if no newer report comes before
-   * the simulation may take over.
+   * Checks in advance whether the simulation could continue the movement of an aircraft if no newer report comes. The
+   * simulation would then start when the report is `gapSeconds` old, so the report is evaluated for that moment.
    */
-  function evaluateAsLastReport(flight: GroundObservation, now: number): LastReportEvaluation {
-    const simulationMayStartAt = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
-    const evaluation = evaluateObservedGround({ flight, now: simulationMayStartAt, bearing });
+  function evaluateWithoutNewerReport(flight: GroundObservation, now: number): LastReportEvaluation {
+    const simulationStartsAt = Math.max(now, flight.observed_at + observedGroundLimits.gapSeconds);
+    const evaluation = evaluateObservedGround({ flight, now: simulationStartsAt, bearing });
     const isDeparture = evaluation.eligible && evaluation.mode === 'departure';
     return {
       observedAt: flight.observed_at,
@@ -136,7 +137,7 @@ export function createDeparturePlanning(
     const isSameReport = stored?.observedAt === flight.observed_at && isSameReportedType(stored.reportedType, flight);
     if (stored && isSameReport) return stored;
     forget(aircraftId);
-    const evaluation = evaluateAsLastReport(flight, now);
+    const evaluation = evaluateWithoutNewerReport(flight, now);
     evaluations.set(aircraftId, evaluation);
     return evaluation;
   }

@@ -11,6 +11,7 @@ import {
   type ContinuationPlan,
   createDeparturePlanning,
   type GroundMotionSample,
+  isPendingPlan,
   type MovementToContinue,
   planArrival,
 } from './continuation-planning';
@@ -38,6 +39,7 @@ type ContinuationReason =
   | GroundRefusal
   | 'preparation-suspended'
   | 'route-unavailable'
+  /** The aircraft cannot have come to the pose at which it is drawn, or something is in the way there. */
   | 'unsafe-render-handoff'
   | 'planner-error'
   | 'route-start-mismatch'
@@ -122,6 +124,16 @@ function snapshotGroundObservation(flight: GroundObservation): GroundObservation
   };
 }
 
+function compareWithLastReport(
+  flight: GroundObservation,
+  lastReport: GroundObservationSnapshot,
+): 'newer report' | 'same report with another aircraft type' | 'nothing new' {
+  if (flight.observed_at > lastReport.observed_at) return 'newer report';
+  const isSameReport = flight.observed_at === lastReport.observed_at;
+  const hasTypeChanged = isSameReport && !isSameReportedType(flight, lastReport);
+  return hasTypeChanged ? 'same report with another aircraft type' : 'nothing new';
+}
+
 const createEntry = (source: GroundObservationSnapshot, now: number): ContinuationEntry => ({
   source,
   lastNow: now,
@@ -186,6 +198,13 @@ export function createGroundContinuation({
     return isStillClear ? waitingPose : null;
   }
 
+  /** Returns why the page may not look for a plan now. Null if it may. */
+  function findReasonToWait(entry: ContinuationEntry, now: number): ContinuationReason | null {
+    if (suspended) return 'preparation-suspended';
+    const mayTryNow = entry.attempts < limits.maxAttempts && now >= entry.nextAttempt;
+    return mayTryNow ? null : (entry.lastFailure ?? 'route-unavailable');
+  }
+
   /**
    * Looks for a plan that begins where the aircraft is drawn now. Each call counts as an attempt, except while
    * departure plans are still being prepared.
@@ -193,12 +212,11 @@ export function createGroundContinuation({
   function startPlan(entry: ContinuationEntry, frame: ContinuationStep): GroundContinuationState {
     const { now, renderStart: drawnPose, occupied = NO_FOOTPRINTS } = frame;
     const { pending: waitingPose } = entry;
-    entry.pending = null;
+    entry.pending = null; // set again below if the aircraft must wait longer
     const movement = evaluateObservedGround({ flight: entry.source, now, bearing });
     if (!movement.eligible) return observedState(entry, now, movement.reason);
-    if (suspended) return observedState(entry, now, 'preparation-suspended');
-    const mayTryNow = entry.attempts < limits.maxAttempts && now >= entry.nextAttempt;
-    if (!mayTryNow) return observedState(entry, now, entry.lastFailure ?? 'route-unavailable');
+    const reasonToWait = findReasonToWait(entry, now);
+    if (reasonToWait) return observedState(entry, now, reasonToWait);
     const start = findPlanStart(movement, waitingPose, drawnPose, occupied);
     if (!start) return failAttempt(entry, now, 'unsafe-render-handoff');
     return followNewPlan(entry, movement, start, now, occupied);
@@ -216,9 +234,9 @@ export function createGroundContinuation({
       const plan = planMovement({ ...movement, modelStartState: start }, occupied);
       if (!plan) return failAttempt(entry, now, 'route-unavailable');
       const isForThisMovement = plan.model === movement.model && plan.mode === movement.mode && isModelEstimate(plan);
-      if (!isForThisMovement) return failAttempt(entry, now, 'invalid-model-plan');
-      if ('pending' in plan) return waitForDeparturePlan(entry, now, start);
-      if (!isKnownStand(plan.standRef)) return failAttempt(entry, now, 'invalid-model-plan');
+      const leadsToKnownStand = isPendingPlan(plan) || isKnownStand(plan.standRef);
+      if (!isForThisMovement || !leadsToKnownStand) return failAttempt(entry, now, 'invalid-model-plan');
+      if (isPendingPlan(plan)) return waitForDeparturePlan(entry, now, start);
       const firstSample = plan.sampler.sample(0, occupied);
       if (!isPlausibleAndClear(plan, firstSample, occupied) || !beginsAt(firstSample, start)) {
         return failAttempt(entry, now, 'route-start-mismatch');
@@ -262,19 +280,16 @@ export function createGroundContinuation({
     departurePlanning?.lookAhead(aircraftId, flight, now, suspended);
     if (!entry) return advanceEntry(startEntry(aircraftId, snapshotGroundObservation(flight), now), frame);
 
-    const { source: lastReport } = entry;
-    const isNewReport = flight.observed_at > lastReport.observed_at;
-    if (isNewReport) {
-      const newEntry = startEntry(aircraftId, snapshotGroundObservation(flight), now);
-      return observedState(newEntry, now, 'new-observation');
+    switch (compareWithLastReport(flight, entry.source)) {
+      case 'newer report':
+        return observedState(startEntry(aircraftId, snapshotGroundObservation(flight), now), now, 'new-observation');
+      case 'same report with another aircraft type': {
+        const newEntry = startEntry(aircraftId, { ...entry.source, ...reportedTypeOf(flight) }, now);
+        return giveUp(newEntry, now, 'model-provenance-changed');
+      }
+      case 'nothing new':
+        return advanceEntry(entry, frame);
     }
-    const isSameReport = flight.observed_at === lastReport.observed_at;
-    const hasTypeChanged = isSameReport && !isSameReportedType(flight, lastReport);
-    if (hasTypeChanged) {
-      const newEntry = startEntry(aircraftId, { ...lastReport, ...reportedTypeOf(flight) }, now);
-      return giveUp(newEntry, now, 'model-provenance-changed');
-    }
-    return advanceEntry(entry, frame);
   }
 
   function advanceEntry(entry: ContinuationEntry, frame: ContinuationStep): GroundContinuationState {
@@ -380,7 +395,7 @@ function failAttempt(entry: ContinuationEntry, now: number, reason: Continuation
   return observedState(entry, now, reason);
 }
 
-/** Ends the estimate of an aircraft. A new one starts only after a new report. */
+/** Stops simulating an aircraft. The simulation can only start again after a new position report. */
 function giveUp(entry: ContinuationEntry, now: number, reason: ContinuationReason): GroundContinuationState {
   entry.active = null;
   entry.pending = null;

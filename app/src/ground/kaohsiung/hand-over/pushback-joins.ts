@@ -70,8 +70,8 @@ type PushbackJoin = Pick<
 const MIN_CHORD_M = 6;
 const HANDLE_M = { min: 4, max: 12 };
 /**
- * Metres of the pushback path that must still lie ahead: of the point beside the aircraft, and of the point where the
- * curve joins the path.
+ * Minimum length of the rest of the pushback path, measured from the point beside the aircraft, and from the point where
+ * the curve joins the path.
  */
 const MIN_REMAINING_M = { besideAircraft: 12, afterCurve: 3 };
 const TESTED_BEYOND_CURVE_M = 1;

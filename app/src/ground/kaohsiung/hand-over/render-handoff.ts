@@ -44,17 +44,26 @@ export function resolveRenderHandoff(
   if (Math.abs(drawn.position[1] - reported.position[1]) > SAME_POSE.placeM) return null;
 
   const start: GroundState = { position: [...drawn.position], yaw: drawn.yaw, speed: 0, ground: true };
-  const showsLastReport = drawn.lastObserved && drawn.time === observedAt && drawn.speed === 0;
-  const showsPrediction = drawn.waiting && drawn.predicted && Math.abs(drawn.speed) <= STOPPED_KMH;
   const canHaveComeThere =
-    (showsLastReport && isBesideReport(start, reported, drawn.groundGuided)) ||
-    (showsPrediction && canHaveMovedStraightTo(start, movement, clear, occupied));
+    (showsReport(drawn, observedAt) && canBeDrawnForReport(start, reported, drawn.groundGuided)) ||
+    (showsEndOfPrediction(drawn) && canHaveMovedStraightTo(start, movement, clear, occupied));
   if (!canHaveComeThere) return null;
   return isKnownToBeClear(clear, model, pointOf(start), start.yaw, occupied) ? start : null;
 }
 
-/** Whether a pose is the reported one, or one on the centre line of the taxiway beside it. */
-function isBesideReport(pose: GroundState, reported: GroundState, isOnCentreLine: boolean | undefined): boolean {
+/** Whether an aircraft is drawn where it was last reported. */
+const showsReport = ({ lastObserved, time, speed }: AircraftPose, observedAt: number): boolean =>
+  Boolean(lastObserved) && time === observedAt && speed === 0;
+
+/** Whether an aircraft was moved on after its last report, and now waits for the next one. */
+const showsEndOfPrediction = ({ waiting, predicted, speed }: AircraftPose): boolean =>
+  Boolean(waiting && predicted) && Math.abs(speed) <= STOPPED_KMH;
+
+/**
+ * Whether an aircraft with this report can be drawn at a pose. Usually that is the reported pose. Taxiing aircraft are
+ * drawn on the centre line of their taxiway, which may be some metres away and have another direction.
+ */
+function canBeDrawnForReport(pose: GroundState, reported: GroundState, isOnCentreLine: boolean | undefined): boolean {
   const metresFromReport = planDistance(reported.position, pose.position);
   if (isOnCentreLine) return metresFromReport <= maxPredictedMetres(reported) + MAX_FROM_CENTRE_LINE_M;
   return metresFromReport <= SAME_POSE.placeM && isSameYaw(pose.yaw, reported.yaw);

@@ -107,8 +107,8 @@ type PavedTriangle = PlanBox & { ax: number; az: number; bx: number; bz: number;
 
 const PAVING = { minHeightM: -0.01, levelM: 1e-5, minDoubleAreaM2: 1e-7 };
 /**
- * Tolerance of the test of whether a point is inside a triangle. A point just outside an edge still counts as inside if
- * the triangle that it forms with this edge has at most half this area.
+ * Points just outside an edge of a triangle count as inside. `containsPoint` compares this value with twice the area of
+ * the triangle between the point and the edge.
  */
 const EDGE_TOLERANCE_M2 = 1e-7;
 const ROUNDING_M = 1e-8;
@@ -116,20 +116,17 @@ const ROUNDING_M = 1e-8;
 function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean {
   const cells = createPlanCells(CELL_M, (): PavedTriangle[] => []);
   airfield.updateWorldMatrix(true, true);
-  const addPavedTriangle = (a: Vector3, b: Vector3, c: Vector3) => {
-    const low = Math.min(a.y, b.y, c.y);
-    const high = Math.max(a.y, b.y, c.y);
-    const isLevel = high - low <= PAVING.levelM;
-    if (low < PAVING.minHeightM || high > PAVING_TOP_M || !isLevel) return;
+  const addIfPaved = (a: Vector3, b: Vector3, c: Vector3) => {
     const doubleArea = Math.abs((b.x - a.x) * (c.z - a.z) - (b.z - a.z) * (c.x - a.x));
-    if (doubleArea < PAVING.minDoubleAreaM2) return;
+    if (!isAtPavingHeight(a, b, c) || doubleArea < PAVING.minDoubleAreaM2) return;
     const corners = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const exactBounds = boundsOf(corners);
+    // The stored bounds are a little larger, because they must include the points just outside an edge.
     const [minX, maxX, minZ, maxZ] = boundsOf(corners, edgeToleranceM(doubleArea, exactBounds));
     const triangle = { minX, maxX, minZ, maxZ, ax: a.x, az: a.z, bx: b.x, bz: b.z, cx: c.x, cz: c.z };
     for (const cell of cells.overlapping(exactBounds)) cell.push(triangle);
   };
-  for (const child of airfield.children) if (!child.userData['drawnTogether']) forEachTriangle(child, addPavedTriangle);
+  for (const child of airfield.children) if (!child.userData['drawnTogether']) forEachTriangle(child, addIfPaved);
 
   // The triangle that contained the last point is tested first, because successive points are close together.
   let lastTriangle: PavedTriangle | undefined;
@@ -144,6 +141,14 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
     }
     return false;
   };
+}
+
+/** Whether a triangle is level, and at the height of the paved ground. */
+function isAtPavingHeight(a: Vector3, b: Vector3, c: Vector3): boolean {
+  const low = Math.min(a.y, b.y, c.y);
+  const high = Math.max(a.y, b.y, c.y);
+  const isLevel = high - low <= PAVING.levelM;
+  return isLevel && low >= PAVING.minHeightM && high <= PAVING_TOP_M;
 }
 
 /** Returns how far outside a triangle a point may lie so that `containsPoint` still returns true. */

@@ -133,23 +133,12 @@ export function* createKaohsiungStandLayoutInSlices(
     if (isStandOccupied) return null;
     const canParkAt = (pose: StandFit) =>
       isAllowedAtStand(pose, stand) && !overlapsAny(withTurbopropParts(pose), occupied) && isAccepted(pose);
-    // `canParkAt` tests the other aircraft. The placer would test them without the wings and engines of turboprops.
-    const testedByPlacer = NO_FOOTPRINTS;
+    // The placer gets no obstacles, because it would test them without the wings and engines of turboprops. `canParkAt`
+    // tests them instead.
+    const noObstacles = NO_FOOTPRINTS;
     for (const { shiftedStand, shiftBackM, isSquareToConcourse } of posesToTry(stand, prefersPierHeading)) {
-      const pose = placer.place(model, shiftedStand, testedByPlacer, canParkAt);
-      if (!pose) continue;
-      return {
-        ...pose,
-        stand_id: id,
-        stand_ref: stand.ref,
-        reference_point: [...stand.center],
-        reference_shift_m: shiftBackM,
-        position_kind: 'model_estimated',
-        official_heading: false,
-        gate: null,
-        estimate_method: ESTIMATE_METHOD,
-        ...(isSquareToConcourse && { heading_basis: 'model-concourse-normal' }),
-      };
+      const pose = placer.place(model, shiftedStand, noObstacles, canParkAt);
+      if (pose) return describeFit(pose, stand, shiftBackM, isSquareToConcourse);
     }
     return null;
   }
@@ -182,6 +171,26 @@ export function* createKaohsiungStandLayoutInSlices(
     stands,
     provenance: 'model_estimated',
     official_stand_mapping: false,
+  };
+}
+
+function describeFit(
+  pose: StandFit,
+  stand: KaohsiungStand,
+  shiftBackM: number,
+  isSquareToConcourse: boolean,
+): KaohsiungStandFit {
+  return {
+    ...pose,
+    stand_id: stand.id,
+    stand_ref: stand.ref,
+    reference_point: [...stand.center],
+    reference_shift_m: shiftBackM,
+    position_kind: 'model_estimated',
+    official_heading: false,
+    gate: null,
+    estimate_method: ESTIMATE_METHOD,
+    ...(isSquareToConcourse && { heading_basis: 'model-concourse-normal' }),
   };
 }
 

@@ -66,8 +66,8 @@ export function createKaohsiungArrivalRoutes({
   }
 
   /**
-   * Plans the taxi of a demonstration. It begins at the taxiway node that the tables give for this aircraft type and
-   * stand.
+   * Plans a taxi route for the parking preview. The route begins at the taxiway node that `JOINS` lists for this aircraft
+   * type and stand.
    */
   function planDemoArrival(model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungArrivalRoute | null {
     const join = JOINS.find((row) => row.model === model && row.stand === standRef);
@@ -87,8 +87,8 @@ export function createKaohsiungArrivalRoutes({
 const isSamePoint = ([x, z]: PlanPoint, other: PlanPoint): boolean => x === other[0] && z === other[1];
 
 /**
- * Returns the pose at which a demonstration begins. Null if the taxiway's nodes are no longer where the table expects
- * them.
+ * Returns the pose at which the taxi route of a table row begins. Null if the row is outdated, because the taxiway's
+ * nodes have moved on the map.
  */
 export function startPoseOnTaxiway(
   { taxiways }: Pick<AirportSceneData, 'taxiways'>,
@@ -98,8 +98,9 @@ export function startPoseOnTaxiway(
   const node = nodes?.[join.index];
   const nextNode = nodes?.[join.next];
   if (!node || !nextNode) return null;
-  if (!isSamePoint(node, join.point)) return null;
-  if (join.nextPoint && !isSamePoint(nextNode, join.nextPoint)) return null;
+  const hasNodeMoved = !isSamePoint(node, join.point);
+  const hasNextNodeMoved = join.nextPoint !== undefined && !isSamePoint(nextNode, join.nextPoint);
+  if (hasNodeMoved || hasNextNodeMoved) return null;
   const [x, z] = node;
   const yawToNext = yawOfDirection([nextNode[0] - x, nextNode[1] - z]);
   const yaw = join.reverse ? yawToNext + Math.PI : yawToNext;

@@ -149,24 +149,16 @@ export function createKaohsiungDepartureRoutes({
       .filter(({ point }) => Math.abs(point[0] - x) <= SAME_NODE_M && Math.abs(point[1] - z) <= SAME_NODE_M);
   }
 
-  /** Plans a departure at once, also from a stand that is not in the table. Returns the plan, or why there is none. */
-  const planEvenIfUnlisted = (model: string, standRef: string, occupied = NO_FOOTPRINTS): DeparturePlanResult =>
-    runToEnd(planInSlices(model, standRef, occupied));
-
-  /** Plans a departure at once. Returns null if the table has no departure from this stand, or if there is no plan. */
-  function planIfListed(model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungDeparturePlan | null {
-    if (!available(model, standRef)) return null;
-    return planEvenIfUnlisted(model, standRef, occupied).plan;
-  }
-
-  /** Starts to plan a departure in time slices. Returns null if the table has no departure from this stand. */
-  const planInSlicesIfListed = (model: string, standRef: string): SlicedDeparturePlan | null =>
-    available(model, standRef) ? planInSlices(model, standRef) : null;
-
   return {
-    candidate: planEvenIfUnlisted,
-    route: planIfListed,
-    routeSteps: planInSlicesIfListed,
+    /** Plans a departure at once, also from a stand that is not in the table. Returns the plan, or why there is none. */
+    candidate: (model: string, standRef: string, occupied = NO_FOOTPRINTS): DeparturePlanResult =>
+      runToEnd(planInSlices(model, standRef, occupied)),
+    /** Plans a departure at once. Returns null if the table has no departure from this stand, or if there is no plan. */
+    route: (model: string, standRef: string, occupied = NO_FOOTPRINTS): KaohsiungDeparturePlan | null =>
+      available(model, standRef) ? runToEnd(planInSlices(model, standRef, occupied)).plan : null,
+    /** Starts to plan a departure in time slices. Returns null if the table has no departure from this stand. */
+    routeSteps: (model: string, standRef: string): SlicedDeparturePlan | null =>
+      available(model, standRef) ? planInSlices(model, standRef) : null,
     available,
     availableRefs,
     clear,
