@@ -120,7 +120,7 @@ export function createLocationSettings({
     updateState({ enabled: false, busy: false, error });
   }
 
-  async function syncPlugin(): Promise<void> {
+  async function sendSwitchToPlugin(): Promise<void> {
     const generationBefore = generation;
     const { enabled } = state;
     try {
@@ -142,20 +142,23 @@ export function createLocationSettings({
   }
 
   async function enableWithPermission(): Promise<boolean> {
-    const ownGeneration = ++generation;
+    generation += 1;
+    const generationBefore = generation;
     updateState({ busy: true, error: '' });
     try {
-      const permitted = await obtainPermission();
-      if (ownGeneration !== generation) return state.enabled;
-      if (permitted) {
-        updateState({ enabled: true });
-        await syncPlugin();
-      } else switchOff(DENIED_MESSAGE);
+      const isPermitted = await obtainPermission();
+      if (generationBefore !== generation) return state.enabled;
+      if (!isPermitted) {
+        switchOff(DENIED_MESSAGE);
+        return false;
+      }
+      updateState({ enabled: true });
+      await sendSwitchToPlugin();
     } catch (cause) {
       console.warn('Cannot switch location on', cause);
-      if (ownGeneration === generation) switchOff(errorMessage(cause));
+      if (generationBefore === generation) switchOff(errorMessage(cause));
     }
-    if (ownGeneration === generation) {
+    if (generationBefore === generation) {
       pendingEnable = undefined;
       updateState({ busy: false });
     }
@@ -164,9 +167,12 @@ export function createLocationSettings({
 
   async function enable(): Promise<boolean> {
     if (pendingEnable) return pendingEnable;
-    if (!state.enabled) return (pendingEnable = enableWithPermission());
-    await syncPlugin();
-    return state.enabled;
+    if (state.enabled) {
+      await sendSwitchToPlugin();
+      return state.enabled;
+    }
+    pendingEnable = enableWithPermission();
+    return pendingEnable;
   }
 
   async function confirmAndEnable(): Promise<{ confirmed: boolean; enabled: boolean }> {
@@ -174,7 +180,8 @@ export function createLocationSettings({
     try {
       const { confirmed } = await maps.confirmLocationTracking();
       if (!confirmed) return { confirmed: false, enabled: false };
-      return { confirmed: true, enabled: generationBefore === generation ? await enable() : state.enabled };
+      const isSuperseded = generationBefore !== generation;
+      return { confirmed: true, enabled: isSuperseded ? state.enabled : await enable() };
     } catch (cause) {
       console.warn('Cannot ask the user to confirm location tracking', cause);
       if (generationBefore === generation) updateState({ error: NOT_ENABLED_MESSAGE });
@@ -208,20 +215,20 @@ export function createLocationSettings({
   async function setEnabled(on: boolean): Promise<boolean> {
     if (on) return (await requestTracking()).enabled;
     switchOff();
-    await syncPlugin();
+    await sendSwitchToPlugin();
     return state.enabled;
   }
 
   function permissionDenied(): void {
     switchOff(DENIED_MESSAGE);
-    void syncPlugin();
+    void sendSwitchToPlugin();
   }
 
   /**
-   * If the native session has ended, which can happen while no page is open, switches tracking off. Otherwise makes the
-   * session match the tracking setting.
+   * Switches tracking off if the native session has ended, which can happen while no page is open. Otherwise starts the
+   * session again if it no longer runs in the background.
    */
-  async function syncWithSession(isFirstCheck: boolean): Promise<void> {
+  async function checkSession({ isPageStart = false } = {}): Promise<void> {
     const generationBefore = generation;
     const session = await plugin
       .status()
@@ -232,12 +239,14 @@ export function createLocationSettings({
       if (state.enabled) switchOff();
       return;
     }
-    const mustRestartSession = state.enabled && session?.background === false;
-    if (isFirstCheck || mustRestartSession) await syncPlugin();
+    const isBackgroundTrackingLost = state.enabled && session?.background === false;
+    if (isPageStart || isBackgroundTrackingLost) await sendSwitchToPlugin();
   }
 
   const disposal = new AbortController();
-  onVisibilityChange((isVisible) => isVisible && state.enabled && void syncWithSession(false), disposal.signal);
+  onVisibilityChange((isVisible) => {
+    if (isVisible && state.enabled) void checkSession();
+  }, disposal.signal);
   const sessionListener = plugin.addListener('position', (event) => {
     if (state.enabled && event.session_enabled === false) switchOff();
   });
@@ -250,7 +259,7 @@ export function createLocationSettings({
     },
     { once: true },
   );
-  void syncWithSession(true);
+  void checkSession({ isPageStart: true });
 
   return {
     get state() {

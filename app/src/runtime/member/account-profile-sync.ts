@@ -110,7 +110,10 @@ export function startAccountProfileSync({
     },
     { signal },
   );
-  onVisibilityChange((isVisible) => isVisible && hasUnsentEdits && scheduleUpload(UPLOAD_DELAY_MS), signal, document);
+  const onVisibility = (isVisible: boolean) => {
+    if (isVisible && hasUnsentEdits) scheduleUpload(UPLOAD_DELAY_MS);
+  };
+  onVisibilityChange(onVisibility, signal, document);
   const unsubscribe = client.subscribe(onMemberState);
   return {
     flush,

@@ -70,7 +70,7 @@ export function bindJourneyButtons({
     pendingCalls = pendingCalls
       .then(yieldToMain)
       .then(call)
-      .catch((cause) => console.warn('The trips were not informed', cause));
+      .catch((cause) => console.warn('Cannot send the schedule or the user to the native app', cause));
   };
 
   /** Returns the markup of a button, and remembers the flight that it stands for. */

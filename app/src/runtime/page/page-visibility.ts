@@ -13,7 +13,7 @@ type VisibilityRuntime = Pick<Partial<AirportAppRuntime>, 'native' | 'foreground
 export const isPageVisible = (page: Document = document): boolean =>
   !page.hidden && currentRuntime()?.foreground !== false;
 
-/** Whether the page may go on working. A hidden browser tab may, but not the native app in the background. */
+/** Whether the native app is in the foreground. In a plain browser always true, because hidden tabs may go on working. */
 export function isAppForeground({
   document = globalThis.document,
   runtime = currentRuntime(),
@@ -21,8 +21,8 @@ export function isAppForeground({
   document?: Document;
   runtime?: VisibilityRuntime;
 } = {}): boolean {
-  const isNativeAppInBackground = runtime?.native === true && (document.hidden || runtime.foreground === false);
-  return !isNativeAppInBackground;
+  if (runtime?.native !== true) return true;
+  return !document.hidden && runtime.foreground !== false;
 }
 
 /**

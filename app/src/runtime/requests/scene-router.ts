@@ -8,9 +8,9 @@ import {
   isAbortError,
   isLiveAllowed,
   offlineResponse,
-  parsedResponse,
   requestPath,
   requestUrl,
+  responseWithParsedBody,
   withNativeTimeout,
 } from './app-fetch';
 import type { ConnectionNote } from './connection-note';
@@ -119,7 +119,7 @@ export function createSceneRouter({
     if (address.pathname === '/api/flights' && result.status === 200) updateAdsbSourceCredit(result.data);
     announceSchedule(address, result);
     note.set(isSuccess(result) ? 'live' : 'refused');
-    return parsedResponse(result.data, result.status);
+    return responseWithParsedBody(result.data, result.status);
   }
 
   async function respondLive(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {

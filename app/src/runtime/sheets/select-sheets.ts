@@ -379,7 +379,10 @@ export function bindSelectSheets({
     { signal, capture: true },
   );
   page.addEventListener('airport-home-page-change', closeImmediately, { signal });
-  onVisibilityChange((isVisible) => isVisible || closeImmediately(), signal, page);
+  const closeIfHidden = (isVisible: boolean) => {
+    if (!isVisible) closeImmediately();
+  };
+  onVisibilityChange(closeIfHidden, signal, page);
   window.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('scroll', refitSheet, { signal });

@@ -103,11 +103,20 @@ export function createSheetDialog(
     },
     { signal },
   );
-  dialog.addEventListener('click', (event) => event.target === dialog && close(), { signal });
+  const closeOnBackdrop = (event: Event) => {
+    if (event.target === dialog) close();
+  };
+  dialog.addEventListener('click', closeOnBackdrop, { signal });
   // After a `cancel` event was prevented, browsers may close the dialog on the next back gesture without asking again.
   // This ends the dialog's animation in that case.
-  dialog.addEventListener('close', () => !dialog.open && finishClosing(), { signal });
-  onVisibilityChange((isVisible) => !isVisible && dialog.open && finishClosing(), signal, page);
+  const onClose = () => {
+    if (!dialog.open) finishClosing();
+  };
+  const onVisibility = (isVisible: boolean) => {
+    if (!isVisible && dialog.open) finishClosing();
+  };
+  dialog.addEventListener('close', onClose, { signal });
+  onVisibilityChange(onVisibility, signal, page);
   window.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('scroll', refitSheet, { signal });
