@@ -1,4 +1,4 @@
-import { AIRPORT_CODES } from '../../core/capabilities';
+import { AIRPORT_CODES, type AirportCode } from '../../core/capabilities';
 import { asRecord, isRecord } from '../../core/readers';
 import { cameraPresetsKey } from '../settings/camera-preset-store';
 import { readStored, readStoredJson } from '../settings/storage';
@@ -64,10 +64,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   function writeAll(records: readonly StorageRecord[]): void {
     const textsBefore = new Map(records.map(([key]) => [key, readStored(key, storage)]));
     try {
-      for (const [key, text] of records) {
-        const textBefore = textsBefore.get(key) ?? NO_VIEWS; // An airport without a record has no views.
-        if (text !== textBefore) storage().setItem(key, text);
-      }
+      for (const [key, text] of records) if (text !== textsBefore.get(key)) storage().setItem(key, text);
     } catch (error) {
       for (const [key, text] of textsBefore) restoreValue(key, text);
       throw error;
@@ -81,6 +78,13 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     } catch (cause) {
       console.warn('Cannot restore the saved views', cause);
     }
+  }
+
+  /** Returns the records from which the pages read the views. An airport without views needs one only to replace others. */
+  function shownViewRecords(views: CameraViews): StorageRecord[] {
+    const hasRecord = (airport: AirportCode) => readStored(cameraPresetsKey(airport), storage) !== null;
+    const airports = AIRPORT_CODES.filter((airport) => views[airport]?.length || hasRecord(airport));
+    return airports.map((airport) => [cameraPresetsKey(airport), JSON.stringify(views[airport] ?? [])]);
   }
 
   function areStored(choices: OwnedChoices): boolean {
@@ -208,11 +212,6 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     },
   };
 }
-
-const NO_VIEWS = '[]';
-
-const shownViewRecords = (views: CameraViews): StorageRecord[] =>
-  AIRPORT_CODES.map((airport) => [cameraPresetsKey(airport), JSON.stringify(views[airport] ?? [])]);
 
 const currentOwnerRecord = ({ owner, version, hasUnsentChanges }: SyncState): StorageRecord => [
   CURRENT_OWNER_KEY,

@@ -252,7 +252,8 @@ export function startMemberPreferenceSync({
     const received = readSettings(member);
     if (received.version >= latestSettings.version) latestSettings = received;
     const { settings, version } = latestSettings;
-    if (version >= cache.versionOf(account)) storeProfile(settings);
+    const hasDeviceNewerSettings = cache.versionOf(account) > version;
+    if (!hasDeviceNewerSettings) storeProfile(settings);
     try {
       cache.reconcile(account, settings, version);
       return true;

@@ -90,7 +90,7 @@ export function createSheetDialog(
     cancelSheetMotion(sheet);
     isClosing = false;
     delete dialog.dataset['appDropdownState'];
-    if (dialog.open) closeNatively.call(dialog, ...(pendingReturnValue === undefined ? [] : [pendingReturnValue]));
+    if (dialog.open) closeNatively.call(dialog, pendingReturnValue);
     pendingReturnValue = undefined;
   }
 
