@@ -203,7 +203,8 @@ export function createLocationSettings({
     try {
       const { confirmed } = await maps.confirmRailGuidanceTracking();
       if (!confirmed || !(await enable())) return false;
-      if ((await permissions.checkPermissions()).location === 'granted') return state.enabled;
+      const { location: precisePermission } = await permissions.checkPermissions();
+      if (precisePermission === 'granted') return state.enabled;
       updateState({ error: NOT_PRECISE_MESSAGE });
     } catch (cause) {
       console.warn('Cannot enable location for station recognition', cause);

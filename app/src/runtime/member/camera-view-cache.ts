@@ -80,7 +80,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     }
   }
 
-  /** Returns the records from which the pages read the views. An airport without views needs one only to replace others. */
+  /** Returns the records from which the pages read the views. An airport that never had views needs none. */
   function shownViewRecords(views: CameraViews): StorageRecord[] {
     const hasRecord = (airport: AirportCode) => readStored(cameraPresetsKey(airport), storage) !== null;
     const airports = AIRPORT_CODES.filter((airport) => views[airport]?.length || hasRecord(airport));

@@ -78,11 +78,12 @@ function countsAfterRemoval(counts: Fields, remainingCount: number): Fields {
 function correctConcourseA<Data>(data: Data, context: PackageContext): Data {
   const { meta, features } = asRecord(data);
   if (!isPackageOf(meta, context, 'RCTP', 'airport-scene-v3') || !Array.isArray(features)) return data;
-  const index = features.findIndex((feature) => feature?.id === 'A' && feature.kind === 'concourse');
-  const { points, center } = asRecord(features[index]);
-  if (!isDeepEqual(points, OLD_CONCOURSE_A.points) || !isDeepEqual(center, OLD_CONCOURSE_A.center)) return data;
-  const corrected = { ...features[index], ...structuredClone(CONCOURSE_A) };
-  return { ...data, features: features.map((feature, i) => (i === index ? corrected : feature)) };
+  const concourse = features.find((feature) => feature?.id === 'A' && feature.kind === 'concourse');
+  const { points, center } = asRecord(concourse);
+  const isOutdated = isDeepEqual(points, OLD_CONCOURSE_A.points) && isDeepEqual(center, OLD_CONCOURSE_A.center);
+  if (!isOutdated) return data;
+  const corrected = { ...concourse, ...structuredClone(CONCOURSE_A) };
+  return { ...data, features: features.map((feature) => (feature === concourse ? corrected : feature)) };
 }
 
 const isPackageOf = (meta: unknown, context: PackageContext, airport: string, contract: string): boolean =>

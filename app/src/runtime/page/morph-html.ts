@@ -110,9 +110,11 @@ function patchChildren(existing: Node, wanted: Node, preserved: PreservedElement
 /** Copies a new node, and puts the preserved elements in place of the slots in it. */
 function createNodeWithPreserved(wanted: Node, preserved: PreservedElements): Node {
   const node = wanted.cloneNode(true);
-  if (preserved !== NOTHING_PRESERVED && node.nodeType === 1)
-    for (const slot of (node as Element).querySelectorAll('slot'))
-      slot.replaceWith(preservedElementFor(slot, preserved) ?? slot);
+  if (preserved === NOTHING_PRESERVED || node.nodeType !== 1) return node;
+  for (const slot of (node as Element).querySelectorAll('slot')) {
+    const preservedElement = preservedElementFor(slot, preserved);
+    if (preservedElement) slot.replaceWith(preservedElement);
+  }
   return node;
 }
 

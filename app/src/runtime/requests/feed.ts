@@ -105,6 +105,7 @@ export function startFeed<Answer>({
   /** Requests under way, the oldest first. */
   const requests: Request[] = [];
   let nextTimer: ReturnType<typeof setTimeout> | undefined;
+  let resendTimer: ReturnType<typeof setTimeout> | undefined;
 
   function refresh(): Promise<void> {
     const currentUrl = typeof url === 'string' ? url : url();
@@ -140,7 +141,7 @@ export function startFeed<Answer>({
     lateTimer ??= setTimeout(reportLate, LATE_AFTER_MS);
     const isOnlyRequest = requests.length === 1;
     if (!isOnlyRequest || isSlow) return;
-    nextTimer = setTimeout(() => {
+    resendTimer = setTimeout(() => {
       if (isNeeded()) void startRequest();
     }, resendMs);
   }
@@ -167,7 +168,7 @@ export function startFeed<Answer>({
       console.warn(`Nothing new from ${address}`, cause);
       acceptFailure(request);
     }
-    if (requests.length === 0) clearTimeout(nextTimer);
+    clearTimeout(resendTimer);
     onChange(feed);
     isResuming = false;
     const isOtherRequestPending = requests.length > 0;
@@ -225,6 +226,7 @@ export function startFeed<Answer>({
 
   function stopRequests(): void {
     clearTimeout(nextTimer);
+    clearTimeout(resendTimer);
     clearLateness();
     dropRequests();
   }

@@ -28,10 +28,10 @@ export function createPreviewGate(now = deviceClock.now) {
     }
     const givenReason = (data as { reason?: unknown } | null)?.reason;
     const reason = typeof givenReason === 'string' ? givenReason : '';
-    const requestedSeconds = parseRetryAfter(readRetryAfterHeader(headers));
-    const seconds = requestedSeconds || (status === 429 ? defaultWaitSeconds(reason) : 0);
-    if (!seconds) return;
-    waitUntil = now() + seconds * 1000;
+    const defaultWaitS = status === 429 ? defaultWaitSeconds(reason) : 0;
+    const waitS = parseRetryAfter(readRetryAfterHeader(headers)) || defaultWaitS;
+    if (waitS === 0) return;
+    waitUntil = now() + waitS * 1000;
     waitReason = reason;
   }
 
