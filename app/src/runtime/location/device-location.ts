@@ -109,6 +109,12 @@ export function createLocationSettings({
     for (const listener of [...listeners]) listener({ ...state });
   }
 
+  /** Returns a function that tells whether another request has begun since this call. */
+  function watchForNewerRequest(): () => boolean {
+    const generationBefore = generation;
+    return () => generation !== generationBefore;
+  }
+
   function cancelPendingRequests(): void {
     generation += 1;
     pendingEnable = undefined;
@@ -121,14 +127,15 @@ export function createLocationSettings({
   }
 
   async function sendSwitchToPlugin(): Promise<void> {
-    const generationBefore = generation;
+    const isSuperseded = watchForNewerRequest();
     const { enabled } = state;
     try {
       const response = await plugin.setEnabled({ enabled });
-      if (generationBefore === generation && enabled && response?.error === FAILURE_CODES.denied) permissionDenied();
+      const isDenied = response?.error === FAILURE_CODES.denied;
+      if (enabled && isDenied && !isSuperseded()) permissionDenied();
     } catch (cause) {
       console.warn('Cannot switch the native location session', cause);
-      if (generationBefore === generation && enabled) switchOff(SESSION_FAILED_MESSAGE);
+      if (enabled && !isSuperseded()) switchOff(SESSION_FAILED_MESSAGE);
     }
   }
 
@@ -143,11 +150,11 @@ export function createLocationSettings({
 
   async function enableWithPermission(): Promise<boolean> {
     generation += 1;
-    const generationBefore = generation;
+    const isSuperseded = watchForNewerRequest();
     updateState({ busy: true, error: '' });
     try {
       const isPermitted = await obtainPermission();
-      if (generationBefore !== generation) return state.enabled;
+      if (isSuperseded()) return state.enabled;
       if (!isPermitted) {
         switchOff(DENIED_MESSAGE);
         return false;
@@ -156,9 +163,9 @@ export function createLocationSettings({
       await sendSwitchToPlugin();
     } catch (cause) {
       console.warn('Cannot switch location on', cause);
-      if (generationBefore === generation) switchOff(errorMessage(cause));
+      if (!isSuperseded()) switchOff(errorMessage(cause));
     }
-    if (generationBefore === generation) {
+    if (!isSuperseded()) {
       pendingEnable = undefined;
       updateState({ busy: false });
     }
@@ -176,15 +183,14 @@ export function createLocationSettings({
   }
 
   async function confirmAndEnable(): Promise<{ confirmed: boolean; enabled: boolean }> {
-    const generationBefore = generation;
+    const isSuperseded = watchForNewerRequest();
     try {
       const { confirmed } = await maps.confirmLocationTracking();
       if (!confirmed) return { confirmed: false, enabled: false };
-      const isSuperseded = generationBefore !== generation;
-      return { confirmed: true, enabled: isSuperseded ? state.enabled : await enable() };
+      return { confirmed: true, enabled: isSuperseded() ? state.enabled : await enable() };
     } catch (cause) {
       console.warn('Cannot ask the user to confirm location tracking', cause);
-      if (generationBefore === generation) updateState({ error: NOT_ENABLED_MESSAGE });
+      if (!isSuperseded()) updateState({ error: NOT_ENABLED_MESSAGE });
       return { confirmed: false, enabled: false };
     }
   }
@@ -230,11 +236,11 @@ export function createLocationSettings({
    * session again if it no longer runs in the background.
    */
   async function checkSession({ isPageStart = false } = {}): Promise<void> {
-    const generationBefore = generation;
+    const isSuperseded = watchForNewerRequest();
     const session = await plugin
       .status()
       .catch((cause) => console.warn('Cannot read the state of the location session', cause));
-    if (generationBefore !== generation) return;
+    if (isSuperseded()) return;
     const hasSessionEnded = session?.initialized === true && !session.enabled;
     if (hasSessionEnded) {
       if (state.enabled) switchOff();
@@ -323,22 +329,35 @@ export function createGeolocation({
     watches.delete(id);
   }
 
-  function deliverPosition({ coords, timestamp, error }: PositionEvent): void {
-    if (isDisposed || !settings.state.enabled || !isForeground() || (!error && !coords)) return;
+  function handlePositionEvent({ coords, timestamp, error }: PositionEvent): void {
+    if (isDisposed || !settings.state.enabled || !isForeground()) return;
+    if (error) deliverFailure(error);
+    else if (coords) deliverFix({ coords, timestamp: timestamp! });
+  }
+
+  function deliverFailure(code: number): void {
+    forEachWatch((watch) => watch.failure?.({ code }));
+    if (code === FAILURE_CODES.denied) settings.permissionDenied();
+  }
+
+  function deliverFix(fix: PositionFix): void {
+    forEachWatch((watch) => {
+      startTimeout(watch);
+      watch.success(fix);
+    });
+  }
+
+  /** Stops the timeout of each watch, then calls back. Skips watches that an earlier callback has cleared. */
+  function forEachWatch(callback: (watch: Watch) => void): void {
     for (const [id, watch] of [...watches]) {
-      if (!watches.has(id)) continue; // cleared by the callback of another watch
+      if (!watches.has(id)) continue;
       clearTimeout(watch.timer);
-      if (error) watch.failure?.({ code: error });
-      else {
-        startTimeout(watch);
-        watch.success({ coords: coords!, timestamp: timestamp! });
-      }
+      callback(watch);
     }
-    if (error === FAILURE_CODES.denied) settings.permissionDenied();
   }
 
   function listenForPositions(): ReturnType<AppLocationPlugin['addListener']> {
-    positionListener ??= plugin.addListener('position', deliverPosition).catch((cause) => {
+    positionListener ??= plugin.addListener('position', handlePositionEvent).catch((cause) => {
       positionListener = undefined; // so that the next watch tries again
       throw cause;
     });
@@ -349,7 +368,7 @@ export function createGeolocation({
     try {
       await listenForPositions();
       const { position, error } = await plugin.status();
-      if (watches.has(id)) deliverPosition(position ?? { error });
+      if (watches.has(id)) handlePositionEvent(position ?? { error });
     } catch (cause) {
       console.warn('Cannot start to watch the position', cause);
       watches.get(id)?.failure?.({ code: FAILURE_CODES.unavailable });

@@ -97,8 +97,9 @@ export function createLocationTracker({
 
   function start(): void {
     endWatch();
-    if (secure && geolocation) startWatch(geolocation);
-    else setState({ status: secure ? 'unsupported' : 'insecure', active: false });
+    if (!secure) setState({ status: 'insecure', active: false });
+    else if (!geolocation) setState({ status: 'unsupported', active: false });
+    else startWatch(geolocation);
   }
 
   function startWatch(geolocation: AppGeolocation): void {

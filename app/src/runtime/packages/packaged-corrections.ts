@@ -21,7 +21,7 @@ export async function isKnownOutdatedMetroNetwork(
   return outdatedDigests.has(Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join(''));
 }
 
-/** Parts of the airport page that are ready in the packages of Kaohsiung. Their `ground` traffic is missing. */
+/** Features that Kaohsiung's packages mark as ready. Older ones lack `ground`, the simulated ground traffic. */
 const READY_IN_KAOHSIUNG = ['scene', 'schedule', 'traffic', 'observed-ground'];
 
 /** Older packages of Kaohsiung show reported aircraft only, and no simulated ground traffic. Switches both on. */

@@ -11,8 +11,8 @@ declare global {
   /** Geometries that are part of the app. */
   var airportBundledVehicleGeometry: RegisteredBundle | undefined;
   /**
-   * Bundles of their own that some models have in the app, by model key. They win over `airportBundledVehicleGeometry`,
-   * and that wins over the package's geometries.
+   * Bundles in the app for single models, by model key. They win over `airportBundledVehicleGeometry`, and that wins
+   * over the package's geometries.
    */
   var airportAdditionalBundledVehicleGeometry: Record<string, RegisteredBundle> | undefined;
 }
@@ -27,8 +27,8 @@ export function installVehicleGeometry(index: unknown, blob: ArrayBuffer, expect
 }
 
 /**
- * Registers geometries that come with the app: as the common bundle, or with `additional` as the own bundle of each model
- * in it.
+ * Registers geometries that come with the app, as the common bundle for all models. With `additional`, the bundle
+ * replaces the common one for the models in it.
  */
 export function registerBundledVehicleGeometry(
   index: VehicleGeometryIndex,

@@ -12,7 +12,7 @@ declare global {
 
 /**
  * In the app, replaces the geometries of a new model by the stored ones. Throws before any change if they do not match.
- * While the vehicle package is built, passes the model to that build instead.
+ * While the vehicle package is built, first passes the model to that build.
  */
 export function useBundledGeometry<Model extends Object3D | BufferGeometry[]>(model: Model, key: string): Model {
   const meshes = Array.isArray(model) ? model.map((_, i) => meshForListEntry(model, i)) : collectMeshes(model);

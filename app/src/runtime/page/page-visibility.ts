@@ -39,8 +39,12 @@ export function onVisibilityChange(
   function check(): void {
     if (isPageVisible(page) === isVisible) return;
     isVisible = !isVisible;
-    if (!isVisible) hiddenAt = deviceClock.now();
-    listener(isVisible, isVisible ? Math.max(0, deviceClock.now() - hiddenAt) / 1000 : 0);
+    if (isVisible) {
+      listener(true, Math.max(0, deviceClock.now() - hiddenAt) / 1000);
+    } else {
+      hiddenAt = deviceClock.now();
+      listener(false, 0);
+    }
   }
   for (const type of VISIBILITY_EVENTS) page.addEventListener(type, check, signal && { signal });
 }

@@ -97,8 +97,8 @@ export function startFeed<Answer>({
   let answer: Answer | undefined;
   let receivedAt = Number.NaN;
   let failures = 0;
-  /** Whether the connection may be slow. Requests are then not sent a second time. */
-  let isSlow = false;
+  /** Whether a late request may be sent a second time. Not allowed while the connection seems to be slow. */
+  let mayResend = true;
   let isLate = false;
   let lateTimer: ReturnType<typeof setTimeout> | undefined;
   let isResuming = false;
@@ -126,7 +126,7 @@ export function startFeed<Answer>({
       control: new AbortController(),
       sentAt: clock.nowS(),
       sentMs: deviceClock.now(),
-      mayBeSentTwice: !isSlow,
+      mayBeSentTwice: mayResend,
       isDropped: false,
       ended: Promise.resolve(),
     };
@@ -140,7 +140,7 @@ export function startFeed<Answer>({
   function watchForLateResponse(resendMs: number): void {
     lateTimer ??= setTimeout(reportLate, LATE_AFTER_MS);
     const isOnlyRequest = requests.length === 1;
-    if (!isOnlyRequest || isSlow) return;
+    if (!isOnlyRequest || !mayResend) return;
     resendTimer = setTimeout(() => {
       if (isNeeded()) void startRequest();
     }, resendMs);
@@ -190,33 +190,38 @@ export function startFeed<Answer>({
   /** Keeps the response, and drops older requests. Throws if the response is invalid. */
   function acceptPayload(payload: unknown, request: Request): void {
     const newAnswer = read(payload);
-    if (serverTime) clock.syncTo(serverTime(newAnswer), clock.nowS() - request.sentAt);
+    const responseTimeS = clock.nowS() - request.sentAt;
+    if (serverTime) clock.syncTo(serverTime(newAnswer), responseTimeS);
     answer = newAnswer;
     receivedAt = clock.nowS();
     failures = 0;
-    isSlow = resendAfterMs !== undefined && deviceClock.now() - request.sentMs >= resendAfterMs;
+    const wasSlow = resendAfterMs !== undefined && deviceClock.now() - request.sentMs >= resendAfterMs;
+    mayResend = !wasSlow;
     clearLateness();
     dropRequests(requests.indexOf(request));
-    requests.shift();
+    removeRequest(request);
   }
 
   function acceptFailure(request: Request): void {
-    requests.splice(requests.indexOf(request), 1);
+    removeRequest(request);
     failures++;
     // If this request could be sent twice, both may have slowed each other, so the next one is sent only once. If it
     // was sent only once, the next one may be sent twice again.
-    isSlow = request.mayBeSentTwice;
+    mayResend = !request.mayBeSentTwice;
   }
+
+  const removeRequest = (request: Request) => requests.splice(requests.indexOf(request), 1);
 
   /** Schedules the next request if it is due before the feed's interval ends. */
   function scheduleNextRequest(previous: Request): void {
-    const pauseMs = failures > 0 ? Math.min(RETRY_MS.first * 2 ** (failures - 1), RETRY_MS.max) : nextRequestMs?.();
+    const retryMs = Math.min(RETRY_MS.first * 2 ** (failures - 1), RETRY_MS.max);
+    const pauseMs = failures > 0 ? retryMs : nextRequestMs?.();
     const hasIntervalPassed = deviceClock.now() - previous.sentMs >= intervalMs;
     const delayMs = hasIntervalPassed ? 0 : pauseMs;
     if (delayMs !== undefined && delayMs < intervalMs) nextTimer = setTimeout(refresh, delayMs);
   }
 
-  /** Drops the oldest requests, by default all. */
+  /** Aborts the oldest requests and ignores their results, by default for all. */
   function dropRequests(count = requests.length): void {
     for (const request of requests.splice(0, count)) {
       request.isDropped = true;

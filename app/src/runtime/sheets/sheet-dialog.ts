@@ -9,8 +9,8 @@ export const OFF_SCREEN = 'translateY(100%)';
 export const IN_PLACE = 'translateY(0)';
 
 /**
- * Moves a panel from one transform to another, or fades it if it lies in the centre. Calls `done` at the end, immediately
- * with reduced motion, and never if the animation is cancelled.
+ * Slides a panel from one transform to another. Fades panels that are placed in the centre. Calls `done` at the end,
+ * immediately with reduced motion, and never if the animation is cancelled.
  */
 export function animateSheet(sheet: SheetMotionState, from: string, to: string, done: () => void): void {
   cancelSheetMotion(sheet);
