@@ -27,7 +27,8 @@ type StorageRecord = readonly [key: string, text: string];
 /**
  * Stores camera views on this device. The pages show the views of the current owner: a member, or the guest. A copy of
  * each owner's choices is stored too, from which the pages get the views when that owner signs in again. Nothing is
- * cached in memory, because any window of the app may switch the owner. Functions that write throw the storage's errors.
+ * cached in memory, because any window of the app may switch the owner. Functions that write throw the errors of the
+ * storage.
  */
 export function createCameraViewCache(storage: () => Storage = () => localStorage) {
   const sentChoices = createSentChoices(storage);
@@ -93,13 +94,16 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   }
 
   /**
-   * Makes the owner of the choices the current one, whose views the pages show. Writes the owner first, so that no other
-   * window attributes the new views to the previous owner.
+   * Makes the owner of the choices the current one, whose views the pages show. Writes the owner first, so that no
+   * other window attributes the new views to the previous owner.
    */
   const switchTo = (choices: OwnedChoices): void =>
     writeAll([currentOwnerRecord(choices), ...shownViewRecords(choices.views), copyRecord(choices)]);
 
-  /** Stores an owner's choices. The pages show them if this is the current owner. */
+  /**
+   * Stores an owner's choices. The pages show them if this is the current owner. Unchanged views are not written again,
+   * because the user may be changing them in another window.
+   */
   function writeChoices(choices: OwnedChoices): void {
     const isCurrentOwner = choices.owner === readCurrentOwner().owner;
     if (!isCurrentOwner) writeAll([copyRecord(choices)]);

@@ -88,7 +88,7 @@ export function startMemberPreferenceSync({
     lastSettings = flattenSettings(readSettingsOnPage());
     const changedSettings = Object.entries(lastSettings).filter(([key, value]) => value !== previousSettings[key]);
     if (changedSettings.length === 0 || !cache.owner) return;
-    // The user has not made changes that are stored already: they came from the account or another window.
+    // Changes that are stored already came from the account or another window, not from the user.
     const storedSettings = flattenSettings(cache.readCurrentChoices());
     const areStored = changedSettings.every(([key, value]) => value === storedSettings[key]);
     if (areStored) return;

@@ -93,12 +93,12 @@ export async function resolveBrandAssetUrl(url: unknown, allowNetwork = false): 
 
 // ── Brands with local pictures ──
 
-/** A brand's record, and the local URLs of its pictures for badges (`tail`) and for the fins of 3D aircraft (`paint`). */
+/** A brand's record, and local URLs of its pictures: `tail` for badges, and `paint` for the fins of 3D aircraft. */
 type BrandWithPictures = { record: AirlineBrand; badge?: string; fin?: string };
 
 /**
- * Replaces a brand whose badge is not available: by the cached record if its badge is available, otherwise by the record
- * that comes with the app. If there is none, the brand has no pictures.
+ * Replaces a brand whose badge is not available: by the cached record if its badge is available, otherwise by the
+ * record that comes with the app. If there is none, the brand has no pictures.
  */
 async function findReplacement(brand: AirlineBrand, cachedBrand: AirlineBrand | undefined): Promise<BrandWithPictures> {
   const cachedBadge = await resolveBrandAssetUrl(cachedBrand?.tail);

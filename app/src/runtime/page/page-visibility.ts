@@ -13,7 +13,7 @@ type VisibilityRuntime = Pick<Partial<AirportAppRuntime>, 'native' | 'foreground
 export const isPageVisible = (page: Document = document): boolean =>
   !page.hidden && currentRuntime()?.foreground !== false;
 
-/** Whether the native app is in the foreground. In a plain browser always true, because hidden tabs may go on working. */
+/** Whether the native app is in the foreground. Always true in a browser, where hidden tabs may go on working. */
 export function isAppForeground({
   document = globalThis.document,
   runtime = currentRuntime(),
