@@ -109,6 +109,12 @@ export function createLocationSettings({
     for (const listener of [...listeners]) listener({ ...state });
   }
 
+  /** Returns a function that tells whether another request has begun since this call. */
+  function watchForNewerRequest(): () => boolean {
+    const generationBefore = generation;
+    return () => generation !== generationBefore;
+  }
+
   function cancelPendingRequests(): void {
     generation += 1;
     pendingEnable = undefined;
@@ -120,15 +126,16 @@ export function createLocationSettings({
     updateState({ enabled: false, busy: false, error });
   }
 
-  async function syncPlugin(): Promise<void> {
-    const generationBefore = generation;
+  async function sendSwitchToPlugin(): Promise<void> {
+    const isSuperseded = watchForNewerRequest();
     const { enabled } = state;
     try {
       const response = await plugin.setEnabled({ enabled });
-      if (generationBefore === generation && enabled && response?.error === FAILURE_CODES.denied) permissionDenied();
+      const isDenied = response?.error === FAILURE_CODES.denied;
+      if (enabled && isDenied && !isSuperseded()) permissionDenied();
     } catch (cause) {
       console.warn('Cannot switch the native location session', cause);
-      if (generationBefore === generation && enabled) switchOff(SESSION_FAILED_MESSAGE);
+      if (enabled && !isSuperseded()) switchOff(SESSION_FAILED_MESSAGE);
     }
   }
 
@@ -142,20 +149,23 @@ export function createLocationSettings({
   }
 
   async function enableWithPermission(): Promise<boolean> {
-    const ownGeneration = ++generation;
+    generation += 1;
+    const isSuperseded = watchForNewerRequest();
     updateState({ busy: true, error: '' });
     try {
-      const permitted = await obtainPermission();
-      if (ownGeneration !== generation) return state.enabled;
-      if (permitted) {
-        updateState({ enabled: true });
-        await syncPlugin();
-      } else switchOff(DENIED_MESSAGE);
+      const isPermitted = await obtainPermission();
+      if (isSuperseded()) return state.enabled;
+      if (!isPermitted) {
+        switchOff(DENIED_MESSAGE);
+        return false;
+      }
+      updateState({ enabled: true });
+      await sendSwitchToPlugin();
     } catch (cause) {
       console.warn('Cannot switch location on', cause);
-      if (ownGeneration === generation) switchOff(errorMessage(cause));
+      if (!isSuperseded()) switchOff(errorMessage(cause));
     }
-    if (ownGeneration === generation) {
+    if (!isSuperseded()) {
       pendingEnable = undefined;
       updateState({ busy: false });
     }
@@ -164,20 +174,23 @@ export function createLocationSettings({
 
   async function enable(): Promise<boolean> {
     if (pendingEnable) return pendingEnable;
-    if (!state.enabled) return (pendingEnable = enableWithPermission());
-    await syncPlugin();
-    return state.enabled;
+    if (state.enabled) {
+      await sendSwitchToPlugin();
+      return state.enabled;
+    }
+    pendingEnable = enableWithPermission();
+    return pendingEnable;
   }
 
   async function confirmAndEnable(): Promise<{ confirmed: boolean; enabled: boolean }> {
-    const generationBefore = generation;
+    const isSuperseded = watchForNewerRequest();
     try {
       const { confirmed } = await maps.confirmLocationTracking();
       if (!confirmed) return { confirmed: false, enabled: false };
-      return { confirmed: true, enabled: generationBefore === generation ? await enable() : state.enabled };
+      return { confirmed: true, enabled: isSuperseded() ? state.enabled : await enable() };
     } catch (cause) {
       console.warn('Cannot ask the user to confirm location tracking', cause);
-      if (generationBefore === generation) updateState({ error: NOT_ENABLED_MESSAGE });
+      if (!isSuperseded()) updateState({ error: NOT_ENABLED_MESSAGE });
       return { confirmed: false, enabled: false };
     }
   }
@@ -196,7 +209,8 @@ export function createLocationSettings({
     try {
       const { confirmed } = await maps.confirmRailGuidanceTracking();
       if (!confirmed || !(await enable())) return false;
-      if ((await permissions.checkPermissions()).location === 'granted') return state.enabled;
+      const { location: precisePermission } = await permissions.checkPermissions();
+      if (precisePermission === 'granted') return state.enabled;
       updateState({ error: NOT_PRECISE_MESSAGE });
     } catch (cause) {
       console.warn('Cannot enable location for station recognition', cause);
@@ -208,36 +222,38 @@ export function createLocationSettings({
   async function setEnabled(on: boolean): Promise<boolean> {
     if (on) return (await requestTracking()).enabled;
     switchOff();
-    await syncPlugin();
+    await sendSwitchToPlugin();
     return state.enabled;
   }
 
   function permissionDenied(): void {
     switchOff(DENIED_MESSAGE);
-    void syncPlugin();
+    void sendSwitchToPlugin();
   }
 
   /**
-   * If the native session has ended, which can happen while no page is open, switches tracking off. Otherwise makes the
-   * session match the tracking setting.
+   * Switches tracking off if the native session has ended, which can happen while no page is open. Otherwise starts the
+   * session again if it no longer runs in the background.
    */
-  async function syncWithSession(isFirstCheck: boolean): Promise<void> {
-    const generationBefore = generation;
+  async function checkSession({ isPageStart = false } = {}): Promise<void> {
+    const isSuperseded = watchForNewerRequest();
     const session = await plugin
       .status()
       .catch((cause) => console.warn('Cannot read the state of the location session', cause));
-    if (generationBefore !== generation) return;
+    if (isSuperseded()) return;
     const hasSessionEnded = session?.initialized === true && !session.enabled;
     if (hasSessionEnded) {
       if (state.enabled) switchOff();
       return;
     }
-    const mustRestartSession = state.enabled && session?.background === false;
-    if (isFirstCheck || mustRestartSession) await syncPlugin();
+    const isBackgroundTrackingLost = state.enabled && session?.background === false;
+    if (isPageStart || isBackgroundTrackingLost) await sendSwitchToPlugin();
   }
 
   const disposal = new AbortController();
-  onVisibilityChange((isVisible) => isVisible && state.enabled && void syncWithSession(false), disposal.signal);
+  onVisibilityChange((isVisible) => {
+    if (isVisible && state.enabled) void checkSession();
+  }, disposal.signal);
   const sessionListener = plugin.addListener('position', (event) => {
     if (state.enabled && event.session_enabled === false) switchOff();
   });
@@ -250,7 +266,7 @@ export function createLocationSettings({
     },
     { once: true },
   );
-  void syncWithSession(true);
+  void checkSession({ isPageStart: true });
 
   return {
     get state() {
@@ -313,22 +329,35 @@ export function createGeolocation({
     watches.delete(id);
   }
 
-  function deliverPosition({ coords, timestamp, error }: PositionEvent): void {
-    if (isDisposed || !settings.state.enabled || !isForeground() || (!error && !coords)) return;
+  function handlePositionEvent({ coords, timestamp, error }: PositionEvent): void {
+    if (isDisposed || !settings.state.enabled || !isForeground()) return;
+    if (error) deliverFailure(error);
+    else if (coords) deliverFix({ coords, timestamp: timestamp! });
+  }
+
+  function deliverFailure(code: number): void {
+    forEachWatch((watch) => watch.failure?.({ code }));
+    if (code === FAILURE_CODES.denied) settings.permissionDenied();
+  }
+
+  function deliverFix(fix: PositionFix): void {
+    forEachWatch((watch) => {
+      startTimeout(watch);
+      watch.success(fix);
+    });
+  }
+
+  /** Stops the timeout of each watch, then calls back. Skips watches that an earlier callback has cleared. */
+  function forEachWatch(callback: (watch: Watch) => void): void {
     for (const [id, watch] of [...watches]) {
-      if (!watches.has(id)) continue; // cleared by the callback of another watch
+      if (!watches.has(id)) continue;
       clearTimeout(watch.timer);
-      if (error) watch.failure?.({ code: error });
-      else {
-        startTimeout(watch);
-        watch.success({ coords: coords!, timestamp: timestamp! });
-      }
+      callback(watch);
     }
-    if (error === FAILURE_CODES.denied) settings.permissionDenied();
   }
 
   function listenForPositions(): ReturnType<AppLocationPlugin['addListener']> {
-    positionListener ??= plugin.addListener('position', deliverPosition).catch((cause) => {
+    positionListener ??= plugin.addListener('position', handlePositionEvent).catch((cause) => {
       positionListener = undefined; // so that the next watch tries again
       throw cause;
     });
@@ -339,7 +368,7 @@ export function createGeolocation({
     try {
       await listenForPositions();
       const { position, error } = await plugin.status();
-      if (watches.has(id)) deliverPosition(position ?? { error });
+      if (watches.has(id)) handlePositionEvent(position ?? { error });
     } catch (cause) {
       console.warn('Cannot start to watch the position', cause);
       watches.get(id)?.failure?.({ code: FAILURE_CODES.unavailable });

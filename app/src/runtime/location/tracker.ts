@@ -97,8 +97,9 @@ export function createLocationTracker({
 
   function start(): void {
     endWatch();
-    if (secure && geolocation) startWatch(geolocation);
-    else setState({ status: secure ? 'unsupported' : 'insecure', active: false });
+    if (!secure) setState({ status: 'insecure', active: false });
+    else if (!geolocation) setState({ status: 'unsupported', active: false });
+    else startWatch(geolocation);
   }
 
   function startWatch(geolocation: AppGeolocation): void {
@@ -121,18 +122,26 @@ export function createLocationTracker({
     const { coords, timestamp } = position;
     const point = geoToSceneOrNull(coords, frame);
     const hasValidTime = Number.isFinite(timestamp) && timestamp <= now() + MAX_CLOCK_LEAD_MS;
-    if (!point || !hasValidTime || !isInRange(coords.accuracy, Infinity)) handleFailure(FAILURE_CODES.unavailable);
-    else if (!state.fix || timestamp >= state.fix.timestamp) showFix(readFix(position, state.fix), point);
+    const hasValidAccuracy = isInRange(coords.accuracy, Infinity);
+    if (!point || !hasValidTime || !hasValidAccuracy) {
+      handleFailure(FAILURE_CODES.unavailable);
+      return;
+    }
+    const isOlderThanShownFix = state.fix !== undefined && timestamp < state.fix.timestamp;
+    if (!isOlderThanShownFix) showFix(readFix(position, state.fix), point);
   }
 
   function showFix(fix: TrackerFix, point: [number, number]): void {
     cancel(staleTimer as never);
-    const remainingMs = fix.timestamp + MAX_FIX_AGE_MS - now();
-    if (remainingMs > 0)
-      staleTimer = schedule(() => setState({ ...state, status: 'stale', waiting: false }), remainingMs);
+    const msUntilStale = fix.timestamp + MAX_FIX_AGE_MS - now();
+    if (msUntilStale <= 0) {
+      setState({ status: 'stale', active: true, fix, point });
+      return;
+    }
+    staleTimer = schedule(() => setState({ ...state, status: 'stale', waiting: false }), msUntilStale);
     const [x, z] = point;
-    const areaStatus = x >= minX && x <= maxX && z >= minZ && z <= maxZ ? 'inside' : 'outside';
-    setState({ status: remainingMs > 0 ? areaStatus : 'stale', active: true, fix, point });
+    const isInside = x >= minX && x <= maxX && z >= minZ && z <= maxZ;
+    setState({ status: isInside ? 'inside' : 'outside', active: true, fix, point });
   }
 
   function handleFailure(code: number): void {

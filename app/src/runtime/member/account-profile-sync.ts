@@ -2,7 +2,7 @@ import { asRecord } from '../../core/readers';
 import { onVisibilityChange } from '../page/page-visibility';
 import type { MemberClient, MemberState } from './client';
 import { readMemberProfile, writeMemberProfile } from './profile';
-import { type MemberSettings, readSettings } from './settings';
+import { type AccountSettings, readSettings } from './settings';
 
 export type AccountProfileSyncOptions = {
   client: MemberClient;
@@ -23,8 +23,7 @@ export function startAccountProfileSync({
 }: AccountProfileSyncOptions) {
   let isAccountKnown = false;
   let account: string | undefined;
-  let settings: MemberSettings = {};
-  let version = 0;
+  let accountSettings: AccountSettings = { settings: {}, version: 0 };
   let hasUnsentEdits = false;
   let editCount = 0;
   let pendingUpload: Promise<void> | undefined;
@@ -42,7 +41,7 @@ export function startAccountProfileSync({
   function applyProfile(): void {
     isApplyingProfile = true;
     try {
-      writeMemberProfile(asRecord(settings['profile']), storage, events);
+      writeMemberProfile(asRecord(accountSettings.settings['profile']), storage, events);
     } finally {
       isApplyingProfile = false;
     }
@@ -51,14 +50,15 @@ export function startAccountProfileSync({
   function onMemberState({ ready, available, member }: MemberState): void {
     if (!ready || !available) return;
     const received = readSettings(member);
-    if (!isAccountKnown || member?.email !== account) {
+    const isNewAccount = !isAccountKnown || member?.email !== account;
+    const hasNewSettings = received.version > accountSettings.version && !pendingUpload;
+    if (isNewAccount) {
       isAccountKnown = true;
       account = member?.email;
-      ({ settings, version } = received);
       hasUnsentEdits = false;
-      applyProfile();
-    } else if (received.version > version && !pendingUpload) {
-      ({ settings, version } = received);
+    }
+    if (isNewAccount || hasNewSettings) {
+      accountSettings = received;
       if (!hasUnsentEdits) applyProfile();
     }
     if (hasUnsentEdits) scheduleUpload(UPLOAD_DELAY_MS);
@@ -69,12 +69,14 @@ export function startAccountProfileSync({
     const editCountBefore = editCount;
     try {
       const profile = readMemberProfile(storage);
+      const { settings, version } = accountSettings;
       const body = { version, settings: { ...settings, profile } };
-      const response = (await client.request('/preferences', body, 'PUT')) as { conflict?: boolean } | null;
+      const response = await client.request('/preferences', body, 'PUT');
       if (account !== accountBefore) return;
-      ({ settings, version } = readSettings(response));
-      hasUnsentEdits = !response?.conflict && editCount !== editCountBefore;
-      if (response?.conflict) {
+      accountSettings = readSettings(response);
+      const isConflict = Boolean(asRecord(response)['conflict']);
+      hasUnsentEdits = !isConflict && editCount !== editCountBefore;
+      if (isConflict) {
         applyProfile();
         publishStatus('已套用帳號最新個人資料，請確認後再儲存。');
       } else {
@@ -110,7 +112,10 @@ export function startAccountProfileSync({
     },
     { signal },
   );
-  onVisibilityChange((isVisible) => isVisible && hasUnsentEdits && scheduleUpload(UPLOAD_DELAY_MS), signal, document);
+  const onVisibility = (isVisible: boolean) => {
+    if (isVisible && hasUnsentEdits) scheduleUpload(UPLOAD_DELAY_MS);
+  };
+  onVisibilityChange(onVisibility, signal, document);
   const unsubscribe = client.subscribe(onMemberState);
   return {
     flush,

@@ -1,4 +1,4 @@
-import { AIRPORT_CODES } from '../../core/capabilities';
+import { AIRPORT_CODES, type AirportCode } from '../../core/capabilities';
 import { asRecord, isRecord } from '../../core/readers';
 import { cameraPresetsKey } from '../settings/camera-preset-store';
 import { readStored, readStoredJson } from '../settings/storage';
@@ -6,51 +6,66 @@ import { type CameraViews, type Choices, normalizeChoices, sanitizeCameraViews, 
 import { createSentChoices } from './sent-choices';
 import type { MemberSettings } from './settings';
 
-const OWNER_KEY = 'airport-app-camera-owner-v1';
-const CACHE_KEY_PREFIX = 'airport-app-camera-cache-v1:';
+const CURRENT_OWNER_KEY = 'airport-app-camera-owner-v1';
+const COPY_KEY_PREFIX = 'airport-app-camera-cache-v1:';
 
-const cacheKey = (owner: string | undefined) => CACHE_KEY_PREFIX + encodeURIComponent(owner ?? 'guest');
+/** Email of a member, or `GUEST` for users without an account. */
+type Owner = string | undefined;
+const GUEST = undefined;
+
+const copyKey = (owner: Owner) => COPY_KEY_PREFIX + encodeURIComponent(owner ?? 'guest');
 
 /**
  * Whose choices these are, and how far they are synced. `version` is the version of the account's settings at the last
- * sync. `dirty` means that later changes are not uploaded yet.
+ * sync.
  */
-type SyncState = { owner: string | undefined; version: number; dirty: boolean };
+type SyncState = { owner: Owner; version: number; hasUnsentChanges: boolean };
 type OwnedChoices = SyncState & Choices;
 
+type StorageRecord = readonly [key: string, text: string];
+
 /**
- * Stores camera views on this device. The pages show the active views, which belong to the current owner: a member, or
- * the guest. Each owner's choices are also stored as a copy, which becomes active when that owner signs in again.
- * Nothing is cached in memory, because any window of the app may switch the owner. Functions that write throw the
- * storage's errors.
+ * Stores camera views on this device. The pages show the views of the current owner: a member, or the guest. A copy of
+ * each owner's choices is stored too, from which the pages get the views when that owner signs in again. Nothing is
+ * cached in memory, because any window of the app may switch the owner. Functions that write throw the errors of the
+ * storage.
  */
 export function createCameraViewCache(storage: () => Storage = () => localStorage) {
   const sentChoices = createSentChoices(storage);
-  /** Reads whose views are active now. */
-  const readSyncState = (): SyncState => parseSyncState(readStoredJson(OWNER_KEY, storage));
 
-  /** Returns the active views of all airports. */
-  function readActiveViews(): CameraViews {
+  // ── Reading ──
+
+  const readCurrentOwner = (): SyncState => parseSyncState(readStoredJson(CURRENT_OWNER_KEY, storage));
+
+  /** Returns the views of all airports that the pages show now. */
+  function readShownViews(): CameraViews {
     const stored = AIRPORT_CODES.map((airport) => [airport, readStoredJson(cameraPresetsKey(airport), storage) ?? []]);
     return sanitizeCameraViews(Object.fromEntries(stored));
   }
 
-  /** Reads an owner's choices. If the storage was too full for the current owner's copy, returns the active views. */
-  function readChoicesOf(owner: string | undefined): OwnedChoices | undefined {
-    const storedCopy = readStoredJson(cacheKey(owner), storage);
-    if (isRecord(storedCopy)) return { ...parseSyncState(storedCopy), owner, ...normalizeChoices(storedCopy) };
-    const current = readSyncState();
-    return current.owner === owner ? { ...current, views: readActiveViews() } : undefined;
+  function readCopy(owner: Owner): OwnedChoices | undefined {
+    const copy = readStoredJson(copyKey(owner), storage);
+    return isRecord(copy) ? { ...parseSyncState(copy), owner, ...normalizeChoices(copy) } : undefined;
   }
 
+  /** Reads the current owner's choices. If the storage was too full for their copy, only the views are known. */
+  function readCurrentChoices(): OwnedChoices {
+    const current = readCurrentOwner();
+    return readCopy(current.owner) ?? { ...current, views: readShownViews() };
+  }
+
+  const readChoicesOf = (owner: Owner): OwnedChoices | undefined =>
+    owner === readCurrentOwner().owner ? readCurrentChoices() : readCopy(owner);
+
+  const versionOf = (owner: Owner): number => readChoicesOf(owner)?.version ?? 0;
+
+  // ── Writing ──
+
   /** Writes all records, or none if one fails. Skips unchanged ones, because another window may be writing them. */
-  function writeAll(records: readonly (readonly [key: string, text: string])[]): void {
+  function writeAll(records: readonly StorageRecord[]): void {
     const textsBefore = new Map(records.map(([key]) => [key, readStored(key, storage)]));
     try {
-      for (const [key, text] of records) {
-        const isUnchanged = text === (textsBefore.get(key) ?? '[]');
-        if (!isUnchanged) storage().setItem(key, text);
-      }
+      for (const [key, text] of records) if (text !== textsBefore.get(key)) storage().setItem(key, text);
     } catch (error) {
       for (const [key, text] of textsBefore) restoreValue(key, text);
       throw error;
@@ -66,36 +81,37 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     }
   }
 
-  /** Returns the storage key and text for an owner's copy of the choices. */
-  const choicesRecord = ({ owner, version, dirty, ...choices }: OwnedChoices) =>
-    [cacheKey(owner), JSON.stringify({ owner, version, dirty, ...normalizeChoices(choices) })] as const;
-  /** Returns the storage key and text for the current owner. */
-  const syncStateRecord = ({ owner, version, dirty }: SyncState) =>
-    [OWNER_KEY, JSON.stringify({ owner, version, dirty })] as const;
+  /** Returns the records from which the pages read the views. An airport that never had views needs none. */
+  function shownViewRecords(views: CameraViews): StorageRecord[] {
+    const hasRecord = (airport: AirportCode) => readStored(cameraPresetsKey(airport), storage) !== null;
+    const airports = AIRPORT_CODES.filter((airport) => views[airport]?.length || hasRecord(airport));
+    return airports.map((airport) => [cameraPresetsKey(airport), JSON.stringify(views[airport] ?? [])]);
+  }
+
+  function areStored(choices: OwnedChoices): boolean {
+    const stored = readChoicesOf(choices.owner);
+    return stored !== undefined && serializeChoices(stored) === serializeChoices(choices);
+  }
 
   /**
-   * Stores choices and makes their views the active ones. Writes the owner first, so that no other window attributes
-   * the new views to the previous owner.
+   * Makes the owner of the choices the current one, whose views the pages show. Writes the owner first, so that no
+   * other window attributes the new views to the previous owner.
    */
-  const writeAsActive = (choices: OwnedChoices) =>
-    writeAll([
-      syncStateRecord(choices),
-      ...AIRPORT_CODES.map((code) => [cameraPresetsKey(code), JSON.stringify(choices.views[code] ?? [])] as const),
-      choicesRecord(choices),
-    ]);
+  const switchTo = (choices: OwnedChoices): void =>
+    writeAll([currentOwnerRecord(choices), ...shownViewRecords(choices.views), copyRecord(choices)]);
 
-  function differFromStored(choices: OwnedChoices): boolean {
-    const stored = readChoicesOf(choices.owner);
-    return stored === undefined || serializeChoices(stored) !== serializeChoices(choices);
-  }
-
-  /** Stores an owner's choices. Changes the active views only if they belong to this owner and differ. */
+  /**
+   * Stores an owner's choices. The pages show them if this is the current owner. Unchanged views are not written again,
+   * because the user may be changing them in another window.
+   */
   function writeChoices(choices: OwnedChoices): void {
-    const isCurrentOwner = readSyncState().owner === choices.owner;
-    if (!isCurrentOwner) writeAll([choicesRecord(choices)]);
-    else if (differFromStored(choices)) writeAsActive(choices);
-    else writeAll([syncStateRecord(choices), choicesRecord(choices)]);
+    const isCurrentOwner = choices.owner === readCurrentOwner().owner;
+    if (!isCurrentOwner) writeAll([copyRecord(choices)]);
+    else if (areStored(choices)) writeAll([currentOwnerRecord(choices), copyRecord(choices)]);
+    else switchTo(choices);
   }
+
+  // ── Settings of the account ──
 
   /**
    * Returns the choices from the account's settings. If the account has no views yet, uses the member's views on this
@@ -103,8 +119,9 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
    */
   function readAccountChoices(settings: MemberSettings, onDevice: OwnedChoices | undefined): Choices {
     const choices = normalizeChoices(settings);
-    const hasViews = isRecord(settings['views']);
-    return hasViews ? choices : { ...choices, views: (onDevice ?? readChoicesOf(undefined))?.views ?? {} };
+    if (hasViews(settings)) return choices;
+    const localChoices = onDevice ?? readChoicesOf(GUEST);
+    return { ...choices, views: localChoices?.views ?? {} };
   }
 
   /**
@@ -123,89 +140,105 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   ): OwnedChoices {
     const onDevice = readChoicesOf(owner);
     const accountChoices = readAccountChoices(settings, onDevice);
-    const hasAccountViews = isRecord(settings['views']);
-    const resultIfAccountWins: OwnedChoices = { ...accountChoices, owner, version, dirty: !hasAccountViews };
+    const resultIfAccountWins = { ...accountChoices, owner, version, hasUnsentChanges: !hasViews(settings) };
     if (!onDevice) return resultIfAccountWins;
 
     const merged = mergeChoices(onDevice, accountChoices);
     const accountText = serializeChoices(settings);
-    const isAccountUpToDate = hasAccountViews && serializeChoices(merged) === accountText;
+    const isAccountUpToDate = hasViews(settings) && serializeChoices(merged) === accountText;
 
     const isResponseOutdated = version < onDevice.version && versionAtUpload !== onDevice.version;
-    if (isResponseOutdated)
-      return { ...merged, owner, version: onDevice.version, dirty: onDevice.dirty || !isAccountUpToDate };
+    if (isResponseOutdated) {
+      const hasUnsentChanges = onDevice.hasUnsentChanges || !isAccountUpToDate;
+      return { ...merged, owner, version: onDevice.version, hasUnsentChanges };
+    }
 
     const uploadsSinceSync = sentChoices.since(owner, onDevice.version);
     const hasOtherDeviceChangedAccount = version !== onDevice.version && !uploadsSinceSync.includes(accountText);
-    if (!onDevice.dirty || hasOtherDeviceChangedAccount) return resultIfAccountWins;
+    if (!onDevice.hasUnsentChanges || hasOtherDeviceChangedAccount) return resultIfAccountWins;
 
     const mayOlderUploadStillArrive = uploadsSinceSync.some((upload) => upload !== accountText);
-    return { ...merged, owner, version, dirty: mayOlderUploadStillArrive || !isAccountUpToDate };
+    return { ...merged, owner, version, hasUnsentChanges: mayOlderUploadStillArrive || !isAccountUpToDate };
   }
 
-  const versionOf = (owner: string | undefined): number => readChoicesOf(owner)?.version ?? 0;
-
   return {
-    /** Email of the member to whom the active views belong, or undefined for the guest. */
+    /** Email of the member whose views the pages show, or undefined for the guest. */
     get owner() {
-      return readSyncState().owner;
+      return readCurrentOwner().owner;
     },
     /** Whether the current owner has changes that are not uploaded yet. */
     get dirty() {
-      return readChoicesOf(readSyncState().owner)?.dirty === true;
+      return readCurrentChoices().hasUnsentChanges;
     },
     /** Returns the account's settings version at an owner's last sync. */
     versionOf,
-    read: readActiveViews,
-    readChoicesOf,
-    /** Call after the active views or other choices have changed. Stores the changes and marks them for upload. */
-    changed(changes: Partial<Choices> = { views: readActiveViews() }): void {
-      const { owner } = readSyncState();
-      const choices = { ...readChoicesOf(owner)!, ...changes, dirty: owner !== undefined };
+    read: readShownViews,
+    readCurrentChoices,
+    /** Call after the shown views or other choices have changed. Stores the changes and marks them for upload. */
+    changed(changes: Partial<Choices> = { views: readShownViews() }): void {
+      const previous = readCurrentChoices();
+      const choices = { ...previous, ...changes, hasUnsentChanges: previous.owner !== GUEST };
       // This record fits even if the storage is full, because it is not longer than before.
-      storage().setItem(...syncStateRecord(choices));
+      storage().setItem(...currentOwnerRecord(choices));
       try {
-        storage().setItem(...choicesRecord(choices));
+        storage().setItem(...copyRecord(choices));
       } catch (error) {
-        storage().removeItem(cacheKey(owner)); // so that readChoicesOf() returns the active views, not the old copy
+        storage().removeItem(copyKey(choices.owner)); // Without a copy, readCurrentChoices() returns the shown views.
         throw error;
       }
     },
     /**
-     * Activates the saved camera views of the signed-in account, or of the guest. Returns whether they must be
-     * uploaded.
+     * Makes the pages show the views of the signed-in account, or of the guest. Returns whether they must be uploaded.
      */
-    reconcile(nextOwner: string | undefined, settings: MemberSettings, version: number): boolean {
-      const previousOwner = readSyncState().owner;
-      if (previousOwner === undefined && nextOwner === undefined) return false;
-      const choices =
-        nextOwner === undefined
-          ? { ...parseSyncState(undefined), views: readChoicesOf(undefined)?.views ?? {} }
+    reconcile(nextOwner: Owner, settings: MemberSettings, version: number): boolean {
+      const previous = readCurrentChoices();
+      if (previous.owner === GUEST && nextOwner === GUEST) return false;
+      const next =
+        nextOwner === GUEST
+          ? { ...NEVER_SYNCED, views: readChoicesOf(GUEST)?.views ?? {} }
           : mergeWithAccount(nextOwner, settings, version);
-      // Stores the previous owner's copy again, because it is missing if the storage was full before.
-      writeAll([choicesRecord(readChoicesOf(previousOwner)!)]);
-      if (nextOwner === previousOwner) writeChoices(choices);
-      else writeAsActive(choices);
-      return choices.dirty;
+      writeAll([copyRecord(previous)]); // The copy is missing if the storage was full before.
+      if (next.owner === previous.owner) writeChoices(next);
+      else switchTo(next);
+      return next.hasUnsentChanges;
     },
-    /** Call before an upload. Returns the version that the device knows, which `accepted` needs. */
-    recordUpload(owner: string, settings: MemberSettings): number {
-      const version = versionOf(owner);
-      sentChoices.add(owner, settings, version);
-      return version;
-    },
+    /** Call before an upload. `version` is the version of the account's settings that the device knows. */
+    recordUpload: sentChoices.add,
     /**
      * Call after an upload, with the settings that the account has now. Merges them into the owner's choices on this
      * device, even if that owner has signed out by now. Returns whether the choices have changed.
      */
     accepted(owner: string, settings: MemberSettings, version: number, versionAtUpload: number): boolean {
       const choices = mergeWithAccount(owner, settings, version, versionAtUpload);
-      const haveChanged = differFromStored(choices);
+      const haveChanged = !areStored(choices);
       writeChoices(choices);
       return haveChanged;
     },
   };
 }
+
+const currentOwnerRecord = ({ owner, version, hasUnsentChanges }: SyncState): StorageRecord => [
+  CURRENT_OWNER_KEY,
+  JSON.stringify({ owner, version, dirty: hasUnsentChanges }),
+];
+
+const copyRecord = ({ owner, version, hasUnsentChanges, ...choices }: OwnedChoices): StorageRecord => [
+  copyKey(owner),
+  JSON.stringify({ owner, version, dirty: hasUnsentChanges, ...normalizeChoices(choices) }),
+];
+
+const NEVER_SYNCED: SyncState = { owner: GUEST, version: 0, hasUnsentChanges: false };
+
+function parseSyncState(stored: unknown): SyncState {
+  const { owner, version, dirty } = asRecord(stored);
+  return {
+    owner: typeof owner === 'string' ? owner : GUEST,
+    version: Number.isInteger(version) ? (version as number) : 0,
+    hasUnsentChanges: dirty === true,
+  };
+}
+
+const hasViews = (settings: MemberSettings): boolean => isRecord(settings['views']);
 
 /** Prefers the choices of this device, and takes those that it lacks from the account. */
 const mergeChoices = (onDevice: Choices, accountChoices: Choices): Choices => ({
@@ -213,12 +246,3 @@ const mergeChoices = (onDevice: Choices, accountChoices: Choices): Choices => ({
   mode: onDevice.mode ?? accountChoices.mode,
   sounds: { ...accountChoices.sounds, ...onDevice.sounds },
 });
-
-function parseSyncState(stored: unknown): SyncState {
-  const { owner, version, dirty } = asRecord(stored);
-  return {
-    owner: typeof owner === 'string' ? owner : undefined,
-    version: Number.isInteger(version) ? (version as number) : 0,
-    dirty: dirty === true,
-  };
-}

@@ -42,14 +42,13 @@ const isNonEmptyText = (value: unknown, maxLength: number): boolean =>
 
 /** Returns the choices with a fixed set and order of keys, so that they can be compared as text. */
 export function normalizeChoices({ views, mode, sounds }: MemberSettings): Choices {
-  const known = sanitizeCameraViews(views);
+  const validViews = sanitizeCameraViews(views);
   const switches = asRecord(sounds);
+  const validSounds = SYNCED_SOUNDS.filter((key) => typeof switches[key] === 'boolean');
   return {
-    views: Object.fromEntries(AIRPORT_CODES.map((airport) => [airport, known[airport] ?? []])),
-    ...(typeof mode === 'string' && { mode }),
-    sounds: Object.fromEntries(
-      SYNCED_SOUNDS.flatMap((key) => (typeof switches[key] === 'boolean' ? [[key, switches[key]]] : [])),
-    ),
+    views: Object.fromEntries(AIRPORT_CODES.map((airport) => [airport, validViews[airport] ?? []])),
+    ...(typeof mode === 'string' ? { mode } : {}),
+    sounds: Object.fromEntries(validSounds.map((key) => [key, switches[key] as boolean])),
   };
 }
 

@@ -130,7 +130,10 @@ export function createMemberClient({
     REFRESH_INTERVAL_MS,
     { document, events },
   );
-  onVisibilityChange((isVisible) => isVisible && void refresh(), disposal.signal, document);
+  const onVisibility = (isVisible: boolean) => {
+    if (isVisible) void refresh();
+  };
+  onVisibilityChange(onVisibility, disposal.signal, document);
   events.addEventListener('storage', onStorage);
   const firstRefresh = refresh();
 

@@ -9,7 +9,12 @@ import { createCameraViewCache } from './camera-view-cache';
 import { type Choices, serializeChoices } from './choices';
 import { getMemberClient, type Member, type MemberClient, type MemberState } from './client';
 import { writeMemberProfile } from './profile';
-import { type MemberSettings, readSettings, SYNCED_SOUNDS } from './settings';
+import { type AccountSettings, type MemberSettings, readSettings, SYNCED_SOUNDS } from './settings';
+
+/** The parts of a member's choices that change together: the saved views, and the display mode with the sounds. */
+type ChoicesPart = 'views' | 'settings';
+/** A change in this window. `owner` is the member whose choices were changed, or undefined for the guest. */
+type LocalChange = { owner: string | undefined; part: ChoicesPart };
 
 export type PreferenceSyncOptions = {
   client?: MemberClient;
@@ -29,7 +34,11 @@ const MAX_EMAIL_LENGTH = 320;
 const UPLOAD_DELAY_MS = 600; // so that several changes in a row cause one upload
 const RETRY = { firstMs: 1000, maxMs: 60_000, maxFailures: 4 };
 
-const flattenChoices = ({ mode, sounds }: Partial<Choices>): Readonly<Record<string, unknown>> => ({ mode, ...sounds });
+/** The display mode and the synced sounds, each under its own key. */
+const flattenSettings = ({ mode, sounds }: Partial<Choices>): Readonly<Record<string, unknown>> => ({
+  mode,
+  ...sounds,
+});
 
 /** Syncs a member's saved views, display mode and sounds between devices. Call once per page. */
 export function startMemberPreferenceSync({
@@ -50,8 +59,8 @@ export function startMemberPreferenceSync({
   let account: string | undefined;
   /** Latest account settings that this page has received. Another window may know newer ones. */
   let latestSettings = readSettings(undefined);
-  /** Latest change in this window: its owner, and a function that reads the current values. */
-  let lastChange: { owner: string | undefined; readChoices: () => Partial<Choices> } | undefined;
+  /** Latest change in this window that another window may still overwrite. */
+  let lastChange: LocalChange | undefined;
   let failureCount = 0;
   let isUploading = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -64,31 +73,31 @@ export function startMemberPreferenceSync({
 
   // ── Changes in this window ──
 
-  function currentChoices() {
+  function readSettingsOnPage() {
     const { state } = sound;
     return { mode: display.mode, sounds: Object.fromEntries(SYNCED_SOUNDS.map((key) => [key, state[key]])) };
   }
-  let lastChoices = currentChoices();
+  let lastSettings = flattenSettings(readSettingsOnPage());
 
-  /**
-   * Marks the display mode and sounds for upload if the user has changed them in this window. Ignores changes that came
-   * from the account or another window, which are already stored.
-   */
+  const readOnPage = (part: ChoicesPart): Partial<Choices> =>
+    part === 'views' ? { views: readCameraViews() } : readSettingsOnPage();
+
+  /** Marks the display mode and sounds for upload if the user has changed them in this window. */
   function onSettingChange(): void {
-    const previousSettings = flattenChoices(lastChoices);
-    lastChoices = currentChoices();
-    const settings = Object.entries(flattenChoices(lastChoices));
-    const changedSettings = settings.filter(([key, value]) => value !== previousSettings[key]);
-    if (!changedSettings.length || !cache.owner) return;
-    const storedSettings = flattenChoices(cache.readChoicesOf(cache.owner)!);
-    const wereChangedByUser = changedSettings.some(([key, value]) => value !== storedSettings[key]);
-    if (!wereChangedByUser) return;
-    markForUpload(currentChoices);
+    const previousSettings = lastSettings;
+    lastSettings = flattenSettings(readSettingsOnPage());
+    const changedSettings = Object.entries(lastSettings).filter(([key, value]) => value !== previousSettings[key]);
+    if (changedSettings.length === 0 || !cache.owner) return;
+    // Changes that are stored already came from the account or another window, not from the user.
+    const storedSettings = flattenSettings(cache.readCurrentChoices());
+    const areStored = changedSettings.every(([key, value]) => value === storedSettings[key]);
+    if (areStored) return;
+    markForUpload('settings');
     requestUpload();
   }
 
   function onViewsChange(): void {
-    const isMarked = markForUpload(() => ({ views: readCameraViews() }));
+    const isMarked = markForUpload('views');
     requestUpload();
     if (!isMarked) publishStatus('無法保存視角同步狀態，請確認裝置儲存空間。', true);
     else if (!account) publishStatus(localViewsNote(), true);
@@ -97,10 +106,10 @@ export function startMemberPreferenceSync({
   const localViewsNote = () => (cache.owner ? '帳號視角已暫存，連線後同步。' : '訪客視角保存在此裝置。');
 
   /** Stores a change as not uploaded yet. Returns false if the storage refuses it. */
-  function markForUpload(readChoices: () => Partial<Choices>): boolean {
-    lastChange = { owner: cache.owner, readChoices };
+  function markForUpload(part: ChoicesPart): boolean {
+    lastChange = { owner: cache.owner, part };
     try {
-      storeUnsentChange(readChoices());
+      storeUnsentChange(readOnPage(part));
       return true;
     } catch (cause) {
       console.warn('Cannot mark a change for upload', cause);
@@ -108,23 +117,24 @@ export function startMemberPreferenceSync({
     }
   }
 
-  /** Stores the latest change again if another window has written the owner's choices at the same moment. */
-  function restoreOverwrittenChange(): void {
-    const change = lastChange;
-    const stored = cache.readChoicesOf(cache.owner);
-    if (change && stored && change.owner === stored.owner) {
-      const storedWithChange = { ...stored, ...change.readChoices() };
-      const hasOtherWindowOverwrittenIt = serializeChoices(stored) !== serializeChoices(storedWithChange);
-      if (hasOtherWindowOverwrittenIt) markForUpload(change.readChoices);
-    }
+  /** Stores the latest change again if another window has overwritten it by a change at the same moment. */
+  function repeatOverwrittenChange(): void {
+    if (lastChange && isOverwritten(lastChange)) markForUpload(lastChange.part);
     lastChange = undefined;
+  }
+
+  function isOverwritten({ owner, part }: LocalChange): boolean {
+    if (owner !== cache.owner) return false;
+    const stored = cache.readCurrentChoices();
+    return serializeChoices({ ...stored, ...readOnPage(part) }) !== serializeChoices(stored);
   }
 
   /** Schedules an upload after another window has changed the views. That window has marked them for upload. */
   function onStorage({ key }: StorageEvent): void {
-    if (key === null)
-      onMemberState(client.state); // after localStorage.clear(), reload the member's views
-    else if (!key.startsWith(PRESETS_KEY_PREFIX)) return;
+    const wasStorageCleared = key === null;
+    if (wasStorageCleared) onMemberState(client.state); // reloads the member's views
+    const mayViewsHaveChanged = wasStorageCleared || key.startsWith(PRESETS_KEY_PREFIX);
+    if (!mayViewsHaveChanged) return;
     if (account) requestUpload();
     else publishStatus(localViewsNote(), true);
   }
@@ -143,7 +153,7 @@ export function startMemberPreferenceSync({
     clearTimeout(timer);
     timer = setTimeout(() => {
       timer = undefined;
-      restoreOverwrittenChange();
+      repeatOverwrittenChange();
       void upload();
     }, delayMs);
   }
@@ -155,12 +165,16 @@ export function startMemberPreferenceSync({
     publishStatus('正在同步會員視角、畫面與音效設定…');
     try {
       const settings = mergeSettings();
-      const versionAtUpload = cache.recordUpload(owner, settings);
-      // `settings` combines what this page and the device know, so the older of their versions is sent. The service
-      // rejects the settings if another device has changed the account since that version.
-      const olderVersion = Math.min(latestSettings.version, versionAtUpload);
-      const response = await client.request('/preferences', { settings, version: olderVersion }, 'PUT');
-      acceptResponse(owner, response, settings, versionAtUpload);
+      const versionAtUpload = cache.versionOf(owner);
+      cache.recordUpload(owner, settings, versionAtUpload);
+      // The service rejects the settings if another device has changed the account since their base version. They
+      // combine what this page and the device know, so they are based on the older of both versions.
+      const baseVersion = Math.min(latestSettings.version, versionAtUpload);
+      const response = await client.request('/preferences', { settings, version: baseVersion }, 'PUT');
+      const { received, isConflict } = parseUploadResponse(response);
+      const accountSettings = isConflict ? received.settings : settings;
+      const haveChoicesChanged = storeUploadedSettings(owner, accountSettings, received.version, versionAtUpload);
+      if (account === owner) applyUploadResult(received, isConflict, haveChoicesChanged);
     } catch (cause) {
       console.warn('Cannot upload the settings', cause);
       if (account === owner) {
@@ -176,41 +190,24 @@ export function startMemberPreferenceSync({
 
   function mergeSettings(): MemberSettings {
     const { settings } = latestSettings;
-    const choicesOnPage = currentChoices();
-    const { views, mode = choicesOnPage.mode, sounds } = cache.readChoicesOf(account)!;
+    const settingsOnPage = readSettingsOnPage();
+    const { views, mode = settingsOnPage.mode, sounds } = cache.readCurrentChoices();
     return {
       ...settings,
       views: { ...asRecord(settings['views']), ...views }, // keeps airports that only newer apps know
       mode,
-      sounds: { ...asRecord(settings['sounds']), ...choicesOnPage.sounds, ...sounds },
+      sounds: { ...asRecord(settings['sounds']), ...settingsOnPage.sounds, ...sounds },
     };
   }
 
-  /** Stores the response for the owner of the upload. Applies it if that member is still signed in. */
-  function acceptResponse(
-    owner: string,
-    response: unknown,
-    sentSettings: MemberSettings,
-    versionAtUpload: number,
-  ): void {
-    if (!isRecord(response) || !isRecord(response['settings']) || !Number.isInteger(response['settings_version']))
-      throw new Error('The response has no settings');
-    const received = readSettings(response);
-    const isConflict = response['conflict'] === true; // Another device was first, and its settings stay in the account.
-    const accountSettings = isConflict ? received.settings : sentSettings;
-    const haveDeviceChoicesChanged = storeUploadedSettings(owner, accountSettings, received.version, versionAtUpload);
-    if (account !== owner) return;
+  function applyUploadResult(received: AccountSettings, isConflict: boolean, haveChoicesChanged: boolean): void {
     latestSettings = received;
     failureCount = 0;
     if (isConflict) storeProfile(received.settings);
     applyChoices();
     if (hasPendingChanges()) publishStatus('會員視角有新變更，正在等候同步…');
-    else
-      publishStatus(
-        isConflict && haveDeviceChoicesChanged
-          ? '已套用其他裝置更新的會員視角與設定。'
-          : '視角、畫面與音效設定已同步至會員。',
-      );
+    else if (isConflict && haveChoicesChanged) publishStatus('已套用其他裝置更新的會員視角與設定。');
+    else publishStatus('視角、畫面與音效設定已同步至會員。');
   }
 
   // ── Settings from the account ──
@@ -218,7 +215,7 @@ export function startMemberPreferenceSync({
   /** Applies a member's display mode and sounds. Guests keep the current ones. */
   function applyChoices(): void {
     if (!cache.owner) return;
-    const { mode, sounds = {} } = cache.readChoicesOf(cache.owner)!;
+    const { mode, sounds = {} } = cache.readCurrentChoices();
     if (mode && mode !== display.mode) display.setMode(mode);
     for (const [key, wanted] of Object.entries(sounds))
       if (wanted !== sound.state[key as SoundKey]) sound.set(key, wanted);
@@ -238,13 +235,7 @@ export function startMemberPreferenceSync({
 
   /** Loads the account's settings, or the guest's views. Changes that this device has made since the last sync win. */
   function loadAccountSettings(member: Member | undefined, isNewAccount: boolean): void {
-    const received = readSettings(member);
-    if (received.version >= latestSettings.version) latestSettings = received;
-    if (latestSettings.version >= cache.versionOf(account)) storeProfile(latestSettings.settings);
-    try {
-      cache.reconcile(account, latestSettings.settings, latestSettings.version);
-    } catch (cause) {
-      console.warn("Cannot store the account's saved views", cause);
+    if (!storeAccountSettings(member)) {
       const advice = isNewAccount
         ? '無法載入帳號視角，請確認裝置儲存空間後重新開啟 App。'
         : '無法更新此裝置的視角，請確認儲存空間。';
@@ -252,14 +243,29 @@ export function startMemberPreferenceSync({
       return;
     }
     applyChoices();
-    if (!member) publishStatus('尚未登入，使用此裝置的訪客視角與設定。', true);
-    else if (!isNewAccount) publishStatus('已同步其他裝置的會員視角與設定。', true);
-    else
-      publishStatus(
-        hasPendingChanges() ? '已載入會員設定，正在同步此裝置的視角。' : '已載入會員視角，與網頁帳號共用。',
-        true,
-      );
+    publishStatus(member ? describeLoadedSettings(isNewAccount) : '尚未登入，使用此裝置的訪客視角與設定。', true);
     if (hasPendingChanges()) scheduleUpload(UPLOAD_DELAY_MS);
+  }
+
+  /** Stores the settings on this device, unless newer ones are known. Returns false if the storage refuses them. */
+  function storeAccountSettings(member: Member | undefined): boolean {
+    const received = readSettings(member);
+    if (received.version >= latestSettings.version) latestSettings = received;
+    const { settings, version } = latestSettings;
+    const hasDeviceNewerSettings = cache.versionOf(account) > version;
+    if (!hasDeviceNewerSettings) storeProfile(settings);
+    try {
+      cache.reconcile(account, settings, version);
+      return true;
+    } catch (cause) {
+      console.warn("Cannot store the account's saved views", cause);
+      return false;
+    }
+  }
+
+  function describeLoadedSettings(isNewAccount: boolean): string {
+    if (!isNewAccount) return '已同步其他裝置的會員視角與設定。';
+    return hasPendingChanges() ? '已載入會員設定，正在同步此裝置的視角。' : '已載入會員視角，與網頁帳號共用。';
   }
 
   function onMemberState({ ready, available, member }: MemberState): void {
@@ -273,29 +279,32 @@ export function startMemberPreferenceSync({
     }
     const isNewAccount = !isAccountKnown || member?.email !== account;
     if (isNewAccount) switchAccount(member?.email);
-    const isNewer = !isUploading && readSettings(member).version > cache.versionOf(account);
-    // The owner also differs if another window has switched it, or if the storage was too full for the account's views.
-    if (isNewAccount || isNewer || cache.owner !== account) loadAccountSettings(member, isNewAccount);
-    else if (!isUploading && timer === undefined && hasPendingChanges()) requestUpload();
+    const hasNewSettings = !isUploading && readSettings(member).version > cache.versionOf(account);
+    // Another window has switched the owner, or the storage was too full for the account's views.
+    const areOtherViewsShown = cache.owner !== account;
+    const isUploadPlanned = isUploading || timer !== undefined;
+    if (isNewAccount || hasNewSettings || areOtherViewsShown) loadAccountSettings(member, isNewAccount);
+    else if (hasPendingChanges() && !isUploadPlanned) requestUpload();
   }
 
   /** Publishes the owner for whom trips, reminders and guidance store their records: an email address or "guest". */
   function publishOwner(ownerId: string, isFirst: boolean): void {
     writeStored(OWNER_ID_KEY, ownerId, session);
-    runtime!.guidanceOwner = ownerId;
-    runtime!.memberScope = ownerId;
+    setRuntimeOwner(ownerId);
     const detail = { owner: ownerId, scope: ownerId, initial: isFirst };
     for (const target of [document, events])
       target.dispatchEvent(new CustomEvent('airport-member-scope-changed', { detail }));
   }
 
+  function setRuntimeOwner(ownerId: string): void {
+    runtime!.guidanceOwner = ownerId;
+    runtime!.memberScope = ownerId;
+  }
+
   // ── Start and disposal ──
 
   const lastOwnerId = readStored(OWNER_ID_KEY, session);
-  if (lastOwnerId === GUEST_ID || (lastOwnerId?.includes('@') && lastOwnerId.length < MAX_EMAIL_LENGTH)) {
-    runtime.guidanceOwner = lastOwnerId;
-    runtime.memberScope = lastOwnerId;
-  }
+  if (lastOwnerId && isValidOwnerId(lastOwnerId)) setRuntimeOwner(lastOwnerId);
   publishStatus('正在讀取會員視角…', false);
 
   const unsubscribes = [
@@ -305,7 +314,9 @@ export function startMemberPreferenceSync({
   ];
   events.addEventListener('airport-camera-presets-changed', onViewsChange, { signal });
   events.addEventListener('storage', (event) => onStorage(event as StorageEvent), { signal });
-  onVisibilityChange((isVisible) => isVisible && hasPendingChanges() && scheduleUpload(UPLOAD_DELAY_MS), signal);
+  onVisibilityChange((isVisible) => {
+    if (isVisible && hasPendingChanges()) scheduleUpload(UPLOAD_DELAY_MS);
+  }, signal);
   events.addEventListener(
     'pagehide',
     () => {
@@ -315,4 +326,13 @@ export function startMemberPreferenceSync({
     },
     { once: true },
   );
+}
+
+const isValidOwnerId = (id: string): boolean => id === GUEST_ID || (id.includes('@') && id.length < MAX_EMAIL_LENGTH);
+
+/** With `isConflict`, another device has changed the account first, and its settings stay there. */
+function parseUploadResponse(response: unknown): { received: AccountSettings; isConflict: boolean } {
+  if (!isRecord(response) || !isRecord(response['settings']) || !Number.isInteger(response['settings_version']))
+    throw new Error('The response has no settings');
+  return { received: readSettings(response), isConflict: response['conflict'] === true };
 }

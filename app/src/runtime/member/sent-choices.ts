@@ -5,6 +5,9 @@ import type { MemberSettings } from './settings';
 
 const MAX_RECORDS = 8; // more than one, because the account may have accepted any upload whose response was lost
 
+/** An upload: the choices as text, and the version of the account's settings that the device knew. */
+type SentChoices = { version: number; text: string };
+
 const storageKey = (owner: string) => `airport-app-sent-choices-v1:${encodeURIComponent(owner)}`;
 
 /**
@@ -12,21 +15,22 @@ const storageKey = (owner: string) => `airport-app-sent-choices-v1:${encodeURICo
  * them. This works even if the response to the upload was lost or went to another window.
  */
 export function createSentChoices(storage: () => Storage) {
-  function read(owner: string): { version: number; text: string }[] {
-    const kept = readStoredJson(storageKey(owner), storage);
-    return Array.isArray(kept) ? (kept.filter(isRecord) as never) : [];
+  function readUploads(owner: string): SentChoices[] {
+    const uploads = readStoredJson(storageKey(owner), storage);
+    return Array.isArray(uploads) ? (uploads.filter(isRecord) as unknown[] as SentChoices[]) : [];
   }
   return {
     /** `version` is the latest version of the account's settings that the device knows. */
     add(owner: string, settings: MemberSettings, version: number): void {
       const text = serializeChoices(settings);
-      const others = read(owner).filter((sent) => sent.text !== text);
-      writeStored(storageKey(owner), JSON.stringify([...others, { version, text }].slice(-MAX_RECORDS)), storage);
+      const others = readUploads(owner).filter((upload) => upload.text !== text);
+      const latest = [...others, { version, text }].slice(-MAX_RECORDS);
+      writeStored(storageKey(owner), JSON.stringify(latest), storage);
     },
     /** Returns the uploads, as text, that were sent when the device knew this version or a newer one. */
     since: (owner: string, version: number): string[] =>
-      read(owner)
-        .filter((sent) => sent.version >= version)
+      readUploads(owner)
+        .filter((upload) => upload.version >= version)
         .map(({ text }) => text),
   };
 }

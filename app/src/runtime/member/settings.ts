@@ -7,8 +7,11 @@ export const SYNCED_SOUNDS: readonly SoundKey[] = ['boarding', 'metro', 'ambienc
 /** Settings of the account, including keys that this version of the app does not know. */
 export type MemberSettings = Readonly<Record<string, unknown>>;
 
-/** Reads the settings and their version from a response or a member's record. */
-export function readSettings(source: unknown): { settings: MemberSettings; version: number } {
+/** The settings with their version, which increases with each change of the account. */
+export type AccountSettings = { settings: MemberSettings; version: number };
+
+/** Reads the settings from a response or a member's record. */
+export function readSettings(source: unknown): AccountSettings {
   const { settings, settings_version: version } = asRecord(source);
   return { settings: asRecord(settings), version: Number.isInteger(version) ? (version as number) : 0 };
 }

@@ -93,55 +93,42 @@ export async function resolveBrandAssetUrl(url: unknown, allowNetwork = false): 
 
 // ── Brands with local pictures ──
 
-/** The record of a brand, and the local URLs of its pictures for tail badges and for the fins of 3D aircraft. */
-type BrandPictures = { record: AirlineBrand; badgePicture?: string; finPicture?: string };
-
-const findBuiltInBrand = (iata: string): AirlineBrand | undefined => airlineBrands.find((brand) => brand.iata === iata);
+/** A brand's record, and local URLs of its pictures: `tail` for badges, and `paint` for the fins of 3D aircraft. */
+type BrandWithPictures = { record: AirlineBrand; badge?: string; fin?: string };
 
 /**
- * Finds pictures for a brand whose own tail picture is not available: those of the cached record, then those that come
- * with the app. If there are none, the brand has no tail.
+ * Replaces a brand whose badge is not available: by the cached record if its badge is available, otherwise by the
+ * record that comes with the app. If there is none, the brand has no pictures.
  */
-async function findFallbackPictures(
-  brand: AirlineBrand,
-  cachedBrand: AirlineBrand | undefined,
-): Promise<BrandPictures> {
-  // An airline that the server has disabled stays disabled, whatever an older record says.
-  const withServersState = (older: AirlineBrand) => (brand.enabled === false ? { ...older, enabled: false } : older);
-
-  const cachedBadgePicture = await resolveBrandAssetUrl(cachedBrand?.tail);
-  if (cachedBrand && cachedBadgePicture) {
-    const finPicture = await resolveBrandAssetUrl(cachedBrand.paint);
-    return { record: withServersState(cachedBrand), badgePicture: cachedBadgePicture, finPicture };
-  }
-
-  const builtInBrand = findBuiltInBrand(brand.iata);
-  if (builtInBrand) {
-    const badgePicture = await resolveBrandAssetUrl(builtInBrand.tail);
-    const finPicture = await resolveBrandAssetUrl(builtInBrand.paint);
-    return { record: withServersState(builtInBrand), badgePicture, finPicture };
-  }
-
-  return { record: { ...brand, tail: null, paint: null, actual_tail: false, tail_prepared: false } };
+async function findReplacement(brand: AirlineBrand, cachedBrand: AirlineBrand | undefined): Promise<BrandWithPictures> {
+  const cachedBadge = await resolveBrandAssetUrl(cachedBrand?.tail);
+  const replacement = cachedBadge ? cachedBrand : airlineBrands.find(({ iata }) => iata === brand.iata);
+  if (!replacement) return { record: { ...brand, tail: null, paint: null, actual_tail: false, tail_prepared: false } };
+  const isDisabledByServer = brand.enabled === false;
+  return {
+    record: isDisabledByServer ? { ...replacement, enabled: false } : replacement,
+    badge: cachedBadge ?? (await resolveBrandAssetUrl(replacement.tail)),
+    fin: await resolveBrandAssetUrl(replacement.paint),
+  };
 }
 
+/** Returns the record to store on the device, and the one to show, which has local URLs. */
 async function resolveBrand(brand: AirlineBrand, cachedBrand: AirlineBrand | undefined, allowNetwork: boolean) {
-  const [badgePicture, finPicture] = await Promise.all([
+  const [ownBadge, ownFin] = await Promise.all([
     resolveBrandAssetUrl(brand.tail, allowNetwork),
     resolveBrandAssetUrl(brand.paint, allowNetwork),
   ]);
-  const isBadgePictureMissing = brand.tail && !badgePicture;
-  const pictures: BrandPictures = isBadgePictureMissing
-    ? await findFallbackPictures(brand, cachedBrand)
-    : { record: brand, badgePicture, finPicture };
-  const { record } = pictures;
-  const withLocalPictures: AirlineBrand = {
+  const isBadgeMissing = brand.tail && !ownBadge;
+  const { record, badge, fin }: BrandWithPictures = isBadgeMissing
+    ? await findReplacement(brand, cachedBrand)
+    : { record: brand, badge: ownBadge, fin: ownFin };
+  const recordToShow: AirlineBrand = {
     ...record,
-    tail: pictures.badgePicture ?? null,
-    paint: pictures.finPicture ?? pictures.badgePicture ?? null,
+    tail: badge ?? null,
+    paint: fin ?? badge ?? null,
     ...(await resolveRightTail(record, cachedBrand, allowNetwork)),
   };
-  return { record, withLocalPictures };
+  return { recordToStore: record, recordToShow };
 }
 
 /** Returns the local picture for the right side of the fin. If it is not available, uses that of the cached record. */
@@ -160,7 +147,14 @@ async function resolveRightTail(
 
 const WORKER_COUNT = 4;
 
-async function resolveAirlineBrands(list: readonly unknown[], { cache = false } = {}): Promise<AirlineBrand[]> {
+/**
+ * Returns the brands with local URLs. Set `cache` for a list from the server: then missing pictures are downloaded, and
+ * the list is stored on the device.
+ */
+async function resolveAirlineBrands(
+  list: readonly unknown[],
+  { cache: isFromServer = false } = {},
+): Promise<AirlineBrand[]> {
   const brands = sanitizeAirlineBrands(list);
   const cachedBrands = new Map((cachedAirlineBrands() ?? []).map((brand) => [brand.iata, brand]));
   const results: Awaited<ReturnType<typeof resolveBrand>>[] = new Array(brands.length);
@@ -169,16 +163,18 @@ async function resolveAirlineBrands(list: readonly unknown[], { cache = false } 
     while (nextIndex < brands.length) {
       const index = nextIndex++;
       const brand = brands[index];
-      results[index] = await resolveBrand(brand, cachedBrands.get(brand.iata), cache);
+      results[index] = await resolveBrand(brand, cachedBrands.get(brand.iata), isFromServer);
     }
   };
   await Promise.all(Array.from({ length: WORKER_COUNT }, runWorker));
 
-  if (cache) {
-    const text = JSON.stringify(results.map(({ record }) => record));
-    if (text.length < MAX_STORED_CHARACTERS) writeStored(BRANDS_KEY, text);
-  }
-  return results.map(({ withLocalPictures }) => withLocalPictures);
+  if (isFromServer) storeBrands(results.map(({ recordToStore }) => recordToStore));
+  return results.map(({ recordToShow }) => recordToShow);
+}
+
+function storeBrands(brands: readonly AirlineBrand[]): void {
+  const text = JSON.stringify(brands);
+  if (text.length < MAX_STORED_CHARACTERS) writeStored(BRANDS_KEY, text);
 }
 
 /** Loads the cached airlines into the runtime, then refreshes them from the server at regular intervals. */

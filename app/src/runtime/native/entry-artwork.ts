@@ -24,10 +24,11 @@ export function createAirportEntryArtwork({
   /** For each airport, the URL of its first loading picture. */
   const pictureUrls = new Map<string, string>();
   const preloadedImages = new Map<string, HTMLImageElement>();
+  let isDisposed = false;
   let shownArtwork: { dialog: HTMLDialogElement; token: string } | null = null;
 
   function preloadImage(url: string): void {
-    if (preloadedImages.has(url) || !templates.size) return;
+    if (isDisposed || preloadedImages.has(url)) return;
     const image = document.createElement('img');
     image.src = url;
     image.onerror = () => {
@@ -94,6 +95,7 @@ export function createAirportEntryArtwork({
   }
 
   function dispose(): void {
+    isDisposed = true;
     hide();
     preloadedImages.clear();
     templates.clear();

@@ -50,18 +50,23 @@ export function createLaunchSignals({
     }
   }
 
+  const isPageCovered = (): boolean =>
+    document.querySelector('dialog[open]') !== null ||
+    root.dataset['homeTransition'] === 'leaving' ||
+    root.hasAttribute('data-app-tool-panel-open');
+
   /** Reports to the shell whether something covers the page, if that has changed. */
   function reportLaunchContext(): void {
-    const isPageCovered =
-      document.querySelector('dialog[open]') !== null ||
-      root.dataset['homeTransition'] === 'leaving' ||
-      root.hasAttribute('data-app-tool-panel-open');
-    if (isPageCovered === wasCovered) return;
-    wasCovered = isPageCovered;
-    const context = { blocked: isPageCovered, sequence: ++sequence };
-    requestLaunchState()
-      .then((current) => current && launch.context({ ...context, generation: current.generation }))
-      .catch(() => undefined); // on a failure, the shell keeps the previous context
+    const isCovered = isPageCovered();
+    if (isCovered === wasCovered) return;
+    wasCovered = isCovered;
+    sequence += 1;
+    sendContext({ blocked: isCovered, sequence }).catch(() => undefined); // the shell then keeps the previous context
+  }
+
+  async function sendContext(context: { blocked: boolean; sequence: number }): Promise<void> {
+    const launchState = await requestLaunchState();
+    if (launchState) await launch.context({ ...context, generation: launchState.generation });
   }
 
   /**

@@ -27,9 +27,11 @@ export function chooseBarStyles(page: Document): BarStyles {
 
 /** Returns the light phase of the map or scene behind the status bar, or undefined if neither is there. */
 function lightPhaseBehindStatusBar({ documentElement: { dataset }, body }: Document): string | undefined {
-  const { homePage, contextPage, flightDetail, mapPhase, sceneReady, sceneLightingPhase } = dataset;
-  if (homePage === 'map' && contextPage === undefined && flightDetail === undefined) return mapPhase;
-  return body.hasAttribute('data-airport') && sceneReady !== 'error' ? sceneLightingPhase : undefined;
+  const isMapCovered = dataset['contextPage'] !== undefined || dataset['flightDetail'] !== undefined;
+  const isMapVisible = dataset['homePage'] === 'map' && !isMapCovered;
+  if (isMapVisible) return dataset['mapPhase'];
+  const isSceneVisible = body.hasAttribute('data-airport') && dataset['sceneReady'] !== 'error';
+  return isSceneVisible ? dataset['sceneLightingPhase'] : undefined;
 }
 
 export type SystemBarsOptions = {

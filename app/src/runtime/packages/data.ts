@@ -1,5 +1,5 @@
 import { convertFileSrc } from '../native/native-bridge';
-import { parsedResponse, requestUrl, withNativeTimeout } from '../requests/app-fetch';
+import { requestUrl, responseWithParsedBody, withNativeTimeout } from '../requests/app-fetch';
 import type { MapPackageStatus, MapPackagesPlugin } from './map-packages';
 import {
   isKnownOutdatedMetroNetwork,
@@ -67,16 +67,16 @@ export function createPackageData({ airport, status, maps, platformFetch }: Pack
     request.catch(forgetData);
     const data = await withNativeTimeout(() => request, signal);
     const isFullDataRequestedNext = view === 'core';
-    if (isFullDataRequestedNext) return parsedResponse({ ...data, context: [] });
+    if (isFullDataRequestedNext) return responseWithParsedBody({ ...data, context: [] });
     forgetData();
-    return parsedResponse(data);
+    return responseWithParsedBody(data);
   }
 
   async function respondWithMetroNetwork(): Promise<Response> {
     const network = await readJson('/api/metro/network');
     return (await isKnownOutdatedMetroNetwork(network))
       ? platformFetch('/static/data/native-metro-network.json')
-      : parsedResponse(network);
+      : responseWithParsedBody(network);
   }
 
   function respond(input: RequestInfo | URL, init?: RequestInit): Promise<Response> {

@@ -21,48 +21,49 @@ export async function isKnownOutdatedMetroNetwork(
   return outdatedDigests.has(Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join(''));
 }
 
-/**
- * Older packages of Kaohsiung wrongly switch off the simulated ground traffic, and remove aircraft whose reports have
- * ended. Corrects both.
- */
+/** Features that Kaohsiung's packages mark as ready. Older ones lack `ground`, the simulated ground traffic. */
+const READY_IN_KAOHSIUNG = ['scene', 'schedule', 'traffic', 'observed-ground'];
+
+/** Older packages of Kaohsiung show reported aircraft only, and no simulated ground traffic. Switches both on. */
 export function patchKaohsiungGroundCapability<Data>(data: Data, context: PackageContext): Data {
   const { meta, capabilities } = asRecord(data);
-  const packagedCapabilities = asRecord(capabilities);
-  const ready = Array.isArray(packagedCapabilities['ready']) ? packagedCapabilities['ready'] : [];
+  const packaged = asRecord(capabilities);
+  const ready = Array.isArray(packaged['ready']) ? packaged['ready'] : [];
   const isExpectedPackage =
     isPackageOf(meta, context, 'RCKH', 'airport-scene-v2') &&
-    packagedCapabilities['preview'] !== true &&
-    packagedCapabilities['airport'] === 'RCKH' &&
-    packagedCapabilities['scene_builder'] === 'kaohsiung' &&
-    packagedCapabilities['schedule_provider'] === 'kaohsiung' &&
-    (packagedCapabilities['schedule_time_basis'] ?? 'dated') === 'dated' &&
-    ['scene', 'schedule', 'traffic', 'observed-ground'].every((part) => ready.includes(part));
+    hasKaohsiungCapabilities(packaged) &&
+    READY_IN_KAOHSIUNG.every((part) => ready.includes(part));
+  if (!isExpectedPackage) return data;
+
   const isCorrected =
-    ready.includes('ground') &&
-    packagedCapabilities['observed_only'] === false &&
-    packagedCapabilities['retain_last_seen'] === true;
-  if (!isExpectedPackage || isCorrected) return data;
-  const corrected = { ready: [...new Set([...ready, 'ground'])], observed_only: false, retain_last_seen: true };
-  return { ...data, capabilities: { ...packagedCapabilities, ...corrected } };
+    ready.includes('ground') && packaged['observed_only'] === false && packaged['retain_last_seen'] === true;
+  if (isCorrected) return data;
+  const corrections = { ready: [...new Set([...ready, 'ground'])], observed_only: false, retain_last_seen: true };
+  return { ...data, capabilities: { ...packaged, ...corrections } };
 }
+
+const hasKaohsiungCapabilities = (capabilities: Fields): boolean =>
+  capabilities['preview'] !== true &&
+  capabilities['airport'] === 'RCKH' &&
+  capabilities['scene_builder'] === 'kaohsiung' &&
+  capabilities['schedule_provider'] === 'kaohsiung' &&
+  (capabilities['schedule_time_basis'] ?? 'dated') === 'dated';
 
 export const patchPackagedAirport = <Data>(data: Data, context: PackageContext): Data =>
   correctConcourseA(dropSongshanFillBuilding(data, context), context);
 
-/** Removes a building that was added to fill a gap in the map and does not exist in reality. */
+/** Older packages of Songshan contain a building that does not exist in reality. Removes that building. */
 function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Data {
-  const { meta, context: buildings, context_meta: counts } = asRecord(data);
+  const { meta, context: buildings, context_meta: buildingCounts } = asRecord(data);
   if (!isPackageOf(meta, context, 'RCSS', 'airport-scene-v2') || !Array.isArray(buildings)) return data;
   const nonexistentBuilding = buildings.find((building) =>
     Object.entries(NONEXISTENT_BUILDING).every(([key, value]) => isDeepEqual(asRecord(building)[key], value)),
   );
   if (!nonexistentBuilding) return data;
-  const remaining = buildings.filter((building) => building !== nonexistentBuilding);
-  return {
-    ...data,
-    context: remaining,
-    ...(counts ? { context_meta: countsAfterRemoval(asRecord(counts), remaining.length) } : {}),
-  };
+  const remainingBuildings = buildings.filter((building) => building !== nonexistentBuilding);
+  const corrected = { ...data, context: remainingBuildings };
+  if (!buildingCounts) return corrected;
+  return { ...corrected, context_meta: countsAfterRemoval(asRecord(buildingCounts), remainingBuildings.length) };
 }
 
 /** Returns the package's building counts after one of the added buildings was removed. */
@@ -77,11 +78,12 @@ function countsAfterRemoval(counts: Fields, remainingCount: number): Fields {
 function correctConcourseA<Data>(data: Data, context: PackageContext): Data {
   const { meta, features } = asRecord(data);
   if (!isPackageOf(meta, context, 'RCTP', 'airport-scene-v3') || !Array.isArray(features)) return data;
-  const index = features.findIndex((feature) => feature?.id === 'A' && feature.kind === 'concourse');
-  const { points, center } = asRecord(features[index]);
-  if (!isDeepEqual(points, OLD_CONCOURSE_A.points) || !isDeepEqual(center, OLD_CONCOURSE_A.center)) return data;
-  const corrected = { ...features[index], ...structuredClone(CONCOURSE_A) };
-  return { ...data, features: features.map((feature, i) => (i === index ? corrected : feature)) };
+  const concourse = features.find((feature) => feature?.id === 'A' && feature.kind === 'concourse');
+  const { points, center } = asRecord(concourse);
+  const isOutdated = isDeepEqual(points, OLD_CONCOURSE_A.points) && isDeepEqual(center, OLD_CONCOURSE_A.center);
+  if (!isOutdated) return data;
+  const corrected = { ...concourse, ...structuredClone(CONCOURSE_A) };
+  return { ...data, features: features.map((feature) => (feature === concourse ? corrected : feature)) };
 }
 
 const isPackageOf = (meta: unknown, context: PackageContext, airport: string, contract: string): boolean =>

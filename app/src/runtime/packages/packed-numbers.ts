@@ -17,24 +17,29 @@ export type Packing = {
 
 type Numbers = { readonly length: number; [index: number]: number };
 
-export function packNumbers(numbers: Numbers, { width, stepsPerUnit, itemSize }: Packing): Uint8Array {
-  const count = numbers.length;
-  const packed = new Uint8Array(count * width);
-  let writeIndex = 0;
+export function packNumbers(numbers: Numbers, packing: Packing): Uint8Array {
+  const { width } = packing;
+  const differences = differencesByComponent(numbers, packing);
+  const packed = new Uint8Array(differences.length * width);
+  differences.forEach((difference, i) => {
+    const encoded = encodeZigzag(wrapToBytes(difference, width));
+    for (let byte = 0; byte < width; byte++) packed[byte * differences.length + i] = encoded >>> (8 * byte);
+  });
+  return packed;
+}
+
+/** Returns each vertex's difference from the previous one, in steps: first of all x values, then of all y values… */
+function differencesByComponent(numbers: Numbers, { stepsPerUnit, itemSize }: Packing): number[] {
+  const differences: number[] = [];
   for (let component = 0; component < itemSize; component++) {
     let previous = 0;
-    for (let index = component; index < count; index += itemSize) {
+    for (let index = component; index < numbers.length; index += itemSize) {
       const value = Math.round(numbers[index]! * stepsPerUnit);
-      const encoded = encodeZigzag(wrapToBytes(value - previous, width));
-      for (let byte = 0; byte < width; byte++) {
-        const sectionStart = byte * count; // The lowest bytes of all numbers come first, then the second ones.
-        packed[sectionStart + writeIndex] = encoded >>> (8 * byte);
-      }
-      writeIndex++;
+      differences.push(value - previous);
       previous = value;
     }
   }
-  return packed;
+  return differences;
 }
 
 /** Lets a signed integer overflow as if it had only this number of bytes. */

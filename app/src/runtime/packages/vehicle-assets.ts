@@ -11,8 +11,8 @@ declare global {
   /** Geometries that are part of the app. */
   var airportBundledVehicleGeometry: RegisteredBundle | undefined;
   /**
-   * Geometries that come with the app for single models, by model key. They win over `airportBundledVehicleGeometry`,
-   * and that wins over the package's geometries.
+   * Bundles in the app for single models, by model key. They win over `airportBundledVehicleGeometry`, and that wins
+   * over the package's geometries.
    */
   var airportAdditionalBundledVehicleGeometry: Record<string, RegisteredBundle> | undefined;
 }
@@ -27,20 +27,20 @@ export function installVehicleGeometry(index: unknown, blob: ArrayBuffer, expect
 }
 
 /**
- * Registers geometries that come with the app. With `additional`, they take precedence over those that were registered
- * for the same models without it.
+ * Registers geometries that come with the app, as the common bundle for all models. With `additional`, the bundle
+ * replaces the common one for the models in it.
  */
 export function registerBundledVehicleGeometry(
   index: VehicleGeometryIndex,
   blob: ArrayBuffer,
-  { additional: hasPriorityForItsModels = false }: { additional?: boolean } = {},
+  { additional: isOwnBundle = false }: { additional?: boolean } = {},
 ): void {
   const bundle = readBundle(index, blob, index.engineRevision);
-  if (hasPriorityForItsModels) registerForEachModel(bundle);
+  if (isOwnBundle) registerOwnBundle(bundle);
   else globalThis.airportBundledVehicleGeometry = bundle;
 }
 
-function registerForEachModel(bundle: RegisteredBundle): void {
+function registerOwnBundle(bundle: RegisteredBundle): void {
   const modelKeys = Object.keys(bundle.index.models);
   globalThis.airportAdditionalBundledVehicleGeometry = {
     ...globalThis.airportAdditionalBundledVehicleGeometry,
@@ -76,9 +76,10 @@ export async function installVehicleAssets(
 
 /** Registers the geometries that come with the app. Leaves out the tug, which always uses those of the package. */
 export function registerAppBundles(vehicles: EncodedBundle, baggageTrain: EncodedBundle): void {
-  const { [TUG_KEY]: _alwaysFromPackage, ...modelsWithoutTug } = vehicles.index.models;
+  const { [TUG_KEY]: _tug, ...modelsWithoutTug } = vehicles.index.models;
   const index = { ...vehicles.index, models: modelsWithoutTug };
   registerBundledVehicleGeometry(index, decodeBase64(vehicles.data).buffer);
-  if (Object.keys(baggageTrain.index.models).join() !== BAGGAGE_TRAIN_KEY) throw new Error('行李車素材來源不正確。');
+  const hasOnlyBaggageTrain = Object.keys(baggageTrain.index.models).join() === BAGGAGE_TRAIN_KEY;
+  if (!hasOnlyBaggageTrain) throw new Error('行李車素材來源不正確。');
   registerBundledVehicleGeometry(baggageTrain.index, decodeBase64(baggageTrain.data).buffer, { additional: true });
 }

@@ -64,13 +64,14 @@ export function readBundle(source: unknown, bytes: ArrayBuffer, expectedRevision
   if (!isObjectWithin(models, MAX_MODELS) || !isObjectWithin(geometries, MAX_GEOMETRIES))
     throw new Error('交通工具資源格式不正確。');
   const isPacked = index.packedBytes !== undefined;
+  const isComplete = (view: StoredView) => {
+    if (isPacked && !isValidPackedView(view, bytes.byteLength)) return false;
+    return isValidView(view, index.binaryBytes);
+  };
   for (const { attributes, index: indexView } of Object.values(geometries)) {
     if (!attributes?.['position']) throw new Error('交通工具缺少外型資料。');
     const views = [...Object.values(attributes), ...(indexView ? [indexView] : [])];
-    const isComplete = views.every(
-      (view) => isValidView(view, index.binaryBytes) && (!isPacked || isValidPackedView(view, bytes.byteLength)),
-    );
-    if (!isComplete) throw new Error('交通工具幾何資料不完整。');
+    if (!views.every(isComplete)) throw new Error('交通工具幾何資料不完整。');
   }
   return isPacked ? createPackedBundle(index, bytes) : createPlainBundle(index, bytes);
 }

@@ -10,15 +10,15 @@ declare global {
   var airportVehicleAssetCapture: ((key: string, meshes: readonly GeometryHolder[]) => void) | undefined;
 }
 
-/** Replaces the geometries of a new model by the stored ones. Throws before any change if they do not match. */
+/**
+ * In the app, replaces the geometries of a new model by the stored ones. Throws before any change if they do not match.
+ * While the vehicle package is built, first passes the model to that build.
+ */
 export function useBundledGeometry<Model extends Object3D | BufferGeometry[]>(model: Model, key: string): Model {
   const meshes = Array.isArray(model) ? model.map((_, i) => meshForListEntry(model, i)) : collectMeshes(model);
-  const reportToPackageBuild = globalThis.airportVehicleAssetCapture;
-  reportToPackageBuild?.(key, meshes);
-
-  const downloadedBundle = globalThis.airportVehicleGeometry;
-  const isInApp = currentRuntime()?.native === true;
-  if (isInApp && downloadedBundle) replaceByStoredGeometries(meshes, key, findBundle(key, downloadedBundle));
+  globalThis.airportVehicleAssetCapture?.(key, meshes);
+  const bundle = findBundle(key);
+  if (bundle) replaceByStoredGeometries(meshes, key, bundle);
   return model;
 }
 
@@ -43,9 +43,8 @@ function replaceByStoredGeometries(meshes: readonly GeometryHolder[], key: strin
  * take longer than a frame.
  */
 export function* loadNamedGeometries(key: string): Generator<void, [name: string, geometry: BufferGeometry][], void> {
-  const downloadedBundle = globalThis.airportVehicleGeometry;
-  if (currentRuntime()?.native !== true || !downloadedBundle) return [];
-  const bundle = findBundle(key, downloadedBundle);
+  const bundle = findBundle(key);
+  if (!bundle) return [];
   const idsByName = geometryIdsByName(key, bundle.index);
   const areAllStored = idsByName.every(([, id]) => Object.hasOwn(bundle.index.geometries, id));
   if (!areAllStored) return [];
@@ -64,14 +63,16 @@ function geometryIdsByName(key: string, { surfaces = {}, models }: VehicleGeomet
 }
 
 /**
- * Returns the bundle from which a model's geometries are read. Prefers the bundle that comes with the app for this
- * model alone, then the app's bundle for many models, then the downloaded one.
+ * Returns the bundle from which a model's geometries are read: the model's own bundle in the app, the app's common one,
+ * or the downloaded one. Undefined outside the app, and until the downloaded bundle is installed.
  */
-function findBundle(key: string, downloadedBundle: RegisteredBundle): RegisteredBundle {
-  const bundleOfThisModel = globalThis.airportAdditionalBundledVehicleGeometry?.[key];
-  const bundleOfApp = globalThis.airportBundledVehicleGeometry;
+function findBundle(key: string): RegisteredBundle | undefined {
+  const downloadedBundle = globalThis.airportVehicleGeometry;
+  if (currentRuntime()?.native !== true || !downloadedBundle) return undefined;
+  const ownBundle = globalThis.airportAdditionalBundledVehicleGeometry?.[key];
+  const commonBundle = globalThis.airportBundledVehicleGeometry;
   const hasModel = (bundle: RegisteredBundle | undefined) => Boolean(bundle?.index.models[key]?.length);
-  return [bundleOfThisModel, bundleOfApp].find(hasModel) ?? downloadedBundle;
+  return [ownBundle, commonBundle].find(hasModel) ?? downloadedBundle;
 }
 
 /** Makes an entry in a list of geometries replaceable like the geometry of a mesh. */

@@ -70,7 +70,7 @@ export function bindJourneyButtons({
     pendingCalls = pendingCalls
       .then(yieldToMain)
       .then(call)
-      .catch((cause) => console.warn('The trips were not informed', cause));
+      .catch((cause) => console.warn('Cannot send the schedule or the user to the native app', cause));
   };
 
   /** Returns the markup of a button, and remembers the flight that it stands for. */
@@ -82,7 +82,8 @@ export function bindJourneyButtons({
       fetched_at: payload.fetched_at ?? '',
       verified: payload.service_date_verified !== false && row.service_date_status !== 'not_provided',
     });
-    if (flightsByButton.size > MAX_BUTTONS) flightsByButton.delete(flightsByButton.keys().next().value!);
+    const [oldestId] = flightsByButton.keys();
+    if (flightsByButton.size > MAX_BUTTONS) flightsByButton.delete(oldestId!);
     return `<button type="button" class="app-scene-track-flight" data-app-track-flight="${escapeHtml(id)}">追蹤此航班與設定提醒</button>`;
   }
 
@@ -138,8 +139,10 @@ export function forwardRunwayFocus({
 } = {}): void {
   const handoff = readStoredJson(RUNWAY_KEY, storage) as RunwayFocusHandoff | null;
   removeStored(RUNWAY_KEY, storage);
-  const age = now() - (handoff?.at ?? Number.NaN);
-  if (!handoff || handoff.airport !== document.body.dataset['airport'] || !(age <= MAX_RUNWAY_FOCUS_AGE_MS)) return;
+  const isForThisAirport = handoff?.airport === document.body.dataset['airport'];
+  if (!handoff || !isForThisAirport) return;
+  const isRecent = now() - handoff.at <= MAX_RUNWAY_FOCUS_AGE_MS;
+  if (!isRecent) return;
   const dispatchFocus = () => events.dispatchEvent(new CustomEvent('airport-app-focus-runway', { detail: handoff }));
   if (document.documentElement.dataset['sceneReady'] === 'true') dispatchFocus();
   else events.addEventListener('airport-scene-ready', dispatchFocus, { once: true });

@@ -130,8 +130,13 @@ export function dismissLoadingOverlay(
 
     const visibilityWatch = new AbortController();
     cleanups.push(() => visibilityWatch.abort());
-    onVisibilityChange((isVisible) => isVisible || finish(), visibilityWatch.signal, document);
-    listen(reducedMotion, 'change', () => reducedMotion.matches && finish());
+    const finishIfHidden = (isVisible: boolean) => {
+      if (!isVisible) finish();
+    };
+    onVisibilityChange(finishIfHidden, visibilityWatch.signal, document);
+    listen(reducedMotion, 'change', () => {
+      if (reducedMotion.matches) finish();
+    });
     listen(events, 'pagehide', finish);
     const background = screen.querySelector('.loading-background');
     if (background && screen.classList.contains('art-ready')) afterFade(background, fadeScreen);

@@ -65,14 +65,13 @@ const BUSY_SET_HERE = 'app-skeleton-was-busy';
 
 /** Makes a status text busy while it says that something is loading. */
 function updateBusyState(status: Element): void {
-  const isLoading = saysLoading(status);
   const { classList } = status;
-  const wasMarkedHere = classList.contains(BUSY_SET_HERE);
-  if (isLoading === wasMarkedHere && isLoading === classList.contains(BUSY_LOOK)) return;
+  const isLoading = saysLoading(status);
+  const isUpToDate = [BUSY_LOOK, BUSY_SET_HERE].every((name) => classList.contains(name) === isLoading);
+  if (isUpToDate) return;
   if (isLoading) status.setAttribute('aria-busy', 'true');
-  else if (wasMarkedHere) status.removeAttribute('aria-busy');
-  classList.toggle(BUSY_LOOK, isLoading);
-  classList.toggle(BUSY_SET_HERE, isLoading);
+  else if (classList.contains(BUSY_SET_HERE)) status.removeAttribute('aria-busy');
+  for (const name of [BUSY_LOOK, BUSY_SET_HERE]) classList.toggle(name, isLoading);
 }
 
 /**

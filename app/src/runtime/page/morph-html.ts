@@ -66,20 +66,23 @@ function watchContent(element: Element) {
   };
 }
 
+/** Returns the preserved element that belongs in place of a slot. Undefined for all other nodes. */
 function preservedElementFor(wanted: Node, preserved: PreservedElements): Element | undefined {
   if (wanted.nodeName !== 'SLOT') return undefined;
-  const [slotName] = (wanted as Element).getAttributeNames();
-  return preserved[slotName!];
+  const slot = wanted as Element;
+  return Object.entries(preserved).find(([attribute]) => slot.hasAttribute(attribute))?.[1];
 }
 
 const isPreserved = (node: Node | null, preserved: PreservedElements): boolean =>
   preserved !== NOTHING_PRESERVED && Object.values(preserved).includes(node as Element);
 
 function patchChildren(existing: Node, wanted: Node, preserved: PreservedElements): void {
-  const remainingByKey = removeUnwantedChildren(existing, wanted, preserved);
+  const wantedKeys = Array.from(wanted.childNodes, keyOf);
+  removeUnwantedChildren(existing, wanted, new Set(wantedKeys), preserved);
+  const remainingByKey = indexByKey(existing, preserved);
   let cursor = existing.firstChild;
-  for (const wantedChild of wanted.childNodes) {
-    const key = keyOf(wantedChild);
+  for (const [index, wantedChild] of wanted.childNodes.entries()) {
+    const key = wantedKeys[index]!;
     const preservedElement = preservedElementFor(wantedChild, preserved);
     const reusedChild = preservedElement ?? findReusableChild(wantedChild, key);
     if (!reusedChild) {
@@ -107,35 +110,41 @@ function patchChildren(existing: Node, wanted: Node, preserved: PreservedElement
 /** Copies a new node, and puts the preserved elements in place of the slots in it. */
 function createNodeWithPreserved(wanted: Node, preserved: PreservedElements): Node {
   const node = wanted.cloneNode(true);
-  if (preserved !== NOTHING_PRESERVED && node.nodeType === 1)
-    for (const slot of (node as Element).querySelectorAll('slot'))
-      slot.replaceWith(preservedElementFor(slot, preserved) ?? slot);
+  if (preserved === NOTHING_PRESERVED || node.nodeType !== 1) return node;
+  for (const slot of (node as Element).querySelectorAll('slot')) {
+    const preservedElement = preservedElementFor(slot, preserved);
+    if (preservedElement) slot.replaceWith(preservedElement);
+  }
   return node;
 }
 
 /**
- * Removes the children that the new markup no longer contains, and returns the remaining ones by key. Call it before
- * the children are put in order. Otherwise all children after a removed one would have to be moved.
+ * Removes the children that the new markup no longer contains. Call it before the children are put in order. Otherwise
+ * all children after a removed one would have to be moved.
  */
-function removeUnwantedChildren(existing: Node, wanted: Node, preserved: PreservedElements): Map<string, Node> {
-  const remainingByKey = new Map<string, Node>();
-  if (!existing.firstChild) return remainingByKey;
-  const wantedKeys = new Set<string>();
-  const wantedPreserved = new Set<Node | undefined>();
-  for (const wantedChild of wanted.childNodes) {
-    wantedKeys.add(keyOf(wantedChild));
-    wantedPreserved.add(preservedElementFor(wantedChild, preserved));
-  }
-  for (let child = existing.firstChild as Node | null; child; ) {
+function removeUnwantedChildren(
+  existing: Node,
+  wanted: Node,
+  wantedKeys: ReadonlySet<string>,
+  preserved: PreservedElements,
+): void {
+  const hasSlotFor = (element: Node) =>
+    Array.from(wanted.childNodes).some((child) => preservedElementFor(child, preserved) === element);
+  for (const child of [...existing.childNodes]) {
     const key = keyOf(child);
-    const nextChild: Node | null = child.nextSibling;
-    if (isPreserved(child, preserved)) {
-      if (!wantedPreserved.has(child)) existing.removeChild(child);
-    } else if (key && !wantedKeys.has(key)) existing.removeChild(child);
-    else if (key && !remainingByKey.has(key)) remainingByKey.set(key, child);
-    child = nextChild;
+    const isWanted = isPreserved(child, preserved) ? hasSlotFor(child) : !key || wantedKeys.has(key);
+    if (!isWanted) existing.removeChild(child);
   }
-  return remainingByKey;
+}
+
+/** Returns the first child for each key. */
+function indexByKey(parent: Node, preserved: PreservedElements): Map<string, Node> {
+  const childrenByKey = new Map<string, Node>();
+  for (const child of parent.childNodes) {
+    const key = keyOf(child);
+    if (key && !childrenByKey.has(key) && !isPreserved(child, preserved)) childrenByKey.set(key, child);
+  }
+  return childrenByKey;
 }
 
 function keyOf(node: Node): string {
@@ -163,21 +172,24 @@ function patchNode(existing: Node, wanted: Node, preserved: PreservedElements): 
 }
 
 function patchAttributes(existing: Element, wanted: Element): void {
-  const originalTailSrc = originalSrcOfTailPicture(existing);
-  for (const name of existing.getAttributeNames()) {
-    const isRecordOfOriginal = name === 'data-tail-source' && originalTailSrc !== null;
-    if (!wanted.hasAttribute(name) && !isRecordOfOriginal) existing.removeAttribute(name);
-  }
+  const keptAttributes = attributesOfAirlineFin(existing, wanted);
+  for (const name of existing.getAttributeNames())
+    if (!wanted.hasAttribute(name) && !keptAttributes.includes(name)) existing.removeAttribute(name);
   for (const name of wanted.getAttributeNames()) {
     const value = wanted.getAttribute(name)!;
-    const isReplacedByFin = name === 'src' && value === originalTailSrc;
-    if (existing.getAttribute(name) !== value && !isReplacedByFin) existing.setAttribute(name, value);
+    if (existing.getAttribute(name) !== value && !keptAttributes.includes(name)) existing.setAttribute(name, value);
   }
 }
 
+const NO_ATTRIBUTES: readonly string[] = [];
+
 /**
  * `observeTailArtwork` replaces the `src` of airlines' tail pictures by a fin made from them, and records the original
- * one. The fin stays until the markup has another picture.
+ * one in `data-tail-source`. Returns the attributes that keep this fin, until the markup has another picture.
  */
-const originalSrcOfTailPicture = (image: Element): string | null =>
-  image.classList.contains('tail-artwork') ? image.getAttribute('data-tail-source') : null;
+function attributesOfAirlineFin(image: Element, wanted: Element): readonly string[] {
+  const originalSrc = image.classList.contains('tail-artwork') ? image.getAttribute('data-tail-source') : null;
+  if (originalSrc === null) return NO_ATTRIBUTES;
+  const hasSamePicture = wanted.getAttribute('src') === originalSrc;
+  return hasSamePicture ? ['src', 'data-tail-source'] : ['data-tail-source'];
+}

@@ -60,9 +60,11 @@ const CLOSE_BUTTONS = [
   'button[data-j-action="close-setting"]',
 ].join();
 
+/** Returns the heading of the dialog's labelled section or, without one, the dialog's own. */
 function headingOf(dialog: HTMLElement): HTMLElement | null {
+  const labelledSection = dialog.querySelector('[aria-labelledby]');
   return (
-    dialog.querySelector('[aria-labelledby]')?.querySelector<HTMLElement>('h1, h2, h3') ??
+    labelledSection?.querySelector<HTMLElement>('h1, h2, h3') ??
     dialog.querySelector<HTMLElement>('h1, h2, h3, [role="heading"], header') ??
     (dialog.firstElementChild as HTMLElement | null)
   );
@@ -77,13 +79,17 @@ export function patchDialogFocus(dialogs: Pick<HTMLDialogElement, 'showModal'> =
   dialogs.showModal = function (this: HTMLDialogElement) {
     const result = originalShowModal.call(this);
     const focused = this.ownerDocument.activeElement;
-    const heading = focused && this.contains(focused) && focused.matches(CLOSE_BUTTONS) ? headingOf(this) : null;
-    if (heading) {
-      if (!heading.hasAttribute('tabindex')) heading.tabIndex = -1;
-      heading.focus({ preventScroll: true });
-    }
+    const isCloseButtonFocused = focused && this.contains(focused) && focused.matches(CLOSE_BUTTONS);
+    if (isCloseButtonFocused) focusHeading(this);
     return result;
   };
+}
+
+function focusHeading(dialog: HTMLElement): void {
+  const heading = headingOf(dialog);
+  if (!heading) return;
+  if (!heading.hasAttribute('tabindex')) heading.tabIndex = -1;
+  heading.focus({ preventScroll: true });
 }
 
 /** Removes the focus from buttons after a touch, because browsers would leave a focus ring there. */

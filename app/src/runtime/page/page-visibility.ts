@@ -13,7 +13,7 @@ type VisibilityRuntime = Pick<Partial<AirportAppRuntime>, 'native' | 'foreground
 export const isPageVisible = (page: Document = document): boolean =>
   !page.hidden && currentRuntime()?.foreground !== false;
 
-/** Whether the page may go on working. A hidden browser tab may, but not the native app in the background. */
+/** Whether the native app is in the foreground. Always true in a browser, where hidden tabs may go on working. */
 export function isAppForeground({
   document = globalThis.document,
   runtime = currentRuntime(),
@@ -21,8 +21,8 @@ export function isAppForeground({
   document?: Document;
   runtime?: VisibilityRuntime;
 } = {}): boolean {
-  const isNativeAppInBackground = runtime?.native === true && (document.hidden || runtime.foreground === false);
-  return !isNativeAppInBackground;
+  if (runtime?.native !== true) return true;
+  return !document.hidden && runtime.foreground !== false;
 }
 
 /**
@@ -39,8 +39,12 @@ export function onVisibilityChange(
   function check(): void {
     if (isPageVisible(page) === isVisible) return;
     isVisible = !isVisible;
-    if (!isVisible) hiddenAt = deviceClock.now();
-    listener(isVisible, isVisible ? Math.max(0, deviceClock.now() - hiddenAt) / 1000 : 0);
+    if (isVisible) {
+      listener(true, Math.max(0, deviceClock.now() - hiddenAt) / 1000);
+    } else {
+      hiddenAt = deviceClock.now();
+      listener(false, 0);
+    }
   }
   for (const type of VISIBILITY_EVENTS) page.addEventListener(type, check, signal && { signal });
 }

@@ -5,6 +5,7 @@ const INTERACTIVE =
   'button, a, input, select, textarea, label, [role="button"], [contenteditable]:not([contenteditable="false"])';
 
 type TouchedPoint = { target: EventTarget; x: number; y: number };
+type Tap = TouchedPoint & { at: number };
 
 export type PageZoomOptions = { document?: Document; now?: () => number };
 
@@ -13,7 +14,7 @@ export function bindPageZoom({ document: page = document, now = () => performanc
   dispose(): void;
 } {
   let touch: (TouchedPoint & { id: number; moved: boolean }) | undefined;
-  let lastTap: (TouchedPoint & { at: number }) | undefined;
+  let lastTap: Tap | undefined;
 
   function resetTaps(): void {
     touch = undefined;
@@ -47,27 +48,25 @@ export function bindPageZoom({ document: page = document, now = () => performanc
   }
 
   function onTouchEnd(event: TouchEvent): void {
-    const startedTouch = touch;
+    const previousTap = lastTap;
+    const tap = readTap(event);
     touch = undefined;
-    if (event.touches.length > 0 || !startedTouch || startedTouch.moved) {
-      lastTap = undefined;
-      return;
-    }
-    const endedTouch = [...event.changedTouches].find(({ identifier }) => identifier === startedTouch.id);
-    if (!endedTouch) return;
-    if (startedTouch.target instanceof Element && startedTouch.target.closest(INTERACTIVE)) {
-      lastTap = undefined;
-      return;
-    }
-    const at = now();
     const isDoubleTap =
-      lastTap?.target === startedTouch.target &&
-      at - lastTap.at < DOUBLE_TAP.maxMs &&
-      distance(lastTap, endedTouch) < DOUBLE_TAP.maxPx;
+      tap !== undefined &&
+      tap.target === previousTap?.target &&
+      tap.at - previousTap.at < DOUBLE_TAP.maxMs &&
+      Math.hypot(tap.x - previousTap.x, tap.y - previousTap.y) < DOUBLE_TAP.maxPx;
     if (isDoubleTap) preventDefault(event);
-    lastTap = isDoubleTap
-      ? undefined
-      : { target: startedTouch.target, x: endedTouch.clientX, y: endedTouch.clientY, at };
+    lastTap = isDoubleTap ? undefined : tap;
+  }
+
+  /** Returns the tap that has just ended. Undefined after a drag, with several fingers, and on buttons and the like. */
+  function readTap({ touches, changedTouches }: TouchEvent): Tap | undefined {
+    if (!touch || touch.moved || touches.length > 0) return undefined;
+    const { id, target } = touch;
+    if (target instanceof Element && target.closest(INTERACTIVE)) return undefined;
+    const endedTouch = [...changedTouches].find(({ identifier }) => identifier === id);
+    return endedTouch && { target, x: endedTouch.clientX, y: endedTouch.clientY, at: now() };
   }
 
   const handlers = {

@@ -28,8 +28,10 @@ async function loadQueue(): Promise<void> {
   isWorking = true;
   while (queue.length > 0) {
     const next = nextPicture();
-    queue = queue.filter((picture) => picture !== next);
-    await (next ? next.load() : new Promise((done) => setTimeout(done, CHECK_MS)));
+    if (next) {
+      queue = queue.filter((picture) => picture !== next);
+      await next.load();
+    } else await new Promise((done) => setTimeout(done, CHECK_MS));
   }
   isWorking = false;
 }

@@ -1,18 +1,21 @@
-const measuredSize = { width: 0, height: 0 };
+type Size = { width: number; height: number };
+
+let measuredSize: Size | undefined;
 
 /** The size of the scene in CSS pixels, or of the window if the scene has not been measured yet. */
 export const viewportSize = {
   get width(): number {
-    return measuredSize.width || innerWidth;
+    return measuredSize?.width ?? innerWidth;
   },
   get height(): number {
-    return measuredSize.height || innerHeight;
+    return measuredSize?.height ?? innerHeight;
   },
 };
 
-export function measureViewport(element: Element): { width: number; height: number } {
-  const { width, height } = element.getBoundingClientRect();
-  measuredSize.width = Math.max(1, width);
-  measuredSize.height = Math.max(1, height);
-  return { ...measuredSize };
+/** Measures the scene's canvas, and updates `viewportSize`. */
+export function measureViewport(canvas: Element): Size {
+  const { width, height } = canvas.getBoundingClientRect();
+  const size = { width: Math.max(1, width), height: Math.max(1, height) };
+  measuredSize = { ...size }; // A copy, because callers may change the returned size.
+  return size;
 }

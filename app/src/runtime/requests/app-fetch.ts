@@ -23,21 +23,23 @@ export const jsonResponse = (body: unknown, status = 200, headers: Record<string
   new Response(JSON.stringify(body), { status, headers: { 'Content-Type': 'application/json', ...headers } });
 
 /**
- * A JSON response whose body is already parsed. `json()` returns it in a new task, so that the caller's work does not
- * extend the current one. The body is only converted to text if a caller reads it as such.
+ * Like `jsonResponse`, but for large values: `json()` returns the value itself, without converting it to text and back.
+ * It resolves in a new task, so that the caller's work does not extend the current one.
  */
-export function parsedResponse(value: unknown, status = 200): Response {
-  const body = new ReadableStream(
-    {
-      pull(stream) {
-        stream.enqueue(new TextEncoder().encode(JSON.stringify(value)));
-        stream.close();
-      },
-    },
-    { highWaterMark: 0 }, // The conversion to text starts only when the body is read.
-  );
-  const response = new Response(body, { status, headers: { 'Content-Type': 'application/json' } });
+export function responseWithParsedBody(value: unknown, status = 200): Response {
+  const response = new Response(createJsonStream(value), { status, headers: { 'Content-Type': 'application/json' } });
   return Object.defineProperty(response, 'json', { value: () => yieldToMain().then(() => value) });
+}
+
+/** Returns a stream that converts the value to text only if a caller reads the stream. */
+function createJsonStream(value: unknown): ReadableStream {
+  const source: UnderlyingDefaultSource = {
+    pull(stream) {
+      stream.enqueue(new TextEncoder().encode(JSON.stringify(value)));
+      stream.close();
+    },
+  };
+  return new ReadableStream(source, { highWaterMark: 0 }); // With the default of 1, the conversion would start at once.
 }
 
 /**

@@ -61,7 +61,15 @@ export type Feed<Answer> = {
   dispose(): void;
 };
 
-type Request = { control: AbortController; mayBeSentTwice: boolean; isDropped: boolean; ended: Promise<void> };
+type Request = {
+  control: AbortController;
+  /** When the request was sent, by the feed's clock in seconds, and by the device's clock in milliseconds. */
+  sentAt: number;
+  sentMs: number;
+  mayBeSentTwice: boolean;
+  isDropped: boolean;
+  ended: Promise<void>;
+};
 
 /**
  * Requests a URL at once and then regularly, and also when the page becomes visible and when the network is back. Sends
@@ -80,7 +88,7 @@ export function startFeed<Answer>({
   nextRequestMs,
   isNeeded = isPageVisible,
   timeoutMs = MAX_WAIT_MS,
-  resendAfterMs = Infinity,
+  resendAfterMs,
   fetcher = appFetch,
 }: FeedOptions<Answer>): Feed<Answer> {
   const lifetime = new AbortController();
@@ -89,14 +97,15 @@ export function startFeed<Answer>({
   let answer: Answer | undefined;
   let receivedAt = Number.NaN;
   let failures = 0;
-  /** Whether the connection may be slow. Requests are then not sent a second time. */
-  let isSlow = false;
+  /** Whether a late request may be sent a second time. Not allowed while the connection seems to be slow. */
+  let mayResend = true;
   let isLate = false;
   let lateTimer: ReturnType<typeof setTimeout> | undefined;
   let isResuming = false;
   /** Requests under way, the oldest first. */
   const requests: Request[] = [];
   let nextTimer: ReturnType<typeof setTimeout> | undefined;
+  let resendTimer: ReturnType<typeof setTimeout> | undefined;
 
   function refresh(): Promise<void> {
     const currentUrl = typeof url === 'string' ? url : url();
@@ -113,25 +122,28 @@ export function startFeed<Answer>({
 
   function startRequest(): Promise<void> {
     clearTimeout(nextTimer);
-    const control = new AbortController();
-    const request: Request = { control, mayBeSentTwice: !isSlow, isDropped: false, ended: Promise.resolve() };
+    const request: Request = {
+      control: new AbortController(),
+      sentAt: clock.nowS(),
+      sentMs: deviceClock.now(),
+      mayBeSentTwice: mayResend,
+      isDropped: false,
+      ended: Promise.resolve(),
+    };
     requests.push(request);
-    request.ended = sendRequest(request);
+    request.ended = handleRequest(request);
     onRequest?.();
-    const mustStayFresh = resendAfterMs !== Infinity;
-    if (mustStayFresh) {
-      lateTimer ??= setTimeout(reportLate, LATE_AFTER_MS);
-      const isOnlyRequest = requests.length === 1;
-      if (isOnlyRequest && !isSlow) scheduleSecondRequest();
-    }
+    if (resendAfterMs !== undefined) watchForLateResponse(resendAfterMs);
     return request.ended;
   }
 
-  /** Sends the request a second time if there is no response after `resendAfterMs`. */
-  function scheduleSecondRequest(): void {
-    nextTimer = setTimeout(() => {
+  function watchForLateResponse(resendMs: number): void {
+    lateTimer ??= setTimeout(reportLate, LATE_AFTER_MS);
+    const isOnlyRequest = requests.length === 1;
+    if (!isOnlyRequest || !mayResend) return;
+    resendTimer = setTimeout(() => {
       if (isNeeded()) void startRequest();
-    }, resendAfterMs);
+    }, resendMs);
   }
 
   function reportLate(): void {
@@ -145,45 +157,71 @@ export function startFeed<Answer>({
     isLate = false;
   }
 
-  async function sendRequest(request: Request): Promise<void> {
-    const requestedAt = clock.nowS();
-    const startedMs = deviceClock.now();
-    const timeout = setTimeout(() => request.control.abort(), timeoutMs);
+  /** Sends the request, handles its result, and schedules the next one. */
+  async function handleRequest(request: Request): Promise<void> {
     try {
-      const response = await fetcher(address, { cache: 'no-store', signal: request.control.signal });
-      if (!response.ok) throw new Error(errorMessage, { cause: response.status });
-      const payload: unknown = await response.json();
+      const payload = await fetchPayload(request.control);
       if (request.isDropped) return;
-      const newAnswer = read(payload);
-      if (serverTime) clock.syncTo(serverTime(newAnswer), clock.nowS() - requestedAt);
-      answer = newAnswer;
-      receivedAt = clock.nowS();
-      failures = 0;
-      isSlow = deviceClock.now() - startedMs >= resendAfterMs;
-      clearLateness();
-      dropRequests(requests.indexOf(request));
-      requests.shift();
+      acceptPayload(payload, request);
     } catch (cause) {
       if (request.isDropped) return;
       console.warn(`Nothing new from ${address}`, cause);
-      requests.splice(requests.indexOf(request), 1);
-      failures++;
-      // If this request could be sent twice, both may have slowed each other, so the next one is sent only once. If it
-      // was sent only once, the next one may be sent twice again.
-      isSlow = request.mayBeSentTwice;
+      acceptFailure(request);
+    }
+    clearTimeout(resendTimer);
+    onChange(feed);
+    isResuming = false;
+    const isOtherRequestPending = requests.length > 0;
+    const isDisposed = signal.aborted; // `onChange` may dispose the feed
+    if (!isOtherRequestPending && !isDisposed) scheduleNextRequest(request);
+  }
+
+  async function fetchPayload(control: AbortController): Promise<unknown> {
+    const timeout = setTimeout(() => control.abort(), timeoutMs);
+    try {
+      const response = await fetcher(address, { cache: 'no-store', signal: control.signal });
+      if (!response.ok) throw new Error(errorMessage, { cause: response.status });
+      return await response.json();
     } finally {
       clearTimeout(timeout);
     }
-    if (requests.length === 0) clearTimeout(nextTimer);
-    onChange(feed);
-    isResuming = false;
-    if (requests.length > 0 || signal.aborted) return; // another request is under way, or `onChange` has disposed the feed
-    const pauseMs = failures ? Math.min(RETRY_MS.first * 2 ** (failures - 1), RETRY_MS.max) : nextRequestMs?.();
-    const delay = deviceClock.now() - startedMs < intervalMs ? pauseMs : 0; // the next request may be due already
-    if (delay !== undefined && delay < intervalMs) nextTimer = setTimeout(refresh, delay);
   }
 
-  /** Drops the oldest requests, by default all. */
+  /** Keeps the response, and drops older requests. Throws if the response is invalid. */
+  function acceptPayload(payload: unknown, request: Request): void {
+    const newAnswer = read(payload);
+    const responseTimeS = clock.nowS() - request.sentAt;
+    if (serverTime) clock.syncTo(serverTime(newAnswer), responseTimeS);
+    answer = newAnswer;
+    receivedAt = clock.nowS();
+    failures = 0;
+    const wasSlow = resendAfterMs !== undefined && deviceClock.now() - request.sentMs >= resendAfterMs;
+    mayResend = !wasSlow;
+    clearLateness();
+    dropRequests(requests.indexOf(request));
+    removeRequest(request);
+  }
+
+  function acceptFailure(request: Request): void {
+    removeRequest(request);
+    failures++;
+    // If this request could be sent twice, both may have slowed each other, so the next one is sent only once. If it
+    // was sent only once, the next one may be sent twice again.
+    mayResend = !request.mayBeSentTwice;
+  }
+
+  const removeRequest = (request: Request) => requests.splice(requests.indexOf(request), 1);
+
+  /** Schedules the next request if it is due before the feed's interval ends. */
+  function scheduleNextRequest(previous: Request): void {
+    const retryMs = Math.min(RETRY_MS.first * 2 ** (failures - 1), RETRY_MS.max);
+    const pauseMs = failures > 0 ? retryMs : nextRequestMs?.();
+    const hasIntervalPassed = deviceClock.now() - previous.sentMs >= intervalMs;
+    const delayMs = hasIntervalPassed ? 0 : pauseMs;
+    if (delayMs !== undefined && delayMs < intervalMs) nextTimer = setTimeout(refresh, delayMs);
+  }
+
+  /** Aborts the oldest requests and ignores their results, by default for all. */
   function dropRequests(count = requests.length): void {
     for (const request of requests.splice(0, count)) {
       request.isDropped = true;
@@ -193,6 +231,7 @@ export function startFeed<Answer>({
 
   function stopRequests(): void {
     clearTimeout(nextTimer);
+    clearTimeout(resendTimer);
     clearLateness();
     dropRequests();
   }

@@ -1,4 +1,4 @@
-import { type NativeHttp, type NativeHttpRequest, nativeHttp } from '../native/native-bridge';
+import { type NativeHttp, type NativeHttpRequest, type NativeHttpResult, nativeHttp } from '../native/native-bridge';
 import { updateAdsbSourceCredit } from './adsb-credit';
 import {
   abortError,
@@ -62,7 +62,7 @@ export function createHomeRouter({
   http = nativeHttp,
   now,
 }: HomeRouterOptions): typeof fetch {
-  const previews = createPreviewGate(now);
+  const previewGate = createPreviewGate(now);
 
   async function requestFromServer(url: URL, settings: ServerPathSettings, init: RequestInit): Promise<Response> {
     const method = settings.method ?? 'GET';
@@ -71,23 +71,21 @@ export function createHomeRouter({
     const body = method === 'POST' ? parseBody(init.body) : undefined;
     if (method === 'POST' && !isValidBody(url.pathname, body)) return new Response(null, { status: 400 });
 
-    const isPreview = url.pathname === JOURNEYS_PREVIEW;
-    const refusal = isPreview ? previews.refusal() : undefined;
-    if (refusal) return jsonResponse(refusal.data, refusal.status, refusal.headers);
-
     const request: NativeHttpRequest = {
       ...BRIDGE_DEFAULTS,
       url: apiBaseUrl + url.pathname + url.search,
       readTimeout: settings.readTimeoutMs ?? READ_TIMEOUT_MS,
     };
-    const post = () => http.post({ ...request, headers: { 'Content-Type': 'application/json' }, data: body });
-    const send = method === 'POST' ? post : () => http.get(request);
-    const sendWhenAllowed = isPreview ? () => previews.run(send) : send;
-    const result = await withNativeTimeout(sendWhenAllowed, init.signal, { timeoutMs: settings.timeoutMs });
+    const send = () =>
+      method === 'POST'
+        ? http.post({ ...request, headers: { 'Content-Type': 'application/json' }, data: body })
+        : http.get(request);
+    const isPreview = url.pathname === JOURNEYS_PREVIEW;
+    const sendOrRefuse = isPreview ? () => previewGate.sendOrRefuse(send) : send;
+    const result = await withNativeTimeout(sendOrRefuse, init.signal, { timeoutMs: settings.timeoutMs });
     if (init.signal?.aborted) throw abortError();
 
-    if (url.pathname === '/api/island-flights' && result.status === 200) updateAdsbSourceCredit(result.data);
-    announceSchedule(url, result);
+    publishToPage(url, result);
     const retryAfter = isPreview ? readRetryAfterHeader(result.headers) : undefined;
     return jsonResponse(result.data, result.status, retryAfter ? { 'Retry-After': retryAfter } : {});
   }
@@ -105,6 +103,12 @@ export function createHomeRouter({
       return offlineResponse();
     }
   };
+}
+
+/** Passes a response to parts of the page that have not requested it: the credit for positions, and the trips. */
+function publishToPage(url: URL, result: NativeHttpResult): void {
+  if (url.pathname === '/api/island-flights' && result.status === 200) updateAdsbSourceCredit(result.data);
+  announceSchedule(url, result);
 }
 
 /** Parses a request's body. Returns undefined if the body is invalid JSON or the JSON value null. */

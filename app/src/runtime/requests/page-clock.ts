@@ -16,22 +16,23 @@ const CENTURY_END_S = Date.UTC(2100) / 1000;
 export type PageClock = {
   /** The server's time, Unix seconds. */
   nowS(): number;
-  /** Adopts the server's time from a response that has just arrived, `waitedS` seconds after its request. */
-  syncTo(serverTime: number, waitedS?: number): void;
+  /** Adopts the server's time from a response that has just arrived, `responseTimeS` after its request was sent. */
+  syncTo(serverTime: number, responseTimeS?: number): void;
 };
 
 export function createPageClock(deviceNow = frameNowS): PageClock {
   let offset = 0;
   return {
     nowS: () => deviceNow() + offset,
-    syncTo(serverTime, waitedS = 0) {
-      if (!(serverTime > deviceNow() - DECADE_S && serverTime < CENTURY_END_S)) return;
-      // The server may have read its clock at any moment between request and response.
-      const minOffset = serverTime - deviceNow();
-      const maxOffset = minOffset + waitedS;
-      const isTooLow = offset < minOffset - MIN_DIFFERENCE_S;
-      const isTooHigh = offset > maxOffset + MIN_DIFFERENCE_S;
-      if (isTooLow || isTooHigh) offset = minOffset;
+    syncTo(serverTime, responseTimeS = 0) {
+      const isValid = serverTime > deviceNow() - DECADE_S && serverTime < CENTURY_END_S;
+      if (!isValid) return;
+      // The server may have read its clock at any moment between the request and the response.
+      const offsetIfReadAtResponse = serverTime - deviceNow();
+      const offsetIfReadAtRequest = offsetIfReadAtResponse + responseTimeS;
+      const isPossible =
+        offset >= offsetIfReadAtResponse - MIN_DIFFERENCE_S && offset <= offsetIfReadAtRequest + MIN_DIFFERENCE_S;
+      if (!isPossible) offset = offsetIfReadAtResponse;
     },
   };
 }

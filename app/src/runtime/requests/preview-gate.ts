@@ -20,19 +20,6 @@ export function createPreviewGate(now = deviceClock.now) {
   let waitUntil = 0;
   let waitReason = '';
 
-  /** Returns the response that refuses a call, or undefined if the call may start now. */
-  function refuseIfBusy(): NativeHttpResult | undefined {
-    const waitMs = waitUntil - now();
-    if (waitMs <= 0 && !isRequesting) return undefined;
-    const reason = waitMs > 0 ? waitReason : 'busy';
-    const seconds = waitMs > 0 ? Math.ceil(waitMs / 1000) : defaultWaitSeconds('busy');
-    return {
-      status: 429,
-      data: { schema_version: 2, status: 'unavailable', reason },
-      headers: { 'Retry-After': String(seconds) },
-    };
-  }
-
   function updateWait({ status, data, headers }: NativeHttpResult): void {
     if (status < 400) {
       waitUntil = 0;
@@ -41,19 +28,21 @@ export function createPreviewGate(now = deviceClock.now) {
     }
     const givenReason = (data as { reason?: unknown } | null)?.reason;
     const reason = typeof givenReason === 'string' ? givenReason : '';
-    const requestedSeconds = parseRetryAfter(readRetryAfterHeader(headers));
-    const seconds = requestedSeconds || (status === 429 ? defaultWaitSeconds(reason) : 0);
-    if (!seconds) return;
-    waitUntil = now() + seconds * 1000;
+    const defaultWaitS = status === 429 ? defaultWaitSeconds(reason) : 0;
+    const waitS = parseRetryAfter(readRetryAfterHeader(headers)) || defaultWaitS;
+    if (waitS === 0) return;
+    waitUntil = now() + waitS * 1000;
     waitReason = reason;
   }
 
-  async function run(call: () => Promise<NativeHttpResult>): Promise<NativeHttpResult> {
-    const refusal = refuseIfBusy(); // Another preview may have started since the caller checked.
-    if (refusal) return refusal;
+  /** Sends a preview request. If none may be sent now, resolves with a 429 result of its own. */
+  async function sendOrRefuse(send: () => Promise<NativeHttpResult>): Promise<NativeHttpResult> {
+    const waitMs = waitUntil - now();
+    if (waitMs > 0) return createRefusal(waitReason, Math.ceil(waitMs / 1000));
+    if (isRequesting) return createRefusal('busy', defaultWaitSeconds('busy'));
     isRequesting = true;
     try {
-      const result = await call();
+      const result = await send();
       updateWait(result);
       return result;
     } finally {
@@ -61,5 +50,11 @@ export function createPreviewGate(now = deviceClock.now) {
     }
   }
 
-  return { refusal: refuseIfBusy, run };
+  return { sendOrRefuse };
 }
+
+const createRefusal = (reason: string, waitS: number): NativeHttpResult => ({
+  status: 429,
+  data: { schema_version: 2, status: 'unavailable', reason },
+  headers: { 'Retry-After': String(waitS) },
+});

@@ -22,7 +22,8 @@ export const isInTaiwanBounds = (place: unknown): place is GeoPoint =>
 export function isValidJourneyRequest(request: unknown): boolean {
   if (!request || new TextEncoder().encode(JSON.stringify(request)).length > MAX_REQUEST_BYTES) return false;
   const { schema_version, request_id, airport, departure_time, ...places } = asRecord(request);
-  const [origin, destination] = [asRecord(places.origin), asRecord(places.destination)];
+  const origin = asRecord(places.origin);
+  const destination = asRecord(places.destination);
   return (
     schema_version === 2 &&
     typeof request_id === 'string' &&

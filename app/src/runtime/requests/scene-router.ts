@@ -1,5 +1,5 @@
 import { decodeBase64 } from '../../core/base64';
-import { type NativeHttp, type NativeHttpResult, nativeHttp } from '../native/native-bridge';
+import { type NativeHttp, type NativeHttpRequest, type NativeHttpResult, nativeHttp } from '../native/native-bridge';
 import { isUnpackagedLandmarkFile, type PackageData } from '../packages/data';
 import { yieldToMain } from '../page/yield-to-main';
 import { updateAdsbSourceCredit } from './adsb-credit';
@@ -8,9 +8,9 @@ import {
   isAbortError,
   isLiveAllowed,
   offlineResponse,
-  parsedResponse,
   requestPath,
   requestUrl,
+  responseWithParsedBody,
   withNativeTimeout,
 } from './app-fetch';
 import type { ConnectionNote } from './connection-note';
@@ -49,8 +49,8 @@ function sceneApiUrl(url: RequestInfo | URL, airport: string, apiBaseUrl: string
   const { pathname, search } = requestUrl(url);
   if (!Object.hasOwn(sceneApiPaths, pathname)) return undefined;
   const target = new URL(pathname + search, apiBaseUrl);
-  if (pathname !== '/api/airline-brands' && !target.searchParams.has('airport'))
-    target.searchParams.set('airport', airport);
+  const isSameForAllAirports = pathname === '/api/airline-brands';
+  if (!isSameForAllAirports && !target.searchParams.has('airport')) target.searchParams.set('airport', airport);
   return target.href;
 }
 
@@ -92,34 +92,45 @@ export function createSceneRouter({
   const appFiles = new Set(['/static/audio/hsr-departure.mp3', `/static/data/national-rail-${airport}.json`]);
 
   async function requestFromServer(address: URL, init: RequestInit): Promise<Response> {
-    const settings = sceneApiPaths[address.pathname];
-    const isAnnouncement = address.pathname === ANNOUNCEMENT;
+    const { method: allowedMethod = 'GET' } = sceneApiPaths[address.pathname];
     const method = (init.method ?? 'GET').toUpperCase();
-    if (isAnnouncement && method === 'POST') {
-      const spoken = await audio.announcement(String(init.body ?? ''), init.signal);
-      if (spoken) return spoken;
-    }
-    if (method !== (settings.method ?? 'GET')) return new Response(null, { status: 405 });
+    if (method !== allowedMethod) return new Response(null, { status: 405 });
+    if (address.pathname === ANNOUNCEMENT) return requestAnnouncement(address, init);
 
+    const result = await callServer(address, init);
+    if (address.pathname === '/api/flights' && result.status === 200) updateAdsbSourceCredit(result.data);
+    announceSchedule(address, result);
+    note.set(isSuccess(result) ? 'live' : 'refused');
+    return responseWithParsedBody(result.data, result.status);
+  }
+
+  /** Creates the announcement on the device or, if that is not possible, requests it from the server. */
+  async function requestAnnouncement(address: URL, init: RequestInit): Promise<Response> {
+    const createdOnDevice = await audio.announcement(String(init.body ?? ''), init.signal);
+    if (createdOnDevice) return createdOnDevice;
+    const data: unknown = JSON.parse(String(init.body ?? '{}'));
+    return announcementResponse(await callServer(address, init, { data, responseType: 'arraybuffer' }));
+  }
+
+  async function callServer(
+    address: URL,
+    init: RequestInit,
+    options: Partial<NativeHttpRequest> = {},
+  ): Promise<NativeHttpResult> {
+    const { method = 'GET', readTimeoutMs = READ_TIMEOUT_MS, timeoutMs } = sceneApiPaths[address.pathname];
     const send = () =>
       http.request({
         ...BRIDGE_DEFAULTS,
         url: address.href,
         method,
         headers: Object.fromEntries(new Headers(init.headers)),
-        data: isAnnouncement ? JSON.parse(String(init.body ?? '{}')) : undefined,
-        readTimeout: settings.readTimeoutMs ?? READ_TIMEOUT_MS,
-        responseType: isAnnouncement ? 'arraybuffer' : 'json',
+        readTimeout: readTimeoutMs,
+        ...options,
       });
-    const result = await withNativeTimeout(send, init.signal, { timeoutMs: settings.timeoutMs });
+    const result = await withNativeTimeout(send, init.signal, { timeoutMs });
     await yieldToMain(); // The bridge has just parsed the body in this task, so the work on it starts in a new one.
     if (init.signal?.aborted) throw abortError();
-
-    if (isAnnouncement) return announcementResponse(result);
-    if (address.pathname === '/api/flights' && result.status === 200) updateAdsbSourceCredit(result.data);
-    announceSchedule(address, result);
-    note.set(isSuccess(result) ? 'live' : 'refused');
-    return parsedResponse(result.data, result.status);
+    return result;
   }
 
   async function respondLive(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {

@@ -1,5 +1,5 @@
 import { asRecord } from '../../core/readers';
-import { deviceStorage, writeStored } from './storage';
+import { deviceStorage, isStorageReadable, readStored, writeStored } from './storage';
 
 export type DisplayMode = 'auto' | 'quality';
 
@@ -31,20 +31,16 @@ export function createDisplaySettingsStore({
   const listeners = new Set<(state: DisplayState) => void>();
   let mode: DisplayMode = 'auto';
   /** Whether the storage works. Otherwise the settings dialog says that choices are not stored. */
-  let persistent = loadMode().isStorageUsable;
+  let persistent = storage !== undefined && isStorageReadable(storage);
+  loadMode();
 
   /** Loads the stored mode. Replaces an invalid record by a valid one. */
-  function loadMode(): { isStorageUsable: boolean } {
-    if (!storage) return { isStorageUsable: false };
-    try {
-      const text = storage.getItem(STORAGE_KEY);
-      const storedMode = text === null ? undefined : parseMode(text);
-      if (storedMode) mode = storedMode;
-      const isRecordInvalid = text !== null && !storedMode;
-      return { isStorageUsable: isRecordInvalid ? tryToSaveMode() : true };
-    } catch {
-      return { isStorageUsable: false };
-    }
+  function loadMode(): void {
+    const text = persistent ? readStored(STORAGE_KEY, storage) : null;
+    if (text === null) return;
+    const storedMode = parseMode(text);
+    if (storedMode) mode = storedMode;
+    else persistent = tryToSaveMode();
   }
 
   function tryToSaveMode(): boolean {

@@ -16,8 +16,6 @@ const displayStorageNote = (isPersistent: boolean, isSoundPersistent: boolean) =
   if (!isPersistent) return '此裝置無法儲存畫面設定；本次選擇仍會套用，重新開啟後需再選擇。';
   return isSoundPersistent ? '設定自動儲存於此裝置，所有機場共用。' : '畫面設定已儲存於此裝置。';
 };
-const shortenUpdateLine = (text: string) =>
-  text.replace(/^(來源更新延遲 · )?資料擷取時間 /, '最後更新 ').replace('；顯示最近班表', '');
 
 /**
  * Shows in the settings whether choices can be stored, and shortens the flight board's update line. Other modules write
@@ -38,17 +36,25 @@ export function bindSettingsStorageStatus({
   let isSoundPersistent = true;
   let isDisplayPersistent = true;
 
+  function shortenBoardUpdateLine(): void {
+    if (!boardUpdateLine) return;
+    const text = boardUpdateLine.textContent ?? '';
+    setText(
+      boardUpdateLine,
+      text.replace(/^(來源更新延遲 · )?資料擷取時間 /, '最後更新 ').replace('；顯示最近班表', ''),
+    );
+  }
   function showNote(element: HTMLElement | null, text: string): void {
     setText(element, text);
     if (element && element.hidden !== (text === '')) element.hidden = text === '';
   }
-  function refreshNotes(): void {
-    if (boardUpdateLine) setText(boardUpdateLine, shortenUpdateLine(boardUpdateLine.textContent ?? ''));
+  function updateTexts(): void {
+    shortenBoardUpdateLine();
     showNote(soundStatus, soundStorageNote(isSoundPersistent));
     showNote(displayStatus, displayStorageNote(isDisplayPersistent, isSoundPersistent));
   }
 
-  const observer = new MutationObserver(refreshNotes);
+  const observer = new MutationObserver(updateTexts);
   for (const element of observedElements) {
     observer.observe(element, {
       childList: true,
@@ -61,11 +67,11 @@ export function bindSettingsStorageStatus({
   const unsubscribes = [
     sound.subscribe(({ persistent }) => {
       isSoundPersistent = persistent;
-      refreshNotes();
+      updateTexts();
     }),
     display.subscribe(({ persistent }) => {
       isDisplayPersistent = persistent;
-      refreshNotes();
+      updateTexts();
     }),
   ];
 

@@ -35,6 +35,15 @@ export function focusOption(sheet: SelectSheetEntry, index: number): void {
 
 export const focusFirstRow = (sheet: SelectSheetEntry): void => focusRow(sheet, enabledRows(sheet)[0]);
 
+const NAVIGATION_KEYS = ['ArrowDown', 'ArrowUp', 'Home', 'End'];
+
+/** Returns the index to which a navigation key moves the focus. `index` is -1 if no row has the focus. */
+function indexAfterKey(key: string, index: number, lastIndex: number): number {
+  if (key === 'ArrowDown') return index < lastIndex ? index + 1 : 0;
+  if (key === 'ArrowUp') return index > 0 ? index - 1 : lastIndex;
+  return key === 'Home' ? 0 : lastIndex;
+}
+
 /** Moves the focus in a list with the arrow keys, Home, End, and by typing the first letters of an option. */
 export function createListKeyboard() {
   let typed = '';
@@ -49,26 +58,18 @@ export function createListKeyboard() {
   function handleKey(sheet: SelectSheetEntry, { key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
     const rows = enabledRows(sheet);
     const currentIndex = rows.indexOf(focusedRow(sheet)!);
-    const lastIndex = rows.length - 1;
-    const targetIndexes: Record<string, number> = {
-      ArrowDown: currentIndex < lastIndex ? currentIndex + 1 : 0,
-      ArrowUp: currentIndex > 0 ? currentIndex - 1 : lastIndex,
-      Home: 0,
-      End: lastIndex,
-    };
-    if (Object.hasOwn(targetIndexes, key)) {
-      focusRow(sheet, rows[targetIndexes[key]!]);
+    if (NAVIGATION_KEYS.includes(key)) {
+      focusRow(sheet, rows[indexAfterKey(key, currentIndex, rows.length - 1)]);
       return true;
     }
-    if (key.length !== 1 || key === ' ' || ctrlKey || altKey || metaKey) return false;
+    const isCharacter = key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey;
+    if (!isCharacter) return false;
     clearTimeout(timer);
     timer = setTimeout(resetTypeAhead, TYPE_AHEAD_MS);
     typed += key.toLowerCase();
-    const searchOrder = [...rows.slice(currentIndex + 1), ...rows.slice(0, currentIndex + 1)];
-    focusRow(
-      sheet,
-      searchOrder.find((row) => row.textContent.trim().toLowerCase().startsWith(typed)),
-    );
+    const nextRowsFirst = [...rows.slice(currentIndex + 1), ...rows.slice(0, currentIndex + 1)];
+    const match = nextRowsFirst.find((row) => row.textContent.trim().toLowerCase().startsWith(typed));
+    focusRow(sheet, match);
     return true;
   }
 

@@ -52,8 +52,9 @@ export function bindSelectSheets({
   page?: Document;
   app?: Pick<typeof nativeApp, 'addListener'>;
 } = {}): { dispose(): void } {
-  /** The entry of each replaced select, by its wrapper, which is the select's parent element. */
+  /** The sheets of all replaced selects, by the wrapper around the select. */
   const sheets = new Map<Element | null, SelectSheetEntry>();
+  const sheetOf = (select: HTMLSelectElement) => sheets.get(select.parentElement);
   const keyboard = createListKeyboard();
   let openedSheet: SelectSheetEntry | undefined;
   let sheetCount = 0;
@@ -61,7 +62,7 @@ export function bindSelectSheets({
   let backButton: ListenerHandle | undefined;
 
   function enhanceSelect(select: HTMLSelectElement): void {
-    if (sheets.has(select.parentElement) || !isSingleChoice(select) || !select.isConnected) return;
+    if (sheetOf(select) || !isSingleChoice(select) || !select.isConnected) return;
     const sheet = buildSelectSheet(select, ++sheetCount);
     const onSelectChange = () => refreshSheet(sheet);
     const listeners = new AbortController();
@@ -341,7 +342,7 @@ export function bindSelectSheets({
   }
 
   function updateSelect(select: HTMLSelectElement): void {
-    const sheet = sheets.get(select.parentElement);
+    const sheet = sheetOf(select);
     if (!sheet) enhanceSelect(select);
     else if (!isSingleChoice(select)) restoreSelect(sheet);
     else {
@@ -379,7 +380,10 @@ export function bindSelectSheets({
     { signal, capture: true },
   );
   page.addEventListener('airport-home-page-change', closeImmediately, { signal });
-  onVisibilityChange((isVisible) => isVisible || closeImmediately(), signal, page);
+  const closeIfHidden = (isVisible: boolean) => {
+    if (!isVisible) closeImmediately();
+  };
+  onVisibilityChange(closeIfHidden, signal, page);
   window.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('scroll', refitSheet, { signal });

@@ -4,28 +4,26 @@ import { cancelSheetMotion, fitSheetToViewport, type SheetMotionState } from './
 const ANIMATION_OPTIONS = { duration: 240, easing: 'cubic-bezier(.2,0,0,1)', fill: 'both' } as const;
 const EXTRA_DISTANCE_PX = 2; // so that no edge of the panel stays visible
 
-/** Transforms at the ends of the animation. A reversed animation starts from the panel's current transform. */
+/** Transforms at the ends of an animation. `animateSheet` replaces `OFF_SCREEN` by the exact distance in pixels. */
 export const OFF_SCREEN = 'translateY(100%)';
 export const IN_PLACE = 'translateY(0)';
 
-/** Animates a panel. Calls `done` at the end, immediately with reduced motion, and never if it is cancelled. */
+/**
+ * Slides a panel from one transform to another. Fades panels that are placed in the centre. Calls `done` at the end,
+ * immediately with reduced motion, and never if the animation is cancelled.
+ */
 export function animateSheet(sheet: SheetMotionState, from: string, to: string, done: () => void): void {
   cancelSheetMotion(sheet);
-  const { panel, placement } = sheet;
+  const { panel, motionVersion } = sheet;
   if (matchMedia('(prefers-reduced-motion: reduce)').matches || typeof panel.animate !== 'function') {
     done();
     return;
   }
-  const version = sheet.motionVersion;
-  const offScreenTransform = `translateY(${Math.ceil(panel.getBoundingClientRect().height) + EXTRA_DISTANCE_PX}px)`;
-  const keyframes =
-    placement === 'center'
-      ? { opacity: to === IN_PLACE ? [0, 1] : [1, 0] }
-      : { transform: [from, to].map((transform) => (transform === OFF_SCREEN ? offScreenTransform : transform)) };
-  const motion = panel.animate(keyframes, ANIMATION_OPTIONS);
+  const motion = panel.animate(createKeyframes(sheet, from, to), ANIMATION_OPTIONS);
   sheet.motion = motion;
   motion.onfinish = () => {
-    if (sheet.motionVersion !== version) return;
+    const wasCancelled = sheet.motionVersion !== motionVersion;
+    if (wasCancelled) return;
     sheet.motion = null;
     try {
       done();
@@ -33,6 +31,13 @@ export function animateSheet(sheet: SheetMotionState, from: string, to: string, 
       motion.cancel(); // only now, because the animation keeps the panel in its final position
     }
   };
+}
+
+function createKeyframes({ panel, placement }: SheetMotionState, from: string, to: string): PropertyIndexedKeyframes {
+  if (placement === 'center') return { opacity: to === IN_PLACE ? [0, 1] : [1, 0] };
+  const distancePx = Math.ceil(panel.getBoundingClientRect().height) + EXTRA_DISTANCE_PX;
+  const toPixels = (transform: string) => (transform === OFF_SCREEN ? `translateY(${distancePx}px)` : transform);
+  return { transform: [toPixels(from), toPixels(to)] };
 }
 
 /** Returns the panel's current transform, also during an animation. */
@@ -85,7 +90,7 @@ export function createSheetDialog(
     cancelSheetMotion(sheet);
     isClosing = false;
     delete dialog.dataset['appDropdownState'];
-    if (dialog.open) closeNatively.call(dialog, ...(pendingReturnValue === undefined ? [] : [pendingReturnValue]));
+    if (dialog.open) closeNatively.call(dialog, pendingReturnValue);
     pendingReturnValue = undefined;
   }
 
@@ -103,11 +108,20 @@ export function createSheetDialog(
     },
     { signal },
   );
-  dialog.addEventListener('click', (event) => event.target === dialog && close(), { signal });
+  const closeOnBackdrop = (event: Event) => {
+    if (event.target === dialog) close();
+  };
+  dialog.addEventListener('click', closeOnBackdrop, { signal });
   // After a `cancel` event was prevented, browsers may close the dialog on the next back gesture without asking again.
   // This ends the dialog's animation in that case.
-  dialog.addEventListener('close', () => !dialog.open && finishClosing(), { signal });
-  onVisibilityChange((isVisible) => !isVisible && dialog.open && finishClosing(), signal, page);
+  const onClose = () => {
+    if (!dialog.open) finishClosing();
+  };
+  const onVisibility = (isVisible: boolean) => {
+    if (!isVisible && dialog.open) finishClosing();
+  };
+  dialog.addEventListener('close', onClose, { signal });
+  onVisibilityChange(onVisibility, signal, page);
   window.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('resize', refitSheet, { signal });
   window.visualViewport?.addEventListener('scroll', refitSheet, { signal });
