@@ -167,7 +167,7 @@ function findStation(trip: RailTrip, legIndex: number, id: string): Stop | null 
   return findStop([legs[legIndex]!, ...legs], id);
 }
 
-export const boardingStationOf = (trip: RailTrip, legIndex = trip.legIndex): Stop | null =>
+const boardingStationOf = (trip: RailTrip, legIndex = trip.legIndex): Stop | null =>
   findStation(trip, legIndex, legsOf(trip)[legIndex]!.boarding_station);
 
 export const exitStationOf = (trip: RailTrip, legIndex = trip.legIndex): Stop | null =>
