@@ -448,7 +448,7 @@ export function createServiceFleet({
   const jobOf = (unit: FleetUnit): FleetJob | undefined => (unit.source ? jobs.get(unit.source) : undefined);
 
   /** Moves a vehicle to its bay at once. If it had a job, another vehicle can take that job. */
-  function resetToBay(unit: FleetUnit): void {
+  function endJobAndUnplace(unit: FleetUnit): void {
     const job = jobOf(unit);
     if (job) job.unit = null;
     endFade(unit);
@@ -464,7 +464,7 @@ export function createServiceFleet({
   function fadeIfStuck(unit: FleetUnit): void {
     const fadingForS = now - unit.movedAt - GIVES_UP_S;
     if (fadingForS < 0) endFade(unit);
-    else if (fadingForS >= FADE_S) resetToBay(unit);
+    else if (fadingForS >= FADE_S) endJobAndUnplace(unit);
     else {
       unit.fade ??= createMaterialFade(unit.object);
       unit.fade.set(1 - fadingForS / FADE_S);
@@ -481,8 +481,8 @@ export function createServiceFleet({
       if (unit.state === 'working' && unit.kind !== 'tug') {
         const job = jobOf(unit);
         if (job) job.completed = true;
-        resetToBay(unit);
-      } else if (isUnderWay(unit) || unit.state === 'at-portal') resetToBay(unit);
+        endJobAndUnplace(unit);
+      } else if (isUnderWay(unit) || unit.state === 'at-portal') endJobAndUnplace(unit);
     }
   }
 

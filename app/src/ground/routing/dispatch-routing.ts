@@ -141,7 +141,7 @@ export function createDispatchRouting({
 
   /** Splits a path at the first pose at which the crew member no longer blocks the aircraft. */
   function splitWhereClearOfAircraft(role: DispatchRole, path: readonly GroundPose[]): DispatchRoute {
-    const splitIndex = findSplitIndex(role, path);
+    const splitIndex = findFirstIndexOutOfTheWay(role, path);
     const untilSplit = path.slice(0, splitIndex + 1);
     const stations = role === 'tug' ? untilSplit : faceWalkingDirection(untilSplit, starts[role].yaw);
     return { stations, exitRoute: [stations[splitIndex], ...path.slice(splitIndex + 1)] };
@@ -151,7 +151,7 @@ export function createDispatchRouting({
    * Returns the index of the first pose at which the crew member no longer blocks the aircraft, or of the last pose if
    * there is none.
    */
-  function findSplitIndex(role: DispatchRole, path: readonly GroundPose[]): number {
+  function findFirstIndexOutOfTheWay(role: DispatchRole, path: readonly GroundPose[]): number {
     const clearanceScore = createClearanceScore(role);
     let metres = 0;
     for (let index = 1; index < path.length; index++) {

@@ -108,7 +108,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   let paths: PredictedPath[] = [];
   let updatedAt = Number.NaN;
 
-  /** Adds the path of an aircraft, if it moves on the ground. Reports of the moment `shownAt` are drawn now. */
+  /** Adds the path of an aircraft, if it moves on the ground. The page now draws what was reported at `shownAt`. */
   function predictPathOf(aircraft: PredictedAircraft, shownAt: number): void {
     const { object, renderState, departurePlan } = aircraft;
     const hasStartedDeparture = departurePlan && departurePlan.distance !== 0;
@@ -170,8 +170,8 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   }
 
   /**
-   * Returns the path from the place where an aircraft is drawn now to the position of its last report. All moments here
-   * are times of reports. Those of the moment `shownAt` are drawn now.
+   * Returns the path from the place where an aircraft is drawn now to the position of its last report. All times here
+   * are those of reports. The page now draws what was reported at `shownAt`.
    */
   function pathUntilLastReport(aircraft: ReportedAircraft, shownAt: number, speedMps: number): TimedBox[] {
     const { object, history } = aircraft;

@@ -69,7 +69,7 @@ const MAX_ROWS = 1 << 13;
 /** Combines the column and row of a grid cell into one number, which is used as a key. */
 export const latticeKey = (column: number, row: number): number => Math.round(column) * MAX_ROWS + Math.round(row);
 
-const SMALL_MAP_COUNT = 32; // a power of two
+const SMALL_MAP_COUNT = 32; // a power of two, because the lowest bits of a key select its map
 
 /**
  * Creates a map with keys of `latticeKey` that can grow without a pause. A single large `Map` takes up to 5 ms whenever

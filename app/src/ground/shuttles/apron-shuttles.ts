@@ -385,7 +385,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   function listObstacles(
     entry: ApronShuttleEntry,
     { point, yaw }: GroundPose,
-    ignoresAircraftAboveBus: boolean,
+    ignoresOverlappingAircraft: boolean,
   ): readonly Footprint[] {
     obstacleList.length = 0;
     for (const aircraft of allAircraft) {
@@ -394,7 +394,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       if (!isNear || !standsOnGround(aircraft)) continue;
       const footprint = aircraftFootprintOf(aircraft.object);
       // The bus is already under this aircraft, and can only get away if it ignores the aircraft.
-      if (ignoresAircraftAboveBus && busTouches(point, yaw, footprint)) continue;
+      if (ignoresOverlappingAircraft && busTouches(point, yaw, footprint)) continue;
       obstacleList.push(footprint);
     }
     forEachOther(entry, addVehicleAsObstacle);

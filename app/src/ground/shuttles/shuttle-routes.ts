@@ -186,7 +186,7 @@ function createDrivingTests({ data, standLayout, owner }: ShuttleRouteOptions, o
     /** Whether the middle line can lead over this point, in any direction. */
     canPass: (point: PlanPoint): boolean =>
       isClear(FOOTPRINTS.gridPoint, point, 0) && isClearOfOthers(FOOTPRINTS.gridPointWithLanes, point, 0),
-    /** Whether the middle line can lead over this point in this direction. */
+    /** Whether the line halfway between the bus's two lanes can lead over this point in this direction. */
     canDriveStraight: (point: PlanPoint, yaw: number): boolean =>
       isClear(FOOTPRINTS.bus, point, yaw) && isClearOfOthers(FOOTPRINTS.busWithLanes, point, yaw),
     /** Whether a bus can be at this pose of the finished loop. Also tests the footprint in the bus's real length. */

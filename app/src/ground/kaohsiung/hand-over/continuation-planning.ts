@@ -61,8 +61,8 @@ export function planArrival(
 }
 
 /**
- * The stands near an aircraft. A departure plan is prepared for each of them, because it is not known yet on which
- * pushback path the aircraft can continue.
+ * A request for departure plans of an aircraft: one plan for each stand near it, because it is not known yet from which
+ * stand it is being pushed back.
  */
 type PlanRequest = { model: string; refs: readonly string[] };
 /** What the simulation would do with an aircraft if its latest report were the last one. */
