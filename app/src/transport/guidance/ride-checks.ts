@@ -31,7 +31,7 @@ export const isOnWayToExitStop = (ride: MappedRide, latest: Position, { mayHaveG
  * Whether enough of the traveller's movement from `fromPoint` leads forward on the ride. `progressM` is the part that
  * does, in metres.
  */
-function isMostlyForward(progressM: number, fromPoint: FlatPoint, latest: Position): boolean {
+function hasEnoughProgress(progressM: number, fromPoint: FlatPoint, latest: Position): boolean {
   const minProgressM = MIN_PROGRESS_RATIO * distanceBetweenM(fromPoint, latest.point) - latest.accuracyM;
   return progressM > minProgressM;
 }
@@ -40,7 +40,7 @@ function isMostlyForward(progressM: number, fromPoint: FlatPoint, latest: Positi
 export function hasMovedAlongRide(ride: MappedRide, fromPoint: FlatPoint, latest: Position): boolean {
   const startM = Math.max(0, ride.distanceAlongRouteM(fromPoint));
   const reachedM = Math.max(0, ride.distanceAlongRouteM(latest.point));
-  return isOnRoute(ride, latest) && isMostlyForward(reachedM - startM, fromPoint, latest);
+  return isOnRoute(ride, latest) && hasEnoughProgress(reachedM - startM, fromPoint, latest);
 }
 
 /**
@@ -51,7 +51,7 @@ export function hasDepartedOnRide(ride: MappedRide, fromPoint: FlatPoint, latest
   if (!ride.isDirectionUnknownAt(latest.point)) return hasMovedAlongRide(ride, fromPoint, latest);
   const startM = distanceBetweenM(ride.boardingStop, fromPoint);
   const reachedM = distanceBetweenM(ride.boardingStop, latest.point);
-  return isOnRoute(ride, latest) && isMostlyForward(reachedM - startM, fromPoint, latest);
+  return isOnRoute(ride, latest) && hasEnoughProgress(reachedM - startM, fromPoint, latest);
 }
 
 /**
