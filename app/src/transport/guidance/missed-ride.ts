@@ -8,9 +8,9 @@ import { isNearBoardingStop, STATION_RADIUS_M, type StopVisits } from './stop-vi
  * be sure.
  */
 
-// A passenger is detected at the latest this long after leaving the boarding stop, even in a slow vehicle.
+// At the latest this long after leaving the boarding stop, positions show that the traveller is in a vehicle.
 const MAX_UNDETECTED_RIDE_MS = 240_000;
-// A vehicle may reach the stop where the traveller gets off this late. After that, they can't be on board any more.
+// Maximum delay of a vehicle at the stop where the traveller gets off. After that, they can't be on board any more.
 const MAX_DELAY_MS = 600_000;
 
 /** Whether the traveller may have boarded while the phone sends no positions, for example in an underground station. */

@@ -234,7 +234,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   // ── Progress that the native app detected while the page was in the background ──
 
-  /** Returns false if the progress is outdated or does not fit the current leg. */
+  /**
+   * Updates the guidance with progress from the native app. Returns false if the progress is outdated or does not fit
+   * the current leg.
+   */
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
     const trip = activeTrip;
     if (!trip || !isCurrentProgress(progress, legKeyOf(trip), trackingRevision)) return false;

@@ -107,7 +107,10 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
     onRouteChanged?.({ data: trip.journey, index: trip.alternativeIndex });
   }
 
-  /** Returns to the route of the missed ride. Returns the leg index of that ride. */
+  /**
+   * Makes the previous route the current one again, because the traveller has caught the ride that seemed missed.
+   * Returns the leg index of that ride.
+   */
   function returnToMissedRide(trip: MixedTrip): number {
     const { journey, alternativeIndex, legIndex: missedRideIndex } = trip.routeOfMissedRide!;
     trip.journey = journey;
