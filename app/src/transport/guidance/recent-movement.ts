@@ -167,8 +167,7 @@ export function isSlowerThanAnyVehicle(movement: Movement, progressSinceM: (from
   const { latest } = movement;
   return findPositionsOnFoot(movement).some((from) => {
     const vehicleProgressM = distanceAtSpeedM(SLOWEST_VEHICLE_MPS, latest.at - from.pointReachedAt);
-    // GPS errors can look like a long way back. So the traveller counts as going back no faster than the vehicle
-    // drives.
+    // GPS errors can look like a long way back. So the traveller counts as going back at `SLOWEST_VEHICLE_MPS` at most.
     const maxWayBackM = vehicleProgressM;
     const travellerProgressM = Math.max(progressSinceM(from), -maxWayBackM);
     const lagM = vehicleProgressM - travellerProgressM;
