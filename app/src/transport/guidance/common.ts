@@ -13,7 +13,7 @@ export const WATCH_OPTIONS = { timeout: 10_000 };
 
 const GUEST_ID = 'guest';
 
-/** Returns the user's id: the email address of their account, or "guest". The runtime calls it `guidanceOwner`. */
+/** Returns the user's id: the email address of their account, or "guest". */
 export const currentUserId = (): string => currentRuntime()?.guidanceOwner || GUEST_ID;
 
 export const pageLocationSettings = () => currentRuntime()?.location ?? getLocationSettings();

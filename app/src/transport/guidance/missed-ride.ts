@@ -8,8 +8,10 @@ import { isNearBoardingStop, STATION_RADIUS_M, type StopVisits } from './stop-vi
  * be sure.
  */
 
-const MAX_UNDETECTED_RIDE_MS = 240_000; // within this time, positions show even a slow ride
-const MAX_DELAY_MS = 600_000; // assumed maximum delay of a vehicle at the stop where the traveller gets off
+// At the latest this long after leaving the boarding stop, positions show that the traveller is in a vehicle.
+const MAX_UNDETECTED_RIDE_MS = 240_000;
+// Maximum delay of a vehicle at the stop where the traveller gets off. After that, they can't be on board any more.
+const MAX_DELAY_MS = 600_000;
 
 /** Whether the traveller may have boarded while the phone sends no positions, for example in an underground station. */
 function mayHaveBoardedWithoutSignal(
@@ -40,7 +42,7 @@ function hasJustLeftBoardingStop(
   return now - atBoardingStopUntil < MAX_UNDETECTED_RIDE_MS;
 }
 
-/** Whether the traveller may be on board of the vehicle that left the boarding stop at `departedAt`. */
+/** Whether the traveller may be on board the vehicle that left the boarding stop at `departedAt`. */
 export function mayBeOnDepartedVehicle(
   ride: MappedRide,
   last: Position,

@@ -30,7 +30,8 @@ type Segment = {
 
 export const STOP_RADIUS_M = 100; // a traveller within this distance counts as being at the stop
 const MAP_TOLERANCE_M = 25; // width of tracks and streets, plus errors in the map data
-const MAX_KNOWN_DETOUR_M = 400; // if the vehicle may make a longer detour, its route counts as unknown
+// A route of which only the two ends are known counts as unknown if it may be this much longer than a straight line.
+const MAX_KNOWN_DETOUR_M = 400;
 
 export const distanceBetweenM = ([east, north]: FlatPoint, [otherEast, otherNorth]: FlatPoint): number =>
   Math.hypot(otherEast - east, otherNorth - north);
@@ -74,15 +75,15 @@ export function createMappedRide(
   const isRouteKnown = points.length > 2 || maxDetourM <= MAX_KNOWN_DETOUR_M;
 
   /**
-   * Returns how far a point is at least from the vehicle's route, whose exact course is unknown. 0 if the vehicle may
-   * pass the point.
+   * Returns the minimum distance between a point and the vehicle's route. Only the maximum length of the route is
+   * known, not its exact course. 0 if the vehicle may pass the point.
    */
   function distanceFromRouteM(point: FlatPoint): number {
     const { start, end, lengthM: straightM } = findNearestSegment(segments, point);
     const longestRouteM = detourRatio * straightM;
     const routeThroughPointM = distanceBetweenM(start, point) + distanceBetweenM(point, end);
-    // If the route through the point is too long, the vehicle stays away from it. A route that keeps one metre away
-    // saves at most two metres: one on the way to the point, and one on the way back.
+    // The vehicle can't pass the point if its route would then be too long by `excessM`. If it turns back one metre
+    // before the point, it saves two metres: one there, and one back. So it must stay at least half of `excessM` away.
     const excessM = routeThroughPointM - longestRouteM;
     const minDistanceM = excessM / 2;
     return Math.max(0, minDistanceM - MAP_TOLERANCE_M);
@@ -95,8 +96,8 @@ export function createMappedRide(
   }
 
   /**
-   * Whether the vehicle may pass a point in any direction. This is the case near the boarding stop if the route is
-   * unknown: the vehicle may first drive away from its exit stop.
+   * Whether the vehicle may pass a point in any direction. This is so near the boarding stop if the route is unknown:
+   * the vehicle may begin with a detour away from the stop where the traveller gets off.
    */
   function isDirectionUnknownAt(point: FlatPoint): boolean {
     return !isRouteKnown && distanceBetweenM(boardingStop, point) < maxDetourM / 2;

@@ -36,16 +36,20 @@ const MAX_BICYCLE_MPS = 5.3;
 /** Speed of a bus that leaves a stop in dense traffic. At bus stops, faster movement counts as a ride. */
 const DEPARTING_BUS_MPS = 4;
 const MAX_WALK_MPS = 2.5;
-/** Lowest average speed of a vehicle near a stop. Nine in ten recorded buses are faster. */
+/**
+ * Vehicles are assumed to be at least this fast. Nine in ten buses in recorded journeys were, even on the last 100 m of
+ * their ride.
+ */
 const SLOWEST_VEHICLE_MPS = 1;
 /**
- * If a vehicle at `SLOWEST_VEHICLE_MPS` would by now be more than this ahead of the traveller, they are not in a
- * vehicle. The limit is high enough for passengers of a bus that waits at a stop.
+ * The traveller is not in a vehicle if one with `SLOWEST_VEHICLE_MPS` would have come this much farther. At that speed,
+ * 35 m correspond to a halt of 35 s. Most buses wait at a stop for less than that.
  */
 const MAX_LAG_M = 35;
 /**
- * The guidance changes only after positions have shown the same movement for this long. A shorter time is enough to
- * detect the start of a ride when no more positions arrive.
+ * Positions must show for this long that the traveller is in a vehicle, or away from its route, before the guidance
+ * reacts. When no more positions arrive, for example in a tunnel, the guidance can't wait for more evidence. Then a
+ * shorter time is enough.
  */
 export const MIN_EVIDENCE_MS = { usual: 16_000, afterLastFix: 5000 };
 /**
@@ -53,7 +57,10 @@ export const MIN_EVIDENCE_MS = { usual: 16_000, afterLastFix: 5000 };
  * a tunnel.
  */
 export const MIN_GAP_MS = 60_000;
-/** Older positions are removed, except the newest of them: there may be a gap after it. */
+/**
+ * Older positions are removed, except the newest of them. After a gap, only that one shows where the traveller was
+ * before.
+ */
 const MAX_POSITION_AGE_MS = MIN_GAP_MS;
 const MAX_GPS_ERROR_M = 150; // some GPS positions are this far off, although they claim to be accurate
 
@@ -88,7 +95,10 @@ function wasFasterThan(maxMps: number, from: Position, to: Position, errorM: num
   return distanceBetweenM(from.point, to.point) > maxDistanceM + errorM;
 }
 
-/** Whether the phone sent no positions between these two for so long that the traveller may have taken a ride. */
+/**
+ * Whether the phone sent no positions between `previous` and `next` for so long that the traveller may have taken a
+ * ride.
+ */
 const isGapBetween = (previous: Position, next: Position): boolean => next.at - previous.at > MIN_GAP_MS;
 
 const wasTooFastToWalk = (from: Position, to: Position): boolean =>
@@ -96,7 +106,7 @@ const wasTooFastToWalk = (from: Position, to: Position): boolean =>
 
 /**
  * Returns how far the position has jumped because of a GPS error. A jump is a distance that the traveller can't have
- * covered in the time between the two positions. 0 if it is within the accuracy that the phone reports.
+ * covered in the time between the two positions. 0 if the jump is within the accuracy that the phone reports.
  */
 function estimateGpsJumpM(previous: Position, next: Position): number {
   const maxMps = Math.max(MAX_BICYCLE_MPS, next.speedMps ?? 0);
@@ -157,7 +167,7 @@ export function isSlowerThanAnyVehicle(movement: Movement, progressSinceM: (from
   const { latest } = movement;
   return findPositionsOnFoot(movement).some((from) => {
     const vehicleProgressM = distanceAtSpeedM(SLOWEST_VEHICLE_MPS, latest.at - from.pointReachedAt);
-    // Limit how far the traveller may seem to have gone back, because a long way back may be a GPS error.
+    // GPS errors can look like a long way back. So the traveller counts as going back at `SLOWEST_VEHICLE_MPS` at most.
     const maxWayBackM = vehicleProgressM;
     const travellerProgressM = Math.max(progressSinceM(from), -maxWayBackM);
     const lagM = vehicleProgressM - travellerProgressM;

@@ -12,7 +12,7 @@ import type { StopVisits } from './stop-visits';
 /** Checks whether the traveller is on a certain ride, has got off, or has not boarded after all. */
 
 const MAX_ROUTE_DISTANCE_M = 60; // a traveller farther away from the vehicle's route is not on the vehicle
-/** The vehicle may drive at an angle to the planned route. At least this share of its movement must lead forward. */
+/** The vehicle may take a detour to its next stop. At least this share of the movement must still lead forward. */
 const MIN_PROGRESS_RATIO = 0.3;
 
 const isOnRoute = (ride: MappedRide, { point, accuracyM }: Position): boolean =>
@@ -27,8 +27,11 @@ export const isOnWayToExitStop = (ride: MappedRide, latest: Position, { mayHaveG
 
 // ── Moving along the ride ──
 
-/** Whether the traveller has moved mostly along the ride, not across it. They have come `progressM` forward on it. */
-function isMostlyForward(progressM: number, fromPoint: FlatPoint, latest: Position): boolean {
+/**
+ * Whether enough of the traveller's movement from `fromPoint` leads forward on the ride. `progressM` is the part that
+ * does, in metres.
+ */
+function hasEnoughProgress(progressM: number, fromPoint: FlatPoint, latest: Position): boolean {
   const minProgressM = MIN_PROGRESS_RATIO * distanceBetweenM(fromPoint, latest.point) - latest.accuracyM;
   return progressM > minProgressM;
 }
@@ -37,18 +40,18 @@ function isMostlyForward(progressM: number, fromPoint: FlatPoint, latest: Positi
 export function hasMovedAlongRide(ride: MappedRide, fromPoint: FlatPoint, latest: Position): boolean {
   const startM = Math.max(0, ride.distanceAlongRouteM(fromPoint));
   const reachedM = Math.max(0, ride.distanceAlongRouteM(latest.point));
-  return isOnRoute(ride, latest) && isMostlyForward(reachedM - startM, fromPoint, latest);
+  return isOnRoute(ride, latest) && hasEnoughProgress(reachedM - startM, fromPoint, latest);
 }
 
 /**
- * Like `hasMovedAlongRide`, for the ride that the traveller awaits. Where its vehicle may drive in any direction, each
- * movement away from the boarding stop counts.
+ * Like `hasMovedAlongRide`, for the ride that the traveller awaits. Near the boarding stop, the direction of the
+ * vehicle may be unknown. There, each movement away from the stop counts.
  */
 export function hasDepartedOnRide(ride: MappedRide, fromPoint: FlatPoint, latest: Position): boolean {
   if (!ride.isDirectionUnknownAt(latest.point)) return hasMovedAlongRide(ride, fromPoint, latest);
   const startM = distanceBetweenM(ride.boardingStop, fromPoint);
   const reachedM = distanceBetweenM(ride.boardingStop, latest.point);
-  return isOnRoute(ride, latest) && isMostlyForward(reachedM - startM, fromPoint, latest);
+  return isOnRoute(ride, latest) && hasEnoughProgress(reachedM - startM, fromPoint, latest);
 }
 
 /**
@@ -85,7 +88,7 @@ export function hasGotOff(ride: MappedRide, movement: Movement, { mayHaveGotOffS
   return isSlowerThanAnyVehicle(movement, approachToExitM);
 }
 
-/** Whether the traveller, who is at the boarding stop, has stayed there for longer than any vehicle. */
+/** Whether the traveller, who is at the boarding stop, has been there for longer than a vehicle waits at a stop. */
 function hasStayedAtBoardingStop({ boardingStop }: MappedRide, movement: Movement): boolean {
   const distanceFromStopM = ({ point }: Position) => distanceBetweenM(boardingStop, point);
   const wayFromStopM = (from: Position) => distanceFromStopM(movement.latest) - distanceFromStopM(from);
@@ -105,7 +108,7 @@ function hasLeftRoute(ride: MappedRide, movement: Movement): boolean {
   if (!ride.isRouteKnown || !isAwayFromRoute(ride, movement)) return false;
   const isBeforeBoardingStop = ride.distanceAlongRouteM(movement.latest.point) < 0;
   if (isBeforeBoardingStop) return true;
-  const progressAwayFromRouteM = () => 0; // only movement along the vehicle's route would be progress
+  const progressAwayFromRouteM = () => 0; // away from the route, no movement brings the traveller forward
   return isSlowerThanAnyVehicle(movement, progressAwayFromRouteM);
 }
 
@@ -117,7 +120,7 @@ export function isWronglyShownOnBoard(
 ): boolean {
   const isAtBoardingStop = distanceBetweenM(ride.boardingStop, movement.latest.point) < STOP_RADIUS_M;
   if (isAtBoardingStop) return hasStayedAtBoardingStop(ride, movement);
-  // A traveller who has come to the exit stop was probably on board. There, `hasGotOff` detects that they get off.
+  // A traveller who has come to the exit stop was probably on board. `hasGotOff` detects when they get off there.
   const mayBeAtExitStop = mayHaveGotOffSince !== undefined;
   if (mayBeAtExitStop) return false;
   return hasLeftRoute(ride, movement);

@@ -17,10 +17,10 @@ export type StopVisits = {
 };
 
 export const STATION_RADIUS_M = 250; // distance between the platforms of a big station and its entrances
-const MIN_DURATION_RATIO = 0.8; // shortest duration of a ride, as a share of the planned one
+const MIN_DURATION_RATIO = 0.8; // shortest assumed duration of a ride, as a share of the planned one
 /**
- * After a time without positions, the traveller may already have been at the exit stop for a while. At most this much
- * of that time is counted.
+ * If the phone sent no positions for a while, the traveller may have reached the exit stop long before the latest
+ * position. They are assumed to have got there at most this long before it.
  */
 const MAX_UNOBSERVED_STAY_MS = 25_000;
 
@@ -33,7 +33,7 @@ export const isNearBoardingStop = ({ boardingStop }: MappedRide, { point }: Posi
 function earliestArrivalAtExitStop(ride: MappedRide, previous: Position, latest: Position): number {
   const remainingRideM = Math.max(0, distanceBetweenM(previous.point, ride.exitStop) - STOP_RADIUS_M);
   const minRemainingMs = MIN_DURATION_RATIO * ride.plannedMsFor(remainingRideM);
-  // The vehicle may be faster than this, so the traveller may have reached the stop by the time of the latest position.
+  // This arrival time is only an estimate. The vehicle may be faster, and the latest position already at the stop.
   return Math.min(previous.at + minRemainingMs, latest.at);
 }
 
@@ -58,7 +58,7 @@ export function updateStopVisits(
   return {
     // The traveller may have left the boarding stop only just before the latest position.
     atBoardingStopUntil: wasNearBoardingStop ? latest.at : visits.atBoardingStopUntil,
-    // They may have got off right after the previous one.
+    // The traveller may have got off right after the previous position.
     mayHaveGotOffSince: mayHaveGotOff ? previous.at : visits.mayHaveGotOffSince,
   };
 }

@@ -116,7 +116,8 @@ function adoptPlan({ origin: previousOrigin, movement }: State, journey: Display
   const origin = previousOrigin ?? plannedRides[0]?.line[0];
   if (!origin) return { ...INITIAL_STATE, plan };
   const rides = plannedRides.map((ride) => createMappedRide(ride, origin));
-  // A new plan begins with its first step. If the guidance displays another one, `changeStep` adopts that next.
+  // Start with the plan's first step. If the guidance displays another step, `adoptDisplayedJourney` changes to it
+  // next.
   const firstStep = findStep(rides, 0, false);
   return { ...INITIAL_STATE, plan, origin, rides, displayedStep: firstStep, movement };
 }
@@ -182,7 +183,10 @@ function findAwaitedBusStop({ ride, isOnBoard }: JourneyStep): FlatPoint | undef
 const findLaterRide = ({ laterRides }: JourneyStep, from: Position, latest: Position): MappedRide | undefined =>
   laterRides.find((laterRide) => hasMovedAlongLaterRide(laterRide, from, latest));
 
-/** Returns the ride of a traveller whom the guidance displays on board: the displayed ride, or a later one. */
+/**
+ * Finds the ride that the traveller is on while the guidance shows them on board. It is the displayed ride or, if they
+ * have changed to another vehicle, a later one.
+ */
 function findRideOnBoard({ displayedStep, stopVisits }: State, from: Position, latest: Position) {
   const ride = displayedStep.ride!;
   if (hasMovedAlongRide(ride, from.point, latest)) return ride;
@@ -191,8 +195,8 @@ function findRideOnBoard({ displayedStep, stopVisits }: State, from: Position, l
 }
 
 /**
- * Returns the ride of a traveller whom the guidance displays before a ride. They may have boarded that one or a later
- * one, or may still be on the previous one.
+ * Finds the ride that the traveller is on while the guidance shows that they have not boarded yet. It may be the next
+ * ride or a later one. It may also be the previous ride, if they have not got off yet.
  */
 function findRideBeforeBoarding({ displayedStep }: State, from: Position, latest: Position) {
   const { ride, previousRide } = displayedStep;
@@ -253,8 +257,8 @@ function detectNewWhereabouts(state: State): Whereabouts | null {
 }
 
 /**
- * Returns the traveller's whereabouts on board if they were just leaving the boarding stop in a vehicle when the phone
- * lost its signal, for example in a tunnel. Otherwise returns null.
+ * If the traveller was leaving the boarding stop in a vehicle when the phone lost its signal, for example in a tunnel,
+ * returns that they are on board. Otherwise returns null.
  */
 function detectDepartureBeforeSignalLoss({ displayedStep, movement }: State): Whereabouts | null {
   const { ride, isOnBoard } = displayedStep;
@@ -323,8 +327,8 @@ export function createWhereaboutsEstimator() {
   }
 
   /**
-   * Whether the traveller may be on board of the current or next ride, if its vehicle left the boarding stop at
-   * `departedAt`.
+   * Whether the traveller may be on board the vehicle of the current or next ride. `departedAt` is the time at which
+   * that vehicle left the boarding stop.
    */
   function mayBeOnBoard(journey: DisplayedJourney, departedAt: number, now: number): boolean {
     state = adoptDisplayedJourney(state, journey);

@@ -27,7 +27,7 @@ function trackingStatusMarkup(trip: MixedTrip, nextStation: NextStationView | nu
   const leg = currentLegOf(trip);
   if (trip.overshot) return alertLine(`疑似坐過 ${leg?.to.name || '下車站'}，請確認目前車站並修正乘車狀態。`);
   const isJourneyComplete = leg === undefined;
-  const isNextStationShown = nextStation !== null; // it already shows the progress
+  const isNextStationShown = nextStation !== null; // the trip card then shows the station in place of this status
   if (isJourneyComplete || isNextStationShown) return '';
   return statusLine(describeTracking(trip));
 }

@@ -58,11 +58,11 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   let activeTrip: MixedTrip | null = null;
   /**
    * Counts how often the user has changed the progress with a button. The native app sends this number back with the
-   * progress that it detects. If it is no longer the current number, that progress is outdated.
+   * progress that it detects. Progress with an earlier number is outdated.
    */
   let trackingRevision = 0;
   let ticker: ReturnType<typeof setInterval> | undefined;
-  /** What the card showed at the last tick. Undefined if it must be redrawn at the next one. */
+  /** What the card showed at the last tick. Undefined if the card must be redrawn at the next tick. */
   let lastDisplayKey: string | undefined;
 
   const store = createMixedTripStore();
@@ -208,9 +208,9 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * Marks a ride as boarded, usually the one at `legIndex`. But if the guidance has changed the route because of a
-   * missed ride, and that ride was only late, the traveller may be on it. Then the guidance returns to its route and
-   * marks it.
+   * Marks the ride `legIndex` as boarded. Exception: a late vehicle seemed missed, so the guidance has changed the
+   * route, but the traveller has caught that vehicle after all. Then the guidance returns to the previous route, and
+   * marks the late vehicle's ride as boarded.
    */
   function boardDetectedRide(trip: MixedTrip, legIndex: number, boardedAt: number): void {
     const detectedRide = legsOf(trip)[legIndex];
@@ -234,7 +234,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   // ── Progress that the native app detected while the page was in the background ──
 
-  /** Returns false if the progress is outdated or does not fit the current leg. */
+  /**
+   * Updates the guidance with progress from the native app. Returns false if the progress is outdated or does not fit
+   * the current leg.
+   */
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
     const trip = activeTrip;
     if (!trip || !isCurrentProgress(progress, legKeyOf(trip), trackingRevision)) return false;
@@ -245,7 +248,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   /**
-   * The native app reports that the traveller has boarded. It adds the ride's key only if that is not the next ride.
+   * Handles the native app's report that the traveller has boarded. `rideKey` tells which ride they have boarded. It is
+   * undefined if that is the next one.
    */
   function adoptNativeBoarding(trip: MixedTrip, { ride: rideKey, at: boardedAt }: NativeGuidanceProgress): boolean {
     const reportedRideIndex = legsOf(trip).findIndex((_leg, index) => legKeyOf(trip, index) === rideKey);
@@ -397,8 +401,8 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function onPageShownOrHidden(): void {
     if (!activeTrip) return;
     if (isPageVisible()) replanning.postpone(activeTrip, REPLAN_DELAY_MS);
-    // While the page is hidden, the native app watches the position instead. The native app can't detect a ride that
-    // has just begun, so the page checks for one now.
+    // While the page is hidden, the native app watches the position. The native app detects a departure only if it has
+    // seen the traveller at the stop, so the page now checks whether they are just leaving it.
     else tracking.assumeBoardedIfLeavingStop(activeTrip);
     applyTripChange();
   }

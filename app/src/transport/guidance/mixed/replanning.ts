@@ -57,9 +57,9 @@ function replanOriginOf(trip: MixedTrip): JourneyRequestOptions['origin'] {
 }
 
 /**
- * Whether the traveller has caught the ride that they seemed to have missed, because its vehicle was late. From their
- * positions, they seem to be on `newRide` of the new route. But if both rides connect the same stops, and the traveller
- * boarded long before `newRide` departs, they must be on the late vehicle of the missed ride.
+ * Whether the traveller has caught a late vehicle that seemed missed, so that the guidance has replaced its ride by
+ * `newRide`. If both rides connect the same stops, positions don't show which one the traveller is on. But a traveller
+ * who boarded long before `newRide` departs must be in the late vehicle.
  */
 export function hasCaughtMissedRide(
   { routeOfMissedRide }: MixedTrip,
@@ -107,7 +107,10 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
     onRouteChanged?.({ data: trip.journey, index: trip.alternativeIndex });
   }
 
-  /** Returns to the route of the missed ride. Returns the leg index of that ride. */
+  /**
+   * Makes the previous route the current one again, because the traveller has caught the ride that seemed missed.
+   * Returns the leg index of that ride.
+   */
   function returnToMissedRide(trip: MixedTrip): number {
     const { journey, alternativeIndex, legIndex: missedRideIndex } = trip.routeOfMissedRide!;
     trip.journey = journey;
@@ -139,8 +142,8 @@ export function createReplanning({ replan, onRouteChanged, notices, tracking, re
     trip.message = '班次已過，正在調整路線…';
     refresh();
     try {
-      // The user agreed to journey planning before the guidance started. The planner forgets this when the page is
-      // reloaded, so it is told again. Otherwise it would ask the user a second time.
+      // The user agreed to journey planning before the guidance started. The planner forgets this consent when the page
+      // is reloaded, and would then ask for it a second time.
       const hasAgreedBeforeReload = trip.isRestored;
       const journey = await replan!({
         airport: trip.context.airport,

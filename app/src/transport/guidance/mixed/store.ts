@@ -16,7 +16,7 @@ const MAX_OVERDUE_MS = 3_600_000;
 const hasEndedLongAgo = (trip: MixedTrip): boolean =>
   pageNow() > parseTransitTime(legsOf(trip).at(-1)!.scheduled_arrival_at) + MAX_OVERDUE_MS;
 
-/** Returns the request that led to a journey. The server repeats its fields in the response. */
+/** Returns the request that led to a journey. The server's response repeats the fields of the request. */
 function requestOf(journey: Fields): JourneyRequest {
   const { request_id, airport, origin, destination, departure_time } = journey;
   return { request_id, airport, origin, destination, departure_time } as JourneyRequest;

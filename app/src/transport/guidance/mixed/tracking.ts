@@ -80,10 +80,10 @@ export function createTracking({
     });
   }
 
-  /** Returns the part of the journey to which the guidance must change. Null if it shows the right one. */
+  /** Returns the part of the journey to which the guidance must change. Null if no change is needed. */
   function detectNewWhereabouts(trip: MixedTrip, fix: PositionFix): Whereabouts | null {
     const newWhereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
-    // If the traveller has missed their stop, the guidance stays on this ride, and the card asks them to correct it.
+    // If the traveller has missed their stop, the guidance stays on this ride, and the card shows a warning.
     const hasMissedStop = trip.overshot && newWhereabouts?.stage === 'gotOff';
     return hasMissedStop ? null : newWhereabouts;
   }

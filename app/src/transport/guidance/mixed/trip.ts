@@ -37,7 +37,7 @@ export type MixedTrip = {
   legIndex: number;
   /** Whether the traveller is on the vehicle of the current leg. */
   boarded: boolean;
-  /** When the last ride was boarded, in epoch ms; 0 before the first. */
+  /** When the last ride was boarded, in epoch ms. 0 before the first ride. */
   boardedAt: number;
   isShown: boolean;
   /** Whether the journey was restored after a page reload. */
@@ -60,7 +60,7 @@ export type MixedTrip = {
   nextReplanAt: number;
 };
 
-/** An alternative of a journey, and one of its legs. */
+/** The chosen alternative of a journey. `legIndex` is the current leg or, in `routeOfMissedRide`, the missed ride. */
 export type ChosenRoute = Pick<MixedTrip, 'journey' | 'alternativeIndex' | 'legIndex'>;
 
 export const createMixedTrip = (
@@ -163,17 +163,17 @@ function findBoardableRideIndex(trip: MixedTrip): number | undefined {
 export function legIndexAfterBoarding(trip: MixedTrip): number {
   const rideIndex = findBoardableRideIndex(trip);
   if (rideIndex !== undefined) return rideIndex;
-  // The next ride departs from another stop, so the traveller is in an unplanned vehicle. If they were waiting, the
-  // wait is over. Any other leg continues.
+  // The next ride departs from another stop, so the traveller has boarded an unplanned vehicle. This ends a wait, but
+  // not a walk: the traveller has not reached the end of the walk yet.
   const wasWaiting = currentLegOf(trip)?.mode === 'wait';
   const legIndexInUnplannedVehicle = wasWaiting ? trip.legIndex + 1 : trip.legIndex;
   return legIndexInUnplannedVehicle;
 }
 
 /**
- * Returns the reminder to get off the ride `rideIndex` and change to the next one. The native app schedules it when it
- * detects that the traveller has boarded. Returns null if no other ride follows, or if the travel time between the
- * stations is unknown.
+ * Returns the reminder to get off the ride `rideIndex` and change to the next one. After the traveller has boarded, the
+ * native app shows it when the vehicle should have reached the second last stop. Returns null if no other ride follows,
+ * or if the travel time between the stations is unknown.
  */
 function createBoardingReminder(trip: MixedTrip, rideIndex: number): BoardingReminder | null {
   const ride = legsOf(trip)[rideIndex]!;
@@ -203,7 +203,10 @@ const ridesFrom = (trip: MixedTrip, firstLegIndex: number): LaterRide[] =>
     return { key: legKeyOf(trip, index), from: leg.from, to: leg.to, reminder: createBoardingReminder(trip, index) };
   });
 
-/** Returns the part of the summary with which the native app detects that the traveller has boarded a vehicle. */
+/**
+ * Returns the fields of the summary that tell the native app where the traveller can board a vehicle, and when to
+ * remind them to get off.
+ */
 function summarizeRides(trip: MixedTrip): Pick<GuidanceSummary, 'boardingTarget' | 'boardingReminder' | 'laterRides'> {
   const { boarded: isOnBoard, legIndex } = trip;
   const noBoarding = { boardingTarget: null, boardingReminder: null };

@@ -30,7 +30,8 @@ function plannedArrivalOf(itinerary: TransitItinerary): ArrivalWindow | undefine
 }
 
 /**
- * If the plan does not contain the time of the ride, it is counted back from the planned arrival at the destination.
+ * Returns the planned departure of a ride. If the plan does not contain the ride's arrival, the departure is counted
+ * back from the planned arrival at the destination.
  */
 function plannedDepartureOf(trip: RailTrip, rideIndex: number, plannedTripArrivalAt: number): number {
   const ride = legsOf(trip)[rideIndex]!;
@@ -40,7 +41,10 @@ function plannedDepartureOf(trip: RailTrip, rideIndex: number, plannedTripArriva
   return plannedTripArrivalAt - travelToDestinationS;
 }
 
-/** Whether the list of departures can be loaded or has been loaded. It may still contain no suitable train. */
+/**
+ * Whether the departures have been loaded or, because the phone is online, will soon be. The list may still contain no
+ * suitable train.
+ */
 function areDeparturesAvailable(trip: RailTrip): boolean {
   const hasLoadedDepartures = Boolean(currentLegOf(trip).timingMeta);
   return hasLoadedDepartures || !isOffline(trip);

@@ -63,7 +63,8 @@ function accessCardMarkup(trip: RailTrip, now: number): string {
 function walkCardMarkup(trip: RailTrip, now: number): string {
   const { phase } = trip.state;
   const leg = currentLegOf(trip);
-  // Some plans end at the last station, without the walk after it. Their arrival is the train's, not the traveller's.
+  // Some plans end at the last station, without the walk after it. They only contain the arrival time of the train. So
+  // the card shows no arrival time during that walk.
   const isWalkPlanned = leg.mode !== 'rail';
   const showsArrival = isWalkPlanned && phase !== 'complete';
   return joinMarkup(

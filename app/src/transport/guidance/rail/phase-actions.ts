@@ -36,13 +36,14 @@ function forgetBoardings(trip: RailTrip): void {
 const isOnLastLeg = (trip: RailTrip): boolean => trip.legIndex === legsOf(trip).length - 1;
 
 /**
- * If the traveller gets off, returns "transfer" if the plan contains another ride, otherwise "alight". Buttons and
- * positions don't always report the right one of the two. Returns other actions unchanged.
+ * If the traveller gets off, returns "transfer" if the plan contains another ride, otherwise "alight". The reported
+ * action may be the wrong one of the two: positions always report "alight", and the user can press either button.
+ * Returns other actions unchanged.
  */
 function chooseAlightOrTransfer(trip: RailTrip, reportedAction: string): string {
   const isGettingOff = reportedAction === 'alight' || reportedAction === 'transfer';
   if (!isGettingOff) return reportedAction;
-  if (isOnLastLeg(trip)) return reportedAction; // the plan ends here, so the user's own choice counts
+  if (isOnLastLeg(trip)) return reportedAction; // the traveller may change to a train that is not in the plan
   return findNextRideIndex(trip) === undefined ? 'alight' : 'transfer';
 }
 

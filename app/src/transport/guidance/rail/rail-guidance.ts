@@ -206,8 +206,9 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
     discardTrip();
     userId = currentUserId();
     activeTrip = createRailTrip(withInitialArrival(context), userId);
+    // The plan already contains departures. New ones are requested when these are too old.
     const plannedAtS = context.sourceTime ?? 0;
-    activeTrip.departuresRefreshedAt = 1000 * plannedAtS; // the plan already contains departures
+    activeTrip.departuresRefreshedAt = 1000 * plannedAtS;
     refresh();
     void departures.refreshIfDue();
     void tracking.startWithConsent(activeTrip);
@@ -274,8 +275,8 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
   }
 
   /**
-   * Marks a ride as boarded: the one that the native app reports or, if that is not in the plan, the next one. Returns
-   * false if there is neither.
+   * Marks the ride that the native app reports as boarded. If that ride is not in the plan, marks the next one. Returns
+   * false if there is no next ride either.
    */
   function adoptBoarding(trip: RailTrip, { ride: reportedLegKey, at: boardedAt }: NativeGuidanceProgress): boolean {
     const reportedLegIndex = legsOf(trip).findIndex((_leg, legIndex) => legKeyOf(trip, legIndex) === reportedLegKey);
@@ -303,7 +304,10 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
 
   // ── Events ──
 
-  /** Ignores taps while the correction dialog is closing. */
+  /**
+   * Ignores taps while the correction dialog is closing. Its buttons are still visible then, and a second tap would
+   * repeat the action.
+   */
   function onClick({ target }: Event): void {
     const data = (target as Element).closest<HTMLElement>('[data-guidance-action]')?.dataset;
     if (data && !dialog.isClosing()) performAction(data.guidanceAction!, data);
@@ -311,7 +315,9 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeHandlers
 
   /** Stops tracking while the page is hidden. Meanwhile, the native app watches the position. */
   function pauseInBackground(trip: RailTrip): void {
-    tracking.assumeBoardedIfLeavingStop(trip); // the native app can't detect a ride that has just begun
+    // The native app detects a departure only if it has seen the traveller at the station. So the page now checks
+    // whether they are just leaving it.
+    tracking.assumeBoardedIfLeavingStop(trip);
     if (isTracking(trip)) trip.shouldResumeTracking = true;
     tracking.stopTracking(trip, 'paused');
     dialog.close();

@@ -81,7 +81,8 @@ function findStopsAroundTrain(
   const distancesM = stopDistancesOf(leg);
   const lastReachedIndex = distancesM.findLastIndex((stopM) => stopM <= progressM + STOP_TOLERANCE_M);
   const index = lastReachedIndex < 0 ? savedStopIndex : lastReachedIndex;
-  // A train in the opposite direction comes next to the stop that lies behind it in the planned direction.
+  // A train in the opposite direction drives towards the first stop. Its next stop is the nearest one between the train
+  // and the first stop.
   const stopBehindIndex = distancesM.findLastIndex((stopM) => stopM < progressM - STOP_TOLERANCE_M);
   return { index, nextIndex: isReverse ? stopBehindIndex : index + 1 };
 }

@@ -29,8 +29,9 @@ function walkTargetOf(trip: RailTrip): WalkTarget | null {
 }
 
 /**
- * Returns the reminder to get off the ride `legIndex` and change to the next one. The native app shows it some time
- * after the traveller has boarded. Null if no other ride follows, or if the train's running times are unknown.
+ * Returns the reminder to get off the ride `legIndex` and change to the next one. After the traveller has boarded, the
+ * native app shows it when the train should have reached the second last stop. Null if no other ride follows, or if the
+ * train's running times are unknown.
  */
 function boardingReminderOf(trip: RailTrip, legIndex: number): BoardingReminder | null {
   const ride = legsOf(trip)[legIndex]!;

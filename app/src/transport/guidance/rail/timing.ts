@@ -23,8 +23,8 @@ function isServerTimeRecent(serverTime: number | undefined, nowS: number): boole
 }
 
 /**
- * Whether the times of a response are recent enough for a countdown. This is nearly the opposite of `isTimingStale`,
- * but the limits differ slightly. A countdown is shown only if both checks allow it.
+ * Whether the times of a response are recent enough for a countdown. This check is stricter than `areDeparturesStale`,
+ * which uses the age of the plan if the departures have no time of their own.
  */
 function isTimingFresh({ server_time, transport_meta }: TimedResponse, nowS: number): boolean {
   const timing = transport_meta?.streams?.timing;

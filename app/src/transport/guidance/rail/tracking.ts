@@ -34,7 +34,10 @@ import {
   trackOf,
 } from './trip';
 
-/** What the arrival detector looks for in each phase. If this is null, the position is not watched. */
+/**
+ * Tells the arrival detector whether the traveller walks, waits or rides in each phase. In phases with null, the
+ * guidance does not watch the traveller's position at all.
+ */
 const DETECTOR_MODES: Readonly<Record<GuidancePhase, string | null>> = {
   approach: 'walk',
   waiting: 'wait',
@@ -82,7 +85,10 @@ const displayedJourneyOf = (trip: RailTrip): DisplayedJourney => ({
   isRiding: trip.state.phase === 'riding',
 });
 
-/** Returns what the arrival detector looks for, and between which stations. Null if these are unknown. */
+/**
+ * Returns what the arrival detector observes: a walk, wait or ride, and the stations where it begins and ends. Null if
+ * there is nothing to observe, or if a station is unknown.
+ */
 function detectorTargetOf(trip: RailTrip): ProgressTarget | null {
   const { phase } = trip.state;
   const mode = DETECTOR_MODES[phase];
@@ -110,7 +116,10 @@ function savePositionOnWayToStation({ state }: RailTrip, leg: TransitLeg, fix: P
   state.locationStatus = isDistanceKnown ? 'available' : 'weak';
 }
 
-/** Clears the status "off-route" while the traveller waits at the station. Its entrance may be away from the track. */
+/**
+ * Clears the status "off-route" while the traveller waits at the station. The station's entrance may be away from the
+ * track.
+ */
 function clearOffRouteStatusAtStation({ state }: RailTrip, leg: TransitLeg, fix: PositionFix): void {
   const isWaitingOffRoute = state.phase === 'waiting' && state.locationStatus === 'off-route';
   const station = boardingStop(leg);
@@ -125,9 +134,9 @@ function clearOffRouteStatusAtStation({ state }: RailTrip, leg: TransitLeg, fix:
 type CardContent = Pick<GuidanceState, 'locationStatus' | 'direction'> & {
   mayHaveBoarded: boolean;
   hasPassedExitStop: boolean;
-  /** Only on the way to the first train. */
+  /** Null except on the way to the first train. */
   distanceToStationM: number | null;
-  /** Only on a train. */
+  /** Null except on a train. */
   distanceAlongTrackM: number | null;
 };
 
@@ -233,7 +242,7 @@ export function createTracking({
     else notices.emit('walk-transfer', key, noticeTexts.transferWalkFinished());
   }
 
-  /** Returns the part of the trip to which the guidance must change. Null if it shows the right one. */
+  /** Returns the part of the trip to which the guidance must change. Null if no change is needed. */
   function detectNewWhereabouts(trip: RailTrip, fix: PositionFix): Whereabouts | null {
     const whereabouts = whereaboutsEstimator.observe(displayedJourneyOf(trip), fix, pageNow());
     if (!whereabouts) return null;

@@ -118,8 +118,8 @@ export function nextLineNameOf(trip: RailTrip, legIndex = trip.legIndex): string
 }
 
 /**
- * Returns the exact course of the railway for a leg, or null if it has not been verified. Don't store the result,
- * because the verification may expire.
+ * Returns the exact course of the railway for a leg. Null if the server has sent none that is accurate enough for GPS
+ * and still valid. Don't store the result, because it expires.
  */
 export const trackOf = (trip: RailTrip, legIndex = trip.legIndex): VerifiedTrack | null =>
   verifiedLegTrack(legsOf(trip)[legIndex], trip.state.context);
@@ -188,7 +188,7 @@ export function currentWalkOf(trip: RailTrip): LegEnds | null {
   if (!isWalkingToTrain(trip)) return null;
   const isWalkBetweenStations = trip.state.phase === 'transfer' && currentLegOf(trip).mode !== 'rail';
   if (isWalkBetweenStations) return legEndsOf(trip);
-  // Other walks can begin anywhere. The callers need a start, but only the end matters to them, so it is used for both.
+  // Other walks can begin anywhere. The callers need a start, but only use the end, so the end is returned for both.
   const destination = boardingStationOf(trip);
   return destination && { from: destination, to: destination };
 }
@@ -207,7 +207,9 @@ export function reminderKeyOf(trip: RailTrip, legIndex = trip.legIndex): string 
 /** Whether the guidance is watching the traveller's position. */
 export const isTracking = ({ state }: RailTrip): boolean => state.automatic;
 
-/** Whether the guidance tracks the traveller's position, or will do so again as soon as it can. */
+/**
+ * Whether the guidance tracks the traveller's position, or has only paused this, for example while the page is hidden.
+ */
 export const isTrackingWanted = (trip: RailTrip): boolean =>
   trip.consent === 'allowed' && (isTracking(trip) || trip.shouldResumeTracking);
 
@@ -229,7 +231,10 @@ export function setStopByGps(state: GuidanceState, stopIndex: number, nextStopIn
   state.lastKnownNextIndex = nextStopIndex;
 }
 
-/** Saves a current stop that was not found by GPS. Discards the direction that GPS had detected before. */
+/**
+ * Saves a current stop that the user has chosen, or with which a new leg begins. Discards the direction that GPS had
+ * detected before.
+ */
 export function setStopWithoutGps(state: GuidanceState, stopIndex: number): void {
   setCurrentStop(state, stopIndex, 'manual');
   state.lastKnownNextIndex = null;
