@@ -55,7 +55,7 @@ export function selectableMethods(icao: string): readonly TransportGuideItem[] {
 
 /**
  * Why the user travels: "to" or "from" the airport as a passenger, or to pick up or drop off another one. The transport
- * page itself only sets "to" and "from".
+ * page only sets "to" and "from". The other two can only come from a choice that was saved with a flight.
  */
 type TravelPurpose = TransportChoice['mode'];
 

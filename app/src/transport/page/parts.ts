@@ -98,8 +98,8 @@ export type TransportPartFactories = {
 export type PageGuidance = ReturnType<typeof createPageGuidance>;
 
 /**
- * Combines the rail guidance and the mixed guidance in one object, for code that works with both. At most one of them
- * is active, and receives the calls.
+ * Combines the rail guidance and the mixed guidance in one object, for code that works with both. Calls go to the mixed
+ * guidance while it is active, otherwise to the rail guidance.
  */
 export function createPageGuidance(
   railGuidance: RailGuidance | undefined,

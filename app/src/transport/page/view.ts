@@ -59,7 +59,7 @@ function createPlannerContext(state: TransportState): RailPlannerContext {
     immediateDeparture: isNow,
     referenceOnly,
     simplifyStations: hasAirportTabs(state),
-    mapFirst: true, // always, because this page has a map
+    mapFirst: true, // has no effect, because it is always true
   };
 }
 
@@ -127,7 +127,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     state.restoreGuidance = false; // only restore it once
     session.guidanceShown = true;
     session.lastStateWithGuidance = { ...state };
-    const resumeAfterRender = () => guidance.resume(); // later, because resuming draws the page again
+    // Resuming draws the page, so it has to wait until the current drawing is finished.
+    const resumeAfterRender = () => guidance.resume();
     queueMicrotask(resumeAfterRender);
   }
 
