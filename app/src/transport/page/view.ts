@@ -145,10 +145,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   function shouldShowRoutes(state: TransportState): boolean {
     const { planner } = parts;
     if (awaitsFlight(state)) return false;
-    if (isRoadTransportId(state.entry)) {
-      const isNothingElseShown = !session.guidanceShown; // cars and taxis have no input fields
-      return session.routesShown || isNothingElseShown;
-    }
+    // Cars and taxis have no input fields, so the sheet shows their details whenever it does not show the guidance.
+    if (isRoadTransportId(state.entry)) return session.routesShown || !session.guidanceShown;
     return session.routesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
   }
 
