@@ -10,8 +10,8 @@ export type TransportOptions = {
 };
 
 /**
- * Registers small placeholder functions for the transport page, whose code is large. The first call to one of them loads
- * the page and passes the call on to it. If a guidance was saved, the page is loaded at once.
+ * Registers small placeholder functions for the transport page, whose code is large. The first call to one of them
+ * loads the page and passes the call on to it. If a guidance was saved, the page is loaded at once.
  */
 export async function bindTransport(
   navigation: PageContext['navigation'],

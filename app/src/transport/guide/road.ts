@@ -21,8 +21,8 @@ export type RoadState = Pick<
 >;
 
 /**
- * Where a car or taxi stops at the airport, for example at a car park. The trip begins or ends there. `query` is the text
- * with which a map app finds the place.
+ * Where a car or taxi stops at the airport, for example at a car park. The trip begins or ends there. `query` is the
+ * text with which a map app finds the place.
  */
 export type AirportStop = { title: string; location: string; query: string };
 

@@ -109,7 +109,7 @@ export function createNativeTransportMap(
 
   /** Returns what the native page must show: the current content of the web page. */
   function readPageContent(): Omit<NativeTransportPage, keyof DocumentStamp> {
-    controls.forgetElements(); // the reader registers the controls that the page has now
+    controls.forgetElements(); // the reader below registers the page's current controls again
     const reader = createRowReader(controls);
     const viewKey = [tripKey, ...VIEW_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '')].join('|');
     return {

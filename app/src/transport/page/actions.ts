@@ -38,7 +38,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
       console.warn(errorText, cause);
       if (isPageStillOpen()) showError(errorText);
     }
-    // If the user has reopened the page meanwhile, the flag may belong to another link.
+    // If the user has closed and reopened the page since the click, the flag may belong to another link.
     if (isPageStillOpen()) session.isLinkOpening = false;
   }
 

@@ -49,8 +49,8 @@ function snapAfterDrag(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: n
 }
 
 /**
- * Returns what the user wants to move by dragging the content. Undecided as long as the finger has hardly moved, or mainly
- * to the side.
+ * Returns what the user wants to move by dragging the content. Undecided as long as the finger has hardly moved, or
+ * mainly to the side.
  */
 function targetOfContentDrag(rightPx: number, downPx: number, snap: SheetSnap): 'undecided' | 'sheet' | 'content' {
   const isVertical = Math.abs(downPx) >= Math.max(MIN_DRAG_PX, MIN_VERTICAL_RATIO * Math.abs(rightPx));

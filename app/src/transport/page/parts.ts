@@ -8,8 +8,8 @@ import type { TransportRouteMap } from '../map/map-types';
 import type { ChosenJourney, MixedTripPlanner, MixedTripPlannerHost } from '../planner/planner-types';
 
 /**
- * Interfaces of the parts of which the transport page consists, such as the guidance and the cards. There are two kinds of
- * guidance: for rail trips, which only use the metro, and for mixed trips, which use several means of transport.
+ * Interfaces of the parts of which the transport page consists, such as the guidance and the cards. There are two kinds
+ * of guidance: for rail trips, which only use the metro, and for mixed trips, which use several means of transport.
  */
 
 type Guidance = {

@@ -192,7 +192,7 @@ export function installRuntimeMembers(
   function onAccountChange(event: Event): void {
     const { isInitialUser } = readUserChange(event);
     if (isInitialUser) return;
-    parts.mixedGuidance?.close(); // the rail guidance listens to this event itself
+    parts.mixedGuidance?.close(); // the rail guidance listens to this event and closes itself
     parts.planner.clear();
     forgetGuidance();
   }

@@ -66,8 +66,8 @@ export type TransportState = TripChoices & {
 };
 
 /**
- * The state of the transport page as it is saved when the user leaves the app's home page for an airport's 3D page. It is
- * restored when the user returns.
+ * The state of the transport page as it is saved when the user leaves the app's home page for an airport's 3D page. It
+ * is restored when the user returns.
  */
 export type TransportCapture = Omit<TripChoices, 'item'> &
   Pick<TransportState, 'inputMode' | 'homeEntry' | 'journeyEntry'> & {

@@ -43,7 +43,8 @@ const DETAIL_BUTTON = '#app-flight-detail-content [data-j-action="transport"]';
 function createPlannerContext(state: TransportState): RailPlannerContext {
   const { airport, terminal, mode, item: flightItem } = state;
   const { date, clock, isNow, timeMode, referenceOnly } = resolvePlanningTime(state);
-  // The planner discards its routes when the time in its context changes. So the current time is left out.
+  // The planner discards its routes when the time in its context changes. The current time is left out, because it
+  // changes every minute.
   const chosenTime = isNow ? {} : { travelDate: date, travelTime: clock };
   return {
     airport,
@@ -139,8 +140,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   }
 
   /**
-   * Whether the sheet shows routes instead of the input fields. Planned routes stay until the user changes the trip. The
-   * details for cars and taxis count as routes.
+   * Whether the sheet shows routes instead of the input fields. Planned routes stay until the user changes the trip.
+   * The details for cars and taxis count as routes.
    */
   function shouldShowRoutes(state: TransportState): boolean {
     const { planner } = parts;
@@ -210,7 +211,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
 
   function drawContent(state: TransportState): void {
     const { guidanceShown, routesShown } = session;
-    root.dataset.transportImmersive = String(routesShown || guidanceShown); // hides the app's navigation bar
+    // a style sheet then hides the app's navigation bar
+    root.dataset.transportImmersive = String(routesShown || guidanceShown);
     const allowedAirports = isLimitedToFlight(state)
       ? transportAirportsForFlight(state.item)
       : Object.keys(transportAirports);

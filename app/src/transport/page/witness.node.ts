@@ -16,8 +16,8 @@ const railActionSelector = (...names: string[]) => names.map((name) => `[data-ra
 // ── Map and sheet ──
 
 /**
- * What the sheet or the map shows. A metro route and a mixed route, which uses several means of transport, come from the
- * route planner. The other routes are previews in the cards for buses, taxis and walking.
+ * What the sheet or the map shows. A metro route and a mixed route, which uses several means of transport, come from
+ * the route planner. The other routes are previews in the cards for buses, taxis and walking.
  */
 type ContentKind =
   | 'metro route'
@@ -258,8 +258,8 @@ export function createChoiceMemory() {
       if (key) rememberValue(key, CHOICES[key].valueSetBy(control));
     },
     /**
-     * Returns a description of each choice for which the page now shows another value than the user has chosen. Each one
-     * is returned only once.
+     * Returns a description of each choice for which the page now shows another value than the user has chosen. Each
+     * one is returned only once.
      */
     reportLostChoices(): string[] {
       return [...chosen].flatMap(([key, chosenValue]) => {

@@ -152,7 +152,7 @@ export function createStationLocator(options: StationLocatorOptions) {
   }
 
   /**
-   * Waits for a new position and uses it as the start of the trip. If no good position arrives in time, nothing
+   * Waits for a new position and uses it as the start of the trip. If no usable position arrives in time, nothing
    * changes.
    */
   function renewOrigin(signal: AbortSignal): Promise<void> {

@@ -329,7 +329,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     const hasStationData = metroGuidanceAirports.includes(airport) && currentRuntime()?.centralTransitReady === true;
     if (!hasStationData) {
       render();
-      const canStartAtAnyPlace = originPicker.enabled; // mixed trips need no station data
+      const canStartAtAnyPlace = originPicker.enabled; // for mixed trips, which need no station data
       if (canStartAtAnyPlace) locateIfAllowed();
       return;
     }
@@ -604,7 +604,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       if (newView === shownView) return;
       shownView = newView;
       if (newView !== 'routes') infoDialog?.close();
-      view.detachFooter(); // each view has its own main button
+      view.detachFooter(); // the footer still contains the main button of the previous view
       view.element.dataset.railView = newView;
       render();
     },
