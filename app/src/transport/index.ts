@@ -10,8 +10,8 @@ export type TransportOptions = {
 };
 
 /**
- * Registers small placeholder functions for the transport page, whose code is large. The first call to one of them loads
- * the page and passes the call on to it. If a guidance was saved, the page is loaded at once.
+ * Registers small placeholder functions for the transport page, whose code is large. The first call to one of them
+ * loads the page and passes the call on to it. If a guidance was saved, the page is loaded at once.
  */
 export async function bindTransport(
   navigation: PageContext['navigation'],
@@ -34,7 +34,7 @@ export async function bindTransport(
     try {
       await (pagePromise ??= loadAndBindPage());
     } catch (cause) {
-      if (signal.aborted) return; // the home page was closed
+      if (signal.aborted) return; // the app's home page, which contains the transport page, was closed
       pagePromise = null; // so that the next call loads the page again
       console.error('The transport page was not loaded', cause);
       createNotice().show('交通資訊暫時無法開啟，請稍後再試。');

@@ -55,7 +55,7 @@ export function selectableMethods(icao: string): readonly TransportGuideItem[] {
 
 /**
  * Why the user travels: "to" or "from" the airport as a passenger, or to pick up or drop off another one. The transport
- * page itself only sets "to" and "from".
+ * page only sets "to" and "from". The other two can only come from a choice that was saved with a flight.
  */
 type TravelPurpose = TransportChoice['mode'];
 
@@ -69,16 +69,16 @@ export function categoriesFor(purpose: TravelPurpose): TransportCategory[] {
 }
 
 /**
- * Converts a saved or selected value to a direction. "pickup" and "dropoff" become "to", because these users also travel
- * to the airport.
+ * Converts a saved or selected value to a direction. "pickup" and "dropoff" become "to", because these users also
+ * travel to the airport.
  */
 const toTravelDirection = (value: unknown): TravelDirection => (value === 'from' ? 'from' : 'to');
 
 type FlightItem = JourneyFlightItem | null | undefined;
 
 /**
- * Returns the airports between which the user can choose for a flight: the one in whose schedule the flight is and, if the
- * guide contains it, the one at the other end.
+ * Returns the airports between which the user can choose for a flight: the one in whose schedule the flight is and, if
+ * the guide contains it, the one at the other end.
  */
 export function transportAirportsForFlight(flightItem: FlightItem): string[] {
   const flight = flightItem?.flight;
@@ -128,7 +128,9 @@ export function liveTerminalId(flightItem: FlightItem, icao: string, now = pageN
   return terminal?.id ?? '';
 }
 
-/** Returns the text of the button that opens the transport page. It names the direction if the user follows the flight. */
+/**
+ * Returns the text of the button that opens the transport page. It names the direction if the user follows the flight.
+ */
 function transportButtonText(flightItem: FlightItem): string {
   if (!flightItem || !trackedFlightOf(flightItem)) return '機場交通';
   return transportModeLabels[travelDirectionForFlight(flightItem, flightItem.flight.airport)];
@@ -147,8 +149,8 @@ const findCarPark = (
 ): TransportPlace | undefined => carParksAt(method, terminal).find(({ id }) => id === carParkId);
 
 /**
- * Returns the text with which a map app finds the car park or the boarding point. Empty if the user has not chosen a car
- * park, or if the guide has no text.
+ * Returns the text with which a map app finds the car park or the boarding point. Empty if the user has not chosen a
+ * car park, or if the guide has no text.
  */
 function mapSearchText(method: TransportGuideItem, terminal: string, carParkId = ''): string {
   const hasCarParks = method.places !== undefined;

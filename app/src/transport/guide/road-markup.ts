@@ -23,7 +23,9 @@ import {
 export const ROAD_INFO_DIALOG_ID = 'app-transport-road-info-dialog';
 const MAX_STEPS = 200;
 
-/** A car route, as a future route service would return it. Today no service does, so the app never receives one. */
+/**
+ * A car route with its driving steps. Not used yet: it is meant for a route service that the app does not have today.
+ */
 export type RoadRoute = {
   status: string;
   duration?: number;
@@ -154,8 +156,8 @@ export function roadTransportMarkup(
     `class="primary app-transport-map-start"${airportStop ? '' : ' disabled'}`,
   );
   return [
-    // All choices are in one element, so that their number does not move the text field after them. Otherwise a redraw
-    // could replace the field while the user types.
+    // All choices are in one element, so that the text field after them always has the same position. If a redraw had
+    // to move the field, the field would lose the focus while the user types.
     `<div class="app-road-choices">${choices.join('')}</div>`,
     state.mode === 'from' ? destinationFieldMarkup('輸入地址或地點', destination) : '',
     roadRouteMarkup(route),

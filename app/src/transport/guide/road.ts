@@ -13,7 +13,7 @@ import { airportCentres } from './airport-centres';
 import { externalMapURL } from './controls';
 import type { TransportGuideAirport, TransportGuideItem, TransportTerminal } from './guide-types';
 
-/** Trips by car and taxi: where they stop at the airport, and the link that opens the navigation. */
+/** Trips by car and taxi: where the car stops at the airport, and the link that opens the navigation. */
 
 export type RoadState = Pick<
   TransportState,
@@ -21,8 +21,8 @@ export type RoadState = Pick<
 >;
 
 /**
- * Where a car or taxi stops at the airport, for example at a car park. The trip begins or ends there. `query` is the text
- * with which a map app finds the place.
+ * Where a car or taxi stops at the airport, for example at a car park. The trip begins or ends there. `query` is the
+ * text with which a map app finds the place.
  */
 export type AirportStop = { title: string; location: string; query: string };
 
@@ -35,7 +35,7 @@ export type ParkingAvailability = {
 const PARKING_AGE_LIMITS_MS = { min: -60_000, max: 300_000 };
 const TAXI_STAND = '計程車乘車處';
 const MIN_DESTINATION_LENGTH = 2;
-const CAR_ROUTE_MODE = 'taxi'; // the route service's word for all cars
+const CAR_ROUTE_MODE = 'taxi'; // stands for any car, also the user's own
 
 /** Whether the means of transport is a car or a taxi. */
 export const isRoadTransportId = (id: unknown): boolean => id === 'drive' || id === 'taxi';
@@ -126,8 +126,8 @@ export type RoadRouteTarget = GeoPoint & {
 };
 
 /**
- * Returns what identifies a car route: the airport's position, and the destination with its name. Not used yet. For
- * trips from the airport, the destination lies elsewhere, and only its typed name is known.
+ * Returns the data with which a car route could be requested from a route service. Not used yet. The position is always
+ * the airport's. For trips from the airport, only the name of the destination is known, not its position.
  */
 export function roadRouteTarget(state: RoadState, method: TransportGuideItem): RoadRouteTarget | null {
   const airportPosition = airportCentres[state.airport];

@@ -144,11 +144,14 @@ function draftAfterPick(draft: TransportState, kind: PickKind, value: string): T
 
 type ApplyDraft = (draft: TransportState) => void;
 type OpenDialog = {
-  /** The choices that the user has made in the dialog. They are only applied when the dialog closes. */
+  /**
+   * The choices as the user has changed them in the dialog. They are applied when the user confirms them, and discarded
+   * if the user closes the dialog without confirming.
+   */
   draft: TransportState;
   selectableAirports: string[];
   applyDraft: ApplyDraft;
-  /** Whether the first choice is applied at once. */
+  /** Whether the dialog closes and applies the draft as soon as the user has picked one option. */
   closesOnPick: boolean;
   isConfirmed: boolean;
   /** The element that had the focus before the dialog was opened. */

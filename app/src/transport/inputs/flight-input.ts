@@ -57,7 +57,10 @@ function resultMarkup({ flight }: JourneyFlightItem, index: number, { code, date
 
 export type FlightInput = ReturnType<typeof createFlightInput>;
 
-/** Creates the two input tabs of the page. One of them contains the flight search, which covers all four airports. */
+/**
+ * Creates the page's two input tabs. In one, the user searches for a flight at all four airports. In the other, the
+ * user chooses the airport.
+ */
 export function createFlightInput(
   page: HTMLElement,
   { getState, render, onChoose, onModeChange, onInvalidate }: FlightInputOptions,
@@ -168,7 +171,9 @@ export function createFlightInput(
       onModeChange(state.inputMode, mode);
       state.inputMode = mode;
     }
-    render(); // also if the tab was already selected, because its content may be hidden
+    // Also needed if the tab was already selected. The click has shown the tab's content, but the flight search must
+    // stay hidden while a flight is chosen.
+    render();
   }
 
   function onResultClick(event: MouseEvent): void {

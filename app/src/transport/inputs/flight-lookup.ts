@@ -21,7 +21,7 @@ const EXPECTED_FIELDS = {
   boarding_eligible: false,
 };
 const LOOKUP_STATUSES: readonly unknown[] = ['matches', 'no_match', 'date_not_in_snapshot', 'source_unavailable'];
-/** Times at which the flight departs or arrives. */
+/** Fields of a flight that contain a time of its departure or arrival. */
 const EVENT_TIME_FIELDS = ['scheduled', 'estimated', 'actual', 'source_actual', 'destination_scheduled_arrival'];
 
 /** A flight number, as `normalizeFlightCode` returns it, and a day. */

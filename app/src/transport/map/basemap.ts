@@ -15,8 +15,8 @@ const MARGIN_PX = { left: 30, right: 40, belowControls: 24, aboveSheet: 24 };
 /** Height of the controls at the top of the map before the page has measured them. */
 const DEFAULT_CONTROLS_PX = 100;
 /**
- * When the map shows the whole route, it keeps as much space free at its bottom as the sheet covers, but at least
- * 330 px (on a small map, 48 % of its height) and at most 62 % of its height.
+ * Space that is kept free at the bottom of the map when it shows the whole route: as much as the sheet covers, within
+ * two limits. The lower limit is 330 px or 48 % of the map's height, whichever is less. The upper limit is 62 %.
  */
 const SHEET_SPACE = { minShare: 0.48, minPx: 330, maxShare: 0.62 };
 /**
@@ -121,8 +121,8 @@ export function createTransportBasemap(
   let isFollowing = false;
   let isZoomInPending = false; // zoom in on the followed user when their next position is shown
   /**
-   * Whether the map, while it has no airport and follows no user, still shows Taiwan. False after it has moved to the
-   * user's first position, or after the user has moved it.
+   * Whether the map still has its first view, which shows all of Taiwan. False after the user has moved the map, or
+   * after it has moved to their first position. Only used while no airport is chosen.
    */
   let isAtStartView = true;
   let userFix: PositionFix | undefined;
@@ -221,7 +221,10 @@ export function createTransportBasemap(
         .addTo(route);
   }
 
-  /** Draws the route. Resets the view only if it is another route, so that the user can move the map meanwhile. */
+  /**
+   * Draws the route. If the route has changed, moves the map to it or to the followed user. Otherwise the view stays
+   * where the user has moved it.
+   */
   function update(next: TransportMapUpdate): void {
     const { sections, stops } = next;
     airport = next.airport;
@@ -279,8 +282,8 @@ export function createTransportBasemap(
   }
 
   /**
-   * Zooms in or out. If the map follows the user, their position stays at the same point of the screen. Otherwise the
-   * centre of the map's visible part stays there.
+   * Zooms in or out around a point that keeps its place on the screen. This is the position of the user if the map
+   * follows them, otherwise the centre of the map's visible part.
    */
   function zoomBy(levels: number): void {
     const { top, bottom } = getVisibleRange();
@@ -321,7 +324,7 @@ export function createTransportBasemap(
   }
 
   function limitZoomToTaiwan(): void {
-    map.setMinZoom(ZOOM.min); // getBoundsZoom never returns less than the minimum zoom
+    map.setMinZoom(ZOOM.min); // reset it first, because getBoundsZoom never returns less than the minimum zoom
     map.setMinZoom(Math.max(ZOOM.min, map.getBoundsZoom(taiwan)));
   }
 

@@ -8,7 +8,8 @@ export type ZoomAction = 'in' | 'out' | 'fit';
 export function createDrawingView(canvas: HTMLElement, host: HTMLElement, signal: AbortSignal) {
   let view = { x: 0, y: 0, zoom: 1 };
   /**
-   * The pointer that moves the drawing. `clientX`, `clientY`, `x` and `y`: where the pointer and the view were first.
+   * The pointer that drags the drawing. `clientX` and `clientY` are its position when the drag began, `x` and `y` the
+   * offset of the view at that moment.
    */
   let pan: { pointer: number; clientX: number; clientY: number; x: number; y: number } | undefined;
 

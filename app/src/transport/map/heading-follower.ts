@@ -5,7 +5,7 @@ import { type PluginEvents, registerPlugin } from '../../runtime/native/native-b
 const MAX_READING_AGE_MS = 2500;
 
 export type AppHeadingPlugin = PluginEvents<{ heading: CompassReading }> & {
-  /** Tells the device where it is. It needs this to calculate true north from magnetic north. */
+  /** Tells the device its position, with which the device calculates true north from magnetic north. */
   reference(position: PositionFix['coords'] & { timestamp: number }): Promise<unknown>;
   setEnabled(options: { enabled: boolean }): Promise<unknown>;
 };
@@ -64,7 +64,10 @@ export function createHeadingFollower({
   }
 
   return {
-    /** Call this when the user's position or the visibility of the map changes. `fix` is null if it is unknown. */
+    /**
+     * Call this when the user's position or the visibility of the map changes. `fix` is the position, or null if it is
+     * unknown.
+     */
     sync(fix: PositionFix | null | undefined): void {
       const isCompassNeeded = !disposed && isPositionFixUsable(fix, now()) && isActive();
       if (fix && isCompassNeeded) native.reference({ ...fix.coords, timestamp: fix.timestamp }).catch(ignoreError);

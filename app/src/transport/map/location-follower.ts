@@ -16,7 +16,7 @@ const NOT_PRECISE_TEXT = '地圖定位需要精確位置，請在 Android 設定
 export type FollowerReport = {
   /** Whether the map follows the user. */
   following: boolean;
-  /** Why the map has no position of the user yet. Empty if it has one or needs none. */
+  /** Why the map does not show the user's position yet. Empty if it shows the position or does not need it. */
   status: string;
   /** Whether location is switched off, so that the map must remove the user's position. */
   isLocationOff: boolean;

@@ -64,6 +64,6 @@ export type TransportRouteMap = {
    * road route.
    */
   context?(key: string): void;
-  /** Makes the native map show the current content of the page. */
+  /** Sends the page's current content to the native app, which draws the whole page and not only the map. */
   sync?(): void;
 };

@@ -62,7 +62,7 @@ export function createTransportRouteMap(
   let shouldZoomInOnceLoaded = false; // the basemap must zoom in on the user as soon as it is loaded
   let mapNote = NO_AIRPORT_TEXT;
   let isPositionNoteAllowed = false; // only after the user has pressed the location button
-  let positionNote = ''; // why the map has no position
+  let positionNote = ''; // why the map does not show the user's position
   let isFollowing = false;
 
   const isActive = () =>
@@ -89,7 +89,10 @@ export function createTransportRouteMap(
     showNote();
   }
 
-  /** Removes the note about the missing position, and shows no new one until the user presses the location button. */
+  /**
+   * Removes the note about the user's missing position. A new one is only shown after the user has pressed the location
+   * button.
+   */
   function dismissPositionNote(): void {
     isPositionNoteAllowed = false;
     setPositionNote('');
@@ -120,7 +123,10 @@ export function createTransportRouteMap(
     positionExpiryTimer = setTimeout(onPositionExpired, Math.max(0, fix.timestamp + FIX_AGE_MS.max - Date.now()));
   }
 
-  /** Returns why the map has no position: the error of the location service or, without one, the given `status`. */
+  /**
+   * Returns why the map does not show the user's position. If location is off because of an error, this is that error,
+   * otherwise the given `status`.
+   */
   function describeLocationProblem(status: string): string {
     const { enabled, error } = currentRuntime()?.location?.state ?? {};
     return enabled || !error ? status : error;
@@ -172,7 +178,7 @@ export function createTransportRouteMap(
     isBasemapLoading = false;
   }
 
-  /** Replaces the drawing with the street map. */
+  /** Shows the street map instead of the simple drawing, which was shown while the street map was loading. */
   function showBasemap(createBasemap: typeof createTransportBasemap): void {
     basemap = createBasemap(basemapElement, {
       tiles,
@@ -215,7 +221,8 @@ export function createTransportRouteMap(
     const contentKey = contentKeyOf(next);
     if (contentKey === drawnContentKey) return;
     drawnContentKey = contentKey;
-    // The note was shown for the previous trip. It is only kept while the user still waits for their position.
+    // The note about the user's missing position belongs to the previous trip. Keep it only if the user still wants the
+    // map to follow them.
     if (!isFollowing) dismissPositionNote();
     drawing.zoom('fit');
     redraw();

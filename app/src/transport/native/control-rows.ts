@@ -3,7 +3,10 @@ import { svgShapePaths } from './pictures';
 import { ariaLabelOf, jsonIn, type RowReader, type StyleFallbacks, textIn, textOf } from './reading';
 import type { NativeRowStyle, NativeTransportRow } from './records';
 
-/** Creates the rows for buttons, selects and input fields on the native page. */
+/**
+ * On Android, the native app draws the transport page as a list of rows. This file creates the rows for buttons,
+ * selects and input fields.
+ */
 
 const NON_LABEL_SELECTOR =
   'select, option, optgroup, input, textarea, button, svg, [aria-hidden="true"], .app-select-control, .app-transport-time-field';
@@ -25,7 +28,7 @@ function trailingIconOf(icons: Element[]): string {
   return icons.at(-1)!.querySelector('path')?.getAttribute('d') ?? '';
 }
 
-/** Whether the button counts down the seconds until the user may plan again. */
+/** Whether the plan button is disabled and counts down the seconds until the server accepts the next request. */
 export const isWaitingToRetry = (button: Element): boolean => button.matches('[data-journey-waiting="true"]');
 
 export function choiceRowOf(element: Element, { idOf, styleOf }: RowReader): NativeTransportRow {
@@ -101,7 +104,7 @@ function pickerTypeOf(control: Element): 'date' | 'time' | undefined {
   return undefined;
 }
 
-/** Returns the button that the web page shows instead of the control, to open its menu or calendar. */
+/** Returns the button that the web page shows in place of the control. It opens the control's menu or calendar. */
 function findTriggerButton(control: Element): Element | null {
   const menuButton = control.closest('.app-select-control')?.querySelector('.app-select-trigger');
   if (menuButton) return menuButton;
@@ -110,7 +113,7 @@ function findTriggerButton(control: Element): Element | null {
   return hasPickerButton ? nextElement : null;
 }
 
-/** Returns the style in which the user sees the control. */
+/** Returns the style of the control or, if the web page shows a button in its place, the style of that button. */
 function controlStyleOf(control: Element, { styleOf }: RowReader): NativeRowStyle {
   const visibleControl = findTriggerButton(control) ?? control;
   const style = styleOf(visibleControl, { fontSize: control.matches('input[type="search"]') ? 16 : 14 });

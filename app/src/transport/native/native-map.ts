@@ -51,8 +51,8 @@ const PAGE_EVENTS = [
   'airport-transport-context-change',
 ];
 
-// The native page stays open when the web page is reloaded. With this id and the number of the message, it can ignore
-// messages that arrive too late.
+// The native page stays open when the web page is reloaded. With this id and the number of the message, the native app
+// can ignore messages that arrive too late.
 const pageLoadId = crypto.randomUUID?.() ?? `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`;
 let sequence = 0;
 let nativePageCount = 0;
@@ -109,7 +109,7 @@ export function createNativeTransportMap(
 
   /** Returns what the native page must show: the current content of the web page. */
   function readPageContent(): Omit<NativeTransportPage, keyof DocumentStamp> {
-    controls.forgetElements(); // the reader registers the controls that the page has now
+    controls.forgetElements(); // the reader below registers the page's current controls again
     const reader = createRowReader(controls);
     const viewKey = [tripKey, ...VIEW_ATTRIBUTES.map((name) => page.getAttribute(name) ?? '')].join('|');
     return {
@@ -137,8 +137,8 @@ export function createNativeTransportMap(
       const answer = await api.renderTransportPage({ ...content, ...nextDocumentStamp() });
       const wasRefused = answer?.presented === false;
       if (wasRefused && isActive()) {
-        // Send the page again until the native app accepts it. Wait for the next frame, because the app may refuse it
-        // many times in a row.
+        // The native app does not show the page yet, so send the page again until it does. Wait for the next frame each
+        // time, because an endless series of messages without a pause would block the web page.
         lastSentJson = undefined;
         requestAnimationFrame(sync);
       }

@@ -3,8 +3,8 @@ import type { NativeRowStyle, NativeTransportRow } from './records';
 export type StyleFallbacks = Partial<Omit<NativeRowStyle, 'color' | 'background' | 'borderColor' | 'textAlign'>>;
 
 /**
- * Converts the elements of the page to rows of the native page. Create a new reader each time, because it stores the
- * elements' styles.
+ * Converts the elements of the page to rows of the native page. Create a new reader for each update of the native page,
+ * because a reader keeps the styles that it has read.
  */
 export type RowReader = {
   rowsOf(element: Element | null | undefined): NativeTransportRow[];

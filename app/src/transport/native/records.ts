@@ -36,7 +36,9 @@ export type NativeTransportMapState = {
   following: boolean;
   /** Identifies the trip that the page shows. */
   context: string;
-  /** Phase of the guidance. Empty if there is none. */
+  /**
+   * Phase of the guidance, for example "approach" on the way to the first station. Empty while there is no guidance.
+   */
   phase: string;
   /** Whether the user is asked to choose a point on the map. Left out while the map shows a planned trip. */
   selectingPoint?: boolean;
@@ -56,7 +58,7 @@ export type NativeTransportPage = DocumentStamp & {
   rows: NativeTransportRow[];
   modal: NativeTransportModal | null;
   map: NativeTransportMapState;
-  /** Tells the native page to fill the screen. Always true. */
+  /** Whether the native page fills the whole screen. Always true, but the format of the message requires the field. */
   immersive: true;
   /** Changes when the web page shows another trip, or another view: the fields, the routes or the guidance. */
   stage: string;

@@ -19,13 +19,16 @@ const MIRRORED_DIALOGS = [
   'app-transport-route-info-dialog',
   'app-transport-road-info-dialog',
 ];
-/** The web page hides its station card by a style while it shows routes. */
+/**
+ * Parts of the web page that the user can't see. The station card has no `hidden` attribute: a style sheet hides it
+ * while the page shows routes.
+ */
 const HIDDEN_PARTS = '[hidden], .app-rail-planner[data-rail-view="routes"] .app-rail-station-card';
 const CHOICE_GROUP_TYPES = ['tabs', 'chips', 'routes', 'parkingPills'];
 
 /**
- * Creates a reader, which converts elements of the page to rows. It stores the styles of the elements, so create a new
- * one each time.
+ * Creates a reader, which converts elements of the page to rows. Create a new one for each update of the native page,
+ * because a reader keeps the styles that it has read.
  */
 export function createRowReader({ idOf }: Pick<ControlRegistry, 'idOf'>): RowReader {
   const styles = new Map<Element, CSSStyleDeclaration>();

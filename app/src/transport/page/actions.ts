@@ -20,8 +20,8 @@ export type PageActions = ReturnType<typeof createPageActions>;
 export function createPageActions({ elements, session, parts }: PageContext, view: PageView, choices: PageChoices) {
   const { showError, clearMessages } = elements;
   /**
-   * Calls `openTarget`, and shows `errorText` if it fails. `openTarget` receives a function that returns whether the
-   * transport page has stayed open since the click.
+   * Opens a link with `openTarget`, and shows `errorText` if this fails. `openTarget` can call `isPageStillOpen` to
+   * check that the user has not closed the transport page since the click.
    */
   async function openLink(
     errorText: string,
@@ -38,7 +38,7 @@ export function createPageActions({ elements, session, parts }: PageContext, vie
       console.warn(errorText, cause);
       if (isPageStillOpen()) showError(errorText);
     }
-    // If the user has reopened the page meanwhile, the flag may belong to another link.
+    // If the user has closed and reopened the page since the click, the flag may belong to another link.
     if (isPageStillOpen()) session.isLinkOpening = false;
   }
 

@@ -14,7 +14,8 @@ const UNMEASURED_OFFSETS: Record<SheetSnap, string> = {
 
 const MAX_TAP_PX = 5; // a shorter movement counts as a tap
 const MIN_DRAG_PX = 8;
-const MAX_ROUNDING_ERROR_PX = 2; // the browser rounds the widths that it reports
+/** An element scrolls to the side only if its content is wider by more than this, because browsers round widths. */
+const MAX_ROUNDING_ERROR_PX = 2;
 const MIN_VERTICAL_RATIO = 1.2; // of vertical to horizontal movement, so that swipes to the side are ignored
 const FLING = { maxPauseMs: 120, maxPxPerMs: 2, projectionMs: 180 };
 
@@ -35,9 +36,9 @@ function nearestSnap(offset: number, offsets: Offsets): SheetSnap {
 }
 
 /**
- * Returns the position to which the sheet moves after a drag. This is usually the nearest one. But a drag down never
- * ends at "expanded", and a drag up never at "peek". If the sheet was there before, it moves one step away, to
- * "half". Otherwise it returns to its previous position.
+ * Returns the position to which the sheet moves after a drag, usually the nearest one. But even a short drag down from
+ * "expanded", or up from "peek", moves the sheet to "half". If the finger turned back at the end, so that the nearest
+ * position lies against the direction of the drag, the sheet returns to its previous position.
  */
 function snapAfterDrag(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: number): SheetSnap {
   const isDraggedDown = draggedDownPx > MIN_DRAG_PX;
@@ -48,8 +49,8 @@ function snapAfterDrag(nearest: SheetSnap, previous: SheetSnap, draggedDownPx: n
 }
 
 /**
- * Returns what the user wants to move by dragging the content. Undecided as long as the finger has hardly moved, or mainly
- * to the side.
+ * Returns what the user wants to move by dragging the content. Undecided as long as the finger has hardly moved, or
+ * mainly to the side.
  */
 function targetOfContentDrag(rightPx: number, downPx: number, snap: SheetSnap): 'undecided' | 'sheet' | 'content' {
   const isVertical = Math.abs(downPx) >= Math.max(MIN_DRAG_PX, MIN_VERTICAL_RATIO * Math.abs(rightPx));
@@ -149,7 +150,10 @@ export function createBottomSheet({
     onSnap?.(snap);
   }
 
-  /** Adapts the sheet to a new size. During a drag, this would move the sheet away from the finger. */
+  /**
+   * Adapts the sheet to a new size of the page. Does nothing during a drag, because the sheet would jump away from the
+   * finger.
+   */
   function refresh(): void {
     if (signal.aborted || drag) return;
     measure();
@@ -169,7 +173,7 @@ export function createBottomSheet({
       isMovingSheet: startsOnHandle,
       hasMoved: false,
     };
-    ignoreNextClick = false; // may still be set after a drag by touch, because browsers then send no click
+    ignoreNextClick = false; // still true if the previous drag was by touch, because browsers then send no click
     if (startsOnHandle) setDragging(true);
   }
 

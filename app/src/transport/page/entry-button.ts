@@ -1,6 +1,6 @@
 /**
- * If the click is on a button that opens the transport page, returns the button and hides the click from other
- * listeners. Otherwise returns null, also for the button on a flight's detail page, which the journeys module handles.
+ * Returns the clicked button if it opens the transport page, and hides the click from other listeners. Returns null for
+ * all other clicks. The button on a flight's detail page does not count, because the journeys module handles it.
  */
 export function claimTransportButtonClick(event: MouseEvent): HTMLButtonElement | null {
   const button = (event.target as Element).closest?.<HTMLButtonElement>('[data-j-action="transport"]');

@@ -12,7 +12,10 @@ const MAIN_ACTIONS = [
   '.app-guidance > .app-transport-actions > [data-mixed-action="next"]',
 ].join();
 
-/** `originalPlace` is a comment in the content. It marks where the button must return. */
+/**
+ * While the footer is shown, it contains the main button of `content`. `originalPlace` is a comment node in `content`
+ * that marks where to put the button back.
+ */
 type Footer = { element: HTMLElement; content: Element; mainButton: Element; originalPlace: Comment };
 
 let footer: Footer | undefined;
@@ -50,8 +53,8 @@ export function attachTransportFooter(
 }
 
 /**
- * Returns the footer if its button comes from `area`. If the content that contained the button has been removed from
- * the page, this can no longer be checked, so a footer inside `area` counts, too.
+ * Returns the footer if its button belongs to `area`: if `area` contains the content from which the button was taken
+ * or, after that content has been removed from the page, the footer itself.
  */
 function findFooter(area: Element): Footer | undefined {
   const isInArea = footer !== undefined && (area.contains(footer.content) || area.contains(footer.element));

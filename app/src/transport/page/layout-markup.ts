@@ -45,8 +45,8 @@ function flightIdentityMarkup(flight: JourneyFlight): string {
 }
 
 /**
- * Returns the name of the place at the other end of the flight. Each source of schedules fills different fields. They are
- * tried in order, the best names first.
+ * Returns the name of the place at the other end of the flight. Each source of schedules fills different fields. They
+ * are tried in order, the best names first.
  */
 const otherPlaceName = (flight: JourneyFlight): string =>
   flight.route_place?.city ||

@@ -87,7 +87,7 @@ export function createTransportLayout(options: LayoutOptions) {
   sheet.append(handle, pinned, scroll);
   content.append(map, sheet);
 
-  /** Returns how far the texts above the map reach down, in pixels. */
+  /** Returns how many pixels at the top of the map are covered by texts. The map shows its route below them. */
   function measureMapHeading(): number {
     const headings = [...map.querySelectorAll<HTMLElement>(MAP_HEADING_SELECTOR)];
     return Math.max(0, ...headings.map(({ offsetTop, offsetHeight }) => offsetTop + offsetHeight));
@@ -164,7 +164,8 @@ export function createTransportLayout(options: LayoutOptions) {
   function updateDataAttributes(state: TransportState, view: LayoutView): void {
     const { guidanceVisible, routePreviewVisible, guidancePhase = '' } = view;
     Object.assign(page.dataset, {
-      transportImmersive: guidanceVisible || routePreviewVisible, // they replace the input fields
+      // The page is called immersive while the guidance or the routes are shown instead of the input fields.
+      transportImmersive: guidanceVisible || routePreviewVisible,
       transportGuidance: guidanceVisible,
       transportGuidancePhase: guidanceVisible ? guidancePhase : '',
       transportAwaitingFlight: awaitsFlight(state),

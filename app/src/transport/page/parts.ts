@@ -8,8 +8,8 @@ import type { TransportRouteMap } from '../map/map-types';
 import type { ChosenJourney, MixedTripPlanner, MixedTripPlannerHost } from '../planner/planner-types';
 
 /**
- * Interfaces of the parts of which the transport page consists, such as the guidance and the cards. There are two kinds of
- * guidance: for rail trips, which only use the metro, and for mixed trips, which use several means of transport.
+ * Interfaces of the parts of which the transport page consists, such as the guidance and the cards. There are two kinds
+ * of guidance: for rail trips, which only use the metro, and for mixed trips, which use several means of transport.
  */
 
 type Guidance = {
@@ -98,8 +98,8 @@ export type TransportPartFactories = {
 export type PageGuidance = ReturnType<typeof createPageGuidance>;
 
 /**
- * Combines the rail guidance and the mixed guidance in one object, for code that works with both. At most one of them
- * is active, and receives the calls.
+ * Combines the rail guidance and the mixed guidance in one object, for code that works with both. Calls go to the mixed
+ * guidance while it is active, otherwise to the rail guidance.
  */
 export function createPageGuidance(
   railGuidance: RailGuidance | undefined,

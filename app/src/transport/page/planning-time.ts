@@ -15,19 +15,20 @@ export const BUFFER_LABELS = new Map([
 ]);
 const DEFAULT_BUFFER_MINUTES = { to: 180, from: 60 };
 const MINUTE_MS = 60_000;
-const MAX_NOW_DIFFERENCE_MS = 900_000; // the current departures only help for trips within this time
-const MAX_FLIGHT_DELAY_MS = 6 * 3_600_000; // a flight counts as delayed for this long after its time has passed
+/** The current departures only apply to trips whose planned time is at most this long before or after now. */
+const MAX_NOW_DIFFERENCE_MS = 900_000;
+const MAX_FLIGHT_DELAY_MS = 6 * 3_600_000; // a flight is assumed to be late at most this long after its time
 
 export type PlanningTime = {
   date: string;
   clock: string;
   /** Whether the trip starts now, because neither the user nor a flight has set another time. */
   isNow: boolean;
-  /** The date and clock time in epoch ms. */
+  /** When the trip starts or ends, depending on `timeMode`. In epoch ms. */
   at: number;
   timeMode: 'depart' | 'arrive';
   bufferMinutes: number;
-  /** Whether the trip is so far from now that the current departures are no help. */
+  /** Whether the trip is too far from now for the current departures. Its routes are then shown without times. */
   referenceOnly: boolean;
   note: string;
 };
@@ -42,8 +43,9 @@ function bufferMinutesOf(state: PlanningState): number {
 }
 
 /**
- * Returns when the trip must end before the flight, or begin after it. The buffer time lies between trip and flight.
- * Undefined if there is no flight, or if its time is unknown.
+ * Returns the planned time of the trip according to its flight. Trips to the airport end before the flight, trips from
+ * the airport start after it. The buffer time lies in between. Undefined if there is no flight, or if its time is
+ * unknown.
  */
 function timeBasedOnFlight(
   { item, mode: direction }: PlanningState,

@@ -35,7 +35,10 @@ const copyFlightData = ({ flight, fetched_at, verified, payloadStatus }: Journey
   payloadStatus,
 });
 
-/** If the new schedule does not name the terminal, or is too old, the page keeps the current one. */
+/**
+ * Keeps the terminal that the user has chosen. Otherwise returns the one in the new schedule, if that is recent and
+ * names a terminal.
+ */
 const terminalAfterUpdate = ({ manualTerminal, terminal, airport }: TransportState, item: JourneyFlightItem): string =>
   manualTerminal ? terminal : liveTerminalId(item, airport) || terminal;
 
@@ -91,7 +94,8 @@ export function installRuntimeMembers(
     const { state } = session;
     if (!state) return null;
     const { item: flightItem, ...choices } = pickChoices(state);
-    // `TransportState` explains `homeEntry` and `journeyEntry`. Like `fromDetail`, they tell where the page was opened.
+    // `homeEntry`, `journeyEntry` and `fromDetail` all tell from which page the transport page was opened. The format
+    // of the saved state requires all three.
     const { inputMode, homeEntry, journeyEntry } = state;
     const fromDetail = isOpenedFromFlight(state);
     const flightFromSearch = fromDetail ? null : flightItem;
@@ -118,7 +122,10 @@ export function installRuntimeMembers(
     return flightWithSavedChoices ?? copyFlightData(detail);
   }
 
-  /** Returns the flight that the user had found with the flight search. Null if the app no longer supports it. */
+  /**
+   * Returns the flight that the user had found with the flight search. Null if there is none, if it is a cargo flight,
+   * or if the transport guide does not contain its airport.
+   */
   function flightFromSavedSearch(savedFlight: OpeningOptions['lookupFlight']): JourneyFlightItem | null {
     if (!savedFlight?.flight) return null;
     const isUsable = findGuideAirport(savedFlight.flight.airport) && !isCargoFlight(savedFlight.flight);
@@ -135,7 +142,8 @@ export function installRuntimeMembers(
     const { state } = session;
     if (!state?.item || !isSameFlight(state.item, item)) return;
     if (isCargoFlight(item.flight)) {
-      navigation.closeContextPage(); // the transport page is only for passengers
+      // The new data shows that this is a cargo flight, but the page is only for passengers.
+      navigation.closeContextPage();
       return;
     }
     state.item = item;
@@ -184,7 +192,7 @@ export function installRuntimeMembers(
   function onAccountChange(event: Event): void {
     const { isInitialUser } = readUserChange(event);
     if (isInitialUser) return;
-    parts.mixedGuidance?.close(); // the rail guidance handles this event itself
+    parts.mixedGuidance?.close(); // the rail guidance listens to this event and closes itself
     parts.planner.clear();
     forgetGuidance();
   }

@@ -63,7 +63,10 @@ function drawTerminalSelect({ selects, terminalLabel, terminalStatus }: PageElem
   setHidden(terminalStatus, !warning || awaitsFlight(state));
 }
 
-/** Draws the select for car parks. It is not shown for trips by car, because their details have a list of car parks. */
+/**
+ * Draws the select for car parks. Today it is always hidden: only trips by car have car parks, and their details
+ * already contain a list of them.
+ */
 function drawCarParkSelect({ selects, carParkLabel }: PageElements, state: TransportState): void {
   const method = chosenMethod(state);
   const hasCarParks = method?.places !== undefined;

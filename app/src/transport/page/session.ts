@@ -40,8 +40,8 @@ const createVisit = (state: TransportState | null) => ({
 });
 
 /**
- * Creates the data that the page keeps between redraws. The fields from `createVisit` are reset when the page is closed,
- * the others are not.
+ * Creates the data that the page keeps between redraws. The fields from `createVisit` are reset when the page is
+ * closed, the others are not.
  */
 export const createPageSession = () => ({
   ...createVisit(null),

@@ -52,8 +52,8 @@ export type TripChoices = TimeInputs & {
 
 export type TransportState = TripChoices & {
   /**
-   * Whether the page was first opened from a flight's detail page. Stays true when the page is restored. This is only
-   * written to the saved state. The page itself reads `homeEntry`.
+   * Whether the page was first opened from a flight's detail page, even if it has been restored since. The app saves
+   * this, but only uses `homeEntry`.
    */
   journeyEntry: boolean;
   /** False if the page was opened from a flight's detail page, true if it was opened from any other page. */
@@ -66,8 +66,8 @@ export type TransportState = TripChoices & {
 };
 
 /**
- * The state of the transport page as it is saved when the user leaves the app's home page for an airport's 3D page. It is
- * restored when the user returns.
+ * The state of the transport page as it is saved when the user leaves the app's home page for an airport's 3D page. It
+ * is restored when the user returns.
  */
 export type TransportCapture = Omit<TripChoices, 'item'> &
   Pick<TransportState, 'inputMode' | 'homeEntry' | 'journeyEntry'> & {
@@ -79,7 +79,10 @@ export type TransportCapture = Omit<TripChoices, 'item'> &
     lookupFlight: Pick<JourneyFlightItem, 'flight' | 'fetched_at' | 'verified' | 'payloadStatus'> | null;
     overviewScroll: number;
     scroll: number;
-    /** Whether the page was opened from a flight's detail page. */
+    /**
+     * The opposite of `homeEntry`: whether the page was opened from a flight's detail page. If so, the flight is
+     * restored from that page.
+     */
     fromDetail: boolean;
   };
 
@@ -147,7 +150,10 @@ const CHOICE_KEYS = [
   ...(['entry', 'place', 'drivePurpose', 'roadDestination'] as const),
 ] as const;
 
-/** Copies the fields `keys` of an object. Undefined fields are copied, too. */
+/**
+ * Copies the fields `keys` of an object. Undefined fields are copied, too, so that they replace old values when the
+ * copy is assigned to the page's state.
+ */
 const pickFields = <Source, Key extends keyof Source>(source: Source, keys: readonly Key[]) =>
   Object.fromEntries(keys.map((key) => [key, source[key]])) as Pick<Source, Key>;
 
@@ -164,7 +170,10 @@ function isChoiceStillOffered(choice: TransportChoice): boolean {
   return !hasRemovedTerminal && !hasRemovedCarPark;
 }
 
-/** If the saved terminal comes from the schedule, the one in the current schedule replaces it. */
+/**
+ * Returns the terminal of the saved choice. If the user had not chosen it, but the flight schedule had named it, the
+ * terminal in the latest schedule replaces it.
+ */
 function terminalFromChoice(
   { airport, terminal, terminalAnnounced: isFromSchedule }: TransportChoice,
   flightItem: JourneyFlightItem | null,
@@ -199,7 +208,10 @@ function restoreAirport(options: OpeningOptions, defaults: TripChoices, airports
   return isOffered ? airport : defaults.airport;
 }
 
-/** A terminal that the user has chosen is kept. Otherwise, the one in the current schedule is used. */
+/**
+ * Keeps the terminal that the user has chosen. Otherwise uses the one in the latest flight schedule, which may differ
+ * from the saved one.
+ */
 function restoreTerminal(
   options: OpeningOptions,
   flightItem: JourneyFlightItem | null,
@@ -256,8 +268,8 @@ function restoreChoices(
 }
 
 /**
- * Creates the state for an opened page. `options` contains the choices if the page is restored. Otherwise, the choices
- * are those that the user saved with the flight.
+ * Creates the state for an opened page. `options` contains earlier choices, for example when the user returns from an
+ * airport's 3D page. If it is null, the choices that the user saved with the flight are used.
  */
 export function createOpeningState(
   flightItem: JourneyFlightItem | null,
@@ -277,7 +289,7 @@ export function createOpeningState(
     homeEntry: !openedFromFlight,
     journeyEntry: openedFromFlight || options?.journeyEntry === true,
     restoreGuidance: options?.guidanceVisible === true,
-    signature: '', // set when the flight's data is updated for the first time
+    signature: '', // empty, so that the first update of the flight's data always redraws the page
   };
 }
 

@@ -45,7 +45,7 @@ function createPlannerCallbacks(
     view.render(0);
   }
 
-  /** Shows the planned route on the map. For this, the route of the bus or road card must be removed. */
+  /** Makes the map show the planned route again, by removing the bus or road route that is shown in its place. */
   function showPlanOnMap(): void {
     parts.busCard?.removeRoute();
     parts.roadCard?.removeRoute();
@@ -111,7 +111,10 @@ function loadJourneyCapabilities(onLoad: (capabilities: JourneyCapabilities) => 
   });
 }
 
-/** Creates the guidance for rail trips and the one for mixed trips. */
+/**
+ * Creates the two parts that guide the user on the way: one for rail trips, which only use the metro, and one for mixed
+ * trips, which use several means of transport.
+ */
 function createGuidances(
   { session, parts, elements }: PageContext,
   options: TransportPageOptions,

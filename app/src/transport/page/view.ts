@@ -43,7 +43,8 @@ const DETAIL_BUTTON = '#app-flight-detail-content [data-j-action="transport"]';
 function createPlannerContext(state: TransportState): RailPlannerContext {
   const { airport, terminal, mode, item: flightItem } = state;
   const { date, clock, isNow, timeMode, referenceOnly } = resolvePlanningTime(state);
-  // The planner discards its routes when the time in its context changes. So the current time is left out.
+  // The planner discards its routes when the time in its context changes. The current time is left out, because it
+  // changes every minute.
   const chosenTime = isNow ? {} : { travelDate: date, travelTime: clock };
   return {
     airport,
@@ -59,7 +60,7 @@ function createPlannerContext(state: TransportState): RailPlannerContext {
     immediateDeparture: isNow,
     referenceOnly,
     simplifyStations: hasAirportTabs(state),
-    mapFirst: true, // always, because this page has a map
+    mapFirst: true, // has no effect, because it is always true
   };
 }
 
@@ -127,7 +128,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     state.restoreGuidance = false; // only restore it once
     session.guidanceShown = true;
     session.lastStateWithGuidance = { ...state };
-    const resumeAfterRender = () => guidance.resume(); // later, because resuming draws the page again
+    // Resuming draws the page, so it has to wait until the current drawing is finished.
+    const resumeAfterRender = () => guidance.resume();
     queueMicrotask(resumeAfterRender);
   }
 
@@ -138,16 +140,14 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   }
 
   /**
-   * Whether the sheet shows routes instead of the input fields. Planned routes stay until the user changes the trip. The
-   * details for cars and taxis count as routes.
+   * Whether the sheet shows routes instead of the input fields. Planned routes stay until the user changes the trip.
+   * The details for cars and taxis count as routes.
    */
   function shouldShowRoutes(state: TransportState): boolean {
     const { planner } = parts;
     if (awaitsFlight(state)) return false;
-    if (isRoadTransportId(state.entry)) {
-      const isNothingElseShown = !session.guidanceShown; // cars and taxis have no input fields
-      return session.routesShown || isNothingElseShown;
-    }
+    // Cars and taxis have no input fields, so the sheet shows their details whenever it does not show the guidance.
+    if (isRoadTransportId(state.entry)) return session.routesShown || !session.guidanceShown;
     return session.routesShown && planner.hasPlans && planner.matchesContext(createPlannerContext(state));
   }
 
@@ -211,7 +211,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
 
   function drawContent(state: TransportState): void {
     const { guidanceShown, routesShown } = session;
-    root.dataset.transportImmersive = String(routesShown || guidanceShown); // hides the app's navigation bar
+    // a style sheet then hides the app's navigation bar
+    root.dataset.transportImmersive = String(routesShown || guidanceShown);
     const allowedAirports = isLimitedToFlight(state)
       ? transportAirportsForFlight(state.item)
       : Object.keys(transportAirports);

@@ -16,8 +16,8 @@ const railActionSelector = (...names: string[]) => names.map((name) => `[data-ra
 // ── Map and sheet ──
 
 /**
- * What the sheet or the map shows. A metro route and a mixed route, which uses several means of transport, come from the
- * route planner. The other routes are previews in the cards for buses, taxis and walking.
+ * What the sheet or the map shows. A metro route and a mixed route, which uses several means of transport, come from
+ * the route planner. The other routes are previews in the cards for buses, taxis and walking.
  */
 type ContentKind =
   | 'metro route'
@@ -40,9 +40,9 @@ const showsText = (selector: string, text: RegExp): boolean =>
 const findMetroRides = (): { from: string; to: string }[] =>
   findVisible('[data-route-segment]').map(({ dataset }) => JSON.parse(dataset.routeSegment!));
 
-/** The button that requests a road route reads "更新路線" (update the route) once there is one. */
+/** The button that requests a road route reads "更新路線" (update the route) once a route is loaded. */
 const isRoadRouteLoaded = () => showsText('[data-road-action="query"]', /更新路線/);
-/** The bus card says so if it knows the stops of a bus route, but not its course. */
+/** Whether the bus card tells the user that it knows only the stops of the chosen bus route, and not its course. */
 const areOnlyBusStopsKnown = () => showsText('[data-bus-status]', /^目前未提供完整官方線形/);
 const isBusRouteSelected = () => findVisible('[data-bus-preview-field] select').some(({ value }) => value !== '');
 const isMetroRoutePlanned = () => isShown(railActionSelector('select-route')) && findMetroRides().length > 0;
@@ -93,7 +93,8 @@ function detectNativeMapContent({ map: { sections } }: NativeTransportPage): Con
   if (!firstSection || !lastSection) return { kind: 'nothing', stations: [] };
   const isPreview = sections.some(({ id }) => id.startsWith('preview-'));
   if (isPreview) return { kind: 'bus or road route', stations: [] };
-  // For mixed routes, the server sends only the places where the user changes, not the course of the route.
+  // For mixed routes, the server sends only the places where the user changes to another vehicle, not the course of the
+  // route.
   const isMixedRoute = sections.every(({ points }) => points.length === 0);
   if (isMixedRoute) return { kind: 'mixed route', stations: [] };
   return { kind: 'metro route', stations: [firstSection.stops[0]?.name ?? '', lastSection.stops.at(-1)?.name ?? ''] };
@@ -181,7 +182,7 @@ type Key = keyof typeof CHOICES;
 const KEYS = Object.keys(CHOICES) as Key[];
 
 const INPUT_TAB = '[data-transport-input-mode]';
-/** Choices that do not change when the user switches between the two input tabs of the page. */
+/** When the user returns to an input tab, the page must restore the choices that they made there, except these. */
 const SHARED_KEYS: readonly Key[] = ['metroRoute', 'mixedRoute', 'bus', 'address', 'code'];
 /** Buttons that plan or select a route, or start the guidance along it. */
 const PLAN_CONTROLS = railActionSelector('plan', 'select-route', 'select-journey', 'start', 'start-journey');
@@ -257,8 +258,8 @@ export function createChoiceMemory() {
       if (key) rememberValue(key, CHOICES[key].valueSetBy(control));
     },
     /**
-     * Returns a description of each choice for which the page now shows another value than the user has chosen. Each one
-     * is returned only once.
+     * Returns a description of each choice for which the page now shows another value than the user has chosen. Each
+     * one is returned only once.
      */
     reportLostChoices(): string[] {
       return [...chosen].flatMap(([key, chosenValue]) => {

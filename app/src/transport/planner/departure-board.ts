@@ -140,7 +140,7 @@ const isEarlier = (a: TrainCountdown, b: TrainCountdown): boolean => (a.at ?? In
 
 type NextTrain = { entry: DepartureBoardEntry; countdown: TrainCountdown };
 
-/** Returns the next train of each service type. */
+/** Returns the next train of each service type, for example the next express and the next commuter train. */
 function findNextTrains(entries: readonly DepartureBoardEntry[], now: number): NextTrain[] {
   const nextTrains = new Map<string, NextTrain>();
   for (const entry of entries) {

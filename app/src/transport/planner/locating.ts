@@ -75,7 +75,8 @@ export function createStationLocator(options: StationLocatorOptions) {
     const now = Date.now();
     const [nearestStation] = nearbyStations(stations, position, now, NEARBY.radiusM);
     if (!nearestStation) return undefined;
-    // null if two stations are about equally near, and neither is the boarding station
+    // `currentStation` returns null if two stations are about equally near, and neither is the boarding station. Then
+    // the nearest one is suggested.
     const unambiguousStation = currentStation(stations, position, now, state.boarding, NEARBY.radiusM);
     return unambiguousStation ?? nearestStation;
   }
@@ -127,8 +128,8 @@ export function createStationLocator(options: StationLocatorOptions) {
   }
 
   /**
-   * Switches the location service on and watches the position. Only if the user has requested it, the position replaces
-   * a place that they have entered as the start of the trip.
+   * Switches the location service on and watches the position. `isRequestedByUser` tells whether the user has pressed
+   * the location button. Only then, the position replaces a place that the user has entered as the start of the trip.
    */
   async function locate({ isRequestedByUser = false } = {}): Promise<void> {
     if (showsOriginPicker()) {
@@ -151,7 +152,7 @@ export function createStationLocator(options: StationLocatorOptions) {
   }
 
   /**
-   * Waits for a new position and uses it as the start of the trip. If no good position arrives in time, nothing
+   * Waits for a new position and uses it as the start of the trip. If no usable position arrives in time, nothing
    * changes.
    */
   function renewOrigin(signal: AbortSignal): Promise<void> {

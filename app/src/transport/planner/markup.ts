@@ -57,7 +57,7 @@ type TimingOptions = {
   now: number;
 };
 
-/** Tells the user when the first train departs, if that is not soon. */
+/** Tells the user when the first train departs, if that is more than half an hour from now. Empty otherwise. */
 function waitingTimeText(firstRide: TransitLeg | undefined, { referenceOnly, stale, now }: TimingOptions): string {
   if (!firstRide || referenceOnly || stale) return '';
   const departureText = clockTextIfFarAhead(departureAtOf(firstRide), now);

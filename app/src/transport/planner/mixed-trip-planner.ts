@@ -30,8 +30,8 @@ const switchButton = (action: string, label: string): string =>
   `<button type="button" class="button" data-rail-action="${action}">${label}</button>`;
 
 /**
- * The automatic attempts to replace an expired trip since the user last planned one. `nextAt` is the earliest time for
- * the next attempt.
+ * Counts how often an expired trip was planned again automatically. The count starts at 0 each time the user plans a
+ * trip. `nextAt` is the earliest time for the next attempt.
  */
 const noAttemptsYet = () => ({ count: 0, nextAt: 0, hasSucceeded: false });
 
@@ -87,7 +87,8 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
   /** Asks the server for trips from the chosen origin. Rejects if the planning is cancelled. */
   async function requestPreview(signal: AbortSignal): Promise<JourneyPreview> {
     if (originPicker.isPositionExpired) await locator.renewOrigin(signal);
-    signal.throwIfAborted(); // the next planning may already use the locator, so don't stop it for a cancelled one
+    // If this planning was cancelled, leave now: a newer planning may already use the locator, which is stopped below.
+    signal.throwIfAborted();
     locator.stop();
     const origin = originPicker.value;
     if (!origin) throw new Error('目前位置已過期，請更新位置後重新規劃。');
@@ -98,7 +99,10 @@ export function createMixedTripPlanner(host: MixedTripPlannerHost): MixedTripPla
     return newPreview;
   }
 
-  /** Like `requestPreview`, but asks the user first. Returns null if the user does not agree. */
+  /**
+   * Like `requestPreview`, but first asks the user whether the start of the trip may be sent to the server. Returns
+   * null if they refuse, or if they have left the page.
+   */
   async function requestPreviewWithConsent(signal: AbortSignal): Promise<JourneyPreview | null> {
     const answer = await options.confirmJourney?.();
     signal.throwIfAborted();

@@ -16,8 +16,8 @@ export type NearbyAirportFinderOptions = {
 };
 
 /**
- * Returns the airport at which the user is. Uses the outlines of the terminals. If there are none, uses the distance to
- * the airports' stations.
+ * Returns the airport at which the user is, and the terminal if they are inside one. Uses the outlines of the terminals
+ * and the airports' positions. If the server does not send them, uses the distance to the airports' stations.
  */
 function detectAirport(catalogs: readonly TransitCatalog[], position: PositionFix): AirportPresence | null {
   // Each airport's catalogue has the areas of all airports, if the server knows them.

@@ -44,7 +44,9 @@ export type ChosenOrigin = Partial<Pick<State, 'origin' | 'query'>>;
 
 const EMPTY: State = { query: '', origin: null, results: [], currentSearch: null, locating: false, message: '' };
 
-/** Whether the position is too old to start a trip there. `gpsOrigin` creates no origin from such a position. */
+/**
+ * Whether the position was measured too long ago to be used as the origin. `gpsOrigin` returns null for such positions.
+ */
 const isExpired = (origin: GpsOrigin): boolean => gpsOrigin({ coords: origin, timestamp: origin.timestamp }) === null;
 
 let pickerCount = 0;
@@ -66,7 +68,7 @@ export function createOriginPicker({
   const isEnabled = () => searchPlace !== undefined && searchPlace.available !== false;
   const fieldText = () => (state.origin?.kind === 'gps' ? state.origin.name : state.query);
 
-  /** Returns the chosen origin. Returns null if it is a position that is too old. */
+  /** Returns the chosen origin. Returns null if it is a position that was measured too long ago. */
   function getValidOrigin(): JourneyOrigin | null {
     const { origin } = state;
     return origin?.kind === 'gps' && isExpired(origin) ? null : origin;
@@ -152,11 +154,11 @@ export function createOriginPicker({
     get value() {
       return getValidOrigin();
     },
-    /** Whether there is an origin, even if it is a position that is too old. */
+    /** Whether there is an origin, even if it is a position that was measured too long ago. */
     get hasOrigin() {
       return state.origin !== null;
     },
-    /** Whether the origin is a position that is too old. */
+    /** Whether the origin is a position that was measured too long ago. */
     get isPositionExpired() {
       return state.origin !== null && getValidOrigin() === null;
     },
@@ -199,8 +201,8 @@ export function createOriginPicker({
       state = { ...state, origin, locating: false, message: shownMessage };
     },
     /**
-     * Uses the position as origin. Returns false if the position is not good enough, or if the user has entered another
-     * origin.
+     * Uses the position as origin. Returns false if the position is too old, too inaccurate or not in Taiwan, or if the
+     * user has entered another origin.
      */
     fix(position: PositionFix): boolean {
       const hasEnteredOrigin = state.query !== '' && state.origin?.kind !== 'gps';
@@ -211,8 +213,8 @@ export function createOriginPicker({
       return true;
     },
     /**
-     * The origin that the user has entered, which `reset` can restore. Positions are not included, because they are
-     * soon too old.
+     * The origin that the user has entered, which `reset` can restore. The user's position is not included, because it
+     * would soon be outdated.
      */
     get chosen(): ChosenOrigin {
       const { origin, query } = state;

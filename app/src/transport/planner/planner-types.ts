@@ -15,6 +15,7 @@ export type RailPlannerContext = {
   mode: TravelDirection;
   /** If true, the boarding station of trips from the airport is shown as text with a "變更" button, not as a select. */
   simplifyStations?: boolean;
+  /** Always true, so it has no effect. */
   mapFirst?: boolean;
   /** Identifies the flight. For another flight, the chosen stations are reset. */
   flight?: string;
@@ -50,7 +51,7 @@ export type ValidatedField = StationField | 'terminal';
 export type PlannerState = {
   catalog: TransitCatalog | null;
   loadingCatalog: boolean;
-  /** Whether the last data came from the cache, because the device was offline. */
+  /** Whether the stations or routes that were loaded last came from the cache, because the device was offline. */
   offline: boolean;
   boarding: string;
   /**
@@ -124,13 +125,19 @@ export type MixedTripPlanner = {
   plan(): Promise<void>;
   selectAlternative(index: number): void;
   startGuidance(index: number): void;
-  /** Called every second. Plans again if the planned trip has expired, or tells the user to do so. */
+  /**
+   * Called every second. If the planned trip has expired, plans it again. If that is not possible, for example after
+   * two attempts, asks the user to do so.
+   */
   handleExpiry(): void;
   dropPreview(): void;
   /** Whether the user has chosen to plan rail trips instead of mixed trips. */
   readonly isRailChosen: boolean;
   chooseRail(isRailChosen: boolean): void;
-  /** Call this when the airport, the flight or another part of `RailPlannerContext` changes. */
+  /**
+   * Forgets the planned trip. Call this when the airport, the flight or another part of `RailPlannerContext` changes.
+   * `isRailChosen` restores the choice that the user had made earlier in the new context.
+   */
   reset(isRailChosen?: boolean): void;
   /**
    * Plans another trip during the guidance. `hasConsent`: true if the user agreed to the planning before a page reload,
@@ -141,7 +148,7 @@ export type MixedTripPlanner = {
   adoptJourney(preview: JourneyPreview, index: number): void;
 };
 
-/** The parts of the rail planner that `MixedTripPlanner` uses. */
+/** The parts of the route planner that `MixedTripPlanner` uses. */
 export type MixedTripPlannerHost = {
   options: RailPlannerOptions;
   journeyProvider: JourneyClient;

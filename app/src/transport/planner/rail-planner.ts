@@ -55,7 +55,7 @@ const BLOCKED_WHILE_PLANNING = ['select-route', 'start', 'edit-stations', 'reloa
 /** `index`: `data-index` of the button, which tells to which route or search result it belongs. */
 type ButtonPress = { button: HTMLElement; index: number; context: RailPlannerContext };
 
-/** What the planner restores when the user returns to an airport, direction and flight. */
+/** What the planner restores when the user selects the same airport, direction and flight again. */
 type SavedInput = {
   /** The airport's station data, and the stations that the user has chosen. */
   plannerState: Partial<PlannerState>;
@@ -81,7 +81,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   let currentContext: RailPlannerContext | undefined;
   /** Key of the current context. Undefined if the planner must start afresh the next time that it is used. */
   let contextKey: string | undefined;
-  /** Whether the planner is in use. It may still be hidden together with the page. */
+  /** Whether the planner is in use. True from `configure` until `pause`, also while the whole page is hidden. */
   let isActive = false;
   let shownView: PlannerViewName = 'input';
   let ticker: ForegroundInterval | undefined;
@@ -209,8 +209,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function render(): void {
     if (!currentContext || !isActive) return;
     options.onMap?.(createMapState(currentContext));
-    // Without station data, there must be no plan button. `card.draw` only removes it from the card, so it is first
-    // moved back there from the page's footer.
+    // Without station data, the plan button must disappear. It may be in the page's footer, where `card.draw` can't
+    // remove it, so it is first moved back to the card.
     const canPlan = state.catalog !== null || isMixedTrip();
     if (!canPlan) view.detachFooter();
     card.draw(currentContext, {
@@ -260,7 +260,10 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     changeBoardingStation(findStationForOrigin(state, origin));
   }
 
-  /** Uses the station as origin. The previous origin is removed, even if the station can't replace it. */
+  /**
+   * Uses the station as origin. If that is impossible, for example because its position is unknown, there is no origin
+   * afterwards: the previous one would not fit the chosen station.
+   */
   function replaceOrigin(stationId: string): void {
     const station = findStation(state, stationId);
     const isReplaced = station !== undefined && originPicker.selectStation(station);
@@ -326,7 +329,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     const hasStationData = metroGuidanceAirports.includes(airport) && currentRuntime()?.centralTransitReady === true;
     if (!hasStationData) {
       render();
-      const canStartAtAnyPlace = originPicker.enabled; // mixed trips need no station data
+      const canStartAtAnyPlace = originPicker.enabled; // for mixed trips, which need no station data
       if (canStartAtAnyPlace) locateIfAllowed();
       return;
     }
@@ -471,7 +474,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     if (isOriginField(target)) originPicker.input(target.value);
   });
   view.element.addEventListener('keydown', (event) => {
-    // during composition, Enter confirms a word
+    // while the user composes a Chinese word, Enter only confirms that word
     if (event.key !== 'Enter' || event.isComposing || !isOriginField(event.target)) return;
     event.preventDefault();
     void searchOrigin();
@@ -511,7 +514,10 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   const matchesContext = (context: RailPlannerContext): boolean => contextKeyOf(context) === contextKey;
 
-  /** Applies a change after which the stations and the planned routes are still valid. */
+  /**
+   * Applies a new context for the same trip, so that the stations and the planned routes stay valid. Only details
+   * differ, such as whether the current departures apply.
+   */
   function updateContext(newContext: RailPlannerContext, wasPaused: boolean): void {
     const hadDepartures = currentContext !== undefined && usesCurrentDepartures(currentContext);
     const isBoardOutdated = wasPaused || usesCurrentDepartures(newContext) !== hadDepartures;
@@ -598,7 +604,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       if (newView === shownView) return;
       shownView = newView;
       if (newView !== 'routes') infoDialog?.close();
-      view.detachFooter(); // each view has its own main button
+      view.detachFooter(); // the footer still contains the main button of the previous view
       view.element.dataset.railView = newView;
       render();
     },
@@ -611,13 +617,18 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     },
     /** Stops all requests and the location watch. The planned routes are kept. */
     pause,
-    /** Like `pause`, but the planner starts afresh the next time that it is used. */
+    /**
+     * Like `pause`, but the planned routes are discarded before the planner is used again. The user's input is kept.
+     */
     cancel(): void {
       saveInput();
       pause();
       contextKey = undefined;
     },
-    /** Like `pause`, but the input for other airports and directions is forgotten. */
+    /**
+     * Called when the page is closed. Like `pause`, but forgets the input that was saved for other trips. The current
+     * trip is kept.
+     */
     close(): void {
       pause();
       savedInputs.clear();

@@ -133,7 +133,10 @@ export function createStationCard(state: PlannerState, originPicker: OriginPicke
     return isShownAsText ? drawBoardingText() : drawBoardingSelect(context, catalog);
   }
 
-  /** Returns the fields for both stations. Trips to the airport have a hidden field with the airport's station. */
+  /**
+   * Returns the fields for both stations. Trips to the airport always end at its station, so the field for that one is
+   * hidden.
+   */
   function drawStations(context: RailPlannerContext, catalog: TransitCatalog): Element[] {
     const boardingStation = drawBoardingStation(context, catalog);
     if (isTripToAirport(context)) {

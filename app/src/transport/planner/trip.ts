@@ -54,8 +54,8 @@ export const destinationStationIdOf = (context: RailPlannerContext, state: Plann
   isTripToAirport(context) ? airportStationIdOf(context, state) : state.destination;
 
 /**
- * Whether the server can plan a trip from the chosen boarding station. For trips from the airport, some servers only
- * accept the airport's own stations.
+ * Whether a trip can be planned from the chosen boarding station. Trips from the airport must start at one of the
+ * airport's own stations, unless the server's data has the capability `current_station_origin`.
  */
 export function canPlanFromBoardingStation(context: RailPlannerContext, state: PlannerState): boolean {
   const canStartAnywhere = isTripToAirport(context) || state.catalog?.capabilities?.current_station_origin === true;
@@ -119,7 +119,8 @@ export function guidanceContextOf(
   const stationName = (id: string) => findStation(state, id)?.name ?? stripStationSystem(id);
   return {
     ...context,
-    currentLeg: context_kind === 'current_leg', // the trip starts at another station than the airport's
+    // "current_leg" is the server's word for a trip from the airport that starts at another station
+    currentLeg: context_kind === 'current_leg',
     origin,
     destination,
     originName: stationName(origin),
