@@ -12,7 +12,7 @@ import {
   writeGuidedPose,
 } from '../ground/guide-state';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
-import { offsetOfFadingSpeed, remainingOffsetShare, settlingTime } from '../track/join-curve';
+import { offsetWhileSpeedFades, remainingOffsetShare, speedFadingTime } from '../track/join-curve';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 
 const ROLL = {
@@ -53,9 +53,9 @@ type RollJoin = {
    */
   speed: number;
   offset: PlanPoint;
-  drift: PlanPoint;
+  speedDifference: PlanPoint;
   duration: number;
-  settles: number;
+  speedFadesInS: number;
 };
 
 /** `since` and `stamp` are the times of the reports before and after the current moment. */
@@ -124,9 +124,9 @@ export function createRunwayRoll(lines: GuideLines) {
       at: time,
       speed,
       offset: [0, 0],
-      drift: [0, 0],
+      speedDifference: [0, 0],
       duration: 1,
-      settles: 1,
+      speedFadesInS: 1,
     };
     joins.set(aircraft, join);
     if (!drawn || isAfterPause || (drawn.lastObserved && !drawn.groundGuided)) return join;
@@ -147,8 +147,8 @@ export function createRunwayRoll(lines: GuideLines) {
     join.offset = offset;
     join.speed = drawn.speed;
     join.duration = duration;
-    join.drift = [wasX - trackMps * Math.cos(course), wasZ + trackMps * Math.sin(course)];
-    join.settles = settlingTime(Math.hypot(...join.drift));
+    join.speedDifference = [wasX - trackMps * Math.cos(course), wasZ + trackMps * Math.sin(course)];
+    join.speedFadesInS = speedFadingTime(Math.hypot(...join.speedDifference));
     return join;
   }
 
@@ -167,9 +167,9 @@ export function createRunwayRoll(lines: GuideLines) {
     join.time = time;
     join.place = onLine;
     const remainingShare = remainingOffsetShare((time - join.at) / join.duration);
-    const driftS = join.settles * offsetOfFadingSpeed((time - join.at) / join.settles);
+    const driftS = join.speedFadesInS * offsetWhileSpeedFades((time - join.at) / join.speedFadesInS);
     const [awayX, awayZ] = join.offset;
-    const [driftX, driftZ] = join.drift;
+    const [driftX, driftZ] = join.speedDifference;
     writeGuidedPose(
       guided,
       pose,

@@ -4,7 +4,7 @@ import { isNumber, KMH_PER_MPS, MPS_PER_FPM } from '../motion-units';
 import type { RunwayPhase } from '../runway/phases';
 import { type AttitudePhase, type AttitudeProfile, attitudeProfileFor, attitudeTypeOf } from './attitude-profiles';
 import type { ObservationSample, ObservedAircraft } from './observed-aircraft';
-import { isConnected } from './reports';
+import { indexOfNextReport, isConnected } from './reports';
 
 const { clamp, degToRad, radToDeg } = MathUtils;
 
@@ -14,6 +14,7 @@ const MIN_AIRSPEED_MPS = 35;
 /** After a longer pause between two frames, the pitch changes at once instead of gradually. */
 const MAX_PAUSE_S = 2;
 const TOUCHDOWN_S = { remembered: 45, announced: 10 };
+const RECENTLY_ON_GROUND_S = 90;
 
 /** The attitude in the last frame, from which the next one continues. */
 export type VisualAttitude = {
@@ -125,7 +126,7 @@ export function applyAttitude(
   const type = attitudeTypeOf(model);
   const profile = attitudeProfileFor(model);
   const before = aircraft.visualAttitude;
-  const reported = summarizeHistory(aircraft, time);
+  const reported = readReportedMoment(aircraft, time);
   const height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
   const speed = pose.speed ?? aircraft.speed_kmh ?? 0;
   const modelRate = pose.modelTakeoff || pose.modelLanding ? pose.visualVerticalRate : undefined;
@@ -223,34 +224,43 @@ type ReportedMoment = {
   /** ft/min */
   rate: number;
   source: string | null;
-  /** Time of the first report on the ground after one from the air. */
+  /** Time of the first report on the ground after the last flight. */
   touchdownAt: number | null;
   recentlyOnGround: boolean;
 };
 /** Reused for every aircraft of a frame. */
 const reusedMoment: ReportedMoment = { rate: 0, source: null, touchdownAt: null, recentlyOnGround: false };
 
-function summarizeHistory({ history, vertical_rate, source }: AttitudeAircraft, time: number): ReportedMoment {
-  const moment = reusedMoment;
-  moment.touchdownAt = null;
-  moment.recentlyOnGround = false;
-  let previousReport: ObservationSample | undefined;
-  let nextReport: ObservationSample | undefined;
-  for (const report of history) {
-    if (report.observed_at >= time) nextReport ??= report;
-    if (report.observed_at > time) break;
-    if (report.on_ground) {
-      const hasJustLanded = previousReport && !previousReport.on_ground && isConnected(previousReport, report);
-      if (hasJustLanded) moment.touchdownAt = report.observed_at;
-      moment.recentlyOnGround ||= time - report.observed_at < 90;
-    }
-    if (report !== nextReport) previousReport = report;
-  }
+function readReportedMoment({ history, vertical_rate, source }: AttitudeAircraft, time: number): ReportedMoment {
+  const nextIndex = indexOfNextReport(history, time);
+  const nextReport = nextIndex < history.length ? history[nextIndex] : undefined;
+  const previousReport = nextIndex > 0 ? history[nextIndex - 1] : undefined;
+  // Before the first report and after the last, both are the same one.
   const from = previousReport ?? nextReport;
-  const to = previousReport && nextReport ? nextReport : from;
-  moment.source = source ?? from?.source ?? null;
-  moment.rate = from && to ? rateBetween(from, to, time) : (vertical_rate ?? 0);
-  return moment;
+  const to = nextReport ?? previousReport;
+  reusedMoment.source = source ?? from?.source ?? null;
+  reusedMoment.rate = from && to ? rateBetween(from, to, time) : (vertical_rate ?? 0);
+  reusedMoment.touchdownAt = findTouchdown(history, time);
+  reusedMoment.recentlyOnGround = wasRecentlyOnGround(history, time);
+  return reusedMoment;
+}
+
+/** Returns the time of the last report until `time` that was the first one on the ground after a flight. */
+function findTouchdown(history: readonly ObservationSample[], time: number): number | null {
+  for (let index = history.length - 1; index > 0; index -= 1) {
+    const report = history[index];
+    const previousReport = history[index - 1];
+    if (report.observed_at > time || !report.on_ground || previousReport.on_ground) continue;
+    if (isConnected(previousReport, report)) return report.observed_at;
+  }
+  return null;
+}
+
+function wasRecentlyOnGround(history: readonly ObservationSample[], time: number): boolean {
+  for (const { on_ground, observed_at } of history) {
+    if (on_ground && observed_at <= time && time - observed_at < RECENTLY_ON_GROUND_S) return true;
+  }
+  return false;
 }
 
 function rateBetween(from: ObservationSample, to: ObservationSample, time: number): number {

@@ -10,10 +10,10 @@ import {
 import { cubicDistance, isNumber, KMH_PER_MPS, MAX_END_SPEED_RATIO, wrapAngle, yawOfHeading } from '../motion-units';
 import { observedPitch } from './attitude';
 import { type AcceptedEntry, type FilteredTrack, filteredTrack } from './filter';
-import { offsetOfFadingSpeed, remainingOffsetShare, settlingTime } from './join-curve';
+import { offsetWhileSpeedFades, remainingOffsetShare, speedFadingTime } from './join-curve';
 import { isMoving, isSamePlace } from './observation-deduper';
 import type { MotionJoin, ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
-import { hasVelocity, isConnected, MAX_GAP_S } from './reports';
+import { hasVelocity, indexOfNextReport, isConnected, MAX_GAP_S } from './reports';
 
 const HISTORY = { samples: 16, seconds: 120, apartS: 0.05, drawnS: 50 };
 /**
@@ -25,6 +25,8 @@ const MAX_ROLL = MathUtils.degToRad(25);
 /** Maximum angle between nose and course of a fast aircraft. No wind causes more. */
 const MAX_CRAB = MathUtils.degToRad(30);
 const FAST_KMH = 100;
+/** An aircraft this fast on the ground does not turn, so its nose points where it moves. */
+const FAST_ON_GROUND_KMH = 40;
 const LOWEST_FLIGHT_M = 10;
 const FASTEST_TAXI_KMH = 60;
 /** Below this height the estimated pitch fades out. */
@@ -89,23 +91,23 @@ export function appendObservation(
   }
   track.history = history.filter(({ observed_at }) => observed_at >= report.observed_at - HISTORY.seconds);
   while (track.history.length > HISTORY.samples) {
-    const dropped = findDispensable(track.history);
+    const dropped = isOldestStillDrawn(track.history) ? indexInDensestPlace(track.history) : 0;
     track.history = track.history.filter((_, index) => index !== dropped);
   }
 }
 
-/**
- * Returns the index of the sample that can be dropped. This is the oldest one, unless it is still needed for drawing.
- * In that case, it is a sample between two others that are close together.
- */
-function findDispensable(history: readonly ObservationSample[]): number {
-  if (history[history.length - 1].observed_at - history[1].observed_at >= HISTORY.drawnS) return 0;
-  const gapAt = (index: number) => history[index + 1].observed_at - history[index - 1].observed_at;
-  let dispensable = 1;
+/** Whether drawing still needs the oldest sample, because the others cover too short a time. */
+const isOldestStillDrawn = (history: readonly ObservationSample[]): boolean =>
+  history[history.length - 1].observed_at - history[1].observed_at < HISTORY.drawnS;
+
+/** Returns the index of the sample whose two neighbours are closest together in time. */
+function indexInDensestPlace(history: readonly ObservationSample[]): number {
+  const gapAround = (index: number) => history[index + 1].observed_at - history[index - 1].observed_at;
+  let densest = 1;
   for (let index = 2; index < history.length - 1; index += 1) {
-    if (gapAt(index) <= gapAt(dispensable)) dispensable = index;
+    if (gapAround(index) <= gapAround(densest)) densest = index;
   }
-  return dispensable;
+  return densest;
 }
 
 /** Copies a report with undefined for all unknown values. Returns null if it is unusable. */
@@ -134,24 +136,19 @@ const isFrozen = (last: ObservationSample, next: ObservationSample): boolean =>
 /**
  * Returns the direction of the nose as reported, or the direction of movement if the reported heading must be wrong.
  */
-function displayYaw({ heading, track, on_ground, speed_kmh }: ObservationSample, bearing: number): number | null {
-  const speed = speed_kmh ?? 0;
-  const wrong =
-    isNumber(heading) &&
-    isNumber(track) &&
-    (on_ground
-      ? speed >= 40
-      : on_ground === false &&
-        speed >= FAST_KMH &&
-        Math.abs(wrapAngle(MathUtils.degToRad(heading - track))) > MAX_CRAB);
-  const course = isNumber(heading) && !wrong ? heading : track;
+function displayYaw(sample: ObservationSample, bearing: number): number | null {
+  const { heading, track } = sample;
+  const course = isNumber(heading) && !isHeadingWrong(sample) ? heading : track;
   return isNumber(course) ? yawOfHeading(course, bearing) : null;
 }
 
-function firstAtOrAfter(samples: readonly ObservationSample[], time: number): number {
-  let index = 0;
-  while (index < samples.length && samples[index].observed_at < time) index += 1;
-  return index;
+/** Whether the nose of a fast aircraft cannot point where its heading says, because the aircraft moves elsewhere. */
+function isHeadingWrong({ heading, track, on_ground, speed_kmh }: ObservationSample): boolean {
+  if (!isNumber(heading) || !isNumber(track)) return false;
+  const speed = speed_kmh ?? 0;
+  if (on_ground) return speed >= FAST_ON_GROUND_KMH;
+  if (on_ground !== false || speed < FAST_KMH) return false;
+  return Math.abs(wrapAngle(MathUtils.degToRad(heading - track))) > MAX_CRAB;
 }
 
 /**
@@ -166,7 +163,7 @@ export function interpolatedPose(
 ): AircraftPose | null {
   const { history } = track;
   if (history.length === 0) return null;
-  const index = firstAtOrAfter(history, time);
+  const index = indexOfNextReport(history, time);
   const from = history[Math.max(0, index - 1)];
   const pose = reportedPose(from, bearing, into);
   if (index === 0) {
@@ -215,10 +212,9 @@ export function smoothedPose(
   bearing: number,
   into: AircraftPose = createAircraftPose(),
 ): AircraftPose | null {
-  const { accepted, entries } = filteredTrack(track, bearing);
+  const { accepted, samples, entries } = filteredTrack(track, bearing);
   if (accepted.length === 0) return null;
-  let index = 0;
-  while (index < accepted.length && accepted[index].sample.observed_at < time) index += 1;
+  const index = indexOfNextReport(samples, time);
   const pose = resetAircraftPose(into);
   pose.predicted = false;
   pose.waiting = false;
@@ -485,18 +481,21 @@ function isPositionBeforeFirstReportUnknown({ sample: firstReport, velocity }: A
 function findNewReacquisitionTime(
   accepted: readonly AcceptedEntry[],
   time: number,
-  {
-    motionReacquisition: lastReacquiredAt = -Infinity,
-    motionTime = -Infinity,
-    motionStamp = -Infinity,
-  }: ObservationTrack,
+  { motionReacquisition, motionTime, motionStamp }: ObservationTrack,
 ): number | null {
-  const drawnUntil = Math.min(motionTime, motionStamp);
+  const reacquiredAt = lastReacquisitionTime(accepted, time);
+  if (reacquiredAt === null) return null;
+  const isKnown = motionReacquisition !== undefined && reacquiredAt <= motionReacquisition;
+  const isDrawn =
+    motionTime !== undefined && motionStamp !== undefined && reacquiredAt <= Math.min(motionTime, motionStamp);
+  return isKnown || isDrawn ? null : reacquiredAt;
+}
+
+/** Returns the time of the last report until `time` at which the filter started again, or null without one. */
+function lastReacquisitionTime(accepted: readonly AcceptedEntry[], time: number): number | null {
   for (let index = accepted.length - 1; index >= 0; index -= 1) {
     const { reacquired, sample } = accepted[index];
-    if (!reacquired || sample.observed_at > time) continue;
-    const isNew = sample.observed_at > Math.max(lastReacquiredAt, drawnUntil);
-    return isNew ? sample.observed_at : null;
+    if (reacquired && sample.observed_at <= time) return sample.observed_at;
   }
   return null;
 }
@@ -517,19 +516,15 @@ function maxBlendDistance(
   if (hadSlowedInAir) return BLEND.maxAfterSlowingM;
   const wasPositionWrong = isRevised || previousPose.waiting || drawn?.lastObserved;
   if (wasPositionWrong) return BLEND.maxFromWrongPositionM;
-  return hasManyNewReports(accepted, motionStamp) ? BLEND.maxOffsetM : Infinity;
+  // A single new report near the track only corrects the position. Otherwise, the aircraft may really have moved far.
+  const { reacquired: isFarFromTrack } = accepted[accepted.length - 1];
+  const mayHaveMovedFar = isFarFromTrack || hasSeveralNewReports(accepted, motionStamp);
+  return mayHaveMovedFar ? BLEND.maxOffsetM : Infinity;
 }
 
-/**
- * Whether the aircraft may really have moved far, because more than one report is new or the last one is far from the
- * track. A single new report nearby only corrects the position.
- */
-function hasManyNewReports(accepted: readonly AcceptedEntry[], stamp = -Infinity): boolean {
-  const beforeLast = accepted[accepted.length - 2];
-  return (
-    accepted[accepted.length - 1].reacquired || (beforeLast !== undefined && beforeLast.sample.observed_at > stamp)
-  );
-}
+/** Whether more than one report is newer than the last one that was drawn. */
+const hasSeveralNewReports = (accepted: readonly AcceptedEntry[], lastDrawnAt = -Infinity): boolean =>
+  accepted.length > 1 && accepted[accepted.length - 2].sample.observed_at > lastDrawnAt;
 
 function copyPlace(previous: AircraftPose, pose: AircraftPose): void {
   for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = previous.position[axis];
@@ -550,32 +545,32 @@ function startBlend(
     (value, axis) => value + (velocity?.[axis] ?? 0) * step - pose.position[axis],
   ) as ScenePoint;
   const distance = Math.hypot(...offset);
-  const drift: ScenePoint = [0, 0, 0];
+  const speedDifference: ScenePoint = [0, 0, 0];
   // Before its first report, an aircraft on the ground stood at that position, and so has no velocity to continue with.
   const hasMoved = track.motionTime! - BLEND.measuredS > filteredTrack(track, bearing).accepted[0].sample.observed_at;
   const hasVelocity = velocity !== undefined && hasMoved;
   if (hasVelocity) {
-    writeTrackVelocity(track, pose, time, bearing, drift);
-    for (let axis = 0; axis < 3; axis += 1) drift[axis] = velocity[axis] - drift[axis];
+    writeTrackVelocity(track, pose, time, bearing, speedDifference);
+    for (let axis = 0; axis < 3; axis += 1) speedDifference[axis] = velocity[axis] - speedDifference[axis];
   }
   const running = track.motionJoin;
-  if (running && continuesBlend(running, offset, hasVelocity ? drift : undefined, time, step)) return;
+  if (running && isBlendStillRight(running, offset, hasVelocity ? speedDifference : undefined, time, step)) return;
   track.motionJoin = undefined;
   if (distance > maxM) {
     pose.reanchored = true;
     return;
   }
-  if (distance < BLEND.negligibleM && Math.hypot(...drift) < BLEND.negligibleMps) return;
+  if (distance < BLEND.negligibleM && Math.hypot(...speedDifference) < BLEND.negligibleMps) return;
   const turn = previous.yaw === null || pose.yaw === null ? 0 : wrapAngle(previous.yaw - pose.yaw);
   const hasTurnedSuddenly = pose.speed >= FAST_KMH && Math.abs(turn) > MAX_CRAB;
   const maxCorrectionMps = Math.max(BLEND.minCorrectionMps, (BLEND.correctionShare * pose.speed) / KMH_PER_MPS);
   // Speed at which the drawn height already approaches that of the track, m/s.
-  const closingMps = Math.max(0, -Math.sign(offset[1]) * drift[1]);
+  const closingMps = Math.max(0, -Math.sign(offset[1]) * speedDifference[1]);
   track.motionJoin = {
     at: time,
     offset,
-    drift,
-    settles: settlingTime(Math.hypot(...drift)),
+    speedDifference,
+    speedFadesInS: speedFadingTime(Math.hypot(...speedDifference)),
     yaw: hasTurnedSuddenly ? 0 : turn,
     pitch: previous.pitch - pose.pitch,
     roll: previous.roll - pose.roll,
@@ -591,30 +586,32 @@ function startBlend(
  * Whether the running blend already continues from the drawn position at the drawn speed. Both are compared with the
  * last two steps of the blend, because its speed may change a lot within one step.
  */
-function continuesBlend(
+function isBlendStillRight(
   blend: MotionJoin,
-  newOffset: ScenePoint,
-  newSpeedDifference: ScenePoint | undefined,
+  drawnOffset: ScenePoint,
+  drawnSpeedDifference: ScenePoint | undefined,
   time: number,
   step: number,
 ): boolean {
   const stepS = step || BLEND.measuredS;
-  return newOffset.every((offset, axis) => {
+  for (let axis = 0; axis < 3; axis += 1) {
     const previousOffset = remainingOffsetOf(blend, axis, time - stepS);
     const blendSpeed = (previousOffset - remainingOffsetOf(blend, axis, time - 2 * stepS)) / stepS;
-    const offsetError = offset - previousOffset - blendSpeed * step;
-    const speedError = newSpeedDifference ? newSpeedDifference[axis] - blendSpeed : 0;
-    return Math.abs(offsetError) < BLEND.negligibleM && Math.abs(speedError) < BLEND.maxSpeedErrorMps;
-  });
+    const expectedOffset = previousOffset + blendSpeed * step;
+    const isAtPosition = Math.abs(drawnOffset[axis] - expectedOffset) < BLEND.negligibleM;
+    const speedError = drawnSpeedDifference ? drawnSpeedDifference[axis] - blendSpeed : 0;
+    if (!isAtPosition || !(Math.abs(speedError) < BLEND.maxSpeedErrorMps)) return false;
+  }
+  return true;
 }
 
 /** Returns how far the drawn position still is from the track along one axis. */
 function remainingOffsetOf(blend: MotionJoin, axis: number, time: number): number {
-  const { offset, duration, drift: speedDifference, settles: settlingS } = blend;
+  const { offset, duration, speedDifference, speedFadesInS } = blend;
   const elapsed = time - blend.at;
-  const offsetM = offset[axis] * remainingOffsetShare(elapsed / duration);
-  const driftedM = speedDifference[axis] * settlingS * offsetOfFadingSpeed(elapsed / settlingS);
-  return offsetM + driftedM;
+  const fromOffset = offset[axis] * remainingOffsetShare(elapsed / duration);
+  const fromSpeed = speedDifference[axis] * speedFadesInS * offsetWhileSpeedFades(elapsed / speedFadesInS);
+  return fromOffset + fromSpeed;
 }
 
 function applyBlend(track: ObservationTrack, blend: MotionJoin, pose: AircraftPose, time: number): void {
@@ -625,7 +622,7 @@ function applyBlend(track: ObservationTrack, blend: MotionJoin, pose: AircraftPo
   if (pose.yaw !== null) pose.yaw += blend.yaw * weight;
   pose.pitch += blend.pitch * weight;
   pose.roll += blend.roll * weight;
-  if (elapsed >= Math.max(blend.duration, blend.settles)) track.motionJoin = undefined;
+  if (elapsed >= Math.max(blend.duration, blend.speedFadesInS)) track.motionJoin = undefined;
 }
 
 /** Lets the next pose start at the reported position, without a blend. */

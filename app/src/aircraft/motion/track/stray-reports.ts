@@ -1,3 +1,4 @@
+import { MathUtils } from 'three';
 import { planDistance } from '../aircraft-pose';
 import { isNumber, yawOfHeading } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
@@ -28,21 +29,26 @@ export function findStrayReports(
   bearing: number,
 ): ReadonlySet<ObservationSample> {
   const paths: Path[] = [];
-  let best: Path | undefined;
-  for (const last of history) {
-    const course = courseOf(last);
-    let path: Path = { score: 1, last, course };
-    for (const before of paths) {
-      const jumpCost = Math.min(JUMP.max, Math.max(JUMP.min, before.score * JUMP.share));
-      const score = before.score + 1 - Math.min(jumpCost, misfitOf(before, last, bearing) ** 2);
-      if (score > 1 && score >= path.score) path = { score, before, last, course: course ?? before.course };
-    }
-    paths.push(path);
-    if (!best || (path.score > 1 && path.score >= best.score)) best = path;
-  }
+  for (const report of history) paths.push(findBestPathTo(report, paths, bearing));
+  let best = paths[0];
+  for (const path of paths) if (path.score > 1 && path.score >= best.score) best = path;
+
   const strays = new Set(history);
-  for (let path = best; path; path = path.before) strays.delete(path.last);
+  for (let path: Path | undefined = best; path; path = path.before) strays.delete(path.last);
   return strays;
+}
+
+/** Returns the best path that ends at a report. It continues one of the paths to earlier reports, or begins here. */
+function findBestPathTo(report: ObservationSample, earlierPaths: readonly Path[], bearing: number): Path {
+  const course = courseOf(report);
+  let best: Path = { score: 1, last: report, course };
+  for (const before of earlierPaths) {
+    const jumpCost = MathUtils.clamp(before.score * JUMP.share, JUMP.min, JUMP.max);
+    const cost = Math.min(jumpCost, misfitOf(before, report, bearing) ** 2);
+    const score = before.score + 1 - cost;
+    if (score > 1 && score >= best.score) best = { score, before, last: report, course: course ?? before.course };
+  }
+  return best;
 }
 
 const ERROR = { minM: 200, speedShare: 0.35 }; // shorter jumps are left to the filter
