@@ -39,7 +39,7 @@ const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
 /** An aircraft on a runway that does not point along the runway is already turning off. */
 const TURNING_OFF = { alignment: 0.85, reachM: 100, ahead: 0.75 };
 const SWING_BACK_PENALTY_M = 3000; // added to turn-offs that lead back, so that they are the last choice
-const EXIT = { besideRunwayM: 15, backwards: -0.65, minM: 35, exitMps: 10, beforeEndM: 20 };
+const EXIT = { besideRunwayM: 15, minAlignment: -0.65, minM: 35, exitMps: 10, beforeEndM: 20 };
 const TAXIWAY = { reachM: 60, behind: -0.2, besideM: 12, underneathM: 0.5 };
 
 const LIMIT_MPS = { air: 40, runway: 12, taxi: 8.3, stand: 3.5 };

@@ -131,10 +131,13 @@ export function runwayEvidence(
     evidenceCache.set(aircraft, cached);
   }
   const { evidence } = cached;
-  const { b: latestReport } = evidence;
-  evidence.fresh = latestReport !== undefined && time - latestReport.observed_at <= FRESH_S;
+  // Only this depends on the time. It is updated in place, so that a frame allocates nothing.
+  evidence.fresh = isFresh(evidence.b, time);
   return evidence;
 }
+
+const isFresh = (latestReport: ObservationSample | undefined, time: number): boolean =>
+  latestReport !== undefined && time - latestReport.observed_at <= FRESH_S;
 
 function summarizeReports(acceptedReports: readonly AcceptedEntry[]): RunwayEvidence {
   const reports = acceptedReports.map(({ sample }) => sample);
@@ -173,16 +176,24 @@ function measureChange(previousReport: ObservationSample, latestReport: Observat
   };
 }
 
+/** Limits for vertical speeds, m/s. Measured ones come from the heights of two reports, which are less exact. */
+const DESCENT = {
+  measured: -0.3,
+  reported: -0.5,
+  previouslyReported: -30 * MPS_PER_FPM,
+  maxMeasured: 0.5, // if both reports show a descent
+};
+
 /** Whether a flying aircraft descends between two connected reports. */
 export function isDescent(previousReport: ObservationSample, latestReport: ObservationSample): boolean {
   if (latestReport.on_ground) return false;
   const gap = latestReport.observed_at - previousReport.observed_at;
-  const rise = (latestReport.position[1] - previousReport.position[1]) / gap;
-  const reportedRise = verticalRate(latestReport);
-  if (rise < -0.3 && (reportedRise === undefined || reportedRise < 0)) return true;
+  const measured = (latestReport.position[1] - previousReport.position[1]) / gap;
+  const reported = verticalRate(latestReport);
+  if (measured < DESCENT.measured && (reported === undefined || reported < 0)) return true;
   const areBothReportedSinking =
-    reportedRise !== undefined && reportedRise < -0.5 && (previousReport.vertical_rate ?? 0) < -30;
-  return areBothReportedSinking && rise < 0.5;
+    (reported ?? 0) < DESCENT.reported && (verticalRate(previousReport) ?? 0) < DESCENT.previouslyReported;
+  return areBothReportedSinking && measured < DESCENT.maxMeasured;
 }
 
 /** Returns the reported vertical speed in m/s, or undefined without one. */

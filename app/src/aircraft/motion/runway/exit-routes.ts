@@ -22,7 +22,15 @@ const GLIDE_SLOPE = Math.tan(MathUtils.degToRad(3));
 const MAX_SLOPE = Math.tan(MathUtils.degToRad(6));
 const LEFT_AFTER_TOUCHDOWN_M = 300;
 export const MIN_LANDING_MPS = 20;
-const EXIT = { besideRunwayM: 12, backwards: -0.65, minM: 80, exitMps: 8, brakeMps2: 1.25, beforeEndM: 30, tried: 8 };
+const EXIT = {
+  besideRunwayM: 12,
+  minAlignment: -0.65,
+  minM: 80,
+  exitMps: 8,
+  brakeMps2: 1.25,
+  beforeEndM: 30,
+  tried: 8,
+};
 /** How an aircraft returns to the centre line: gently, and well before the exit. */
 const REJOIN = { beyondM: 0.1, minM: 150, perOffset: 12, beforeExitM: 60 };
 const ALONG_TAXIWAYS = { enoughM: 220, minM: 35, sharpest: -0.25 };
@@ -172,22 +180,20 @@ export function createExitRoutes(ground: TaxiGround) {
 }
 
 /** Returns where the aircraft touches down, or null if it cannot land from this pose. */
-function predictLanding(
-  pose: AircraftPose,
-  { threshold, u, length, touchdownDistance }: RunwayApproachMatch,
-): Landing | null {
+function predictLanding(pose: AircraftPose, match: RunwayApproachMatch): Landing | null {
+  const { threshold, u, length, touchdownDistance } = match;
   const [x, y, z] = pose.position;
   const point: PlanPoint = [x, z];
   const height = Math.max(0, y - POSE_GROUND_Y);
   const speed = pose.speed / KMH_PER_MPS;
   const along = (x - threshold[0]) * u[0] + (z - threshold[1]) * u[1];
-  const touchdownAlong = pose.ground ? along : Math.max(touchdownDistance, along + height / GLIDE_SLOPE);
-  const isFlying = height >= ON_GROUND_M;
-  if (!pose.ground && isFlying && (touchdownAlong <= along || height / (touchdownAlong - along) > MAX_SLOPE))
-    return null;
+  const isFlying = !pose.ground && height >= ON_GROUND_M;
+  const touchdownAlong = isFlying ? Math.max(touchdownDistance, along + height / GLIDE_SLOPE) : along;
   if (touchdownAlong > length - LEFT_AFTER_TOUCHDOWN_M || !(speed >= MIN_LANDING_MPS)) return null;
-  const touchdown: PlanPoint = isFlying
-    ? [threshold[0] + u[0] * touchdownAlong, threshold[1] + u[1] * touchdownAlong]
-    : point;
-  return { point, speed, height, along, touchdown, airLength: isFlying ? distance(point, touchdown) : 0 };
+  if (!isFlying) return { point, speed, height, along, touchdown: point, airLength: 0 };
+
+  const isTooSteep = touchdownAlong <= along || height / (touchdownAlong - along) > MAX_SLOPE;
+  if (isTooSteep) return null;
+  const touchdown: PlanPoint = [threshold[0] + u[0] * touchdownAlong, threshold[1] + u[1] * touchdownAlong];
+  return { point, speed, height, along, touchdown, airLength: distance(point, touchdown) };
 }

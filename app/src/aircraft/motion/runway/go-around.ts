@@ -157,12 +157,15 @@ export const goAroundLabel = ({ goAround }: Pick<ObservedAircraft, 'goAround'>):
 
 /** Removes the plan to taxi to a stand, because the aircraft climbs again. */
 export function clearArrivalPlan(aircraft: GoAroundAircraft): void {
-  const wasTaxiing = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
-  const isLandingSimulated = Boolean(aircraft.runwayLifecycle);
+  if (!aircraft.runwayLifecycle) clearEndedLanding(aircraft); // a running one continues with the go-around
   aircraft.arrivalPlan = undefined;
   aircraft.arrivalRetry = 0;
   aircraft.groundContinuation = undefined;
-  if (isLandingSimulated) return;
+}
+
+/** Removes what a simulated landing has left behind. */
+function clearEndedLanding(aircraft: GoAroundAircraft): void {
+  const wasTaxiing = Boolean(aircraft.arrivalPlan || aircraft.groundContinuation);
   aircraft.landingSimulation = undefined;
   // An aircraft that was not taxiing keeps its gradual transition to the reported track. Without it, the aircraft would
   // jump.

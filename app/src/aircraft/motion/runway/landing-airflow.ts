@@ -48,17 +48,12 @@ export function showsLandingAirflow(
   return mayShowAirflow(aircraft, lost) && shouldShowTrails(aircraft, distance);
 }
 
-/** Simulated aircraft leave trails only during a simulated landing, because that continues an observed approach. */
 function shouldShowTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
-  return (
-    pose !== undefined &&
-    (!pose.inferredArrival || pose.modelLanding === true) &&
-    !pose.inferredGround &&
-    distance < MAX_VISIBLE_M.trails &&
-    TRAIL_PHASES.includes(pose.attitudePhase) &&
-    pose.speed > TRAIL_SPEED_KMH &&
-    pose.position[1] - POSE_GROUND_Y < TRAIL_HEIGHT_M
-  );
+  if (!pose || distance >= MAX_VISIBLE_M.trails) return false;
+  // A simulated landing continues an observed approach. All other simulated arrivals are on the ground.
+  const isTaxiingSimulated = pose.inferredGround || (pose.inferredArrival && !pose.modelLanding);
+  const isLowAndFast = pose.speed > TRAIL_SPEED_KMH && pose.position[1] - POSE_GROUND_Y < TRAIL_HEIGHT_M;
+  return !isTaxiingSimulated && isLowAndFast && TRAIL_PHASES.includes(pose.attitudePhase);
 }
 
 /**

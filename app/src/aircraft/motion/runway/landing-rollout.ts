@@ -43,13 +43,14 @@ export function createLandingRollout({
     if (!layout) return false;
     const { center, yaw } = layout;
     const [x, z] = center;
-    const { expires, operationExpires = expires } = state;
+    // With a route to a stand, the simulation lasts as long as planned, even if a stop has shortened it.
+    const simulationEndsAt = kind === 'stand' ? (state.operationExpires ?? state.expires) : state.expires;
     return occupancy.reserve(
       `flight:${aircraft.id}`,
       {
         resource: resource ?? `taxi-end:${x.toFixed(1)},${z.toFixed(1)}`,
         layout: aircraftFootprint(state.model, [x, z], [Math.cos(yaw), -Math.sin(yaw)]),
-        until: (kind === 'stand' ? operationExpires : expires) + RESERVED_LONGER_S,
+        until: simulationEndsAt + RESERVED_LONGER_S,
         kind,
       },
       time + OBSERVATION_DISPLAY_DELAY,
