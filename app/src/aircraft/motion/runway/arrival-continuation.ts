@@ -101,16 +101,9 @@ const EXIT_M = 70;
 const STAND_NEAR_M = 85;
 const BEYOND_WINGS_M = 2;
 
-/** Returns a function that accepts a single call: the one with this index, counted from 0. */
-const acceptOnlyAt = (wantedIndex: number) => {
-  let index = 0;
-  return () => index++ === wantedIndex;
-};
-
-/** The data of other aircraft that this module reads. Parked aircraft come from the schedule and have no reports. */
-type Other = Partial<Pick<ObservedAircraft, 'history' | 'renderState' | 'on_ground' | 'arrivalPlan' | 'model'>> & {
-  object?: Object3D;
-};
+/** The data that this module reads of other aircraft: of a reported one, and of one that is parked by schedule. */
+type OtherReported = ObservedAircraft & { object?: Object3D };
+type OtherParked = { history?: undefined; object?: Object3D; model?: string };
 
 /** Taxis landed aircraft to the stand of their flight when their reports end, until there is a new report. */
 export function createArrivalContinuation({
@@ -135,7 +128,8 @@ export function createArrivalContinuation({
     if (!layout) return;
     reservedStands.delete(aircraft);
     const owner = ownerOf(aircraft);
-    if (occupancy?.claim(owner)?.layout === layout) occupancy.release(owner);
+    const currentReservation = occupancy?.claim(owner);
+    if (currentReservation?.layout === layout) occupancy?.release(owner);
   }
 
   function releasePlan(aircraft: ObservedAircraft): void {
@@ -197,40 +191,61 @@ export function createArrivalContinuation({
     type: string,
     occupied: readonly Footprint[],
   ): Generator<{ fit: StandFit; target: SceneFeature }> {
-    let remainingFits = MAX_FITS;
+    let count = 0;
     for (const stand of gate ? [gate] : stands) {
-      for (let fitIndex = 0; remainingFits > 0; fitIndex++, remainingFits--) {
-        const fit = standLayout.place(type, stand, occupied, acceptOnlyAt(fitIndex));
-        if (!fit) break;
+      for (const fit of fitsAt(stand, type, occupied)) {
         yield { fit, target: stand };
+        count += 1;
+        if (count === MAX_FITS) return;
       }
+    }
+  }
+
+  /** Yields the free positions at one stand. `place` returns a single one, so each call rejects those yielded before. */
+  function* fitsAt(stand: SceneFeature, type: string, occupied: readonly Footprint[]): Generator<StandFit> {
+    for (let yieldedCount = 0; ; yieldedCount += 1) {
+      let rejectedCount = 0;
+      const fit = standLayout.place(type, stand, occupied, () => {
+        if (rejectedCount === yieldedCount) return true;
+        rejectedCount += 1;
+        return false;
+      });
+      if (!fit) return;
+      yield fit;
     }
   }
 
   // ── Other aircraft ──
 
-  const footprints: Footprint[] = [];
-
-  /** For airports without a registry of the ground. Reuses one list for every call. */
-  function footprintsOfOthersOnGround(
-    aircraft: ObservedAircraft,
-    everyone: OtherAircraft,
-    includesPlannedStands: boolean,
-  ): Footprint[] {
-    footprints.length = 0;
-    for (const other of everyone as readonly Other[]) {
-      const { object, renderState: drawn, on_ground: isReportedOnGround, history: reports, arrivalPlan } = other;
-      if (other === aircraft || !object?.visible) continue;
-      const isParkedBySchedule = !reports;
-      const isOnGround = drawn?.ground ?? isReportedOnGround ?? isParkedBySchedule;
-      if (!isOnGround) continue;
-      const type = isParkedBySchedule ? other.model : modelFor(other as ObservedAircraft);
-      footprints.push(aircraftFootprintOf(object, type));
-      if (includesPlannedStands && arrivalPlan) footprints.push(arrivalPlan.layout);
-    }
-    return footprints;
+  /** Returns the footprint of another aircraft, or null if that is flying or hidden. */
+  function footprintOnGround(other: OtherReported | OtherParked): Footprint | null {
+    if (!other.object?.visible) return null;
+    const isParkedBySchedule = other.history === undefined;
+    if (isParkedBySchedule) return aircraftFootprintOf(other.object, other.model);
+    const isOnGround = other.renderState?.ground ?? other.on_ground ?? false;
+    return isOnGround ? aircraftFootprintOf(other.object, modelFor(other)) : null;
   }
 
+  const reusedFootprints: Footprint[] = [];
+
+  /** For airports without a registry of the ground. The result is valid until the next call. */
+  function footprintsOfOthersOnGround(aircraft: ObservedAircraft, everyone: OtherAircraft): Footprint[] {
+    reusedFootprints.length = 0;
+    for (const other of everyone as readonly (OtherReported | OtherParked)[]) {
+      const footprint = other === aircraft ? null : footprintOnGround(other);
+      if (footprint) reusedFootprints.push(footprint);
+    }
+    return reusedFootprints;
+  }
+
+  /** Like `footprintsOfOthersOnGround`, but includes the stands to which these aircraft taxi. */
+  function obstaclesForNewPlan(aircraft: ObservedAircraft, everyone: OtherAircraft): Footprint[] {
+    const obstacles = [...footprintsOfOthersOnGround(aircraft, everyone)];
+    for (const other of everyone as readonly OtherReported[]) {
+      if (other !== aircraft && other.arrivalPlan && footprintOnGround(other)) obstacles.push(other.arrivalPlan.layout);
+    }
+    return obstacles;
+  }
   // ── Beginning ──
 
   function canStartArrivalPlan(
@@ -281,10 +296,10 @@ export function createArrivalContinuation({
     const { history } = aircraft;
     const candidate = aircraft.arrivalCandidate!;
     const type = modelFor(aircraft);
-    const visibleObstacles = () => (standEstimated ? footprintsOfOthersOnGround(aircraft, everyone, true) : []);
-    const occupied = occupancy ? occupancy.blockers(ownerOf(aircraft), now) : visibleObstacles().slice();
+    const visibleObstacles = () => (standEstimated ? obstaclesForNewPlan(aircraft, everyone) : []);
+    const occupied = occupancy ? occupancy.blockers(ownerOf(aircraft), now) : visibleObstacles();
     // If another aircraft already touches this one, a simulation would have to stop at once. So none is started.
-    const { object } = aircraft as Other;
+    const { object } = aircraft as OtherReported;
     const ownFootprint = object && aircraftFootprintOf(object, type);
     if (ownFootprint && occupied.some((other) => footprintsOverlap(ownFootprint, other))) return null;
     const isOld = standEstimated && now - last >= REPORT.oldS;
@@ -334,12 +349,22 @@ export function createArrivalContinuation({
 
   // ── Taxiing ──
 
-  function advanceMotion(plan: ArrivalPlan, motion: TaxiMotion, time: number, blockers: readonly Footprint[]) {
+  function advanceMotion(
+    plan: ArrivalPlan,
+    motion: TaxiMotion,
+    time: number,
+    blockers: readonly Footprint[],
+  ): MotionSample {
     let remainingS = MathUtils.clamp(time - plan.motionTime, 0, MAX_GAP_S);
-    // an aircraft that is already touched by another one stops before it moves
-    let sample = occupancy && motion.sample(0, blockers);
-    for (; !sample || remainingS > 1e-9; remainingS -= STEP_S)
-      sample = motion.sample(Math.min(remainingS, STEP_S), blockers);
+    // With a registry, an aircraft that is already touched by another one stops before it moves.
+    let stepS = occupancy ? 0 : Math.min(remainingS, STEP_S);
+    let sample = motion.sample(stepS, blockers);
+    remainingS -= stepS;
+    while (remainingS > 1e-9) {
+      stepS = Math.min(remainingS, STEP_S);
+      sample = motion.sample(stepS, blockers);
+      remainingS -= stepS;
+    }
     plan.motionTime = time;
     plan.distance = sample.distance;
     plan.speed = sample.speed;
@@ -434,8 +459,7 @@ export function createArrivalContinuation({
       return pose;
     }
 
-    const blockers =
-      occupancy?.blockers(ownerOf(aircraft), now) ?? footprintsOfOthersOnGround(aircraft, everyone, false);
+    const blockers = occupancy?.blockers(ownerOf(aircraft), now) ?? footprintsOfOthersOnGround(aircraft, everyone);
     const motion = (plan.motion ??= createMotion(plan, modelFor(aircraft)));
     const step = advanceMotion(plan, motion, time, blockers);
     const isFlying = plan.airLength > 0 && step.distance < plan.airLength;

@@ -50,10 +50,10 @@ export function showsLandingAirflow(
 
 function shouldShowTrails({ renderState: pose }: ObservedAircraft, distance: number): boolean {
   if (!pose || distance >= MAX_VISIBLE_M.trails) return false;
-  // A simulated landing continues an observed approach. All other simulated arrivals are on the ground.
-  const isTaxiingSimulated = pose.inferredGround || (pose.inferredArrival && !pose.modelLanding);
+  // Of the simulated movements, only a landing continues an observed approach.
+  const isOnlySimulated = pose.inferredGround || (pose.inferredArrival && !pose.modelLanding);
   const isLowAndFast = pose.speed > TRAIL_SPEED_KMH && pose.position[1] - POSE_GROUND_Y < TRAIL_HEIGHT_M;
-  return !isTaxiingSimulated && isLowAndFast && TRAIL_PHASES.includes(pose.attitudePhase);
+  return !isOnlySimulated && isLowAndFast && TRAIL_PHASES.includes(pose.attitudePhase);
 }
 
 /**
