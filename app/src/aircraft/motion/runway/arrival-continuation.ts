@@ -201,7 +201,7 @@ export function createArrivalContinuation({
     }
   }
 
-  /** Yields the free positions at one stand. `place` returns a single one, so each call rejects those yielded before. */
+  /** Yields the free positions at one stand. `place` returns only one, so each call rejects those yielded before. */
   function* fitsAt(stand: SceneFeature, type: string, occupied: readonly Footprint[]): Generator<StandFit> {
     for (let yieldedCount = 0; ; yieldedCount += 1) {
       let rejectedCount = 0;

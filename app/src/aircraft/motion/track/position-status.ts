@@ -89,7 +89,7 @@ function isPositionSimulated(pose: Partial<AircraftPose>): boolean {
   return Boolean(isTakingOffOrLanding || isTaxiing);
 }
 
-/** `isTaxiing` tells that the caller simulates the aircraft on the ground. Otherwise, the pose shows what is simulated. */
+/** With `isTaxiing`, the caller simulates the aircraft on the ground. Otherwise, the pose shows what is simulated. */
 function simulatedStatus(pose: Partial<AircraftPose>, isTaxiing = false): PositionStatus {
   const { phase, transitionKind } = pose;
   const status = (usualPhase: string, tag: string): PositionStatus => ({

@@ -176,8 +176,8 @@ function estimateVelocity(
 }
 
 /**
- * If the aircraft turns evenly, its mean velocity between two reports is the mean of the velocities at these reports. So
- * the one at this report follows from the mean and the velocity at its neighbour.
+ * Estimates the velocity at a report from one of its neighbours. If the aircraft turns evenly, its mean velocity
+ * between the two is the mean of the velocities at both.
  */
 function velocityFromNeighbour(
   sample: ObservationSample,
