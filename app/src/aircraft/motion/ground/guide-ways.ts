@@ -1,6 +1,6 @@
 import { MathUtils, QuadraticBezierCurve, Vector2 } from 'three';
 import { distance, type PlanPoint } from '../../../core/plan';
-import type { AircraftPose } from '../aircraft-pose';
+import { type AircraftPose, planDistance } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, yawOfHeading } from '../motion-units';
 import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
@@ -17,9 +17,9 @@ import {
   type ReportPair,
   reportedSpeedOf,
   STANDING_KMH,
-  wasPositionSimulated,
+  wasMovedOffTrack,
 } from './guide-state';
-import { lookAheadDistanceOf, rememberOffsetFromRoute } from './guide-steering';
+import { lookAheadDistanceOf, rememberLookAheadOffset } from './guide-steering';
 import { taxiTurnRadius } from './path-fillets';
 import { stationAfter } from './route-stations';
 
@@ -68,12 +68,11 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   /** Whether a report lies just behind a fork, where it fits both branches. The nearer branch may be the wrong one. */
   function isAtFork(report: ObservationSample, { stations }: GuideRoute, yaw: number): boolean {
     const [best, ...others] = findLinesAt(report);
-    const { point } = stations[stationAfter(stations, FORK.partedAfterM)];
-    return others.some(
-      (other) =>
-        other.score < best.score + FORK.fitsWithinM &&
-        findNearestOnRoute(lines.continueAhead(other, yaw, FORK.partedAfterM), point).away > OFF_ROUTE_M,
-    );
+    const { point: pointAhead } = stations[stationAfter(stations, FORK.partedAfterM)];
+    const leadsElsewhere = (line: LineMatch) =>
+      findNearestOnRoute(lines.continueAhead(line, yaw, FORK.partedAfterM), pointAhead).away > OFF_ROUTE_M;
+    const fitsAsWell = (line: LineMatch) => line.score < best.score + FORK.fitsWithinM;
+    return others.some((line) => fitsAsWell(line) && leadsElsewhere(line));
   }
 
   /**
@@ -131,7 +130,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     const start =
       ignoresDrawnPosition || groundGuide?.isDirectionUnknown || isDrawnFarOff(aircraft, pose)
         ? null
-        : (groundGuide ?? (drawn && createStart(drawn, time - dt, isStanding && !wasPositionSimulated(drawn))));
+        : (groundGuide ?? (drawn && createStart(drawn, time - dt, isStanding && !wasMovedOffTrack(drawn))));
     const isSettingOut = from !== to && time < from.observed_at;
     const timeSpan = [isSettingOut ? time : from.observed_at, to.observed_at] as const;
     const startMps = isSettingOut ? 0 : speedOf(from);
@@ -154,7 +153,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
       lookAheadM: lookAheadDistanceOf(aircraft),
       lookAheadOffset: [0, 0],
       isDirectionUnknown,
-      wasPushed: wasPushed(aircraft),
+      wasPushed: isDrawnAsPushed(aircraft),
     };
     if (!start || isDirectionUnknown) return state;
     const nearest = findNearestOnRoute(route, start.point);
@@ -171,7 +170,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     const turn = yawAt(state.route, state.distance, start.yaw) - start.yaw;
     if (isRolling && !isBefore && 2 * start.speed * Math.abs(Math.sin(turn / 2)) > SWERVE_MPS) return null;
     state.point = [...start.point];
-    rememberOffsetFromRoute(state);
+    rememberLookAheadOffset(state);
     return state;
   }
 
@@ -275,14 +274,27 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   function hasLeftLines(aircraft: ObservedAircraft, { from, to }: ReportPair): boolean {
     if (aircraft.groundGuide?.isOffLines) return true;
     const { samples } = filteredTrack(aircraft, bearing);
-    const areBesideLines = (first: ObservationSample, next: ObservationSample | undefined) =>
-      next?.on_ground === true &&
-      !findLinesAt(first).length &&
-      !findLinesAt(next).length &&
-      Math.hypot(next.position[0] - first.position[0], next.position[2] - first.position[2]) > OFF_LINES.apartM;
-    const hasTurned = Math.cos((yawOf(to) ?? Number.NaN) - (yawOf(from) ?? Number.NaN)) < OFF_LINES.turnedCosine;
-    if (hasTurned && (to.speed_kmh ?? 0) > OFF_LINES.kmh && !findLinesAt(to).length) return true;
-    return areBesideLines(from, to) || areBesideLines(to, samples[samples.indexOf(to) + 1]);
+    const next = samples[samples.indexOf(to) + 1] as ObservationSample | undefined;
+    if (hasTurnedOffLines(from, to) || hasMovedOffLines(from, to)) return true;
+    return next !== undefined && hasMovedOffLines(to, next);
+  }
+
+  const isBesideLines = (report: ObservationSample): boolean => findLinesAt(report).length === 0;
+
+  /** Whether the aircraft has moved, and is beside the lines at both reports. */
+  const hasMovedOffLines = (first: ObservationSample, next: ObservationSample): boolean =>
+    next.on_ground === true &&
+    isBesideLines(first) &&
+    isBesideLines(next) &&
+    planDistance(first.position, next.position) > OFF_LINES.apartM;
+
+  /** Whether the aircraft has turned, and rolls beside the lines. */
+  function hasTurnedOffLines(from: ObservationSample, to: ObservationSample): boolean {
+    const fromYaw = yawOf(from);
+    const toYaw = yawOf(to);
+    if (fromYaw === null || toYaw === null) return false;
+    const hasTurned = Math.cos(toYaw - fromYaw) < OFF_LINES.turnedCosine;
+    return hasTurned && (to.speed_kmh ?? 0) > OFF_LINES.kmh && isBesideLines(to);
   }
 
   return { createGuideState, isAheadOfReports, hasLeftLines };
@@ -299,7 +311,7 @@ export function createOffLinesState(
 ): GroundGuideState {
   const { groundGuide, renderState } = aircraft;
   const start =
-    groundGuide ?? createStart(renderState && wasPositionSimulated(renderState) ? renderState : pose, time - dt);
+    groundGuide ?? createStart(renderState && wasMovedOffTrack(renderState) ? renderState : pose, time - dt);
   const [x, z] = start.point;
   const [toX, , toZ] = to.position;
   const [noseX, noseZ] = [Math.cos(start.yaw), -Math.sin(start.yaw)];
@@ -333,9 +345,9 @@ export function createOffLinesState(
     lookAheadM: lookAheadDistanceOf(aircraft),
     lookAheadOffset: [0, 0],
     isOffLines: true,
-    wasPushed: wasPushed(aircraft),
+    wasPushed: isDrawnAsPushed(aircraft),
   };
-  rememberOffsetFromRoute(state);
+  rememberLookAheadOffset(state);
   return state;
 }
 
@@ -354,16 +366,19 @@ const isRollingAhead = (
   pose: AircraftPose,
   { from, to }: ReportPair,
 ): boolean =>
-  !renderState?.reverse && !isPushed(from, to) && (speed > MIN_ROLLING_MPS || reportedSpeedOf(pose) >= STANDING_KMH);
+  !renderState?.reverse &&
+  !isReportedAsPushed(from, to) &&
+  (speed > MIN_ROLLING_MPS || reportedSpeedOf(pose) >= STANDING_KMH);
 
-const wasPushed = ({ groundGuide, renderState }: ObservedAircraft): boolean =>
+/** Whether the aircraft was drawn moving tail first, or did so until it stopped. */
+const isDrawnAsPushed = ({ groundGuide, renderState }: ObservedAircraft): boolean =>
   groundGuide?.wasPushed ?? renderState?.reverse === true;
 
 const isAhead = ({ point: [x, z], yaw }: GuideStart, [toX, toZ]: PlanPoint): boolean =>
   (toX - x) * Math.cos(yaw) - (toZ - z) * Math.sin(yaw) > 0;
 
 /** Whether the aircraft moves tail first according to one of the reports. */
-const isPushed = (...reports: ObservationSample[]): boolean =>
+const isReportedAsPushed = (...reports: ObservationSample[]): boolean =>
   reports.some(
     ({ heading, track }) => isNumber(heading) && isNumber(track) && Math.cos(MathUtils.degToRad(heading - track)) < 0,
   );
@@ -374,7 +389,7 @@ const isPushed = (...reports: ObservationSample[]): boolean =>
  * not too far from the route's start.
  */
 function canJoinRoute(drawn: AircraftPose, route: GuideRoute): boolean {
-  if (wasPositionSimulated(drawn)) return true;
+  if (wasMovedOffTrack(drawn)) return true;
   if (!drawn.ground) return false;
   const [x, , z] = drawn.position;
   if (drawn.lastObserved) return distance([x, z], route.stations[0].point) < UNREPORTED_M;

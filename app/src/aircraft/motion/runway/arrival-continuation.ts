@@ -14,6 +14,7 @@ import {
   POSE_GROUND_Y,
   resetAircraftPose,
 } from '../aircraft-pose';
+import { groundPositionSource } from '../ground/guide-state';
 import type { ArrivalRouting, GroundPlanner, GroundPlannerOptions, OtherAircraft, StandRoute } from '../ground/planner';
 import { createRouteBlockScanner } from '../ground/route-block-scanner';
 import { runToEnd } from '../ground/route-search';
@@ -269,7 +270,7 @@ export function createArrivalContinuation({
 
   /** Returns the pose from which the aircraft continues. Ground guidance may have drawn it beside its track. */
   function drawnPoseIfGuided({ renderState: drawn }: ObservedAircraft, observedPose: AircraftPose): AircraftPose {
-    const isGuided = drawn?.ground && drawn.groundGuided && !drawn.lastObserved;
+    const isGuided = drawn && groundPositionSource(drawn) === 'ground-guide';
     return isGuided ? Object.assign(copyAircraftPose(drawn), { speed: observedPose.speed }) : observedPose;
   }
 

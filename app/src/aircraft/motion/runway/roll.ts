@@ -8,7 +8,7 @@ import {
   MAX_SPAN_S,
   OFF_ROUTE_M,
   type ReportPair,
-  wasPositionSimulated,
+  wasMovedOffTrack,
   writeGuidedPose,
 } from '../ground/guide-state';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
@@ -207,7 +207,7 @@ function createBlend(
   const offset: PlanPoint = [drawn.position[0] + drawnVelocityX * dt - x, drawn.position[2] + drawnVelocityZ * dt - z];
   const offsetM = Math.hypot(...offset);
   const asideM = Math.abs(offset[0] * Math.sin(direction) + offset[1] * Math.cos(direction));
-  const maxOffsetM = drawn.groundGuided || wasPositionSimulated(drawn) ? ROLL.behindM : MAX_SIDESTEP_M;
+  const maxOffsetM = drawn.groundGuided || wasMovedOffTrack(drawn) ? ROLL.behindM : MAX_SIDESTEP_M;
   if (asideM > MAX_SIDESTEP_M || offsetM > maxOffsetM) return null;
 
   const trackMps = speed / KMH_PER_MPS;
@@ -235,7 +235,7 @@ function yawOnRunway(
   const runwayYaw = Math.cos(yaw - direction) < 0 ? direction + Math.PI : direction;
   const turnToRunway = Math.abs(wrapAngle(runwayYaw - yaw));
   if (speed < ROLL.fromKmh) {
-    if (!drawn || !wasPositionSimulated(drawn)) return yaw;
+    if (!drawn || !wasMovedOffTrack(drawn)) return yaw;
     // On the centre line, the nose points along the runway, even if the next report is already from the turn-off.
     const isRolling = speed > ROLL.turnsBelowKmh && turnToRunway < ROLL.turnsOff;
     const wantedYaw = isRolling ? runwayYaw : yaw;
