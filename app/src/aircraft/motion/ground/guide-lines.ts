@@ -293,7 +293,8 @@ function neighboursOf({ segment: { nodes, length }, t }: LinePoint): { node: Gui
   const along = t * length;
   let nextIndex = 1;
   while (nextIndex < nodes.length - 1 && nodes[nextIndex].along < along) nextIndex++;
-  return [nodes[nextIndex - 1], nodes[nextIndex]].map(({ node, along: at }) => ({ node, awayM: Math.abs(at - along) }));
+  const neighbours = [nodes[nextIndex - 1], nodes[nextIndex]];
+  return neighbours.map((neighbour) => ({ node: neighbour.node, awayM: Math.abs(neighbour.along - along) }));
 }
 
 /** Whether an aircraft that moves along `yaw` can reach a position without turning back. */

@@ -20,7 +20,9 @@ export const lookAheadDistanceOf = ({ object }: ObservedAircraft): number =>
 export const movementYawOf = ({ yaw, wasPushed }: Pick<GroundGuideState, 'yaw' | 'wasPushed'>): number =>
   wasPushed ? yaw + Math.PI : yaw;
 
-const leadingPoint: [number, number] = [0, 0]; // reused in every frame
+// Both are reused in every frame.
+const pointOnRoute: [number, number] = [0, 0];
+const leadingPoint: [number, number] = [0, 0];
 
 /** Writes the point that lies some metres from another one, in the direction `yaw`. */
 function writePointAhead(
@@ -55,18 +57,18 @@ export function placeOnRoute(state: GroundGuideState, yaw: number): void {
  */
 export function rememberLookAheadOffset(state: GroundGuideState): void {
   const { route, distance, lookAheadM, point: position, lookAheadOffset } = state;
-  writePointAt(route, distance + lookAheadM, leadingPoint);
-  writePointAhead(position, movementYawOf(state), lookAheadM, lookAheadOffset);
-  lookAheadOffset[0] -= leadingPoint[0];
-  lookAheadOffset[1] -= leadingPoint[1];
+  writePointAt(route, distance + lookAheadM, pointOnRoute);
+  writePointAhead(position, movementYawOf(state), lookAheadM, leadingPoint);
+  lookAheadOffset[0] = leadingPoint[0] - pointOnRoute[0];
+  lookAheadOffset[1] = leadingPoint[1] - pointOnRoute[1];
 }
 
 /** Turns the aircraft towards the point that leads it along its route, and pulls it there. */
 export function followRoute(state: GroundGuideState): void {
   const { route, distance, lookAheadM, point: position, lookAheadOffset, wasPushed } = state;
-  writePointAt(route, distance + lookAheadM, leadingPoint);
-  leadingPoint[0] += lookAheadOffset[0];
-  leadingPoint[1] += lookAheadOffset[1];
+  writePointAt(route, distance + lookAheadM, pointOnRoute);
+  leadingPoint[0] = pointOnRoute[0] + lookAheadOffset[0];
+  leadingPoint[1] = pointOnRoute[1] + lookAheadOffset[1];
   const movementYaw = Math.atan2(position[1] - leadingPoint[1], leadingPoint[0] - position[0]);
   writePointAhead(leadingPoint, movementYaw, -lookAheadM, position);
   state.yaw = wrapAngle(wasPushed ? movementYaw + Math.PI : movementYaw);

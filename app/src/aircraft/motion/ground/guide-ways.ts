@@ -10,6 +10,7 @@ import { findNearestOnRoute, joinRoutes, yawAt } from './guide-routes';
 import {
   coveredMetresAt,
   type GroundGuideState,
+  groundPositionSource,
   MAX_PREDICTION_S,
   MAX_SIDESTEP_M,
   MAX_SPEED_MPS,
@@ -389,11 +390,18 @@ const isReportedAsPushed = (...reports: ObservationSample[]): boolean =>
  * not too far from the route's start.
  */
 function canJoinRoute(drawn: AircraftPose, route: GuideRoute): boolean {
-  if (wasMovedOffTrack(drawn)) return true;
-  if (!drawn.ground) return false;
   const [x, , z] = drawn.position;
-  if (drawn.lastObserved) return distance([x, z], route.stations[0].point) < UNREPORTED_M;
-  return findNearestOnRoute(route, [x, z]).away < OFF_ROUTE_M;
+  switch (groundPositionSource(drawn)) {
+    case 'ground-guide':
+    case 'simulation':
+      return true;
+    case 'last-report':
+      return distance([x, z], route.stations[0].point) < UNREPORTED_M;
+    case 'reports':
+      return findNearestOnRoute(route, [x, z]).away < OFF_ROUTE_M;
+    default: // the aircraft is flying
+      return false;
+  }
 }
 
 /**

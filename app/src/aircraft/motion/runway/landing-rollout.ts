@@ -148,11 +148,12 @@ function groundPoseOf({ pose, x, z, yaw, speed }: RunwayLifecycleState): Aircraf
 
 /** Lets the aircraft roll straight on, and brake early enough to stop before the end of the runway. */
 function brakeStraightAhead(state: RunwayLifecycleState, dt: number): void {
-  const { speed: before, runwayFrame, along } = state;
+  const { speed: previousMps, runwayFrame, along } = state;
   const remainingM = Math.max(0, runwayFrame.length - along - STOP_BEFORE_END_M);
-  const wantedMps = Math.min(before - BRAKE_MPS2.usual * dt, Math.sqrt(2 * BRAKE_MPS2.usual * remainingM));
-  state.speed = Math.max(0, wantedMps, before - BRAKE_MPS2.hardest * dt);
-  moveAhead(state, ((before + state.speed) / 2) * dt);
+  const maxStoppingMps = Math.sqrt(2 * BRAKE_MPS2.usual * remainingM);
+  const wantedMps = Math.min(previousMps - BRAKE_MPS2.usual * dt, maxStoppingMps);
+  state.speed = Math.max(0, wantedMps, previousMps - BRAKE_MPS2.hardest * dt);
+  moveAhead(state, ((previousMps + state.speed) / 2) * dt);
 }
 
 /** Whether no part of an aircraft at this position would extend over the runway. */
