@@ -421,45 +421,68 @@ export function createArrivalContinuation({
     const { history } = aircraft;
     const newest = history[history.length - 1];
     if (!newest) return pose;
-    const last = newest.observed_at;
+    const lastReportAt = newest.observed_at;
     const now = time + OBSERVATION_DISPLAY_DELAY;
 
-    if (isGoAroundActive(aircraft) || (aircraft.arrivalPlan && aircraft.on_ground !== true)) {
-      if (!aircraft.arrivalPlan) return pose;
+    const { arrivalPlan: runningPlan } = aircraft;
+    const isFlying = isGoAroundActive(aircraft) || (runningPlan && aircraft.on_ground !== true);
+    if (isFlying) {
+      if (!runningPlan) return pose;
       releasePlan(aircraft);
       clearArrivalPlan(aircraft);
       return pose;
     }
-    if (aircraft.arrivalPlan && last > aircraft.arrivalPlan.stamp) {
+    if (runningPlan && lastReportAt > runningPlan.stamp) {
       releasePlan(aircraft);
       aircraft.arrivalRetry = 0;
       return pose;
     }
-    if (time <= last + REPORT.silentS) return pose;
-    if (occupancy && last <= (aircraft.arrivalEndedStamp ?? -Infinity)) return pose;
+    const isStillReported = time <= lastReportAt + REPORT.silentS;
+    const hasEndedSinceReport = occupancy !== null && lastReportAt <= (aircraft.arrivalEndedStamp ?? -Infinity);
+    if (isStillReported || hasEndedSinceReport) return pose;
 
-    if (!aircraft.arrivalPlan) {
-      let search = searches.get(aircraft);
-      if (search?.last !== last) {
-        if (!canStartArrivalPlan(aircraft, pose, newest, now)) return pose;
-        search = { last, steps: planInSlices(aircraft, pose, { now, last, everyone }) };
-        searches.set(aircraft, search);
-      }
-      const step = search.steps.next(pose);
-      if (!step.done) return pose;
-      searches.delete(aircraft);
-      aircraft.arrivalPlan = step.value;
-      aircraft.arrivalRetry = now + RETRY_S;
-      aircraft.arrivalNote = step.value ? '' : NOTES.noWay;
-    }
-    const plan = aircraft.arrivalPlan;
+    const plan = runningPlan ?? searchPlan(aircraft, pose, newest, now, everyone);
     if (!plan) return pose;
-    if (now >= plan.expires) {
-      if (occupancy) return freezeAtLastPose(aircraft, now, aircraft.renderState ?? pose);
-      clearArrival(aircraft);
-      return pose;
-    }
+    if (now < plan.expires) return taxiToStand(aircraft, plan, pose, time, dt, everyone);
+    if (occupancy) return freezeAtLastPose(aircraft, now, aircraft.renderState ?? pose);
+    clearArrival(aircraft);
+    return pose;
+  }
 
+  /** Continues the search for a route, or begins it. Returns null until a plan is found. */
+  function searchPlan(
+    aircraft: ObservedAircraft,
+    pose: AircraftPose,
+    latestReport: ObservationSample,
+    now: number,
+    everyone: OtherAircraft,
+  ): ArrivalPlan | null {
+    const last = latestReport.observed_at;
+    let search = searches.get(aircraft);
+    if (search?.last !== last) {
+      if (!canStartArrivalPlan(aircraft, pose, latestReport, now)) return null;
+      search = { last, steps: planInSlices(aircraft, pose, { now, last, everyone }) };
+      searches.set(aircraft, search);
+    }
+    const step = search.steps.next(pose);
+    if (!step.done) return null;
+    searches.delete(aircraft);
+    aircraft.arrivalPlan = step.value;
+    aircraft.arrivalRetry = now + RETRY_S;
+    aircraft.arrivalNote = step.value ? '' : NOTES.noWay;
+    return step.value;
+  }
+
+  /** Moves the aircraft along its route. Returns the pose to draw, which the next call changes. */
+  function taxiToStand(
+    aircraft: ObservedAircraft,
+    plan: ArrivalPlan,
+    observedPose: AircraftPose,
+    time: number,
+    dt: number,
+    everyone: OtherAircraft,
+  ): AircraftPose {
+    const now = time + OBSERVATION_DISPLAY_DELAY;
     const blockers = occupancy?.blockers(ownerOf(aircraft), now) ?? footprintsOfOthersOnGround(aircraft, everyone);
     const motion = (plan.motion ??= createMotion(plan, modelFor(aircraft)));
     const step = advanceMotion(plan, motion, time, blockers);
@@ -469,23 +492,26 @@ export function createArrivalContinuation({
       plan.expires = now + MAX_PLAN_AGE_S.parked;
       plan.reservedAt = undefined;
     }
-    writeArrivalPose(modelledPose, plan, step, isFlying, pose, time);
+    writeArrivalPose(modelledPose, plan, step, isFlying, observedPose, time);
     // Turns the nose gradually, because the route may begin at an angle to it.
     const { renderState: drawn } = aircraft;
     if (drawn?.ground && drawn.yaw !== null)
       modelledPose.yaw = turnTowards(drawn.yaw, step.yaw, TURN_PER_S * Math.max(dt, time - drawn.time));
     if (!occupancy) return modelledPose;
 
-    // Renews the reservation only now and then, because each one is tested against all other aircraft.
-    if (now - (plan.reservedAt ?? -Infinity) >= RESERVED_EVERY_S) {
-      plan.reservedAt = now;
-      reserveStand(aircraft, plan.resource, plan.layout, plan.expires, now);
-    }
+    renewReservation(aircraft, plan, now);
     recordProgress(plan, isFlying, now);
     if (!isStuck(plan, now)) return modelledPose;
     modelledPose.position[1] = POSE_GROUND_Y;
     modelledPose.ground = true;
     return freezeAtLastPose(aircraft, now, modelledPose);
+  }
+
+  /** Does so only now and then, because each reservation is tested against all other aircraft. */
+  function renewReservation(aircraft: ObservedAircraft, plan: ArrivalPlan, now: number): void {
+    if (now - (plan.reservedAt ?? -Infinity) < RESERVED_EVERY_S) return;
+    plan.reservedAt = now;
+    reserveStand(aircraft, plan.resource, plan.layout, plan.expires, now);
   }
 
   return {

@@ -132,10 +132,7 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
     const noise = sample.on_ground ? ACCELERATION_NOISE.ground : ACCELERATION_NOISE.air;
     const predicted = axes.map((axis) => predictAxis(axis, gap, noise));
     const hasChangedGround = previous.on_ground !== sample.on_ground;
-    const score = predicted.reduce((sum, { position: p, positionVariance }, axis) => {
-      if (axis === 1 && hasChangedGround) return sum;
-      return sum + (position[axis] - p) ** 2 / (positionVariance + POSITION_VARIANCE[axis]);
-    }, 0);
+    const score = outlierScore(predicted, sample, hasChangedGround);
     const isBackwards = isFlyingBackwards(previous, sample, bearing);
     const isUnexpected = isStray || score > OUTLIER_SCORE || isBackwards;
     // A report that fits the track never confirms an outlier (an earlier report far from the track), even if the two
@@ -146,15 +143,26 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
       if (!isStray) outlier = sample;
       return { sample, rejected: true, reason: isBackwards ? 'airborne-backwards-position' : 'position-innovation' };
     }
-    axes = confirmed || hasChangedGround ? createAxes() : predicted;
-    if (axes === predicted) {
-      axes.forEach((axis, index) => {
-        applyMeasuredPosition(axis, position[index], POSITION_VARIANCE[index]);
-        applyMeasuredVelocity(axis, velocity[index], VELOCITY_VARIANCE[index]);
-      });
-    }
+    const restarts = confirmed || hasChangedGround;
+    axes = restarts ? createAxes() : predicted;
+    if (!restarts) applyMeasurements(axes, position, velocity);
     return accept(sample, confirmed);
   });
+}
+
+/** Returns how far a report is from the predicted position, in relation to the usual errors of both. */
+function outlierScore(
+  predicted: readonly AxisState[],
+  { position }: ObservationSample,
+  ignoresHeight: boolean,
+): number {
+  let score = 0;
+  for (let axis = 0; axis < 3; axis += 1) {
+    if (axis === 1 && ignoresHeight) continue;
+    const error = position[axis] - predicted[axis].position;
+    score += error ** 2 / (predicted[axis].positionVariance + POSITION_VARIANCE[axis]);
+  }
+  return score;
 }
 
 /** Returns the reported velocity along the three axes, with undefined for what is missing. */
@@ -234,6 +242,17 @@ const predictAxis = (
   covariance: covariance + gap * velocityVariance + (noise * gap ** 3) / 2,
   velocityVariance: velocityVariance + noise * gap ** 2,
 });
+
+function applyMeasurements(
+  axes: readonly AxisState[],
+  position: ScenePoint,
+  velocity: readonly (number | undefined)[],
+): void {
+  axes.forEach((axis, index) => {
+    applyMeasuredPosition(axis, position[index], POSITION_VARIANCE[index]);
+    applyMeasuredVelocity(axis, velocity[index], VELOCITY_VARIANCE[index]);
+  });
+}
 
 function applyMeasuredPosition(axis: AxisState, measured: number, variance: number): void {
   const { positionVariance, covariance } = axis;

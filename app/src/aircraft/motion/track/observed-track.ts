@@ -430,36 +430,42 @@ export function observedMotionPose(
   if (pose.ground) track.motionJoin = undefined;
 
   // Reports with wrong positions count, too, because they show that the aircraft still flies.
-  const hasChanged =
+  const hasTrackChanged =
     isLeavingGuide ||
     newest.sample.observed_at !== track.motionStamp ||
     heard !== track.motionReportedAt ||
     hasPassedReport(accepted, track.motionTime, time);
-  if (previous && continuous && !pose.ground && reacquired === null && !isHeld && hasChanged) {
+  const mayBlend = continuous && !pose.ground && reacquired === null && !isHeld;
+  if (previous && mayBlend && hasTrackChanged) {
     const maxM = maxBlendDistance(track, previous, filtered);
     startBlend(track, pose, previous, { time, bearing, step: elapsed, maxM });
   }
   if (track.motionJoin) applyBlend(track, track.motionJoin, pose, time);
   if (pose.ground) pose.position[1] = groundY;
 
-  if (!previous || pose.reanchored || pose.ground) {
-    // Stores the velocity of the track. If the aircraft has jumped, which any report may cause on the ground, the drawn
-    // velocity would be far too high.
-    track.motionVelocity =
-      pose.ground || isHeld
-        ? writeVelocity(pose, track.motionVelocity)
-        : writeTrackVelocity(track, pose, time, bearing, track.motionVelocity);
-  } else if (continuous && elapsed > 0) {
-    track.motionVelocity ??= [0, 0, 0];
-    for (let axis = 0; axis < 3; axis += 1) {
-      track.motionVelocity[axis] = (pose.position[axis] - previous.position[axis]) / elapsed;
-    }
-  }
+  // If the aircraft has jumped, which any report may cause on the ground, the drawn velocity would be far too high.
+  const isDrawnVelocityWrong = !previous || pose.reanchored || pose.ground;
+  if (!isDrawnVelocityWrong) measureMotionVelocity(track, previous, pose, elapsed);
+  else if (pose.ground || isHeld) track.motionVelocity = writeVelocity(pose, track.motionVelocity);
+  else track.motionVelocity = writeTrackVelocity(track, pose, time, bearing, track.motionVelocity);
+
   track.motionOutput = copyAircraftPose(pose, track.motionOutput);
   track.motionTime = time;
   track.motionStamp = newest.sample.observed_at;
   track.motionReportedAt = heard;
   return pose;
+}
+
+/** Stores the velocity with which the aircraft was drawn from one pose to the next. */
+export function measureMotionVelocity(
+  track: ObservationTrack,
+  { position: from }: AircraftPose,
+  { position: to }: AircraftPose,
+  seconds: number,
+): void {
+  if (!(seconds > 0)) return;
+  track.motionVelocity ??= [0, 0, 0];
+  for (let axis = 0; axis < 3; axis += 1) track.motionVelocity[axis] = (to[axis] - from[axis]) / seconds;
 }
 
 /**
