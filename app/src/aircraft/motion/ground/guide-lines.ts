@@ -113,7 +113,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
   /** Whether a position is at this airport. The reports also include aircraft on the ground at other airports. */
   const isAtAirport = (x: number, z: number): boolean => x >= minX && x <= maxX && z >= minZ && z <= maxZ;
 
-  const candidates = new WeakMap<ObservationSample, { x: number; z: number; snaps: LinePoint[] }>();
+  const pointsByReport = new WeakMap<ObservationSample, { x: number; z: number; points: LinePoint[] }>();
 
   function findPointsAt(x: number, z: number): LinePoint[] {
     const points: LinePoint[] = [];
@@ -129,9 +129,12 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
 
   function findPointsOf(report: ObservationSample): LinePoint[] {
     const [x, , z] = report.position;
-    let cached = candidates.get(report);
-    if (cached?.x !== x || cached.z !== z) candidates.set(report, (cached = { x, z, snaps: findPointsAt(x, z) }));
-    return cached.snaps;
+    let cached = pointsByReport.get(report);
+    if (cached?.x !== x || cached.z !== z) {
+      cached = { x, z, points: findPointsAt(x, z) };
+      pointsByReport.set(report, cached);
+    }
+    return cached.points;
   }
 
   const scoreOf = ({ segment, distance }: LinePoint, yaw: number | null): number =>

@@ -127,7 +127,7 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     return !mustJoinRoute || joinRouteFrom(start, state, aircraft, pose, plan.start) ? state : null;
   }
 
-  /** Finds the route between two reports. It continues past the newer one, so that the aircraft turns in time. */
+  /** Finds the route between two reports, and how it continues past the newer one. */
   function planRoute(aircraft: ObservedAircraft, pose: AircraftPose, { from, to }: ReportPair): PlannedRoute | null {
     const radius = taxiTurnRadius(lengthOf(aircraft));
     const found = lines.findRoute(findLinesAt(from), findLinesAt(to), radius);
@@ -135,16 +135,26 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
     const { route, start, end } = found;
     const isAtSamePlace = route.length < SAME_PLACE_M;
     if (isAtSamePlace) return { start, ...predictRoute(aircraft, pose, to, end) };
+    const longRoute = continuePastReport(aircraft, to, route, end);
+    return { start, route: longRoute, coveredM: route.length, beyondM: 0, isDirectionUnknown: false };
+  }
 
+  /** Lets a route continue to the report after its last one, so that the aircraft turns in time. */
+  function continuePastReport(
+    aircraft: ObservedAircraft,
+    lastReport: ObservationSample,
+    route: GuideRoute,
+    end: LineMatch,
+  ): GuideRoute {
     const { samples } = filteredTrack(aircraft, bearing);
-    const next = samples[samples.indexOf(to) + 1] as ObservationSample | undefined;
+    const next = samples[samples.indexOf(lastReport) + 1] as ObservationSample | undefined;
     const arrivalYaw = yawAt(route, route.length, 0);
+    const radius = taxiTurnRadius(lengthOf(aircraft));
     const onward = next?.on_ground ? lines.findRoute([end], findLinesAt(next), radius, arrivalYaw) : null;
     const knownRoute = onward ? joinRoutes(route, onward.route) : route;
     // On the metres that are added at the end, an aircraft that is too fast to stop can brake.
-    const overrun = lines.continueAhead((onward ?? found).end, yawAt(knownRoute, knownRoute.length, 0), OVERRUN_M);
-    const longRoute = joinRoutes(knownRoute, overrun);
-    return { start, route: longRoute, coveredM: route.length, beyondM: 0, isDirectionUnknown: false };
+    const lastYaw = yawAt(knownRoute, knownRoute.length, 0);
+    return joinRoutes(knownRoute, lines.continueAhead(onward?.end ?? end, lastYaw, OVERRUN_M));
   }
 
   /** Returns the route on which an aircraft may continue past its newest report. */

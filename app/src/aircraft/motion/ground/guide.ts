@@ -335,7 +335,13 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
         aircraft.groundGuide = null;
         return pose.runwayControlled
           ? pose
-          : roll(aircraft, pose, runway, { time, dt, since: from.observed_at, stamp: to.observed_at, isAfterPause });
+          : roll(aircraft, pose, runway, {
+              time,
+              dt,
+              previousReportAt: from.observed_at,
+              nextReportAt: to.observed_at,
+              isAfterPause,
+            });
       }
 
       const state = updateGuideState(aircraft, pose, reports, time, dt);
@@ -384,9 +390,9 @@ function isParkedAsReported(
   { speed_kmh, renderState: drawn, groundGuide }: ObservedAircraft,
   pose: AircraftPose,
 ): boolean {
-  const reported = speed_kmh ?? pose.speed;
-  const isAtItsPlace = !groundGuide && !(drawn && isDrawnElsewhere(drawn, pose));
-  return reportedSpeedOf(pose) < STANDING_KMH && reported < STANDING_KMH && isAtItsPlace;
+  const mustStillTaxi = groundGuide || (drawn && isDrawnElsewhere(drawn, pose));
+  if (mustStillTaxi) return false;
+  return reportedSpeedOf(pose) < STANDING_KMH && (speed_kmh ?? pose.speed) < STANDING_KMH;
 }
 
 /**

@@ -19,7 +19,7 @@ import type { ArrivalRouting, GroundPlanner, GroundPlannerOptions, OtherAircraft
 import { createRouteBlockScanner } from '../ground/route-block-scanner';
 import { runToEnd } from '../ground/route-search';
 import { compatibleStandsFor } from '../ground/stand-candidates';
-import { createTaxiMotion, type MotionSample, type TaxiMotion } from '../ground/taxi-motion';
+import { createTaxiMotion, type MotionSample, type TaxiMotion, type TaxiMotionOptions } from '../ground/taxi-motion';
 import { KMH_PER_MPS, turnTowards, yawOfHeading } from '../motion-units';
 import { rememberLastPosition } from '../track/last-position-ghost';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
@@ -102,7 +102,7 @@ const EXIT_M = 70;
 const STAND_NEAR_M = 85;
 const BEYOND_WINGS_M = 2;
 
-/** The data that this module reads of other aircraft: of a reported one, and of one that is parked by schedule. */
+// Another aircraft is either reported, or only parked by schedule.
 type OtherReported = ObservedAircraft & { object?: Object3D };
 type OtherParked = { history?: undefined; object?: Object3D; model?: string };
 
@@ -338,7 +338,7 @@ export function createArrivalContinuation({
     const footprintAt = createMovingFootprint(type);
     const { length, span } = aircraftProfileFor(type);
     const route = { ...plan, model: type };
-    const clear: Parameters<typeof createTaxiMotion>[1]['clear'] = (_model, [x, z], yaw, occupants, distance) =>
+    const clear: TaxiMotionOptions['clear'] = (_model, [x, z], yaw, occupants, distance) =>
       distance < plan.airLength || standLayout.clear(footprintAt(x, z, Math.cos(yaw), -Math.sin(yaw)), occupants);
     const radius = Math.hypot(length, span) / 2 + BEYOND_WINGS_M;
     return createTaxiMotion(route, {

@@ -109,6 +109,9 @@ export type RunwayEvidence = {
 };
 
 const FRESH_S = 35;
+/** Measured heights vary. Aircraft that gain height more slowly than this do not count as climbing. */
+export const MIN_CLIMB_MPS = 0.5;
+const DECELERATION = { minKmh: 5, kmhPerS: 0.35 };
 
 type CachedEvidence = { acceptedReports: readonly AcceptedEntry[]; evidence: RunwayEvidence };
 const evidenceCache = new WeakMap<object, CachedEvidence>();
@@ -170,9 +173,9 @@ function measureChange(previousReport: ObservationSample, latestReport: Observat
   const lostKmh = (previousReport.speed_kmh ?? Number.NaN) - (latestReport.speed_kmh ?? Number.NaN);
   return {
     rise,
-    rising: !latestReport.on_ground && rise > 0.5 && (reportedRise === undefined || reportedRise >= 0),
+    rising: !latestReport.on_ground && rise > MIN_CLIMB_MPS && (reportedRise === undefined || reportedRise >= 0),
     descending: isDescent(previousReport, latestReport),
-    decelerating: areOnGround && lostKmh >= Math.max(5, 0.35 * gap),
+    decelerating: areOnGround && lostKmh >= Math.max(DECELERATION.minKmh, DECELERATION.kmhPerS * gap),
   };
 }
 

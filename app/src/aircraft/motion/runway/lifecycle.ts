@@ -286,7 +286,8 @@ export function createRunwayLifecycle({
     return hasTrackJumped && !isLastReportFromBeforeLanding;
   }
 
-  function startModel(
+  /** Starts a simulation if the reports show a landing or take-off. Each newest report is tested every two seconds. */
+  function tryStart(
     aircraft: ObservedAircraft,
     observed: AircraftPose | null,
     time: number,
@@ -297,8 +298,16 @@ export function createRunwayLifecycle({
     const attempt = attempts.get(aircraft);
     if (attempt?.stamp === stamp && time - attempt.time < RETRY_S) return null;
     attempts.set(aircraft, { stamp, time });
+    return observed ? startFrom(aircraft, observed, time, evidence) : null;
+  }
 
-    if (!observed) return null;
+  /** Starts a simulation from where the aircraft was drawn in the last frame, or from its observed pose. */
+  function startFrom(
+    aircraft: ObservedAircraft,
+    observed: AircraftPose,
+    time: number,
+    evidence: RunwayEvidence,
+  ): RunwayLifecycleState | null {
     const { renderState: drawn } = aircraft;
     const isDrawnInSamePhase = drawn && !drawn.runwayControlled && isDown(drawn) === isDown(observed);
     // The ground guide still moves the aircraft from its last position before a gap to its new reports.
@@ -481,7 +490,7 @@ export function createRunwayLifecycle({
         attempts.delete(aircraft);
         aircraft.visualAttitude = undefined;
       }
-      const state = aircraft.runwayLifecycle ?? startModel(aircraft, pose, time, evidence);
+      const state = aircraft.runwayLifecycle ?? tryStart(aircraft, pose, time, evidence);
       if (!state) return null;
       aircraft.landingSimulation = state.kind === 'arrival' ? state : undefined;
       aircraft.departureSimulation = state.kind === 'departure' ? state : undefined;

@@ -56,15 +56,15 @@ type RollJoin = RollBlend & {
   /** Time of the last frame. */
   time: number;
   /** Time of the report that came after the last frame's moment. */
-  stamp: number;
+  nextReportAt: number;
   /** Time of the newest report that was known in the last frame. */
-  newest: number;
+  newestReportAt: number;
   /** Position on the runway in the last frame. */
   place: PlanPoint;
 };
 
-/** `since` and `stamp` are the times of the reports before and after the current moment. */
-type RollStep = { time: number; dt: number; since: number; stamp: number; isAfterPause: boolean };
+/** One frame. `previousReportAt` and `nextReportAt` are the times of the reports before and after its moment. */
+type RollStep = { time: number; dt: number; previousReportAt: number; nextReportAt: number; isAfterPause: boolean };
 
 /** Keeps aircraft that are reported on a runway on its centre line. */
 export function createRunwayRoll(lines: GuideLines) {
@@ -104,22 +104,23 @@ export function createRunwayRoll(lines: GuideLines) {
     step: RollStep,
   ): RollJoin {
     const { renderState: drawn, history } = aircraft;
-    const newest = history[history.length - 1].observed_at;
-    const { time, stamp } = step;
+    const newestReportAt = history[history.length - 1].observed_at;
+    const { time, previousReportAt, nextReportAt } = step;
     const known = joins.get(aircraft);
     if (known && Math.abs(time - known.time) <= MAX_SPAN_S) {
-      const hasNewReport = newest !== known.newest && step.since < time; // before its first report, the aircraft stands
+      const hasSetOut = previousReportAt < time; // before its first report, the aircraft stands
+      const hasNewReport = hasSetOut && newestReportAt !== known.newestReportAt;
       const isTrackMoved = hasNewReport && hasTrackMoved(known, pose, runway, place, time);
-      const hasPredictionEnded = drawn?.predicted === true && known.stamp !== stamp;
+      const hasPredictionEnded = drawn?.predicted === true && known.nextReportAt !== nextReportAt;
       if (!isTrackMoved && !hasPredictionEnded) {
-        known.stamp = stamp;
-        known.newest = newest;
+        known.nextReportAt = nextReportAt;
+        known.newestReportAt = newestReportAt;
         return known;
       }
     }
     const mayBlend = drawn && !step.isAfterPause && (!drawn.lastObserved || drawn.groundGuided);
     const blend = (mayBlend ? createBlend(drawn, pose, runway, place, step.dt) : null) ?? createNoBlend(pose.speed);
-    const join: RollJoin = { stamp, newest, place, time, at: time, ...blend };
+    const join: RollJoin = { nextReportAt, newestReportAt, place, time, at: time, ...blend };
     joins.set(aircraft, join);
     return join;
   }
