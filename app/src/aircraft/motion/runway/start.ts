@@ -37,7 +37,7 @@ export type StartRules = {
 };
 
 type StartMoment = {
-  pose: AircraftPose | null;
+  pose: AircraftPose;
   time: number;
   evidence: RunwayEvidence;
   /** How the last simulation of the same flight ended. */
@@ -92,7 +92,7 @@ export function startLifecycle(
 ): RunwayLifecycleState | null {
   const { data, kinds, groundHeight, surface } = rules;
   const { a: previousReport, b: latestReport, fresh, connected } = evidence;
-  if (!pose || pose.lastObserved || !fresh || !connected || !previousReport || !latestReport) return null;
+  if (pose.lastObserved || !fresh || !connected || !previousReport || !latestReport) return null;
   const service = aircraft.matchedService?.kind ?? aircraft.board_match?.direction;
   if (ended && !hasStartedNewMovement(ended, evidence, pose, service)) return null;
 

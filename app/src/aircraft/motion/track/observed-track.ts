@@ -27,6 +27,8 @@ const MAX_CRAB = MathUtils.degToRad(30);
 const FAST_KMH = 100;
 /** An aircraft this fast on the ground does not turn, so its nose points where it moves. */
 const FAST_ON_GROUND_KMH = 40;
+/** A slower movement does not show the aircraft's direction. */
+const MIN_COURSE_MPS = 0.5;
 const LOWEST_FLIGHT_M = 10;
 const FASTEST_TAXI_KMH = 60;
 /** Below this height the estimated pitch fades out. */
@@ -222,7 +224,7 @@ export function smoothedPose(
   if (index > 0 && index < accepted.length) {
     const [from, to] = [accepted[index - 1], accepted[index]];
     const isContinuous = isConnected(from.sample, to.sample) || isContinuouslyAirborneBetween(entries, from, to);
-    writeCurve(from, to, isContinuous, time, bearing, track.model, pose);
+    writePoseBetween(from, to, isContinuous, time, bearing, track.model, pose);
   } else {
     const nearestEntry = accepted[Math.max(0, index - 1)];
     const { sample: report } = nearestEntry;
@@ -288,7 +290,8 @@ function isContinuouslyAirborneBetween(
   return true;
 }
 
-function writeCurve(
+/** Writes the pose between two reports. If they are not continuous, the aircraft stays at the earlier one. */
+function writePoseBetween(
   from: AcceptedEntry,
   to: AcceptedEntry,
   isContinuous: boolean,
@@ -297,40 +300,52 @@ function writeCurve(
   model: string | undefined,
   pose: AircraftPose,
 ): void {
-  const a = from.sample;
-  const b = to.sample;
-  const yaw = displayYaw(a, bearing);
-  const isPending = to.reacquired && time < b.observed_at;
+  const { sample: earlier } = from;
+  const { sample: later } = to;
+  const earlierYaw = displayYaw(earlier, bearing);
+  const isPending = to.reacquired && time < later.observed_at;
   if (isPending || !isContinuous) {
-    for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = a.position[axis];
-    pose.yaw = yaw;
-    pose.ground = a.on_ground === true;
-    pose.time = a.observed_at;
+    for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = earlier.position[axis];
+    pose.yaw = earlierYaw;
+    pose.ground = earlier.on_ground === true;
+    pose.time = earlier.observed_at;
     pose.waiting = true;
     pose.reacquisitionPending = to.reacquired;
     return;
   }
 
-  const gap = b.observed_at - a.observed_at;
-  const f = MathUtils.clamp((time - a.observed_at) / gap, 0, 1);
-  writeCubic(PLAN, from, to, f, pose);
-  writeCubic(HEIGHT, from, to, f, pose);
+  const share = MathUtils.clamp((time - earlier.observed_at) / (later.observed_at - earlier.observed_at), 0, 1);
+  writeCubic(PLAN, from, to, share, pose);
+  writeCubic(HEIGHT, from, to, share, pose);
+  const speedMps = Math.hypot(velocityHere[0], velocityHere[2]);
+  const laterYaw = displayYaw(later, bearing);
+  if (earlierYaw !== null && laterYaw !== null) pose.yaw = blendYaw(earlierYaw, laterYaw, share);
+  else pose.yaw = speedMps > MIN_COURSE_MPS ? Math.atan2(-velocityHere[2], velocityHere[0]) : null;
+  pose.speed = speedMps * KMH_PER_MPS;
+  pose.time = time;
+  writeTilt(earlier, later, share, model, pose);
+}
 
-  const nextYaw = displayYaw(b, bearing);
-  const speed = Math.hypot(velocityHere[0], velocityHere[2]);
-  if (yaw !== null && nextYaw !== null) pose.yaw = blendYaw(yaw, nextYaw, f);
-  else pose.yaw = speed > 0.5 ? Math.atan2(-velocityHere[2], velocityHere[0]) : null;
-  const grounded = a.on_ground === true && b.on_ground === true;
-  pose.ground = grounded || (a.on_ground === true && f === 0) || (b.on_ground === true && f === 1);
+/** Writes whether the aircraft is on the ground, and its pitch and roll in the air. */
+function writeTilt(
+  earlier: ObservationSample,
+  later: ObservationSample,
+  share: number,
+  model: string | undefined,
+  pose: AircraftPose,
+): void {
+  const areBothOnGround = earlier.on_ground === true && later.on_ground === true;
+  const isAtGroundReport = (earlier.on_ground === true && share === 0) || (later.on_ground === true && share === 1);
+  pose.ground = areBothOnGround || isAtGroundReport;
   if (!pose.ground) {
-    const pitch = MathUtils.lerp(observedPitch(a, model), observedPitch(b, model), MathUtils.smoothstep(f, 0, 1));
+    const pitchBlend = MathUtils.smoothstep(share, 0, 1);
+    const pitch = MathUtils.lerp(observedPitch(earlier, model), observedPitch(later, model), pitchBlend);
     pose.pitch = pitch * pitchShare(pose);
   }
-  if (!grounded && isNumber(a.roll) && isNumber(b.roll)) {
-    pose.roll = MathUtils.clamp(MathUtils.degToRad(MathUtils.lerp(a.roll, b.roll, f)), -MAX_ROLL, MAX_ROLL);
+  if (!areBothOnGround && isNumber(earlier.roll) && isNumber(later.roll)) {
+    const roll = MathUtils.degToRad(MathUtils.lerp(earlier.roll, later.roll, share));
+    pose.roll = MathUtils.clamp(roll, -MAX_ROLL, MAX_ROLL);
   }
-  pose.speed = speed * KMH_PER_MPS;
-  pose.time = time;
 }
 
 const PLAN = [0, 2] as const;
@@ -344,40 +359,42 @@ const velocityHere: ScenePoint = [0, 0, 0]; // m/s
  */
 function writeCubic(
   axes: readonly number[],
-  { sample: a, velocity: leaves }: AcceptedEntry,
-  { sample: b, velocity: comes }: AcceptedEntry,
-  f: number,
+  { sample: earlier, velocity: startVelocity }: AcceptedEntry,
+  { sample: later, velocity: endVelocity }: AcceptedEntry,
+  share: number,
   { position }: AircraftPose,
 ): void {
-  const gap = b.observed_at - a.observed_at;
-  let square = 0;
-  let ahead0 = 0;
-  let ahead1 = 0;
+  const gap = later.observed_at - earlier.observed_at;
+  let meanSpeedSquared = 0;
+  let startAlongMean = 0;
+  let endAlongMean = 0;
   for (const axis of axes) {
-    const slope = (b.position[axis] - a.position[axis]) / gap;
-    square += slope * slope;
-    ahead0 += leaves[axis] * slope;
-    ahead1 += comes[axis] * slope;
-    velocityHere[axis] = slope;
-    position[axis] = a.position[axis];
+    const meanMps = (later.position[axis] - earlier.position[axis]) / gap;
+    meanSpeedSquared += meanMps * meanMps;
+    startAlongMean += startVelocity[axis] * meanMps;
+    endAlongMean += endVelocity[axis] * meanMps;
+    velocityHere[axis] = meanMps;
+    position[axis] = earlier.position[axis];
   }
-  if (square < 1e-12) return;
-  const back0 = Math.min(0, ahead0 / square);
-  const back1 = Math.min(0, ahead1 / square);
+  if (meanSpeedSquared < 1e-12) return;
+  // The part of an end velocity that leads backwards, as a share of the mean velocity (0 or less). It is removed.
+  const startBackwards = Math.min(0, startAlongMean / meanSpeedSquared);
+  const endBackwards = Math.min(0, endAlongMean / meanSpeedSquared);
   let endSpeedsSquared = 0;
   for (const axis of axes) {
-    const m0 = leaves[axis] - back0 * velocityHere[axis];
-    const m1 = comes[axis] - back1 * velocityHere[axis];
-    endSpeedsSquared += m0 * m0 + m1 * m1;
+    const startMps = startVelocity[axis] - startBackwards * velocityHere[axis];
+    const endMps = endVelocity[axis] - endBackwards * velocityHere[axis];
+    endSpeedsSquared += startMps * startMps + endMps * endMps;
   }
-  const share = Math.min(1, MAX_END_SPEED_RATIO * Math.sqrt(square / endSpeedsSquared));
-  const g = 1 - f;
+  const usedShare = Math.min(1, MAX_END_SPEED_RATIO * Math.sqrt(meanSpeedSquared / endSpeedsSquared));
+  const rest = 1 - share;
   for (const axis of axes) {
-    const slope = velocityHere[axis];
-    const m0 = share * (leaves[axis] - back0 * slope);
-    const m1 = share * (comes[axis] - back1 * slope);
-    position[axis] += cubicDistance(f, gap, m0, slope, m1);
-    velocityHere[axis] = g * (1 - 3 * f) * m0 + 6 * f * g * slope + f * (3 * f - 2) * m1;
+    const meanMps = velocityHere[axis];
+    const startMps = usedShare * (startVelocity[axis] - startBackwards * meanMps);
+    const endMps = usedShare * (endVelocity[axis] - endBackwards * meanMps);
+    position[axis] += cubicDistance(share, gap, startMps, meanMps, endMps);
+    velocityHere[axis] =
+      rest * (1 - 3 * share) * startMps + 6 * share * rest * meanMps + share * (3 * share - 2) * endMps;
   }
 }
 
@@ -540,6 +557,7 @@ function copyPlace(previous: AircraftPose, pose: AircraftPose): void {
   pose.ground = previous.ground; // otherwise the aircraft would drop to the ground
 }
 
+/** Starts a blend from the drawn position, unless the running one already leads from there, or it is too far away. */
 function startBlend(
   track: ObservationTrack,
   pose: AircraftPose,
@@ -550,29 +568,50 @@ function startBlend(
   const offset = previous.position.map(
     (value, axis) => value + (velocity?.[axis] ?? 0) * step - pose.position[axis],
   ) as ScenePoint;
-  const distance = Math.hypot(...offset);
-  const speedDifference: ScenePoint = [0, 0, 0];
-  // Before its first report, an aircraft on the ground stood at that position, and so has no velocity to continue with.
-  const hasMoved = track.motionTime! - BLEND.measuredS > filteredTrack(track, bearing).accepted[0].sample.observed_at;
-  const hasVelocity = velocity !== undefined && hasMoved;
-  if (hasVelocity) {
-    writeTrackVelocity(track, pose, time, bearing, speedDifference);
-    for (let axis = 0; axis < 3; axis += 1) speedDifference[axis] = velocity[axis] - speedDifference[axis];
-  }
+  const speedDifference = speedDifferenceFromTrack(track, pose, time, bearing);
   const running = track.motionJoin;
-  if (running && isBlendStillRight(running, offset, hasVelocity ? speedDifference : undefined, time, step)) return;
+  if (running && isBlendStillRight(running, offset, speedDifference, time, step)) return;
   track.motionJoin = undefined;
+  const distance = Math.hypot(...offset);
   if (distance > maxM) {
     pose.reanchored = true;
     return;
   }
-  if (distance < BLEND.negligibleM && Math.hypot(...speedDifference) < BLEND.negligibleMps) return;
+  const isAtSameSpeed = !speedDifference || Math.hypot(...speedDifference) < BLEND.negligibleMps;
+  if (distance < BLEND.negligibleM && isAtSameSpeed) return;
+  track.motionJoin = createBlend(pose, previous, offset, speedDifference ?? [0, 0, 0], time);
+}
+
+/** Returns the velocity of the drawn motion minus that of the track, m/s. Null if the aircraft has no velocity yet. */
+function speedDifferenceFromTrack(
+  track: ObservationTrack,
+  pose: AircraftPose,
+  time: number,
+  bearing: number,
+): ScenePoint | null {
+  const { motionVelocity: velocity, motionTime } = track;
+  const [firstReport] = filteredTrack(track, bearing).samples;
+  // Before its first report, an aircraft on the ground stood at that position, and so has no velocity to continue with.
+  const hasMoved = motionTime! - BLEND.measuredS > firstReport.observed_at;
+  if (!velocity || !hasMoved) return null;
+  const difference = writeTrackVelocity(track, pose, time, bearing);
+  for (let axis = 0; axis < 3; axis += 1) difference[axis] = velocity[axis] - difference[axis];
+  return difference;
+}
+
+function createBlend(
+  pose: AircraftPose,
+  previous: AircraftPose,
+  offset: ScenePoint,
+  speedDifference: ScenePoint,
+  time: number,
+): MotionJoin {
   const turn = previous.yaw === null || pose.yaw === null ? 0 : wrapAngle(previous.yaw - pose.yaw);
   const hasTurnedSuddenly = pose.speed >= FAST_KMH && Math.abs(turn) > MAX_CRAB;
   const maxCorrectionMps = Math.max(BLEND.minCorrectionMps, (BLEND.correctionShare * pose.speed) / KMH_PER_MPS);
   // Speed at which the drawn height already approaches that of the track, m/s.
   const closingMps = Math.max(0, -Math.sign(offset[1]) * speedDifference[1]);
-  track.motionJoin = {
+  return {
     at: time,
     offset,
     speedDifference,
@@ -582,7 +621,7 @@ function startBlend(
     roll: previous.roll - pose.roll,
     duration: Math.max(
       BLEND.minSeconds,
-      (BLEND.peakSlope * distance) / maxCorrectionMps,
+      (BLEND.peakSlope * Math.hypot(...offset)) / maxCorrectionMps,
       (BLEND.peakSlope * Math.abs(offset[1])) / Math.max(1, BLEND.maxClimbMps - closingMps),
     ),
   };
@@ -595,7 +634,7 @@ function startBlend(
 function isBlendStillRight(
   blend: MotionJoin,
   drawnOffset: ScenePoint,
-  drawnSpeedDifference: ScenePoint | undefined,
+  drawnSpeedDifference: ScenePoint | null,
   time: number,
   step: number,
 ): boolean {
