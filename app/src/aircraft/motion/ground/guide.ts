@@ -172,13 +172,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const seconds = isUsualFrame ? sinceFrameS : MathUtils.clamp(dt, 0, MAX_FRAME_S);
     for (let remainingS = seconds; remainingS > 1e-9; remainingS -= SLICE_S) {
       const sliceS = Math.min(SLICE_S, remainingS);
-      const currentYaw = Number.isNaN(state.yaw) ? yawAt(route, state.distance, 0) : movementYawOf(state);
-      const turnAhead = Math.abs(wrapAngle(yawAt(route, state.distance + CURVE.aheadM, currentYaw) - currentYaw));
-      const maxMps = Math.min(
-        state.wasPushed ? MAX_SPEED_MPS.backwards : maxForwardMps,
-        Math.sqrt(2 * ACCELERATION_MPS2.planned * Math.max(0, stopDistance - state.distance)),
-        turnAhead > CURVE.fromRad ? CURVE.speedPerTurn / turnAhead : Infinity,
-      );
+      const maxMps = maxSpeedOnRoute(state, stopDistance, maxForwardMps);
       const wantedMps = pacedSpeed(reportedSpeedOf(pose) / KMH_PER_MPS, reportedDistance - state.distance);
       const wantedChange = MathUtils.clamp(wantedMps, 0, maxMps) - state.speed;
       const maxBrakingMps = ACCELERATION_MPS2.down * sliceS;
@@ -369,6 +363,18 @@ const indexOfNewerReport = (reports: readonly ObservationSample[], time: number)
 function mustAccelerateBefore(firstReport: ObservationSample, time: number): boolean {
   const secondsLeft = firstReport.observed_at - time;
   return secondsLeft > 0 && secondsLeft < speedOf(firstReport) / ACCELERATION_MPS2.up / 2;
+}
+
+/**
+ * Returns the speed with which the aircraft can still stop at `stopDistance`, and follow the next bend of its route, m/s.
+ */
+function maxSpeedOnRoute(state: GroundGuideState, stopDistance: number, maxForwardMps: number): number {
+  const { route, distance, wasPushed } = state;
+  const currentYaw = Number.isNaN(state.yaw) ? yawAt(route, distance, 0) : movementYawOf(state);
+  const turnAhead = Math.abs(wrapAngle(yawAt(route, distance + CURVE.aheadM, currentYaw) - currentYaw));
+  const maxBendMps = turnAhead > CURVE.fromRad ? CURVE.speedPerTurn / turnAhead : Infinity;
+  const maxStoppingMps = Math.sqrt(2 * ACCELERATION_MPS2.planned * Math.max(0, stopDistance - distance));
+  return Math.min(wasPushed ? MAX_SPEED_MPS.backwards : maxForwardMps, maxStoppingMps, maxBendMps);
 }
 
 /**
