@@ -366,7 +366,7 @@ function mustAccelerateBefore(firstReport: ObservationSample, time: number): boo
 }
 
 /**
- * Returns the speed with which the aircraft can still stop at `stopDistance`, and follow the next bend of its route, m/s.
+ * Returns the maximum speed with which the aircraft can still stop at `stopDistance` and follow the next bend, m/s.
  */
 function maxSpeedOnRoute(state: GroundGuideState, stopDistance: number, maxForwardMps: number): number {
   const { route, distance, wasPushed } = state;

@@ -27,10 +27,11 @@ export type RunwayProjection = {
 
 /** Projects a position onto a runway. Returns null for a runway without length. */
 export function runwayProjection(runway: Runway, position: readonly number[], yaw: number): RunwayProjection | null {
-  let [start, end] = runway.points;
-  const length = distance(end, start);
+  const [first, second] = runway.points;
+  const length = distance(second, first);
   if (!(length > 0)) return null;
-  if ((end[0] - start[0]) * Math.cos(yaw) - (end[1] - start[1]) * Math.sin(yaw) < 0) [start, end] = [end, start];
+  const leadsToFirst = (second[0] - first[0]) * Math.cos(yaw) - (second[1] - first[1]) * Math.sin(yaw) < 0;
+  const [start, end] = leadsToFirst ? [second, first] : [first, second];
   const u: PlanPoint = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
   const dx = position[0] - start[0];
   const dz = position[2] - start[1];
@@ -76,14 +77,15 @@ export function approachMatchOf(projection: RunwayProjection): RunwayApproachMat
   };
 }
 
+const CORRIDOR = { minHalfWidthM: 150, runwayWidths: 2, beforeM: 5500, beyondM: 5000 };
+
 /** Whether a report lies over the runway or its approaches. */
 export function onRunwayCorridor({ runway, yaw }: RunwayProjection, { position }: ObservationSample): boolean {
   const projection = runwayProjection(runway, position, yaw);
   if (!projection) return false;
-  const halfWidth = Math.max(150, 2 * (runway.width ?? 0));
-  return (
-    Math.abs(projection.cross) < halfWidth && projection.along > -5500 && projection.along < projection.length + 5000
-  );
+  const { along, cross, length } = projection;
+  const maxCrossM = Math.max(CORRIDOR.minHalfWidthM, CORRIDOR.runwayWidths * (runway.width ?? 0));
+  return Math.abs(cross) < maxCrossM && along > -CORRIDOR.beforeM && along < length + CORRIDOR.beyondM;
 }
 
 // ── What the newest reports show ──

@@ -2,6 +2,7 @@ import { type Camera, Group, type Object3D, Vector3 } from 'three';
 import { POSE_GROUND_Y } from '../aircraft-pose';
 import { KMH_PER_MPS } from '../motion-units';
 import type { ObservedAircraft } from '../track/observed-aircraft';
+import { isGoAroundActive } from './go-around';
 import { createTyreSmoke, createTyreSmokeMaterial, type TyreSmoke } from './tyre-smoke';
 import { createTrailMaterial, createWingTipTrail, type WingTipTrail } from './wing-tip-trail';
 
@@ -33,11 +34,11 @@ const TRAIL_PHASES: readonly unknown[] = ['approach', 'flare', 'nose-lowering'];
 const BREAK = { silenceS: 60, jumpM: 80, jumpS: 0.4 };
 
 /** Whether the aircraft is drawn at an observed position and is not going around. */
-function mayShowAirflow({ object, goAround, renderState: drawn }: ObservedAircraft, isSignalLost: boolean): boolean {
+function mayShowAirflow(aircraft: ObservedAircraft, isSignalLost: boolean): boolean {
+  const { object, renderState: drawn } = aircraft;
   const isVisible = object?.visible === true && !object.userData.modelOccluded;
   const isPositionCurrent = !isSignalLost && drawn !== undefined && !drawn.lastObserved;
-  const isGoingAround = goAround?.phase === 'pending' || goAround?.phase === 'climbing';
-  return isVisible && isPositionCurrent && !isGoingAround;
+  return isVisible && isPositionCurrent && !isGoAroundActive(aircraft);
 }
 
 /** Whether an aircraft leaves trails. `distance` is measured from the camera, in metres. */

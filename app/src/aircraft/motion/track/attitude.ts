@@ -1,6 +1,7 @@
 import { MathUtils } from 'three';
 import { type AircraftPose, copyAircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { isNumber, KMH_PER_MPS, MPS_PER_FPM } from '../motion-units';
+import { isGoAroundActive } from '../runway/go-around';
 import type { RunwayPhase } from '../runway/phases';
 import { type AttitudePhase, type AttitudeProfile, attitudeProfileFor, attitudeTypeOf } from './attitude-profiles';
 import type { ObservationSample, ObservedAircraft } from './observed-aircraft';
@@ -247,7 +248,7 @@ const reusedFlightMoment: FlightMoment = {
 };
 
 function readFlightMoment(
-  { goAround, speed_kmh }: AttitudeAircraft,
+  aircraft: AttitudeAircraft,
   pose: AircraftPose,
   { noseLower }: AttitudeProfile,
   reported: ReportedMoment,
@@ -258,12 +259,12 @@ function readFlightMoment(
   const isTaxiing =
     pose.inferredGround || (pose.inferredArrival && !isLandingSimulated && !(sinceTouchdown <= noseLower));
   moment.height = Math.max(0, pose.position[1] - POSE_GROUND_Y);
-  moment.speed = pose.speed ?? speed_kmh ?? 0;
+  moment.speed = pose.speed ?? aircraft.speed_kmh ?? 0;
   moment.rate = isNumber(simulatedRate) ? simulatedRate : reported.rate;
   moment.sinceTouchdown = sinceTouchdown;
   moment.isOnGround = isTaxiing || pose.ground;
   moment.isNoseLowering = !isTaxiing && moment.speed >= 50 && sinceTouchdown >= 0 && sinceTouchdown < noseLower;
-  moment.isGoingAround = goAround?.phase === 'pending' || goAround?.phase === 'climbing';
+  moment.isGoingAround = isGoAroundActive(aircraft);
   moment.wasRecentlyOnGround = reported.recentlyOnGround;
   return moment;
 }
