@@ -254,19 +254,19 @@ export function createGuideRouting(lines: GuideLines, bearing: number) {
   }
 
   /**
-   * Returns a route from one of the places in `from` to one of those in `to`. Returns undefined if a rolling aircraft
-   * would arrive there against the direction `course`.
+   * Returns a route from one of the places in `from` to one of those in `to`. `yaw` is that of the aircraft. Returns
+   * undefined if a rolling aircraft would arrive there against the direction `arrivalYaw`.
    */
   function findRouteFrom(
     from: readonly LineMatch[],
     to: readonly LineMatch[],
-    course: number | null,
+    arrivalYaw: number | null,
     yaw: number,
     { radius, isRolling }: Rejoin,
   ): GuideRoute | undefined {
     const route = lines.findRoute(from, to, radius, isRolling ? yaw : null)?.route;
-    if (!route || !isRolling || course === null) return route;
-    const arrivesBackwards = Math.cos(yawAt(route, route.length, yaw) - course) < 0;
+    if (!route || !isRolling || arrivalYaw === null) return route;
+    const arrivesBackwards = Math.cos(yawAt(route, route.length, yaw) - arrivalYaw) < 0;
     return arrivesBackwards ? undefined : route;
   }
 

@@ -6,7 +6,7 @@ import { createRunwayRoll, isDrawnOnGroundAwayFrom } from '../runway/roll';
 import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { indexOfNextReport, speedOf } from '../track/reports';
-import { createGuideLines } from './guide-lines';
+import { createGuideLines, type GuideSegment } from './guide-lines';
 import { yawAt } from './guide-routes';
 import {
   coveredMetresAt,
@@ -299,6 +299,21 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     return state;
   }
 
+  /** Keeps the aircraft on the runway's centre line, unless a simulated landing or take-off already moves it. */
+  function moveOnRunway(
+    aircraft: ObservedAircraft,
+    pose: AircraftPose,
+    runway: GuideSegment,
+    { from, to }: ReportPair,
+    time: number,
+    dt: number,
+  ): AircraftPose {
+    aircraft.groundGuide = null;
+    if (pose.runwayControlled) return pose;
+    const step = { time, dt, previousReportAt: from.observed_at, nextReportAt: to.observed_at, isAfterPause };
+    return roll(aircraft, pose, runway, step);
+  }
+
   return {
     update(aircraft, pose, { time, dt = 0, lost = false, others = NO_AIRCRAFT }) {
       if (!lines.segments.length || !pose) return pose;
@@ -306,43 +321,33 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
         isAfterPause = time - frameTime > MAX_SPAN_S;
         frameTime = time;
       }
-      const modelled = (pose.inferredArrival || pose.modelTakeoff) && !pose.runwayFollowsReports;
-      const elsewhere = pose.lastObserved || pose.reanchored || pose.inferredGround;
-      if (!pose.ground || lost || elsewhere || modelled) return stopGuiding(aircraft, pose);
+      const isSimulated = (pose.inferredArrival || pose.modelTakeoff) && !pose.runwayFollowsReports;
+      const isOffTrack = pose.lastObserved || pose.reanchored || pose.inferredGround;
+      if (!pose.ground || lost || isSimulated || isOffTrack) return stopGuiding(aircraft, pose);
       if (isParkedAsReported(aircraft, pose)) return pose;
       const reports = findReportsAround(time, filteredTrack(aircraft, data.meta.bearing).samples);
       if (!reports) return pose.runwayControlled ? stopGuiding(aircraft, pose) : pose;
       const { from, to } = reports;
       if (!aircraft.groundGuide && !lines.isAtAirport(to.position[0], to.position[2])) return pose;
 
-      const fromSnap = lines.findNearestLine(from.position[0], from.position[2], pose.yaw, from);
-      const toSnap = lines.findNearestLine(to.position[0], to.position[2], pose.yaw, to);
-      if (!fromSnap || !toSnap) return taxiOffLines(aircraft, pose, reports, time, dt);
-      const onRunway = toSnap.segment.kind === 'runway';
-      const runway =
-        runwayUnder(pose, reports) ?? (fromSnap.segment === toSnap.segment && onRunway ? toSnap.segment : undefined);
+      const fromLine = lines.findNearestLine(from.position[0], from.position[2], pose.yaw, from)?.segment;
+      const toLine = lines.findNearestLine(to.position[0], to.position[2], pose.yaw, to)?.segment;
+      if (!fromLine || !toLine) return taxiOffLines(aircraft, pose, reports, time, dt);
+      const isToRunway = toLine.kind === 'runway';
       // The ground guide does not move aircraft during their take-off roll, because they accelerate faster than any
       // taxiing aircraft.
-      if (onRunway && fromSnap.segment.kind === 'runway' && pose.runwayPhase === 'roll')
-        return stopGuiding(aircraft, pose);
-      if (runway && !isDrawnOnGroundAwayFrom(runway, aircraft)) {
-        aircraft.groundGuide = null;
-        return pose.runwayControlled
-          ? pose
-          : roll(aircraft, pose, runway, {
-              time,
-              dt,
-              previousReportAt: from.observed_at,
-              nextReportAt: to.observed_at,
-              isAfterPause,
-            });
-      }
+      const isTakingOff = fromLine.kind === 'runway' && isToRunway && pose.runwayPhase === 'roll';
+      if (isTakingOff) return stopGuiding(aircraft, pose);
+      const staysOnRunway = isToRunway && fromLine === toLine;
+      const runway = runwayUnder(pose, reports) ?? (staysOnRunway ? toLine : undefined);
+      if (runway && !isDrawnOnGroundAwayFrom(runway, aircraft))
+        return moveOnRunway(aircraft, pose, runway, reports, time, dt);
 
       const state = updateGuideState(aircraft, pose, reports, time, dt);
       if (!state) return waitForRoute(aircraft, pose, reports, time, dt);
       // After a landing, an aircraft may still be fast, even if its next report is already on the taxiway.
-      const rollsOn = onRunway ? toSnap.segment : fromSnap.segment;
-      const isFast = rollsOn.kind === 'runway' && !isDrawnOnGroundAwayFrom(rollsOn, aircraft);
+      const fasterLine = isToRunway ? toLine : fromLine;
+      const isFast = fasterLine.kind === 'runway' && !isDrawnOnGroundAwayFrom(fasterLine, aircraft);
       const maxMps = isFast ? MAX_SPEED_MPS.runway : MAX_SPEED_MPS.taxi;
       return taxiOnRoute(state, pose, time, dt, maxMps, roomAhead(aircraft, state, others, time));
     },

@@ -68,7 +68,7 @@ export function createExitRoutes(ground: TaxiGround) {
     return null;
   };
 
-  /** Returns the turn-offs that the aircraft reaches at taxi speed: the nearest first, but those that lead back last. */
+  /** Returns the turn-offs that the aircraft reaches at taxi speed: nearest first, and those that lead back last. */
   function findTurnOffsAhead(landing: Landing, match: RunwayApproachMatch): TurnOff[] {
     const touchdownAlong = distanceAlong(match, landing.touchdown);
     const brakingM = Math.max(EXIT.minM, (landing.speed ** 2 - EXIT.exitMps ** 2) / (2 * EXIT.brakeMps2));

@@ -204,16 +204,14 @@ function updateRollPhase(state: RunwayLifecycleState, time: number): void {
 }
 
 function stepClimb(state: RunwayLifecycleState, dt: number): void {
-  const { target, acceleration, goalSpeed = target + CLIMB.overTargetMps } = state;
-  const speedChange = MathUtils.clamp(
-    goalSpeed - state.speed,
-    -CLIMB.slowsMps2 * dt,
-    CLIMB.ofAcceleration * acceleration * dt,
-  );
-  state.speed += speedChange;
-  const goal = state.goalClimb ?? Math.max(CLIMB.minMps, CLIMB.ofSpeed * state.speed);
-  const rate = state.climbRate ?? goal;
-  state.climbRate = rate + MathUtils.clamp(goal - rate, -CLIMB.changesMps2 * dt, CLIMB.changesMps2 * dt);
+  const { target: takeOffSpeed, acceleration, goalSpeed = takeOffSpeed + CLIMB.overTargetMps } = state;
+  const maxBraking = CLIMB.slowsMps2 * dt;
+  const maxGain = CLIMB.ofAcceleration * acceleration * dt;
+  state.speed += MathUtils.clamp(goalSpeed - state.speed, -maxBraking, maxGain);
+  const goalClimb = state.goalClimb ?? Math.max(CLIMB.minMps, CLIMB.ofSpeed * state.speed);
+  const currentClimb = state.climbRate ?? goalClimb;
+  const maxChange = CLIMB.changesMps2 * dt;
+  state.climbRate = currentClimb + MathUtils.clamp(goalClimb - currentClimb, -maxChange, maxChange);
   moveAhead(state, state.speed * dt);
   state.height += state.climbRate * dt;
 }

@@ -40,7 +40,7 @@ const BACKWARDS_TURN = (20 * Math.PI) / 180; // maximum difference between two c
 const CONFIRMATION = {
   maxGapS: 30,
   minReachM: 100,
-  reachPerDistance: 1.8, // times the distance at the higher reported speed
+  speedFactor: 1.8, // the aircraft may have moved this many times as fast as reported
   positionErrorM: 50,
   heightErrorM: 80,
   maxClimbMps: 25, // up or down
@@ -211,7 +211,7 @@ function isConfirmedBy(outlier: ObservationSample, sample: ObservationSample, be
   const fastest = Math.max(speedOf(outlier), speedOf(sample));
   const maxDistanceM = Math.max(
     CONFIRMATION.minReachM,
-    fastest * gap * CONFIRMATION.reachPerDistance + CONFIRMATION.positionErrorM,
+    fastest * gap * CONFIRMATION.speedFactor + CONFIRMATION.positionErrorM,
   );
   const maxClimbM = Math.max(CONFIRMATION.heightErrorM, CONFIRMATION.maxClimbMps * gap);
   return (

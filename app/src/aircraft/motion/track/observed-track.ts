@@ -377,7 +377,7 @@ function writeCubic(
     position[axis] = earlier.position[axis];
   }
   if (meanSpeedSquared < 1e-12) return;
-  // The part of an end velocity that leads backwards, as a share of the mean velocity (0 or less). It is removed.
+  // How much the end velocities lead backwards, as shares of the mean velocity (0 or less). These parts are removed.
   const startBackwards = Math.min(0, startAlongMean / meanSpeedSquared);
   const endBackwards = Math.min(0, endAlongMean / meanSpeedSquared);
   let endSpeedsSquared = 0;

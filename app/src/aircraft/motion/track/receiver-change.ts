@@ -38,6 +38,6 @@ function continuesTrack(
   const newEntries = entries.slice(history.length);
   if (newEntries.some((entry) => !entry.rejected && entry.reacquired)) return false;
   if (newEntries.some(({ rejected }) => !rejected)) return true;
-  const formTrackOfTheirOwn = filteredTrack({ history: newReports }, bearing).accepted.length > 1;
-  return !formTrackOfTheirOwn;
+  const isSeparateTrack = filteredTrack({ history: newReports }, bearing).accepted.length > 1;
+  return !isSeparateTrack;
 }
